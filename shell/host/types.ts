@@ -1,0 +1,372 @@
+/** What the shell offers to a main process. The page's side stands in ../page/. */
+
+export interface Bounds {
+  x: number
+  y: number
+  width: number
+  height: number
+}
+
+/** Takes a listener off again, closes what was opened. Calling it twice does no harm. */
+export type Off = () => void
+
+/** What this desktop can do. Ask here, never by the platform's name. */
+export interface ShellAbilities {
+  /** False without a display: the client then runs in the browser's headless mode. */
+  readonly visibleWindows: boolean
+  readonly transparentWindows: boolean
+  readonly trayIcon: boolean
+  readonly taskBarProgress: boolean
+  /** Hidden windows vanish from the task bar; else they are only minimised. */
+  readonly skipTaskBar: boolean
+  readonly alwaysOnTop: boolean
+  readonly powerEvents: boolean
+  readonly fileManager: boolean
+}
+
+export interface ShellOptions {
+  /** Title of the installed app and of windows that give none. */
+  readonly name: string
+  readonly version: string
+  /** Browser profile, cookies and cached pictures lie below it. */
+  readonly dataDir: string
+  /** Folders of built pages; the first that holds a file serves it. */
+  readonly pageDirs: readonly string[]
+  /** The scheme by which the client names its own pages: "vemlocd://../renderer/index.html?name=main". */
+  readonly pageScheme: string
+  /** Read anew for each page; the page has it before its first script runs. Plain data, no secret. */
+  startRecord(page: Caller): Record<string, unknown>
+  /** Answers a call of one of the client's own pages. Nobody else ever gets here. */
+  answer(caller: Caller, method: string, args: readonly unknown[]): unknown
+  /** One-way messages of the client's own pages. */
+  message?(caller: Caller, channel: string, args: readonly unknown[]): void
+  readonly network?: NetworkOptions
+  /** Runs without visible windows even where a display is. */
+  readonly headless?: boolean
+  /** Opens the browser's debugging port as well, for journeys; its number lands in the profile's DevToolsActivePort. */
+  readonly debugPort?: boolean
+  readonly log?: (level: 'info' | 'warn' | 'error', text: string) => void
+}
+
+export interface NetworkOptions {
+  /** Certificate (PEM) trusted beside the usual ones, by the HTTP clients and by Chromium (exactly its key). */
+  readonly certificate?: string
+  /** Host suffixes that resolve to the loopback address, "localhost" being one for Node.js as well. */
+  readonly loopbackHosts?: readonly string[]
+  /** Hosts of the operator, as "drive.example" or ".example" with all its subdomains. Only they get cookies. */
+  readonly cookieHosts?: readonly string[]
+  readonly userAgent?: string
+}
+
+/** The page that sent a call, as the host knows it; no word of it comes from the page. */
+export interface Caller {
+  readonly windowId: number
+  /** 0 for the page of the window itself. */
+  readonly viewId: number
+  /** Path and query of the page within the client: "index.html?name=main". */
+  readonly address: string
+  /** File name without query: "index.html". */
+  readonly page: string
+}
+
+export interface WindowOptions {
+  /** "vemlocd://…" or a path of the client's pages. Not given: nothing is loaded until load(). */
+  readonly url?: string
+  readonly title?: string
+  readonly width?: number
+  readonly height?: number
+  readonly minWidth?: number
+  readonly minHeight?: number
+  /** Without a place the window opens centred over its parent, else on its display. */
+  readonly x?: number
+  readonly y?: number
+  readonly parent?: ShellWindow
+  readonly show?: boolean
+  readonly resizable?: boolean
+  readonly maximizable?: boolean
+  readonly minimizable?: boolean
+  readonly alwaysOnTop?: boolean
+  readonly skipTaskbar?: boolean
+  readonly backgroundColor?: string
+}
+
+export interface WindowEvents {
+  /** The page has painted once. Fires again after each load. */
+  'ready-to-show': []
+  /** The user, the system or close() wants to close it. `prevent` keeps the window; hide it then, or not. */
+  close: [event: { prevent(): void }]
+  closed: []
+  show: []
+  hide: []
+  minimize: []
+  restore: []
+  maximize: []
+  unmaximize: []
+  focus: []
+  blur: []
+  resize: []
+}
+
+export interface Emitter<Events extends Record<keyof Events, unknown[]>> {
+  on<E extends keyof Events>(event: E, listener: (...args: Events[E]) => void): Off
+  once<E extends keyof Events>(event: E, listener: (...args: Events[E]) => void): Off
+}
+
+/**
+ * A window with one of the client's pages. The state reads are synchronous and tell the last known state; what
+ * changes it resolves when the browser has done it.
+ */
+export interface ShellWindow extends Emitter<WindowEvents> {
+  readonly id: number
+  /** The address last loaded, as the caller gave it. */
+  readonly url: string
+  readonly parent: ShellWindow | null
+  load(url: string): Promise<void>
+  show(): Promise<void>
+  /** Shows it without taking the focus. */
+  showInactive(): Promise<void>
+  hide(): Promise<void>
+  focus(): Promise<void>
+  minimize(): Promise<void>
+  maximize(): Promise<void>
+  /** Back from minimised or maximised. */
+  restore(): Promise<void>
+  /** Asks the "close" listeners first. */
+  close(): Promise<void>
+  /** Ends the window without asking anybody. */
+  destroy(): Promise<void>
+  isVisible(): boolean
+  isMinimized(): boolean
+  isMaximized(): boolean
+  isFocused(): boolean
+  isDestroyed(): boolean
+  isAlwaysOnTop(): boolean
+  bounds(): Bounds
+  setBounds(bounds: Partial<Bounds>): Promise<void>
+  setAlwaysOnTop(on: boolean): Promise<void>
+  setSkipTaskbar(skip: boolean): Promise<void>
+  /** Messages arrive in the order sent; to a page that is gone they are dropped. */
+  send(channel: string, payload?: unknown): void
+  openView(options: ViewOptions): Promise<ShellView>
+  views(): readonly ShellView[]
+}
+
+/** One of the client's pages laid over a window's page. */
+export interface ViewOptions {
+  readonly url: string
+  readonly bounds: Bounds
+  readonly backgroundColor?: string
+}
+
+export interface ShellView extends Emitter<{ closed: []; blur: [] }> {
+  readonly id: number
+  readonly windowId: number
+  bounds(): Bounds
+  setBounds(bounds: Partial<Bounds>): Promise<void>
+  send(channel: string, payload?: unknown): void
+  close(): Promise<void>
+}
+
+export interface Windows extends Emitter<{ opened: [window: ShellWindow]; 'all-closed': [] }> {
+  open(options: WindowOptions): Promise<ShellWindow>
+  /** A foreign http(s) page in a window of its own: no address bar, no rights, no bridge. */
+  openForeign(url: string, options?: WindowOptions): Promise<ShellWindow>
+  all(): readonly ShellWindow[]
+  byId(id: number): ShellWindow | null
+  /** The window last shown, raised or clicked. */
+  focused(): ShellWindow | null
+  /** The work area (without task bars) and bounds of the display nearest to a point. */
+  displayAt(point: { x: number; y: number }): Promise<{ bounds: Bounds; workArea: Bounds }>
+}
+
+export interface OpenDialogOptions {
+  readonly title?: string
+  readonly defaultPath?: string
+  readonly buttonLabel?: string
+  readonly filters?: readonly { readonly name: string; readonly extensions: readonly string[] }[]
+  /** "openFile" and "openDirectory" together let the user pick both. */
+  readonly properties?: readonly (
+    | 'openFile'
+    | 'openDirectory'
+    | 'multiSelections'
+    | 'showHiddenFiles'
+    | 'createDirectory'
+  )[]
+}
+
+export interface MenuItem {
+  readonly label?: string
+  readonly type?: 'normal' | 'separator' | 'checkbox' | 'submenu'
+  readonly checked?: boolean
+  readonly enabled?: boolean
+  /** "CmdOrCtrl+Q"; shown beside the label, and pressed in any window of the client it clicks the entry. */
+  readonly accelerator?: string
+  readonly submenu?: readonly MenuItem[]
+  readonly click?: () => void
+}
+
+export interface Notice {
+  readonly title: string
+  readonly body?: string
+  readonly icon?: string
+  readonly onClick?: () => void
+}
+
+export interface Dialogs {
+  showOpenDialog(
+    options: OpenDialogOptions,
+    parent?: ShellWindow,
+  ): Promise<{ canceled: boolean; filePaths: string[] }>
+  /** Resolves with the index of the pressed button, or -1 when it was closed. */
+  showMessage(
+    options: { title?: string; message: string; detail?: string; buttons?: readonly string[] },
+    parent?: ShellWindow,
+  ): Promise<number>
+  /** A context menu at a place of the window's page; resolves when it has closed. */
+  popupMenu(items: readonly MenuItem[], over: ShellWindow, at: { x: number; y: number }): Promise<void>
+  /** The menu whose accelerators work in every window; a later call replaces it. */
+  setApplicationMenu(items: readonly MenuItem[]): void
+  showNotice(notice: Notice): Promise<void>
+  /** Shows a file in the system's file manager, else in our own folder browser with the file selected. */
+  showItemInFolder(path: string): Promise<void>
+}
+
+export interface Clipboard {
+  readText(): Promise<string>
+  writeText(text: string): Promise<void>
+}
+
+export interface Cookie {
+  readonly name: string
+  readonly value: string
+  readonly domain: string
+  readonly path: string
+  readonly secure: boolean
+  readonly httpOnly: boolean
+  /** Seconds since 1970; absent for a cookie that ends with the session. */
+  readonly expirationDate?: number
+}
+
+export interface Cookies extends Emitter<{ changed: [] }> {
+  get(filter: { url?: string; name?: string; domain?: string }): Promise<Cookie[]>
+  set(cookie: {
+    url: string
+    name: string
+    value: string
+    domain?: string
+    path?: string
+    secure?: boolean
+    httpOnly?: boolean
+    expirationDate?: number
+  }): Promise<void>
+  remove(url: string, name: string): Promise<void>
+  /** Resolves when everything is on disk. */
+  flush(): Promise<void>
+}
+
+export interface HttpRequest {
+  readonly url: string
+  readonly method?: string
+  readonly headers?: Readonly<Record<string, string>>
+  readonly body?: string | Uint8Array
+  /** For the whole exchange, in ms. */
+  readonly timeout?: number
+  readonly signal?: AbortSignal
+  /** False: neither sends nor stores cookies. */
+  readonly cookies?: boolean
+}
+
+export interface HttpResponse {
+  readonly status: number
+  readonly statusText: string
+  /** The address after redirects. */
+  readonly url: string
+  /** Names in lower case; several values of one name are joined by ", ", "set-cookie" is left out. */
+  readonly headers: Record<string, string>
+  readonly body: Uint8Array
+}
+
+/** Failures reject with an Error whose `code` is "ABORTED", "TIMEOUT", "OFFLINE" or the system's own code. */
+export interface HttpClient {
+  request(request: HttpRequest): Promise<HttpResponse>
+  /** For bodies that must not lie in memory: the caller reads `stream` and cancels it when it has enough. */
+  stream(
+    request: Omit<HttpRequest, 'body'> & { readonly body?: string | Uint8Array | AsyncIterable<Uint8Array> },
+  ): Promise<Omit<HttpResponse, 'body'> & { readonly stream: AsyncIterable<Uint8Array>; cancel(): void }>
+  close(): Promise<void>
+}
+
+/** What a thread needs to open clients of its own; crosses as a structured copy. */
+export interface NetworkHandover {
+  readonly network: NetworkOptions
+  readonly cookies: readonly Cookie[]
+}
+
+/** Sees every request of the client's pages and of the main process, never one of a foreign page. */
+export interface HeaderHook {
+  readonly urls: readonly string[]
+  beforeSend?(request: {
+    readonly url: string
+    readonly method: string
+    readonly headers: Record<string, string>
+  }): void
+  /** Every "Set-Cookie" of the answer stands in `setCookies`. */
+  received?(response: {
+    readonly url: string
+    readonly status: number
+    readonly setCookies: readonly string[]
+  }): void
+}
+
+export interface Network {
+  readonly http: HttpClient
+  /** A second client with connections and settings of its own, so that a repeated attempt takes another way. */
+  readonly fallback: HttpClient
+  readonly cookies: Cookies
+  addHook(hook: HeaderHook): Off
+  handover(): Promise<NetworkHandover>
+}
+
+export interface PathNames {
+  home: string
+  appData: string
+  userData: string
+  desktop: string
+  documents: string
+  downloads: string
+  pictures: string
+  videos: string
+  music: string
+  temp: string
+  cache: string
+  logs: string
+  exe: string
+}
+
+export interface PowerEvents {
+  'lock-screen': []
+  'unlock-screen': []
+  suspend: []
+  resume: []
+  'on-ac': []
+  'on-battery': []
+  shutdown: []
+}
+
+export interface System {
+  path(name: keyof PathNames): string
+  /** http and https addresses only. */
+  openExternal(url: string): Promise<void>
+  readonly power: Emitter<PowerEvents>
+}
+
+export interface Shell extends Emitter<{ 'browser-restarted': [] }> {
+  readonly abilities: ShellAbilities
+  readonly windows: Windows
+  readonly dialogs: Dialogs
+  readonly clipboard: Clipboard
+  readonly network: Network
+  readonly system: System
+  /** Closes all windows without asking, stores what is open and ends the browser. */
+  close(): Promise<void>
+}

@@ -1,0 +1,117 @@
+/** What a page of the client may ask of the desktop. Everything answers later; errors carry the system's `code`. */
+
+export type Off = () => void
+
+export interface FileStat {
+  size: number
+  mtimeMs: number
+  ctimeMs: number
+  birthtimeMs: number
+  isFile: boolean
+  isDirectory: boolean
+}
+
+export interface FolderEntry extends FileStat {
+  name: string
+}
+
+export interface PageFiles {
+  stat(path: string): Promise<FileStat>
+  /** One answer for each path, null where it can't be read. */
+  statMany(paths: readonly string[]): Promise<(FileStat | null)[]>
+  exists(path: string): Promise<boolean>
+  canRead(path: string): Promise<boolean>
+  /** Names of a folder, in no order. */
+  names(folder: string): Promise<string[]>
+  /** The entries with their state, in batches, so that the first rows can be shown while the rest is read. */
+  list(folder: string, onBatch?: (entries: FolderEntry[]) => void): Promise<FolderEntry[]>
+  /** At most 16 MiB from the start of the file. */
+  readHead(path: string, length: number): Promise<Uint8Array>
+  /** Makes and removes a test file, the missing folders with it. */
+  probeWritable(folder: string): Promise<void>
+  ensureFile(path: string): Promise<void>
+  ensureFolder(path: string): Promise<void>
+  copy(from: string, to: string): Promise<void>
+  /** Moves to `to`, or to "name(1).ext" … when it is taken; never replaces a file. Resolves with the path it took. */
+  moveToFreeName(from: string, to: string): Promise<string>
+  remove(path: string): Promise<void>
+}
+
+export interface PageHttpRequest {
+  url: string
+  method?: string
+  headers?: Record<string, string>
+  body?: string | Uint8Array
+  timeout?: number
+  signal?: AbortSignal
+  cookies?: boolean
+}
+
+export interface PageHttpResponse {
+  status: number
+  statusText: string
+  url: string
+  headers: Record<string, string>
+  body: Uint8Array
+}
+
+export interface WebViewOptions {
+  /** Storage and cookies of its own; "persist:" before the name keeps them. */
+  partition: string
+  userAgent?: string
+  /** Run in a world of their own, in every document that matches. */
+  scripts?: {
+    name: string
+    urlPatterns: string[]
+    code: string
+    runAt?: 'document-start' | 'document-end'
+    allFrames?: boolean
+  }[]
+}
+
+export interface WebViewEvents {
+  loadstart: { url: string; isTopLevel: boolean }
+  loadcommit: { url: string; isTopLevel: boolean }
+  loadstop: undefined
+  loadabort: { url: string; isTopLevel: boolean; code: number; reason: string }
+  console: { level: number; message: string; url: string }
+  /** A pop-up or a link to a new window; it never opens by itself. */
+  newwindow: { url: string }
+  request: { url: string; method: string }
+  download: { url: string }
+}
+
+/** A foreign site inside a page, as a top-level page of its own process. Append `element` where it should stand. */
+export interface WebView {
+  readonly element: HTMLElement
+  readonly url: string
+  load(url: string): Promise<void>
+  reload(): void
+  back(): Promise<boolean>
+  forward(): Promise<boolean>
+  run(code: string): Promise<unknown>
+  on<E extends keyof WebViewEvents>(event: E, listener: (event: WebViewEvents[E]) => void): Off
+  close(): void
+}
+
+export interface PageShell {
+  /** As the host gave it for this page. */
+  readonly startRecord: Readonly<Record<string, any>>
+  readonly windowId: number
+  readonly viewId: number
+  /** Calls the client's main process. */
+  call(method: string, ...args: unknown[]): Promise<any>
+  /** Sends without waiting for an answer; it arrives even when the page ends right after. */
+  post(channel: string, ...args: unknown[]): void
+  on(channel: string, listener: (payload: any) => void): Off
+  readonly files: PageFiles
+  request(request: PageHttpRequest): Promise<PageHttpResponse>
+  /** The address under which the page's own origin shows a picture of the cloud. */
+  pictureUrl(url: string): string
+  readonly clipboard: { readText(): Promise<string>; writeText(text: string): Promise<void> }
+  /** Local paths of dropped or pasted files and folders; those without one are left out. */
+  localPaths(files: Iterable<File>): Promise<string[]>
+  createWebView(options: WebViewOptions): WebView
+  /** The real state of the window, now and at every change. */
+  readonly windowState: { readonly maximized: boolean; onChange(listener: (maximized: boolean) => void): Off }
+}
