@@ -1,0 +1,76 @@
+/** Decides whether the user sees an error's tip and whether monitoring reports it. */
+export const EErrorLevel = {
+  /** Silent: cancellations. */
+  Level0: 0,
+  /** Expected; its tip is shown. */
+  Level1: 1,
+  /** Unexpected; reported. */
+  Level2: 2,
+} as const
+export type EErrorLevel = (typeof EErrorLevel)[keyof typeof EErrorLevel]
+
+export interface BizErrorOptions {
+  name?: string
+  code?: string | number
+  status?: number
+  level?: EErrorLevel
+  /** For logs. */
+  message?: string
+  /** For the user. */
+  tips?: string
+  where?: string
+  breakRetry?: boolean
+}
+
+/** The one error of the request layer, the services and the engines. */
+export class BizError extends Error {
+  override name = 'BizError'
+  code: string | number = ''
+  status = 0
+  level: EErrorLevel = EErrorLevel.Level2
+  tips = ''
+  /** The caller's label for the place. */
+  where = ''
+  /** The error or reply that caused it. */
+  originErr?: any
+  /** Retry loops stop at once. */
+  breakRetry?: boolean
+
+  constructor(options: BizErrorOptions = {}, originErr?: any) {
+    super(options.message || originErr?.message || '')
+    if (options.name) this.name = options.name
+    // 0 is a code of its own, only the empty text means "none".
+    if (options.code !== undefined && options.code !== '') this.code = options.code
+    if (options.status !== undefined) this.status = options.status
+    if (options.level !== undefined) this.level = options.level
+    if (options.tips) this.tips = options.tips
+    if (options.where) this.where = options.where
+    if (options.breakRetry) this.breakRetry = true
+    if (originErr !== undefined) this.originErr = originErr
+  }
+
+  stringify(): string {
+    const lines = [this.name]
+    if (this.code !== '') lines.push(`code: ${this.code};`)
+    if (this.status !== 0) lines.push(`status: ${this.status};`)
+    if (this.where) lines.push(`where: ${this.where};`)
+    if (this.stack) lines.push(`stack: ${this.stack};`)
+    if (this.originErr) lines.push(`originErr: ${originText(this.originErr)};`)
+    return lines.join('\n')
+  }
+
+  /** A short key under which reports of the same failure gather. */
+  getSortDesc(): string {
+    if (this.code !== '') return `${this.code}-${this.name}`
+    return this.tips || this.message || 'no_code_or_tips'
+  }
+}
+
+function originText(originErr: any): string {
+  if (originErr.stack) return originErr.stack
+  try {
+    return JSON.stringify(originErr)
+  } catch {
+    return '异常解析失败'
+  }
+}
