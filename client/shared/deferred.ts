@@ -1,0 +1,55 @@
+export interface Deferred<T> {
+  readonly promise: Promise<T>
+  readonly resolve: (value: T | PromiseLike<T>) => void
+  readonly reject: (reason?: unknown) => void
+}
+
+export function createDeferred<T = void>(): Deferred<T> {
+  return Promise.withResolvers<T>()
+}
+
+export interface StatusDeferred<T> extends Deferred<T> {
+  /** 0 pending, 1 resolved, -1 rejected. */
+  readonly status: 0 | 1 | -1
+}
+
+/** Settles once and tells how; later calls are ignored. */
+export function deferPromise<T = void>(): StatusDeferred<T> {
+  const { promise, resolve, reject } = Promise.withResolvers<T>()
+  const deferred = {
+    status: 0 as 0 | 1 | -1,
+    promise,
+    resolve(value: T | PromiseLike<T>) {
+      if (deferred.status !== 0) return
+      deferred.status = 1
+      resolve(value)
+    },
+    reject(reason?: unknown) {
+      if (deferred.status !== 0) return
+      deferred.status = -1
+      reject(reason)
+    },
+  }
+  return deferred
+}
+
+export interface AsyncDeferred<T> {
+  /** 0 pending, 1 settled. */
+  readonly status: 0 | 1
+  readonly promise: Promise<T>
+  over(value: T): void
+}
+
+/** Can only resolve. */
+export function deferAsync<T = void>(): AsyncDeferred<T> {
+  const { promise, resolve } = Promise.withResolvers<T>()
+  const deferred = {
+    status: 0 as 0 | 1,
+    promise,
+    over(value: T) {
+      deferred.status = 1
+      resolve(value)
+    },
+  }
+  return deferred
+}

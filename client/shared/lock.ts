@@ -1,0 +1,18 @@
+const takenAt = new Map<string, number>()
+
+export interface ActLock {
+  readonly locked: boolean
+  unlock(): void
+}
+
+/**
+ * Ignores repeated clicks and requests: after the first call for a key, all others within the window are locked.
+ * They do not prolong it.
+ */
+export function getActLock(key: string, windowMs = 1500): ActLock {
+  const now = Date.now()
+  const since = takenAt.get(key)
+  const locked = since !== undefined && now - since <= windowMs
+  if (!locked) takenAt.set(key, now)
+  return { locked, unlock: () => void takenAt.delete(key) }
+}

@@ -1,0 +1,65 @@
+/** What a page has and a thread has not. */
+const page = globalThis as { location?: { href: string; protocol: string } }
+
+export function parseUrlQuery(url: string): Record<string, string> {
+  const parsed = URL.parse(url)
+  return parsed ? Object.fromEntries(parsed.searchParams) : {}
+}
+
+export function getQueryParam(key: string, url = page.location?.href ?? ''): string | undefined {
+  return URL.parse(url)?.searchParams.get(key) ?? undefined
+}
+
+/** Sets each key, replacing values it already has. An address that can't be read comes back as it was. */
+export function setUrlQuery(
+  url: string,
+  query: Readonly<Record<string, string | number | boolean>> | undefined,
+): string {
+  const parsed = query && URL.parse(url)
+  if (!parsed) return url
+  for (const [key, value] of Object.entries(query)) parsed.searchParams.set(key, String(value))
+  return parsed.href
+}
+
+/** For what people type: "pan.example.com" gets a scheme. */
+export function ensureUrlScheme(text: string, scheme = 'http'): string {
+  const trimmed = text.trim()
+  return trimmed.includes('://') ? trimmed : `${scheme}://${trimmed}`
+}
+
+/** Host and port of an http(s) address whose host has at least two labels, else "". */
+export function getUrlHost(url: string): string {
+  return /^https?:\/\/((?:[^\s./?#:@\\]+\.)+[^\s./?#:@\\]+(?::\d+)?)(?=[/?#]|$)/i.exec(url)?.[1] ?? ''
+}
+
+export function isUrlLike(text: string): boolean {
+  return !/\s/.test(text) && getUrlHost(ensureUrlScheme(text)) !== ''
+}
+
+/** A page served securely can't load plain HTTP. Never the other way: signed links must not travel in the clear. */
+export function matchPageScheme(url: string, pageProtocol = page.location?.protocol ?? 'http:'): string {
+  return pageProtocol === 'http:' ? url : url.replace(/^http:/i, 'https:')
+}
+
+export function safeDecodeURIComponent(text: string): string {
+  try {
+    return decodeURIComponent(text)
+  } catch {
+    return text
+  }
+}
+
+declare global {
+  /** Device id of this page, from its address. */
+  var GUID: string | undefined
+  /** The same, encrypted for the service. */
+  var VASKEL_GUID: string | undefined
+  var URL_UID: string | undefined
+}
+
+export function initUrlGlobals(url = page.location?.href ?? ''): void {
+  const query = parseUrlQuery(url)
+  globalThis.GUID = query.guid ?? ''
+  globalThis.VASKEL_GUID = query.vaskeluid ?? ''
+  if (query.uid !== undefined) globalThis.URL_UID = query.uid
+}
