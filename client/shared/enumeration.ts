@@ -1,0 +1,17 @@
+/** The closed vocabularies that pages, main process and threads share with the drive service and its collectors. */
+export * from './enumeration/drive-files.ts'
+export * from './enumeration/error-codes.ts'
+export * from './enumeration/monitoring.ts'
+export * from './enumeration/shares.ts'
+export * from './enumeration/tasks.ts'
+export * from './enumeration/updates.ts'
+
+/** The name of a value; of two names that share a value, the later one. */
+export function nameOf<Table extends Readonly<Record<string, string | number>>>(
+  table: Table,
+  value: string | number | null | undefined,
+): Extract<keyof Table, string> | undefined {
+  let found: string | undefined
+  for (const name in table) if (table[name] === value) found = name
+  return found as Extract<keyof Table, string> | undefined
+}

@@ -1,0 +1,66 @@
+/** `category` of a drive file. */
+export const EFileCategory = {
+  video: 1,
+  audio: 2,
+  image: 3,
+  document: 4,
+  seed: 5,
+  other: 6,
+  package: 7,
+} as const
+export type EFileCategory = (typeof EFileCategory)[keyof typeof EFileCategory]
+
+/** `file_type` of a drive file. */
+export const EFileType = { FOLDER: 0, FILE: 1 } as const
+export type EFileType = (typeof EFileType)[keyof typeof EFileType]
+
+/** `risk_type` of a drive file. The numbers are not in order of severity. */
+export const ERiskType = { NONE: 0, LOW: 1, MIDDLE: 2, HIGH: 3, LOW_MIDDLE: 4 } as const
+export type ERiskType = (typeof ERiskType)[keyof typeof ERiskType]
+
+/** `obj_category` of a drive file, in lower case. */
+export const EPreviewType = { VIDEO: 'video', IMAGE: 'image', DOC: 'doc' } as const
+export type EPreviewType = (typeof EPreviewType)[keyof typeof EPreviewType]
+
+/** `preview_way` of a drive file: which viewer shows it. */
+export const EPreviewWay = {
+  imageBit: 'image_bit',
+  docCodeText: 'doc_code_text',
+  docMarkdownText: 'doc_markdown_text',
+  docPdf: 'doc_pdf',
+} as const
+export type EPreviewWay = (typeof EPreviewWay)[keyof typeof EPreviewWay]
+
+/** `icon_id` of a drive file to the file-type key whose icon it takes. */
+export const EPreviewFileKind = {
+  image: 'image',
+  engineer: 'engineering',
+  note: 'note',
+  code: 'program',
+} as const
+
+/** How a file is opened. */
+export const EFileAction = { VIEW_FILE: 'VIEW_FILE', VIEW_PIC: 'VIEW_PIC', PLAY: 'PLAY' } as const
+export type EFileAction = (typeof EFileAction)[keyof typeof EFileAction]
+
+/** Selection mode of a file list. */
+export const ESelectMode = { NO_SEL: 0, ALL: 1, MULTI: 2, INVERT: 3 } as const
+export type ESelectMode = (typeof ESelectMode)[keyof typeof ESelectMode]
+
+/** `conflict_mode` of file operations that write into a folder. */
+export const EConflictMode = { REUSE: 0, THROW: 1, REPLACE: 2, POSTFIX: 3 } as const
+export type EConflictMode = (typeof EConflictMode)[keyof typeof EConflictMode]
+
+/** `watchEvent` of a change that the folder watcher reports. */
+export const EFileWatchEvent = {
+  rename: 'rename',
+  add: 'add',
+  unlink: 'unlink',
+  addDir: 'addDir',
+  unlinkDir: 'unlinkDir',
+  change: 'change',
+  renameDir: 'renameDir',
+  /** The name a folder had before it got a new one. */
+  renameOldDir: 'renameOldDir',
+} as const
+export type EFileWatchEvent = (typeof EFileWatchEvent)[keyof typeof EFileWatchEvent]

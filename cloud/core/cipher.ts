@@ -1,0 +1,45 @@
+import { createCipheriv, createDecipheriv, createHmac, hkdfSync, randomUUID } from 'node:crypto'
+
+/**
+ * The cipher that client and service share: base64 of nonce, AES-256-GCM text and tag. The nonce is drawn from the
+ * plain text, so equal texts give equal cipher texts; a device id stays recognisable that way.
+ */
+export class Cipher {
+  private readonly textKey: Buffer
+  private readonly nonceKey: Buffer
+
+  constructor(cipherKey: Buffer) {
+    this.textKey = derive(cipherKey, 'text')
+    this.nonceKey = derive(cipherKey, 'nonce')
+  }
+
+  encrypt(plain: string): string {
+    const nonce = createHmac('sha256', this.nonceKey).update(plain).digest().subarray(0, 12)
+    const cipher = createCipheriv('aes-256-gcm', this.textKey, nonce)
+    return Buffer.concat([nonce, cipher.update(plain, 'utf8'), cipher.final(), cipher.getAuthTag()]).toString(
+      'base64',
+    )
+  }
+
+  /** Undefined for a text that was not made with this key. */
+  decrypt(text: string): string | undefined {
+    const bytes = Buffer.from(text, 'base64')
+    if (bytes.length < 28) return undefined
+    try {
+      const decipher = createDecipheriv('aes-256-gcm', this.textKey, bytes.subarray(0, 12))
+      decipher.setAuthTag(bytes.subarray(-16))
+      return decipher.update(bytes.subarray(12, -16), undefined, 'utf8') + decipher.final('utf8')
+    } catch {
+      return undefined
+    }
+  }
+}
+
+function derive(key: Buffer, purpose: string): Buffer {
+  return Buffer.from(hkdfSync('sha256', key, '', purpose, 32))
+}
+
+/** 32 hexadecimal digits. Ids made one after the other lie side by side in an index. */
+export function newId(): string {
+  return Date.now().toString(16).padStart(11, '0') + randomUUID().replaceAll('-', '').slice(11)
+}

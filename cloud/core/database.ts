@@ -1,0 +1,115 @@
+import { DatabaseSync, type SQLInputValue, type StatementSync } from 'node:sqlite'
+
+export type SqlValue = SQLInputValue
+
+/**
+ * All records of the cloud, in one file. Everything is synchronous: a request's reads and writes happen in one go,
+ * so no two requests ever see each other's half-done work.
+ */
+export class Database {
+  private readonly connection: DatabaseSync
+  private readonly statements = new Map<string, StatementSync>()
+  private depth = 0
+  private afterCommit: (() => void)[] = []
+
+  constructor(file: string) {
+    this.connection = new DatabaseSync(file)
+    // With a write-ahead log and "normal", a killed process loses nothing; only a power cut costs the last moments.
+    this.connection.exec(`
+      PRAGMA journal_mode = WAL;
+      PRAGMA synchronous = NORMAL;
+      PRAGMA foreign_keys = ON;
+      PRAGMA cache_size = -65536;
+      PRAGMA temp_store = MEMORY;
+      CREATE TABLE IF NOT EXISTS migrations (domain TEXT PRIMARY KEY, version INTEGER NOT NULL) WITHOUT ROWID;
+    `)
+  }
+
+  /** The first row, or undefined. */
+  get<Row>(sql: string, ...values: SqlValue[]): Row | undefined {
+    return this.statement(sql).get(...values) as Row | undefined
+  }
+
+  all<Row>(sql: string, ...values: SqlValue[]): Row[] {
+    return this.statement(sql).all(...values) as Row[]
+  }
+
+  /** The number of rows that changed. */
+  run(sql: string, ...values: SqlValue[]): number {
+    return Number(this.statement(sql).run(...values).changes)
+  }
+
+  /**
+   * Everything in `work` happens or nothing does. Inside another transaction it joins that one. `work` must be
+   * synchronous: other requests run during an `await`.
+   */
+  transaction<T>(work: () => T): T {
+    if (this.depth > 0) return work()
+    this.statement('BEGIN').run()
+    this.depth++
+    let result: T
+    try {
+      result = work()
+      if (result instanceof Promise) throw new Error('A transaction must not wait for anything.')
+      this.statement('COMMIT').run()
+    } catch (error) {
+      this.afterCommit = []
+      if (this.connection.isTransaction) this.statement('ROLLBACK').run()
+      throw error
+    } finally {
+      this.depth--
+    }
+    const jobs = this.afterCommit
+    if (jobs.length > 0) {
+      this.afterCommit = []
+      for (const job of jobs) job()
+    }
+    return result
+  }
+
+  /** Runs `job` once the present transaction is safely stored, never when it fails: for messages and files. */
+  onceStored(job: () => void): void {
+    if (this.depth > 0) this.afterCommit.push(job)
+    else job()
+  }
+
+  /** Brings a domain's tables up to date. New steps go to the end; one that has shipped is never changed. */
+  migrate(domain: string, steps: readonly string[]): void {
+    const version = this.get<{ version: number }>('SELECT version FROM migrations WHERE domain = ?', domain)
+    for (let step = version?.version ?? 0; step < steps.length; step++) {
+      this.transaction(() => {
+        this.connection.exec(steps[step]!)
+        this.run('INSERT OR REPLACE INTO migrations VALUES (?, ?)', domain, step + 1)
+      })
+    }
+  }
+
+  /** Removes every record and keeps the tables. */
+  clear(): void {
+    const tables = this.all<{ name: string }>(
+      "SELECT name FROM sqlite_schema WHERE type = 'table' AND name NOT LIKE 'sqlite_%' AND name <> 'migrations'",
+    )
+    this.connection.exec('PRAGMA foreign_keys = OFF')
+    try {
+      this.transaction(() => {
+        for (const { name } of tables) this.connection.exec(`DELETE FROM "${name}"`)
+      })
+    } finally {
+      this.connection.exec('PRAGMA foreign_keys = ON')
+    }
+  }
+
+  close(): void {
+    this.statements.clear()
+    this.connection.close()
+  }
+
+  private statement(sql: string): StatementSync {
+    let statement = this.statements.get(sql)
+    if (!statement) {
+      statement = this.connection.prepare(sql)
+      this.statements.set(sql, statement)
+    }
+    return statement
+  }
+}

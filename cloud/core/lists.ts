@@ -1,0 +1,48 @@
+import { numberField } from './fields.ts'
+import type { CloudRequest } from './request.ts'
+
+export interface Page {
+  page: number
+  size: number
+  offset: number
+  /** Whether the caller wants to know how many records there are in all. */
+  total: boolean
+}
+
+/** `_page`, `_size` and `_fetch_total` of a query. */
+export function pageOf(query: CloudRequest['query'], standardSize = 50): Page {
+  const page = Math.max(1, Math.trunc(numberField(query, '_page', 1)))
+  const size = Math.min(1000, Math.max(1, Math.trunc(numberField(query, '_size', standardSize))))
+  return {
+    page,
+    size,
+    offset: (page - 1) * size,
+    total: !['0', 'false'].includes(query['_fetch_total'] ?? ''),
+  }
+}
+
+/** The `metadata` of a page; `total` is only reckoned when it was asked for. */
+export function pageMetadata(page: Page, count: number, total: () => number): object {
+  return {
+    _page: page.page,
+    _size: page.size,
+    _count: count,
+    ...(page.total && { _total: total() }),
+  }
+}
+
+const ORDERS: Record<string, 'ASC' | 'DESC'> = { asc: 'ASC', desc: 'DESC' }
+
+/**
+ * "file_type:asc,updated_at:desc" as the text behind ORDER BY. `columns` names what may be sorted by, so nothing of
+ * the query itself gets into the statement. `last` must be unique, or pages overlap.
+ */
+export function orderBy(sort: string, columns: Readonly<Record<string, string>>, last: string): string {
+  const terms: string[] = []
+  for (const part of sort.split(',')) {
+    const [field = '', order = 'asc'] = part.trim().split(':')
+    const column = Object.hasOwn(columns, field) ? columns[field] : undefined
+    if (column) terms.push(`${column} ${ORDERS[order.toLowerCase()] ?? 'ASC'}`)
+  }
+  return [...terms, last].join(', ')
+}

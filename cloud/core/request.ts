@@ -1,0 +1,100 @@
+import type { IncomingMessage, ServerResponse } from 'node:http'
+import { Refusal } from './answers.ts'
+import type { Session, User } from './users.ts'
+
+/** What the server knows about a caller; found only when an entry asks for it. */
+export interface Callers {
+  session(token: string): Session | undefined
+  user(uid: string): User | undefined
+  device(jorv: string): string
+  seenOn(session: Session, device: string): void
+}
+
+/** One request, as an entry sees it. */
+export class CloudRequest {
+  readonly method: string
+  readonly path: string
+  /** Without its "?". */
+  readonly search: string
+  /** The parts of the path that the route names: "/pay/:order_token" gives `params.order_token`. */
+  params: Record<string, string> = {}
+  /** The JSON record or form fields of the body; empty when there are none. Its values may be of any type. */
+  body: Record<string, any> = {}
+  /** The body as it came, after decryption. Empty for entries that read the stream themselves. */
+  bytes: Buffer = Buffer.alloc(0)
+  readonly raw: IncomingMessage
+  readonly response: ServerResponse
+  private readonly callers: Callers
+  private knownQuery: Record<string, string> | undefined
+  private knownSession: Session | null | undefined
+  private knownUser: User | null | undefined
+
+  constructor(raw: IncomingMessage, response: ServerResponse, callers: Callers) {
+    const url = raw.url ?? '/'
+    const mark = url.indexOf('?')
+    this.method = raw.method ?? 'GET'
+    this.path = mark < 0 ? url : url.slice(0, mark)
+    this.search = mark < 0 ? '' : url.slice(mark + 1)
+    this.raw = raw
+    this.response = response
+    this.callers = callers
+  }
+
+  get query(): Record<string, string> {
+    if (!this.knownQuery) {
+      this.knownQuery = Object.create(null) as Record<string, string>
+      for (const [name, value] of new URLSearchParams(this.search)) this.knownQuery[name] = value
+    }
+    return this.knownQuery
+  }
+
+  cookie(name: string): string {
+    const cookies = this.raw.headers.cookie ?? ''
+    for (const pair of cookies.split(';')) {
+      const mark = pair.indexOf('=')
+      if (pair.slice(0, mark).trim() === name) return pair.slice(mark + 1).trim()
+    }
+    return ''
+  }
+
+  /** The login that the cookies prove, if any. */
+  get session(): Session | undefined {
+    if (this.knownSession === undefined) {
+      const token = this.cookie('__pus')
+      this.knownSession = (token && this.callers.session(token)) || null
+    }
+    return this.knownSession ?? undefined
+  }
+
+  /** The signed-in user, or undefined. */
+  get visitor(): User | undefined {
+    if (this.knownUser === undefined) {
+      this.knownUser = (this.session && this.callers.user(this.session.uid)) || null
+    }
+    return this.knownUser ?? undefined
+  }
+
+  /** The signed-in user; without one the request is refused. As read when first asked for. */
+  get user(): User {
+    const user = this.visitor
+    if (!user) throw new Refusal(31001, '请重新登录', { status: 401 })
+    return user
+  }
+
+  get uid(): string {
+    return this.user.uid
+  }
+
+  /** Id of the calling device, else of the one that this login used last; "" when nobody has told. */
+  get device(): string {
+    const device = this.query['jorv'] ? this.callers.device(this.query['jorv']) : ''
+    if (!device) return this.session?.device ?? ''
+    if (this.session && this.session.device !== device) this.callers.seenOn(this.session, device)
+    return device
+  }
+
+  /** 0 for the first attempt of the client, higher for each repetition. */
+  get attempt(): number {
+    return Number(this.raw.headers['x-biz-retry']) || 0
+  }
+}

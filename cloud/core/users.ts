@@ -1,0 +1,185 @@
+import { createHmac, randomBytes } from 'node:crypto'
+import type { Cipher } from './cipher.ts'
+import type { Database } from './database.ts'
+
+export const GIB = 1024 ** 3
+export const TIB = 1024 ** 4
+
+export type MemberType = 'NORMAL' | 'VIP' | 'EXP_VIP' | 'SUPER_VIP' | 'EXP_SVIP' | 'Z_VIP' | 'MINI_VIP'
+
+export interface User {
+  uid: string
+  /** "" until a phone is bound. */
+  mobile: string
+  nickname: string
+  avatar: string
+  is_real_name: boolean
+  member_type: MemberType
+  /** Subscriptions: {"SUPER_VIP": "MONTH_SUBSCRIBE"}. */
+  member_status: Record<string, string>
+  vip_exp_at: number
+  super_vip_exp_at: number
+  z_vip_exp_at: number
+  mini_vip_exp_at: number
+  total_capacity: number
+  /** Kept in step with the files by the file tree. */
+  use_capacity: number
+  /** What the account may not do: "share", "save", "view". */
+  barred: string[]
+  /** Counters and limits, each under the name that its domain gave it. */
+  quotas: Record<string, any>
+  created_at: number
+}
+
+export interface Session {
+  token_hash: string
+  uid: string
+  device: string
+  created_at: number
+}
+
+const JSON_FIELDS = ['member_status', 'barred', 'quotas'] as const
+const CHANGEABLE = [
+  'mobile',
+  'nickname',
+  'avatar',
+  'is_real_name',
+  'member_type',
+  'member_status',
+  'vip_exp_at',
+  'super_vip_exp_at',
+  'z_vip_exp_at',
+  'mini_vip_exp_at',
+  'total_capacity',
+  'barred',
+  'quotas',
+] as const satisfies readonly (keyof User)[]
+
+export type UserChange = Partial<Pick<User, (typeof CHANGEABLE)[number]>>
+
+/** Accounts, their logins and their devices. */
+export class Users {
+  private readonly db: Database
+  private readonly cipher: Cipher
+  private readonly secret: Buffer
+  private readonly now: () => number
+  private readonly devices = new Map<string, string>()
+
+  constructor(db: Database, cipher: Cipher, secret: Buffer, now: () => number) {
+    this.db = db
+    this.cipher = cipher
+    this.secret = secret
+    this.now = now
+    db.migrate('users', [
+      `CREATE TABLE users (
+        uid TEXT PRIMARY KEY,
+        mobile TEXT NOT NULL DEFAULT '',
+        nickname TEXT NOT NULL DEFAULT '',
+        avatar TEXT NOT NULL DEFAULT '',
+        is_real_name INTEGER NOT NULL DEFAULT 0,
+        member_type TEXT NOT NULL DEFAULT 'NORMAL',
+        member_status TEXT NOT NULL DEFAULT '{}',
+        vip_exp_at INTEGER NOT NULL DEFAULT 0,
+        super_vip_exp_at INTEGER NOT NULL DEFAULT 0,
+        z_vip_exp_at INTEGER NOT NULL DEFAULT 0,
+        mini_vip_exp_at INTEGER NOT NULL DEFAULT 0,
+        total_capacity INTEGER NOT NULL DEFAULT ${10 * GIB},
+        use_capacity INTEGER NOT NULL DEFAULT 0,
+        barred TEXT NOT NULL DEFAULT '[]',
+        quotas TEXT NOT NULL DEFAULT '{}',
+        created_at INTEGER NOT NULL
+      ) WITHOUT ROWID;
+      CREATE UNIQUE INDEX users_mobile ON users (mobile) WHERE mobile <> '';
+      CREATE TABLE sessions (
+        token_hash TEXT PRIMARY KEY,
+        uid TEXT NOT NULL REFERENCES users ON DELETE CASCADE,
+        device TEXT NOT NULL DEFAULT '',
+        created_at INTEGER NOT NULL
+      ) WITHOUT ROWID;
+      CREATE INDEX sessions_uid ON sessions (uid);`,
+    ])
+  }
+
+  find(uid: string): User | undefined {
+    return this.parse(this.db.get('SELECT * FROM users WHERE uid = ?', uid))
+  }
+
+  byMobile(mobile: string): User | undefined {
+    return this.parse(this.db.get("SELECT * FROM users WHERE mobile = ? AND mobile <> ''", mobile))
+  }
+
+  list(): User[] {
+    return this.db.all('SELECT * FROM users ORDER BY length(uid), uid').map(row => this.parse(row)!)
+  }
+
+  create(fields: UserChange & { uid?: string }): User {
+    const last = this.db.get<{ uid: number }>('SELECT max(CAST(uid AS INTEGER)) AS uid FROM users')?.uid
+    const uid = fields.uid ?? String(Math.max(1000, last ?? 0) + 1)
+    this.db.run('INSERT INTO users (uid, created_at) VALUES (?, ?)', uid, this.now())
+    this.update(uid, fields)
+    return this.find(uid)!
+  }
+
+  /** Fields that an account doesn't have, or that others keep in step, are left alone. */
+  update(uid: string, change: UserChange): void {
+    for (const field of CHANGEABLE) {
+      const value = change[field]
+      if (value === undefined) continue
+      const stored =
+        typeof value === 'object' ? JSON.stringify(value) : typeof value === 'boolean' ? Number(value) : value
+      this.db.run(`UPDATE users SET ${field} = ? WHERE uid = ?`, stored, uid)
+    }
+  }
+
+  /** The same `proof` (a used ticket, for example) always gives the same token, so a lost answer can be repeated. */
+  signIn(uid: string, device: string, proof: string = randomBytes(32).toString('hex')): string {
+    const token = this.hmac(`session ${proof}`)
+    this.db.run(
+      'INSERT OR IGNORE INTO sessions VALUES (?, ?, ?, ?)',
+      this.hmac(token),
+      uid,
+      device,
+      this.now(),
+    )
+    return token
+  }
+
+  signOut(session: Session): void {
+    this.db.run('DELETE FROM sessions WHERE token_hash = ?', session.token_hash)
+  }
+
+  session(token: string): Session | undefined {
+    return this.db.get('SELECT * FROM sessions WHERE token_hash = ?', this.hmac(token))
+  }
+
+  user(uid: string): User | undefined {
+    return this.find(uid)
+  }
+
+  seenOn(session: Session, device: string): void {
+    session.device = device
+    this.db.run('UPDATE sessions SET device = ? WHERE token_hash = ?', device, session.token_hash)
+  }
+
+  /** The device behind the encrypted id that comes with every request; "" for a text of somebody else. */
+  device(jorv: string): string {
+    let device = this.devices.get(jorv)
+    if (device === undefined) {
+      device = this.cipher.decrypt(jorv) ?? ''
+      if (this.devices.size > 1000) this.devices.clear()
+      this.devices.set(jorv, device)
+    }
+    return device
+  }
+
+  private hmac(text: string): string {
+    return createHmac('sha256', this.secret).update(text).digest('base64url')
+  }
+
+  private parse(row: any): User | undefined {
+    if (!row) return undefined
+    for (const field of JSON_FIELDS) row[field] = JSON.parse(row[field])
+    row.is_real_name = row.is_real_name === 1
+    return row
+  }
+}

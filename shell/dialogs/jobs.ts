@@ -1,0 +1,92 @@
+// What the host hands to each of the shell's own pages, and what the page tells back.
+
+/** The page asks with START for its job, and reports with TELL; the host knows the job by the page's address. */
+export const START = 'dialogs.start'
+export const TELL = 'dialogs.tell'
+
+export interface Place {
+  readonly kind: 'home' | 'desktop' | 'documents' | 'downloads' | 'pictures' | 'computer' | 'drive'
+  readonly path: string
+}
+
+export interface Filter {
+  readonly name: string
+  readonly extensions: readonly string[]
+}
+
+export interface FilesJob {
+  /** "browse" shows a file and picks nothing. */
+  readonly purpose: 'pick' | 'browse'
+  readonly title: string
+  readonly button: string
+  readonly files: boolean
+  readonly folders: boolean
+  readonly several: boolean
+  readonly createFolder: boolean
+  readonly showHidden: boolean
+  readonly filters: readonly Filter[]
+  /** A folder to open, or a file to select. */
+  readonly path: string | null
+  readonly places: readonly Place[]
+  /** Laid over a window; else the page is a window of its own. */
+  readonly over: boolean
+}
+
+/** null: given up. */
+export type FilesAnswer = readonly string[] | null
+
+export interface MessageJob {
+  readonly title: string
+  readonly message: string
+  readonly detail: string
+  readonly buttons: readonly string[]
+  readonly over: boolean
+}
+
+/** Index of the pressed button, -1 without one. */
+export type MessageAnswer = number
+
+export interface MenuEntry {
+  /** What the page answers when the entry is chosen. */
+  readonly id: number
+  readonly type: 'normal' | 'separator' | 'checkbox' | 'submenu'
+  readonly label: string
+  readonly checked: boolean
+  readonly enabled: boolean
+  readonly accelerator: string
+  readonly submenu: readonly MenuEntry[]
+}
+
+export interface MenuJob {
+  readonly entries: readonly MenuEntry[]
+  /** Where the menu opens in the page; null: the menu is the whole window. */
+  readonly at: { readonly x: number; readonly y: number } | null
+}
+
+export type MenuAnswer = number | null
+
+export interface NoticeEntry {
+  readonly id: number
+  readonly title: string
+  readonly body: string
+  /** An address the page may show. */
+  readonly icon: string | null
+}
+
+export interface NoticesJob {
+  readonly notices: readonly NoticeEntry[]
+}
+
+export interface NoticesAnswer {
+  readonly id: number
+  readonly clicked: boolean
+}
+
+/** Messages to pages that stay open while their job changes. */
+export const NOTICES_CHANGED = 'dialogs.notices'
+export const SHOW_PATH = 'dialogs.show-path'
+
+export const NOTICE_SIZE = { width: 340, height: 84 }
+export const MENU_ROW = 32
+export const MENU_LINE = 13
+export const MENU_PADDING = 6

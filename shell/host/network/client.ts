@@ -1,0 +1,290 @@
+import { createRequire } from 'node:module'
+import { Readable, pipeline } from 'node:stream'
+import { createSecureContext, getCACertificates, type SecureContext } from 'node:tls'
+import { promisify } from 'node:util'
+import { brotliDecompress, createBrotliDecompress, createGunzip, gunzip } from 'node:zlib'
+import type { Agent, buildConnector } from 'undici'
+import type { HttpClient, HttpRequest, HttpResponse, NetworkOptions } from '../types.ts'
+import type { CookieStore } from './cookies.ts'
+import { NetworkError, networkError } from './errors.ts'
+import { Exchange, type Head } from './exchange.ts'
+import type { Hooks } from './hooks.ts'
+import { createLookup } from './hosts.ts'
+
+const MAX_REDIRECTS = 20
+const CONNECT_TIMEOUT_MS = 15_000
+// A service may think long about a big request; a body that has begun should not pause for long.
+const SILENCE_BEFORE_ANSWER_MS = 120_000
+const SILENCE_IN_BODY_MS = 60_000
+
+export interface ClientParts {
+  readonly network: NetworkOptions
+  readonly cookies: CookieStore
+  readonly hooks: Hooks
+  readonly trust: () => SecureContext | undefined
+}
+
+export interface ClientSettings {
+  /** "shared" keeps connections open and takes whatever address family answers first; "fresh" does neither. */
+  readonly connections: 'shared' | 'fresh'
+  /** To one host at the same time. */
+  readonly limit?: number
+}
+
+type Body = string | Uint8Array | AsyncIterable<Uint8Array>
+export type StreamRequest = Omit<HttpRequest, 'body'> & {
+  readonly body?: Body
+  /** Asked before each hop, the first one included. */
+  readonly mayVisit?: (url: URL) => boolean
+}
+type StreamResponse = Awaited<ReturnType<HttpClient['stream']>>
+
+/** The certificate joins the usual ones. Built once: a context takes 20 ms. */
+export function createTrust(certificate: string | undefined): () => SecureContext | undefined {
+  let context: SecureContext | undefined
+  return () => {
+    if (certificate) context ??= createSecureContext({ ca: [...getCACertificates('default'), certificate] })
+    return context
+  }
+}
+
+export class Client implements HttpClient {
+  readonly #parts: ClientParts
+  readonly #settings: ClientSettings
+  #agent: Agent | undefined
+  #closed = false
+
+  constructor(parts: ClientParts, settings: ClientSettings) {
+    this.#parts = parts
+    this.#settings = settings
+  }
+
+  async request(request: HttpRequest): Promise<HttpResponse> {
+    const answer = await this.#send(request, request.method === 'HEAD' ? undefined : 'gzip, br')
+    const body = await answer.exchange.whole()
+    const encoding = body.length > 0 ? answer.encoding : undefined
+    if (!encoding) return { ...answer.response, body }
+    try {
+      return { ...answer.response, body: await DECODERS[encoding].whole(body) }
+    } catch (error) {
+      throw networkError(error, answer.where)
+    }
+  }
+
+  // Sizes and ranges only mean something in bytes as they are stored, so nothing is asked for in compressed form.
+  async stream(request: StreamRequest): Promise<StreamResponse> {
+    const { exchange, encoding, response, where } = await this.#send(request, undefined)
+    const cancel = () => exchange.abort(new NetworkError('ABORTED', `${where}: cancelled`))
+    if (!encoding) return { ...response, stream: exchange, cancel }
+    const decoded = pipeline(Readable.from(exchange), DECODERS[encoding].stream(), () => {})
+    return { ...response, stream: decoded, cancel }
+  }
+
+  /** What is still under way fails with "ABORTED". */
+  async close(): Promise<void> {
+    this.#closed = true
+    await this.#agent?.destroy()
+  }
+
+  async #send(request: StreamRequest, accepted: string | undefined) {
+    const attempt = new Attempt(request)
+    try {
+      return await this.#follow(request, accepted, attempt)
+    } catch (error) {
+      attempt.end()
+      throw error
+    }
+  }
+
+  async #follow(request: StreamRequest, accepted: string | undefined, attempt: Attempt) {
+    const { cookies, hooks } = this.#parts
+    let url = parse(request.url)
+    let method = request.method?.toUpperCase() ?? 'GET'
+    let body = request.body
+    const headers = lowerCase(request.headers)
+    headers['accept'] ??= '*/*'
+    if (this.#parts.network.userAgent) headers['user-agent'] ??= this.#parts.network.userAgent
+    const ownEncoding = headers['accept-encoding'] !== undefined
+    if (!headers['range'] && accepted) headers['accept-encoding'] ??= accepted
+
+    for (let hops = 0; ; hops++) {
+      const where = `${method} ${url.origin}${url.pathname}`
+      if (request.mayVisit?.(url) === false) throw new NetworkError('REFUSED', `${where}: not an allowed host`)
+      const sent = { ...headers }
+      const known = request.cookies === false ? '' : cookies.header(url.href)
+      if (known) sent['cookie'] ??= known
+      hooks.beforeSend(url, method, sent)
+
+      const exchange = new Exchange(where, () => attempt.end(exchange))
+      attempt.follow(exchange, where)
+      this.#dispatch(exchange, url, method, sent, body)
+      const head = await exchange.head
+
+      const setCookies = [head.headers['set-cookie'] ?? []].flat()
+      if (request.cookies !== false) cookies.receive(url.href, setCookies)
+      hooks.received(url, head.status, setCookies)
+
+      const next = redirect(head, url)
+      if (!next) {
+        const encoding = ownEncoding || head.status === 206 ? undefined : encodingOf(head)
+        const response = {
+          status: head.status,
+          statusText: head.statusText,
+          url: url.href,
+          headers: joined(head, encoding !== undefined),
+        }
+        return { exchange, response, encoding, where }
+      }
+      if (hops === MAX_REDIRECTS) throw this.#refuse(exchange, 'TOO_MANY_REDIRECTS', where)
+      if (head.status === 303 ? method !== 'HEAD' : head.status < 303 && method === 'POST') {
+        method = 'GET'
+        body = undefined
+        for (const name of Object.keys(headers)) if (name.startsWith('content-')) delete headers[name]
+      } else if (body !== undefined && typeof body !== 'string' && !(body instanceof Uint8Array)) {
+        throw this.#refuse(exchange, 'BODY_ALREADY_SENT', where)
+      }
+      exchange.discard()
+      if (next.origin !== url.origin) {
+        for (const name of ['authorization', 'cookie', 'host', 'origin', 'referer']) delete headers[name]
+      }
+      url = next
+    }
+  }
+
+  #refuse(exchange: Exchange, code: string, where: string): NetworkError {
+    const error = new NetworkError(code, `${where}: the redirect can't be followed`)
+    exchange.abort(error)
+    return error
+  }
+
+  #dispatch(
+    exchange: Exchange,
+    url: URL,
+    method: string,
+    headers: Record<string, string>,
+    body: Body | undefined,
+  ): void {
+    try {
+      if (this.#closed) throw new NetworkError('ABORTED', 'the client is closed')
+      this.#agent ??= createAgent(this.#parts, this.#settings)
+      this.#agent.dispatch(
+        {
+          origin: url.origin,
+          path: url.pathname + url.search,
+          method,
+          headers,
+          // Any iterable will do, whatever the types say.
+          body: body as Uint8Array | undefined,
+        },
+        exchange,
+      )
+    } catch (error) {
+      exchange.abort(networkError(error, `${method} ${url.origin}${url.pathname}`))
+    }
+  }
+}
+
+/** Holds time-out and signal of a request over all its hops. */
+class Attempt {
+  readonly #signal: AbortSignal | undefined
+  readonly #timer: NodeJS.Timeout | undefined
+  #current: Exchange | undefined
+  #where = ''
+
+  constructor({ signal, timeout }: StreamRequest) {
+    if (signal?.aborted) throw new NetworkError('ABORTED', 'aborted before it was sent', signal.reason)
+    this.#signal = signal
+    signal?.addEventListener('abort', this.#aborted)
+    if (timeout) {
+      this.#timer = setTimeout(() => this.#stop('TIMEOUT', `no full answer within ${timeout} ms`), timeout)
+    }
+  }
+
+  follow(exchange: Exchange, where: string): void {
+    this.#current = exchange
+    this.#where = where
+    if (this.#signal?.aborted) this.#aborted()
+  }
+
+  /** An exchange that was left for the next hop ends nothing. */
+  end(exchange = this.#current): void {
+    if (exchange !== this.#current) return
+    clearTimeout(this.#timer)
+    this.#signal?.removeEventListener('abort', this.#aborted)
+  }
+
+  readonly #aborted = () => this.#stop('ABORTED', 'aborted')
+
+  #stop(code: string, reason: string): void {
+    this.#current?.abort(new NetworkError(code, `${this.#where}: ${reason}`))
+  }
+}
+
+function createAgent({ network, trust }: ClientParts, { connections, limit = 128 }: ClientSettings): Agent {
+  // The whole package takes 0.11 s to load, three times as long as these two.
+  const load = createRequire(import.meta.url)
+  const AgentClass: typeof Agent = load('undici/lib/dispatcher/agent.js')
+  const connector: typeof buildConnector = load('undici/lib/core/connect.js')
+
+  const fresh = connections === 'fresh'
+  const options = {
+    // One connection for each request: big transfers must not share one.
+    allowH2: false,
+    timeout: CONNECT_TIMEOUT_MS,
+    lookup: createLookup(network.loopbackHosts),
+    ...(fresh ? { family: 4, autoSelectFamily: false, maxCachedSessions: 0 } : {}),
+  }
+  const plain = connector(options)
+  let secure: typeof plain | undefined
+  return new AgentClass({
+    connect: (target, callback) => {
+      if (target.protocol !== 'https:') return plain(target, callback)
+      secure ??= connector({ ...options, secureContext: trust() })
+      secure(target, callback)
+    },
+    allowH2: false,
+    connections: limit,
+    pipelining: fresh ? 0 : 1,
+    headersTimeout: SILENCE_BEFORE_ANSWER_MS,
+    bodyTimeout: SILENCE_IN_BODY_MS,
+  })
+}
+
+const DECODERS = {
+  gzip: { whole: promisify<Uint8Array, Buffer>(gunzip), stream: createGunzip },
+  br: { whole: promisify<Uint8Array, Buffer>(brotliDecompress), stream: createBrotliDecompress },
+}
+
+function encodingOf({ headers }: Head): keyof typeof DECODERS | undefined {
+  const encoding = headers['content-encoding']?.toLowerCase()
+  if (encoding === 'br') return 'br'
+  return encoding === 'gzip' || encoding === 'x-gzip' ? 'gzip' : undefined
+}
+
+function parse(address: string): URL {
+  const url = URL.parse(address)
+  if (url?.protocol === 'https:' || url?.protocol === 'http:') return url
+  throw new NetworkError('ERR_INVALID_URL', 'Only http and https addresses can be requested')
+}
+
+/** Other schemes, and addresses that are none, are the caller's to judge: he gets the redirect as the answer. */
+function redirect({ status, headers }: Head, from: URL): URL | undefined {
+  if (![301, 302, 303, 307, 308].includes(status) || !headers.location) return undefined
+  const next = URL.parse(headers.location, from.href)
+  return next?.protocol === 'https:' || next?.protocol === 'http:' ? next : undefined
+}
+
+function lowerCase(headers: Readonly<Record<string, string>> = {}): Record<string, string> {
+  return Object.fromEntries(Object.entries(headers).map(([name, value]) => [name.toLowerCase(), value]))
+}
+
+function joined({ headers }: Head, decoded: boolean): Record<string, string> {
+  const result: Record<string, string> = {}
+  for (const [name, value] of Object.entries(headers)) {
+    if (value === undefined || name === 'set-cookie') continue
+    // They describe the body as it travelled.
+    if (decoded && (name === 'content-encoding' || name === 'content-length')) continue
+    result[name] = typeof value === 'string' ? value : value.join(', ')
+  }
+  return result
+}

@@ -1,0 +1,46 @@
+import { networkInterfaces } from 'node:os'
+
+/** What every failed exchange rejects with. HTTP errors are answers, not failures. */
+export class NetworkError extends Error {
+  /** "ABORTED", "TIMEOUT", "OFFLINE" or the system's own code. */
+  readonly code: string
+
+  constructor(code: string, message: string, cause?: unknown) {
+    super(message, cause === undefined ? undefined : { cause })
+    this.name = 'NetworkError'
+    this.code = code
+  }
+}
+
+const CODES: Readonly<Record<string, string>> = {
+  UND_ERR_ABORTED: 'ABORTED',
+  UND_ERR_CLOSED: 'ABORTED',
+  UND_ERR_DESTROYED: 'ABORTED',
+  UND_ERR_CONNECT_TIMEOUT: 'TIMEOUT',
+  UND_ERR_HEADERS_TIMEOUT: 'TIMEOUT',
+  UND_ERR_BODY_TIMEOUT: 'TIMEOUT',
+  ETIMEDOUT: 'TIMEOUT',
+  UND_ERR_SOCKET: 'ECONNRESET',
+  UND_ERR_RES_CONTENT_LENGTH_MISMATCH: 'ECONNRESET',
+}
+
+const WITHOUT_NETWORK = new Set([
+  'ENOTFOUND',
+  'EAI_AGAIN',
+  'ENETUNREACH',
+  'EHOSTUNREACH',
+  'ENETDOWN',
+  'EADDRNOTAVAIL',
+])
+
+/** `where` is shown and logged, so it holds no query: signed links carry their secret there. */
+export function networkError(error: unknown, where: string): NetworkError {
+  if (error instanceof NetworkError) return error
+  const { code = 'UNKNOWN', message = String(error) } = (error ?? {}) as { code?: string; message?: string }
+  const known = WITHOUT_NETWORK.has(code) && !hasNetwork() ? 'OFFLINE' : (CODES[code] ?? code)
+  return new NetworkError(known, `${where}: ${message || code}`, error)
+}
+
+function hasNetwork(): boolean {
+  return Object.values(networkInterfaces()).some(addresses => addresses?.some(address => !address.internal))
+}

@@ -1,0 +1,148 @@
+import type { IncomingHttpHeaders } from 'node:http'
+import type { Dispatcher } from 'undici'
+import { NetworkError, networkError } from './errors.ts'
+
+// Enough to keep a fast line busy while the reader writes to disk.
+const READ_AHEAD = 256 * 1024
+// The rest of an answer that nobody wants is worth this much, to keep its connection.
+const WORTH_READING = 64 * 1024
+
+export interface Head {
+  readonly status: number
+  readonly statusText: string
+  readonly headers: IncomingHttpHeaders
+}
+
+/**
+ * One request on the wire and its answer. The body is read either whole or piece by piece, as it arrived, without a
+ * copy; a slow reader slows the sender down. Whoever stops reading early closes the connection with it.
+ */
+export class Exchange implements Dispatcher.DispatchHandler, AsyncIterable<Uint8Array> {
+  readonly head: Promise<Head>
+  readonly #where: string
+  readonly #finished: () => void
+  readonly #gotHead: (head: Head) => void
+  readonly #failedHead: (error: Error) => void
+  #controller: Dispatcher.DispatchController | undefined
+  #chunks: Buffer[] = []
+  #waiting = 0
+  #readAhead = READ_AHEAD
+  #unwanted = false
+  #ended = false
+  #error: NetworkError | undefined
+  #wake: (() => void) | undefined
+
+  /** `finished` is called once, when the connection is free or gone. */
+  constructor(where: string, finished: () => void) {
+    const { promise, resolve, reject } = Promise.withResolvers<Head>()
+    this.head = promise
+    this.#gotHead = resolve
+    this.#failedHead = reject
+    this.#where = where
+    this.#finished = finished
+  }
+
+  /** Ends it at once, wherever it stands; what was not read yet is dropped. */
+  abort(reason: NetworkError): void {
+    this.#chunks = []
+    if (this.#ended) {
+      this.#error ??= reason
+      return
+    }
+    this.#fail(reason)
+    this.#controller?.abort(reason)
+  }
+
+  /** The answer's body is of no interest. */
+  discard(): void {
+    this.#unwanted = true
+    this.#chunks = []
+    this.#controller?.resume()
+  }
+
+  async whole(): Promise<Uint8Array> {
+    this.#readAhead = Number.POSITIVE_INFINITY
+    this.#controller?.resume()
+    while (!this.#ended) await this.#news()
+    if (this.#error) throw this.#error
+    const chunks = this.#chunks
+    this.#chunks = []
+    return chunks.length === 1 ? chunks[0]! : Buffer.concat(chunks)
+  }
+
+  [Symbol.asyncIterator](): AsyncIterator<Uint8Array> {
+    return {
+      next: async () => {
+        while (this.#chunks.length === 0) {
+          if (this.#error) throw this.#error
+          if (this.#ended) return { done: true, value: undefined }
+          await this.#news()
+        }
+        const value = this.#chunks.shift()!
+        this.#waiting -= value.length
+        if (this.#waiting < READ_AHEAD / 2) this.#controller?.resume()
+        return { done: false, value }
+      },
+      return: async () => {
+        this.abort(new NetworkError('ABORTED', `${this.#where}: not read to its end`))
+        return { done: true, value: undefined }
+      },
+    }
+  }
+
+  onRequestStart(controller: Dispatcher.DispatchController): void {
+    this.#controller = controller
+    // Given up while it waited for a connection.
+    if (this.#error) controller.abort(this.#error)
+  }
+
+  onResponseStart(
+    _controller: Dispatcher.DispatchController,
+    status: number,
+    headers: IncomingHttpHeaders,
+    statusText = '',
+  ): void {
+    // 1xx only announces the answer.
+    if (status >= 200) this.#gotHead({ status, statusText, headers })
+  }
+
+  onResponseData(controller: Dispatcher.DispatchController, chunk: Buffer): void {
+    this.#waiting += chunk.length
+    if (this.#unwanted) {
+      if (this.#waiting > WORTH_READING) this.abort(new NetworkError('ABORTED', `${this.#where}: not wanted`))
+      return
+    }
+    this.#chunks.push(chunk)
+    if (this.#waiting >= this.#readAhead) controller.pause()
+    this.#wake?.()
+  }
+
+  onResponseEnd(): void {
+    this.#end()
+  }
+
+  onResponseError(_controller: Dispatcher.DispatchController, error: Error): void {
+    if (!this.#ended) this.#fail(networkError(error, this.#where))
+  }
+
+  #fail(error: NetworkError): void {
+    this.#error = error
+    this.#failedHead(error)
+    this.#end()
+  }
+
+  #end(): void {
+    this.#ended = true
+    this.#finished()
+    this.#wake?.()
+  }
+
+  #news(): Promise<void> {
+    return new Promise(resolve => {
+      this.#wake = () => {
+        this.#wake = undefined
+        resolve()
+      }
+    })
+  }
+}

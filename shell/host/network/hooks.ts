@@ -1,0 +1,38 @@
+import type { HeaderHook, Off } from '../types.ts'
+import { createUrlFilter } from './hosts.ts'
+import type { Log } from './log.ts'
+
+/** A hook that throws is reported and passed over: the request matters more. */
+export class Hooks {
+  readonly #hooks = new Map<HeaderHook, (url: URL) => boolean>()
+  readonly #log: Log
+
+  constructor(log: Log) {
+    this.#log = log
+  }
+
+  add(hook: HeaderHook): Off {
+    const own = { ...hook }
+    this.#hooks.set(own, createUrlFilter(hook.urls))
+    return () => this.#hooks.delete(own)
+  }
+
+  beforeSend(url: URL, method: string, headers: Record<string, string>): void {
+    this.#call(url, hook => hook.beforeSend?.({ url: url.href, method, headers }))
+  }
+
+  received(url: URL, status: number, setCookies: readonly string[]): void {
+    this.#call(url, hook => hook.received?.({ url: url.href, status, setCookies }))
+  }
+
+  #call(url: URL, action: (hook: HeaderHook) => void): void {
+    for (const [hook, matches] of this.#hooks) {
+      if (!matches(url)) continue
+      try {
+        action(hook)
+      } catch (error) {
+        this.#log('error', `A header hook failed for ${url.origin}: ${error}`)
+      }
+    }
+  }
+}

@@ -1,0 +1,44 @@
+import { lookup } from 'node:dns'
+import type { LookupFunction } from 'node:net'
+
+/** "drive.example" stands for that host alone, ".example" for it and everything below it. */
+export function isAmong(host: string, hosts: readonly string[]): boolean {
+  const name = host.toLowerCase()
+  return hosts.some(entry => {
+    const known = entry.toLowerCase()
+    return known.startsWith('.') ? `.${name}`.endsWith(known) : name === known
+  })
+}
+
+/** Resolves the names of this machine's own services itself: the system knows "localhost", but no name below it. */
+export function createLookup(loopbackHosts: readonly string[] = []): LookupFunction {
+  const suffixes = ['localhost', ...loopbackHosts].map(suffix => `.${suffix.replace(/^\./, '')}`)
+  return (hostname, options, callback) => {
+    if (!isAmong(hostname, suffixes)) return lookup(hostname, options, callback)
+    const address = '127.0.0.1'
+    if (options.all) callback(null, [{ address, family: 4 }])
+    else callback(null, address, 4)
+  }
+}
+
+/** Address patterns as browsers know them: "https://*.drive.example/*", "*://drive.example/*", "https://*\/*". */
+export function createUrlFilter(patterns: readonly string[]): (url: URL) => boolean {
+  const rules = patterns.map(pattern => {
+    const parts = /^(\*|https?):\/\/([^/]+)(\/.*)$/.exec(pattern)
+    if (!parts) throw new TypeError(`"${pattern}" is no address pattern`)
+    const [, scheme = '', host = '', path = ''] = parts
+    const quoted = path.split('*').map(text => text.replace(/[.+?^${}()|[\]\\]/g, '\\$&'))
+    return {
+      scheme: scheme === '*' ? undefined : `${scheme}:`,
+      hosts: host === '*' ? undefined : [host.replace(/^\*\./, '.')],
+      path: path === '/*' ? undefined : new RegExp(`^${quoted.join('.*')}$`),
+    }
+  })
+  return url =>
+    rules.some(
+      ({ scheme, hosts, path }) =>
+        (!scheme || url.protocol === scheme) &&
+        (!hosts || isAmong(url.hostname, hosts) || isAmong(url.host, hosts)) &&
+        (!path || path.test(url.pathname + url.search)),
+    )
+}

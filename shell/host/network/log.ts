@@ -1,0 +1,3 @@
+import type { ShellOptions } from '../types.ts'
+
+export type Log = NonNullable<ShellOptions['log']>

@@ -1,0 +1,160 @@
+// How values cross between pages and host: as JSON, where it can say them, else with marks for what it can't.
+// The first character tells which: "=" is plain JSON and needs no second look, however big it is; "*" holds marks.
+
+const MARK = '$wire'
+
+/** A value that was written where it arose. Whoever gets one passes its text on unread. */
+export class Serialized {
+  readonly text: string | Uint8Array
+  constructor(text: string | Uint8Array) {
+    this.text = text
+  }
+}
+
+export function serialize(value: unknown): Serialized {
+  return new Serialized(encode(value))
+}
+
+export function encode(value: unknown): string {
+  const marked = mark(value)
+  return marked === value ? `=${JSON.stringify(value)}` : `*${JSON.stringify(marked)}`
+}
+
+export function decode(text: string): any {
+  const value = JSON.parse(text.slice(1))
+  return text.startsWith('*') ? unmark(value) : value
+}
+
+/** The value itself when JSON can say all of it, else a copy with marks. */
+function mark(value: unknown): unknown {
+  switch (typeof value) {
+    case 'string':
+    case 'boolean':
+      return value
+    case 'number':
+      return Number.isFinite(value) && !Object.is(value, -0) ? value : { [MARK]: 'number', is: String(value) }
+    case 'undefined':
+      return { [MARK]: 'undefined' }
+    case 'bigint':
+      return { [MARK]: 'bigint', is: String(value) }
+    case 'object':
+      return value === null ? null : markObject(value)
+    default:
+      throw new TypeError(`A ${typeof value} can't cross between page and host`)
+  }
+}
+
+function markObject(value: object): unknown {
+  if (Array.isArray(value)) return markList(value)
+  if (value instanceof Date) return { [MARK]: 'date', is: value.getTime() }
+  if (value instanceof Error) return { [MARK]: 'error', is: markRecord(errorFields(value)) }
+  if (value instanceof Uint8Array) return { [MARK]: 'bytes', is: toBase64(value) }
+  if (value instanceof ArrayBuffer) return { [MARK]: 'buffer', is: toBase64(new Uint8Array(value)) }
+  if (value instanceof Map) return { [MARK]: 'map', is: markList([...value]) }
+  if (value instanceof Set) return { [MARK]: 'set', is: markList([...value]) }
+  return markRecord(value as Record<string, unknown>)
+}
+
+function markList(list: readonly unknown[]): readonly unknown[] {
+  let copy: unknown[] | undefined
+  for (let i = 0; i < list.length; i++) {
+    const marked = mark(list[i])
+    if (copy) copy.push(marked)
+    else if (marked !== list[i] || !(i in list)) copy = [...list.slice(0, i), marked]
+  }
+  return copy ?? list
+}
+
+function markRecord(record: Record<string, unknown>): object {
+  let copy: Record<string, unknown> | undefined
+  // A method "toJSON" would write something else than the fields; a field of our mark's name must not pass for one.
+  if (MARK in record || typeof record['toJSON'] === 'function') copy = ownFields(record)
+  for (const key of Object.keys(record)) {
+    const marked = mark(record[key])
+    if (marked === record[key]) continue
+    copy ??= ownFields(record)
+    copy[key] = marked
+  }
+  return copy && Object.hasOwn(record, MARK) ? { [MARK]: 'record', is: Object.entries(copy) } : (copy ?? record)
+}
+
+/** Without a prototype "__proto__" is a field like any other. */
+function ownFields(record: object): Record<string, unknown> {
+  return Object.assign(Object.create(null), record)
+}
+
+/** What tells one error from another. Functions and other things that can't cross don't make the report fail. */
+function errorFields(error: Error): Record<string, unknown> {
+  const fields: Record<string, unknown> = { name: error.name, message: error.message, stack: error.stack }
+  if (error.cause !== undefined) fields['cause'] = error.cause
+  for (const [key, value] of Object.entries(error)) {
+    try {
+      mark(value)
+      fields[key] = value
+    } catch {}
+  }
+  return fields
+}
+
+function unmark(value: any): any {
+  if (typeof value !== 'object' || value === null) return value
+  if (Array.isArray(value)) {
+    for (let i = 0; i < value.length; i++) value[i] = unmark(value[i])
+    return value
+  }
+  if (Object.hasOwn(value, MARK)) return revive(value[MARK], value.is)
+  for (const key of Object.keys(value)) {
+    const inner = unmark(value[key])
+    if (inner !== value[key]) define(value, key, inner)
+  }
+  return value
+}
+
+function revive(kind: string, is: any): unknown {
+  switch (kind) {
+    case 'undefined':
+      return undefined
+    case 'number':
+      return Number(is)
+    case 'bigint':
+      return BigInt(is)
+    case 'date':
+      return new Date(is ?? Number.NaN)
+    case 'bytes':
+      return fromBase64(is)
+    case 'buffer':
+      return fromBase64(is).buffer
+    case 'map':
+      return new Map(unmark(is))
+    case 'set':
+      return new Set(unmark(is))
+    case 'record': {
+      const record = {}
+      for (const [key, inner] of is) define(record, key, unmark(inner))
+      return record
+    }
+    case 'error': {
+      const { name, message, stack, cause, ...fields } = unmark(is)
+      const error = new Error(message, cause === undefined ? undefined : { cause })
+      // Listed among the fields they would show up in every record made of the error.
+      Object.defineProperty(error, 'name', { value: name, writable: true, configurable: true })
+      Object.defineProperty(error, 'stack', { value: stack, writable: true, configurable: true })
+      return Object.assign(error, fields)
+    }
+    default:
+      throw new TypeError(`Unknown mark "${kind}"`)
+  }
+}
+
+function define(record: object, key: string, value: unknown): void {
+  Object.defineProperty(record, key, { value, writable: true, enumerable: true, configurable: true })
+}
+
+// Both ends have the standard methods; the type library of either may not.
+function toBase64(bytes: Uint8Array): string {
+  return (bytes as unknown as { toBase64(): string }).toBase64()
+}
+
+function fromBase64(text: string): Uint8Array<ArrayBuffer> {
+  return (Uint8Array as unknown as { fromBase64(text: string): Uint8Array<ArrayBuffer> }).fromBase64(text)
+}
