@@ -47,7 +47,7 @@ export interface DialogParts {
   readonly name: string
   /** Shows a file in the system's file manager; null where there is none. */
   readonly fileManager: ((path: string) => Promise<void>) | null
-  /** Called with the accelerators that now work in every window, in the form that pages compare. */
+  /** Called with the accelerators that now work in every window, in the form of ../dialogs/accelerators.ts. */
   readonly acceleratorsChanged: (accelerators: readonly string[]) => void
 }
 
