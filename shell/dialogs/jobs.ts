@@ -3,6 +3,13 @@
 /** The page asks with START for its job, and reports with TELL; the host knows the job by the page's address. */
 export const START = 'dialogs.start'
 export const TELL = 'dialogs.tell'
+/** A page in a window of its own tells the size that its content takes. */
+export const FIT = 'dialogs.fit'
+
+export interface Size {
+  readonly width: number
+  readonly height: number
+}
 
 export interface Place {
   readonly kind: 'home' | 'desktop' | 'documents' | 'downloads' | 'pictures' | 'computer' | 'drive'
@@ -82,7 +89,7 @@ export interface NoticesAnswer {
   readonly clicked: boolean
 }
 
-/** Messages to pages that stay open while their job changes. */
+/** Messages to pages that stay open while their job changes: a `NoticesJob`, and a path to select. */
 export const NOTICES_CHANGED = 'dialogs.notices'
 export const SHOW_PATH = 'dialogs.show-path'
 
