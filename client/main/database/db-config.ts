@@ -1,0 +1,94 @@
+import type { ColumnType, DatabaseConfig, TableSchema } from '#shared/database/messages.ts'
+
+export const baseIntegerType: ColumnType = { type: 'INTEGER', notNull: true }
+export const baseIntegerTypeNullable: ColumnType = { type: 'INTEGER' }
+export const baseRealType: ColumnType = { type: 'REAL', notNull: true }
+export const baseRealTypeNullable: ColumnType = { type: 'REAL' }
+export const baseTextType: ColumnType = { type: 'TEXT', notNull: true }
+export const baseTextTypeNullable: ColumnType = { type: 'TEXT' }
+export const baseJSONType: ColumnType = { type: 'TEXT', json: true, notNull: true }
+export const baseJSONTypeNullable: ColumnType = { type: 'TEXT', json: true }
+
+export const BackupSchema: TableSchema = {
+  id: { ...baseTextType, primaryKey: true },
+  pid: baseTextTypeNullable,
+  path: baseTextType,
+  name: baseTextType,
+  fid: baseTextType,
+  status: baseIntegerType,
+  raw: baseIntegerTypeNullable,
+  size: baseIntegerTypeNullable,
+  progress: baseRealTypeNullable,
+  initStart: baseIntegerTypeNullable,
+  initFinish: baseIntegerTypeNullable,
+  flashFinish: baseIntegerTypeNullable,
+  createTime: baseIntegerTypeNullable,
+  finishTime: baseIntegerTypeNullable,
+  updateTime: baseIntegerTypeNullable,
+  costTime: baseIntegerTypeNullable,
+  nodeType: baseIntegerType,
+  taskType: baseIntegerType,
+  extraInfo: baseJSONTypeNullable,
+  backupType: baseTextType,
+  dirFid: baseTextTypeNullable,
+  mtimeMs: baseIntegerTypeNullable,
+  relativePath: baseTextTypeNullable,
+  backupRecordId: baseTextTypeNullable,
+  notifyStatus: baseIntegerTypeNullable,
+  displayInfo: baseJSONTypeNullable,
+  hashCheckpoint: baseJSONTypeNullable,
+}
+
+const ConfigSchema: TableSchema = {
+  key: { ...baseTextType, unique: true },
+  value0: baseTextTypeNullable,
+  value1: baseTextTypeNullable,
+  value2: baseTextTypeNullable,
+  value3: baseTextTypeNullable,
+}
+
+export const DB_CONFIG: Readonly<Record<string, DatabaseConfig>> = {
+  backup: {
+    fileName: 'backup.db',
+    tables: { backup_task: BackupSchema },
+    pragmas: ['journal_mode = WAL', 'synchronous = NORMAL', 'mmap_size = 134217728'],
+    // Users' files have been through these. A new column comes by a version of its own, and then the first version
+    // must go on creating the table as it does now.
+    migrations: [
+      {
+        version: 1,
+        steps: [
+          createTableSql('config', ConfigSchema),
+          createTableSql('backup_task', BackupSchema),
+          'CREATE INDEX IF NOT EXISTS idx_backup_pid on backup_task (pid, status)',
+        ],
+      },
+    ],
+  },
+}
+
+export function getDBIDs(): string[] {
+  return Object.keys(DB_CONFIG)
+}
+
+export function getColumns(dbId: string, table: string): string[] {
+  return Object.keys(DB_CONFIG[dbId]?.tables[table] ?? {})
+}
+
+export function createTableSql(name: string, schema: TableSchema): string {
+  const keyColumn = Object.keys(schema).find(column => schema[column]!.primaryKey)
+  const columns = Object.entries(schema).map(([column, about]) => {
+    const parts = [column, about.type]
+    if (about.notNull) parts.push('NOT NULL')
+    if (column === keyColumn) parts.push('PRIMARY KEY')
+    if (column === keyColumn && about.type === 'INTEGER' && about.autoIncrement) parts.push('AUTOINCREMENT')
+    if (about.unique) parts.push('UNIQUE')
+    if (about.default !== undefined) {
+      parts.push(
+        `DEFAULT ${about.type === 'TEXT' ? `'${String(about.default).replaceAll("'", "''")}'` : about.default}`,
+      )
+    }
+    return parts.join(' ')
+  })
+  return `CREATE TABLE IF NOT EXISTS ${name} (${columns.join(', ')})`
+}

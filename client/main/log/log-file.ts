@@ -1,0 +1,74 @@
+import { closeSync, fstatSync, mkdirSync, openSync, renameSync, writeSync } from 'node:fs'
+import { dirname } from 'node:path'
+import { formatWithOptions } from 'node:util'
+import type { Logger } from '#shared/logger.ts'
+import { hideSecrets } from './hide-secrets.ts'
+
+export type LogLevel = 'info' | 'warn' | 'error'
+
+const MAX_BYTES = 5 * 1024 * 1024
+const OLD_FILES = 3
+
+/**
+ * A text file that never grows beyond its limit: "main.log" becomes "main.1.log", up to "main.3.log". Lines are on their
+ * way to the disk when `write` returns, so the last one before a crash is there.
+ */
+export class LogFile {
+  readonly path: string
+  private readonly maxBytes: number
+  private file: number | null = null
+  private size = 0
+
+  constructor(path: string, maxBytes = MAX_BYTES) {
+    this.path = path
+    this.maxBytes = maxBytes
+  }
+
+  /** Never throws: a full disk must not stop what is being logged. */
+  write(level: LogLevel, scope: string, args: readonly unknown[]): void {
+    const text = hideSecrets(formatWithOptions({ depth: 5, breakLength: Number.POSITIVE_INFINITY }, ...args))
+    const line = Buffer.from(`${new Date().toISOString()} ${level}${scope && ` (${scope})`} ${text}\n`)
+    try {
+      if (this.file !== null && this.size > 0 && this.size + line.length > this.maxBytes) this.startAnew()
+      this.file ??= this.open()
+      this.size += writeSync(this.file, line)
+    } catch {
+      this.close()
+    }
+  }
+
+  scope(name: string): Logger {
+    return {
+      log: (...args) => this.write('info', name, args),
+      warn: (...args) => this.write('warn', name, args),
+      error: (...args) => this.write('error', name, args),
+    }
+  }
+
+  close(): void {
+    if (this.file !== null) closeSync(this.file)
+    this.file = null
+  }
+
+  private open(): number {
+    mkdirSync(dirname(this.path), { recursive: true, mode: 0o700 })
+    const file = openSync(this.path, 'a', 0o600)
+    this.size = fstatSync(file).size
+    return file
+  }
+
+  private startAnew(): void {
+    this.close()
+    for (let number = OLD_FILES; number > 0; number--) {
+      try {
+        renameSync(number === 1 ? this.path : this.oldPath(number - 1), this.oldPath(number))
+      } catch {
+        // There are not that many yet.
+      }
+    }
+  }
+
+  private oldPath(number: number): string {
+    return this.path.replace(/\.log$/, `.${number}.log`)
+  }
+}

@@ -1,0 +1,18 @@
+import { basename } from 'node:path'
+import manifest from '../../../package.json' with { type: 'json' }
+
+/** A packaged client runs as a program of its own name. */
+const isPackaged = !/^node(\.exe)?$/i.test(basename(process.execPath))
+
+export function getMainVersion(): string {
+  return manifest.version
+}
+
+export function getSubVersion(packaged = isPackaged): 'release' | 'development' {
+  return packaged ? 'release' : 'development'
+}
+
+/** The release by which monitoring tells builds apart. */
+export function getPryxRel(packaged = isPackaged): string {
+  return packaged ? getMainVersion() : `${getMainVersion()}.prod`
+}

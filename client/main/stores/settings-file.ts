@@ -1,0 +1,113 @@
+import { readFileSync, renameSync } from 'node:fs'
+import { mkdir, open, rename } from 'node:fs/promises'
+import { dirname, join } from 'node:path'
+import type { Logger } from '#shared/logger.ts'
+
+const RETRY_AFTER_MS = 5000
+
+/**
+ * Values by key in a JSON file. Reading and setting are immediate; the file follows at once, and changes made while it
+ * is being written go into the next writing together. The file is replaced whole, so it is never seen half written.
+ */
+export class SettingsFile {
+  private readonly path: string
+  private readonly log: Logger
+  private readonly values: Map<string, unknown>
+  /** What is in the way could not be read, and must not be written over. */
+  private unreadable = false
+  private unsaved = false
+  private writing: Promise<void> | null = null
+  private retry: NodeJS.Timeout | undefined
+
+  constructor(folder: string, name: string, log: Logger) {
+    this.path = join(folder, `${name}.json`)
+    this.log = log
+    this.values = new Map(Object.entries(this.read()))
+  }
+
+  get(key: string): unknown {
+    return structuredClone(this.values.get(key))
+  }
+
+  set(key: string, value: unknown): void {
+    this.values.set(key, structuredClone(value))
+    this.save()
+  }
+
+  delete(key: string): void {
+    if (this.values.delete(key)) this.save()
+  }
+
+  /** Resolves when everything is on disk. Rejects when it can't be stored now; the values are kept and tried again. */
+  async flush(): Promise<void> {
+    while (this.unsaved || this.writing) await this.write()
+  }
+
+  private save(): void {
+    this.unsaved = true
+    // Failures are logged where they arise, and tried again.
+    this.write().catch(() => {})
+  }
+
+  private write(): Promise<void> {
+    this.writing ??= this.replaceFile()
+    return this.writing
+  }
+
+  private async replaceFile(): Promise<void> {
+    clearTimeout(this.retry)
+    try {
+      await null // what else is set in the same turn belongs to this writing
+      while (this.unsaved) {
+        this.unsaved = false
+        await this.replaceOnce(JSON.stringify(Object.fromEntries(this.values), null, 2))
+      }
+    } catch (error) {
+      this.unsaved = true
+      this.retry = setTimeout(() => this.save(), RETRY_AFTER_MS).unref()
+      this.log.error(`[Settings] ${this.path} can't be written, its changes are kept and tried again`, error)
+      throw error
+    } finally {
+      // Here and not by whoever waits: a change made in between would wait for the next one.
+      this.writing = null
+    }
+  }
+
+  private async replaceOnce(text: string): Promise<void> {
+    if (this.unreadable) this.putAside()
+    await mkdir(dirname(this.path), { recursive: true, mode: 0o700 })
+    const draft = `${this.path}.new`
+    const file = await open(draft, 'w', 0o600)
+    try {
+      await file.writeFile(text)
+      // Without this a power cut can leave the new name with nothing in it.
+      await file.sync()
+    } finally {
+      await file.close()
+    }
+    await rename(draft, this.path)
+  }
+
+  private read(): Record<string, unknown> {
+    try {
+      const values = JSON.parse(readFileSync(this.path, 'utf8'))
+      if (typeof values === 'object' && values !== null && !Array.isArray(values)) return values
+      throw new TypeError('The file holds no record')
+    } catch (error: any) {
+      if (error.code === 'ENOENT') return {}
+      this.log.error(`[Settings] ${this.path} can't be read and is put aside`, error)
+      this.unreadable = true
+      try {
+        this.putAside()
+      } catch (cause) {
+        this.log.error(`[Settings] ${this.path} can't be put aside either`, cause)
+      }
+      return {}
+    }
+  }
+
+  private putAside(): void {
+    renameSync(this.path, `${this.path}.unreadable-${new Date().toISOString().replaceAll(':', '-')}`)
+    this.unreadable = false
+  }
+}

@@ -1,0 +1,154 @@
+import type { Logger } from '#shared/logger.ts'
+import { defaultSettingGlobal, type UserPreference } from '#shared/user-preference.ts'
+import { mergeChanges } from './merge.ts'
+import { SettingsFile } from './settings-file.ts'
+import { asUserId } from './user-id.ts'
+
+const PREFERENCE_KEY = 'global:setting'
+const BACKUP_KEY = 'backup'
+
+export type BackupPreference = Record<string, { enable?: boolean; setting?: Record<string, unknown> }>
+
+export const defaultBackupPreference: Readonly<BackupPreference> = {
+  weixinBackup: { enable: false },
+  qqBackup: { enable: false },
+  desktopBackup: { enable: false },
+  downloadsBackup: { enable: false },
+  documentsBackup: { enable: false },
+  notice: { enable: true },
+}
+
+/** Windows really close once one of these is set; until then closing hides them. */
+export const memoryStore = { willQuitApp: false, isReadyToQuitAndInstall: false }
+
+export interface UserInfo {
+  readonly uid?: string
+  readonly [field: string]: unknown
+}
+
+export interface StoresOptions {
+  readonly userData: string
+  /** The system's folder for downloads; empty when it has none. */
+  readonly downloads: string
+  readonly log: Logger
+  /** To all windows. */
+  broadcast(channel: string, payload: unknown): void
+}
+
+/** What the main process keeps for the windows. Nobody else writes these files. */
+export class Stores {
+  readonly kvStore: SettingsFile
+  private readonly preference: SettingsFile
+  private readonly accounts = new Map<string, SettingsFile>()
+  private readonly options: StoresOptions
+  private userInfo: UserInfo = {}
+  private userData: Record<string, unknown> = {}
+
+  /** The signed-in user's record as a window last gave it. */
+  readonly userInfoHolder = {
+    getUserInfo: (): UserInfo => this.userInfo,
+    updateUserInfo: (record: UserInfo): void => {
+      this.userInfo = record ?? {}
+      this.options.broadcast('user:update', this.userInfo)
+    },
+  }
+
+  constructor(options: StoresOptions) {
+    this.options = options
+    this.kvStore = new SettingsFile(options.userData, 'config', options.log)
+    this.preference = new SettingsFile(options.userData, 'preference', options.log)
+  }
+
+  getUserPreference(): UserPreference {
+    const stored = this.preference.get(PREFERENCE_KEY) as Partial<UserPreference> | undefined
+    return {
+      ...structuredClone(defaultSettingGlobal),
+      downloadPosition: { where: this.options.downloads, enable: false },
+      ...stored,
+      registerUriSchemeSwitch: {
+        ...defaultSettingGlobal.registerUriSchemeSwitch,
+        ...stored?.registerUriSchemeSwitch,
+      },
+    }
+  }
+
+  /** Takes whole records as well as the changed members alone. */
+  setUserPreference(changes: object): void {
+    const record = mergeChanges(this.getUserPreference(), changes)
+    this.preference.set(PREFERENCE_KEY, record)
+    // What the system must learn of a change (start at login, link schemes) has its place here, before the windows do.
+    this.options.broadcast('user:preference:change', record)
+  }
+
+  setPermissions(
+    list: readonly { readonly type: keyof UserPreference['permissionSwitch']; readonly val: boolean }[],
+  ): void {
+    if (list.length === 0) return
+    this.setUserPreference({ permissionSwitch: Object.fromEntries(list.map(({ type, val }) => [type, val])) })
+  }
+
+  setAutoLaunchEnable(enable: boolean): void {
+    this.setPermissions([{ type: 'autoLaunchEnable', val: enable }])
+  }
+
+  setFloatingWinEnable(enable: boolean): void {
+    this.setPermissions([{ type: 'floatingWinEnable', val: enable }])
+  }
+
+  setUserDebugMode(flag = true): void {
+    this.setUserPreference({ debugMode: flag })
+  }
+
+  checkUserDebugMode(): boolean {
+    return this.getUserPreference().debugMode === true
+  }
+
+  /** Nothing while nobody is signed in. */
+  getBackupPreference(): BackupPreference | undefined {
+    const account = this.account()
+    if (!account) return undefined
+    return (
+      (account.get(BACKUP_KEY) as BackupPreference | undefined) ?? structuredClone(defaultBackupPreference)
+    )
+  }
+
+  setBackupPreference(changes: object): void {
+    const stored = this.getBackupPreference()
+    const record = stored ? mergeChanges(stored, changes) : changes
+    if (stored) this.account()!.set(BACKUP_KEY, record)
+    this.options.broadcast('backup:preference:change', record)
+  }
+
+  getUserData(): Record<string, unknown> {
+    return this.userData
+  }
+
+  setUserData(data: Record<string, unknown>): void {
+    this.userData = data
+    this.options.broadcast('user:info:change', data)
+  }
+
+  getUserInfo(): { userData: Record<string, unknown>; userPreference: UserPreference } {
+    return { userData: this.userData, userPreference: this.getUserPreference() }
+  }
+
+  /** Resolves when every change is on disk; rejects with what can't be written, after trying the other files. */
+  async flush(): Promise<void> {
+    const files = [this.kvStore, this.preference, ...this.accounts.values()]
+    const failed = (await Promise.allSettled(files.map(file => file.flush()))).find(
+      result => result.status === 'rejected',
+    )
+    if (failed) throw failed.reason
+  }
+
+  private account(): SettingsFile | undefined {
+    const uid = asUserId(this.userInfo.uid)
+    if (!uid) return undefined
+    let file = this.accounts.get(uid)
+    if (!file) {
+      file = new SettingsFile(this.options.userData, `account-${uid}`, this.options.log)
+      this.accounts.set(uid, file)
+    }
+    return file
+  }
+}

@@ -1,0 +1,91 @@
+/** What the main process and a database's thread tell each other. */
+
+export interface ColumnType {
+  readonly type: 'INTEGER' | 'REAL' | 'TEXT'
+  /** Text that holds JSON; the writer encodes it. */
+  readonly json?: boolean
+  readonly notNull?: boolean
+  readonly primaryKey?: boolean
+  readonly autoIncrement?: boolean
+  readonly unique?: boolean
+  readonly default?: string | number
+}
+
+export type TableSchema = Readonly<Record<string, ColumnType>>
+
+export interface Migration {
+  readonly version: number
+  readonly steps: readonly string[]
+}
+
+export interface DatabaseConfig {
+  readonly fileName: string
+  /** The tables that requests may name. */
+  readonly tables: Readonly<Record<string, TableSchema>>
+  readonly pragmas: readonly string[]
+  readonly migrations: readonly Migration[]
+}
+
+export interface WorkerStartData {
+  readonly dbId: string
+  /** The user's folder. */
+  readonly dbPath: string
+  readonly dbConfig: DatabaseConfig
+  readonly isDebugMode: boolean
+}
+
+export interface OrmRequest {
+  readonly method: string
+  readonly tableName: string
+  readonly data?: any
+}
+
+export interface QueryOptions {
+  readonly doInTransaction?: boolean
+  /** First columns only. */
+  readonly pluck?: boolean
+}
+
+export interface Timeline {
+  /** Jobs ahead of this one when it arrived. */
+  index: number
+  arriveTime: number
+  postTime?: number
+  leaveTime?: number
+}
+
+export interface JobMessage {
+  /** Empty for an ORM request. */
+  readonly sql: string
+  readonly options: QueryOptions
+  readonly parameters: OrmRequest | undefined
+  readonly timeline: Timeline
+}
+
+export type ToWorker =
+  { readonly type: 'query' | 'orm_query'; readonly payload: JobMessage } | { readonly type: 'shutdown' }
+
+export interface ReadyRecord {
+  readonly preVersion: number
+  readonly currentVersion: number
+  readonly connCost: number
+  readonly presetCost: number
+  readonly migrateCost: number
+  readonly doVacuum: boolean
+}
+
+export interface QuerySuccess {
+  /** Already serialised: the main process passes it on unread. */
+  readonly result: string | Uint8Array
+  /** Milliseconds spent in the query. */
+  readonly queryTime: number
+  /** The thread's clock when it posted this. */
+  readonly startToMain: number
+}
+
+export type ToMaster =
+  | { readonly type: 'initialize:ready'; readonly payload: ReadyRecord }
+  | { readonly type: 'query:success'; readonly payload: QuerySuccess }
+  | { readonly type: 'query:error'; readonly payload: { readonly error: any; readonly where: string } }
+  | { readonly type: 'exit:ready' }
+  | { readonly type: 'log'; readonly payload: { readonly scope: string; readonly args: readonly unknown[] } }
