@@ -1,0 +1,153 @@
+import { existsSync, statSync } from 'node:fs'
+import { mkdir, mkdtemp, readdir, readFile, rm, stat, symlink, utimes, writeFile } from 'node:fs/promises'
+import { tmpdir } from 'node:os'
+import { join } from 'node:path'
+import { afterEach, beforeEach, describe, expect, it } from 'vitest'
+import { fileOperations as files } from './files.ts'
+
+const otherFileSystem = existsSync('/dev/shm') && statSync('/dev/shm').dev !== statSync(tmpdir()).dev
+
+let folder: string
+const at = (...names: string[]) => join(folder, ...names)
+const sorted = async (path: string) => (await readdir(path)).sort()
+
+beforeEach(async () => {
+  folder = await mkdtemp(join(tmpdir(), 'shell-files-'))
+})
+afterEach(() => rm(folder, { recursive: true, force: true }))
+
+describe('listing', () => {
+  it('gives every entry once, in batches that together are the answer', async () => {
+    await Promise.all(Array.from({ length: 450 }, (_, i) => writeFile(at(`照片 ${i}.jpg`), 'x'.repeat(i))))
+    await mkdir(at('folder'))
+    await symlink(at('folder'), at('link to folder'))
+    await symlink(at('nowhere'), at('dead link'))
+
+    const batches: string[][] = []
+    const entries = await files.list(folder, batch => batches.push(batch.map(entry => entry.name)))
+
+    expect(batches.length).toBeGreaterThan(1)
+    expect(batches.flat()).toEqual(entries.map(entry => entry.name))
+    expect(entries.map(entry => entry.name).sort()).toEqual(
+      (await sorted(folder)).filter(name => name !== 'dead link'),
+    )
+    expect(entries.find(entry => entry.name === '照片 44.jpg')).toEqual({
+      name: '照片 44.jpg',
+      ...(await files.stat(at('照片 44.jpg'))),
+    })
+    expect(entries.find(entry => entry.name === 'link to folder')).toMatchObject({ isDirectory: true })
+  })
+
+  it('answers for an empty folder and rejects for a missing one', async () => {
+    expect(await files.list(folder)).toEqual([])
+    await expect(files.list(at('missing'))).rejects.toMatchObject({ code: 'ENOENT' })
+  })
+})
+
+it('tells the state of many paths in their order', async () => {
+  await writeFile(at('a'), 'abc')
+  const [a, missing, self] = await files.statMany([at('a'), at('missing'), folder])
+  expect(a).toMatchObject({ size: 3, isFile: true, isDirectory: false })
+  expect(missing).toBeNull()
+  expect(self).toMatchObject({ isFile: false, isDirectory: true })
+})
+
+it('tells what exists', async () => {
+  await writeFile(at('a'), '')
+  expect(await files.exists(at('a'))).toBe(true)
+  expect(await files.exists(at('b'))).toBe(false)
+  expect(await files.exists(at('a', 'below a file'))).toBe(false)
+})
+
+it('reads the head of a file and no more than there is', async () => {
+  await writeFile(at('a'), '0123456789')
+  expect(Buffer.from(await files.readHead(at('a'), 4)).toString()).toBe('0123')
+  expect(Buffer.from(await files.readHead(at('a'), 100)).toString()).toBe('0123456789')
+  await expect(files.readHead(at('missing'), 0)).rejects.toMatchObject({ code: 'ENOENT' })
+})
+
+describe('creating', () => {
+  it('makes files and folders with their parents and keeps what is there', async () => {
+    await files.ensureFile(at('one', 'two', 'file'))
+    await writeFile(at('one', 'two', 'file'), 'kept')
+    await files.ensureFile(at('one', 'two', 'file'))
+    await files.ensureFolder(at('one', 'three'))
+    await files.ensureFolder(at('one', 'three'))
+    expect(await readFile(at('one', 'two', 'file'), 'utf8')).toBe('kept')
+    expect(await sorted(at('one'))).toEqual(['three', 'two'])
+    await expect(files.ensureFile(at('one'))).rejects.toMatchObject({ code: 'EEXIST' })
+  })
+
+  it('probes a folder without leaving a file', async () => {
+    await files.probeWritable(at('new', 'folder'))
+    expect(await readdir(at('new', 'folder'))).toEqual([])
+    await writeFile(at('file'), '')
+    await expect(files.probeWritable(at('file', 'x'))).rejects.toMatchObject({ code: 'ENOTDIR' })
+  })
+
+  it('removes a folder with its contents, but not what a link leads to', async () => {
+    await mkdir(at('gone', 'deep'), { recursive: true })
+    await writeFile(at('kept'), '')
+    await symlink(folder, at('gone', 'deep', 'link'))
+    await files.remove(at('gone'))
+    await files.remove(at('gone'))
+    expect(await readdir(folder)).toEqual(['kept'])
+  })
+})
+
+describe('moving to a free name', () => {
+  it.each([
+    {
+      why: 'numbers stand before the extension',
+      name: '报告.pdf',
+      second: '报告(1).pdf',
+      third: '报告(2).pdf',
+    },
+    { why: 'only the last extension counts', name: 'a.tar.gz', second: 'a.tar(1).gz', third: 'a.tar(2).gz' },
+    { why: 'a name can do without one', name: '.profile', second: '.profile(1)', third: '.profile(2)' },
+  ])('$why', async ({ name, second, third }) => {
+    for (const [content, taken] of Object.entries({ first: name, second, third })) {
+      await writeFile(at('arriving'), content)
+      expect(await files.moveToFreeName(at('arriving'), at(name))).toBe(at(taken))
+    }
+    expect(await readFile(at(name), 'utf8')).toBe('first')
+    expect(await readFile(at(third), 'utf8')).toBe('third')
+  })
+
+  it('loses none of many files that arrive together', async () => {
+    const contents = Array.from({ length: 40 }, (_, i) => `content ${i}`)
+    await Promise.all(contents.map(content => writeFile(at(content), content)))
+    const taken = await Promise.all(contents.map(one => files.moveToFreeName(at(one), at('film.mp4'))))
+    expect(await Promise.all(taken.map(path => readFile(path, 'utf8')))).toEqual(contents)
+    expect(await readdir(folder)).toHaveLength(40)
+  })
+
+  it('leaves no placeholder when the move fails', async () => {
+    await expect(files.moveToFreeName(at('missing'), at('target'))).rejects.toMatchObject({ code: 'ENOENT' })
+    expect(await readdir(folder)).toEqual([])
+  })
+
+  it('replaces neither a folder nor a dead link', async () => {
+    await mkdir(at('a'))
+    await symlink(at('nowhere'), at('a(1)'))
+    await writeFile(at('arriving'), 'x')
+    expect(await files.moveToFreeName(at('arriving'), at('a'))).toBe(at('a(2)'))
+  })
+
+  it.runIf(otherFileSystem)('crosses file systems', async () => {
+    const other = await mkdtemp('/dev/shm/shell-files-')
+    try {
+      await writeFile(join(other, 'arriving'), 'far', { mode: 0o640 })
+      await writeFile(at('film.mp4'), 'near')
+      await utimes(join(other, 'arriving'), 1000, 2000)
+      expect(await files.moveToFreeName(join(other, 'arriving'), at('film.mp4'))).toBe(at('film(1).mp4'))
+      const after = await stat(at('film(1).mp4'))
+      expect(await readFile(at('film(1).mp4'), 'utf8')).toBe('far')
+      expect([after.mode & 0o777, after.mtimeMs]).toEqual([0o640, 2_000_000])
+      expect(await sorted(folder)).toEqual(['film(1).mp4', 'film.mp4'])
+      expect(await readdir(other)).toEqual([])
+    } finally {
+      await rm(other, { recursive: true })
+    }
+  })
+})
