@@ -1,5 +1,5 @@
 import { createRequire } from 'node:module'
-import { Readable, pipeline } from 'node:stream'
+import { pipeline, Readable } from 'node:stream'
 import { createSecureContext, getCACertificates, type SecureContext } from 'node:tls'
 import { promisify } from 'node:util'
 import { brotliDecompress, createBrotliDecompress, createGunzip, gunzip } from 'node:zlib'
@@ -32,11 +32,7 @@ export interface ClientSettings {
 }
 
 type Body = string | Uint8Array | AsyncIterable<Uint8Array>
-export type StreamRequest = Omit<HttpRequest, 'body'> & {
-  readonly body?: Body
-  /** Asked before each hop, the first one included. */
-  readonly mayVisit?: (url: URL) => boolean
-}
+type StreamRequest = Omit<HttpRequest, 'body'> & { readonly body?: Body }
 type StreamResponse = Awaited<ReturnType<HttpClient['stream']>>
 
 /** The certificate joins the usual ones. Built once: a context takes 20 ms. */
@@ -109,13 +105,12 @@ export class Client implements HttpClient {
 
     for (let hops = 0; ; hops++) {
       const where = `${method} ${url.origin}${url.pathname}`
-      if (request.mayVisit?.(url) === false) throw new NetworkError('REFUSED', `${where}: not an allowed host`)
       const sent = { ...headers }
       const known = request.cookies === false ? '' : cookies.header(url.href)
       if (known) sent['cookie'] ??= known
       hooks.beforeSend(url, method, sent)
 
-      const exchange = new Exchange(where, () => attempt.end(exchange))
+      const exchange = new Exchange(where)
       attempt.follow(exchange, where)
       this.#dispatch(exchange, url, method, sent, body)
       const head = await exchange.head
@@ -126,6 +121,7 @@ export class Client implements HttpClient {
 
       const next = redirect(head, url)
       if (!next) {
+        exchange.whenEnded(() => attempt.end())
         const encoding = ownEncoding || head.status === 206 ? undefined : encodingOf(head)
         const response = {
           status: head.status,
@@ -206,9 +202,7 @@ class Attempt {
     if (this.#signal?.aborted) this.#aborted()
   }
 
-  /** An exchange that was left for the next hop ends nothing. */
-  end(exchange = this.#current): void {
-    if (exchange !== this.#current) return
+  end(): void {
     clearTimeout(this.#timer)
     this.#signal?.removeEventListener('abort', this.#aborted)
   }

@@ -20,7 +20,6 @@ export interface Head {
 export class Exchange implements Dispatcher.DispatchHandler, AsyncIterable<Uint8Array> {
   readonly head: Promise<Head>
   readonly #where: string
-  readonly #finished: () => void
   readonly #gotHead: (head: Head) => void
   readonly #failedHead: (error: Error) => void
   #controller: Dispatcher.DispatchController | undefined
@@ -31,15 +30,20 @@ export class Exchange implements Dispatcher.DispatchHandler, AsyncIterable<Uint8
   #ended = false
   #error: NetworkError | undefined
   #wake: (() => void) | undefined
+  #whenEnded: (() => void) | undefined
 
-  /** `finished` is called once, when the connection is free or gone. */
-  constructor(where: string, finished: () => void) {
+  constructor(where: string) {
     const { promise, resolve, reject } = Promise.withResolvers<Head>()
     this.head = promise
     this.#gotHead = resolve
     this.#failedHead = reject
     this.#where = where
-    this.#finished = finished
+  }
+
+  /** Calls back once the connection is free or gone, at once if it is already. */
+  whenEnded(callback: () => void): void {
+    if (this.#ended) callback()
+    else this.#whenEnded = callback
   }
 
   /** Ends it at once, wherever it stands; what was not read yet is dropped. */
@@ -133,7 +137,7 @@ export class Exchange implements Dispatcher.DispatchHandler, AsyncIterable<Uint8
 
   #end(): void {
     this.#ended = true
-    this.#finished()
+    this.#whenEnded?.()
     this.#wake?.()
   }
 

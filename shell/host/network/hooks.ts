@@ -4,7 +4,7 @@ import type { Log } from './log.ts'
 
 /** A hook that throws is reported and passed over: the request matters more. */
 export class Hooks {
-  readonly #hooks = new Map<HeaderHook, (url: URL) => boolean>()
+  readonly #hooks = new Set<{ readonly hook: HeaderHook; readonly matches: (url: URL) => boolean }>()
   readonly #log: Log
 
   constructor(log: Log) {
@@ -12,9 +12,9 @@ export class Hooks {
   }
 
   add(hook: HeaderHook): Off {
-    const own = { ...hook }
-    this.#hooks.set(own, createUrlFilter(hook.urls))
-    return () => this.#hooks.delete(own)
+    const entry = { hook, matches: createUrlFilter(hook.urls) }
+    this.#hooks.add(entry)
+    return () => this.#hooks.delete(entry)
   }
 
   beforeSend(url: URL, method: string, headers: Record<string, string>): void {
@@ -26,7 +26,7 @@ export class Hooks {
   }
 
   #call(url: URL, action: (hook: HeaderHook) => void): void {
-    for (const [hook, matches] of this.#hooks) {
+    for (const { hook, matches } of this.#hooks) {
       if (!matches(url)) continue
       try {
         action(hook)

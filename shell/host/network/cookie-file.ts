@@ -1,0 +1,50 @@
+import { mkdir, open, readFile, rename } from 'node:fs/promises'
+import { dirname } from 'node:path'
+import type { Cookie } from '../types.ts'
+import type { Log } from './log.ts'
+
+/** The cookies of a former run. A file that can't be read is put aside: a login may still be rescued from it. */
+export async function readCookies(path: string, log: Log): Promise<Cookie[]> {
+  try {
+    const { cookies } = JSON.parse(await readFile(path, 'utf8'))
+    if (!Array.isArray(cookies) || !cookies.every(isCookie)) throw new Error('it holds no list of cookies')
+    return cookies
+  } catch (error) {
+    if ((error as NodeJS.ErrnoException).code === 'ENOENT') return []
+    const aside = `${path}.unreadable`
+    await rename(path, aside)
+    // The reason of a failed parse quotes the text, and with it perhaps a token.
+    const reason = error instanceof SyntaxError ? 'no valid JSON' : (error as Error).message
+    log('error', `The cookies could not be read (${reason}); the file is now ${aside}`)
+    return []
+  }
+}
+
+/** Cookies without an end live as long as the client runs, and no longer. */
+export async function writeCookies(path: string, cookies: readonly Cookie[]): Promise<void> {
+  const lasting = cookies.filter(cookie => cookie.expirationDate !== undefined)
+  const fresh = `${path}.new`
+  await mkdir(dirname(path), { recursive: true })
+  const file = await open(fresh, 'w', 0o600)
+  try {
+    await file.chmod(0o600)
+    await file.writeFile(JSON.stringify({ cookies: lasting }))
+    // Else a power cut can leave the new name with nothing in it.
+    await file.sync()
+  } finally {
+    await file.close()
+  }
+  await rename(fresh, path)
+}
+
+function isCookie(value: Partial<Cookie> | null): value is Cookie {
+  return (
+    typeof value?.name === 'string' &&
+    typeof value.value === 'string' &&
+    typeof value.domain === 'string' &&
+    typeof value.path === 'string' &&
+    typeof value.secure === 'boolean' &&
+    typeof value.httpOnly === 'boolean' &&
+    typeof value.expirationDate === 'number'
+  )
+}

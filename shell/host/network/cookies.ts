@@ -1,0 +1,190 @@
+import { CookieJar, MemoryCookieStore, type Cookie as ParsedCookie, Cookie as Parser } from 'tough-cookie'
+import type { Cookie, Cookies, Off } from '../types.ts'
+import { isAmong } from './hosts.ts'
+import type { Log } from './log.ts'
+
+export interface CookieStoreOptions {
+  /** Only they get cookies, and only theirs are kept. */
+  readonly hosts: readonly string[] | undefined
+  readonly log: Log
+  readonly cookies?: readonly Cookie[]
+  /** Called with all cookies after each change, one call at a time. */
+  readonly save?: (cookies: readonly Cookie[]) => Promise<void>
+}
+
+/** The domain of a cookie that subdomains get too begins with a dot, so that a record can be taken back as it was. */
+export class CookieStore implements Cookies {
+  readonly #options: CookieStoreOptions
+  readonly #store = new MemoryCookieStore()
+  // The list of hosts is narrower than any list of public suffixes. What is Secure stays off plain HTTP even here.
+  readonly #jar = new CookieJar(this.#store, { rejectPublicSuffixes: false, allowSecureOnLocal: false })
+  readonly #listeners = new Set<{ readonly call: () => void }>()
+  #unsaved = false
+  #saving: Promise<void> | undefined
+
+  constructor(options: CookieStoreOptions) {
+    this.#options = options
+    this.#fill(options.cookies ?? [])
+  }
+
+  /** What a request to this address carries; empty when there is nothing, or the host is none of ours. */
+  header(url: string): string {
+    return this.#serves(url) ? this.#jar.getCookieStringSync(url) : ''
+  }
+
+  /** The "Set-Cookie" lines of an answer. One that can't be kept is logged: the answer matters more. */
+  receive(url: string, lines: readonly string[]): void {
+    if (lines.length === 0 || !this.#serves(url)) return
+    this.#change(() => {
+      for (const line of lines) {
+        const cookie = Parser.parse(line)
+        try {
+          if (!cookie) throw new Error('it can not be read')
+          // Services take a cookie back by emptying it.
+          if (cookie.value === '') cookie.setMaxAge(0)
+          this.#put(cookie, url)
+        } catch (error) {
+          const name = cookie
+            ? `"${cookie.key}" for ${cookie.domain ?? new URL(url).hostname}`
+            : `of ${new URL(url).hostname}`
+          this.#options.log('warn', `The cookie ${name} was not stored: ${(error as Error).message}`)
+        }
+      }
+    })
+  }
+
+  /** Puts these in the place of all that are there. */
+  replace(cookies: readonly Cookie[]): void {
+    this.#change(() => {
+      this.#store.removeAllCookies(() => {})
+      this.#fill(cookies)
+    })
+  }
+
+  all(): Cookie[] {
+    let found: ParsedCookie[] = []
+    this.#store.getAllCookies((_error, cookies) => {
+      found = cookies ?? []
+    })
+    return found.filter(cookie => cookie.TTL() > 0).map(toRecord)
+  }
+
+  async get({ url, name, domain }: Parameters<Cookies['get']>[0]): Promise<Cookie[]> {
+    const cookies = url === undefined ? this.all() : this.#jar.getCookiesSync(url).map(toRecord)
+    const wanted = domain?.replace(/^\./, '')
+    return cookies.filter(
+      cookie =>
+        (name === undefined || cookie.name === name) &&
+        (wanted === undefined || isAmong(cookie.domain.replace(/^\./, ''), [`.${wanted}`])),
+    )
+  }
+
+  async set({ url, name, value, expirationDate, ...rest }: Parameters<Cookies['set']>[0]): Promise<void> {
+    if (!this.#serves(url)) throw new Error(`No cookies are kept for ${new URL(url).host}`)
+    const expires = expirationDate === undefined ? 'Infinity' : new Date(expirationDate * 1000)
+    this.#change(() => this.#put(new Parser({ ...rest, key: name, value, expires }), url))
+  }
+
+  async remove(url: string, name: string): Promise<void> {
+    this.#change(() => {
+      for (const { key, domain, path } of this.#jar.getCookiesSync(url)) {
+        if (key === name) this.#store.removeCookie(domain!, path!, key, () => {})
+      }
+    })
+  }
+
+  async flush(): Promise<void> {
+    while (this.#saving || this.#unsaved) {
+      this.#saving ??= this.#save()
+      await this.#saving
+    }
+  }
+
+  on(_event: 'changed', call: () => void): Off {
+    const listener = { call }
+    this.#listeners.add(listener)
+    return () => this.#listeners.delete(listener)
+  }
+
+  once(event: 'changed', call: () => void): Off {
+    const off = this.on(event, () => {
+      off()
+      call()
+    })
+    return off
+  }
+
+  #serves(url: string): boolean {
+    return isAmong(new URL(url).hostname, this.#options.hosts ?? [])
+  }
+
+  #put(cookie: ParsedCookie, url: string): void {
+    // An age counts from now on, and not anew from each time the cookie is read.
+    const end = cookie.expiryTime(new Date())
+    cookie.maxAge = null
+    cookie.expires = end === undefined || end === Infinity ? 'Infinity' : new Date(Math.max(end, 0))
+    this.#jar.setCookieSync(cookie, url)
+  }
+
+  #fill(cookies: readonly Cookie[]): void {
+    for (const { name, domain, expirationDate, ...rest } of cookies) {
+      const cookie = new Parser({
+        ...rest,
+        key: name,
+        domain: domain.replace(/^\./, ''),
+        hostOnly: !domain.startsWith('.'),
+        expires: expirationDate === undefined ? 'Infinity' : new Date(expirationDate * 1000),
+      })
+      this.#store.putCookie(cookie, () => {})
+    }
+  }
+
+  #change(action: () => void): void {
+    const before = this.all()
+    action()
+    const after = this.all()
+    if (JSON.stringify(before) === JSON.stringify(after)) return
+    this.#unsaved = true
+    if (!this.#saving) {
+      this.flush().catch(error => this.#options.log('error', `The cookies were not saved: ${error}`))
+    }
+    // Many services prolong their cookies with every answer, which is no news to anybody.
+    if (withoutEnd(before) === withoutEnd(after)) return
+    for (const { call } of [...this.#listeners]) {
+      try {
+        call()
+      } catch (error) {
+        this.#options.log('error', `A listener for changed cookies failed: ${error}`)
+      }
+    }
+  }
+
+  async #save(): Promise<void> {
+    this.#unsaved = false
+    try {
+      await this.#options.save?.(this.all())
+    } catch (error) {
+      this.#unsaved = true
+      throw error
+    } finally {
+      this.#saving = undefined
+    }
+  }
+}
+
+function toRecord(cookie: ParsedCookie): Cookie {
+  const { key, value, domain, path, secure, httpOnly, hostOnly, expires } = cookie
+  return {
+    name: key,
+    value,
+    domain: hostOnly ? domain! : `.${domain}`,
+    path: path!,
+    secure,
+    httpOnly,
+    ...(expires instanceof Date ? { expirationDate: expires.getTime() / 1000 } : {}),
+  }
+}
+
+function withoutEnd(cookies: readonly Cookie[]): string {
+  return JSON.stringify(cookies.map(({ expirationDate: _, ...cookie }) => cookie))
+}

@@ -1,0 +1,27 @@
+import type { Cookie, HttpClient, NetworkHandover } from '../types.ts'
+import { Client, createTrust } from './client.ts'
+import { CookieStore } from './cookies.ts'
+import { Hooks } from './hooks.ts'
+
+export interface ThreadClients {
+  readonly http: HttpClient
+  readonly fallback: HttpClient
+  /** The main process tells when its cookies changed; these take the place of all that the thread has. */
+  setCookies(cookies: readonly Cookie[]): void
+  close(): Promise<void>
+}
+
+/** Clients for a thread of its own. What they receive as cookies stays in the thread. */
+export function openThreadClients({ network, cookies: known }: NetworkHandover): ThreadClients {
+  const log = () => {}
+  const cookies = new CookieStore({ hosts: network.cookieHosts, cookies: known, log })
+  const parts = { network, cookies, hooks: new Hooks(log), trust: createTrust(network.certificate) }
+  const http = new Client(parts, { connections: 'shared' })
+  const fallback = new Client(parts, { connections: 'fresh' })
+  return {
+    http,
+    fallback,
+    setCookies: cookies => parts.cookies.replace(cookies),
+    close: async () => void (await Promise.all([http.close(), fallback.close()])),
+  }
+}
