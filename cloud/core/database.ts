@@ -25,6 +25,10 @@ export class Database {
     `)
   }
 
+  get isOpen(): boolean {
+    return this.connection.isOpen
+  }
+
   /** The first row, or undefined. */
   get<Row>(sql: string, ...values: SqlValue[]): Row | undefined {
     return this.statement(sql).get(...values) as Row | undefined

@@ -1,4 +1,5 @@
 import type { IncomingMessage, ServerResponse } from 'node:http'
+import type { Readable } from 'node:stream'
 import { Refusal } from './answers.ts'
 import type { Session, User } from './users.ts'
 
@@ -10,6 +11,8 @@ export interface Callers {
   seenOn(session: Session, device: string): void
 }
 
+const NOTHING = Buffer.alloc(0)
+
 /** One request, as an entry sees it. */
 export class CloudRequest {
   readonly method: string
@@ -18,13 +21,14 @@ export class CloudRequest {
   readonly search: string
   /** The parts of the path that the route names: "/pay/:order_token" gives `params.order_token`. */
   params: Record<string, string> = {}
-  /** The JSON record or form fields of the body; empty when there are none. Its values may be of any type. */
-  body: Record<string, any> = {}
   /** The body as it came, after decryption. Empty for entries that read the stream themselves. */
-  bytes: Buffer = Buffer.alloc(0)
+  bytes: Buffer = NOTHING
+  /** The body on its way, for those entries. */
+  stream: Readable
   readonly raw: IncomingMessage
   readonly response: ServerResponse
   private readonly callers: Callers
+  private knownBody: Record<string, any> | undefined
   private knownQuery: Record<string, string> | undefined
   private knownSession: Session | null | undefined
   private knownUser: User | null | undefined
@@ -36,6 +40,7 @@ export class CloudRequest {
     this.path = mark < 0 ? url : url.slice(0, mark)
     this.search = mark < 0 ? '' : url.slice(mark + 1)
     this.raw = raw
+    this.stream = raw
     this.response = response
     this.callers = callers
   }
@@ -46,6 +51,12 @@ export class CloudRequest {
       for (const [name, value] of new URLSearchParams(this.search)) this.knownQuery[name] = value
     }
     return this.knownQuery
+  }
+
+  /** The JSON record or form fields of the body; empty when there are none. Its values may be of any type. */
+  get body(): Record<string, any> {
+    this.knownBody ??= parseBody(this.bytes.toString('utf8'))
+    return this.knownBody
   }
 
   cookie(name: string): string {
@@ -64,6 +75,11 @@ export class CloudRequest {
       this.knownSession = (token && this.callers.session(token)) || null
     }
     return this.knownSession ?? undefined
+  }
+
+  /** For the record of requests: "" when no entry has asked who calls. */
+  get knownUid(): string {
+    return this.knownSession?.uid ?? ''
   }
 
   /** The signed-in user, or undefined. */
@@ -85,6 +101,12 @@ export class CloudRequest {
     return this.user.uid
   }
 
+  /** The signed-in user; refused until a phone is bound to the account. */
+  get userWithPhone(): User {
+    if (!this.user.is_real_name) throw new Refusal(32011, '请先绑定手机')
+    return this.user
+  }
+
   /** Id of the calling device, else of the one that this login used last; "" when nobody has told. */
   get device(): string {
     const device = this.query['jorv'] ? this.callers.device(this.query['jorv']) : ''
@@ -96,5 +118,16 @@ export class CloudRequest {
   /** 0 for the first attempt of the client, higher for each repetition. */
   get attempt(): number {
     return Number(this.raw.headers['x-biz-retry']) || 0
+  }
+}
+
+function parseBody(text: string): Record<string, any> {
+  if (text === '') return {}
+  // Some callers send JSON under the name of plain text, so the text itself tells.
+  if (!/^\s*[[{]/.test(text)) return Object.fromEntries(new URLSearchParams(text))
+  try {
+    return JSON.parse(text)
+  } catch {
+    throw new Refusal(14007, 'the body is no JSON')
   }
 }

@@ -38,6 +38,9 @@ export interface Session {
   created_at: number
 }
 
+/** How long a login holds, in the cookies too. */
+export const SESSION_MS = 180 * 86_400_000
+
 const JSON_FIELDS = ['member_status', 'barred', 'quotas'] as const
 const CHANGEABLE = [
   'mobile',
@@ -64,6 +67,7 @@ export class Users {
   private readonly secret: Buffer
   private readonly now: () => number
   private readonly devices = new Map<string, string>()
+  private readonly newcomerJobs: ((user: User) => void)[] = []
 
   constructor(db: Database, cipher: Cipher, secret: Buffer, now: () => number) {
     this.db = db
@@ -113,10 +117,20 @@ export class Users {
   }
 
   create(fields: UserChange & { uid?: string }): User {
+    return this.db.transaction(() => this.insert(fields))
+  }
+
+  /** Runs for every new account, in the transaction that makes it. */
+  onCreate(job: (user: User) => void): void {
+    this.newcomerJobs.push(job)
+  }
+
+  private insert(fields: UserChange & { uid?: string }): User {
     const last = this.db.get<{ uid: number }>('SELECT max(CAST(uid AS INTEGER)) AS uid FROM users')?.uid
     const uid = fields.uid ?? String(Math.max(1000, last ?? 0) + 1)
     this.db.run('INSERT INTO users (uid, created_at) VALUES (?, ?)', uid, this.now())
     this.update(uid, fields)
+    for (const job of this.newcomerJobs) job(this.find(uid)!)
     return this.find(uid)!
   }
 
@@ -149,7 +163,21 @@ export class Users {
   }
 
   session(token: string): Session | undefined {
-    return this.db.get('SELECT * FROM sessions WHERE token_hash = ?', this.hmac(token))
+    return this.db.get(
+      'SELECT * FROM sessions WHERE token_hash = ? AND created_at > ?',
+      this.hmac(token),
+      this.now() - SESSION_MS,
+    )
+  }
+
+  /** A text that proves to other services who the user is, without being his login. */
+  badge(uid: string): string {
+    return `${uid}-${this.hmac(`badge ${uid}`)}`
+  }
+
+  byBadge(badge: string): User | undefined {
+    const uid = badge.split('-', 1)[0]!
+    return badge === this.badge(uid) ? this.find(uid) : undefined
   }
 
   user(uid: string): User | undefined {

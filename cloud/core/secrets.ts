@@ -1,0 +1,57 @@
+import { hkdfSync, randomBytes } from 'node:crypto'
+import { existsSync, readFileSync, renameSync, writeFileSync } from 'node:fs'
+import { generate } from 'selfsigned'
+
+/** Names that the cloud answers to. All of them lead to the loopback address. */
+export const HOST_NAMES = {
+  /** Drive, gateway, sign-in, downloads and pictures: whatever needs the login cookies. */
+  drive: 'vemlo.localhost',
+  fast: 'fast.localhost',
+  pages: 'pages.localhost',
+  search: 'search.localhost',
+  collect: 'collect.localhost',
+  /** Buckets lie below it. */
+  storage: 'storage.localhost',
+} as const
+
+export interface Secrets {
+  /** Base64 of 32 bytes that client and service share. */
+  cipherKey: string
+  /** Base64 of 32 bytes that nobody else knows. */
+  serviceKey: string
+  controlToken: string
+  certificate: string
+  privateKey: string
+}
+
+/** Keys and certificate of one data folder: made at its first start, then kept. */
+export async function loadSecrets(file: string): Promise<Secrets> {
+  if (existsSync(file)) return JSON.parse(readFileSync(file, 'utf8'))
+  const names = ['localhost', ...Object.values(HOST_NAMES), `*.${HOST_NAMES.storage}`]
+  const { cert, private: privateKey } = await generate([{ name: 'commonName', value: HOST_NAMES.drive }], {
+    keyType: 'ec',
+    algorithm: 'sha256',
+    notAfterDate: new Date(Date.now() + 10 * 365 * 86_400_000),
+    extensions: [{ name: 'subjectAltName', altNames: names.map(value => ({ type: 2, value })) }],
+  })
+  const secrets: Secrets = {
+    cipherKey: randomBytes(32).toString('base64'),
+    serviceKey: randomBytes(32).toString('base64'),
+    controlToken: randomBytes(24).toString('base64url'),
+    certificate: cert,
+    privateKey,
+  }
+  writePrivate(file, secrets)
+  return secrets
+}
+
+export function deriveKey(serviceKey: string, purpose: string): Buffer {
+  return Buffer.from(hkdfSync('sha256', Buffer.from(serviceKey, 'base64'), '', purpose, 32))
+}
+
+/** A file that only its owner may read, and that is never seen half written. */
+export function writePrivate(file: string, content: unknown): void {
+  const draft = `${file}.new`
+  writeFileSync(draft, JSON.stringify(content, null, 2), { mode: 0o600 })
+  renameSync(draft, file)
+}

@@ -1,0 +1,275 @@
+import { createServer as createHttpServer, type IncomingMessage, ServerResponse } from 'node:http'
+import { createServer as createHttpsServer } from 'node:https'
+import type { AddressInfo, Server } from 'node:net'
+import type { Duplex } from 'node:stream'
+import fastify, { type FastifyInstance, type HTTPMethods, type RouteHandlerMethod } from 'fastify'
+import { type WebSocket, WebSocketServer } from 'ws'
+import { type Answer, type Form, jsonForm, Refusal, storageForm } from './answers.ts'
+import type { Cipher } from './cipher.ts'
+import type { Database } from './database.ts'
+import { answerWithFault, Faults } from './faults.ts'
+import { RepeatedWrites } from './repeats.ts'
+import { type Callers, CloudRequest } from './request.ts'
+import { HOST_NAMES } from './secrets.ts'
+
+const LARGEST_BODY = 32 * 1024 * 1024
+const REMEMBERED_REQUESTS = 1000
+
+/**
+ * What an entry does. It returns the reply for its form or a `Refusal`, or throws one. It may also write to
+ * `request.response` itself; then its result isn't looked at.
+ */
+export type Handler = (request: CloudRequest) => unknown
+
+export interface EntryOptions {
+  /** Callers without a login get 31001. */
+  login?: boolean
+  /** The handler waits for something. It runs outside a transaction and opens its own ones. */
+  waits?: boolean
+  /** The handler reads `request.stream` itself, so a body of any size may come. Implies `waits`. */
+  stream?: boolean
+}
+
+interface Entry extends EntryOptions {
+  form: Form
+  handler: Handler
+}
+
+export interface RequestRecord {
+  at: number
+  method: string
+  host: string
+  url: string
+  uid: string
+  status: number
+  ms: number
+}
+
+/** A group of entries with paths of its own: the services, the object storage, the control port. */
+export type Group = 'services' | 'storage' | 'control'
+
+export class CloudServer {
+  readonly faults = new Faults()
+  readonly repeats = new RepeatedWrites()
+  /** The last requests, oldest first. */
+  readonly requests: RequestRecord[] = []
+  private readonly db: Database
+  private readonly cipher: Cipher
+  private readonly callers: Callers
+  private readonly controlToken: string
+  private readonly routers: Record<Group, FastifyInstance>
+  private readonly servers: Server[] = []
+  private readonly sockets = new Map<string, (socket: WebSocket, request: CloudRequest) => void>()
+  private readonly webSockets = new WebSocketServer({ noServer: true, maxPayload: 1024 * 1024 })
+  /** Ports are known before the domains are; whoever calls in between waits a moment. */
+  private readonly opened = Promise.withResolvers<void>()
+
+  constructor(parts: { db: Database; cipher: Cipher; callers: Callers; controlToken: string }) {
+    this.db = parts.db
+    this.cipher = parts.cipher
+    this.callers = parts.callers
+    this.controlToken = parts.controlToken
+    this.routers = {
+      services: this.router('services', jsonForm),
+      storage: this.router('storage', storageForm),
+      control: this.router('control', jsonForm),
+    }
+  }
+
+  /** `route` is a method and a path: "POST /orders/:order_token", "PUT /*". */
+  add(group: Group, form: Form, route: string, handler: Handler, options: EntryOptions): void {
+    const [method, url] = route.split(' ') as [HTTPMethods, string]
+    this.routers[group].route({ method, url, handler: this.raw(group, { ...options, form, handler }) })
+  }
+
+  addSocket(path: string, handler: (socket: WebSocket, request: CloudRequest) => void): void {
+    this.sockets.set(path, handler)
+  }
+
+  /** Takes `port` when it is free, else any. */
+  async listen(port: number, tls?: { cert: string; key: string }, only?: Group): Promise<number> {
+    const server = tls ? createHttpsServer(tls) : createHttpServer()
+    // A part of an upload may take as long as it takes, and a client keeps its connections for a while.
+    server.requestTimeout = 0
+    server.keepAliveTimeout = 75_000
+    server.on('request', (request, response) => void this.route(request, response, only))
+    if (!only) server.on('upgrade', (request, socket, head) => void this.upgrade(request, socket, head))
+    await listenOn(server, port).catch(() => listenOn(server, 0))
+    this.servers.push(server)
+    return (server.address() as AddressInfo).port
+  }
+
+  async open(): Promise<void> {
+    await Promise.all(Object.values(this.routers).map(router => router.ready()))
+    this.opened.resolve()
+  }
+
+  async close(): Promise<void> {
+    for (const socket of this.webSockets.clients) socket.terminate()
+    await Promise.all(
+      this.servers.map(server => {
+        const closed = new Promise(done => server.close(done))
+        ;(server as ReturnType<typeof createHttpServer>).closeAllConnections()
+        return closed
+      }),
+    )
+  }
+
+  private raw(group: Group, entry: Entry): RouteHandlerMethod {
+    return (request, reply) => {
+      reply.hijack()
+      void this.serve(group, entry, request.raw, reply.raw, request.params as Record<string, string>)
+    }
+  }
+
+  private router(group: Group, form: Form): FastifyInstance {
+    const router = fastify({ routerOptions: { maxParamLength: 2000, ignoreTrailingSlash: true } })
+    // Bodies are read further down, each in its own way.
+    router.removeAllContentTypeParsers()
+    router.addContentTypeParser('*', (_request, _body, done) => done(null))
+    const handler = () => {
+      throw new Refusal('NoSuchEntry', 'nothing is served here', { status: 404 })
+    }
+    router.setNotFoundHandler(this.raw(group, { form, handler, stream: true }))
+    return router
+  }
+
+  private async route(raw: IncomingMessage, response: ServerResponse, only?: Group): Promise<void> {
+    await this.opened.promise
+    const host = hostName(raw)
+    // Without this, any web page could give a name of its own to this machine and read the answers.
+    if (host !== 'localhost' && host !== '127.0.0.1' && !host.endsWith('.localhost')) {
+      response.writeHead(421).end()
+      return
+    }
+    const stored = host === HOST_NAMES.storage || host.endsWith(`.${HOST_NAMES.storage}`)
+    this.routers[only ?? (stored ? 'storage' : 'services')].routing(raw, response)
+  }
+
+  private async serve(
+    group: Group,
+    entry: Entry,
+    raw: IncomingMessage,
+    response: ServerResponse,
+    params: Record<string, string>,
+  ): Promise<void> {
+    const started = performance.now()
+    const request = new CloudRequest(raw, response, this.callers)
+    request.params = params
+    response.on('error', () => {})
+    try {
+      const work = () => this.answer(group, entry, request)
+      const fault = group !== 'control' && this.faults.rules.length > 0 && this.faults.take(request)
+      const answer = await (fault ? answerWithFault(fault, request, entry.form, work) : work())
+      if (answer && !response.headersSent) send(response, answer)
+    } catch (error) {
+      // Half an answer can't be taken back; the caller must see that it is not whole.
+      if (!raw.destroyed) console.error(`${request.method} ${request.path} failed:`, error)
+      response.destroy()
+    }
+    if (group !== 'control') this.remember(request, started)
+  }
+
+  private async answer(group: Group, entry: Entry, request: CloudRequest): Promise<Answer | undefined> {
+    const { form } = entry
+    try {
+      if (
+        group === 'control' &&
+        entry.login &&
+        request.raw.headers['x-control-token'] !== this.controlToken
+      ) {
+        throw new Refusal('FORBIDDEN', 'x-control-token is missing or wrong', { status: 403 })
+      }
+      if (!entry.stream && request.method !== 'GET')
+        request.bytes = this.decrypt(request, await readBody(request.raw))
+      if (group !== 'control' && entry.login) request.user
+      return await this.repeats.run(request, () => this.work(entry, request))
+    } catch (error) {
+      if (error instanceof Refusal) return form.refuse(error)
+      throw error
+    }
+  }
+
+  private async work(entry: Entry, request: CloudRequest): Promise<Answer | undefined> {
+    const { form, handler } = entry
+    try {
+      const reply =
+        entry.waits || entry.stream ? await handler(request) : this.db.transaction(() => handler(request))
+      if (request.response.headersSent || (request.raw.destroyed && entry.stream)) return undefined
+      return reply instanceof Refusal ? form.refuse(reply) : form.answer(reply)
+    } catch (error) {
+      if (error instanceof Refusal && !request.response.headersSent) return form.refuse(error)
+      if (request.response.headersSent || request.raw.socket.destroyed) throw error
+      console.error(`${request.method} ${request.path} failed:`, error)
+      return form.refuse(new Refusal(14001, 'service failure', { status: 500 }))
+    }
+  }
+
+  private decrypt(request: CloudRequest, bytes: Buffer): Buffer {
+    if (request.raw.headers['x-u-content-encoding'] !== 'wg') return bytes
+    const plain = this.cipher.decrypt(bytes.toString('latin1'))
+    if (plain === undefined) throw new Refusal(14007, 'the body does not decrypt')
+    return Buffer.from(plain)
+  }
+
+  private remember(request: CloudRequest, started: number): void {
+    const { raw, response } = request
+    this.requests.push({
+      at: Date.now(),
+      method: request.method,
+      host: raw.headers.host ?? '',
+      url: raw.url ?? '',
+      uid: request.knownUid,
+      status: response.headersSent ? response.statusCode : 0,
+      ms: performance.now() - started,
+    })
+    if (this.requests.length >= 2 * REMEMBERED_REQUESTS) this.requests.splice(0, REMEMBERED_REQUESTS)
+  }
+
+  private async upgrade(raw: IncomingMessage, socket: Duplex, head: Buffer): Promise<void> {
+    await this.opened.promise
+    socket.on('error', () => {})
+    const request = new CloudRequest(raw, new ServerResponse(raw), this.callers)
+    const handler = hostName(raw).endsWith('localhost') ? this.sockets.get(request.path) : undefined
+    if (!handler) {
+      socket.end('HTTP/1.1 404 Not Found\r\nConnection: close\r\n\r\n')
+      return
+    }
+    this.webSockets.handleUpgrade(raw, socket, head, webSocket => {
+      webSocket.on('error', () => {})
+      handler(webSocket, request)
+    })
+  }
+}
+
+function send(response: ServerResponse, { status, headers, body }: Answer): void {
+  const length = body === undefined ? 0 : Buffer.byteLength(body)
+  response.writeHead(status, { ...headers, 'Content-Length': length })
+  response.end(body)
+}
+
+function hostName(raw: IncomingMessage): string {
+  return (raw.headers.host ?? '').replace(/:\d+$/, '').toLowerCase()
+}
+
+function listenOn(server: Server, port: number): Promise<void> {
+  return new Promise((done, fail) => {
+    server.once('error', fail)
+    server.listen(port, '127.0.0.1', () => {
+      server.off('error', fail)
+      done()
+    })
+  })
+}
+
+async function readBody(raw: IncomingMessage): Promise<Buffer> {
+  const chunks: Buffer[] = []
+  let length = 0
+  // The refusal of a long body must still find its way back.
+  for await (const chunk of raw.iterator({ destroyOnReturn: false })) {
+    length += chunk.length
+    if (length > LARGEST_BODY) throw new Refusal(14007, 'the body is too large', { status: 413 })
+    chunks.push(chunk)
+  }
+  return chunks.length === 1 ? chunks[0]! : Buffer.concat(chunks)
+}

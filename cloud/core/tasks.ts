@@ -1,0 +1,182 @@
+import { type DriveReply, Refusal } from './answers.ts'
+import { newId } from './cipher.ts'
+import type { Database } from './database.ts'
+
+export const TaskStatus = { waiting: 0, running: 1, finished: 2, failed: 3, stopped: 4 } as const
+
+const KEPT_MS = 600_000
+const GAP_MS = 500
+
+/** What a task tells those who ask for it, beside its id and status: `share_id`, `progress`, `unarchive_result` … */
+export type TaskData = Record<string, unknown>
+
+export interface TaskControl {
+  /** Aborted when the user cancels. */
+  readonly signal: AbortSignal
+  /** Shown to the next one who asks. */
+  tell(data: TaskData): void
+}
+
+/** How the next task of a kind goes, by a tester's wish: after `polls` answers that say "running" it ends so. */
+export interface TaskScript {
+  kind: string
+  polls: number
+  end: 'finish' | 'fail' | 'pause'
+}
+
+interface TaskRow {
+  task_id: string
+  uid: string
+  kind: string
+  status: number
+  data: string
+}
+
+/** Long operations. A client asks for them until they end, so every task must end, also one that a restart cut off. */
+export class Tasks {
+  private readonly db: Database
+  private readonly running = new Map<string, { stop: AbortController; data: TaskData }>()
+  private readonly scripts: TaskScript[] = []
+  private readonly played = new Map<string, { script: TaskScript; work: () => void }>()
+
+  constructor(db: Database) {
+    this.db = db
+    db.migrate('tasks', [
+      `CREATE TABLE tasks (
+        task_id TEXT PRIMARY KEY,
+        uid TEXT NOT NULL,
+        kind TEXT NOT NULL,
+        status INTEGER NOT NULL,
+        data TEXT NOT NULL,
+        changed_at INTEGER NOT NULL
+      ) WITHOUT ROWID;
+      CREATE INDEX tasks_changed ON tasks (changed_at);`,
+    ])
+    db.run('UPDATE tasks SET status = 3, data = \'{"code":14002}\' WHERE status < 2')
+  }
+
+  /**
+   * Does `work` and answers as the drive does for a long operation. What `work` returns becomes the task's data, and
+   * stands in the answer too. A plain function is done at once, in the request's transaction, and its refusal is the
+   * request's. One that returns a promise goes on behind the answer.
+   */
+  start(
+    uid: string,
+    kind: string,
+    work: (task: TaskControl) => TaskData | undefined | Promise<TaskData | undefined>,
+  ): DriveReply {
+    const id = newId()
+    const script = this.scripts.findIndex(wish => wish.kind === kind)
+    if (script >= 0) {
+      this.store(id, uid, kind, TaskStatus.running, {})
+      this.played.set(id, {
+        script: this.scripts.splice(script, 1)[0]!,
+        work: () => void this.work(id, uid, kind, work),
+      })
+      return { data: { finish: false, task_id: id }, metadata: { tq_gap: GAP_MS } }
+    }
+    const data = this.work(id, uid, kind, work)
+    return { data: { ...data, finish: data !== undefined, task_id: id }, metadata: { tq_gap: GAP_MS } }
+  }
+
+  /** Orders how the next task of a kind will go. */
+  plan(script: TaskScript): void {
+    this.scripts.push(script)
+  }
+
+  /** What GET /1/clouddrive/task answers. */
+  read(uid: string, id: string): DriveReply {
+    const played = this.played.get(id)
+    if (played && played.script.polls-- <= 0) {
+      this.played.delete(id)
+      if (played.script.end === 'finish') played.work()
+      else if (played.script.end === 'fail') this.end(id, TaskStatus.failed, { code: 14002 })
+      else this.end(id, TaskStatus.stopped, {})
+    }
+    const row = this.row(uid, id)
+    if (!row) throw new Refusal(14004, 'no such task')
+    const data = { ...JSON.parse(row.data), ...this.running.get(id)?.data }
+    return {
+      data: { ...data, task_id: id, status: row.status, finish: row.status === TaskStatus.finished },
+      metadata: { tq_gap: GAP_MS },
+    }
+  }
+
+  /** False when the task isn't running (any more). */
+  cancel(uid: string, id: string): boolean {
+    if ((this.row(uid, id)?.status ?? TaskStatus.finished) >= TaskStatus.finished) return false
+    this.played.delete(id)
+    this.running.get(id)?.stop.abort()
+    this.end(id, TaskStatus.stopped, {})
+    return true
+  }
+
+  /** Whether the user has one of this kind under way. */
+  isRunning(uid: string, kind: string): boolean {
+    return (
+      this.db.get('SELECT 1 FROM tasks WHERE uid = ? AND kind = ? AND status < 2', uid, kind) !== undefined
+    )
+  }
+
+  stopAll(): void {
+    for (const { stop } of this.running.values()) stop.abort()
+    this.running.clear()
+    this.played.clear()
+    this.scripts.length = 0
+  }
+
+  /** The data of a task that was done at once, else undefined. */
+  private work(
+    id: string,
+    uid: string,
+    kind: string,
+    work: Parameters<Tasks['start']>[2],
+  ): TaskData | undefined {
+    const stop = new AbortController()
+    const state = { stop, data: {} as TaskData }
+    const result = work({ signal: stop.signal, tell: data => Object.assign(state.data, data) })
+    if (!(result instanceof Promise)) {
+      const data = { ...state.data, ...result }
+      this.store(id, uid, kind, TaskStatus.finished, data)
+      return data
+    }
+    this.running.set(id, state)
+    this.store(id, uid, kind, TaskStatus.running, {})
+    result.then(
+      data => this.end(id, TaskStatus.finished, { ...state.data, ...data }),
+      error => {
+        if (!(error instanceof Refusal) && !stop.signal.aborted)
+          console.error(`Task "${kind}" failed:`, error)
+        this.end(id, TaskStatus.failed, {
+          ...state.data,
+          code: error instanceof Refusal ? error.code : 14001,
+        })
+      },
+    )
+    return undefined
+  }
+
+  private row(uid: string, id: string): TaskRow | undefined {
+    return this.db.get('SELECT * FROM tasks WHERE task_id = ? AND uid = ?', id, uid)
+  }
+
+  private store(id: string, uid: string, kind: string, status: number, data: TaskData): void {
+    const now = Date.now()
+    this.db.run('DELETE FROM tasks WHERE changed_at < ? AND status > 1', now - KEPT_MS)
+    const text = JSON.stringify(data)
+    this.db.run('INSERT OR REPLACE INTO tasks VALUES (?, ?, ?, ?, ?, ?)', id, uid, kind, status, text, now)
+  }
+
+  /** A task that has ended stays as it ended: the work of a cancelled one may still come to its own end. */
+  private end(id: string, status: number, data: TaskData): void {
+    this.running.delete(id)
+    if (!this.db.isOpen) return
+    this.db.run(
+      'UPDATE tasks SET status = ?, data = ?, changed_at = ? WHERE task_id = ? AND status < 2',
+      status,
+      JSON.stringify(data),
+      Date.now(),
+      id,
+    )
+  }
+}
