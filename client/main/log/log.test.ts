@@ -1,0 +1,52 @@
+import { mkdirSync, mkdtempSync, readdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
+import { tmpdir } from 'node:os'
+import { join } from 'node:path'
+import { afterEach, beforeEach, expect, it } from 'vitest'
+import { hideSecrets } from './hide-secrets.ts'
+import { LogFile } from './log-file.ts'
+import { getCommonPath, loadBackupDLLPath } from './paths.ts'
+
+let folder: string
+beforeEach(() => {
+  folder = mkdtempSync(join(tmpdir(), 'log-'))
+})
+afterEach(() => rmSync(folder, { recursive: true }))
+
+it('tells time, level and scope of each line, and removes the oldest files', () => {
+  const file = new LogFile(join(folder, 'main.log'), 2000)
+  const { error } = file.scope('database')
+  for (let i = 0; i < 200; i++) error('[DBManager] %s', `line ${i}`, { cause: { code: 'E' } })
+  file.close()
+  expect(readdirSync(folder).sort()).toEqual(['main.1.log', 'main.2.log', 'main.3.log', 'main.log'])
+  const last = readFileSync(file.path, 'utf8').trim().split('\n').at(-1)
+  expect(last).toMatch(
+    /^\d{4}-\d\d-\d\dT[\d:.]+Z error \(database\) \[DBManager\] line 199 \{ cause: \{ code: 'E' \} \}$/,
+  )
+})
+
+it.each([
+  [
+    "{ uid: 'u1', pus: 'k=3', sToken: 'x\\'y', name: 'a' }",
+    "{ uid: 'u1', pus: '***', sToken: '***', name: 'a' }",
+  ],
+  ['{"accessToken":"abc","size":1}', '{"accessToken":"***","size":1}'],
+  ['cookie: __uid=1; __pus=abc', 'cookie: ***'],
+  ['__uid=1; __pus=abc; x=1', '__uid=1; __pus=***; x=1'],
+  ['https://a.test/x?service_ticket=abc&fr=pc', 'https://a.test/x?service_ticket=***&fr=pc'],
+  ['status: 3, list=4', 'status: 3, list=4'],
+])('%s is written as %s', (text, written) => {
+  expect(hideSecrets(text)).toBe(written)
+})
+
+it("finds a shared library in the user's folder first", () => {
+  const variables = { LOCALAPPDATA: join(folder, 'user'), CommonProgramW6432: join(folder, 'sys') }
+  const common = getCommonPath(variables, 'x64')
+  expect(loadBackupDLLPath(['flutter', 'a.dll'], common)).toEqual([])
+  const paths = [common.sysCommonPath, common.userCommonPath].map(path => join(path, 'flutter'))
+  for (const [i, from] of (['sys', 'user'] as const).entries()) {
+    mkdirSync(paths[i]!, { recursive: true })
+    writeFileSync(join(paths[i]!, 'a.dll'), '')
+    expect(loadBackupDLLPath(['flutter', 'a.dll'], common)).toEqual([from, join(paths[i]!, 'a.dll')])
+  }
+  expect(getCommonPath({}, 'ia32')).toEqual({ userCommonPath: '', sysCommonPath: '' })
+})
