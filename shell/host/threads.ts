@@ -1,0 +1,3 @@
+/** What a thread of the client needs of the shell, without loading the rest of it. */
+export { openThreadClients, type ThreadClients } from './network/threads.ts'
+export type { Cookie, HttpClient, HttpRequest, HttpResponse, NetworkHandover } from './types.ts'
