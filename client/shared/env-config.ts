@@ -1,3 +1,6 @@
+/** Goes with every request and report. */
+export const CLIENT_VERSION = '1.8.8'
+
 /** Hosts, environment names and feature switches. A switch that a table does not hold is off. */
 export interface EnvConfig {
   /** Base of the drive API. */

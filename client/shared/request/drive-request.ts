@@ -1,0 +1,166 @@
+import { EDriveErrorCode, EOfflineErrorCode } from '../enumeration/error-codes.ts'
+import { BizError, type BizErrorOptions, EErrorLevel } from '../errors/biz-error.ts'
+import { createHttpClient, type HttpFailure, type HttpReply, type RequestOptions } from './http-client.ts'
+import { maskUrl } from './mask.ts'
+import { type ResultPair, retryNTimes } from './retry.ts'
+import { driveQueryParams, requestSettings } from './setup.ts'
+
+const NET_TROUBLE = '网络异常，请稍后重试'
+
+/** What the user reads for a code of the drive service. */
+export const DRIVE_ERROR_TIPS: Readonly<Record<string | number, string>> = {
+  14001: NET_TROUBLE,
+  14002: NET_TROUBLE,
+  14003: NET_TROUBLE,
+  14004: '任务不存在，试试新创建任务',
+  14005: NET_TROUBLE,
+  14006: '云文件已删除，无法更新',
+  14007: '数据异常，请稍后重试',
+  14008: NET_TROUBLE,
+  14009: NET_TROUBLE,
+  14010: NET_TROUBLE,
+  14012: '文件名包含非法字符',
+  14013: '文件不存在',
+  14014: '文字信息涉及违规',
+  21001: '云端已不存在该文件',
+  22001: '文件包含违规信息',
+  23001: '上传失败，请稍后重试',
+  23005: '下载失败，请稍后重试',
+  23008: '重命名失败，存在同名文件',
+  23010: '上传失败，请稍后重试',
+  25004: '文件总大小超限',
+  25005: '解析失败',
+  31001: '请重新登录',
+  32003: '空间不足',
+  32004: '文件大小超限',
+  32005: '离线下载次数超限',
+  43004: '本地时间差异较大',
+}
+
+export interface DriveRequestOptions extends RequestOptions {
+  /** Further attempts after the first. */
+  retry?: number
+  /** Between two attempts, in ms. */
+  interval?: number
+}
+
+/** The service's envelope. */
+export interface DriveReply<Data = any, Metadata = any> {
+  status: number
+  code: number | string
+  message: string
+  data: Data
+  metadata: Metadata
+}
+
+const send = createHttpClient(() => driveQueryParams)
+
+/** Resolves with the whole envelope, or with the text of a reply that is none. Rejects with a `BizError` only. */
+export async function driveRequest<Data = any, Metadata = any>(
+  options: DriveRequestOptions,
+): Promise<DriveReply<Data, Metadata>> {
+  const [error, reply] = await tryDriveRequest<Data, Metadata>(options)
+  if (error) throw error
+  return reply
+}
+
+export async function tryDriveRequest<Data = any, Metadata = any>(
+  options: DriveRequestOptions,
+): Promise<ResultPair<DriveReply<Data, Metadata>>> {
+  // A page that forgot its set-up is our fault, not the network's.
+  requestSettings()
+  const { retry = 0, interval = 0, ...request } = options
+  const session = currentSession
+  const [error, reply] = await retryNTimes<DriveReply<Data, Metadata>, BizError | HttpFailure>(
+    (_, index) => attempt(request, index),
+    retry,
+    interval,
+  )
+  return error === null ? [null, reply as DriveReply<Data, Metadata>] : [toBizError(error, request, session)]
+}
+
+async function attempt(request: RequestOptions, index: number): Promise<any> {
+  const headers = { ...request.headers, 'x-biz-retry': String(index) }
+  const { data: body } = await send({ ...request, headers }, index)
+  if (typeof body === 'string') return body
+  if (!body) {
+    throw new BizError({
+      name: 'DRIVE_ERROR',
+      code: 'NULL_BODY',
+      message: maskUrl(request.url),
+      tips: '网络异常',
+      where: request.where,
+    })
+  }
+  if (body.code === 0 || body.code === 'OK') return body
+  throw refusal(body, request, { name: 'DRIVE_ERROR_ONE' })
+}
+
+function toBizError(error: BizError | HttpFailure, request: RequestOptions, session: number): BizError {
+  const response = error instanceof BizError ? undefined : error.response
+  const body = response && bodyOf(response)
+  const code = body?.code ?? error.code
+  if (code === EOfflineErrorCode.NEED_LOGIN) endSession(session)
+  // Once for all attempts, or the user meets the same dialog several times.
+  if (code === EDriveErrorCode.NEED_NAME_VERIFY) {
+    requestSettings().onNeedRealName?.(request.url, request.data)
+  }
+  if (error instanceof BizError) return error
+  if (body) {
+    return refusal(body, request, {
+      name: 'DRIVE_ERROR',
+      level: EErrorLevel.Level1,
+      status: response.status,
+    })
+  }
+  const { where } = request
+  if (error.code === 'CANCEL') {
+    return new BizError({ name: 'DRIVE_CANCEL', level: EErrorLevel.Level0, where }, error)
+  }
+  const about = { name: 'DRIVE_ERROR', code: 'NET_ERROR', tips: '网络异常', level: EErrorLevel.Level1, where }
+  return new BizError(about, error)
+}
+
+/** Of a reply that came with an HTTP error: often a gateway's page instead of the service's record. */
+function bodyOf({ data }: HttpReply): Record<string, any> {
+  return data && typeof data === 'object' ? data : {}
+}
+
+function refusal(body: any, request: RequestOptions, about: BizErrorOptions): BizError {
+  const { code } = body
+  const tips = DRIVE_ERROR_TIPS[code] ?? '任务异常'
+  if (code === EDriveErrorCode.NEED_NAME_VERIFY) {
+    const message = '请先绑定手机号开启备份'
+    return new BizError({ name: 'REAL_NAME_ERROR', code, message, tips, where: request.where }, body)
+  }
+  return new BizError(
+    {
+      ...about,
+      code,
+      status: body.status ?? about.status,
+      message: `url:${maskUrl(request.url)};code:${code ?? ''};message:${body.message ?? body.msg ?? ''};`,
+      tips,
+      where: request.where,
+    },
+    body,
+  )
+}
+
+let currentSession = 0
+let signingOut = false
+
+/** Requests that were under way when the session ended all fail for the same reason. */
+function endSession(session: number): void {
+  const { onSessionEnded } = requestSettings()
+  if (!onSessionEnded || signingOut || session !== currentSession) return
+  signingOut = true
+  void (async () => {
+    try {
+      await onSessionEnded()
+    } catch (error) {
+      console.error('[driveRequest] sign-out failed', error)
+    }
+    currentSession++
+    signingOut = false
+  })()
+}

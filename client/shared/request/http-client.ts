@@ -1,0 +1,118 @@
+import { getCommonParams, type QueryParams } from './common-params.ts'
+import type { HttpPortRequest } from './http-port.ts'
+import { maskUrl } from './mask.ts'
+import { requestSettings } from './setup.ts'
+
+export interface RequestOptions {
+  url: string
+  /** "GET" unless given. */
+  method?: string
+  /** Query; what is null or undefined is left out, lists are joined by ",". */
+  params?: QueryParams
+  /** Records go as JSON, texts and bytes as they are. */
+  data?: unknown
+  headers?: Readonly<Record<string, string>>
+  /** For each attempt, in ms. */
+  timeout?: number
+  signal?: AbortSignal
+  /** The caller's label for the place, kept in the error. */
+  where?: string
+}
+
+export interface HttpReply {
+  readonly status: number
+  readonly headers: Readonly<Record<string, string>>
+  /** The parsed record, the text when it is none, undefined when the reply was empty. */
+  readonly data: any
+}
+
+/** Sends one attempt. Rejects with an `HttpFailure`, also for the statuses outside 200 to 299. */
+export type HttpClient = (options: RequestOptions, attempt?: number) => Promise<HttpReply>
+
+/** Holds nothing of what was sent but method and masked address: it ends up in logs. */
+export class HttpFailure extends Error {
+  override readonly name = 'HttpFailure'
+  /** "CANCEL", "TIMEOUT", "OFFLINE", "BAD_STATUS" or the system's own code. */
+  readonly code: string
+  /** Absent when no reply came. */
+  readonly response?: HttpReply
+  /** Repeating a cancelled request would revive it. */
+  readonly breakRetry?: boolean
+
+  constructor(code: string, message: string, response?: HttpReply) {
+    super(message)
+    this.code = code
+    if (response) this.response = response
+    if (code === 'CANCEL') this.breakRetry = true
+  }
+}
+
+const TIMEOUT_MS = 10_000
+
+/** `defaults` are read at each attempt and give way to the caller's query; the common parameters win over both. */
+export function createHttpClient(defaults: () => QueryParams): HttpClient {
+  return async (options, attempt = 0) => {
+    const { http, fallback } = requestSettings()
+    const port = attempt > 0 && fallback ? fallback : http
+    const request = toPortRequest(options, { ...defaults(), ...options.params, ...getCommonParams() })
+    const where = `${request.method} ${maskUrl(options.url)}`
+    if (options.signal?.aborted) throw new HttpFailure('CANCEL', `${where}: cancelled`)
+    let reply: HttpReply
+    try {
+      const { status, headers, body } = await port.request(request)
+      reply = { status, headers, data: readBody(body) }
+    } catch (error) {
+      const { code, name, message } = (error ?? {}) as { code?: unknown; name?: string; message?: string }
+      const cancelled = options.signal?.aborted || code === 'ABORTED' || name === 'AbortError'
+      throw new HttpFailure(cancelled ? 'CANCEL' : String(code ?? 'UNKNOWN'), `${where}: ${message ?? error}`)
+    }
+    if (reply.status < 200 || reply.status > 299) {
+      throw new HttpFailure('BAD_STATUS', `${where}: HTTP ${reply.status}`, reply)
+    }
+    return reply
+  }
+}
+
+function toPortRequest(options: RequestOptions, query: QueryParams): HttpPortRequest {
+  const request: HttpPortRequest = {
+    url: withQuery(options.url, query),
+    method: (options.method ?? 'GET').toUpperCase(),
+    headers: { ...options.headers },
+    timeout: options.timeout ?? TIMEOUT_MS,
+  }
+  if (options.signal) request.signal = options.signal
+  const { data } = options
+  if (data === undefined || data === null || request.method === 'GET') return request
+  if (typeof data === 'string' || data instanceof Uint8Array) {
+    request.body = data
+    return request
+  }
+  const isForm = data instanceof URLSearchParams
+  request.body = isForm ? data.toString() : JSON.stringify(data)
+  if (!Object.keys(request.headers).some(name => name.toLowerCase() === 'content-type')) {
+    request.headers['Content-Type'] = isForm ? 'application/x-www-form-urlencoded' : 'application/json'
+  }
+  return request
+}
+
+function withQuery(url: string, query: QueryParams): string {
+  const parsed = new URL(url)
+  for (const name in query) {
+    const value = query[name]
+    if (value !== undefined && value !== null) parsed.searchParams.set(name, String(value))
+  }
+  return parsed.href
+}
+
+const decoder = new TextDecoder()
+
+function readBody(body: Uint8Array): unknown {
+  if (body.length === 0) return undefined
+  const text = decoder.decode(body)
+  try {
+    const value = JSON.parse(text) ?? undefined
+    return typeof value === 'number' || typeof value === 'boolean' ? text : value
+  } catch {
+    return text
+  }
+}

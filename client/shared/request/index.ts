@@ -1,0 +1,15 @@
+/** The road to the drive service and the account gateway, for pages, main process and threads alike. */
+export {
+  clientQueryParams,
+  getCommonParams,
+  type QueryParams,
+  setCommonParams,
+} from './common-params.ts'
+export * from './drive-request.ts'
+export * from './http-client.ts'
+export type * from './http-port.ts'
+export { maskSecrets, maskUrl } from './mask.ts'
+export * from './pan-request.ts'
+export * from './retry.ts'
+export { configureRequests, driveQueryParams, type RequestSettings } from './setup.ts'
+export { uploadSwitch } from './upload-switch.ts'

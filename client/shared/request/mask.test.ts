@@ -1,0 +1,54 @@
+import { expect, it } from 'vitest'
+import { setLocalEnvironment } from '../env-config.ts'
+import { maskSecrets } from './index.ts'
+
+const drive = 'https://drive.test'
+setLocalEnvironment({ cloudDriveUrl: drive })
+
+it.each([
+  {
+    why: 'headers',
+    from: { headers: { Cookie: '__pus=S1', authorization: 'S2', 'X-Csrf-Token': 'S3', 'x-biz-retry': '1' } },
+    to: { headers: { Cookie: '***', authorization: '***', 'X-Csrf-Token': '***', 'x-biz-retry': '1' } },
+  },
+  {
+    why: 'fields of a body, also as text, at any depth',
+    from: { w_body: '{"pwd_id":"id","passcode":"S1","list":[{"share_fid_token":"S2","remember_pwd":true}]}' },
+    to: { w_body: '{"pwd_id":"id","passcode":"***","list":[{"share_fid_token":"***","remember_pwd":true}]}' },
+  },
+  {
+    why: 'a cut-off body',
+    from: 'body: {"fid":"1","stoken":"S1\\"S2","sms_code":"S3',
+    to: 'body: {"fid":"1","stoken":"***","sms_code":"***',
+  },
+  {
+    why: 'a query of the drive',
+    from: `GET ${drive}/1/share?pwd_id=a&stoken=S1&pr=x failed`,
+    to: `GET ${drive}/1/share?pwd_id=a&stoken=***&pr=x failed`,
+  },
+  {
+    why: 'signed links and sign-in pages',
+    from: ['https://dl.test/f.zip?e=1&x-sig=S1', `${drive}/cas/login?code=S2`, 'ftp://me:S3@host/f'],
+    to: ['https://dl.test/f.zip', `${drive}/cas/login`, 'ftp://host/f'],
+  },
+  {
+    why: 'requests of the sign-in',
+    from: { url: 'https://a.test/cas/ajax/x', params: { q: 'S1' }, data: 'S2', status: 200, code: 'S' },
+    to: { url: 'https://a.test/cas/ajax/x', status: 200, code: 'S' },
+  },
+  {
+    why: 'cookies and forms in a text',
+    from: 'a=1; __pus=S1; kps=S2&b=2\nCookie: x=S3\nstatus: 200',
+    to: 'a=1; __pus=***; kps=***&b=2\nCookie: ***\nstatus: 200',
+  },
+])('masks $why and keeps the rest', ({ from, to }) => {
+  expect(maskSecrets(from)).toEqual(to)
+})
+
+it('masks the texts of an error and survives rings', () => {
+  const error = Object.assign(new Error('token=S1'), { code: 5, request: {} as any })
+  error.request.error = error
+  const masked = JSON.stringify(maskSecrets(error))
+  expect(masked).toContain('"code":5')
+  expect(masked).not.toContain('S1')
+})

@@ -1,0 +1,107 @@
+import { envConfig } from '../env-config.ts'
+
+const MASK = '***'
+
+// Names with "-" or in capitals mean the same. Ids, codes and flags stay readable.
+const SECRET_NAME = new RegExp(
+  [
+    '^(set_)?cookie2?$',
+    'authorization$',
+    '^__pus$|^pus$',
+    '^st$|ticket$',
+    '(^|[a-z_])token(_list)?$',
+    '^(pwd|password|passwd|passcode|pass_code)$|_(pwd|password|passcode)$',
+    '^(sms|verify|verification|captcha|auth)_?code$|^captcha$',
+    '^(mobile)?kps$',
+    '^(sign|signature|policy|credential)$|_signature$|_credential$',
+    '^auth_(key|info)$|accesskeyid$|secret$',
+  ].join('|'),
+)
+
+const SIGN_IN_PATH = /^(https?:\/\/[^/?#]*)?\/(cas|account)\//i
+
+function isSecret(name: string): boolean {
+  return SECRET_NAME.test(name.toLowerCase().replaceAll('-', '_'))
+}
+
+/**
+ * Stands before every record and log that describes a request. Returns a copy without cookies, tokens, passwords,
+ * codes sent by SMS, signatures and the queries of signed links; names, status, code, message and times stay.
+ */
+export function maskSecrets<T>(value: T): T {
+  return mask(value, []) as T
+}
+
+/** Keeps the query of the operator's own interfaces without its secrets, and cuts every other. */
+export function maskUrl(url: string): string {
+  if (!/[?#@]/.test(url)) return url
+  const bare = url.replace(/^(\w+:\/\/)[^/?#@]*@/, '$1')
+  const cut = bare.search(/[?#]/)
+  if (cut < 0) return bare
+  const isOwn = bare.startsWith('/') || ownBases().some(base => bare.startsWith(base))
+  if (!isOwn || SIGN_IN_PATH.test(bare)) return bare.slice(0, cut)
+  return bare.slice(0, cut) + maskPairs(bare.slice(cut))
+}
+
+function ownBases(): string[] {
+  const { cloudDriveUrl, cloudPanUrl, bizFastHost, vemcloudSync } = envConfig
+  return [cloudDriveUrl, cloudPanUrl, bizFastHost, vemcloudSync].flatMap(base => (base ? [`${base}/`] : []))
+}
+
+/** `above` are the records around the value; one that comes again would never end. */
+function mask(value: unknown, above: readonly object[]): unknown {
+  if (typeof value === 'string') return maskText(value)
+  if (typeof value !== 'object' || value === null) return value
+  if (above.includes(value)) return '[ring]'
+  const path = [...above, value]
+  if (Array.isArray(value)) return value.map(entry => mask(entry, path))
+  if (ArrayBuffer.isView(value)) return `[${value.byteLength} bytes]`
+  if (value instanceof Error) return maskError(value, path)
+  const copy: Record<string, unknown> = {}
+  const record = value as Record<string, unknown>
+  const isSignIn = SIGN_IN_PATH.test(String(record.url ?? record.w_res ?? ''))
+  for (const name of Object.keys(record)) {
+    const entry = record[name]
+    const hidden = isSignIn && /^(params|query|data|body|w_param|w_query|w_body)$/.test(name)
+    if (hidden) continue
+    // Flags as "remember_pwd" tell nothing.
+    copy[name] = isSecret(name) && entry && typeof entry !== 'boolean' ? MASK : mask(entry, path)
+  }
+  return copy
+}
+
+function maskError(error: Error, path: readonly object[]): unknown {
+  const { name, message, stack = '' } = error
+  return {
+    name,
+    message: maskText(message),
+    ...(mask({ ...error }, path) as object),
+    stack: maskText(stack),
+  }
+}
+
+function maskText(text: string): string {
+  if (/^\s*[[{]/.test(text)) {
+    try {
+      return JSON.stringify(mask(JSON.parse(text), []))
+    } catch {
+      // Cut off, or no JSON after all.
+    }
+  }
+  if (!/[=:]/.test(text)) return text
+  return maskPairs(
+    text
+      .replace(/\b(?:https?|ftp):\/\/[^\s"'<>\\]+/gi, maskUrl)
+      .replace(/\b((?:proxy-)?authorization|(?:set-)?cookie):[^\r\n]*/gi, `$1: ${MASK}`)
+      .replace(/"([\w-]+)(\\*"\s*:\s*\\*")(?:\\.|[^"\\])*/g, (all, name, between) =>
+        isSecret(name) ? `"${name}${between}${MASK}` : all,
+      ),
+  )
+}
+
+/** "a=1&token=2" of queries, forms, cookies and headers. */
+function maskPairs(text: string): string {
+  return text.replace(/(^|[?&#;,\s])([\w-]+)=([^&#;,\s"]+)/g, (all, before, name) =>
+    isSecret(name) ? `${before}${name}=${MASK}` : all,
+  )
+}

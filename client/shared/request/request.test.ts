@@ -1,0 +1,307 @@
+// biome-ignore lint/style/noRestrictedImports: a real service answers here.
+import { createServer, type IncomingMessage, type ServerResponse } from 'node:http'
+// biome-ignore lint/style/noRestrictedImports: its address.
+import type { AddressInfo } from 'node:net'
+import { afterAll, beforeAll, beforeEach, describe, expect, it, vi } from 'vitest'
+import { setLocalEnvironment } from '../env-config.ts'
+import { BizError, EErrorLevel } from '../errors/biz-error.ts'
+import {
+  configureRequests,
+  driveRequest,
+  type HttpPort,
+  panRequest,
+  type RequestSettings,
+  setCommonParams,
+  tryDriveRequest,
+} from './index.ts'
+
+type Answer = (response: ServerResponse, request: IncomingMessage) => void
+
+interface Seen {
+  method: string
+  path: string
+  query: Record<string, string>
+  headers: IncomingMessage['headers']
+  body: string
+}
+
+const json =
+  (record: unknown, status = 200): Answer =>
+  response => {
+    response.writeHead(status, { 'Content-Type': 'application/json' }).end(JSON.stringify(record))
+  }
+const text =
+  (body: string, status = 200): Answer =>
+  response => {
+    response.writeHead(status).end(body)
+  }
+const cut: Answer = response => {
+  response.destroy()
+}
+
+/** Answers in order, the last one again and again. */
+let answers: Answer[] = []
+let seen: Seen[] = []
+let base = ''
+
+const server = createServer(async (request, response) => {
+  let body = ''
+  for await (const chunk of request) body += chunk
+  const url = new URL(request.url!, 'http://a.test')
+  const { method = '', headers } = request
+  seen.push({ method, path: url.pathname, query: Object.fromEntries(url.searchParams), headers, body })
+  const answer = answers.length > 1 ? answers.shift()! : answers[0]!
+  answer(response, request)
+})
+
+const http: HttpPort = {
+  async request({ url, method, headers, body, timeout, signal }) {
+    const clock = AbortSignal.timeout(timeout)
+    try {
+      const init = { method, headers, body, signal: signal ? AbortSignal.any([signal, clock]) : clock }
+      const response = await fetch(url, init as RequestInit)
+      return {
+        status: response.status,
+        headers: Object.fromEntries(response.headers),
+        body: new Uint8Array(await response.arrayBuffer()),
+      }
+    } catch (error: any) {
+      throw Object.assign(new Error('no answer'), { code: error.cause?.code ?? error.name })
+    }
+  },
+}
+
+const configure = (more: Partial<RequestSettings> = {}) =>
+  configureRequests({ http, platform: 'linux', isOnline: () => true, ...more })
+
+beforeAll(async () => {
+  vi.spyOn(console, 'log').mockImplementation(() => {})
+  vi.spyOn(console, 'error').mockImplementation(() => {})
+  await new Promise<void>(resolve => server.listen(0, '127.0.0.1', resolve))
+  base = `http://127.0.0.1:${(server.address() as AddressInfo).port}`
+  setLocalEnvironment({ cloudDriveUrl: base, cloudPanUrl: base })
+})
+afterAll(() => void server.close())
+beforeEach(() => {
+  seen = []
+  configure()
+})
+
+const ok = { status: 200, code: 0, message: 'ok', data: { a: 1 } }
+
+describe('driveRequest', () => {
+  it('sends the common query, its attempt number and the body as the caller gave it', async () => {
+    answers = [json(ok)]
+    setCommonParams({ jorv: 'x+y=' })
+    const reply = await driveRequest({
+      url: `${base}/1/clouddrive/file?uc=1`,
+      method: 'post',
+      params: { ve: 'mine', fids: ['a', 'b'], none: undefined },
+      headers: { 'X-U-Content-Encoding': 'wg', 'Content-Type': 'application/json' },
+      data: 'c2VjcmV0',
+    })
+    expect(reply).toEqual(ok)
+    expect(seen).toMatchObject([
+      {
+        method: 'POST',
+        path: '/1/clouddrive/file',
+        query: {
+          uc: '1',
+          pr: 'VemloBrowser',
+          fr: 'pc',
+          sys: 'linux',
+          ve: '1.8.8',
+          jorv: 'x+y=',
+          fids: 'a,b',
+        },
+        headers: { 'x-biz-retry': '0', 'x-u-content-encoding': 'wg' },
+        body: 'c2VjcmV0',
+      },
+    ])
+    expect(seen[0]!.query).not.toHaveProperty('none')
+  })
+
+  const { Level1, Level2 } = EErrorLevel
+  it.each([
+    {
+      why: 'a code over HTTP 200',
+      answer: json({ code: 32003 }),
+      attempts: 3,
+      name: 'DRIVE_ERROR_ONE',
+      code: 32003,
+      level: Level2,
+      tips: '空间不足',
+    },
+    {
+      why: 'a final code over HTTP 400',
+      answer: json({ code: 32003, status: 400 }, 400),
+      attempts: 1,
+      name: 'DRIVE_ERROR',
+      code: 32003,
+      level: Level1,
+      tips: '空间不足',
+    },
+    {
+      why: 'another code over HTTP 400',
+      answer: json({ code: 14004 }, 400),
+      attempts: 3,
+      name: 'DRIVE_ERROR',
+      code: 14004,
+      level: Level1,
+      tips: '任务不存在，试试新创建任务',
+    },
+    {
+      why: 'an unknown code',
+      answer: json({ code: 99 }, 400),
+      attempts: 3,
+      name: 'DRIVE_ERROR',
+      code: 99,
+      level: Level1,
+      tips: '任务异常',
+    },
+    {
+      why: 'HTTP 500 without a record',
+      answer: text('<html>', 500),
+      attempts: 3,
+      name: 'DRIVE_ERROR',
+      code: '',
+      level: Level1,
+      tips: '任务异常',
+    },
+    {
+      why: 'an empty answer',
+      answer: text(''),
+      attempts: 3,
+      name: 'DRIVE_ERROR',
+      code: 'NULL_BODY',
+      level: Level2,
+      tips: '网络异常',
+    },
+    {
+      why: 'a cut connection',
+      answer: cut,
+      attempts: 3,
+      name: 'DRIVE_ERROR',
+      code: 'NET_ERROR',
+      level: Level1,
+      tips: '网络异常',
+    },
+    {
+      why: 'a phone number to bind',
+      answer: json({ code: 32011 }, 400),
+      attempts: 3,
+      name: 'REAL_NAME_ERROR',
+      code: 32011,
+      level: Level2,
+      tips: '任务异常',
+    },
+  ])('$why: $attempts attempts, then the right error', async ({ answer, attempts, why: _, ...expected }) => {
+    const onNeedRealName = vi.fn()
+    configure({ onNeedRealName })
+    answers = [answer]
+    const [error] = await tryDriveRequest({
+      url: `${base}/x`,
+      method: 'POST',
+      data: { a: 1 },
+      retry: 2,
+      where: 'here',
+    })
+    expect(error).toBeInstanceOf(BizError)
+    expect(error).toMatchObject({ ...expected, where: 'here' })
+    expect(seen.map(request => request.headers['x-biz-retry'])).toEqual(['0', '1', '2'].slice(0, attempts))
+    expect(onNeedRealName.mock.calls).toEqual(expected.code === 32011 ? [[`${base}/x`, { a: 1 }]] : [])
+  })
+
+  it('takes a repeated attempt over the fallback and succeeds', async () => {
+    const broken: HttpPort = {
+      request: () => Promise.reject(Object.assign(new Error('x'), { code: 'ECONNRESET' })),
+    }
+    configure({ http: broken, fallback: http })
+    answers = [text('plain')]
+    expect(await driveRequest({ url: `${base}/x`, retry: 1 })).toBe('plain')
+  })
+
+  it('does not repeat a request without an answer while the machine is offline', async () => {
+    configure({ isOnline: () => false })
+    answers = [cut]
+    expect(await tryDriveRequest({ url: `${base}/x`, retry: 3 })).toMatchObject([{ code: 'NET_ERROR' }])
+    expect(seen).toHaveLength(1)
+  })
+
+  it('gives up after its time-out', async () => {
+    answers = [() => {}]
+    expect(await tryDriveRequest({ url: `${base}/x`, timeout: 30 })).toMatchObject([{ code: 'NET_ERROR' }])
+  })
+
+  it('is silent about a cancelled request and never repeats it', async () => {
+    const controller = new AbortController()
+    answers = [() => controller.abort()]
+    const pair = await tryDriveRequest({ url: `${base}/x`, retry: 3, signal: controller.signal })
+    expect(pair).toMatchObject([{ name: 'DRIVE_CANCEL', level: EErrorLevel.Level0 }])
+    expect(seen).toHaveLength(1)
+  })
+
+  it('signs out once, however many requests of a dead session fail', async () => {
+    let finish = () => {}
+    const signOut = vi.fn(() => new Promise<void>(resolve => (finish = resolve)))
+    configure({ onSessionEnded: signOut })
+    let answerLast = () => {}
+    answers = [
+      json({ code: 31001 }, 401),
+      json({ code: 31001 }),
+      response => (answerLast = () => json({ code: 31001 }, 401)(response, response.req)),
+      json({ code: 31001 }, 401),
+    ]
+    const url = `${base}/x`
+    const late = [tryDriveRequest({ url }), tryDriveRequest({ url }), tryDriveRequest({ url })]
+    expect(await Promise.all(late.slice(0, 2))).toMatchObject([
+      [{ tips: '请重新登录' }],
+      [{ tips: '请重新登录' }],
+    ])
+    await vi.waitFor(() => expect(seen).toHaveLength(3))
+    finish()
+    answerLast()
+    await Promise.all(late)
+    expect(signOut).toHaveBeenCalledTimes(1)
+    await tryDriveRequest({ url })
+    expect(signOut).toHaveBeenCalledTimes(2)
+    finish()
+  })
+})
+
+describe('panRequest', () => {
+  const refused = { success: false, code: 'NO', msg: 'no', data: null }
+  it.each([
+    { why: 'a refusal is a reply', answer: json(refused), pair: [null, refused] },
+    { why: 'a text is a failure', answer: text('hello'), pair: [{ code: 'UNEXPECT_TYPE', level: 1 }] },
+    {
+      why: 'an expired QR code',
+      answer: json({ status: 50004002 }, 400),
+      pair: [{ name: 'Qesk_ERROR', code: 50004002, status: 400, level: 1, tips: '二维码过期，请刷新' }],
+    },
+    {
+      why: 'an HTTP error without a record',
+      answer: text('', 502),
+      pair: [{ status: 502, tips: '请求异常' }],
+    },
+    {
+      why: 'no answer',
+      answer: cut,
+      pair: [{ name: 'Qesk_ERROR', code: 'NET_ERROR', level: 1, tips: '网络异常，请稍后重试' }],
+    },
+  ])('$why', async ({ answer, pair }) => {
+    answers = [answer]
+    const result = await panRequest('/account/info', { params: { st: 's3cret' }, retry: 1 })
+    expect(result).toMatchObject(pair)
+    expect(seen[0]!.query).toMatchObject({ client: 'vemlo_desktop', pr: 'VemloBrowser', st: 's3cret' })
+    if (result[0]) expect(result[0].stringify()).not.toContain('s3cret')
+  })
+
+  it('does not revive a cancelled request', async () => {
+    const controller = new AbortController()
+    answers = [() => controller.abort()]
+    const pair = await panRequest('/x', { retry: 3, signal: controller.signal })
+    expect(pair).toMatchObject([{ name: 'DRIVE_CANCEL', code: 'CANCEL', level: 0 }])
+    expect(seen).toHaveLength(1)
+  })
+})
