@@ -25,7 +25,7 @@ const FIRST_BATCH = 200
 const BATCH = 2000
 
 /** The file operations a page can ask for. They need nothing of the shell, so threads use them as well. */
-export const fileOperations = {
+export const fileOperations: PageFiles = {
   async stat(path) {
     return toFileStat(await stat(path))
   },
@@ -145,7 +145,7 @@ export const fileOperations = {
 
   /** A folder goes with everything in it. What is not there counts as removed. */
   remove: path => rm(path, { recursive: true, force: true }),
-} satisfies PageFiles
+}
 
 /**
  * An empty placeholder, which only one can create, reserves the name; the file then replaces it. Looking for a free
