@@ -2,6 +2,7 @@
 export * from './enumeration/drive-files.ts'
 export * from './enumeration/error-codes.ts'
 export * from './enumeration/monitoring.ts'
+export * from './enumeration/notifications.ts'
 export * from './enumeration/shares.ts'
 export * from './enumeration/tasks.ts'
 export * from './enumeration/updates.ts'

@@ -1,0 +1,38 @@
+/** Kind of a desktop notice. */
+export const NotificationType = {
+  uploadFinish: 'uploadFinish',
+  uploadError: 'uploadError',
+  uploadSizeLimit: 'uploadSizeLimit',
+  downloadFinish: 'downloadFinish',
+  downloadError: 'downloadError',
+  backupFinish: 'backupFinish',
+  backupError: 'backupError',
+  downloadOfflineError: 'downloadOfflineError',
+  downloadOfflineFinish: 'downloadOfflineFinish',
+  unzipFinish: 'unzipFinish',
+  unzipError: 'unzipError',
+  /** A link or share link was copied. */
+  clipboard: 'clipboard',
+  /** Transfers that wait for a user who has been away. */
+  inactiveTransfer: 'inactiveTransfer',
+  speedupDownloadFinish: 'speedupDownloadFinish',
+  speedupDownloadError: 'speedupDownloadError',
+  /** Folders were found that could be backed up. */
+  backupSniffer: 'backupSniffer',
+  speedupDownloadHasPrivilege: 'speedupDownloadHasPrivilege',
+  speedupDownloadEndPrivilege: 'speedupDownloadEndPrivilege',
+  cloudFinish: 'cloudFinish',
+  cloudError: 'cloudError',
+  /** Sent from another device of the user. */
+  receivingFile: 'receivingFile',
+} as const
+export type NotificationType = (typeof NotificationType)[keyof typeof NotificationType]
+
+/** Size of the notice window: one notice, or a list. */
+export const NotificationWindowSizeType = {
+  general: 'general',
+  single: 'single',
+  multiple: 'multiple',
+} as const
+export type NotificationWindowSizeType =
+  (typeof NotificationWindowSizeType)[keyof typeof NotificationWindowSizeType]

@@ -1,0 +1,109 @@
+import { EFileCategory, EFileType, ETaskNodeType, ETaskType } from '../enumeration.ts'
+import { DOC_FILE_TYPES, getFileTypeKeyByName } from './extensions.ts'
+import { EFileTypeKey } from './keys.ts'
+
+/** What of a drive file tells its kind. */
+export interface FileKindRecord {
+  file_type?: number
+  dir?: boolean
+  file_name?: string
+  category?: number
+  format_type?: string
+}
+
+export interface TaskKindRecord {
+  name?: string
+  nodeType?: number | string
+  taskType?: number
+  iconType?: number | string
+  formatType?: string
+}
+
+const KEY_BY_CATEGORY: Readonly<Record<number, EFileTypeKey>> = {
+  [EFileCategory.video]: EFileTypeKey.VIDEO,
+  [EFileCategory.audio]: EFileTypeKey.MUSIC,
+  [EFileCategory.image]: EFileTypeKey.IMAGE,
+  [EFileCategory.document]: EFileTypeKey.DOC,
+  [EFileCategory.seed]: EFileTypeKey.TORRENT,
+  [EFileCategory.package]: EFileTypeKey.ZIP,
+}
+
+// Tried in this order: "application/vnd.openxmlformats-officedocument…" holds more than one of these words.
+const KEY_BY_MEDIA_TYPE: readonly (readonly [RegExp, EFileTypeKey])[] = [
+  [/video\/|application\/vnd\.rn-realmedia/, EFileTypeKey.VIDEO],
+  [/image\//, EFileTypeKey.IMAGE],
+  [/audio\//, EFileTypeKey.MUSIC],
+  [/text\//, EFileTypeKey.TXT],
+  [/pdf/, EFileTypeKey.PDF],
+  [/excel|spreadsheetml/, EFileTypeKey.XLS],
+  [/powerpoint|presentationml/, EFileTypeKey.PPT],
+  [/wordprocessingml|msword|ms-word|ms-works/, EFileTypeKey.DOC],
+  [
+    /application\/(vnd\.rar|zip|x-tar|x-bzip2|x-bzip|zlib|x-7z-compressed|x-rar|x-gzip|ISO File)/,
+    EFileTypeKey.ZIP,
+  ],
+  [/application\/(vnd\.android\.package-archive|java-archive|octet-stream\.ipa|x-dosexec)/, EFileTypeKey.APP],
+  [/application\/x-bittorrent/, EFileTypeKey.TORRENT],
+]
+
+/** The name decides before the category, the category before the media type. */
+export function getFileTypeKey(record: FileKindRecord): EFileTypeKey {
+  if (record.file_type === EFileType.FOLDER || record.dir) return EFileTypeKey.FOLDER
+  const byName = getFileTypeKeyByName(record.file_name)
+  if (byName !== EFileTypeKey.OTHERS) return byName
+  const byCategory = record.category === undefined ? undefined : KEY_BY_CATEGORY[record.category]
+  if (byCategory) return byCategory
+  const mediaType = record.format_type
+  if (!mediaType) return EFileTypeKey.OTHERS
+  return KEY_BY_MEDIA_TYPE.find(([pattern]) => pattern.test(mediaType))?.[1] ?? EFileTypeKey.OTHERS
+}
+
+/** For local names: a second copy of "a.mp4" can be called "a.mp4(1)". */
+export function getIconTypeByFormat(file: {
+  nodeType?: number | string
+  formatType?: string
+  fileName?: string
+}): EFileTypeKey {
+  return getFileTypeKey({
+    file_name: file.fileName?.replace(/(\.[^.]*)\(\d+\)$/, '$1'),
+    format_type: file.formatType,
+  })
+}
+
+export function getTaskIconType(task: TaskKindRecord): EFileTypeKey {
+  return getIconTypeByFormat({
+    nodeType: task.iconType ?? task.nodeType,
+    formatType: task.formatType,
+    fileName: task.name,
+  })
+}
+
+export function getItemTypeKey({
+  file,
+  task,
+}: {
+  file?: FileKindRecord
+  task?: TaskKindRecord
+}): EFileTypeKey {
+  if (task?.nodeType === ETaskNodeType.DIR && task.taskType === ETaskType.BACKUP) return EFileTypeKey.BACKUP
+  if (task && !file) return getTaskIconType(task)
+  return getFileTypeKey(file ?? {})
+}
+
+export function isFolderFile(file: FileKindRecord): boolean {
+  return file.file_type === EFileType.FOLDER
+}
+
+export function isImageRecord(file: FileKindRecord): boolean {
+  return file.category === EFileCategory.image
+}
+
+export function isVideoFile(file: FileKindRecord): boolean {
+  return file.category === EFileCategory.video
+}
+
+const documentKeys = new Set<EFileTypeKey>(DOC_FILE_TYPES)
+
+export function isDocumentFile(file: FileKindRecord): boolean {
+  return documentKeys.has(getFileTypeKey(file))
+}

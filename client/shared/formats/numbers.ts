@@ -1,0 +1,74 @@
+const SIZE_UNITS: readonly string[] = ['B', 'KB', 'MB', 'GB', 'TB', 'PB', 'EB', 'ZB', 'YB']
+
+export function toInt(value = 0): number {
+  return Math.floor(value)
+}
+
+/** Half goes up. Works on the decimal text, since 1.005 * 100 is less than 100.5. */
+export function toFixedRound(value: number, digits: number): number {
+  if (!Number.isFinite(value)) return value
+  const [mantissa, exponent = '0'] = String(value).split('e')
+  const shifted = Math.round(Number(`${mantissa}e${Number(exponent) + digits}`))
+  const [whole, power = '0'] = String(shifted).split('e')
+  return Number(`${whole}e${Number(power) - digits}`)
+}
+
+/** Position of the largest power of 1024 that is not above the value. */
+function magnitudeOf(bytes: number): number {
+  let magnitude = 0
+  for (let rest = bytes; rest >= 1024 && magnitude < SIZE_UNITS.length - 1; rest /= 1024) magnitude++
+  return magnitude
+}
+
+/** 1536 gives "1.5KB", 2 ** 40 "1T"; without `shorten` "1.5KB" and "1TiB". */
+export function formatSize(size: number, shorten = true): string {
+  const bytes = Math.max(0, Number(size) || 0)
+  const magnitude = magnitudeOf(bytes)
+  const value = (bytes / 1024 ** magnitude).toFixed(1).replace(/\.0$/, '')
+  if (magnitude === 0) return value + (shorten ? 'B' : Math.trunc(bytes) === 1 ? 'Byte' : 'Bytes')
+  if (magnitude < 4) return value + SIZE_UNITS[magnitude]
+  if (magnitude === 4 && shorten) return `${value}T`
+  return `${value}${SIZE_UNITS[magnitude]![0]}iB`
+}
+
+/** "1.5 KB", with at most two decimals; nothing for nothing. */
+export function formatSizeSpaced(size: number): string {
+  if (!(size > 0)) return ''
+  const magnitude = magnitudeOf(size)
+  return `${toFixedRound(size / 1024 ** magnitude, 2)} ${SIZE_UNITS[magnitude]}`
+}
+
+export function convertSize(bytes: number, unit = 'KB', base = 1024): number {
+  return toFixedRound(bytes / base ** SIZE_UNITS.indexOf(unit), 2)
+}
+
+export function isCapacityFull({
+  isSVip,
+  fileSum,
+  totalCapacity,
+}: {
+  isSVip: boolean
+  fileSum: number
+  totalCapacity: number
+}): boolean {
+  return totalCapacity > 0 && !isSVip && fileSum >= totalCapacity
+}
+
+/** Of the whole population, each value divided by `scale` first. */
+export function standardDeviation(values: readonly number[], scale = 1): number {
+  if (values.length === 0) return 0
+  const scaled = values.map(value => value / scale)
+  const mean = scaled.reduce((sum, value) => sum + value, 0) / scaled.length
+  const result = Math.sqrt(scaled.reduce((sum, value) => sum + (value - mean) ** 2, 0) / scaled.length)
+  console.warn('[speed]方差计算 ', scaled, '缩放比例', scale, ' 结果 ', result)
+  return result
+}
+
+export function randomInRange(low: number, high: number): number {
+  return low + Math.random() * (high - low)
+}
+
+/** The service sends "-1" for "no limit". */
+export function parseUnlimited<Value>(value: Value): Value | number {
+  return value === '-1' ? Number.POSITIVE_INFINITY : value
+}

@@ -1,0 +1,31 @@
+import { formatSizeSpaced } from './numbers.ts'
+import { formatTimestamp } from './times.ts'
+
+const ENTITIES: Readonly<Record<string, string>> = { quot: '"', '#39': "'", lt: '<', gt: '>' }
+
+/** Only these four; the service escapes nothing else in names. */
+export function unescapeHtml(text: string): string {
+  return text.replace(/&(quot|#39|lt|gt);/gi, (_, name: string) => ENTITIES[name.toLowerCase()]!)
+}
+
+export function digitsOnly(text: string): string {
+  return text.replace(/\D/g, '')
+}
+
+export function hasOptionValue(value: unknown, options: readonly { value: unknown }[]): boolean {
+  return options.some(option => option.value === value)
+}
+
+const TIME_FIELDS: readonly string[] = ['updated_at', 'created_at', 'l_created_at', 'l_updated_at']
+
+/** A field of a file as its details show it. */
+export function formatLocalField(name: string, record: Readonly<Record<string, any>>): string {
+  const value = record[name]
+  if (!value) return ''
+  if (name === 'size') return formatSizeSpaced(value)
+  if (TIME_FIELDS.includes(name)) return formatTimestamp(value)
+  if (name !== 'duration') return String(value)
+  if (!(value > 0)) return ''
+  const seconds = Math.floor(value)
+  return [Math.floor(seconds / 60), seconds % 60].map(part => String(part).padStart(2, '0')).join(':')
+}

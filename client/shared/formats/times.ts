@@ -1,0 +1,48 @@
+import { EShareExpiry } from '../enumeration.ts'
+
+const MINUTE = 60_000
+const HOUR = 60 * MINUTE
+const DAY = 24 * HOUR
+
+/** `time` in milliseconds, shown in local time. Without `pad`, "3" stays "3". */
+export function formatTimestamp(time: number | string, format = 'YYYY/MM/DD hh:mm:ss', pad = true): string {
+  const date = new Date(Number.parseInt(String(time), 10))
+  const two = (value: number) => (pad ? String(value).padStart(2, '0') : String(value))
+  return format
+    .replace('YYYY', String(date.getFullYear()))
+    .replace('MM', two(date.getMonth() + 1))
+    .replace('DD', two(date.getDate()))
+    .replace('hh', two(date.getHours()))
+    .replace('mm', two(date.getMinutes()))
+    .replace('ss', two(date.getSeconds()))
+}
+
+/** "04:05", "03:04:05", "02:03:04:05". */
+export function formatDuration(seconds: number): string {
+  const whole = Math.floor(seconds)
+  const parts = [Math.floor(whole / 60) % 60, whole % 60]
+  const hours = Math.floor(whole / 3600)
+  if (hours > 0) parts.unshift(hours % 24)
+  if (hours >= 24) parts.unshift(Math.floor(hours / 24))
+  return parts.map(part => String(part).padStart(2, '0')).join(':')
+}
+
+/** How long a deleted file is still kept. */
+export function getDeleteDaysText(msLeft: number, roundUp = true): string {
+  const days = roundUp ? Math.ceil(msLeft / DAY) : Math.trunc(msLeft / DAY)
+  return days >= 1 ? `${days}天后删除` : ''
+}
+
+export function getExpiryText(
+  expiry: number,
+  kind: EShareExpiry = EShareExpiry.oneDay,
+  now = Date.now(),
+): string {
+  const left = expiry - now
+  if (left <= 0) return ''
+  if (kind === EShareExpiry.forever) return '永久有效'
+  if (left >= 30 * DAY) return `${formatTimestamp(expiry, 'YYYY.MM.DD')}日过期`
+  if (left >= DAY) return `${Math.floor(left / DAY)}天后过期`
+  if (left >= HOUR) return `${Math.floor(left / HOUR)}小时后过期`
+  return `${Math.max(1, Math.floor(left / MINUTE))}分钟后过期`
+}

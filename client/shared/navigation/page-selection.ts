@@ -1,0 +1,39 @@
+import { formatTimestamp } from '../formats/times.ts'
+
+export interface DatedFile {
+  fid: string
+  created_at?: number
+  l_created_at?: number
+}
+
+function dayOf(file: DatedFile | undefined): string | undefined {
+  return file && formatTimestamp(file.l_created_at || file.created_at || 0, 'YYYY年MM月DD日')
+}
+
+/** Joins the next page to a list grouped by day. A day that was selected whole stays so with its new files. */
+export function mergePageSelection<File extends DatedFile>({
+  oldPageList = [],
+  curPageList = [],
+  oldSelectedRowKeys = [],
+}: {
+  oldPageList?: readonly File[]
+  curPageList?: readonly File[]
+  oldSelectedRowKeys?: readonly string[]
+}): { list: File[]; selectedRowKeys: string[] } {
+  const byFid = new Map<string, File>()
+  for (const file of [...oldPageList, ...curPageList]) {
+    if (!byFid.has(file.fid)) byFid.set(file.fid, file)
+  }
+  const selected = new Set(oldSelectedRowKeys)
+  const day = dayOf(oldPageList.at(-1))
+  if (day !== undefined && dayOf(curPageList[0]) === day) {
+    const wholeDay = oldPageList.every(file => selected.has(file.fid) || dayOf(file) !== day)
+    if (wholeDay) {
+      for (const file of curPageList) {
+        if (dayOf(file) !== day) break
+        selected.add(file.fid)
+      }
+    }
+  }
+  return { list: [...byFid.values()], selectedRowKeys: [...selected] }
+}

@@ -1,0 +1,91 @@
+/**
+ * Names come from other people's shares, torrents and web addresses. Each single name is cleaned before it is joined
+ * to anything, and the joined path is checked once more before something is made there.
+ */
+import { isWindows } from './platform.ts'
+
+const ILLEGAL_NAME = '含非法字符'
+const SEGMENT_MAX_LENGTH = 250
+
+/** Also right in threads, whose user agent names only the runtime. */
+const onWindows = isWindows() || /^win/i.test(globalThis.navigator?.platform ?? '')
+
+const WINDOWS_CHARACTERS: Readonly<Record<string, string>> = {
+  '\\': '、',
+  ':': '：',
+  '*': '',
+  '?': '？',
+  '"': "'",
+  '<': '《',
+  '>': '》',
+  '|': '',
+}
+
+/** One name, as it may become a file or folder in any folder of this system. An empty text stays empty. */
+export function sanitizeFileName(name: string, windows = onWindows): string {
+  if (!name) return ''
+  let clean = name.replace(/\/|\p{Cc}/gu, '')
+  if (windows) {
+    clean = clean.replace(/[\\:*?"<>|]/g, found => WINDOWS_CHARACTERS[found]!).replace(/\.+$/, '')
+    // Windows drops blanks and dots at the end, so ".. " would be the parent folder.
+    if (/^[. ]*$/.test(clean)) return ILLEGAL_NAME
+  }
+  return clean === '' || clean === '.' || clean === '..' ? ILLEGAL_NAME : clean
+}
+
+/** The form in which paths are compared and told to the service: "/" between cleaned names. */
+export function normalizePath(path: string, windows = onWindows): string {
+  const segments = (windows ? path.replaceAll('\\', '/') : path).split('/')
+  return segments
+    .map((segment, index) => {
+      if (segment === '' || (segment === '.' && index === 0)) return segment
+      const clean = sanitizeFileName(segment, windows)
+      const hidden = index === 0 && path.startsWith('.')
+      return cutName(hidden ? clean : clean.replace(/\.+$/, '') || ILLEGAL_NAME)
+    })
+    .join('/')
+}
+
+/** Never through the middle of a character. */
+function cutName(name: string): string {
+  return name.slice(0, SEGMENT_MAX_LENGTH).replace(/[\uD800-\uDBFF]$/, '')
+}
+
+/** Position of the same path in the list, or -1. */
+export function indexOfPath(list: readonly string[], path: string): number {
+  const wanted = normalizePath(path)
+  return list.findIndex(entry => normalizePath(entry) === wanted)
+}
+
+/** "a/b.txt" with "x" gives "a/b-x.txt". */
+export function appendNameSuffix(path: string, suffix: string): string {
+  const nameStart = Math.max(path.lastIndexOf('/'), onWindows ? path.lastIndexOf('\\') : -1) + 1
+  const dot = path.lastIndexOf('.')
+  const end = dot > nameStart ? dot : path.length
+  return `${path.slice(0, end)}-${suffix}${path.slice(end)}`
+}
+
+/** Whether an absolute path lies below the folder once its "." and ".." are worked out. */
+export function isInsideFolder(folder: string, path: string, windows = onWindows): boolean {
+  const outer = resolveSegments(folder, windows)
+  const inner = resolveSegments(path, windows)
+  return inner.length > outer.length && outer.every((segment, index) => segment === inner[index])
+}
+
+function resolveSegments(path: string, windows: boolean): string[] {
+  const resolved: string[] = []
+  for (const segment of windows ? path.toLowerCase().split(/[\\/]/) : path.split('/')) {
+    if (segment === '..') resolved.pop()
+    else if (segment !== '' && segment !== '.') resolved.push(segment)
+  }
+  return resolved
+}
+
+const spaced = (word: string) => [...word].join('\\s*')
+const SCRIPT_CALL = new RegExp(`((?:${['alert', 'confirm', 'prompt'].map(spaced).join('|')})\\s*)\\(`, 'gi')
+const SCRIPT_TAG = new RegExp(`<(\\s*${spaced('script')})`, 'gi')
+
+/** Takes the effect out of script in a text that others will see on a web page. */
+export function sanitizeScriptText(text: string): string {
+  return text.replace(SCRIPT_CALL, '$1（').replace(SCRIPT_TAG, '《$1')
+}

@@ -1,0 +1,56 @@
+/** A key is hit while one of its groups belongs to an A/B test, whatever the group's time. */
+import {
+  groupsOf,
+  isAbTestGroup,
+  keysWhere,
+  type ResourceGroup,
+  type ResourceItem,
+  type ResourceMap,
+} from './groups.ts'
+
+type MaybeMap = ResourceMap | null | undefined
+
+export function getAbTestHitResourceKeys(map: MaybeMap): string[] {
+  return keysWhere(map, isAbTestGroup)
+}
+
+export function isAbResDataHasAbtestHit(map: MaybeMap): boolean {
+  return getAbTestHitResourceKeys(map).length > 0
+}
+
+export function getAbTestHitValues(map: MaybeMap): ResourceGroup[][] {
+  return getAbTestHitResourceKeys(map).map(key => map![key]!)
+}
+
+/** "@12_3@12_4@" for analytics. */
+export function getAbLogType(map: MaybeMap): string {
+  const ids = getAbTestHitValues(map)
+    .flat()
+    .filter(isAbTestGroup)
+    .map(group => `${group.test_id}_${group.test_data_id}`)
+  return ids.length > 0 ? `@${ids.join('@')}@` : ''
+}
+
+export function isHitThisResource(key: string, map: MaybeMap): boolean {
+  return groupsOf(key, map)?.some(isAbTestGroup) ?? false
+}
+
+export function getResourceData(key: string, map: MaybeMap): ResourceGroup[] | null {
+  return isHitThisResource(key, map) ? groupsOf(key, map) : null
+}
+
+export function getResourceGroupByResourceData(groups: readonly ResourceGroup[] | null | undefined): string {
+  return groups?.[0]?.test_data_id ?? ''
+}
+
+export function getResourceGroupByAbRes(key: string, map: MaybeMap): string {
+  return getResourceGroupByResourceData(groupsOf(key, map))
+}
+
+export function getAbResourceConfig(key: string, map: MaybeMap): ResourceItem[] | null {
+  return groupsOf(key, map)?.find(isAbTestGroup)?.items ?? null
+}
+
+export function getPublicShareLinkConfig(key: string, map: MaybeMap): boolean {
+  return groupsOf(key, map)?.[0]?.items?.some(item => item.open_public_share === 'true') ?? false
+}

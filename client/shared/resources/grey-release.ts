@@ -1,0 +1,41 @@
+/** A key is hit while one of its plain groups is in time. */
+import {
+  groupsOf,
+  isGreyGroup,
+  isInTime,
+  keysWhere,
+  type ResourceGroup,
+  type ResourceItem,
+  type ResourceMap,
+} from './groups.ts'
+
+type MaybeMap = ResourceMap | null | undefined
+
+const isHit = (group: ResourceGroup) => isGreyGroup(group) && isInTime(group)
+
+export function getGreyHitResourceKeys(map: MaybeMap): string[] {
+  return keysWhere(map, isHit)
+}
+
+export function isAbResDataHasGreyScaleHit(map: MaybeMap): boolean {
+  return getGreyHitResourceKeys(map).length > 0
+}
+
+/** "@sug_search@pc_guide_list@" for analytics. */
+export function getGreyScaleLogType(map: MaybeMap): string {
+  const keys = getGreyHitResourceKeys(map)
+  return keys.length > 0 ? `@${keys.join('@')}@` : ''
+}
+
+export function isHitThisResource(key: string, map: MaybeMap): boolean {
+  return groupsOf(key, map)?.some(isHit) ?? false
+}
+
+export function getResourceData(key: string, map: MaybeMap): ResourceGroup[] | null {
+  return isHitThisResource(key, map) ? groupsOf(key, map) : null
+}
+
+/** Of a hit key the first plain group counts, also when it is another one that is in time. */
+export function getGreyResourceConfig(key: string, map: MaybeMap): ResourceItem[] | null {
+  return getResourceData(key, map)?.find(isGreyGroup)?.items ?? null
+}

@@ -1,0 +1,80 @@
+import { expect, it } from 'vitest'
+import { getAbLogType, isHitThisResource } from './ab-test.ts'
+import { getGreyResourceConfig, getGreyScaleLogType } from './grey-release.ts'
+import { GUIDE_LIST, type ResourceMap } from './groups.ts'
+import {
+  getNormalResourceConfig,
+  getResourceConfig,
+  getResourceData,
+  isHitSwitchAbTestConfig,
+} from './resource-config.ts'
+import { filterTargeted, getGuideList, getNewPeopleGuideList, matchFlag } from './targeting.ts'
+
+const nowS = Date.now() / 1000
+const past = { start_time: '1', end_time: '2' }
+const open = { start_time: Math.floor(nowS - 100), end_time: String(Math.floor(nowS + 100)) }
+const test = { test_id: '12', test_data_id: '3' }
+const map: ResourceMap = {
+  ended: [{ ...test, ...past, items: [{ is_open: 'true' }] }],
+  both: [{ items: [{ from: 'grey' }] }, { ...test, ...open, items: [{ from: 'test', is_open: 'true' }] }],
+  sug_search: [{ ...past }, { ...open, items: [{ a: 1 }] }],
+  half: [{ test_id: '1', items: [{}] }],
+  empty: [],
+}
+
+it('a test that has ended is still hit, but gives nothing', () => {
+  expect(isHitThisResource('ended', map)).toBe(true)
+  expect([getResourceData('ended', map), getResourceConfig('ended', map)]).toEqual([[], null])
+})
+
+it('a test wins over a plain group', () => {
+  expect(getResourceConfig('both', map)?.[0]?.from).toBe('test')
+  expect(getGreyResourceConfig('both', map)?.[0]?.from).toBe('grey')
+  expect(
+    ['both', 'ended', 'half', 'none', 'constructor'].map(key => isHitSwitchAbTestConfig(key, map)),
+  ).toEqual([true, false, false, false, false])
+})
+
+it('tags for analytics', () => {
+  expect([getAbLogType(map), getGreyScaleLogType(map)]).toEqual(['@12_3@12_3@', '@both@sug_search@'])
+  expect([getAbLogType(null), getGreyScaleLogType({})]).toEqual(['', ''])
+})
+
+it('of several groups in time the one that ends last counts', () => {
+  const groups = [{ ...open }, { ...open, end_time: nowS + 500, items: [{ last: true }] }, {}]
+  expect(getNormalResourceConfig('k', { k: groups })?.items).toEqual([{ last: true }])
+})
+
+it.each([
+  ['0', false, true],
+  ['0', true, false],
+  ['1', true, true],
+  ['', true, true],
+  ['0', undefined, false],
+])('flag "%s" for %s', (flag, value, matches) => {
+  expect(matchFlag(flag, value)).toBe(matches)
+})
+
+it.each([
+  { item: { space_size: '1024' }, user: { surplus: 1_073_741_824 }, meant: true },
+  { item: { space_size: '1024' }, user: { surplus: 1_073_741_825 }, meant: false },
+  { item: { member_type: ['NORMAL'] }, user: {}, meant: true },
+  { item: { member_type: ['NORMAL'] }, user: { isExpVip: true }, meant: false },
+  { item: { member_type: [] }, user: {}, meant: false },
+  { item: { backup_doc_type: '0' }, user: {}, meant: true },
+  { item: { cycle_start_time: '2020-01-01', cycle_end_time: '2020-02-01' }, user: {}, meant: false },
+])('$item for $user: $meant', ({ item, user, meant }) => {
+  expect(filterTargeted([item], user)).toEqual(meant ? [item] : [])
+})
+
+it('guides come newest first, those for new users apart', () => {
+  const list = [
+    { key: 'a', is_newpeople: '0' },
+    { key: 'b', is_newpeople: '1' },
+    { key: 'c', is_newpeople: '0' },
+  ]
+  const guides = { [GUIDE_LIST]: [{ items: [{ list }] }] }
+  expect(getGuideList(guides, {}).map(guide => guide.key)).toEqual(['c', 'a'])
+  expect(getNewPeopleGuideList(guides, {}).map(guide => guide.key)).toEqual(['b'])
+  expect(getGuideList({ [GUIDE_LIST]: [{ items: [] }] }, {})).toEqual([])
+})
