@@ -1,0 +1,112 @@
+import type { FolderEntry } from '../page/types.ts'
+import type { Filter } from './jobs.ts'
+
+export interface Sort {
+  readonly by: 'name' | 'size' | 'type' | 'date'
+  readonly descending: boolean
+}
+
+export interface Wanted {
+  readonly files: boolean
+  readonly hidden: boolean
+  readonly filter: Filter | null
+}
+
+const KINDS: Readonly<Record<string, { label: string; extensions: string }>> = {
+  image: { label: '图片', extensions: 'jpg jpeg png gif bmp webp heic heif svg tif tiff avif ico raw psd' },
+  video: { label: '视频', extensions: 'mp4 mkv avi mov wmv flv rmvb rm webm m4v ts mpg mpeg 3gp' },
+  audio: { label: '音频', extensions: 'mp3 flac wav aac ogg m4a wma ape opus' },
+  archive: { label: '压缩文件', extensions: 'zip rar 7z tar gz bz2 xz tgz iso zst' },
+  document: {
+    label: '文档',
+    extensions: 'txt md pdf doc docx xls xlsx ppt pptx csv rtf odt ods odp epub mobi json xml html htm log',
+  },
+}
+const kindByExtension = new Map(
+  Object.entries(KINDS).flatMap(([kind, { extensions }]) =>
+    extensions.split(' ').map(extension => [extension, kind] as const),
+  ),
+)
+
+const collator = new Intl.Collator('zh-CN', { numeric: true })
+const UNITS = ['B', 'KB', 'MB', 'GB', 'TB'] as const
+
+export function extensionOf(name: string): string {
+  const dot = name.lastIndexOf('.')
+  return dot > 0 ? name.slice(dot + 1).toLowerCase() : ''
+}
+
+/** Name of its icon. */
+export function kindOf(entry: FolderEntry): string {
+  return entry.isDirectory ? 'folder' : (kindByExtension.get(extensionOf(entry.name)) ?? 'file')
+}
+
+export function typeText(entry: FolderEntry): string {
+  if (entry.isDirectory) return '文件夹'
+  const extension = extensionOf(entry.name)
+  const label = KINDS[kindOf(entry)]?.label ?? '文件'
+  return extension && extension.length <= 8 ? `${extension.toUpperCase()} ${label}` : label
+}
+
+export function sizeText(bytes: number): string {
+  const power = Math.min(UNITS.length - 1, Math.floor(Math.log2(Math.max(bytes, 1)) / 10))
+  const value = bytes / 1024 ** power
+  return `${power && value < 100 ? Number(value.toFixed(1)) : Math.round(value)} ${UNITS[power]}`
+}
+
+export function dateText(ms: number): string {
+  const date = new Date(ms)
+  const two = (value: number) => String(value).padStart(2, '0')
+  const day = `${date.getFullYear()}/${two(date.getMonth() + 1)}/${two(date.getDate())}`
+  return `${day} ${two(date.getHours())}:${two(date.getMinutes())}`
+}
+
+export function isWanted(entry: FolderEntry, { files, hidden, filter }: Wanted): boolean {
+  if (!hidden && entry.name.startsWith('.')) return false
+  if (entry.isDirectory) return true
+  if (!files) return false
+  if (!filter || filter.extensions.includes('*')) return true
+  const name = entry.name.toLowerCase()
+  return filter.extensions.some(extension => name.endsWith(`.${extension.toLowerCase().replace(/^\./, '')}`))
+}
+
+/** Folders stay on top whatever the order; equal entries go by their name. */
+export function comparison({ by, descending }: Sort): (a: FolderEntry, b: FolderEntry) => number {
+  const sign = descending ? -1 : 1
+  return (a, b) => {
+    if (a.isDirectory !== b.isDirectory) return a.isDirectory ? -1 : 1
+    return sign * compareBy(by, a, b) || collator.compare(a.name, b.name)
+  }
+}
+
+function compareBy(by: Sort['by'], a: FolderEntry, b: FolderEntry): number {
+  switch (by) {
+    case 'name':
+      return collator.compare(a.name, b.name)
+    case 'size':
+      return a.isDirectory ? 0 : a.size - b.size
+    case 'type':
+      return a.isDirectory ? 0 : collator.compare(extensionOf(a.name), extensionOf(b.name))
+    case 'date':
+      return a.mtimeMs - b.mtimeMs
+  }
+}
+
+/** The next entry that begins with the typed letters. While more letters come, the current one may stay. */
+export function findTyped(rows: readonly FolderEntry[], typed: string, cursor: number): number {
+  const letters = typed.toLowerCase()
+  const start = typed.length > 1 ? Math.max(cursor, 0) : cursor + 1
+  for (let step = 0; step < rows.length; step++) {
+    const index = (start + step) % rows.length
+    if (rows[index]!.name.toLowerCase().startsWith(letters)) return index
+  }
+  return -1
+}
+
+/** "新建文件夹", or the same with the first free number. */
+export function freeName(name: string, taken: ReadonlySet<string>): string {
+  if (!taken.has(name)) return name
+  let number = 2
+  while (taken.has(`${name} ${number}`)) number++
+  return `${name} ${number}`
+}

@@ -1,0 +1,324 @@
+import { useCallback, useEffect, useMemo, useRef, useState } from 'react'
+import { shell } from '#shell/page'
+import type { FolderEntry } from '../page/types.ts'
+import { comparison, isWanted, type Sort } from './entries.ts'
+import { FolderList } from './folder-list.tsx'
+import { Frame } from './frame.tsx'
+import { Icon } from './icon.tsx'
+import { type FilesJob, type Place, SHOW_PATH } from './jobs.ts'
+import { type Location, locate } from './locate.ts'
+import { NewFolder } from './new-folder.tsx'
+import { PathBar } from './path-bar.tsx'
+import { joinPath, nameOf, parentOf, trimPath } from './paths.ts'
+import { NOTHING, type Selection, selectOne } from './selection.ts'
+import { tell } from './start.tsx'
+import { useFolder } from './use-folder.ts'
+import './files.css'
+
+const PLACE_NAMES: Readonly<Record<Place['kind'], string | null>> = {
+  home: '主目录',
+  desktop: '桌面',
+  documents: '文档',
+  downloads: '下载',
+  pictures: '图片',
+  computer: '计算机',
+  drive: null,
+}
+
+interface Visits {
+  readonly paths: readonly string[]
+  readonly at: number
+}
+
+export function FolderBrowser({ job, start }: { readonly job: FilesJob; readonly start: Location }) {
+  const [visits, setVisits] = useState<Visits>({ paths: [start.folder], at: 0 })
+  const [selection, setSelection] = useState<Selection>(start.name ? selectOne(start.name) : NOTHING)
+  const [sort, setSort] = useState<Sort>({ by: 'name', descending: false })
+  const [hidden, setHidden] = useState(job.showHidden || !!start.name?.startsWith('.'))
+  const [filter, setFilter] = useState(0)
+  const [turn, setTurn] = useState(0)
+  const [draft, setDraft] = useState<string | null>(null)
+  const [creating, setCreating] = useState(false)
+  const [problem, setProblem] = useState(start.missing && job.purpose === 'browse' ? GONE : null)
+  const list = useRef<HTMLDivElement>(null)
+
+  const path = visits.paths[visits.at]!
+  const folder = useFolder(path, turn)
+  const rows = useMemo(() => {
+    const wanted = { files: job.files, hidden, filter: job.filters[filter] ?? null }
+    return folder.entries.filter(entry => isWanted(entry, wanted)).sort(comparison(sort))
+  }, [folder.entries, job, hidden, filter, sort])
+  const selected = useMemo(
+    () => (selection.names.size ? rows.filter(entry => selection.names.has(entry.name)) : []),
+    [rows, selection.names],
+  )
+
+  const arrive = useCallback((name: string | null) => {
+    setSelection(name ? selectOne(name) : NOTHING)
+    setDraft(null)
+    setCreating(false)
+    setProblem(null)
+    list.current?.focus()
+  }, [])
+
+  const go = useCallback(
+    (to: string, name: string | null = null) => {
+      setVisits(({ paths, at }) =>
+        paths[at] === to ? { paths, at } : { paths: [...paths.slice(0, at + 1), to], at: at + 1 },
+      )
+      if (name?.startsWith('.')) setHidden(true)
+      arrive(name)
+    },
+    [arrive],
+  )
+
+  const show = useCallback(
+    async (wanted: string) => {
+      const place = await locate(wanted, job)
+      go(place.folder, place.name)
+      setTurn(last => last + 1)
+      if (place.missing) setProblem(GONE)
+    },
+    [go, job],
+  )
+
+  useEffect(() => shell.on(SHOW_PATH, wanted => void show(wanted)), [show])
+  useEffect(() => list.current?.focus(), [])
+
+  function goBack(steps: -1 | 1): void {
+    const at = visits.at + steps
+    if (!visits.paths[at]) return
+    setVisits({ ...visits, at })
+    // Back in the folder above, the one we come from is selected.
+    arrive(parentOf(path) === visits.paths[at] ? nameOf(path) : null)
+  }
+
+  function goUp(): void {
+    const parent = parentOf(path)
+    if (parent) go(parent, nameOf(path))
+  }
+
+  const picked = selected.filter(entry => (entry.isDirectory ? job.folders : job.files))
+  const readable = typeof folder.state === 'string'
+  const canFinish = job.purpose === 'browse' || (readable && (job.folders || selected.length > 0))
+
+  async function finish(): Promise<void> {
+    if (job.purpose === 'browse') return tell(null)
+    if (picked.length) return answer(picked.map(entry => joinPath(path, entry.name)))
+    if (selected[0]) return go(joinPath(path, selected[0].name))
+    if (job.folders) return answer([path])
+  }
+
+  /** What has vanished since it was listed must not come back as picked. */
+  async function answer(paths: readonly string[]): Promise<void> {
+    const stats = await shell.files.statMany(paths)
+    if (stats.every(stat => stat)) return tell(paths)
+    setProblem('所选的文件已被移走或删除')
+    setTurn(turn + 1)
+  }
+
+  function open(entry: FolderEntry): void {
+    if (selection.names.size > 1 && selection.names.has(entry.name)) void finish()
+    else if (entry.isDirectory) go(joinPath(path, entry.name))
+    else if (job.purpose === 'pick') void answer([joinPath(path, entry.name)])
+  }
+
+  async function openTyped(typed: string): Promise<string | null> {
+    const [stat] = await shell.files.statMany([typed])
+    if (!stat) return '找不到此路径'
+    if (stat.isDirectory) go(trimPath(typed))
+    else if (job.purpose === 'browse') await show(typed)
+    else if (job.files) await answer([typed])
+    else return '请选择文件夹'
+    return null
+  }
+
+  function press(event: React.KeyboardEvent): void {
+    const typing = event.target instanceof HTMLInputElement && event.target.type !== 'checkbox'
+    const control = event.ctrlKey || event.metaKey
+    if (event.altKey && event.key === 'ArrowUp') goUp()
+    else if (event.altKey && event.key === 'ArrowLeft') goBack(-1)
+    else if (event.altKey && event.key === 'ArrowRight') goBack(1)
+    else if (control && event.key.toLowerCase() === 'l') setDraft(path)
+    else if (event.key === 'F5') setTurn(turn + 1)
+    else if (typing) return
+    else if (event.key === 'Backspace') goUp()
+    else if (!control && (event.key === '/' || event.key === '~')) setDraft(event.key)
+    else return
+    event.preventDefault()
+  }
+
+  return (
+    <Frame
+      title={job.title}
+      role="dialog"
+      over={job.over}
+      size={{ maxWidth: 860, maxHeight: 560 }}
+      onClose={() => tell(null)}
+    >
+      {/* biome-ignore lint/a11y/noStaticElementInteractions: keys that work wherever the focus is */}
+      <div
+        className="files"
+        onKeyDown={press}
+        onPaste={event => {
+          if (!(event.target instanceof HTMLInputElement))
+            setDraft(event.clipboardData.getData('text').trim())
+        }}
+      >
+        <div className="tools">
+          <ToolButton label="后退" icon="back" enabled={visits.at > 0} onClick={() => goBack(-1)} />
+          <ToolButton
+            label="前进"
+            icon="forward"
+            enabled={visits.at < visits.paths.length - 1}
+            onClick={() => goBack(1)}
+          />
+          <ToolButton label="上一级" icon="up" enabled={parentOf(path) !== null} onClick={goUp} />
+          <PathBar
+            path={path}
+            home={job.places[0]?.path ?? '/'}
+            draft={draft}
+            onDraft={next => {
+              setDraft(next)
+              if (next === null) list.current?.focus()
+            }}
+            onFolder={go}
+            onPath={openTyped}
+          />
+          {job.createFolder && (
+            <ToolButton
+              label="新建文件夹"
+              icon="new-folder"
+              enabled={readable}
+              onClick={() => setCreating(true)}
+            />
+          )}
+        </div>
+        <div className="middle">
+          <nav className="places" aria-label="位置">
+            {job.places.map(place => (
+              <button
+                key={place.path}
+                type="button"
+                aria-current={place.path === path ? 'location' : undefined}
+                title={place.path}
+                onClick={() => go(place.path)}
+              >
+                <Icon name={place.kind} />
+                <span className="text">{PLACE_NAMES[place.kind] ?? nameOf(place.path)}</span>
+              </button>
+            ))}
+          </nav>
+          <FolderList
+            rows={rows}
+            selection={selection}
+            several={job.several}
+            sort={sort}
+            listRef={list}
+            onSort={setSort}
+            onSelect={next => {
+              setSelection(next)
+              setProblem(null)
+            }}
+            onOpen={open}
+          >
+            {creating && (
+              <NewFolder
+                folder={path}
+                entries={folder.entries}
+                onDone={name => {
+                  setCreating(false)
+                  if (name) setTurn(turn + 1)
+                  if (name) setSelection(selectOne(name))
+                  list.current?.focus()
+                }}
+              />
+            )}
+            {typeof folder.state === 'object' ? (
+              <p className="empty" role="alert">
+                {folder.state.error}
+              </p>
+            ) : (
+              !rows.length &&
+              !creating && (
+                <p className="empty">{folder.state === 'reading' ? '正在读取…' : emptyText(job, filter)}</p>
+              )
+            )}
+          </FolderList>
+        </div>
+        <footer className="finish">
+          <label className="check">
+            <input type="checkbox" checked={hidden} onChange={event => setHidden(event.target.checked)} />
+            显示隐藏文件
+          </label>
+          {job.filters.length > 0 && (
+            <select
+              aria-label="文件类型"
+              value={filter}
+              onChange={event => setFilter(Number(event.target.value))}
+            >
+              {job.filters.map(({ name, extensions }, index) => (
+                <option key={name} value={index}>
+                  {name}
+                  {extensions.includes('*') ? '' : ` (${extensions.map(one => `*.${one}`).join(', ')})`}
+                </option>
+              ))}
+            </select>
+          )}
+          <output className={problem ? 'summary problem' : 'summary'} role={problem ? 'alert' : 'status'}>
+            {problem ?? summary(job, path, selected, picked)}
+          </output>
+          {job.purpose === 'pick' && (
+            <button type="button" className="button" onClick={() => tell(null)}>
+              取消
+            </button>
+          )}
+          <button type="button" className="button main" disabled={!canFinish} onClick={() => void finish()}>
+            {job.button}
+          </button>
+        </footer>
+      </div>
+    </Frame>
+  )
+}
+
+const GONE = '此文件已被移走或删除'
+
+interface ToolButtonProps {
+  readonly label: string
+  readonly icon: string
+  readonly enabled: boolean
+  readonly onClick: () => void
+}
+
+function ToolButton({ label, icon, enabled, onClick }: ToolButtonProps) {
+  return (
+    <button
+      type="button"
+      className="icon-button"
+      aria-label={label}
+      title={label}
+      disabled={!enabled}
+      onClick={onClick}
+    >
+      <Icon name={icon} />
+    </button>
+  )
+}
+
+function emptyText(job: FilesJob, filter: number): string {
+  if (!job.files) return '没有子文件夹'
+  return job.filters[filter] ? '没有符合条件的文件' : '此文件夹为空'
+}
+
+function summary(
+  job: FilesJob,
+  path: string,
+  selected: readonly FolderEntry[],
+  picked: readonly FolderEntry[],
+): string {
+  if (job.purpose === 'browse') return ''
+  if (picked.length > 1) return `已选择 ${picked.length} 项`
+  if (picked[0]) return picked[0].name
+  return job.folders && !selected.length ? `当前文件夹：${nameOf(path)}` : ''
+}

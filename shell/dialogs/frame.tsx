@@ -1,0 +1,53 @@
+import { type ReactNode, useId } from 'react'
+import { Icon } from './icon.tsx'
+
+interface FrameProps {
+  readonly title: string
+  readonly role: 'dialog' | 'alertdialog'
+  /** Laid over a window, else the window itself. */
+  readonly over: boolean
+  readonly size?: { readonly maxWidth: number; readonly maxHeight?: number }
+  readonly onClose: () => void
+  readonly children: ReactNode
+}
+
+/** The box of a dialog with its title bar. Escape closes it, unless something inside has taken the key. */
+export function Frame({ title, role, over, size, onClose, children }: FrameProps) {
+  const id = useId()
+  return (
+    <div className={over ? 'over' : 'window'}>
+      <div
+        className="dialog"
+        role={role}
+        aria-modal={over}
+        aria-labelledby={id}
+        tabIndex={-1}
+        style={over ? size : undefined}
+        onKeyDown={event => {
+          if (event.key === 'Escape' && !event.defaultPrevented) onClose()
+          if (event.key === 'Tab' && over) keepInside(event)
+        }}
+      >
+        <header className="title-bar">
+          <h1 id={id}>{title}</h1>
+          <button type="button" className="icon-button" aria-label="关闭窗口" tabIndex={-1} onClick={onClose}>
+            <Icon name="close" />
+          </button>
+        </header>
+        {children}
+      </div>
+    </div>
+  )
+}
+
+/** Past the last control comes the first one again, not the page below. */
+function keepInside(event: React.KeyboardEvent<HTMLElement>): void {
+  const all = event.currentTarget.querySelectorAll<HTMLElement>(
+    'button:not(:disabled), input, select, [tabindex="0"]',
+  )
+  const stops = [...all].filter(element => element.tabIndex >= 0)
+  const [from, to] = event.shiftKey ? [stops[0], stops.at(-1)] : [stops.at(-1), stops[0]]
+  if (event.target !== from || event.defaultPrevented) return
+  event.preventDefault()
+  to?.focus()
+}

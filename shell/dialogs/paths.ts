@@ -1,0 +1,50 @@
+// Paths as the local system writes them, in pages that have no Node.js: "/home/li" or "C:\Users\li".
+
+export function isAbsolutePath(path: string): boolean {
+  return path.startsWith('/') || /^[a-z]:[\\/]/i.test(path) || path.startsWith('\\\\')
+}
+
+export function separatorOf(path: string): '/' | '\\' {
+  return path.startsWith('/') ? '/' : '\\'
+}
+
+/** Without a separator at its end, unless it is a root. */
+export function trimPath(path: string): string {
+  const trimmed = path.replace(/(?!^)[\\/]+$/, '')
+  return /^[a-z]:$/i.test(trimmed) ? `${trimmed}\\` : trimmed || path
+}
+
+export function joinPath(folder: string, name: string): string {
+  const separator = separatorOf(folder)
+  return folder.endsWith(separator) ? folder + name : folder + separator + name
+}
+
+export interface Crumb {
+  readonly label: string
+  readonly path: string
+}
+
+/** From the root to the folder itself. */
+export function crumbsOf(path: string): Crumb[] {
+  const separator = separatorOf(path)
+  // "\\server\share" is a root as well: there is no folder above it.
+  const root = /^(\/|[a-z]:\\|\\\\[^\\]+\\[^\\]+\\?)/i.exec(path)?.[0] ?? ''
+  const crumbs: Crumb[] = [{ label: root === '/' ? '计算机' : trimRoot(root), path: root }]
+  for (const name of path.slice(root.length).split(separator)) {
+    if (name) crumbs.push({ label: name, path: joinPath(crumbs.at(-1)!.path, name) })
+  }
+  return crumbs
+}
+
+/** null above a root. */
+export function parentOf(path: string): string | null {
+  return crumbsOf(path).at(-2)?.path ?? null
+}
+
+export function nameOf(path: string): string {
+  return crumbsOf(path).at(-1)!.label
+}
+
+function trimRoot(root: string): string {
+  return root.replace(/\\$/, '')
+}

@@ -1,0 +1,21 @@
+import { type ReactNode, StrictMode } from 'react'
+import { createRoot } from 'react-dom/client'
+import { shell } from '#shell/page'
+import './look.css'
+import { FIT, type Size, START, TELL } from './jobs.ts'
+
+/** Fetches the job that the host opened this page for, and draws it. */
+export async function startPage<Job>(draw: (job: Job) => ReactNode | Promise<ReactNode>): Promise<void> {
+  const job: Job | undefined = await shell.call(START)
+  if (!job) return // nobody waits for this page any more
+  const page = await draw(job)
+  createRoot(document.getElementById('page')!).render(<StrictMode>{page}</StrictMode>)
+}
+
+export function tell(answer: unknown): void {
+  void shell.call(TELL, answer)
+}
+
+export function fitWindow(size: Size): void {
+  void shell.call(FIT, size)
+}
