@@ -16,6 +16,8 @@ export function Frame({ title, role, over, size, onClose, children }: FrameProps
   const id = useId()
   return (
     <div className={over ? 'over' : 'window'}>
+      {/* biome-ignore lint/a11y/noStaticElementInteractions: its role comes from outside */}
+      {/* biome-ignore lint/a11y/useAriaPropsSupportedByRole: the same */}
       <div
         className="dialog"
         role={role}

@@ -72,7 +72,6 @@ function Panel({ entries, beside, heading, onInside, onLeave, sub = false }: Pan
   const panel = useRef<HTMLDivElement>(null)
   const [open, setOpen] = useState<{ entry: MenuEntry; box: Box } | null>(null)
   const rest = useRef<ReturnType<typeof setTimeout>>(undefined)
-  const items = () => [...panel.current!.querySelectorAll<HTMLElement>(':scope > [role^="menuitem"]')]
 
   useLayoutEffect(() => {
     const element = panel.current!
@@ -85,13 +84,16 @@ function Panel({ entries, beside, heading, onInside, onLeave, sub = false }: Pan
     } else {
       fitWindow({ width: innerWidth, height })
     }
-    if (sub || heading) items()[0]?.focus()
+    if (sub || heading) itemsOf(element)[0]?.focus()
     else element.focus()
     return () => clearTimeout(rest.current)
   }, [beside, sub, heading])
 
   function enter(entry: MenuEntry, item: Element): void {
-    if (onInside) return onInside(entry)
+    if (onInside) {
+      onInside(entry)
+      return
+    }
     const { left, right, top } = item.getBoundingClientRect()
     setOpen({ entry, box: { left: left + EDGE, right: right - EDGE, top: top - 7 } })
   }
@@ -104,7 +106,7 @@ function Panel({ entries, beside, heading, onInside, onLeave, sub = false }: Pan
 
   function press(event: React.KeyboardEvent): void {
     event.stopPropagation()
-    const all = items()
+    const all = itemsOf(panel.current!)
     const at = all.indexOf(document.activeElement as HTMLElement)
     const entry = entries.find(one => String(one.id) === all[at]?.dataset['id'])
     const focus = (index: number) => all[(index + all.length) % all.length]?.focus()
@@ -148,10 +150,7 @@ function Panel({ entries, beside, heading, onInside, onLeave, sub = false }: Pan
               key={entry.id}
               data-id={entry.id}
               className={open?.entry === entry ? 'item open' : 'item'}
-              role={entry.type === 'checkbox' ? 'menuitemcheckbox' : 'menuitem'}
-              aria-checked={entry.type === 'checkbox' ? entry.checked : undefined}
-              aria-haspopup={entry.type === 'submenu' ? 'menu' : undefined}
-              aria-expanded={entry.type === 'submenu' ? open?.entry === entry : undefined}
+              {...roleOf(entry, open?.entry === entry)}
               aria-disabled={!entry.enabled}
               aria-label={entry.label}
               tabIndex={-1}
@@ -183,7 +182,7 @@ function Panel({ entries, beside, heading, onInside, onLeave, sub = false }: Pan
           sub
           onLeave={() => {
             setOpen(null)
-            items()
+            itemsOf(panel.current!)
               .find(item => item.dataset['id'] === String(open.entry.id))
               ?.focus()
           }}
@@ -191,6 +190,16 @@ function Panel({ entries, beside, heading, onInside, onLeave, sub = false }: Pan
       )}
     </>
   )
+}
+
+function itemsOf(panel: HTMLElement): HTMLElement[] {
+  return [...panel.querySelectorAll<HTMLElement>(':scope > [role^="menuitem"]')]
+}
+
+function roleOf({ type, checked }: MenuEntry, open: boolean): React.AriaAttributes & { role: string } {
+  if (type === 'checkbox') return { role: 'menuitemcheckbox', 'aria-checked': checked }
+  if (type === 'submenu') return { role: 'menuitem', 'aria-haspopup': 'menu', 'aria-expanded': open }
+  return { role: 'menuitem' }
 }
 
 void startPage<MenuJob>(job => <Menu job={job} />)

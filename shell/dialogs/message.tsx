@@ -17,7 +17,7 @@ function Message({ job }: { readonly job: MessageJob }) {
       const around = innerHeight - room.current!.clientHeight
       fitWindow({ width: WIDTH, height: Math.min(around + text.offsetHeight, MAX_HEIGHT) })
     }
-    focusButton(0)
+    buttons.current?.querySelector('button')?.focus()
   }, [job])
 
   function focusButton(index: number): void {

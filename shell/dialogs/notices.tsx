@@ -17,7 +17,6 @@ function Notices({ job }: { readonly job: NoticesJob }) {
   }, [])
 
   return (
-    // biome-ignore lint/a11y/noStaticElementInteractions: the mouse only keeps them from disappearing
     <div className="notices" onPointerEnter={() => setWatched(true)} onPointerLeave={() => setWatched(false)}>
       {notices.map(notice => (
         <NoticeCard key={notice.id} notice={notice} staying={watched} />
