@@ -1,6 +1,40 @@
+import { envConfig } from './env-config.ts'
+import { getQueryParam } from './url.ts'
+
 /** Where lines go: the console, a log file, or a test's list. */
 export interface Logger {
   log(...args: unknown[]): void
   warn(...args: unknown[]): void
   error(...args: unknown[]): void
+}
+
+// They speak at every step.
+const QUIET_SCOPES = ['replenish', 'pryx-utils', 'Toast', 'tracker']
+
+const lastLineAt = new Map<string, number>()
+
+/**
+ * A console for developers: each line names its scope and the time since the scope's last one. Silent for users,
+ * unless the address of the page asks for scopes: "?debug=ticker,bridge".
+ */
+export function devLogger(scope: string): Logger {
+  let enabled: boolean | undefined
+  const print =
+    (level: keyof Logger) =>
+    (...args: unknown[]) => {
+      enabled ??= isEnabled(scope)
+      if (!enabled) return
+      const now = Date.now()
+      console[level](`[${scope}]`, ...args, `+${now - (lastLineAt.get(scope) ?? now)}ms`)
+      lastLineAt.set(scope, now)
+    }
+  return { log: print('log'), warn: print('warn'), error: print('error') }
+}
+
+function isEnabled(scope: string): boolean {
+  const debug = getQueryParam('debug')
+  if (debug === undefined) return envConfig.payEnv !== 'prod' && !QUIET_SCOPES.includes(scope)
+  const name = scope.toLowerCase()
+  const entries = debug.toLowerCase().split(',')
+  return entries.some(entry => entry.includes(name) || name.includes(entry))
 }
