@@ -1,0 +1,76 @@
+import { chmod, mkdtemp, readFile, rm, writeFile } from 'node:fs/promises'
+import { tmpdir } from 'node:os'
+import { join } from 'node:path'
+import { afterEach, beforeEach, describe, expect, it, vi } from 'vitest'
+import { createSystem, type HostSystem, powerEventOf } from './system.ts'
+
+let folder: string
+let system: HostSystem
+
+beforeEach(async () => {
+  folder = await mkdtemp(join(tmpdir(), 'shell-system-'))
+  vi.stubEnv('HOME', '/home/li')
+  vi.stubEnv('XDG_CONFIG_HOME', folder)
+  vi.stubEnv('PATH', `${folder}:${process.env['PATH']}`)
+})
+afterEach(async () => {
+  system?.close()
+  vi.unstubAllEnvs()
+  await rm(folder, { recursive: true })
+})
+
+it("finds the user's folders, as the desktop named them", async () => {
+  await writeFile(
+    join(folder, 'user-dirs.dirs'),
+    '# written by the desktop\nXDG_DOWNLOAD_DIR="$HOME/下载"\nXDG_MUSIC_DIR="/media/my \\"music\\""\nXDG_VIDEOS_DIR="$HOME/"\n',
+  )
+  system = await createSystem({ dataDir: '/data' })
+  const names = ['downloads', 'music', 'videos', 'desktop', 'userData', 'logs'] as const
+  expect(names.map(name => system.path(name))).toEqual([
+    '/home/li/下载',
+    '/media/my "music"',
+    '/home/li',
+    '/home/li/Desktop',
+    '/data',
+    '/data/logs',
+  ])
+  expect(() => system.path('constructor' as 'home')).toThrow('constructor')
+})
+
+describe('addresses for the browser outside', () => {
+  it('open as one argument', async () => {
+    system = await createSystem({ dataDir: folder })
+    await writeFile(join(folder, 'xdg-open'), `#!/bin/sh\nprintf '%s|' "$@" > ${join(folder, 'opened')}\n`)
+    await chmod(join(folder, 'xdg-open'), 0o755)
+    await system.openExternal('https://a.test/x?q=$(id) "b"&c')
+    expect(await readFile(join(folder, 'opened'), 'utf8')).toBe('https://a.test/x?q=$(id)%20%22b%22&c|')
+  })
+
+  it.each(['file:///etc/passwd', 'javascript:alert(1)', '/usr/bin/id', '--help'])('refuse %s', async url => {
+    system = await createSystem({ dataDir: folder })
+    await expect(system.openExternal(url)).rejects.toThrow(TypeError)
+  })
+})
+
+describe('power events', () => {
+  const login = '/org/freedesktop/login1'
+  const changed = 'org.freedesktop.DBus.Properties.PropertiesChanged'
+  const session = (path: string, locked: boolean) =>
+    `${login}/session/${path}: ${changed} ('org.freedesktop.login1.Session', {'IdleHint': <true>, 'LockedHint': <${locked}>}, @as [])`
+  it.each([
+    { line: `${login}: org.freedesktop.login1.Manager.PrepareForSleep (true,)`, event: 'suspend' },
+    { line: `${login}: org.freedesktop.login1.Manager.PrepareForSleep (false,)`, event: 'resume' },
+    { line: `${login}: org.freedesktop.login1.Manager.PrepareForShutdown (true,)`, event: 'shutdown' },
+    { line: `${login}: org.freedesktop.login1.Manager.PrepareForShutdown (false,)`, event: null },
+    { line: session('_32', true), event: 'lock-screen' },
+    { line: session('_32', false), event: 'unlock-screen' },
+    { line: session('_33', true), event: null },
+    {
+      line: `/org/freedesktop/UPower: ${changed} ('org.freedesktop.UPower', {'OnBattery': <false>}, @as [])`,
+      event: 'on-ac',
+    },
+    { line: 'The name org.freedesktop.login1 is owned by :1.0', event: null },
+  ])('$event from $line', ({ line, event }) => {
+    expect(powerEventOf(line, '2')).toBe(event)
+  })
+})
