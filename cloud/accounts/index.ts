@@ -1,15 +1,151 @@
+import { createHmac } from 'node:crypto'
+import { Refusal } from '../core/answers.ts'
 import type { Cloud } from '../core/cloud.ts'
+import { textField } from '../core/fields.ts'
+import type { CloudRequest } from '../core/request.ts'
+import { SESSION_MS, type User } from '../core/users.ts'
+import { registerClientConfig } from './client-config.ts'
+import { registerAccountActions } from './control-actions.ts'
+import { ResourceMaps } from './resource-map.ts'
 import { sampleAccounts } from './sample-accounts.ts'
+import { SignIn } from './sign-in.ts'
+import { registerSignInHost } from './sign-in-host.ts'
+import { SmsCodes } from './sms.ts'
 
-export function registerAccounts(cloud: Cloud, _options: { demo: boolean }): void {
+const DEMO_ACCOUNT = '1001'
+const DEMO_PAUSE_MS = 2000
+
+/** Which backups a user has set up, on any of his devices. 1 is yes. */
+export interface BackupInsight {
+  backup_status: 'ON' | 'OFF'
+  has_pc_pnl: 0 | 1
+  only_pc_client: 0 | 1
+  backup_wx: 0 | 1
+  backup_qq: 0 | 1
+  backup_dir: 0 | 1
+  backup_desktop: 0 | 1
+  backup_dl: 0 | 1
+  backup_doc: 0 | 1
+}
+
+export interface Accounts {
+  /** The domain that knows the backups answers GET /1/clouddrive/user/insight. */
+  describeBackups(source: (uid: string) => BackupInsight): void
+}
+
+const NO_BACKUPS: BackupInsight = {
+  backup_status: 'OFF',
+  has_pc_pnl: 0,
+  only_pc_client: 0,
+  backup_wx: 0,
+  backup_qq: 0,
+  backup_dir: 0,
+  backup_desktop: 0,
+  backup_dl: 0,
+  backup_doc: 0,
+}
+
+export function registerAccounts(cloud: Cloud, options: { demo: boolean }): Accounts {
   const { users } = cloud
+  const maps = new ResourceMaps(cloud)
+  const sms = new SmsCodes(cloud)
+  const signIn = new SignIn(cloud, ({ token }) => {
+    // In a demonstration nobody has a phone at hand.
+    if (options.demo) {
+      setTimeout(() => cloud.db.isOpen && signIn.confirm(token, DEMO_ACCOUNT), DEMO_PAUSE_MS).unref()
+    }
+  })
+  let backupsOf = (_uid: string): BackupInsight => NO_BACKUPS
 
   cloud.onSeed(seed => {
-    if (seed === 'default') for (const account of sampleAccounts(cloud.now())) users.create(account)
+    if (seed === 'empty') return
+    for (const account of sampleAccounts(cloud.now())) users.create(account)
+    maps.write('1010', {})
+  })
+
+  registerSignInHost(cloud, signIn, sms)
+  registerSession(cloud, signIn)
+  registerPhoneBinding(cloud, sms)
+  registerClientConfig(cloud, maps)
+  registerAccountActions(cloud, signIn, sms, maps)
+
+  cloud.drive('GET /1/clouddrive/user/insight', ({ uid }) => ({ data: backupsOf(uid) }))
+
+  return {
+    describeBackups(source) {
+      backupsOf = source
+    },
+  }
+}
+
+function registerSession(cloud: Cloud, signIn: SignIn): void {
+  const { users } = cloud
+
+  cloud.gateway('GET /desktop/account/login', request => {
+    const opened = signIn.useTicket(textField(request.query, 'st', ''), request.device)
+    if (!opened) throw new Refusal('TICKET_INVALID', '登录凭证已失效，请重新登录')
+    const expires = new Date(Date.now() + SESSION_MS)
+    setCookies(request, { __pus: opened.token, __uid: opened.uid }, expires)
+    return { data: accountRecord(users.find(opened.uid)!, opened.token) }
+  })
+
+  // A login that has ended already must be able to leave as well, or its window never closes.
+  cloud.gateway('GET /desktop/account/logout', request => {
+    if (request.session) users.signOut(request.session)
+    setCookies(request, { __pus: '', __uid: '' }, new Date(0))
   })
 
   cloud.gateway('GET /desktop/account/userinfo', request => {
-    const { user } = request
-    return { data: { uid: user.uid, originUid: user.uid, nickname: user.nickname } }
+    if (!request.visitor) throw new Refusal('NO_AUTH', '请重新登录')
+    return { data: accountRecord(request.visitor, request.cookie('__pus')) }
   })
+
+  cloud.drive('GET /1/clouddrive/auth/pc/flush', () => ({ data: {} }))
+
+  function accountRecord(user: User, token: string) {
+    return {
+      uid: user.uid,
+      originUid: user.uid,
+      nickname: user.nickname,
+      avatarUri: user.avatar,
+      timestamp: cloud.now(),
+      vaskelUid: user.uid,
+      mobilekps: users.badge(user.uid),
+      chkey: createHmac('sha256', cloud.secret('chkey')).update(user.uid).digest('hex').slice(0, 16),
+      pus: token,
+      config: {},
+    }
+  }
+}
+
+function registerPhoneBinding(cloud: Cloud, sms: SmsCodes): void {
+  const { users } = cloud
+
+  cloud.gateway('GET /desktop/account/sendSmsCodeForSettingRealName', ({ uid, query }) => {
+    const mobile = textField(query, 'mobile', '')
+    if (!SmsCodes.isMobile(mobile)) return { data: { status: 40001, message: '手机号错误' } }
+    sms.send(mobile, `bind ${uid}`)
+    return { data: { status: 20000 } }
+  })
+
+  cloud.gateway('GET /desktop/account/setRealNameWithSmsCode', ({ uid, query }) => {
+    const mobile = textField(query, 'mobile', '')
+    if (!sms.check(mobile, `bind ${uid}`, textField(query, 'sms_code', ''))) {
+      return { data: { status: 40002, message: '验证码错误' } }
+    }
+    const owner = users.byMobile(mobile)
+    if (owner && owner.uid !== uid) return { data: { status: 40003, message: '手机号已绑定其他账号' } }
+    users.update(uid, { mobile, is_real_name: true })
+    return { data: { status: 20000, message: '' } }
+  })
+}
+
+function setCookies({ response }: CloudRequest, cookies: Record<string, string>, expires: Date): void {
+  response.setHeader(
+    'Set-Cookie',
+    Object.entries(cookies).map(
+      ([name, value]) =>
+        `${name}=${value}; Path=/; Expires=${expires.toUTCString()}; HttpOnly; Secure; SameSite=Lax`,
+    ),
+  )
 }

@@ -4,6 +4,7 @@ import type { WebSocket } from 'ws'
 import { driveForm, type Form, gatewayForm, jsonForm, pageForm, storageForm } from './answers.ts'
 import { Cipher } from './cipher.ts'
 import { Database } from './database.ts'
+import { textField } from './fields.ts'
 import type { CloudRequest } from './request.ts'
 import { deriveKey, type HOST_NAMES, type Secrets } from './secrets.ts'
 import { CloudServer, type EntryOptions, type Handler } from './server.ts'
@@ -52,6 +53,9 @@ export class Cloud {
       callers: this.users,
       controlToken: secrets.controlToken,
     })
+    this.drive('GET /1/clouddrive/task', ({ uid, query }) =>
+      this.tasks.read(uid, textField(query, 'task_id')),
+    )
   }
 
   /** The service's own clock; testers move it. */

@@ -14,6 +14,8 @@ export class Database {
 
   constructor(file: string) {
     this.connection = new DatabaseSync(file)
+    // Two clouds on one folder would spoil each other's files, so the second one is refused here.
+    this.connection.exec('PRAGMA locking_mode = EXCLUSIVE')
     // With a write-ahead log and "normal", a killed process loses nothing; only a power cut costs the last moments.
     this.connection.exec(`
       PRAGMA journal_mode = WAL;

@@ -25,7 +25,7 @@ export class Settings {
   /** False for a name that nobody defined, or for a value of another type. */
   change(name: string, value: Value): boolean {
     const initial = this.initial.get(name)
-    if (initial === undefined || typeof initial !== typeof value || value === null) return false
+    if (initial === undefined || value === null || typeof initial !== typeof value) return false
     this.db.run('INSERT OR REPLACE INTO settings VALUES (?, ?)', name, JSON.stringify(value))
     this.changed.set(name, value)
     return true

@@ -1,0 +1,35 @@
+import type { Cloud } from '../core/cloud.ts'
+import { textPage } from './pages.ts'
+import type { ResourceMaps } from './resource-map.ts'
+
+/** What the operator sets for all clients, and the pages that these settings lead to. */
+export function registerClientConfig(cloud: Cloud, maps: ResourceMaps): void {
+  const text = (name: string) => `${cloud.addresses.pages}/pages/${name}`
+
+  cloud.gateway('GET /api/config', () => ({
+    data: {
+      common_config: {
+        commonBuWangLandingUrl: text('app'),
+        helpUrl: text('help'),
+        privacyPolicyUrl: text('privacy'),
+        agreementPolicyUrl: text('agreement'),
+        enableShare: true,
+        fullLimitSpeed: false,
+        showRemainDownloadTime: true,
+        buyUrl: '',
+        reportShareUrl: text('report-share'),
+        clientNewUserFetch: false,
+        pcLandingOperationText: [],
+      },
+    },
+  }))
+  cloud.gateway('GET /api/client_ab_version_config', () => ({
+    data: { enable: true, version: '1', channels: {} },
+  }))
+  cloud.gateway('GET /api/version', () => ({ data: { version: '1' } }))
+  cloud.gateway('GET /api/desktop/ab', ({ uid }) => ({ data: { userResMap: maps.read(uid) } }))
+
+  for (const name of ['app', 'help', 'privacy', 'agreement'] as const) {
+    cloud.page(`GET /pages/${name}`, () => textPage(name))
+  }
+}

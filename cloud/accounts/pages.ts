@@ -1,0 +1,183 @@
+import { renderSVG } from 'uqr'
+import { escapeMarkup } from '../core/answers.ts'
+import type { User } from '../core/users.ts'
+
+const LOOK = `
+  * { box-sizing: border-box; }
+  body { margin: 0; color: #1c2330; background: #fff; font: 14px/1.6 "PingFang SC", "Microsoft YaHei", "Noto Sans CJK SC", system-ui, sans-serif; }
+  a { color: #3a6bff; text-decoration: none; }
+  input, button { font: inherit; }
+  button { border: 0; border-radius: 8px; cursor: pointer; }
+  button:disabled { cursor: default; opacity: .45; }
+`
+
+function page(title: string, style: string, content: string, script = ''): string {
+  return `<!doctype html>
+<html lang="zh-CN">
+<meta charset="utf-8">
+<meta name="viewport" content="width=device-width">
+<title>${escapeMarkup(title)}</title>
+<style>${LOOK}${style}</style>
+<body>${content}
+${script && `<script type="module">${script}</script>`}
+</body>
+</html>`
+}
+
+interface Landing {
+  token: string
+  state: 'waiting' | 'done' | 'expired'
+  users: readonly User[]
+}
+
+/** What the phone shows after a scan. */
+export function landingPage({ token, state, users }: Landing): string {
+  const style = `
+    main { max-width: 420px; margin: 0 auto; padding: 48px 20px; }
+    h1 { margin: 0 0 4px; font-size: 22px; }
+    p { margin: 0 0 24px; color: #6b7485; }
+    button { display: flex; justify-content: space-between; width: 100%; margin: 8px 0; padding: 14px 16px; background: #f4f6fb; color: inherit; }
+    button:hover { background: #e6edff; }
+    small { color: #6b7485; }
+  `
+  if (state !== 'waiting') {
+    const [title, text] =
+      state === 'done'
+        ? ['登录成功', '请回到电脑继续使用。']
+        : ['二维码已过期', '请在电脑上刷新二维码后重新扫描。']
+    return page(title, style, `<main><h1>${title}</h1><p>${text}</p></main>`)
+  }
+  const buttons = users.map(
+    ({ uid, nickname, mobile }) =>
+      `<button name="uid" value="${escapeMarkup(uid)}"><span>${escapeMarkup(nickname)}</span><small>${escapeMarkup(mobile || uid)}</small></button>`,
+  )
+  return page(
+    '确认登录',
+    style,
+    `<main><h1>确认登录 Vemlo网盘</h1><p>选择要在电脑上登录的账号</p>
+    <form method="post"><input type="hidden" name="token" value="${escapeMarkup(token)}">${buttons.join('')}</form></main>`,
+  )
+}
+
+/** Lies in the login window, 400 × 330. Nothing but the ticket may be posted to the window. */
+export function smsPage(): string {
+  return page(
+    '手机号登录',
+    `
+    body { overflow: hidden; }
+    form { width: 320px; margin: 0 auto; padding-top: 16px; }
+    .field { display: flex; height: 48px; margin-bottom: 14px; border-radius: 10px; background: #f4f6fb; }
+    .field:focus-within { outline: 1.5px solid #3a6bff; }
+    input[type=tel] { flex: 1; min-width: 0; padding: 0 16px; border: 0; outline: 0; background: none; }
+    .field button { padding: 0 16px; background: none; color: #3a6bff; }
+    #enter { width: 100%; height: 48px; border-radius: 10px; background: #3a6bff; color: #fff; font-weight: 600; }
+    #note { height: 22px; margin: -6px 0 8px; color: #e5484d; font-size: 12px; }
+    label { display: flex; gap: 6px; align-items: center; margin-top: 16px; color: #6b7485; font-size: 12px; }
+    `,
+    `<form>
+      <div class="field"><input id="mobile" type="tel" maxlength="11" placeholder="请输入手机号" autocomplete="off" autofocus></div>
+      <div class="field"><input id="code" type="tel" maxlength="4" placeholder="请输入验证码" autocomplete="off"><button id="send" type="button">获取验证码</button></div>
+      <div id="note" role="alert"></div>
+      <button id="enter">登录</button>
+      <label><input id="agree" type="checkbox" checked><span>已阅读并同意 <a href="/pages/agreement" target="_blank">用户协议</a> 和 <a href="/pages/privacy" target="_blank">隐私政策</a></span></label>
+    </form>`,
+    `
+    const [mobile, code, send, note, enter, agree] = ['mobile', 'code', 'send', 'note', 'enter', 'agree'].map(id => document.getElementById(id))
+    let wait = 0
+
+    async function ask(path, body) {
+      note.textContent = ''
+      try {
+        const reply = await (await fetch(path, { method: 'POST', body: JSON.stringify(body) })).json()
+        if (reply.success) return reply
+        note.textContent = reply.msg ?? '服务异常，请稍后重试'
+      } catch {
+        note.textContent = '网络异常，请稍后重试'
+      }
+    }
+
+    function refresh() {
+      send.disabled = wait > 0 || mobile.value.length < 11
+      send.textContent = wait > 0 ? '重新获取(' + wait + ')' : '获取验证码'
+      enter.disabled = mobile.value.length < 11 || code.value.length < 4 || !agree.checked
+    }
+
+    for (const input of [mobile, code]) {
+      input.addEventListener('input', () => {
+        input.value = input.value.replace(/\\D/g, '')
+        refresh()
+      })
+    }
+    agree.addEventListener('change', refresh)
+
+    send.addEventListener('click', async () => {
+      if (!(await ask('/cas/custom/sms', { mobile: mobile.value }))) return
+      code.focus()
+      wait = 59
+      refresh()
+      const timer = setInterval(() => {
+        if (--wait === 0) clearInterval(timer)
+        refresh()
+      }, 1000)
+    })
+
+    document.forms[0].addEventListener('submit', async event => {
+      event.preventDefault()
+      enter.disabled = true
+      const reply = await ask('/cas/custom/verify', { mobile: mobile.value, code: code.value })
+      if (reply) window.postMessage(reply.ticket, location.origin, [])
+      refresh()
+    })
+    refresh()
+    `,
+  )
+}
+
+/** 200 × 200 in the login window. It talks to the client through its console. */
+export function messengerPage(token: string, address: string): string {
+  return page(
+    '微信登录',
+    `
+    body { width: 200px; height: 200px; overflow: hidden; }
+    svg { display: block; width: 200px; height: 200px; }
+    button { position: absolute; inset: 0; width: 200px; border-radius: 0; background: rgb(255 255 255 / .92); color: #1c2330; }
+    `,
+    `${renderSVG(address, { border: 2 })}<button id="renew" hidden>二维码已过期<br>点击刷新</button>`,
+    `
+    console.log('VemloAPI@Show')
+    addEventListener('load', () => console.log('VemloAPI@Loaded'))
+    const renew = document.getElementById('renew')
+    renew.addEventListener('click', () => {
+      console.log('VemloAPI@Reload')
+      location.reload()
+    })
+
+    async function look() {
+      const reply = await fetch('/cas/ajax/getServiceTicketByQrcodeToken?token=${token}').then(answer => answer.json(), () => ({}))
+      if (reply.status === 2000000) console.log('VemloAPI@Ticket' + reply.data.members.service_ticket)
+      else if (reply.status === 50004002) renew.hidden = false
+      else setTimeout(look, 1000)
+    }
+    look()
+    `,
+  )
+}
+
+const TEXTS = {
+  app: ['下载手机客户端', '用手机扫码安装 Vemlo网盘，照片与文件随身带。'],
+  help: [
+    '帮助与反馈',
+    '登录、上传、下载、备份或会员遇到问题时，请先检查网络，再重新打开客户端。仍未解决，请联系客服。',
+  ],
+  privacy: ['隐私政策', '您的文件只保存在您自己的网盘中。本服务在这台电脑上运行，不向外发送任何内容。'],
+  agreement: ['用户协议', '请妥善保管账号，并只保存您有权使用的内容。'],
+} as const
+
+export function textPage(name: keyof typeof TEXTS): string {
+  const [title, text] = TEXTS[name]
+  return page(
+    title,
+    'main { max-width: 640px; margin: 0 auto; padding: 56px 24px; } h1 { font-size: 24px; }',
+    `<main><h1>${title}</h1><p>${text}</p></main>`,
+  )
+}

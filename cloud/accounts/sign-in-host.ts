@@ -1,0 +1,73 @@
+import type { Cloud } from '../core/cloud.ts'
+import { textField } from '../core/fields.ts'
+import { landingPage, messengerPage, smsPage } from './pages.ts'
+import type { SignIn } from './sign-in.ts'
+import { SmsCodes } from './sms.ts'
+
+/** The three ways to a ticket: the client's own code, the messenger's code, an SMS. */
+export function registerSignInHost(cloud: Cloud, signIn: SignIn, sms: SmsCodes): void {
+  const { users } = cloud
+
+  cloud.json('GET /cas/ajax/getTokenForQrcodeLogin', () => ({
+    status: 2000000,
+    data: { members: { token: signIn.newCode('scan').token } },
+  }))
+
+  cloud.json('GET /cas/ajax/getServiceTicketByQrcodeToken', ({ query }) => {
+    const code = signIn.findCode(textField(query, 'token', ''))
+    if (!code) return { status: 50004002, data: { members: {} } }
+    if (!code.ticket) return { status: 50004001, data: { members: {} } }
+    return { status: 2000000, data: { members: { service_ticket: code.ticket } } }
+  })
+
+  cloud.page('GET /4_zuVu2', ({ query }) => {
+    const token = textField(query, 'token', '')
+    const code = signIn.findCode(token)
+    return landingPage({
+      token,
+      state: code ? (code.ticket ? 'done' : 'waiting') : 'expired',
+      users: users.list(),
+    })
+  })
+
+  cloud.page('POST /4_zuVu2', ({ body }) => {
+    const token = textField(body, 'token')
+    const done = signIn.confirm(token, textField(body, 'uid'))
+    return landingPage({ token, state: done ? 'done' : 'expired', users: [] })
+  })
+
+  cloud.page('GET /cas/custom/login', () => smsPage())
+
+  cloud.json('POST /cas/custom/sms', ({ body }) => {
+    const mobile = textField(body, 'mobile')
+    if (!SmsCodes.isMobile(mobile)) return { success: false, msg: '手机号错误' }
+    sms.send(mobile, 'login')
+    return { success: true }
+  })
+
+  cloud.json('POST /cas/custom/verify', ({ body }) => {
+    const mobile = textField(body, 'mobile')
+    if (!sms.check(mobile, 'login', textField(body, 'code'))) return { success: false, msg: '验证码错误' }
+    const user =
+      users.byMobile(mobile) ??
+      users.create({ mobile, nickname: `用户${mobile.slice(-4)}`, is_real_name: true })
+    return { success: true, ticket: signIn.newTicket(user.uid) }
+  })
+
+  // The client also asks this address whether the service can be reached; only the page's JSON counts as a yes.
+  cloud.add(
+    { answer: reply => reply, refuse: ({ status }) => ({ status }) },
+    'GET /account/wxlogin',
+    ({ raw }) => {
+      if (!raw.headers.accept?.includes('text/html')) {
+        return { status: 200, headers: { 'Content-Type': 'application/json' }, body: '{"success":true}' }
+      }
+      const { token } = signIn.newCode('messenger')
+      return {
+        status: 200,
+        headers: { 'Content-Type': 'text/html; charset=utf-8', 'Cache-Control': 'no-store' },
+        body: messengerPage(token, signIn.address(token)),
+      }
+    },
+  )
+}

@@ -1,0 +1,113 @@
+import { randomBytes } from 'node:crypto'
+import type { Cloud } from '../core/cloud.ts'
+
+/** Who draws the code: the client itself, or the messenger's page. */
+export type CodeKind = 'scan' | 'messenger'
+
+export interface LoginCode {
+  token: string
+  kind: CodeKind
+  made_at: number
+  /** Both null until somebody has confirmed. */
+  uid: string | null
+  ticket: string | null
+}
+
+const SAME_TICKET_MS = 10_000
+
+/** The road into an account: a code or an SMS gives a ticket, and the ticket gives a session. */
+export class SignIn {
+  private readonly cloud: Cloud
+  private readonly codeLife: () => number
+  private readonly ticketLife: () => number
+  private readonly codeShown: (code: LoginCode) => void
+
+  constructor(cloud: Cloud, codeShown: (code: LoginCode) => void) {
+    this.cloud = cloud
+    this.codeShown = codeShown
+    this.codeLife = cloud.settings.define('login_code_life', 180_000)
+    this.ticketLife = cloud.settings.define('ticket_life', 60_000)
+    cloud.db.migrate('sign-in', [
+      `CREATE TABLE login_codes (
+        token TEXT PRIMARY KEY,
+        kind TEXT NOT NULL,
+        made_at INTEGER NOT NULL,
+        uid TEXT,
+        ticket TEXT
+      ) WITHOUT ROWID;
+      CREATE INDEX login_codes_made ON login_codes (made_at);
+      CREATE TABLE tickets (
+        ticket TEXT PRIMARY KEY,
+        uid TEXT NOT NULL REFERENCES users ON DELETE CASCADE,
+        made_at INTEGER NOT NULL,
+        used_at INTEGER
+      ) WITHOUT ROWID;`,
+    ])
+  }
+
+  newCode(kind: CodeKind): LoginCode {
+    const { db, now } = this.cloud
+    const code: LoginCode = { token: secretText(), kind, made_at: now(), uid: null, ticket: null }
+    // Expired ones are still told apart from unknown ones for a while.
+    db.run('DELETE FROM login_codes WHERE made_at < ?', now() - 10 * this.codeLife())
+    db.run('INSERT INTO login_codes (token, kind, made_at) VALUES (?, ?, ?)', code.token, kind, code.made_at)
+    db.onceStored(() => this.codeShown(code))
+    return code
+  }
+
+  /** What the code says to the phone that scans it. */
+  address(token: string): string {
+    return `${this.cloud.addresses.browser}/4_zuVu2?token=${token}`
+  }
+
+  /** Undefined for an unknown or expired code. */
+  findCode(token: string): LoginCode | undefined {
+    const { db, now } = this.cloud
+    return db.get('SELECT * FROM login_codes WHERE token = ? AND made_at > ?', token, now() - this.codeLife())
+  }
+
+  waitingCodes(): LoginCode[] {
+    const { db, now } = this.cloud
+    return db.all(
+      'SELECT * FROM login_codes WHERE ticket IS NULL AND made_at > ? ORDER BY made_at DESC',
+      now() - this.codeLife(),
+    )
+  }
+
+  /** What scanning does. A code that is confirmed already keeps its first account. */
+  confirm(token: string, uid: string): boolean {
+    const { db, users } = this.cloud
+    const code = this.findCode(token)
+    if (!code || !users.find(uid)) return false
+    if (!code.ticket) {
+      db.run('UPDATE login_codes SET uid = ?, ticket = ? WHERE token = ?', uid, this.newTicket(uid), token)
+    }
+    return true
+  }
+
+  newTicket(uid: string): string {
+    const { db, now } = this.cloud
+    const ticket = secretText()
+    db.run('INSERT INTO tickets (ticket, uid, made_at) VALUES (?, ?, ?)', ticket, uid, now())
+    return ticket
+  }
+
+  /** A ticket opens one session. For a moment it opens the same one again, because the first answer may be lost. */
+  useTicket(ticket: string, device: string): { uid: string; token: string } | undefined {
+    const { db, now, users } = this.cloud
+    db.run('DELETE FROM tickets WHERE made_at < ?', now() - 2 * this.ticketLife())
+    const row = db.get<{ uid: string; made_at: number; used_at: number | null }>(
+      'SELECT * FROM tickets WHERE ticket = ?',
+      ticket,
+    )
+    const isGood =
+      row && (row.used_at === null ? row.made_at + this.ticketLife() : row.used_at + SAME_TICKET_MS) > now()
+    if (!isGood) return undefined
+    db.run('UPDATE tickets SET used_at = coalesce(used_at, ?) WHERE ticket = ?', now(), ticket)
+    return { uid: row.uid, token: users.signIn(row.uid, device, ticket) }
+  }
+}
+
+function secretText(): string {
+  return randomBytes(24).toString('hex')
+}

@@ -1,0 +1,26 @@
+// The operator's services alone, for any number of clients.
+import { join } from 'node:path'
+import { parseArgs } from 'node:util'
+import { startCloud } from '#cloud'
+import { root } from './lib/processes.ts'
+
+const { values } = parseArgs({
+  options: { data: { type: 'string' }, port: { type: 'string' }, demo: { type: 'boolean' } },
+})
+const dataDir = values.data ?? join(root, 'data/cloud-alone')
+const cloud = await startCloud({
+  dataDir,
+  demo: values.demo,
+  port: values.port === undefined ? undefined : Number(values.port),
+})
+console.log(`The cloud runs. Its data and environment.json lie in ${dataDir}
+  services      ${cloud.addresses.drive}
+  control page  ${cloud.control.address}/#${cloud.control.token}`)
+
+async function end(): Promise<void> {
+  for (const signal of SIGNALS) process.off(signal, end)
+  await cloud.close()
+  process.exit(0)
+}
+const SIGNALS = ['SIGINT', 'SIGTERM', 'SIGHUP'] as const
+for (const signal of SIGNALS) process.on(signal, end)
