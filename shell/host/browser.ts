@@ -1,0 +1,161 @@
+import { setTimeout as wait } from 'node:timers/promises'
+import { ORIGIN } from './bridge.ts'
+import { BrowserError, PAGES_ADDRESS, type Program, type ProgramOptions, startProgram } from './browser-program.ts'
+import type { Session } from './browser-protocol.ts'
+
+const APP = { manifestId: `${ORIGIN}/` }
+/** A browser that was asked to end still writes its storage. */
+const END_WAIT_MS = 5000
+
+export interface Place {
+  readonly left?: number
+  readonly top?: number
+  readonly width?: number
+  readonly height?: number
+  readonly windowState?: 'minimized'
+  readonly background?: boolean
+}
+
+export interface OpenedPage {
+  readonly targetId: string
+  readonly session: Session
+}
+
+interface Target {
+  readonly targetId: string
+  readonly type: string
+  readonly url: string
+}
+
+/** The running browser, with our pages installed as an app. It knows pages, not windows. */
+export class Browser {
+  readonly program: Program
+  readonly #strayPage: (url: string) => void
+  readonly #arrived = new Map<string, PromiseWithResolvers<Session>>()
+  readonly #opening = new Set<Promise<unknown>>()
+  readonly #gone = new Map<string, () => void>()
+  #lastWords = ''
+
+  static async start(options: ProgramOptions, strayPage: (url: string) => void): Promise<Browser> {
+    const browser = new Browser(await startProgram(options), strayPage)
+    try {
+      await browser.#prepare()
+    } catch (error) {
+      browser.program.kill()
+      const words = await browser.program.exited
+      const inUse = /profile appears to be in use|ProcessSingleton|SingletonLock/i.test(words)
+      if (inUse) {
+        throw new BrowserError(
+          'PROFILE_IN_USE',
+          `Another program uses the data folder ${options.dataDir}. End it, or choose another folder.`,
+        )
+      }
+      const reason = words.trim().split('\n').slice(-3).join(' ') || String(error)
+      throw new BrowserError('BROWSER_FAILED', `Chromium could not be started: ${reason}`)
+    }
+    return browser
+  }
+
+  private constructor(program: Program, strayPage: (url: string) => void) {
+    this.program = program
+    this.#strayPage = strayPage
+    void program.exited.then(words => {
+      this.#lastWords = words
+    })
+  }
+
+  get session(): Session {
+    return this.program.protocol.browser
+  }
+
+  /** What it said last, for the log. */
+  get lastWords(): string {
+    return this.#lastWords
+  }
+
+  /** The page is loaded by `start`, once the caller has sent what must be there before its first script. */
+  async openPage(
+    url: string,
+    place: Place & { hidden?: boolean },
+    prepare: (page: OpenedPage) => void,
+    gone?: () => void,
+  ): Promise<OpenedPage> {
+    const created = this.session.send('Target.createTarget', {
+      url,
+      ...(place.hidden ? {} : { newWindow: true }),
+      ...place,
+    })
+    this.#opening.add(created)
+    try {
+      const { targetId } = await created
+      const session = await this.#arrival(targetId).promise
+      const page = { targetId, session }
+      if (gone) this.#gone.set(targetId, gone)
+      prepare(page)
+      await session.send('Runtime.runIfWaitingForDebugger')
+      return page
+    } finally {
+      this.#opening.delete(created)
+    }
+  }
+
+  async close(): Promise<void> {
+    this.session.tell('Browser.close')
+    const ended = await Promise.race([this.program.exited, wait(END_WAIT_MS, null, { ref: false })])
+    if (ended === null) this.program.kill()
+    await this.program.exited
+  }
+
+  async #prepare(): Promise<void> {
+    const { session } = this
+    session.on('Target.attachedToTarget', ({ sessionId, targetInfo }) => {
+      void this.#attached(this.program.protocol.session(sessionId), targetInfo)
+    })
+    session.on('Target.detachedFromTarget', ({ targetId }) => {
+      const gone = this.#gone.get(targetId)
+      this.#gone.delete(targetId)
+      this.#arrived.delete(targetId)
+      gone?.()
+    })
+    const installed = await session.send('PWA.getOsAppState', APP).then(
+      () => true,
+      () => false,
+    )
+    if (!installed) await session.send('PWA.install', { ...APP, installUrlOrBundleUrl: PAGES_ADDRESS })
+    await Promise.all([
+      // Each time, before the first window: without "windowManagement" windows get a title bar.
+      session.send('Browser.grantPermissions', {
+        origin: ORIGIN,
+        permissions: ['windowManagement', 'clipboardReadWrite', 'clipboardSanitizedWrite'],
+      }),
+      session.send('Target.setAutoAttach', {
+        autoAttach: true,
+        waitForDebuggerOnStart: true,
+        flatten: true,
+        filter: [{ type: 'page' }, { exclude: true }],
+      }),
+    ])
+  }
+
+  #arrival(targetId: string): PromiseWithResolvers<Session> {
+    let arrival = this.#arrived.get(targetId)
+    if (!arrival) {
+      arrival = Promise.withResolvers()
+      this.#arrived.set(targetId, arrival)
+    }
+    return arrival
+  }
+
+  async #attached(session: Session, target: Target): Promise<void> {
+    const known = this.#arrived.has(target.targetId)
+    this.#arrival(target.targetId).resolve(session)
+    if (known) return
+    // Ours are told apart by the answer to "createTarget", which may still be on its way.
+    const ours = await Promise.all([...this.#opening].map(opening => opening.catch(() => null)))
+    if (ours.some((created: any) => created?.targetId === target.targetId)) return
+    this.#arrived.delete(target.targetId)
+    this.session.tell('Target.closeTarget', { targetId: target.targetId })
+    session.tell('Runtime.runIfWaitingForDebugger')
+    this.#strayPage(target.url)
+  }
+}

@@ -1,0 +1,77 @@
+// Runs in every new document of a client page, before its first script. `boot` is filled in by the host. Only the
+// page of the window and the views that the host has made find a start in it; other frames get nothing.
+;(boot => {
+  const binding = globalThis[boot.binding]
+  delete globalThis[boot.binding]
+  const isWindow = window === window.top
+  const viewId = isWindow ? 0 : Number(window.frameElement?.dataset.shellView)
+  const start = boot.starts[viewId]
+  if (!start || !binding || location.origin !== boot.origin) return
+
+  const send = binding.bind(globalThis)
+  const early = []
+  let receive = packet => early.push(packet)
+  window.shellReceive = packet => receive(packet)
+  window.shellHost = Object.freeze({
+    start,
+    send,
+    onPacket(listener) {
+      receive = listener
+      for (const packet of early.splice(0)) listener(packet)
+    },
+  })
+
+  // Scripts and markup come from files of ours alone. The control kit writes its style sheets as text, and workers
+  // are started by address; nothing else gets past this policy.
+  window.trustedTypes?.createPolicy('default', {
+    createHTML: text => (/<[a-z!/?]/i.test(text) ? null : text),
+    createScriptURL: address => (new URL(address, location.href).href.startsWith(`${boot.origin}/`) ? address : null),
+  })
+
+  const tell = (name, detail = null) => send(['e', name, JSON.stringify(detail)].join('\u0002'))
+  addEventListener('load', () => {
+    if (isWindow && !document.title) document.title = boot.title
+    // A hidden page paints nothing and gets no frames.
+    const painted = () => setTimeout(() => tell('ready'))
+    if (document.visibilityState === 'hidden') painted()
+    else requestAnimationFrame(() => requestAnimationFrame(painted))
+  })
+  addEventListener('pointerdown', () => tell('press'), true)
+  if (!isWindow) {
+    addEventListener('blur', () => tell('blur'))
+    return
+  }
+
+  const maximized = matchMedia('(display-state: maximized)')
+  let known = ''
+  const tellState = () => {
+    const state = {
+      visible: document.visibilityState === 'visible',
+      focused: document.hasFocus(),
+      maximized: maximized.matches,
+      bounds: { x: screenX, y: screenY, width: outerWidth, height: outerHeight },
+    }
+    const text = JSON.stringify(state)
+    if (text === known) return
+    known = text
+    tell('state', state)
+  }
+  document.addEventListener('visibilitychange', tellState)
+  maximized.addEventListener('change', tellState)
+  for (const event of ['focus', 'blur', 'resize', 'load']) addEventListener(event, tellState)
+  // There is no event for a window that was moved, but the pointer comes back to its page afterwards.
+  addEventListener('pointermove', tellState, { capture: true, passive: true })
+
+  // The host decides whether the window may close. A page that loads anew or leads elsewhere just goes.
+  let leaves = false
+  window.navigation?.addEventListener('navigate', event => {
+    if (event.destination.sameDocument || event.downloadRequest !== null) return
+    leaves = true
+    setTimeout(() => {
+      leaves = false
+    }, 1000)
+  })
+  addEventListener('beforeunload', event => {
+    if (!leaves) event.preventDefault()
+  })
+})

@@ -1,0 +1,148 @@
+import { randomBytes, randomUUID } from 'node:crypto'
+import { readFile } from 'node:fs/promises'
+import { createServer, type ServerResponse } from 'node:http'
+import type { AddressInfo } from 'node:net'
+import { extname, join, normalize, sep } from 'node:path'
+import { icon } from './app-icon.ts'
+import { appManifest } from './app-manifest.ts'
+
+const TYPES: Readonly<Record<string, string>> = {
+  '.html': 'text/html; charset=utf-8',
+  '.js': 'text/javascript; charset=utf-8',
+  '.css': 'text/css; charset=utf-8',
+  '.json': 'application/json',
+  '.svg': 'image/svg+xml',
+  '.png': 'image/png',
+  '.jpg': 'image/jpeg',
+  '.webp': 'image/webp',
+  '.gif': 'image/gif',
+  '.ico': 'image/x-icon',
+  '.woff2': 'font/woff2',
+  '.woff': 'font/woff',
+  '.ttf': 'font/ttf',
+  '.wasm': 'application/wasm',
+  '.mp3': 'audio/mpeg',
+  '.txt': 'text/plain; charset=utf-8',
+}
+
+/** A page that will never fetch its answer must not keep it in memory. */
+const ANSWER_KEPT_MS = 60_000
+
+export interface PageServerOptions {
+  readonly name: string
+  readonly version: string
+  readonly pageDirs: readonly string[]
+  picture(url: string): Promise<{ type: string; bytes: Uint8Array }>
+  /** A document is about to load: its start record is written anew before it gets its first byte. */
+  beforeDocument(address: string): Promise<void>
+}
+
+/**
+ * Serves the origin of our pages. It listens on the loopback address, where every program of this machine can ask:
+ * whatever isn't one of the client's public files stands below a path that only our pages know.
+ */
+export class PageServer {
+  readonly privatePath = `/-/${randomBytes(24).toString('base64url')}/`
+  readonly #options: PageServerOptions
+  readonly #answers = new Map<string, { body: string | Uint8Array; timer: NodeJS.Timeout }>()
+  readonly #server = createServer((request, reply) => {
+    this.#serve(request.url ?? '/', reply).catch(error => {
+      if (!reply.headersSent) reply.writeHead(500, { 'content-type': 'text/plain' })
+      reply.end(error instanceof Error ? error.message : String(error))
+    })
+  })
+
+  constructor(options: PageServerOptions) {
+    this.#options = options
+  }
+
+  async listen(): Promise<number> {
+    await new Promise<void>((done, fail) => {
+      this.#server.once('error', fail)
+      this.#server.listen(0, '127.0.0.1', done)
+    })
+    return (this.#server.address() as AddressInfo).port
+  }
+
+  /** The address under which a page can fetch this once. */
+  keep(body: string | Uint8Array): string {
+    const id = randomUUID()
+    const timer = setTimeout(() => this.#answers.delete(id), ANSWER_KEPT_MS).unref()
+    this.#answers.set(id, { body, timer })
+    return `${this.privatePath}answer/${id}`
+  }
+
+  async has(path: string): Promise<boolean> {
+    return (await this.#file(path)) !== null
+  }
+
+  close(): void {
+    for (const { timer } of this.#answers.values()) clearTimeout(timer)
+    this.#answers.clear()
+    this.#server.close()
+    this.#server.closeAllConnections()
+  }
+
+  async #serve(address: string, reply: ServerResponse): Promise<void> {
+    const url = new URL(address, 'http://pages')
+    if (url.pathname.startsWith(this.privatePath)) {
+      return this.#servePrivate(url.pathname.slice(this.privatePath.length), url, reply)
+    }
+    if (url.pathname === '/.well-known/manifest.webmanifest') {
+      const manifest = JSON.stringify(appManifest(this.#options.name, this.#options.version))
+      return send(reply, 'application/manifest+json', manifest)
+    }
+    if (url.pathname === '/icon.png') return send(reply, 'image/png', icon())
+    if (url.pathname === '/empty.html') return send(reply, 'text/html', '<!doctype html>')
+    const path = decodeURIComponent(url.pathname)
+    const file = await this.#file(path)
+    if (!file) return notFound(reply)
+    const type = TYPES[extname(path)] ?? 'application/octet-stream'
+    if (type.startsWith('text/html')) await this.#options.beforeDocument(address)
+    send(reply, type, file)
+  }
+
+  async #servePrivate(path: string, url: URL, reply: ServerResponse): Promise<void> {
+    if (path.startsWith('answer/')) {
+      const id = path.slice('answer/'.length)
+      const answer = this.#answers.get(id)
+      if (!answer) return notFound(reply)
+      clearTimeout(answer.timer)
+      this.#answers.delete(id)
+      return send(reply, 'text/plain; charset=utf-8', answer.body)
+    }
+    const picture = url.searchParams.get('url')
+    if (path !== 'picture' || !picture) return notFound(reply)
+    try {
+      const { type, bytes } = await this.#options.picture(picture)
+      if (!type.startsWith('image/')) return notFound(reply)
+      // An SVG opened as a page would run with the rights of ours.
+      reply.setHeader('content-security-policy', "sandbox; default-src 'none'; style-src 'unsafe-inline'")
+      send(reply, type, bytes)
+    } catch {
+      notFound(reply)
+    }
+  }
+
+  async #file(path: string): Promise<Buffer | null> {
+    const inside = normalize(path)
+    if (inside.includes('\0') || !inside.startsWith(sep) || inside.endsWith(sep)) return null
+    for (const folder of this.#options.pageDirs) {
+      try {
+        return await readFile(join(folder, inside))
+      } catch (error) {
+        const code = (error as NodeJS.ErrnoException).code
+        if (code !== 'ENOENT' && code !== 'ENOTDIR' && code !== 'EISDIR') throw error
+      }
+    }
+    return null
+  }
+}
+
+function send(reply: ServerResponse, type: string, body: string | Uint8Array): void {
+  reply.writeHead(200, { 'content-type': type, 'x-content-type-options': 'nosniff' }).end(body)
+}
+
+function notFound(reply: ServerResponse): void {
+  reply.writeHead(404, { 'content-type': 'text/plain' }).end('Not found')
+}

@@ -1,0 +1,91 @@
+import type { Bridge } from './bridge.ts'
+import { Events } from './emitter.ts'
+import type { Bounds, ShellView, ViewOptions } from './types.ts'
+
+/** A page of ours in a frame over the page of a window. It goes with that page. */
+export class PageView extends Events<{ closed: []; blur: [] }> implements ShellView {
+  readonly id: number
+  readonly windowId: number
+  readonly #bridge: Bridge
+  #bounds: Bounds
+  #open = true
+
+  constructor(id: number, windowId: number, bridge: Bridge, bounds: Bounds) {
+    super()
+    this.id = id
+    this.windowId = windowId
+    this.#bridge = bridge
+    this.#bounds = { ...bounds }
+  }
+
+  async load(address: string, options: ViewOptions): Promise<void> {
+    const { session } = this.#bridge
+    const { result } = await session.send('Runtime.evaluate', {
+      expression: `(${createFrame})(${this.id}, ${JSON.stringify(cssColor(options.backgroundColor))})`,
+    })
+    const { node } = await session.send('DOM.describeNode', { objectId: result.objectId })
+    this.#bridge.addView(node.frameId, this.id, address)
+    await this.#bridge.refresh()
+    await this.#place()
+    await this.#run(`frame.src = ${JSON.stringify(`/${address}`)}`)
+  }
+
+  bounds(): Bounds {
+    return { ...this.#bounds }
+  }
+
+  async setBounds(bounds: Partial<Bounds>): Promise<void> {
+    for (const side of ['x', 'y', 'width', 'height'] as const) {
+      const value = bounds[side]
+      if (Number.isFinite(value)) this.#bounds[side] = value!
+    }
+    if (this.#open) await this.#place()
+  }
+
+  send(channel: string, payload?: unknown): void {
+    if (this.#open) this.#bridge.send(this.id, channel, payload)
+  }
+
+  async close(): Promise<void> {
+    if (this.#open) await this.#run('frame.remove()')
+    this.gone()
+  }
+
+  gone(): void {
+    if (!this.#open) return
+    this.#open = false
+    this.emit('closed')
+  }
+
+  /** A view that has just become visible takes the keyboard. */
+  #place(): Promise<void> {
+    const { x, y, width, height } = this.#bounds
+    return this.#run(`
+      const hidden = frame.offsetWidth === 0 || frame.offsetHeight === 0
+      Object.assign(frame.style, { left: '${x}px', top: '${y}px', width: '${width}px', height: '${height}px' })
+      if (hidden && ${width > 0 && height > 0}) frame.focus()`)
+  }
+
+  async #run(statements: string): Promise<void> {
+    await this.#bridge.run(`(() => {
+      const frame = document.querySelector('iframe[data-shell-view="${this.id}"]')
+      if (frame) { ${statements} }
+    })()`)
+  }
+}
+
+// Written as text: it runs in the page.
+const createFrame = `(id, background) => {
+  const frame = document.createElement('iframe')
+  frame.dataset.shellView = id
+  Object.assign(frame.style, { position: 'fixed', border: 0, zIndex: 2147483647, background, colorScheme: 'normal' })
+  // A drag region of the page below would take the clicks.
+  frame.style.setProperty('app-region', 'no-drag')
+  document.documentElement.append(frame)
+  return frame
+}`
+
+/** "#AARRGGBB", as windows take it, is "#RRGGBBAA" in a style sheet. */
+export function cssColor(color = 'transparent'): string {
+  return /^#[\da-f]{8}$/i.test(color) ? `#${color.slice(3)}${color.slice(1, 3)}` : color
+}

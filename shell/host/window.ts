@@ -1,0 +1,507 @@
+import type { PageStart } from '../transport.ts'
+import { type Ask, Bridge, type BridgeOwner, ORIGIN } from './bridge.ts'
+import type { Browser, OpenedPage } from './browser.ts'
+import { Events } from './emitter.ts'
+import type { Bounds, Caller, ShellView, ShellWindow, ViewOptions, WindowEvents, WindowOptions } from './types.ts'
+import { cssColor, PageView } from './views.ts'
+import type { Desktop, DesktopWindow } from './x11.ts'
+
+const USUAL_SIZE = { width: 800, height: 600 }
+
+export interface WindowParts {
+  readonly name: string
+  /** Waits while the browser is being started again. */
+  browser(): Promise<Browser>
+  /** The path of a page, without a slash at its start; rejects when there is none. */
+  resolve(url: string): Promise<string>
+  start(caller: Caller): PageStart
+  call(caller: Caller, method: string, args: unknown[]): unknown
+  ask(request: Ask, bridge: Bridge): unknown
+  post(caller: Caller, channel: string, args: unknown[]): void
+  keep(body: string | Uint8Array): string
+  log: BridgeOwner['log']
+  /** null without a display, or where the window manager can't be asked. */
+  readonly desktop: Desktop | null
+  readonly visibleWindows: boolean
+  place(options: WindowOptions, size: { width: number; height: number }): Promise<{ x: number; y: number }>
+  nextViewId(): number
+  focused(window: PageWindow): void
+  hasFocus(window: PageWindow): boolean
+  closed(window: PageWindow): void
+}
+
+interface PageState {
+  visible: boolean
+  focused: boolean
+  maximized: boolean
+  bounds: Bounds
+}
+
+export class PageWindow extends Events<WindowEvents> implements ShellWindow {
+  readonly id: number
+  readonly parent: ShellWindow | null
+  readonly #parts: WindowParts
+  readonly #options: WindowOptions
+  readonly #views = new Map<number, PageView>()
+  #url = ''
+  #address = ''
+  #bridge: Bridge | null = null
+  #targetId = ''
+  #browserWindow: Promise<number> | null = null
+  #desktopWindow: Promise<DesktopWindow | null> | null = null
+  #loaded = Promise.withResolvers<void>()
+  #bounds: Bounds
+  #visible: boolean
+  #minimized = false
+  #maximized = false
+  #alwaysOnTop: boolean
+  #skipTaskbar: boolean
+  /** What the page said last; only its changes tell what the user did. */
+  #pageVisible = false
+  #placed: boolean
+  #navigating = false
+  #ending = false
+  #destroyed = false
+
+  constructor(id: number, options: WindowOptions, parts: WindowParts) {
+    super()
+    this.id = id
+    this.parent = options.parent ?? null
+    this.#parts = parts
+    this.#options = options
+    this.#visible = options.show !== false
+    this.#alwaysOnTop = options.alwaysOnTop ?? false
+    this.#skipTaskbar = options.skipTaskbar ?? false
+    this.#placed = options.x !== undefined && options.y !== undefined
+    this.#bounds = {
+      x: options.x ?? 0,
+      y: options.y ?? 0,
+      width: Math.max(options.width ?? USUAL_SIZE.width, options.minWidth ?? 0),
+      height: Math.max(options.height ?? USUAL_SIZE.height, options.minHeight ?? 0),
+    }
+  }
+
+  get url(): string {
+    return this.#url
+  }
+
+  /** Resolves when the page has loaded. */
+  async load(url: string): Promise<void> {
+    await this.begin(url)
+    await this.#loaded.promise
+  }
+
+  /** Resolves when the page is on its way: listeners added now hear all of it. */
+  async begin(url: string): Promise<void> {
+    this.#refuseWhenDestroyed()
+    const address = await this.#parts.resolve(url)
+    this.#url = url
+    this.#address = address
+    if (!this.#bridge) return this.#create()
+    this.#loaded = Promise.withResolvers()
+    this.#loaded.promise.catch(() => {})
+    this.#navigating = true
+    const { session } = this.#bridge
+    const { loaderId, errorText } = await session.send('Page.navigate', { url: `${ORIGIN}/${address}` })
+    if (errorText) throw new Error(`${address} can't be loaded: ${errorText}`)
+    // Only the part after "#" differs: the document stays.
+    if (!loaderId) this.#wasLoaded()
+  }
+
+  async show(): Promise<void> {
+    await this.#showAs(true)
+  }
+
+  async showInactive(): Promise<void> {
+    await this.#showAs(false)
+  }
+
+  async hide(): Promise<void> {
+    this.#refuseWhenDestroyed()
+    if (!this.#visible) return
+    this.#visible = false
+    if (this.#bridge) {
+      await this.#setState('minimized')
+      const desktop = await this.#onDesktop()
+      await desktop?.set('skip_taskbar', true)
+    }
+    this.emit('hide')
+  }
+
+  async focus(): Promise<void> {
+    this.#refuseWhenDestroyed()
+    this.#parts.focused(this)
+    if (!this.#bridge) return
+    await this.#bridge.session.send('Page.bringToFront')
+    const desktop = await this.#onDesktop()
+    await desktop?.activate()
+  }
+
+  async minimize(): Promise<void> {
+    this.#refuseWhenDestroyed()
+    if (this.#minimized || !this.#bridge) return
+    this.#minimized = true
+    await this.#setState('minimized')
+    this.emit('minimize')
+  }
+
+  async maximize(): Promise<void> {
+    this.#refuseWhenDestroyed()
+    if (!this.#bridge) return
+    if (!this.#visible || this.#minimized) await this.show()
+    if (this.#maximized) return
+    this.#maximized = true
+    await this.#setState('maximized')
+    this.emit('maximize')
+  }
+
+  async restore(): Promise<void> {
+    this.#refuseWhenDestroyed()
+    if (!this.#bridge) return
+    if (this.#minimized) {
+      this.#minimized = false
+      await this.#setState(this.#maximized ? 'maximized' : 'normal')
+      this.emit('restore')
+    } else if (this.#maximized) {
+      this.#maximized = false
+      await this.#setState('normal')
+      this.emit('unmaximize')
+    }
+  }
+
+  async close(): Promise<void> {
+    if (!this.#destroyed && this.#mayClose()) await this.destroy()
+  }
+
+  async destroy(): Promise<void> {
+    if (this.#destroyed) return
+    this.#ending = true
+    if (!this.#bridge) return this.#closed()
+    const { promise, resolve } = Promise.withResolvers<void>()
+    this.once('closed', resolve)
+    const browser = await this.#parts.browser()
+    browser.session.tell('Target.closeTarget', { targetId: this.#targetId })
+    await promise
+  }
+
+  isVisible(): boolean {
+    return this.#visible && !this.#destroyed
+  }
+
+  isMinimized(): boolean {
+    return this.#minimized
+  }
+
+  isMaximized(): boolean {
+    return this.#maximized
+  }
+
+  isFocused(): boolean {
+    return this.#parts.hasFocus(this)
+  }
+
+  isDestroyed(): boolean {
+    return this.#destroyed
+  }
+
+  isAlwaysOnTop(): boolean {
+    return this.#alwaysOnTop
+  }
+
+  bounds(): Bounds {
+    return { ...this.#bounds }
+  }
+
+  async setBounds(bounds: Partial<Bounds>): Promise<void> {
+    this.#refuseWhenDestroyed()
+    const before = this.#bounds
+    const next = { ...before }
+    for (const side of ['x', 'y', 'width', 'height'] as const) {
+      if (Number.isFinite(bounds[side])) next[side] = Math.round(bounds[side]!)
+    }
+    this.#bounds = next
+    this.#placed = true
+    // The browser moves no minimised window; it gets its place when it is shown.
+    if (this.#bridge && this.#visible && !this.#minimized) await this.#applyBounds()
+    if (next.width !== before.width || next.height !== before.height) this.emit('resize')
+  }
+
+  async setAlwaysOnTop(on: boolean): Promise<void> {
+    this.#refuseWhenDestroyed()
+    this.#alwaysOnTop = on
+    const desktop = await this.#onDesktop()
+    await desktop?.set('above', on)
+  }
+
+  async setSkipTaskbar(skip: boolean): Promise<void> {
+    this.#refuseWhenDestroyed()
+    this.#skipTaskbar = skip
+    const desktop = await this.#onDesktop()
+    if (this.#visible) await desktop?.set('skip_taskbar', skip)
+  }
+
+  send(channel: string, payload?: unknown): void {
+    this.#bridge?.send(0, channel, payload)
+  }
+
+  async openView(options: ViewOptions): Promise<ShellView> {
+    this.#refuseWhenDestroyed()
+    const address = await this.#parts.resolve(options.url)
+    await this.#loaded.promise
+    const bridge = this.#bridge
+    if (!bridge) throw new Error('A window without a page has no views')
+    const view = new PageView(this.#parts.nextViewId(), this.id, bridge, options.bounds)
+    this.#views.set(view.id, view)
+    view.on('closed', () => this.#views.delete(view.id))
+    await view.load(address, options)
+    return view
+  }
+
+  views(): readonly ShellView[] {
+    return [...this.#views.values()]
+  }
+
+  /** null while no page can tell. */
+  async screens(): Promise<{ bounds: Bounds; workArea: Bounds }[] | null> {
+    return this.#bridge?.hasDocument ? this.#bridge.run(SCREENS).catch(() => null) : null
+  }
+
+  /** A document at this address is about to load, perhaps one of this window. */
+  async beforeDocument(address: string): Promise<void> {
+    const page = address.split('?')[0]
+    const shown = [this.#address, ...[...this.#views.keys()].map(id => this.#bridge?.address(id) ?? '')]
+    if (shown.some(known => `/${known}`.split('?')[0] === page)) await this.#bridge?.refresh()
+  }
+
+  /** The browser has ended; its windows went with it. */
+  lost(): void {
+    this.#bridge = null
+    this.#browserWindow = null
+    this.#desktopWindow = null
+    this.#pageVisible = false
+    for (const view of this.views()) (view as PageView).gone()
+    if (this.#ending) this.#closed()
+  }
+
+  /** Shows in a new browser what was shown in the old one. */
+  async reopen(): Promise<void> {
+    if (!this.#destroyed && this.#address && !this.#bridge) await this.#create()
+  }
+
+  async #create(): Promise<void> {
+    this.#loaded = Promise.withResolvers()
+    this.#loaded.promise.catch(() => {})
+    const { width, height } = this.#bounds
+    if (!this.#placed) {
+      Object.assign(this.#bounds, await this.#parts.place(this.#options, { width, height }))
+      this.#placed = true
+    }
+    const browser = await this.#parts.browser()
+    const { x: left, y: top } = this.#bounds
+    const hidden = !this.#visible || this.#minimized
+    await browser.openPage(
+      `${ORIGIN}/${this.#address}`,
+      { left, top, width, height, ...(hidden && { windowState: 'minimized' as const }) },
+      page => this.#prepare(page),
+      () => this.#targetGone(),
+    )
+    if (this.#visible) this.#parts.focused(this)
+    void this.#dress().catch(error => this.#parts.log('warn', `A window lacks its marks: ${String(error)}`))
+  }
+
+  /** What only the desktop can give a window; it may come a moment after the first picture. */
+  async #dress(): Promise<void> {
+    const { resizable } = this.#options
+    if (this.#maximized && this.#visible) await this.#setState('maximized')
+    if (resizable === false && this.#parts.visibleWindows) {
+      await this.#loaded.promise
+      await this.#bridge?.run('void globalThis.setResizable?.(false)')
+    }
+    if (!this.#alwaysOnTop && !this.#skipTaskbar && this.#visible) return
+    const desktop = await this.#onDesktop()
+    if (this.#alwaysOnTop) await desktop?.set('above', true)
+    if (this.#skipTaskbar || !this.#visible) await desktop?.set('skip_taskbar', true)
+  }
+
+  #prepare({ targetId, session }: OpenedPage): void {
+    this.#targetId = targetId
+    session.on('Page.loadEventFired', () => this.#wasLoaded())
+    session.on('Page.javascriptDialogOpening', ({ type }) => {
+      const accept = type === 'beforeunload' ? this.#mayLeave() : type === 'alert'
+      session.tell('Page.handleJavaScriptDialog', { accept })
+    })
+    session.on('Inspector.targetCrashed', () => {
+      this.#parts.log('error', `The page ${this.#address} has crashed and is loaded anew`)
+      session.tell('Page.reload')
+    })
+    session.tell('Inspector.enable')
+    const { backgroundColor } = this.#options
+    const color = backgroundColor && rgba(cssColor(backgroundColor))
+    if (color) session.tell('Emulation.setDefaultBackgroundColorOverride', { color })
+    this.#bridge = new Bridge(session, targetId, this.#bridgeOwner())
+  }
+
+  #bridgeOwner(): BridgeOwner {
+    const parts = this.#parts
+    return {
+      windowId: this.id,
+      title: this.#options.title ?? parts.name,
+      start: viewId => parts.start(this.#caller(viewId)),
+      call: parts.call,
+      ask: request => parts.ask(request, this.#bridge!),
+      post: parts.post,
+      keep: parts.keep,
+      log: parts.log,
+      event: (viewId, name, detail) => this.#pageEvent(viewId, name, detail),
+      navigated: () => {
+        this.#navigating = false
+      },
+      viewGone: viewId => this.#views.get(viewId)?.gone(),
+    }
+  }
+
+  #caller(viewId: number): Caller {
+    const address = viewId === 0 ? this.#address : (this.#bridge?.address(viewId) ?? '')
+    return { windowId: this.id, viewId, address, page: address.split('?')[0]!.split('/').at(-1)! }
+  }
+
+  #pageEvent(viewId: number, name: string, detail: any): void {
+    if (name === 'press') return this.#parts.focused(this)
+    if (viewId !== 0) {
+      if (name === 'blur') this.#views.get(viewId)?.emit('blur')
+      return
+    }
+    if (name === 'ready') this.emit('ready-to-show')
+    else if (name === 'state') this.#pageState(detail)
+  }
+
+  #pageState({ visible, focused, maximized, bounds }: PageState): void {
+    const wasVisible = this.#pageVisible
+    this.#pageVisible = visible
+    if (wasVisible && !visible && this.#visible && !this.#minimized) {
+      this.#minimized = true
+      this.emit('minimize')
+    } else if (!wasVisible && visible && !this.#visible) {
+      // Hidden windows are minimised ones: the user found it in the task bar.
+      this.#visible = true
+      this.emit('show')
+    } else if (!wasVisible && visible && this.#minimized) {
+      this.#minimized = false
+      this.emit('restore')
+    }
+    if (!visible) return
+    if (maximized !== this.#maximized && this.#parts.visibleWindows) {
+      this.#maximized = maximized
+      this.emit(maximized ? 'maximize' : 'unmaximize')
+    }
+    const before = this.#bounds
+    if (!maximized) this.#bounds = bounds
+    if (before.width !== bounds.width || before.height !== bounds.height) this.emit('resize')
+    // Without a display every page claims the focus.
+    if (!this.#parts.visibleWindows) return
+    if (focused) this.#parts.focused(this)
+    else if (this.isFocused()) this.emit('blur')
+  }
+
+  #wasLoaded(): void {
+    this.#navigating = false
+    this.#loaded.resolve()
+  }
+
+  /** The page is asked whether it may go: because it goes elsewhere, or because its window closes. */
+  #mayLeave(): boolean {
+    if (this.#ending || this.#navigating) return true
+    this.#ending = this.#mayClose()
+    return this.#ending
+  }
+
+  #mayClose(): boolean {
+    let prevented = false
+    this.emit('close', {
+      prevent() {
+        prevented = true
+      },
+    })
+    return !prevented
+  }
+
+  #targetGone(): void {
+    if (this.#bridge) this.#closed()
+  }
+
+  #closed(): void {
+    if (this.#destroyed) return
+    this.#destroyed = true
+    this.#bridge = null
+    this.#loaded.reject(new Error('The window has closed'))
+    this.#loaded.promise.catch(() => {})
+    for (const view of this.views()) (view as PageView).gone()
+    this.#parts.closed(this)
+    this.emit('closed')
+  }
+
+  async #showAs(active: boolean): Promise<void> {
+    this.#refuseWhenDestroyed()
+    const hidden = !this.#visible
+    this.#visible = true
+    this.#minimized = false
+    if (active) this.#parts.focused(this)
+    if (this.#bridge) {
+      if (hidden || !this.#pageVisible) {
+        await this.#setState(this.#maximized ? 'maximized' : 'normal')
+        if (!this.#maximized) await this.#applyBounds()
+        if (hidden && !this.#skipTaskbar) await (await this.#onDesktop())?.set('skip_taskbar', false)
+      }
+      if (active) await this.focus()
+    }
+    if (hidden) this.emit('show')
+  }
+
+  async #setState(windowState: 'normal' | 'minimized' | 'maximized'): Promise<void> {
+    await this.#setWindow({ windowState })
+  }
+
+  #applyBounds(): Promise<void> {
+    const { x: left, y: top, width, height } = this.#bounds
+    return this.#setWindow({ left, top, width, height })
+  }
+
+  async #setWindow(bounds: object): Promise<void> {
+    const { session } = await this.#parts.browser()
+    this.#browserWindow ??= session
+      .send('Browser.getWindowForTarget', { targetId: this.#targetId })
+      .then(({ windowId }) => windowId)
+    await session.send('Browser.setWindowBounds', { windowId: await this.#browserWindow, bounds })
+  }
+
+  #onDesktop(): Promise<DesktopWindow | null> {
+    const { desktop } = this.#parts
+    const bridge = this.#bridge
+    if (!desktop || !bridge) return Promise.resolve(null)
+    this.#desktopWindow ??= this.#loaded.promise.then(() => desktop.find(title => bridge.run(markTitle(title))))
+    return this.#desktopWindow
+  }
+
+  #refuseWhenDestroyed(): void {
+    if (this.#destroyed) throw new Error('The window has closed')
+  }
+}
+
+const SCREENS = `getScreenDetails().then(({ screens }) => screens.map(one => ({
+  bounds: { x: one.left, y: one.top, width: one.width, height: one.height },
+  workArea: { x: one.availLeft, y: one.availTop, width: one.availWidth, height: one.availHeight },
+})))`
+
+/** Gives the page a title for a moment, or its own one back. */
+function markTitle(title: string | null): string {
+  return title === null
+    ? 'document.title = globalThis.shellTitle; delete globalThis.shellTitle'
+    : `globalThis.shellTitle ??= document.title; document.title = ${JSON.stringify(title)}`
+}
+
+function rgba(color: string): { r: number; g: number; b: number; a: number } | null {
+  const parts = /^#(..)(..)(..)(..)?$/.exec(color)
+  if (!parts) return null
+  const [r, g, b, a] = parts.slice(1).map(part => Number.parseInt(part ?? 'ff', 16)) as [number, number, number, number]
+  return { r, g, b, a: a / 255 }
+}

@@ -1,0 +1,142 @@
+import { Events } from './emitter.ts'
+import type { Bounds, ShellWindow, WindowOptions, Windows } from './types.ts'
+import { PageWindow, type WindowParts } from './window.ts'
+
+interface Screen {
+  readonly bounds: Bounds
+  readonly workArea: Bounds
+}
+
+/** Without a display there is no screen; windows need a size to lie in all the same. */
+const NO_DISPLAY: Bounds = { x: 0, y: 0, width: 1920, height: 1080 }
+
+const FOREIGN_PAGE = 'shell/page/foreign.html'
+
+type ListParts = Omit<WindowParts, 'place' | 'nextViewId' | 'focused' | 'hasFocus' | 'closed'>
+
+export class WindowList extends Events<{ opened: [window: ShellWindow]; 'all-closed': [] }> implements Windows {
+  readonly #parts: WindowParts
+  readonly #open = new Map<number, PageWindow>()
+  /** The one last shown, raised or clicked is the last. */
+  readonly #order = new Set<PageWindow>()
+  #lastId = 0
+  #lastViewId = 0
+
+  constructor(parts: ListParts) {
+    super()
+    this.#parts = {
+      ...parts,
+      place: (options, size) => this.#place(options, size),
+      nextViewId: () => ++this.#lastViewId,
+      focused: window => this.#focused(window),
+      hasFocus: window => this.focused() === window,
+      closed: window => this.#closed(window),
+    }
+  }
+
+  async open(options: WindowOptions): Promise<ShellWindow> {
+    const window = new PageWindow(++this.#lastId, options, this.#parts)
+    this.#open.set(window.id, window)
+    if (options.url !== undefined) {
+      try {
+        await window.begin(options.url)
+      } catch (error) {
+        this.#open.delete(window.id)
+        throw error
+      }
+    }
+    this.emit('opened', window)
+    return window
+  }
+
+  async openForeign(url: string, options: WindowOptions = {}): Promise<ShellWindow> {
+    const { protocol, href } = new URL(url)
+    if (protocol !== 'https:' && protocol !== 'http:') throw new TypeError(`${protocol} addresses open no window`)
+    return this.open({ width: 1200, height: 768, ...options, url: `${FOREIGN_PAGE}?url=${encodeURIComponent(href)}` })
+  }
+
+  all(): readonly ShellWindow[] {
+    return [...this.#open.values()]
+  }
+
+  byId(id: number): ShellWindow | null {
+    return this.#open.get(id) ?? null
+  }
+
+  focused(): ShellWindow | null {
+    return [...this.#order].findLast(window => window.isVisible() && !window.isMinimized()) ?? null
+  }
+
+  async displayAt({ x, y }: { x: number; y: number }): Promise<Screen> {
+    const distance = ({ bounds }: Screen) =>
+      Math.hypot(
+        Math.max(bounds.x - x, 0, x - (bounds.x + bounds.width - 1)),
+        Math.max(bounds.y - y, 0, y - (bounds.y + bounds.height - 1)),
+      )
+    const screens = await this.#screens()
+    return screens.reduce((nearest, screen) => (distance(screen) < distance(nearest) ? screen : nearest))
+  }
+
+  async beforeDocument(address: string): Promise<void> {
+    await Promise.all([...this.#open.values()].map(window => window.beforeDocument(address)))
+  }
+
+  broadcast(channel: string, payload: unknown): void {
+    for (const window of this.#open.values()) {
+      window.send(channel, payload)
+      for (const view of window.views()) view.send(channel, payload)
+    }
+  }
+
+  /** The browser has ended. */
+  lost(): void {
+    for (const window of [...this.#open.values()]) window.lost()
+  }
+
+  async reopen(): Promise<void> {
+    await Promise.all([...this.#open.values()].map(window => window.reopen()))
+  }
+
+  async destroyAll(): Promise<void> {
+    await Promise.all([...this.#open.values()].map(window => window.destroy()))
+  }
+
+  #focused(window: PageWindow): void {
+    const before = this.focused()
+    this.#order.delete(window)
+    this.#order.add(window)
+    if (before === window) return
+    if (before instanceof PageWindow) before.emit('blur')
+    window.emit('focus')
+  }
+
+  #closed(window: PageWindow): void {
+    this.#order.delete(window)
+    if (this.#open.delete(window.id) && this.#open.size === 0) this.emit('all-closed')
+  }
+
+  async #place(options: WindowOptions, size: { width: number; height: number }): Promise<{ x: number; y: number }> {
+    const over = options.parent?.bounds()
+    const { workArea } = await this.displayAt(over ?? { x: 0, y: 0 })
+    const around = over ?? workArea
+    const middle = (start: number, room: number, taken: number, min: number, max: number) =>
+      Math.round(Math.max(min, Math.min(start + (room - taken) / 2, min + max - taken)))
+    return {
+      x: options.x ?? middle(around.x, around.width, size.width, workArea.x, workArea.width),
+      y: options.y ?? middle(around.y, around.height, size.height, workArea.y, workArea.height),
+    }
+  }
+
+  /** A page knows all screens; before the first one, the window manager knows their sum. */
+  async #screens(): Promise<Screen[]> {
+    if (this.#parts.visibleWindows) {
+      for (const window of this.#open.values()) {
+        const screens = await window.screens()
+        if (screens?.length) return screens
+      }
+      const screen = await this.#parts.desktop?.screen()
+      if (screen) return [screen]
+    }
+    return [{ bounds: NO_DISPLAY, workArea: NO_DISPLAY }]
+  }
+}

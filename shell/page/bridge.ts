@@ -1,0 +1,206 @@
+import {
+  ENTRY_END,
+  FIELD_END,
+  FROM_PAGE,
+  PACKET_LIMIT,
+  type PageHost,
+  type PageStart,
+  TO_PAGE,
+} from '../transport.ts'
+import { decode, encode } from '../wire.ts'
+import type { Off } from './types.ts'
+
+declare global {
+  /** There before the first script of a page that runs in the shell. */
+  var shellHost: PageHost | undefined
+}
+
+interface Waiting {
+  done(value: any): void
+  fail(error: unknown): void
+  part?: ((value: any) => void) | undefined
+  /** Parts of an answer that are still being fetched. */
+  arriving: Promise<unknown>
+}
+
+/** While a page starts, messages wait for their listeners; later ones are for those who listen already. */
+const START_MS = 10_000
+
+const host = globalThis.shellHost
+const waiting = new Map<string, Waiting>()
+const listeners = new Map<string, Set<(payload: any) => void>>()
+const early = new Map<string, unknown[]>()
+let outgoing: string[] = []
+let outgoingSize = 0
+let lastId = 0
+let lastMessage: Promise<unknown> | null = null
+
+/** null outside the shell, as in a test. */
+export const pageStart: PageStart | null = host?.start ?? null
+
+host?.onPacket(packet => {
+  for (const entry of packet.split(ENTRY_END)) receive(entry)
+})
+if (host) setTimeout(() => early.clear(), START_MS)
+
+export function call(method: string, args: unknown[]): Promise<any> {
+  return begin(FROM_PAGE.call, method, args)
+}
+
+/** For what the shell itself answers. */
+export function ask(
+  method: string,
+  args: unknown[],
+  options: { signal?: AbortSignal | undefined; part?: (value: any) => void } = {},
+): Promise<any> {
+  return begin(FROM_PAGE.ask, method, args, options)
+}
+
+export function post(channel: string, args: unknown[]): void {
+  queue([FROM_PAGE.post, channel, encode(args)].join(FIELD_END))
+}
+
+export function listen(channel: string, listener: (payload: any) => void): Off {
+  let known = listeners.get(channel)
+  if (!known) {
+    known = new Set()
+    listeners.set(channel, known)
+  }
+  const entry = (payload: any) => listener(payload)
+  known.add(entry)
+  const missed = early.get(channel)
+  if (missed) {
+    early.delete(channel)
+    // The caller may still be setting up what the listener uses.
+    queueMicrotask(() => missed.forEach(entry))
+  }
+  return () => void known.delete(entry)
+}
+
+function begin(
+  kind: string,
+  method: string,
+  args: unknown[],
+  { signal, part }: { signal?: AbortSignal | undefined; part?: (value: any) => void } = {},
+): Promise<any> {
+  return new Promise((done, fail) => {
+    signal?.throwIfAborted()
+    const id = String(++lastId)
+    const entry = [kind, id, method, encode(args)].join(FIELD_END)
+    queue(entry)
+    waiting.set(id, { done, fail, part, arriving: Promise.resolve() })
+    signal?.addEventListener('abort', () => {
+      if (!waiting.delete(id)) return
+      queue([FROM_PAGE.abort, id].join(FIELD_END))
+      fail(signal.reason)
+    })
+  })
+}
+
+/** Calls of one turn travel together. They leave even when the page ends right after. */
+function queue(entry: string): void {
+  if (!host) throw new Error('This page runs outside the shell')
+  if (outgoing.length === 0) queueMicrotask(flush)
+  else if (outgoingSize + entry.length > PACKET_LIMIT) {
+    flush()
+    queueMicrotask(flush)
+  }
+  if (entry.length <= PACKET_LIMIT) {
+    outgoing.push(entry)
+    outgoingSize += entry.length
+    return
+  }
+  flush()
+  for (let start = 0; start < entry.length; start += PACKET_LIMIT) {
+    const last = start + PACKET_LIMIT >= entry.length
+    host.send((last ? FROM_PAGE.lastPiece : FROM_PAGE.piece) + entry.slice(start, start + PACKET_LIMIT))
+  }
+}
+
+function flush(): void {
+  if (outgoing.length === 0) return
+  const packet = outgoing.join(ENTRY_END)
+  outgoing = []
+  outgoingSize = 0
+  host?.send(packet)
+}
+
+function receive(entry: string): void {
+  const [kind, name = '', text = ''] = entry.split(FIELD_END)
+  switch (kind) {
+    case TO_PAGE.result:
+    case TO_PAGE.bigResult:
+    case TO_PAGE.failure:
+      return void finish(name, kind, text)
+    case TO_PAGE.part:
+    case TO_PAGE.bigPart: {
+      const open = waiting.get(name)
+      if (!open) return
+      open.arriving = inOrder(open.arriving, kind === TO_PAGE.bigPart ? fetchBig(text) : text, open.part)
+      open.arriving.catch(() => {}) // told by finish()
+      return
+    }
+    case TO_PAGE.message:
+    case TO_PAGE.bigMessage:
+      return receiveMessage(name, text, kind === TO_PAGE.bigMessage)
+  }
+}
+
+async function finish(id: string, kind: string, text: string): Promise<void> {
+  const open = waiting.get(id)
+  if (!open) return
+  try {
+    const whole = kind === TO_PAGE.bigResult ? await fetchBig(text) : text
+    await open.arriving
+    if (!waiting.delete(id)) return // given up meanwhile
+    if (kind === TO_PAGE.failure) open.fail(decode(whole))
+    else open.done(decode(whole))
+  } catch (error) {
+    waiting.delete(id)
+    open.fail(error)
+  }
+}
+
+async function inOrder(
+  before: Promise<unknown>,
+  text: string | Promise<string>,
+  deliver?: (value: any) => void,
+): Promise<void> {
+  const [whole] = await Promise.all([text, before])
+  deliver?.(decode(whole))
+}
+
+/** A message that has to be fetched holds up those behind it. */
+function receiveMessage(channel: string, text: string, big: boolean): void {
+  if (!big && !lastMessage) return deliver(channel, decode(text))
+  const fetched = big ? fetchBig(text) : text
+  const arriving = inOrder(lastMessage ?? Promise.resolve(), fetched, payload => deliver(channel, payload))
+    .catch(error => console.error(`A message on "${channel}" was lost`, error))
+    .then(() => {
+      if (lastMessage === arriving) lastMessage = null
+    })
+  lastMessage = arriving
+}
+
+function deliver(channel: string, payload: unknown): void {
+  const known = listeners.get(channel)
+  if (known?.size) {
+    for (const listener of [...known]) {
+      try {
+        listener(payload)
+      } catch (error) {
+        reportError(error)
+      }
+    }
+  } else if (performance.now() < START_MS) {
+    const missed = early.get(channel)
+    if (missed) missed.push(payload)
+    else early.set(channel, [payload])
+  }
+}
+
+async function fetchBig(address: string): Promise<string> {
+  const answer = await fetch(address)
+  if (!answer.ok) throw new Error(`A big answer is gone (${answer.status})`)
+  return answer.text()
+}

@@ -1,0 +1,95 @@
+import { pressedAccelerator } from '../dialogs/accelerators.ts'
+import { ACCELERATORS_CHANNEL } from '../transport.ts'
+import { decode } from '../wire.ts'
+import { ask, call, listen, pageStart, post } from './bridge.ts'
+import type { FolderEntry, PageFiles, PageShell } from './types.ts'
+import { createWebView } from './web-view.ts'
+
+export type * from './types.ts'
+
+const files: PageFiles = {
+  stat: path => ask('files.stat', [path]),
+  statMany: paths => ask('files.statMany', [paths]),
+  exists: path => ask('files.exists', [path]),
+  canRead: path => ask('files.canRead', [path]),
+  names: folder => ask('files.names', [folder]),
+  async list(folder, onBatch) {
+    const entries: FolderEntry[] = []
+    await ask('files.list', [folder], {
+      part(batch: FolderEntry[]) {
+        for (const entry of batch) entries.push(entry)
+        onBatch?.(batch)
+      },
+    })
+    return entries
+  },
+  readHead: (path, length) => ask('files.readHead', [path, length]),
+  probeWritable: folder => ask('files.probeWritable', [folder]),
+  ensureFile: path => ask('files.ensureFile', [path]),
+  ensureFolder: path => ask('files.ensureFolder', [path]),
+  copy: (from, to) => ask('files.copy', [from, to]),
+  moveToFreeName: (from, to) => ask('files.moveToFreeName', [from, to]),
+  remove: path => ask('files.remove', [path]),
+}
+
+const maximized = globalThis.matchMedia?.('(display-state: maximized)')
+
+export const shell: PageShell = {
+  startRecord: pageStart ? decode(pageStart.record) : {},
+  windowId: pageStart?.windowId ?? 0,
+  viewId: pageStart?.viewId ?? 0,
+  call: (method, ...args) => call(method, args),
+  post: (channel, ...args) => post(channel, args),
+  on: listen,
+  files,
+  request({ signal, ...request }) {
+    return ask('request', [request], { signal })
+  },
+  pictureUrl: url => `${pageStart?.privatePath ?? '/'}picture?url=${encodeURIComponent(url)}`,
+  clipboard: {
+    readText: () => ask('clipboard.readText', []),
+    writeText: text => ask('clipboard.writeText', [text]),
+  },
+  async localPaths(given) {
+    const id = ++lastFiles
+    offered.set(id, [...given])
+    try {
+      return await ask('localPaths', [id])
+    } finally {
+      offered.delete(id)
+    }
+  },
+  createWebView,
+  windowState: {
+    get maximized() {
+      return maximized?.matches ?? false
+    },
+    onChange(listener) {
+      const tell = () => listener(maximized.matches)
+      maximized?.addEventListener('change', tell)
+      return () => maximized?.removeEventListener('change', tell)
+    },
+  },
+}
+
+/** The host takes the files from here: only the browser can tell their paths. */
+const offered = new Map<number, File[]>()
+let lastFiles = 0
+Object.assign(globalThis, { shellFiles: (id: number) => offered.get(id) })
+
+let accelerators = new Set(pageStart?.accelerators)
+if (pageStart) {
+  listen(ACCELERATORS_CHANNEL, (list: string[]) => {
+    accelerators = new Set(list)
+  })
+  addEventListener(
+    'keydown',
+    event => {
+      const pressed = pressedAccelerator(event)
+      if (!pressed || !accelerators.has(pressed)) return
+      event.preventDefault()
+      void ask('accelerator', [pressed])
+    },
+    true,
+  )
+}

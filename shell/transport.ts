@@ -1,0 +1,60 @@
+// How calls and messages are packed between a page and the host. A packet holds entries, an entry holds fields.
+// Values inside are written by wire.ts as JSON, where neither sign can occur, so packing never looks into them.
+
+export const ENTRY_END = '\u0001'
+export const FIELD_END = '\u0002'
+
+/** Larger packets cost the browser more than a fetch does, and above 100 MB they end it. */
+export const PACKET_LIMIT = 512 * 1024
+
+/** First field of what a page sends. */
+export const FROM_PAGE = {
+  /** id, method, arguments */
+  call: 'c',
+  /** The same for what the shell itself answers. */
+  ask: 's',
+  /** channel, arguments */
+  post: 'p',
+  /** id of an "ask" that nobody waits for any more */
+  abort: 'a',
+  /** name, detail */
+  event: 'e',
+  /** A piece of an entry that is longer than a packet; the last piece is the rest of the entry itself. */
+  piece: '+',
+  lastPiece: '.',
+} as const
+
+/** First field of what the host sends. A big value is replaced by an address, from which the page fetches it once. */
+export const TO_PAGE = {
+  result: 'r',
+  failure: 'f',
+  /** A part of an answer that arrives in several. */
+  part: 'b',
+  message: 'm',
+  bigResult: 'R',
+  bigPart: 'B',
+  bigMessage: 'M',
+} as const
+
+export type ToPage = (typeof TO_PAGE)[keyof typeof TO_PAGE]
+
+/** What a new document finds in `globalThis.shellHost`, before its first script. */
+export interface PageStart {
+  readonly windowId: number
+  readonly viewId: number
+  /** Written by wire.ts. */
+  readonly record: string
+  readonly accelerators: readonly string[]
+  /** Begins the addresses of what only our pages may read. */
+  readonly privatePath: string
+}
+
+export interface PageHost {
+  readonly start: PageStart
+  send(entry: string): void
+  /** Takes all packets, those that came before it was set first. */
+  onPacket(receive: (packet: string) => void): void
+}
+
+/** Channel by which the host tells pages of new accelerators. */
+export const ACCELERATORS_CHANNEL = 'shell:accelerators'
