@@ -24,7 +24,7 @@ it("finds the user's folders, as the desktop named them", async () => {
     join(folder, 'user-dirs.dirs'),
     '# written by the desktop\nXDG_DOWNLOAD_DIR="$HOME/下载"\nXDG_MUSIC_DIR="/media/my \\"music\\""\nXDG_VIDEOS_DIR="$HOME/"\n',
   )
-  system = await createSystem({ dataDir: '/data' })
+  system = await createSystem({ name: 'Client', dataDir: '/data' })
   const names = ['downloads', 'music', 'videos', 'desktop', 'userData', 'logs'] as const
   expect(names.map(name => system.path(name))).toEqual([
     '/home/li/下载',
@@ -39,7 +39,7 @@ it("finds the user's folders, as the desktop named them", async () => {
 
 describe('addresses for the browser outside', () => {
   it('open as one argument', async () => {
-    system = await createSystem({ dataDir: folder })
+    system = await createSystem({ name: 'Client', dataDir: folder })
     await writeFile(join(folder, 'xdg-open'), `#!/bin/sh\nprintf '%s|' "$@" > ${join(folder, 'opened')}\n`)
     await chmod(join(folder, 'xdg-open'), 0o755)
     await system.openExternal('https://a.test/x?q=$(id) "b"&c')
@@ -47,7 +47,7 @@ describe('addresses for the browser outside', () => {
   })
 
   it.each(['file:///etc/passwd', 'javascript:alert(1)', '/usr/bin/id', '--help'])('refuse %s', async url => {
-    system = await createSystem({ dataDir: folder })
+    system = await createSystem({ name: 'Client', dataDir: folder })
     await expect(system.openExternal(url)).rejects.toThrow(TypeError)
   })
 })
