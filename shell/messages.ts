@@ -6,22 +6,40 @@ export { decode, encode, Serialized, serialize } from './wire.ts'
 /** Begins a text that is plain JSON from there on. */
 export const PLAIN_JSON = '='
 
+/**
+ * Blanks that mean nothing to JSON. A long text with these behind its first character and at its end can be put into a
+ * record without a copy, which for 60 MB takes 130 ms.
+ */
+export const ROOM = ' '.repeat(512)
+
+const BLANK = 0x20
 const HOLE = '\u0000hole\u0000'
 
 /** A value that holds another one written elsewhere: `around` gets what to put in its place. The other stays unread. */
 export function serializeAround(inner: Serialized, around: (hole: unknown) => unknown): Serialized {
   const [head, tail] = encode(around(HOLE)).split(JSON.stringify(HOLE)) as [string, string]
-  if (typeof inner.text === 'string') {
-    const kind = inner.text.startsWith(PLAIN_JSON) ? head[0] : inner.text[0]
-    return new Serialized(kind + head.slice(1) + inner.text.slice(1) + tail)
+  const innerKind = typeof inner.text === 'string' ? inner.text[0]! : String.fromCharCode(inner.text[0]!)
+  const kind = innerKind === PLAIN_JSON ? head[0]! : innerKind
+  const start = kind + head.slice(1)
+  if (typeof inner.text === 'string') return new Serialized(start + inner.text.slice(1) + tail)
+  return new Serialized(
+    wrapBytes(inner.text, new TextEncoder().encode(start), new TextEncoder().encode(tail)),
+  )
+}
+
+function wrapBytes(bytes: Uint8Array, start: Uint8Array, end: Uint8Array): Uint8Array {
+  let first = 1
+  while (first < start.length && bytes[first] === BLANK) first++
+  let last = bytes.length
+  while (last > bytes.length - end.length && bytes[last - 1] === BLANK) last--
+  if (first === start.length && last === bytes.length - end.length) {
+    bytes.set(start)
+    bytes.set(end, last)
+    return bytes
   }
-  const kind = inner.text[0] === PLAIN_JSON.charCodeAt(0) ? head[0] : String.fromCharCode(inner.text[0]!)
-  const encoder = new TextEncoder()
-  const start = encoder.encode(kind + head.slice(1))
-  const end = encoder.encode(tail)
-  const whole = new Uint8Array(start.length + inner.text.length - 1 + end.length)
+  const whole = new Uint8Array(start.length + bytes.length - 1 + end.length)
   whole.set(start)
-  whole.set(inner.text.subarray(1), start.length)
+  whole.set(bytes.subarray(1), start.length)
   whole.set(end, whole.length - end.length)
-  return new Serialized(whole)
+  return whole
 }

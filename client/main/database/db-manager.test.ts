@@ -211,6 +211,20 @@ it('adds all rows of a request or none', async () => {
   expect(await ids()).toEqual([])
 })
 
+it('reads back whatever a cell holds', async () => {
+  await signIn('u1')
+  const rows = [
+    task('a', { extraInfo: '{"a":"\\""}\u0000\n', progress: 1 / 3 }),
+    task('b', { mtimeMs: 1.7e12 + 0.25 }),
+  ]
+  for (const row of rows) await add(row)
+  expect(await orm('findAll')).toMatchObject(rows)
+  await add(task('c', { displayInfo: new Uint8Array([1, 2]) }))
+  expect(await orm('findAll', { condition: { id: 'c' } })).toMatchObject([
+    { displayInfo: new Uint8Array([1, 2]) },
+  ])
+})
+
 it('answers pages with the same pair, short or long', async () => {
   await signIn('u1')
   const rows = Array.from({ length: 2000 }, (_, i) => task(`t${i}`))

@@ -3,7 +3,7 @@ import { parse } from 'node:path'
 import type { DatabaseSync } from 'node:sqlite'
 import { parentPort, workerData } from 'node:worker_threads'
 import type { JobMessage, ToMaster, ToWorker, WorkerStartData } from '#shared/database/messages.ts'
-import { Serialized, serialize } from '#shell/messages'
+import { ROOM, Serialized, serialize } from '#shell/messages'
 import { openDatabase } from './open-database.ts'
 import { BackupOrm, BaseOrm, inTransaction } from './orm.ts'
 import { toRecord } from './sqlite-error.ts'
@@ -66,10 +66,7 @@ function answer(run: () => unknown): void {
   try {
     const value = run()
     const queryTime = performance.now() - started
-    const { text } = value instanceof Serialized ? value : serialize(value)
-    const bytes =
-      typeof text === 'string' ? (text.length < SHORT_BYTES ? null : new TextEncoder().encode(text)) : text
-    const result = !bytes ? text : bytes.length < SHORT_BYTES ? new TextDecoder().decode(bytes) : bytes
+    const result = toResult(value instanceof Serialized ? value : serialize(value))
     post(
       { type: 'query:success', payload: { result, queryTime, startToMain: Date.now() } },
       typeof result === 'string' ? [] : [result.buffer as ArrayBuffer],
@@ -77,6 +74,12 @@ function answer(run: () => unknown): void {
   } catch (error) {
     reportError(error, 'query')
   }
+}
+
+/** Long answers change threads as bytes, without a copy. */
+function toResult({ text }: Serialized): string | Uint8Array {
+  if (typeof text !== 'string') return text.length < SHORT_BYTES ? new TextDecoder().decode(text) : text
+  return text.length < SHORT_BYTES ? text : new TextEncoder().encode(text[0] + ROOM + text.slice(1) + ROOM)
 }
 
 function runSql(db: DatabaseSync, { sql, options }: JobMessage): unknown {

@@ -1,6 +1,7 @@
 import type { DatabaseSync, SQLInputValue } from 'node:sqlite'
 import type { OrmRequest, TableSchema } from '#shared/database/messages.ts'
-import { PLAIN_JSON, Serialized, serialize } from '#shell/messages'
+import { type Serialized, serialize } from '#shell/messages'
+import { writeJsonRows } from './json-rows.ts'
 
 type Condition = Readonly<Record<string, SQLInputValue>>
 
@@ -51,21 +52,14 @@ export class BaseOrm {
     return this.select(table, this.where(table, condition), columns)
   }
 
-  /**
-   * SQLite writes the JSON itself, in a third of the time that making records and writing them takes, and as bytes,
-   * which change threads without a copy.
-   */
+  /** SQLite writes the records as JSON itself: making them here first takes three times as long. */
   protected select(table: string, where: Where, wanted: readonly string[] = []): Serialized {
     const columns = this.columns(table, wanted)
     const from = `FROM ${table} ${where.sql}`
     const record = columns.map(column => `'${column}', ${column}`).join(', ')
+    const statement = this.db.prepare(`SELECT json_object(${record}) AS json ${from}`)
     try {
-      const row = this.db
-        .prepare(
-          `SELECT CAST('${PLAIN_JSON}' || json_group_array(json_object(${record})) AS BLOB) AS wire ${from}`,
-        )
-        .get(...where.values)
-      return new Serialized(row!['wire'] as Uint8Array)
+      return writeJsonRows(statement.iterate(...where.values).map(row => row['json'] as string))
     } catch {
       // JSON has no bytes, but a cell may hold some. What else is wrong shows here again.
       return serialize(this.db.prepare(`SELECT ${columns.join(', ')} ${from}`).all(...where.values))
