@@ -1,0 +1,58 @@
+import { expect, it } from 'vitest'
+import { ETaskType } from '#shared/enumeration.ts'
+import { ICON_NAMES } from '#shared/file-types/icon-names.ts'
+import { getFileIcon, getHighQualityThumbnail, getIconByType } from './file-icons.ts'
+import {
+  EMPTY_LIST_PICTURES,
+  FILE_TYPE_ICONS,
+  getEmptyPicture,
+  getIconPicture,
+  getMemberLevelInfo,
+  getTaskTypeIcon,
+  MEMBER_LEVEL_ICONS,
+  TASK_TYPE_ICONS,
+} from './pictures.ts'
+
+it('every name has a picture of its own', () => {
+  const pictures = ICON_NAMES.map(getIconPicture)
+  expect(pictures.every(Boolean)).toBe(true)
+  expect(new Set(pictures).size).toBe(38)
+  for (const table of [FILE_TYPE_ICONS, EMPTY_LIST_PICTURES, TASK_TYPE_ICONS, MEMBER_LEVEL_ICONS]) {
+    expect(Object.values(table).every(Boolean)).toBe(true)
+  }
+  expect(Object.keys(FILE_TYPE_ICONS)).toHaveLength(13)
+})
+
+it('lists, tasks and members without one', () => {
+  expect(getEmptyPicture('image')).toBe(getEmptyPicture('img'))
+  expect(getEmptyPicture('toString')).toBe(getEmptyPicture())
+  expect(getTaskTypeIcon(ETaskType.BACKUP)).toBeNull()
+  expect(getMemberLevelInfo('NORMAL')).toEqual({ icon: '', vipName: '' })
+  expect(getMemberLevelInfo('NORMAL', true).vipName).toBe('普通用户')
+  expect(getMemberLevelInfo('SUPER_VIP').vipName).toBe('超级会员')
+})
+
+const thumbnail = 'https://drive.test/1/thumbnail?fid=1&fr=old'
+const photo = { file_name: 'a.jpg', thumbnail, risk_type: 2 }
+const icon = getIconPicture('file-pic')
+
+it.each([
+  { why: 'a middle risk shows in a list', options: { riskType: 2 }, shows: 'thumbnail' },
+  { why: 'a middle risk is hidden in a share', options: { riskType: 2, isShare: true }, shows: 'icon' },
+  { why: 'level 4 lies below level 3', options: { riskType: 4 }, shows: 'thumbnail' },
+  { why: 'a high risk is always hidden', options: { riskType: 3 }, shows: 'icon' },
+  { why: 'no thumbnail wanted', options: { ignoreThumbnail: true }, shows: 'icon' },
+])('$why', ({ options, shows }) => {
+  expect(getFileIcon(photo, options) === icon ? 'icon' : 'thumbnail').toBe(shows)
+})
+
+it('a sharp thumbnail has an address of its own, and names the client', () => {
+  const shown = decodeURIComponent(getHighQualityThumbnail(photo, {}))
+  expect(shown).toContain('https://drive.test/1/quick?fid=1&fr=pc&pr=')
+})
+
+it('the service can name the icon', () => {
+  expect(getFileIcon({ file_name: 'a.txt', icon_id: 'engineer' })).toBe(getIconPicture('file-engineer'))
+  expect(getFileIcon({ file_name: 'a.txt', icon_id: 'engineering' })).toBe(getIconPicture('file-txt'))
+  expect(getIconByType({ fileType: 'others', fileName: 'a.mp3' })).toBe(getIconPicture('file-music'))
+})
