@@ -46,7 +46,8 @@ export async function createNetwork(options: {
     picture: (url, signal) => pictures.get(url, signal),
     async close() {
       await Promise.all([pictures.close(), pictureClient.close(), http.close(), fallback.close()])
-      await cookies.flush()
+      // Whoever closes can't help it, and has more to close.
+      await cookies.flush().catch(error => log('error', `The last cookies were not saved: ${error}`))
     },
   }
 }
