@@ -21,6 +21,22 @@ export interface EnvConfig {
   /** Key slot of the security component. */
   secureNo?: number
   phoneLoginPage?: string
+  /** Host of the QR code and SMS sign-in. */
+  accountGatewayUrl?: string
+  /** What the QR code of the login window leads to. */
+  qrLandingPageUrl?: string
+  /** Base of the monitoring gateway. */
+  monitorGateway?: string
+  /** By which the gateway knows reports of the client: 32 hexadecimal digits. */
+  monitorSign?: string
+  /** Whole address of the analytics collector. */
+  analyticsCollector?: string
+  pushUrl?: string
+  /** The searched words are appended. */
+  webSearchResultPrefix?: string
+  dnsResolver?: string
+  /** Laid over the cashier's own table. */
+  cashier?: Readonly<Record<string, string>>
   /** Callers append "&current_time=" and "&fast_quota=", so it holds a "?" already. */
   flowPagesUrl?: string
   /** Empty: no entry for reporting a share. */
@@ -57,6 +73,10 @@ const production: EnvConfig = {
   secureNo: 10001,
   payEnv: 'prod',
   sorlixEnv: 'release',
+  accountGatewayUrl: 'https://account.vemlo.example',
+  qrLandingPageUrl: 'https://pan.vemlo.example/4_zuVu2',
+  monitorGateway: 'https://monitor.vemlo.example',
+  analyticsCollector: 'https://collect.vemlo.example/collect',
   phoneLoginPage:
     'https://account.vemlo.example/cas/custom/login?custom_login_type=mobile&client_id=529&display=pc',
   flowPagesUrl: 'https://pages.vemlo.example/flow?from=desktop',

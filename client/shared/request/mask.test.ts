@@ -28,8 +28,13 @@ it.each([
   },
   {
     why: 'signed links and sign-in pages',
-    from: ['https://dl.test/f.zip?e=1&x-sig=S1', `${drive}/cas/login?code=S2`, 'ftp://me:S3@host/f'],
-    to: ['https://dl.test/f.zip', `${drive}/cas/login`, 'ftp://host/f'],
+    from: [
+      'https://dl.test/f.zip?e=1&x-sig=S1',
+      `${drive}/cas/login?code=S2`,
+      `${drive}/f?u=S4&auth_key=1`,
+      'ftp://me:S3@host/f',
+    ],
+    to: ['https://dl.test/f.zip', `${drive}/cas/login`, `${drive}/f`, 'ftp://host/f'],
   },
   {
     why: 'requests of the sign-in',

@@ -20,6 +20,9 @@ const SECRET_NAME = new RegExp(
 
 const SIGN_IN_PATH = /^(https?:\/\/[^/?#]*)?\/(cas|account)\//i
 
+// The operator's own hosts serve files by such links, too.
+const SIGNED_QUERY = /[?&](auth_key|expires|sign|signature)=/i
+
 function isSecret(name: string): boolean {
   return SECRET_NAME.test(name.toLowerCase().replaceAll('-', '_'))
 }
@@ -39,7 +42,7 @@ export function maskUrl(url: string): string {
   const cut = bare.search(/[?#]/)
   if (cut < 0) return bare
   const isOwn = bare.startsWith('/') || ownBases().some(base => bare.startsWith(base))
-  if (!isOwn || SIGN_IN_PATH.test(bare)) return bare.slice(0, cut)
+  if (!isOwn || SIGN_IN_PATH.test(bare) || SIGNED_QUERY.test(bare)) return bare.slice(0, cut)
   return bare.slice(0, cut) + maskPairs(bare.slice(cut))
 }
 

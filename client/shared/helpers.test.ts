@@ -1,0 +1,157 @@
+import { afterEach, beforeEach, describe, expect, it, vi } from 'vitest'
+import { batchDo } from './batch-do.ts'
+import { deferAsync, deferPromise } from './deferred.ts'
+import { Emitter, Eventer } from './emitter.ts'
+import { assembleEnvConfig } from './env-config.ts'
+import { getActLock } from './lock.ts'
+import { getPlatformName, getShellVersion } from './platform.ts'
+import { throttle } from './throttle.ts'
+import { uniqueNow } from './unique-now.ts'
+import {
+  ensureUrlScheme,
+  getUrlHost,
+  isUrlLike,
+  matchPageScheme,
+  parseUrlQuery,
+  safeDecodeURIComponent,
+  setUrlQuery,
+} from './url.ts'
+
+describe('emitter', () => {
+  it('calls each listener once, from the list it started with', () => {
+    const emitter = new Emitter()
+    const seen: string[] = []
+    const second = () => void seen.push('second')
+    const first = () => {
+      seen.push('first')
+      emitter.off('a', second).on('a', () => void seen.push('late'))
+    }
+    emitter.on('a', first).on('a', first).on('a', second).emit('a')
+    expect(seen).toEqual(['first', 'second'])
+    emitter.off('a').emit('a')
+    expect(seen).toHaveLength(2)
+  })
+
+  it('runs a one-shot listener once and keeps one that threw', () => {
+    const emitter = new Emitter()
+    let fail = true
+    const seen: number[] = []
+    emitter.once('a', value => {
+      if (fail) throw new Error('no')
+      seen.push(value)
+    })
+    expect(() => emitter.emit('a', 1)).toThrow('no')
+    fail = false
+    emitter.emit('a', 2).emit('a', 3)
+    expect(seen).toEqual([2])
+  })
+
+  it('tells of a second listener where one is expected', () => {
+    const notice = vi.spyOn(console, 'info').mockImplementation(() => {})
+    const eventer = new Eventer()
+    for (const name of ['tick', 'progress']) eventer.on(name, () => {}).on(name, () => {})
+    expect(notice.mock.calls).toEqual([['Eventer 多次绑定事件[%s]，请确认是否符合预期', 'progress']])
+  })
+})
+
+describe('timing', () => {
+  beforeEach(() => void vi.useFakeTimers())
+  afterEach(() => void vi.useRealTimers())
+
+  it('locks a key until its window has passed or it is unlocked', () => {
+    const locked = () => getActLock('k').locked
+    expect([locked(), locked()]).toEqual([false, true])
+    vi.advanceTimersByTime(1500)
+    expect(locked()).toBe(true)
+    vi.advanceTimersByTime(1)
+    expect(locked()).toBe(false)
+    getActLock('k').unlock()
+    expect(locked()).toBe(false)
+  })
+
+  it('runs the last call of a burst, and one in a burst without end', async () => {
+    const runs: number[] = []
+    const batched = batchDo((value: number) => void runs.push(value), 500)
+    for (const value of [0, 1, 2]) {
+      void batched(value)
+      await vi.advanceTimersByTimeAsync(100)
+    }
+    await vi.advanceTimersByTimeAsync(399)
+    expect(runs).toEqual([])
+    await vi.advanceTimersByTimeAsync(1)
+    expect(runs).toEqual([2])
+    for (let value = 10; value < 17; value++) {
+      void batched(value)
+      await vi.advanceTimersByTimeAsync(100)
+    }
+    expect(runs).toEqual([2, 16])
+  })
+
+  it('throttles to the first call and the last one of each rest', () => {
+    const runs: string[] = []
+    const throttled = throttle((value: string) => runs.push(value), 100)
+    for (const value of ['a', 'b', 'c']) throttled(value)
+    vi.advanceTimersByTime(99)
+    expect(runs).toEqual(['a'])
+    vi.advanceTimersByTime(101)
+    throttled('d')
+    expect(runs).toEqual(['a', 'c', 'd'])
+  })
+
+  it('never gives a time twice', () => {
+    const now = uniqueNow()
+    expect([uniqueNow(), uniqueNow()]).toEqual([now + 1, now + 2])
+  })
+
+  it('settles once and says how', async () => {
+    const deferred = deferPromise<number>()
+    deferred.resolve(1)
+    deferred.reject('no')
+    expect([deferred.status, await deferred.promise]).toEqual([1, 1])
+    const simple = deferAsync<number>()
+    simple.over(1)
+    simple.over(2)
+    expect([simple.status, await simple.promise]).toEqual([1, 1])
+  })
+})
+
+it.each([
+  ['Mozilla/5.0 (Windows NT 10.0; Win64) Chrome/156.0.1.2', 'windows', '156.0.1.2'],
+  ['Mozilla/5.0 (Macintosh; Intel Mac OS X 10_15)', 'mac', undefined],
+  ['Mozilla/5.0 (X11; Linux x86_64) Chrome/9.0', 'others', undefined],
+  ['Mozilla/5.0 (Windows Phone 8.0)', 'others', undefined],
+])('reads %s', (agent, platform, version) => {
+  expect([getPlatformName(agent), getShellVersion(agent)]).toEqual([platform, version])
+})
+
+describe('addresses', () => {
+  it.each([
+    ['pan.test', 'pan.test'],
+    ['https://a.pan.test:8080/x', 'a.pan.test:8080'],
+    ['localhost', ''],
+    ['a b.test', ''],
+    ['ftp://a.test', ''],
+  ])('%s has the host "%s"', (text, host) => {
+    expect(getUrlHost(ensureUrlScheme(text))).toBe(host)
+    expect(isUrlLike(text)).toBe(host !== '')
+  })
+
+  it('are read and changed without ever losing their protection', () => {
+    expect(parseUrlQuery('nonsense')).toEqual({})
+    expect(setUrlQuery('https://a.test/?a=1', { a: 2, b: 'x y' })).toBe('https://a.test/?a=2&b=x+y')
+    expect(setUrlQuery('nonsense', { a: 2 })).toBe('nonsense')
+    expect(matchPageScheme('http://a.test', 'https:')).toBe('https://a.test')
+    expect(matchPageScheme('https://a.test', 'http:')).toBe('https://a.test')
+    expect(safeDecodeURIComponent('%E4%BD')).toBe('%E4%BD')
+  })
+})
+
+it('lays the settings of a local cloud over the local table, value by value', () => {
+  const local = assembleEnvConfig('local', { cloudDriveUrl: 'https://drive.test', enableSearch: false })
+  expect(local).toMatchObject({
+    cloudDriveUrl: 'https://drive.test',
+    enableSearch: false,
+    enableSniffing: true,
+  })
+  expect(assembleEnvConfig('pre').enableSearch).toBeUndefined()
+})

@@ -1,0 +1,8 @@
+/** What screens, services and engines report of themselves. */
+export * from './app-quenta.ts'
+export * from './monitor-record.ts'
+export * from './perf-mark.ts'
+export { EQuentaEventId, type PageviewOptions, type QuentaFields, type SpotOptions } from './quenta-sdk.ts'
+export type { MonitoringSettings } from './reporter.ts'
+export * from './screen-tracking.ts'
+export * from './tracker.ts'

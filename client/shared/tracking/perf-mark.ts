@@ -1,0 +1,140 @@
+import type { Logger } from '../logger.ts'
+
+export interface PerfMark {
+  readonly name: string
+  /** In ms since 1970. */
+  readonly startTime: number
+}
+
+export interface PerfRecorder {
+  mark(name: string): void
+  getMarks(): PerfMark[]
+}
+
+interface TimedEntry {
+  readonly name: string
+  readonly startTime: number
+  readonly responseStart?: number
+}
+
+const SLOT = '__vemlo_perf_mark'
+const shared = globalThis as { [SLOT]?: PerfRecorder; document?: unknown; process?: unknown }
+
+/** Steps of the start. All scripts of a page, or all modules of a process, write into the same list. */
+export const perfMark: PerfRecorder = shared[SLOT] ?? createRecorder()
+shared[SLOT] = perfMark
+
+function createRecorder(): PerfRecorder {
+  if (shared.document) return pageRecorder()
+  const marks: PerfMark[] = []
+  if (shared.process) marks.push({ name: 'app/timeOrigin', startTime: performance.timeOrigin })
+  else console.log('perf-util loaded in UNKNOWN environment')
+  return {
+    mark: name => void marks.push({ name, startTime: Date.now() }),
+    getMarks: () => [...marks],
+  }
+}
+
+/** The browser keeps the marks, and knows of itself when the first byte and the first paint came. */
+function pageRecorder(): PerfRecorder {
+  const timeline = performance as { getEntriesByType(type: any): readonly TimedEntry[] }
+  const entries = (type: string) => timeline.getEntriesByType(type)
+  const at = (time: number | undefined) => (time ? Math.round(performance.timeOrigin + time) : 0)
+  return {
+    mark: name => void performance.mark(name),
+    getMarks: () => [
+      { name: 'win/timeOrigin', startTime: Math.round(performance.timeOrigin) },
+      { name: 'win/ttfb', startTime: at(entries('navigation')[0]?.responseStart) },
+      {
+        name: 'win/fp',
+        startTime: at(entries('paint').find(({ name }) => name === 'first-paint')?.startTime),
+      },
+      ...entries('mark').map(({ name, startTime }) => ({ name, startTime: at(startTime) })),
+    ],
+  }
+}
+
+/** Marks of several processes side by side. */
+export class PerfMarkStore {
+  private readonly entries: [source: string, marks: readonly PerfMark[]][] = []
+
+  setMarks(source: string, marks: readonly PerfMark[]): void {
+    this.entries.push([source, marks])
+  }
+
+  getEntries(): [source: string, marks: readonly PerfMark[]][] {
+    return [...this.entries]
+  }
+
+  /** The latest of that name in the first list that has one. */
+  findEntry(name: string): PerfMark | undefined {
+    for (const [, marks] of this.entries) {
+      const found = marks.findLast(mark => mark.name === name)
+      if (found) return found
+    }
+    return undefined
+  }
+
+  /** Whole ms, rounded up; 0 when a mark is missing or they stand in the wrong order. */
+  getDuration(from: string, to: string): number {
+    const [start, end] = [this.findEntry(from)?.startTime, this.findEntry(to)?.startTime]
+    if (!start || !end) return 0
+    if (end > start) return Math.ceil(end - start)
+    console.error(`perf-mark: from(${from}=${start}) to(${to}=${end})`)
+    return 0
+  }
+}
+
+const TIMERS = {
+  appStartupReady: ['app/timeOrigin', 'win/didRender'],
+  h5StartupReady: ['win/timeOrigin', 'win/didRender'],
+  appWillLoadModule: ['app/timeOrigin', 'app/willLoadModule'],
+  appDidLoadModule: ['app/willLoadModule', 'app/didLoadModule'],
+  appReady: ['app/didLoadModule', 'app/ready'],
+  appCreateWindow: ['app/ready', 'app/createWindow'],
+  appLoadUrl: ['app/createWindow', 'app/loadUrl'],
+  winCreateReady: ['app/loadUrl', 'win/timeOrigin'],
+  winWillLoadMainBundle: ['win/timeOrigin', 'win/willLoadMainBundle'],
+  willRender: ['win/willLoadMainBundle', 'win/willRender'],
+  winDidRender: ['win/willRender', 'win/didRender'],
+  crashDf: ['app/willCrashInit', 'app/didCrashInit'],
+  userInitDf: ['app/willUpdateLogin', 'app/createWindow'],
+  winTtfb: ['app/loadUrl', 'win/ttfb'],
+  winFp: ['win/ttfb', 'win/fp'],
+  winLoadToOrigin: ['app/loadUrl', 'win/timeOrigin'],
+  winDidLoadReady: ['win/fp', 'win/didLoadReady'],
+} as const
+
+export type StartupTimers = Record<keyof typeof TIMERS, number>
+
+/** Held by the main process; turns the marks of a cold start into durations. */
+export class StartupMetrics extends PerfMarkStore {
+  private startup: boolean
+  private readonly logger: Logger
+
+  constructor(startup: boolean, logger: Logger = console) {
+    super()
+    this.startup = startup
+    this.logger = logger
+    if (startup) perfMark.mark('app/willLoadModule')
+  }
+
+  /** True until the first window has reported its start. */
+  isStartup(): boolean {
+    return this.startup
+  }
+
+  setStartup(startup: boolean): void {
+    this.startup = startup
+  }
+
+  computedStartupMetrics(): { isStartup: boolean; timers?: StartupTimers } {
+    if (!this.startup) return { isStartup: false }
+    const timers = Object.entries(TIMERS).map(([name, [from, to]]) => [name, this.getDuration(from, to)])
+    return { isStartup: true, timers: Object.fromEntries(timers) }
+  }
+
+  log(...args: unknown[]): void {
+    this.logger.log('[performance]', ...args)
+  }
+}

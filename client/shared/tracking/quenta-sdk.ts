@@ -1,0 +1,125 @@
+import { envConfig } from '../env-config.ts'
+import type { HttpPort } from '../request/http-port.ts'
+import { maskSecrets } from '../request/mask.ts'
+
+/** Kinds of records that the collector tells apart. */
+export const EQuentaEventId = { PV: '2001', CLK: '2101', EXP: '2201', OTHER: '19999' } as const
+
+export type QuentaFields = Readonly<Record<string, unknown>>
+
+export interface PageviewOptions extends QuentaFields {
+  /** Second part of the position: the page. */
+  readonly b: string
+}
+
+/** Where on the page it happened: `c` is the block, `d` the place in it. */
+export interface SpotOptions extends QuentaFields {
+  readonly c: string
+  readonly d?: string | number
+}
+
+const APP_KEY = 'a7c03e51d98b'
+const PARAM_CODES = 'dsfrpfvedncpssntnwbipreimeutsv'
+const QUEUE_LIMIT = 200
+
+/**
+ * Turns page views, clicks, exposures and events into records of the collector, each at the position "a.b.c.d" of
+ * site, page, block and place. One request carries one record; no answer is read and nothing is repeated.
+ */
+export class QuentaSdk {
+  private readonly http: HttpPort
+  private readonly device: QuentaFields
+  private base: Record<string, unknown> = {}
+  private statA = ''
+  private statB = ''
+  /** Pages seen in this window, oldest first, none twice in a row. */
+  private readonly visited: string[] = []
+  private queue: string[] = []
+  private sending = false
+
+  constructor(http: HttpPort, deviceId: string) {
+    this.http = http
+    this.device = { uid: deviceId, appid: APP_KEY, dn: deviceId, jorv: deviceId, ds: deviceId, fr: 'unknown' }
+  }
+
+  setup({ a, b, ...fields }: QuentaFields): void {
+    if (a) this.statA = String(a)
+    if (b) this.statB = String(b)
+    this.baseParam(fields)
+  }
+
+  /** Goes with every later record. */
+  baseParam(fields: QuentaFields): void {
+    Object.assign(this.base, fields)
+  }
+
+  pageview(page: string, { b, ...fields }: PageviewOptions): void {
+    if (!page) throw new TypeError('[jorv] pageview 缺少 page 参数')
+    if (!b) throw new TypeError('[jorv] pageview 缺少 b 位')
+    this.setup({ b, page, page_h5: page })
+    const refer = this.visited.findLast(seen => seen !== b) ?? ''
+    if (this.visited.at(-1) !== b) this.visited.push(b)
+    if (this.visited.length > 2) this.visited.shift()
+    const { a = this.statA, ...rest } = fields
+    const record = { 'lorq-cnt': `${a}.${b}.0.0`, refer, ...rest }
+    this.send('pageview', 'pageview', EQuentaEventId.PV, record)
+  }
+
+  click(arg1: string, options: SpotOptions): void {
+    const fields = spotFields('click', arg1, options)
+    this.send('event', 'event', EQuentaEventId.CLK, fields)
+  }
+
+  exposure(arg1: string, options: SpotOptions): void {
+    const fields = spotFields('exposure', arg1, options)
+    this.send('exposure', 'exposure', EQuentaEventId.EXP, fields)
+  }
+
+  event(arg1: string, options: QuentaFields = {}): void {
+    if (!arg1) throw new TypeError('event 缺少 arg1 参数')
+    const { c, d } = options
+    const spot = { stat_c: c || '0', stat_d: d || '0' }
+    const fields = { ...spot, ...options, type: 'event', arg1, arg1_h5: arg1 }
+    this.send('event', 'event', String(options.event_id ?? EQuentaEventId.OTHER), fields)
+  }
+
+  private send(lt: string, c_lt: string, event_id: string, fields: QuentaFields): void {
+    const { statA: stat_a, statB: stat_b } = this
+    const lorq = [stat_a, stat_b || '0', fields.stat_c || '0', fields.stat_d || '0'].join('.')
+    const position = { stat_a, stat_b, lorq }
+    const record = { ...this.device, ...this.base, ...position, ...maskSecrets(fields), lt, c_lt, event_id }
+    this.queue.push(toQuery({ ...record, time: Date.now() }))
+    if (this.queue.length > QUEUE_LIMIT) this.queue.shift()
+    void this.drain()
+  }
+
+  private async drain(): Promise<void> {
+    if (this.sending) return
+    this.sending = true
+    for (let query = this.queue.shift(); query; query = this.queue.shift()) {
+      const url = `${envConfig.analyticsCollector}?vemlo_param_str=${PARAM_CODES}&${query}`
+      try {
+        await this.http.request({ url, method: 'GET', headers: {}, timeout: 5000, cookies: false })
+      } catch (error) {
+        console.debug('[quenta] not sent', error)
+      }
+    }
+    this.sending = false
+  }
+}
+
+function spotFields(kind: string, arg1: string, options: SpotOptions): QuentaFields {
+  if (!arg1) throw new TypeError(`${kind} 缺少 arg1 参数`)
+  const { c, d, ...fields } = options ?? {}
+  if (!c) throw new TypeError('[jorv] 缺少 c 位参数')
+  return { stat_c: c, stat_d: d || '0', ...fields, type: kind, arg1, arg1_h5: arg1 }
+}
+
+function toQuery(record: QuentaFields): string {
+  const query = new URLSearchParams()
+  for (const [name, value] of Object.entries(record)) {
+    if (value === undefined || value === null) continue
+    query.set(name, typeof value === 'object' ? JSON.stringify(value) : String(value))
+  }
+  return query.toString()
+}

@@ -1,0 +1,126 @@
+import { safeStringify } from '../errors/error-text.ts'
+import { devLogger } from '../logger.ts'
+import { formatPryxData, type MonitorFields, type MonitorRecord } from './monitor-record.ts'
+import { Reporter } from './reporter.ts'
+
+/** Measures one operation, from its making to `success` or `fail`, which send the record. */
+export interface MonitorHandle {
+  /** When it began, in ms. */
+  readonly _st: number
+  success(extra?: MonitorFields): void
+  fail(extra?: MonitorFields): void
+  append(fields: MonitorFields): void
+}
+
+export interface MonitorOptions {
+  /** Fields of the final record. */
+  options?: MonitorFields
+  /** Tells operations of one category apart that run at the same time. */
+  key?: string
+  /** Only take up what has been started elsewhere. */
+  withStart?: boolean
+  /** Begin anew, also while one runs. */
+  forceNew?: boolean
+}
+
+export interface TrackerReporter {
+  report(record: MonitorRecord): void
+  reportJSError(error: unknown, extra?: MonitorFields): void
+  reportApiError?(fields: MonitorFields): void
+}
+
+interface RunningMonitor {
+  handle: MonitorHandle
+  appended: MonitorFields
+}
+
+// Shared by all trackers of a page: one screen starts what another ends.
+const running = new Map<string, RunningMonitor>()
+
+const logger = devLogger('tracker')
+
+/** The one road of monitoring reports. */
+export class Tracker {
+  private readonly reporter: TrackerReporter
+  private readonly getCommonFields: () => MonitorFields
+
+  constructor(reporter: TrackerReporter, getCommonFields: () => MonitorFields = () => ({})) {
+    this.reporter = reporter
+    this.getCommonFields = getCommonFields
+  }
+
+  log(record: MonitorRecord): void {
+    logger.log(`category: ${record.category}`, record.msg, record)
+    this.reporter.report(this.shape(record))
+  }
+
+  report(record: MonitorRecord): void {
+    this.log(record)
+  }
+
+  logError(error: unknown, extra: MonitorFields = {}): void {
+    this.reporter.reportJSError(error, this.shape(extra))
+  }
+
+  reportJSError(error: unknown, extra?: MonitorFields): void {
+    this.logError(error, extra)
+  }
+
+  reportApiError(fields: MonitorFields = {}): void {
+    this.reporter.reportApiError?.(this.shape(fields))
+  }
+
+  /** A running monitor of the same category and key is returned as it is. */
+  Monitor(category: number, request: MonitorOptions = {}): MonitorHandle {
+    const { options, key = 'common', withStart = false, forceNew = false } = request
+    const id = `${category}:${key}`
+    if (forceNew) running.delete(id)
+    const known = running.get(id)
+    if (known) {
+      Object.assign(known.appended, options)
+      return known.handle
+    }
+    if (withStart) {
+      const about = { c1: `category=${category}`, bl1: safeStringify(request) }
+      this.logError(new Error('无法找到缓存 monitor，忽略上报'), about)
+      return { _st: Date.now(), success() {}, fail() {}, append() {} }
+    }
+    return this.startMonitor(category, id, { ...options })
+  }
+
+  private startMonitor(category: number, id: string, first: MonitorFields): MonitorHandle {
+    const _st = Date.now()
+    const finish = (w_succ: 0 | 1, extra?: MonitorFields) => {
+      const appended = running.get(id)?.appended
+      running.delete(id)
+      const msg = w_succ ? 'success' : 'fail'
+      this.log({ msg, w_succ, category, wl_avgv1: Date.now() - _st, ...appended, ...extra })
+    }
+    const handle: MonitorHandle = {
+      _st,
+      success: extra => finish(1, extra),
+      fail: extra => finish(0, extra),
+      append: fields => void Object.assign(running.get(id)?.appended ?? {}, fields),
+    }
+    running.set(id, { handle, appended: first })
+    return handle
+  }
+
+  private shape<Fields extends MonitorFields>(fields: Fields): Fields {
+    return formatPryxData({ ...this.getCommonFields(), ...fields, scr: '' })
+  }
+}
+
+export function trackerFactory(reporter: TrackerReporter, getCommonFields?: () => MonitorFields): Tracker {
+  return new Tracker(reporter, getCommonFields)
+}
+
+/** Of this page or process. Records are kept until it has been started. */
+export const reporter = new Reporter()
+
+const processTracker = trackerFactory(reporter, () => reporter.getCommonFields())
+
+/** For pages. */
+export const rendererTracker = processTracker
+/** For the main process and its threads. */
+export const tracker = processTracker

@@ -1,0 +1,274 @@
+import { afterEach, beforeEach, describe, expect, it, vi } from 'vitest'
+import { setLocalEnvironment } from '../env-config.ts'
+import type { HttpPort, HttpPortRequest } from '../request/index.ts'
+import {
+  appQuenta,
+  createAppQuenta,
+  formatLongText,
+  formatPryxData,
+  getFilesTrackParams,
+  logPageView,
+  type MonitorRecord,
+  perfMark,
+  reportLocalDiskStats,
+  StartupMetrics,
+  trackerFactory,
+} from './index.ts'
+import { Reporter } from './reporter.ts'
+
+setLocalEnvironment({ monitorGateway: 'https://m.test', analyticsCollector: 'https://c.test/collect' })
+
+class RecordingHttp implements HttpPort {
+  readonly sent: HttpPortRequest[] = []
+  async request(request: HttpPortRequest) {
+    this.sent.push(request)
+    return { status: 200, headers: {}, body: new Uint8Array() }
+  }
+  logs(): any[] {
+    return this.sent.flatMap(({ body }) =>
+      String(body)
+        .split('\n')
+        .map(line => JSON.parse(line)),
+    )
+  }
+  queries(): Record<string, string>[] {
+    return this.sent.map(({ url }) => Object.fromEntries(new URL(url).searchParams))
+  }
+}
+
+beforeEach(() => void vi.useFakeTimers({ now: 1_700_000_000_000 }))
+afterEach(() => void vi.useRealTimers())
+
+describe('monitoring records', () => {
+  it('hold texts where the collector expects texts', () => {
+    const record = { c1: 0, c2: '', c3: { a: 1 }, c16: [1], bl1: 5, bl2: '', bl3: [1], bl4: 'x'.repeat(250) }
+    expect(formatPryxData(record)).toEqual({
+      c1: 0,
+      c2: '',
+      c3: '{"a":1}',
+      c16: [1],
+      bl2: '',
+      bl3: '[1]',
+      bl4: record.bl4,
+    })
+    expect(formatLongText({ bl1: 'x'.repeat(201), bl2: 'y'.repeat(200) }, true)).toEqual({
+      bl1: 'x'.repeat(200),
+      bl2: 'y'.repeat(200),
+    })
+  })
+
+  it('are kept until the start, then sent by category, shaped and without secrets', async () => {
+    const http = new RecordingHttp()
+    const reporter = new Reporter()
+    reporter.report({ category: 4, c1: 'x'.repeat(200), c12: 'y'.repeat(200), bl2: 'long', _private: 1 })
+    reporter.report({ category: 101, w_res: 'https://dl.test/a?auth_key=S1', bl1: '{"passcode":"S2"}' })
+    reporter.report({ category: 4, uid: 'own', w_hd: { cookie: 'S3' } })
+    await vi.advanceTimersByTimeAsync(5000)
+    expect(http.sent).toEqual([])
+    reporter.start({ http, runtime: 'page', deviceId: 'device', getUid: () => 'user' })
+    await vi.advanceTimersByTimeAsync(1000)
+    expect(http.logs()).toMatchObject([
+      {
+        category: 4,
+        type: 'resloadfail',
+        uid: 'user',
+        c1: 'x'.repeat(128),
+        c12: 'y'.repeat(200),
+        w_bl2: 'long',
+      },
+      { category: 4, uid: 'own', w_hd: { cookie: '***' } },
+      { category: 101, type: 'jssdkidx', w_res: 'https://dl.test/a', w_bl1: '{"passcode":"***"}' },
+    ])
+    expect(http.logs()[0]).not.toHaveProperty('_private')
+    expect(http.queries()[0]!['pryx-header']).toMatch(
+      /^app=k4rpwq7s-tzendb2x&cp=none&de=1&seq=1700000006\d+&tm=1700000006&ud=user&ver=/,
+    )
+  })
+
+  it('go in bodies of at most 60,000 bytes, stay within a bound, and count what repeats', async () => {
+    const http = new RecordingHttp()
+    const reporter = new Reporter()
+    for (const size of [25_000, 25_000, 25_000, 70_000])
+      reporter.report({ category: 100, c11: 'x'.repeat(size) })
+    const error = new Error('again')
+    for (let n = 0; n < 1000; n++) reporter.reportJSError(error, { c1: 'where' })
+    reporter.start({ http, runtime: 'page', deviceId: 'device' })
+    await vi.advanceTimersByTimeAsync(1000)
+    expect(http.sent.map(({ body }) => String(body).split('\n').length)).toEqual([2, 1, 1, 1])
+    expect(http.logs().at(-1)).toMatchObject({
+      type: 'jserr',
+      w_msg: 'Error: again',
+      w_cnt: 1000,
+      c1: 'where',
+    })
+    http.sent.length = 0
+    for (let n = 0; n < 1000; n++) reporter.report({ category: 100, c1: n })
+    await vi.advanceTimersByTimeAsync(1000)
+    expect(http.logs()).toHaveLength(500)
+    expect(http.logs().at(-1)).toMatchObject({ c1: 999 })
+  })
+})
+
+describe('Monitor', () => {
+  const records: MonitorRecord[] = []
+  const errors: unknown[] = []
+  const tracker = trackerFactory(
+    {
+      report: record => void records.push(record),
+      reportJSError: (error, extra) => void errors.push([String(error), extra]),
+    },
+    () => ({ c6: 'VIP', c7: '/list' }),
+  )
+  beforeEach(() => {
+    records.length = 0
+    errors.length = 0
+  })
+
+  it('measures from the first call, wherever it is finished', () => {
+    const first = tracker.Monitor(100, { options: { c1: 'a' } })
+    vi.advanceTimersByTime(30)
+    first.append({ c2: 'b' })
+    const second = tracker.Monitor(100, { withStart: true })
+    expect(second).toBe(first)
+    second.success({ msg: '创建成功', c7: 'own', scr: 'x' })
+    tracker.Monitor(100, { key: 'other' }).fail()
+    expect(records).toEqual([
+      {
+        category: 100,
+        msg: '创建成功',
+        w_succ: 1,
+        wl_avgv1: 30,
+        c1: 'a',
+        c2: 'b',
+        c6: 'VIP',
+        c7: 'own',
+        scr: '',
+      },
+      { category: 100, msg: 'fail', w_succ: 0, wl_avgv1: 0, c6: 'VIP', c7: '/list', scr: '' },
+    ])
+  })
+
+  it('begins anew on demand, and reports an end without a beginning', () => {
+    tracker.Monitor(101, { options: { c1: 'old' } })
+    vi.advanceTimersByTime(30)
+    tracker.Monitor(101, { forceNew: true }).success()
+    tracker.Monitor(101, { withStart: true }).success()
+    expect(records).toMatchObject([{ wl_avgv1: 0 }])
+    expect(records[0]).not.toHaveProperty('c1')
+    expect(errors).toMatchObject([
+      ['Error: 无法找到缓存 monitor，忽略上报', { c1: 'category=101', bl1: '{"withStart":true}' }],
+    ])
+  })
+})
+
+describe('appQuenta', () => {
+  it('makes up for early calls one by one, then sends each record at its position', async () => {
+    const http = new RecordingHttp()
+    const complaint = vi.spyOn(console, 'error').mockImplementation(() => {})
+    const recordClick = vi.fn()
+    logPageView('all', { source: 'nav' })
+    appQuenta.click('no_place', {} as any)
+    appQuenta.event('early')
+    let uid = '1001'
+    createAppQuenta({
+      http,
+      deviceId: 'guid',
+      channel: 'ch',
+      getUid: () => uid,
+      getSpeedLimit: () => 3,
+      recordClick,
+    })
+    appQuenta.click('save', { c: 'bar', url: 'https://dl.test/f?sig=S1' })
+    appQuenta.clickWeak('weak', { c: 'bar', d: 2 })
+    appQuenta.click('last', { c: 'bar' })
+    uid = ''
+    appQuenta.updateUid()
+    appQuenta.exposure('seen', { c: 'card' })
+    await vi.advanceTimersByTimeAsync(0)
+    const base = { guid: 'guid', appver: '1.8.8', project_id: 'vemlo-cloud-drive-desktop' }
+    const page = {
+      ...base,
+      page: 'page_clouddrive_weballfile',
+      login_status: '1',
+      vemloid: '1001',
+      limit_speed: '3',
+    }
+    expect(http.queries()).toMatchObject([
+      { ...page, c_lt: 'pageview', event_id: '2001', 'lorq-cnt': 'clouddrive.weballfile.0.0', source: 'nav' },
+      { ...page, arg1: 'early', c_lt: 'event', event_id: '19999', lorq: 'clouddrive.weballfile.0.0' },
+      {
+        ...page,
+        arg1: 'save',
+        event_id: '2101',
+        lorq: 'clouddrive.weballfile.bar.0',
+        url: 'https://dl.test/f',
+      },
+      { ...page, arg1: 'weak', event_id: '2101', lorq: 'clouddrive.weballfile.bar.2', not_product_log: '1' },
+      { arg1: 'last' },
+      {
+        arg1: 'seen',
+        c_lt: 'exposure',
+        login_status: '0',
+        vemloid: '',
+        sessionID: 'guid',
+        limit_speed: 'off',
+      },
+    ])
+    expect(complaint).toHaveBeenCalledTimes(1)
+    expect(() => appQuenta.click('x', {} as any)).toThrow('[jorv] 缺少 c 位参数')
+
+    await vi.advanceTimersByTimeAsync(600_000)
+    expect(recordClick.mock.calls.map(([click]) => click.arg1)).toEqual(['no_place', 'x'])
+
+    http.sent.length = 0
+    const GiB = 1024 ** 3
+    const disks = [
+      { used: 10 * GiB, available: 90 * GiB, mounted: 'C:', drivetype: 3 },
+      { used: 5, available: 5, mounted: 'D:', drivetype: 2 },
+    ]
+    reportLocalDiskStats({ localDisksInfo: { diskList: disks } }, true)
+    reportLocalDiskStats({ localDisksInfo: { diskList: disks } }, true)
+    await vi.advanceTimersByTimeAsync(0)
+    expect(http.queries()).toMatchObject([
+      { arg1: 'local_s_d', source: 'DRIVE_FIXED&C:,DRIVE_REMOVABLE&D:' },
+      { arg1: 'local_s_q', total: '100.00', used: '0-10%' },
+    ])
+    expect(http.queries()).toHaveLength(2)
+  })
+
+  it('describes files field by field', () => {
+    const files = [
+      { fid: 'f1', file_name: 'A.MP4', file_source: 'UPLOAD' },
+      { fid: 'f2', dir: true, file_name: 'b' },
+    ]
+    expect(getFilesTrackParams(files)).toEqual({
+      file_source: 'UPLOAD,',
+      file_type: 'video,folder',
+      file_ext: 'mp4,',
+      file_id: 'f1,f2',
+    })
+  })
+})
+
+it('turns marks into the durations of a start, once', () => {
+  vi.spyOn(console, 'error').mockImplementation(() => {})
+  const metrics = new StartupMetrics(true)
+  expect(perfMark.getMarks().map(mark => mark.name)).toEqual(['app/timeOrigin', 'app/willLoadModule'])
+  metrics.setMarks('main-process', [
+    { name: 'app/ready', startTime: 100 },
+    { name: 'app/createWindow', startTime: 100.2 },
+    { name: 'app/loadUrl', startTime: 100.2 },
+    { name: 'win/timeOrigin', startTime: 150 },
+  ])
+  metrics.setMarks('main', [
+    { name: 'win/timeOrigin', startTime: 1 },
+    { name: 'win/didRender', startTime: 100 },
+    { name: 'win/didRender', startTime: 400 },
+  ])
+  expect(metrics.computedStartupMetrics()).toMatchObject({
+    isStartup: true,
+    timers: { appCreateWindow: 1, appLoadUrl: 0, h5StartupReady: 250, winCreateReady: 50, willRender: 0 },
+  })
+  metrics.setStartup(false)
+  expect(metrics.computedStartupMetrics()).toEqual({ isStartup: false })
+})
