@@ -1,5 +1,6 @@
 import { CookieJar, MemoryCookieStore, type Cookie as ParsedCookie, Cookie as Parser } from 'tough-cookie'
-import type { Cookie, Cookies, Off } from '../types.ts'
+import { Events } from '../emitter.ts'
+import type { Cookie, Cookies } from '../types.ts'
 import { isAmong } from './hosts.ts'
 import type { Log } from './log.ts'
 
@@ -13,16 +14,16 @@ export interface CookieStoreOptions {
 }
 
 /** The domain of a cookie that subdomains get too begins with a dot, so that a record can be taken back as it was. */
-export class CookieStore implements Cookies {
+export class CookieStore extends Events<{ changed: [] }> implements Cookies {
   readonly #options: CookieStoreOptions
   readonly #store = new MemoryCookieStore()
   // The list of hosts is narrower than any list of public suffixes. What is Secure stays off plain HTTP even here.
   readonly #jar = new CookieJar(this.#store, { rejectPublicSuffixes: false, allowSecureOnLocal: false })
-  readonly #listeners = new Set<{ readonly call: () => void }>()
   #unsaved = false
   #saving: Promise<void> | undefined
 
   constructor(options: CookieStoreOptions) {
+    super()
     this.#options = options
     this.#fill(options.cookies ?? [])
   }
@@ -100,20 +101,6 @@ export class CookieStore implements Cookies {
     }
   }
 
-  on(_event: 'changed', call: () => void): Off {
-    const listener = { call }
-    this.#listeners.add(listener)
-    return () => this.#listeners.delete(listener)
-  }
-
-  once(event: 'changed', call: () => void): Off {
-    const off = this.on(event, () => {
-      off()
-      call()
-    })
-    return off
-  }
-
   #serves(url: string): boolean {
     return isAmong(new URL(url).hostname, this.#options.hosts ?? [])
   }
@@ -149,14 +136,7 @@ export class CookieStore implements Cookies {
       this.flush().catch(error => this.#options.log('error', `The cookies were not saved: ${error}`))
     }
     // Many services prolong their cookies with every answer, which is no news to anybody.
-    if (withoutEnd(before) === withoutEnd(after)) return
-    for (const { call } of [...this.#listeners]) {
-      try {
-        call()
-      } catch (error) {
-        this.#options.log('error', `A listener for changed cookies failed: ${error}`)
-      }
-    }
+    if (withoutEnd(before) !== withoutEnd(after)) this.emit('changed')
   }
 
   async #save(): Promise<void> {
