@@ -20,6 +20,8 @@ export interface CloudOptions {
   port?: number
   /** What a new data folder begins with; "default" unless said. */
   seed?: Seed
+  /** Further entries, for tests of the core. */
+  register?: (cloud: Cloud) => void
 }
 
 export interface RunningCloud {
@@ -45,6 +47,7 @@ export async function startCloud(options: CloudOptions): Promise<RunningCloud> {
       options.port,
     )
     registerDomains(cloud, options)
+    options.register?.(cloud)
     await cloud.server.open()
     if (!cloud.isSeeded) await cloud.reset(options.seed ?? 'default')
   } catch (error) {

@@ -16,6 +16,7 @@ function page(title: string, style: string, content: string, script = ''): strin
 <html lang="zh-CN">
 <meta charset="utf-8">
 <meta name="viewport" content="width=device-width">
+<link rel="icon" href="data:,">
 <title>${escapeMarkup(title)}</title>
 <style>${LOOK}${style}</style>
 <body>${content}

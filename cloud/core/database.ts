@@ -14,11 +14,16 @@ export class Database {
 
   constructor(file: string) {
     this.connection = new DatabaseSync(file)
-    // Two clouds on one folder would spoil each other's files, so the second one is refused here.
+    // Two clouds on one folder would spoil each other's files.
     this.connection.exec('PRAGMA locking_mode = EXCLUSIVE')
+    try {
+      this.connection.exec('PRAGMA journal_mode = WAL')
+    } catch (cause) {
+      this.connection.close()
+      throw new Error(`Another cloud uses ${file}`, { cause })
+    }
     // With a write-ahead log and "normal", a killed process loses nothing; only a power cut costs the last moments.
     this.connection.exec(`
-      PRAGMA journal_mode = WAL;
       PRAGMA synchronous = NORMAL;
       PRAGMA foreign_keys = ON;
       PRAGMA cache_size = -65536;

@@ -164,7 +164,7 @@ export class CloudServer {
       if (answer && !response.headersSent) send(response, answer)
     } catch (error) {
       // Half an answer can't be taken back; the caller must see that it is not whole.
-      if (!raw.destroyed) console.error(`${request.method} ${request.path} failed:`, error)
+      if (!raw.socket.destroyed) console.error(`${request.method} ${request.path} failed:`, error)
       response.destroy()
     }
     if (group !== 'control') this.remember(request, started)
@@ -195,7 +195,7 @@ export class CloudServer {
     try {
       const reply =
         entry.waits || entry.stream ? await handler(request) : this.db.transaction(() => handler(request))
-      if (request.response.headersSent || (request.raw.destroyed && entry.stream)) return undefined
+      if (request.response.headersSent || request.raw.socket.destroyed) return undefined
       return reply instanceof Refusal ? form.refuse(reply) : form.answer(reply)
     } catch (error) {
       if (error instanceof Refusal && !request.response.headersSent) return form.refuse(error)
