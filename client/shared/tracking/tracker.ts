@@ -1,7 +1,7 @@
 import { safeStringify } from '../errors/error-text.ts'
 import { devLogger } from '../logger.ts'
 import { formatPryxData, type MonitorFields, type MonitorRecord } from './monitor-record.ts'
-import { Reporter } from './reporter.ts'
+import { type MonitoringSettings, Reporter } from './reporter.ts'
 
 /** Measures one operation, from its making to `success` or `fail`, which send the record. */
 export interface MonitorHandle {
@@ -115,8 +115,17 @@ export function trackerFactory(reporter: TrackerReporter, getCommonFields?: () =
   return new Tracker(reporter, getCommonFields)
 }
 
-/** Of this page or process. Records are kept until it has been started. */
-export const reporter = new Reporter()
+const reporter = new Reporter()
+
+/** Called once in each page or process; records made before are kept until then. */
+export function startMonitoring(settings: MonitoringSettings): void {
+  reporter.start(settings)
+}
+
+/** For a page or process that ends. */
+export function flushMonitoring(): Promise<void> {
+  return reporter.flush()
+}
 
 const processTracker = trackerFactory(reporter, () => reporter.getCommonFields())
 
