@@ -85,7 +85,7 @@ export async function panRequest<Data = any>(
       where: options.where,
     })
   } catch (error) {
-    console.error('[panRequest] error!!-', error)
+    console.error('[panRequest] error!!-', maskSecrets(error))
     return [error as BizError]
   }
 }

@@ -2,6 +2,7 @@ import { EDriveErrorCode, EUploadErrorCode, EVideoErrorCode } from '../enumerati
 import type { BizError } from '../errors/biz-error.ts'
 import { sleep } from '../sleep.ts'
 import { HttpFailure } from './http-client.ts'
+import { maskSecrets } from './mask.ts'
 import { isOnline } from './setup.ts'
 
 /** [error] or [null, value]. */
@@ -43,7 +44,7 @@ export async function retryNTimes<T, E = any>(
       previous = error
       index++
       if (!isRetryableError(error)) {
-        console.log('[retryNTimes] 判断不需要重试 ', error?.originErr ?? error)
+        console.log('[retryNTimes] 判断不需要重试 ', maskSecrets(error?.originErr ?? error))
         return [error]
       }
       if (error?.breakRetry || index > retries) return [error]
@@ -77,7 +78,7 @@ export function retryThrow(stop?: (error: any) => boolean): RetryLoop {
         return await attempt(previous)
       } catch (err: any) {
         if (err?.breakRetry || stop?.(err) || currErrorTimes > retries) throw err
-        console.log('retryThrow', { currErrorTimes, err })
+        console.log('retryThrow', maskSecrets({ currErrorTimes, err }))
         previous = err
       }
       await sleep(interval)

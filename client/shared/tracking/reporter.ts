@@ -80,7 +80,8 @@ export class Reporter {
   }
 
   private sendGroup(group: readonly MonitorRecord[], settings: MonitoringSettings): Promise<void>[] {
-    const logs = group.map(record => this.complete(record, settings))
+    const logs = group.flatMap(record => this.complete(record, settings) ?? [])
+    if (logs.length === 0) return []
     const bodies: string[][] = [[]]
     let size = 0
     for (const log of logs) {
@@ -106,8 +107,18 @@ export class Reporter {
     }
   }
 
+  private complete(record: MonitorRecord, settings: MonitoringSettings): MonitorRecord | undefined {
+    try {
+      return this.addFields(record, settings)
+    } catch (error) {
+      // One record that can't be read must not take the others along.
+      console.debug('[monitoring] dropped', error)
+      return undefined
+    }
+  }
+
   /** The record's own fields win. */
-  private complete(record: MonitorRecord, settings: MonitoringSettings): MonitorRecord {
+  private addFields(record: MonitorRecord, settings: MonitoringSettings): MonitorRecord {
     const { deviceId, runtime } = settings
     return shapeForUpload({
       uid: settings.getUid?.() || deviceId,

@@ -51,7 +51,7 @@ export class Tracker {
 
   log(record: MonitorRecord): void {
     logger.log(`category: ${record.category}`, record.msg, record)
-    this.reporter.report(this.shape(record))
+    quietly(() => this.reporter.report(this.shape(record)))
   }
 
   report(record: MonitorRecord): void {
@@ -59,7 +59,7 @@ export class Tracker {
   }
 
   logError(error: unknown, extra: MonitorFields = {}): void {
-    this.reporter.reportJSError(error, this.shape(extra))
+    quietly(() => this.reporter.reportJSError(error, this.shape(extra)))
   }
 
   reportJSError(error: unknown, extra?: MonitorFields): void {
@@ -67,7 +67,7 @@ export class Tracker {
   }
 
   reportApiError(fields: MonitorFields = {}): void {
-    this.reporter.reportApiError?.(this.shape(fields))
+    quietly(() => this.reporter.reportApiError?.(this.shape(fields)))
   }
 
   /** A running monitor of the same category and key is returned as it is. */
@@ -108,6 +108,15 @@ export class Tracker {
 
   private shape<Fields extends MonitorFields>(fields: Fields): Fields {
     return formatPryxData({ ...this.getCommonFields(), ...fields, scr: '' })
+  }
+}
+
+/** What is reported goes on, whatever becomes of the report. */
+function quietly(report: () => void): void {
+  try {
+    report()
+  } catch (error) {
+    console.warn('[tracker]', error)
   }
 }
 

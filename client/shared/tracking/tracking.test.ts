@@ -102,6 +102,10 @@ describe('monitoring records', () => {
       c1: 'where',
     })
     http.sent.length = 0
+    const unreadable = Object.defineProperty({}, 'x', { enumerable: true, get: () => expect.fail() })
+    reporter.report({ category: 100, bl1: unreadable })
+    await vi.advanceTimersByTimeAsync(1000)
+    expect(http.sent).toEqual([])
     for (let n = 0; n < 1000; n++) reporter.report({ category: 100, c1: n })
     await vi.advanceTimersByTimeAsync(1000)
     expect(http.logs()).toHaveLength(500)
