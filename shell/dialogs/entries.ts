@@ -14,7 +14,7 @@ export interface Wanted {
 
 const KINDS: Readonly<Record<string, { label: string; extensions: string }>> = {
   image: { label: '图片', extensions: 'jpg jpeg png gif bmp webp heic heif svg tif tiff avif ico raw psd' },
-  video: { label: '视频', extensions: 'mp4 mkv avi mov wmv flv rmvb rm webm m4v ts mpg mpeg 3gp' },
+  video: { label: '视频', extensions: 'mp4 mkv avi mov wmv flv rmvb rm webm m4v mpg mpeg 3gp' },
   audio: { label: '音频', extensions: 'mp3 flac wav aac ogg m4a wma ape opus' },
   archive: { label: '压缩文件', extensions: 'zip rar 7z tar gz bz2 xz tgz iso zst' },
   document: {

@@ -38,7 +38,7 @@ export function FolderList(props: FolderListProps) {
     count: rows.length,
     getScrollElement: () => listRef.current,
     estimateSize: () => ROW,
-    overscan: 12,
+    overscan: 6,
   })
 
   // While a folder is being read, rows arrive above the cursor and would push it out of sight.

@@ -146,13 +146,13 @@ function Panel({ entries, beside, heading, onInside, onLeave, sub = false }: Pan
             <hr key={entry.id} />
           ) : (
             // biome-ignore lint/a11y/useKeyWithClickEvents: the menu has the keys of all its entries
+            // biome-ignore lint/a11y/noStaticElementInteractions: it has a role, by the kind of the entry
             <div
               key={entry.id}
               data-id={entry.id}
               className={open?.entry === entry ? 'item open' : 'item'}
-              {...roleOf(entry, open?.entry === entry)}
+              {...ariaOf(entry, open?.entry === entry)}
               aria-disabled={!entry.enabled}
-              aria-label={entry.label}
               tabIndex={-1}
               onClick={event => choose(entry, event.currentTarget)}
               onPointerEnter={event => {
@@ -196,10 +196,12 @@ function itemsOf(panel: HTMLElement): HTMLElement[] {
   return [...panel.querySelectorAll<HTMLElement>(':scope > [role^="menuitem"]')]
 }
 
-function roleOf({ type, checked }: MenuEntry, open: boolean): React.AriaAttributes & { role: string } {
-  if (type === 'checkbox') return { role: 'menuitemcheckbox', 'aria-checked': checked }
-  if (type === 'submenu') return { role: 'menuitem', 'aria-haspopup': 'menu', 'aria-expanded': open }
-  return { role: 'menuitem' }
+function ariaOf(entry: MenuEntry, open: boolean): React.AriaAttributes & { role: string } {
+  const label = { 'aria-label': entry.label }
+  if (entry.type === 'checkbox') return { role: 'menuitemcheckbox', 'aria-checked': entry.checked, ...label }
+  if (entry.type === 'submenu')
+    return { role: 'menuitem', 'aria-haspopup': 'menu', 'aria-expanded': open, ...label }
+  return { role: 'menuitem', ...label }
 }
 
 void startPage<MenuJob>(job => <Menu job={job} />)
