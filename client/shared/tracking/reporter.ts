@@ -1,4 +1,5 @@
 import { CLIENT_VERSION, envConfig } from '../env-config.ts'
+import { type BizError, EErrorLevel } from '../errors/biz-error.ts'
 import { safeStringify } from '../errors/error-text.ts'
 import type { HttpPort } from '../request/http-port.ts'
 import { maskSecrets } from '../request/mask.ts'
@@ -57,7 +58,8 @@ export class Reporter {
   }
 
   reportJSError(error: unknown, extra: MonitorFields = {}): void {
-    if (!(error instanceof Error)) return
+    // A cancellation is nobody's fault.
+    if (!(error instanceof Error) || (error as Partial<BizError>).level === EErrorLevel.Level0) return
     const stack = (error.stack ?? '').split('\n').slice(1).join('\n')
     this.report({ w_msg: String(error), stack, ...extra, category: ELogCategory.JSERR })
   }
