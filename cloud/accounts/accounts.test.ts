@@ -93,6 +93,18 @@ describe('scanning a code', () => {
     await cloud.steer.post('/clock', { offset: 0 })
   })
 
+  it('happens by itself in a demonstration', async () => {
+    const demo = await startTestCloud({ seed: 'default', demo: true })
+    try {
+      const token = await newCode(demo.guest)
+      await expect
+        .poll(() => askForTicket(demo.guest, token), { timeout: 4000 })
+        .toMatchObject({ status: 2000000 })
+    } finally {
+      await demo.close()
+    }
+  })
+
   it('answers the messenger address with a page for views and JSON for requests', async () => {
     const page = await cloud.guest.send('GET', '/account/wxlogin?desktop=1', {
       headers: { accept: 'text/html' },

@@ -76,8 +76,8 @@ export function smsPage(): string {
     label { display: flex; gap: 6px; align-items: center; margin-top: 16px; color: #6b7485; font-size: 12px; }
     `,
     `<form>
-      <div class="field"><input id="mobile" type="tel" maxlength="11" placeholder="请输入手机号" autocomplete="off" autofocus></div>
-      <div class="field"><input id="code" type="tel" maxlength="4" placeholder="请输入验证码" autocomplete="off"><button id="send" type="button">获取验证码</button></div>
+      <div class="field"><input id="mobile" type="tel" data-digits="11" placeholder="请输入手机号" autocomplete="off" autofocus></div>
+      <div class="field"><input id="code" type="tel" data-digits="4" placeholder="请输入验证码" autocomplete="off"><button id="send" type="button">获取验证码</button></div>
       <div id="note" role="alert"></div>
       <button id="enter">登录</button>
       <label><input id="agree" type="checkbox" checked><span>已阅读并同意 <a href="/pages/agreement" target="_blank">用户协议</a> 和 <a href="/pages/privacy" target="_blank">隐私政策</a></span></label>
@@ -105,7 +105,7 @@ export function smsPage(): string {
 
     for (const input of [mobile, code]) {
       input.addEventListener('input', () => {
-        input.value = input.value.replace(/\\D/g, '')
+        input.value = input.value.replace(/\\D/g, '').slice(0, input.dataset.digits)
         refresh()
       })
     }

@@ -89,7 +89,7 @@ export class Tasks {
     const played = this.played.get(id)
     if (played && played.script.polls-- <= 0) {
       this.played.delete(id)
-      if (played.script.end === 'finish') played.work()
+      if (played.script.end === 'finish') this.finishPlayed(id, played.work)
       else if (played.script.end === 'fail') this.end(id, TaskStatus.failed, { code: 14002 })
       else this.end(id, TaskStatus.stopped, {})
     }
@@ -99,6 +99,15 @@ export class Tasks {
     return {
       data: { ...data, task_id: id, status: row.status, finish: row.status === TaskStatus.finished },
       metadata: { tq_gap: GAP_MS },
+    }
+  }
+
+  private finishPlayed(id: string, work: () => void): void {
+    try {
+      work()
+    } catch (error) {
+      if (!(error instanceof Refusal)) throw error
+      this.end(id, TaskStatus.failed, { code: error.code })
     }
   }
 
