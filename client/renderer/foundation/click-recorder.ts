@@ -1,0 +1,112 @@
+import { NotificationType } from '#shared/enumeration.ts'
+import { formatTimestamp } from '#shared/formats/times.ts'
+import { throttle } from '#shared/throttle.ts'
+import { getIconPicture } from '../icons/pictures.ts'
+import { getStorage, setStorage } from './local-storage.ts'
+
+const CLICK_RECORD = 'CLICK_RECORD'
+const INACTIVE_NOTICE = 'INACTIVE_NOTICE'
+const HOUR = 3_600_000
+const NOTICES_A_DAY = 2
+
+export interface Click {
+  /** Event id of the click, or "first_visit_app". */
+  arg1: string
+  /** Path of the page. */
+  from: string
+}
+
+export interface SavedSeries {
+  series_id: string
+  title: string
+  series_cover_url?: string
+  series_cnt: number
+  update_time: number
+}
+
+interface InactiveNotice {
+  /** Of the day of the last notice only. */
+  dateInfoMap: Record<string, { count: number; lastTime: number }>
+  /** Series shown since the last click. */
+  usedList: string[]
+  noticeTime: number
+}
+
+export interface ClickRecorderServices {
+  /** The newest series that the user has saved. */
+  fetchRecentSeriesList(query: {
+    source: string
+    page: number
+    sort: string
+    size: number
+  }): Promise<{ data: { series_list: SavedSeries[] } }>
+  showDesktopNotification(notice: {
+    type: NotificationType
+    content: string
+    icon: string
+    image: string
+    description: string
+    logParams: Record<string, unknown>
+    bizParams: Record<string, unknown>
+  }): void
+}
+
+/** Remembers when the user was last active, and reminds one who has been away of what waits in the drive. */
+export const ClickRecorder = {
+  /** At most one write in 10 s. */
+  record: throttle((click: Click) => {
+    setStorage(CLICK_RECORD, { ...click, time: Date.now() }, true)
+  }, 10_000),
+
+  /** After each sign-in. */
+  async restore(services: ClickRecorderServices, now = Date.now()): Promise<void> {
+    const click = getStorage<Click & { time: number }>(CLICK_RECORD, true)
+    if (!click) {
+      ClickRecorder.record({ arg1: 'first_visit_app', from: location.pathname })
+      return
+    }
+    const away = now - click.time
+    if (away <= 72 * HOUR || away > 192 * HOUR) return
+
+    const stored = getStorage<InactiveNotice>(INACTIVE_NOTICE, true)
+    const used = stored && click.time <= stored.noticeTime ? stored.usedList : []
+    const day = formatTimestamp(now, 'YYYY-MM-DD')
+    const today = stored?.dateInfoMap?.[day] ?? { count: 0, lastTime: 0 }
+    if (today.count >= NOTICES_A_DAY || now - today.lastTime <= HOUR) return
+
+    const list = await recentSeries(services)
+    const fresh = list.find(series => !used.includes(series.series_id))
+    const series = fresh ?? list[0]
+    if (!series) return
+    services.showDesktopNotification(noticeOf(series))
+    const notice: InactiveNotice = {
+      dateInfoMap: { [day]: { count: today.count + 1, lastTime: now } },
+      usedList: [...(fresh ? used : []), series.series_id],
+      noticeTime: now,
+    }
+    setStorage(INACTIVE_NOTICE, notice, true)
+  },
+}
+
+async function recentSeries({ fetchRecentSeriesList }: ClickRecorderServices): Promise<SavedSeries[]> {
+  try {
+    const query = { source: 'save_as', page: 1, sort: 'updated_at:desc', size: 5 }
+    return (await fetchRecentSeriesList(query)).data.series_list ?? []
+  } catch (error) {
+    console.error('[ClickRecorder]fetchRecentSeriesList error:', error)
+    return []
+  }
+}
+
+function noticeOf(series: SavedSeries) {
+  const { series_id, title } = series
+  return {
+    type: NotificationType.inactiveTransfer,
+    content: title,
+    icon: getIconPicture('file-folder'),
+    image: series.series_cover_url ?? '',
+    description: `合辑·${series.series_cnt}个  ${formatTimestamp(series.update_time, 'YYYY-MM-DD')}`,
+    logParams: { file_id: series_id, nodename: title, suffix: `dir:${title}` },
+    bizParams: { localTaskId: series_id },
+  }
+}

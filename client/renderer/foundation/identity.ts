@@ -1,0 +1,23 @@
+import { getQueryParam } from '#shared/url.ts'
+import { shell } from '#shell/page'
+import { userStorage } from './user-info-cache.ts'
+
+/** "main", "login", "preference" … */
+export function getPageName(): string {
+  return getQueryParam('name') ?? ''
+}
+
+export function getDeviceGuid(): string {
+  return getQueryParam('guid') || shell.startRecord.deviceId || ''
+}
+
+/** Empty while nobody is signed in. */
+export function getUid(): string {
+  return String(userStorage.getField('uid') || getQueryParam('uid') || '')
+}
+
+/** Under which monitoring files this page's records. */
+export function getMonitorUid(): string {
+  const { originUid, nickname } = userStorage.getInfoLike()
+  return [originUid, nickname].filter(Boolean).join('_') || getDeviceGuid()
+}

@@ -1,0 +1,81 @@
+/** What features remember on this machine. All pages of the client share one storage; the last writer of a key wins. */
+import { sleep } from '#shared/sleep.ts'
+import { getQueryParam } from '#shared/url.ts'
+import { userInfo } from './user-info-cache.ts'
+
+export const EStorageKey = {
+  RECENT_OPERATE_TIME: '_recent_tab_tips_show_time_',
+  FILE_TIPS: '_file_tips_',
+  VIEW_MODE: '_view_mode_',
+  CLOUD_OPERATE_TIME: '_cloud_tab_tips_show_time_',
+  NEW_FEATURE_GUIDE: 'new_feature_guide',
+  SNIFFING_HISTORY_FILES_COUNT: '_sniffing_history_files_count_',
+  BACKUP_DIR_COUNT: 'backup_dir_count',
+  RECENT_CONSUMED: '_RECENT_CONSUMED_',
+  LOCAL_STORAGE_FOR_CLOUD_COLLECTION_KEY: 'LOCAL_STORAGE_FOR_CLOUD_COLLECTION_KEY',
+} as const
+export type EStorageKey = (typeof EStorageKey)[keyof typeof EStorageKey]
+
+function fullKey(key: string, perUser: boolean): string {
+  return perUser ? `${userInfo.getUid() || getQueryParam('uid') || ''}_${key}` : key
+}
+
+export function setStorage(key: string, value: unknown, perUser = false): void {
+  localStorage.setItem(
+    fullKey(key, perUser),
+    typeof value === 'object' ? JSON.stringify(value) : String(value),
+  )
+}
+
+/** Records come back as records, everything else as its text, lists too; null where nothing readable is. */
+export function getStorage<Value = any>(key: string, perUser = false): Value | null {
+  const name = fullKey(key, perUser)
+  const text = localStorage.getItem(name)
+  if (!text?.startsWith('{')) return text as Value | null
+  try {
+    return JSON.parse(text)
+  } catch (error) {
+    console.warn(`getStorage [${name}] error`, error)
+    return null
+  }
+}
+
+export function readJsonStorage(key: string, asObject = false): any {
+  try {
+    const value = JSON.parse(localStorage.getItem(key) ?? '')
+    if (typeof value === 'object' && value !== null) return value
+  } catch {
+    // Missing or broken: begins anew.
+  }
+  return asObject ? {} : []
+}
+
+export function writeJsonStorage(key: string, value: unknown): void {
+  localStorage.setItem(key, JSON.stringify(value))
+}
+
+export function findIndexByName(name: string, list: readonly { name: string }[]): number {
+  return list.findIndex(entry => entry.name === name)
+}
+
+/** How often each user has seen a notice or a guide. */
+export const UID_NOTIFY_STATE = 'UID_NOTIFY_STATE'
+export const UID_GUIDE_STATE = 'UID_GUIDE_STATE'
+/** Spelled as it lies in the storage of every installation. */
+export const UID_NEWPEOPLE_GUIDE_STATE = 'UID_NEWPEOPlLE_GUIDE_STATE'
+
+type ShowCounts = Record<string, Record<string, { name: string; showCount: number; time: number }>>
+
+export function getShowCount(key: string, item: string): number {
+  const counts: ShowCounts = readJsonStorage(key, true)
+  return counts[userInfo.getUid()]?.[item]?.showCount ?? 0
+}
+
+export async function increaseShowCount(key: string, item: string): Promise<void> {
+  await sleep(200)
+  const counts: ShowCounts = readJsonStorage(key, true)
+  const uid = userInfo.getUid()
+  const showCount = (counts[uid]?.[item]?.showCount ?? 0) + 1
+  counts[uid] = { ...counts[uid], [item]: { name: item, showCount, time: Date.now() } }
+  writeJsonStorage(key, counts)
+}

@@ -1,0 +1,19 @@
+/** The remote resources of this page's user. The functions that take a map lie in #shared/resources. */
+import { isWindows } from '#shared/platform.ts'
+import type { ResourceItem, ResourceMap } from '#shared/resources/groups.ts'
+import * as resources from '#shared/resources/resource-config.ts'
+import { userInfo } from './user-info-cache.ts'
+
+export function getResourceConfig(
+  key: string,
+  map: ResourceMap | null | undefined = userInfo.record.abResUserMapData,
+): ResourceItem[] | null {
+  return resources.getResourceConfig(key, map)
+}
+
+/** Whether audio files may open in the native player. */
+export function isFlutterAudioSwitchOn(): boolean {
+  if (!isWindows()) return false
+  const group = resources.getNormalResourceConfig('flutter_audio_switch', userInfo.record.abResUserMapData)
+  return Boolean(Number(group?.items?.[0]?.type || 0))
+}

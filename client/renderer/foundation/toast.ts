@@ -1,0 +1,20 @@
+/** The short message over the page. */
+export interface Toast {
+  success(text: string): void
+  error(text: string): void
+}
+
+let shown: Toast = {
+  success: text => console.log(text),
+  error: text => console.error(text),
+}
+
+export const toast: Toast = {
+  success: text => shown.success(text),
+  error: text => shown.error(text),
+}
+
+/** Called by the page's root with the toasts of its control kit; until then the texts go to the console. */
+export function bindToast(kit: Toast): void {
+  shown = kit
+}

@@ -1,0 +1,135 @@
+import { Emitter, Eventer } from '#shared/emitter.ts'
+import type { ResourceMap } from '#shared/resources/groups.ts'
+import type { TargetedUser } from '#shared/resources/targeting.ts'
+import { withoutSessionTokens } from '#shared/session-tokens.ts'
+
+/** The user record of the store, as far as the foundation reads it. */
+export interface PageUser extends TargetedUser {
+  uid?: string
+  memberInfo?: { member_type?: string; total_capacity?: number; use_capacity?: number }
+  abResUserMapData?: ResourceMap
+}
+
+export interface UserInfoEvents {
+  update: PageUser
+  'type:change': PageUser
+  'total:capacity:change': PageUser
+  'use:capacity:change': PageUser
+}
+
+/** The signed-in user in the memory of this page. */
+export class UserInfoEmitter extends Emitter<UserInfoEvents> {
+  private user: PageUser = {}
+
+  /** Called by the user model whenever its record has changed. The first record is no change. */
+  update(user: PageUser): void {
+    const before = this.user
+    const type = this.getUserType()
+    const total = this.getTotalCapacity()
+    const used = this.getUseCapacity()
+    this.user = user
+    this.emit('update', user)
+    // A listener may have brought a newer record, which has told its own changes.
+    if (this.user !== user || before === user) return
+    if (type && type !== this.getUserType()) this.emit('type:change', user)
+    if (total && total !== this.getTotalCapacity()) this.emit('total:capacity:change', user)
+    if (used && used !== this.getUseCapacity()) this.emit('use:capacity:change', user)
+  }
+
+  get record(): PageUser {
+    return this.user
+  }
+
+  getUserType(): string {
+    return this.user.memberInfo?.member_type ?? ''
+  }
+
+  getTotalCapacity(): number {
+    return this.user.memberInfo?.total_capacity ?? 0
+  }
+
+  getUseCapacity(): number {
+    return this.user.memberInfo?.use_capacity ?? 0
+  }
+
+  getUid(): string {
+    return this.user.uid ?? ''
+  }
+}
+
+export const userInfo = new UserInfoEmitter()
+
+/** The account record as all pages can read it. */
+export interface CachedAccount {
+  uid?: string
+  originUid?: string
+  vaskelUid?: string
+  nickname?: string
+  avatarUri?: string
+  timestamp?: number
+  /** "1" once a page has taken note of this sign-in. */
+  loginInThisTime?: string
+  [field: string]: unknown
+}
+
+const USER_INFO = 'USER_INFO'
+const EMPTY_ACCOUNT: CachedAccount = { avatarUri: '', originUid: '', vaskelUid: '', uid: '', timestamp: 0 }
+
+/** Web storage is open to every page of the client: no tokens, and nothing that stands for the phone number. */
+function storable(record: CachedAccount): CachedAccount {
+  const { mobilekps: _, ...rest } = withoutSessionTokens(record)
+  return rest
+}
+
+/** The account record that outlives the page. */
+class UserStorage extends Eventer<{ 'cacheinfo:update': CachedAccount }> {
+  update(record: CachedAccount): void {
+    const copy = storable(record)
+    localStorage.setItem(USER_INFO, JSON.stringify(copy))
+    this.emit('cacheinfo:update', copy)
+  }
+
+  /** With `markLogin` the next reader learns that this sign-in is no longer new. */
+  getInfo(markLogin = false): CachedAccount | null {
+    const text = localStorage.getItem(USER_INFO)
+    if (!text) return null
+    let record: CachedAccount
+    try {
+      const parsed = JSON.parse(text)
+      if (typeof parsed !== 'object' || parsed === null) throw new Error('no record')
+      record = storable(parsed)
+    } catch (error) {
+      console.warn('[storage.user] parse cache val fail! ', (error as Error).message)
+      this.clear()
+      return null
+    }
+    if (markLogin && record.loginInThisTime !== '1') this.update({ ...record, loginInThisTime: '1' })
+    return record
+  }
+
+  clear(): void {
+    localStorage.removeItem(USER_INFO)
+  }
+
+  append(fields: CachedAccount): void {
+    this.update({ ...this.getInfoLike(), ...fields })
+  }
+
+  getInfoLike(): CachedAccount {
+    return this.getInfo() ?? { ...EMPTY_ACCOUNT }
+  }
+
+  getField(name: string): unknown {
+    return this.getInfo()?.[name] ?? null
+  }
+
+  /** Versions before this one kept tokens here. */
+  removeOldTokens(): void {
+    const text = localStorage.getItem(USER_INFO)
+    const record = this.getInfo()
+    const clean = record && JSON.stringify(record)
+    if (clean && clean !== text) localStorage.setItem(USER_INFO, clean)
+  }
+}
+
+export const userStorage = new UserStorage()

@@ -1,0 +1,114 @@
+import { checkIsFseErr } from './errors/error-text.ts'
+import { type ResultPair, retryNTimesOrThrow } from './request/retry.ts'
+import { rendererTracker } from './tracking/tracker.ts'
+
+interface FileState {
+  size: number
+  mtimeMs: number
+  isFile: boolean
+  isDirectory: boolean
+}
+
+/** What the shell offers pages and threads alike. */
+export interface FileOperations<Stat extends FileState = FileState> {
+  stat(path: string): Promise<Stat>
+  exists(path: string): Promise<boolean>
+  canRead(path: string): Promise<boolean>
+  names(folder: string): Promise<string[]>
+  readHead(path: string, length: number): Promise<Uint8Array>
+  probeWritable(folder: string): Promise<void>
+  ensureFile(path: string): Promise<void>
+  moveToFreeName(from: string, to: string): Promise<string>
+}
+
+const RETRIES = 2
+const INTERVAL_MS = 200
+
+export function reportFsError(operation: string, error: unknown, path?: string): void {
+  const [, { errType, action, filePath, oriMsg }] = checkIsFseErr(error)
+  rendererTracker.reportJSError(new Error(`fse[${operation}] 异常 ${errType}`), {
+    c1: action,
+    c2: filePath,
+    c3: path && path !== filePath ? `目标path: ${path}` : undefined,
+    bl1: oriMsg,
+  })
+}
+
+/** Local files for screens and engines: what can't be read is reported and answered, not thrown. */
+export class SafeFiles<Stat extends FileState = FileState> {
+  private readonly files: FileOperations<Stat>
+
+  constructor(files: FileOperations<Stat>) {
+    this.files = files
+  }
+
+  async pathExistsSafe(path: string): Promise<boolean> {
+    try {
+      return await this.files.exists(path)
+    } catch (error) {
+      reportFsError('pathExistsSync', error, path)
+      return false
+    }
+  }
+
+  async statSafe(path: string): Promise<ResultPair<Stat, unknown>> {
+    try {
+      return [null, await this.files.stat(path)]
+    } catch (error) {
+      reportFsError('statSync', error, path)
+      return [error]
+    }
+  }
+
+  async readdirSafe(folder: string): Promise<ResultPair<string[], unknown>> {
+    try {
+      return [null, await this.files.names(folder)]
+    } catch (error) {
+      reportFsError('readdirSync', error, folder)
+      return [error]
+    }
+  }
+
+  async canRead(path: string): Promise<[error: null, ok: true] | [error: unknown, ok: false]> {
+    if (await this.files.canRead(path)) return [null, true]
+    const reason = await this.files.readHead(path, 0).catch(error => error)
+    return [
+      reason instanceof Error ? reason : new Error(`EACCES: permission denied, access '${path}'`),
+      false,
+    ]
+  }
+
+  /** Makes the folder if it is missing. */
+  async probeWritable(folder: string): Promise<[error: null, ok: true] | [error: unknown, ok: false]> {
+    try {
+      await this.files.probeWritable(folder)
+      return [null, true]
+    } catch (error) {
+      return [error, false]
+    }
+  }
+
+  /** For error reports: what there is of a path and what may be done with it, as JSON. */
+  async checkPathAccess(path: string): Promise<string> {
+    const end = Math.max(path.lastIndexOf('/'), path.lastIndexOf('\\'))
+    const parent = end > 0 ? path.slice(0, end) : end === 0 ? '/' : ''
+    const exist = await this.pathExistsSafe(path)
+    const read = exist && (await this.files.canRead(path))
+    // A file is replaced, not written into, so its folder decides. Probing must not make what is missing.
+    const isFolder = read && (await this.files.stat(path).catch(() => null))?.isDirectory
+    const write = read && (await this.probeWritable(isFolder ? path : parent))[1]
+    return JSON.stringify({
+      [parent || '路径异常']: { exist: parent !== '' && (await this.pathExistsSafe(parent)) },
+      [path]: { exist, read, write },
+    })
+  }
+
+  ensureFileRetry(path: string): Promise<void> {
+    return retryNTimesOrThrow(() => this.files.ensureFile(path), RETRIES, INTERVAL_MS)
+  }
+
+  /** Never replaces a file: resolves with the name it took, "a(1).txt" where "a.txt" was there already. */
+  renameRetry(from: string, to: string): Promise<string> {
+    return retryNTimesOrThrow(() => this.files.moveToFreeName(from, to), RETRIES, INTERVAL_MS)
+  }
+}
