@@ -18,7 +18,7 @@ afterEach(() => rm(folder, { recursive: true, force: true }))
 
 describe('listing', () => {
   it('gives every entry once, in batches that together are the answer', async () => {
-    await Promise.all(Array.from({ length: 450 }, (_, i) => writeFile(at(`照片 ${i}.jpg`), 'x'.repeat(i))))
+    await Promise.all(Array.from({ length: 1200 }, (_, i) => writeFile(at(`照片 ${i}.jpg`), 'x'.repeat(i))))
     await mkdir(at('folder'))
     await symlink(at('folder'), at('link to folder'))
     await symlink(at('nowhere'), at('dead link'))

@@ -6,6 +6,7 @@ import {
   copyFile,
   mkdir,
   open,
+  opendir,
   readdir,
   rename,
   rm,
@@ -13,16 +14,15 @@ import {
   unlink,
   utimes,
 } from 'node:fs/promises'
-import { dirname, join, parse } from 'node:path'
+import { dirname, join, parse, sep } from 'node:path'
 import { pipeline } from 'node:stream/promises'
 import type { FileStat, FolderEntry, PageFiles } from '../files.ts'
 
 const MAX_HEAD_BYTES = 16 * 1024 * 1024
 // Enough to keep Node.js's threads busy, and few enough that another file operation soon gets its turn.
 const STATS_AT_ONCE = 64
-// The first rows appear at once; later batches are larger, since each costs a message.
-const FIRST_BATCH = 200
-const BATCH = 2000
+// Small enough for the first rows to appear at once and for one message to a page.
+const BATCH = 1000
 
 /** The file operations a page can ask for. They need nothing of the shell, so threads use them as well. */
 export const fileOperations: PageFiles = {
@@ -60,25 +60,22 @@ export const fileOperations: PageFiles = {
   names: folder => readdir(folder),
 
   async list(folder, onBatch) {
-    const names = await readdir(folder)
     const entries: FolderEntry[] = []
-    let sent = 0
     let refused: Error | undefined
-    const paths = names.map(name => join(folder, name))
-    await statEach(paths, (index, state) => {
-      if (state instanceof Error) {
+    // Piece by piece, so that a large folder never keeps the calling thread from its other work.
+    for await (const names of namesInBatches(folder)) {
+      const batch: FolderEntry[] = []
+      const paths = names.map(name => folder + sep + name)
+      await statEach(paths, (index, state) => {
+        if (!(state instanceof Error)) batch.push({ name: names[index]!, ...state })
         // Gone in the meantime, or a link that leads nowhere: no entry. Else the folder keeps its entries secret.
-        if (!isOneOf(state, 'ENOENT', 'ELOOP')) refused ??= state
-        return
-      }
-      entries.push({ name: names[index]!, ...state })
-      if (onBatch && entries.length - sent >= (sent === 0 ? FIRST_BATCH : BATCH)) {
-        onBatch(entries.slice(sent))
-        sent = entries.length
-      }
-    })
+        else if (!isOneOf(state, 'ENOENT', 'ELOOP')) refused ??= state
+      })
+      if (batch.length === 0) continue
+      for (const entry of batch) entries.push(entry)
+      onBatch?.(batch)
+    }
     if (refused && entries.length === 0) throw refused
-    if (onBatch && entries.length > sent) onBatch(entries.slice(sent))
     return entries
   },
 
@@ -170,6 +167,17 @@ async function renameToFreeName(from: string, to: string): Promise<string | null
       throw error
     }
   }
+}
+
+async function* namesInBatches(folder: string): AsyncGenerator<string[]> {
+  let names: string[] = []
+  for await (const { name } of await opendir(folder, { bufferSize: BATCH })) {
+    names.push(name)
+    if (names.length < BATCH) continue
+    yield names
+    names = []
+  }
+  yield names
 }
 
 async function createEmpty(path: string): Promise<void> {

@@ -1,0 +1,17 @@
+// Our speed beside that of known programs doing the same work. Arguments pick some by their file names.
+import { buildPages } from './build-pages.ts'
+import { loadScripts } from './lib/scripts.ts'
+
+const scripts = await loadScripts<{ bench(): Promise<void> }>('bench')
+await buildPages()
+let failed = false
+for (const { name, script } of scripts) {
+  console.log(`\n# ${name}`)
+  try {
+    await script.bench()
+  } catch (error) {
+    console.error(error)
+    failed = true
+  }
+}
+process.exit(failed ? 1 : 0)

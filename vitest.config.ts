@@ -1,0 +1,28 @@
+import { defineConfig } from 'vitest/config'
+
+const OUTSIDE = ['**/node_modules/**', 'dist/**', 'data/**']
+
+export default defineConfig({
+  test: {
+    projects: [
+      {
+        extends: true,
+        test: { name: 'unit', include: ['**/*.test.{ts,tsx}'], exclude: [...OUTSIDE, 'journeys/**'] },
+      },
+      {
+        extends: true,
+        test: {
+          name: 'journeys',
+          sequence: { groupOrder: 1 },
+          include: ['journeys/**/*.test.ts'],
+          exclude: OUTSIDE,
+          globalSetup: 'tools/lib/journey-pages.ts',
+          // Each has a browser of its own, and more of them at once only wait for one another.
+          maxWorkers: 4,
+          testTimeout: 60_000,
+          hookTimeout: 60_000,
+        },
+      },
+    ],
+  },
+})
