@@ -1,0 +1,15 @@
+import type { BridgeHandlers } from '#shared/bridge-methods.ts'
+import type { Main } from '../main.ts'
+
+export const userHandlers = ({ stores }: Main) =>
+  ({
+    'user.getUserPreference': () => stores.getUserPreference(),
+    'user.setUserPreference': changes => stores.setUserPreference(changes),
+    'user.getBackupPreference': () => stores.getBackupPreference(),
+    'user.setBackupPreference': changes => stores.setBackupPreference(changes),
+    'user.getUserData': () => stores.getUserData(),
+    'user.setUserData': data => stores.setUserData(data),
+    'user.getUserInfo': () => stores.getUserInfo(),
+    'user.setDebugMode': on => stores.setUserDebugMode(on),
+    'user.checkDebugMode': () => stores.checkUserDebugMode(),
+  }) satisfies Partial<BridgeHandlers>

@@ -1,0 +1,45 @@
+import type { EnvConfig } from '#shared/env-config.ts'
+import type { Emitter } from '#shared/emitter.ts'
+import type { Shell } from '#shell/host'
+import type { PageMessageHub } from './bridge/page-messages.ts'
+import type { DbManager } from './database/db-manager.ts'
+import type { Kravo } from './security/security-component.ts'
+import type { ParsedArgv } from './start/parse-argv.ts'
+import type { Stores } from './stores/stores.ts'
+import type { ApplicationManager } from './windows/application-manager.ts'
+import type { WindowManager } from './windows/window-manager.ts'
+
+/** All parts of the main process, as handlers and steps of the start get them. */
+export interface Main {
+  readonly shell: Shell
+  /** The arguments of this start that are the user's: links, files, "--action=…". */
+  readonly argv: readonly string[]
+  readonly environment: Environment
+  readonly device: { readonly guid: string; readonly vaskeluid: string }
+  readonly stores: Stores
+  readonly dbManager: DbManager
+  readonly kravo: Kravo
+  /** The login and the main window, and which of them is shown. */
+  readonly applicationManager: ApplicationManager
+  /** All other windows, and messages to windows. */
+  readonly windowManager: WindowManager
+  readonly pageMessages: PageMessageHub
+  readonly events: Emitter<MainEvents>
+  /** Stores everything, closes the windows and ends the process. */
+  quit(): Promise<void>
+}
+
+export interface MainEvents {
+  /** The client was started again; the current window is already in front, unless a link is only to be saved. */
+  'second-instance': { readonly argv: readonly string[]; readonly parsed: ParsedArgv }
+  /** The user has signed out; his windows are closed. */
+  'signed-out': undefined
+}
+
+/** What the operator's services wrote down for this client. */
+export interface Environment {
+  /** Absent in production. */
+  readonly override?: Partial<EnvConfig>
+  readonly cipherKey: string
+  readonly certificate?: string
+}
