@@ -4,11 +4,14 @@ import { registerAccounts } from './accounts/index.ts'
 import { registerControl } from './control/index.ts'
 import { type Addresses, Cloud, type Seed } from './core/cloud.ts'
 import { HOST_NAMES, loadSecrets, writePrivate } from './core/secrets.ts'
+import { type Files, registerFiles } from './files/index.ts'
 
 /** One line a domain. What a later one needs of an earlier one, it gets as an argument. */
-function registerDomains(cloud: Cloud, options: CloudOptions): void {
+function registerDomains(cloud: Cloud, options: CloudOptions): { files: Files } {
   registerAccounts(cloud, { demo: options.demo ?? false })
+  const files = registerFiles(cloud)
   registerControl(cloud)
+  return { files }
 }
 
 export interface CloudOptions {
@@ -30,6 +33,7 @@ export interface RunningCloud {
   certificate: string
   /** For those who share the process: tests and tools. Clients use HTTP. */
   cloud: Cloud
+  files: Files
   close(): Promise<void>
 }
 
@@ -39,6 +43,7 @@ export async function startCloud(options: CloudOptions): Promise<RunningCloud> {
   const secrets = await loadSecrets(join(folder, 'secrets.json'))
   const cloud = new Cloud(folder, secrets)
   const { certificate, controlToken, cipherKey } = secrets
+  let files: Files
   try {
     await takePorts(
       cloud,
@@ -46,7 +51,7 @@ export async function startCloud(options: CloudOptions): Promise<RunningCloud> {
       { cert: certificate, key: secrets.privateKey },
       options.port,
     )
-    registerDomains(cloud, options)
+    files = registerDomains(cloud, options).files
     options.register?.(cloud)
     await cloud.server.open()
     if (!cloud.isSeeded) await cloud.reset(options.seed ?? 'default')
@@ -61,7 +66,7 @@ export async function startCloud(options: CloudOptions): Promise<RunningCloud> {
     certificate,
     control,
   })
-  return { addresses: cloud.addresses, control, certificate, cloud, close: () => cloud.close() }
+  return { addresses: cloud.addresses, control, certificate, cloud, files, close: () => cloud.close() }
 }
 
 /** Clients keep addresses in their unfinished transfers, so a restarted cloud takes the same ports again. */

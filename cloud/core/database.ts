@@ -98,7 +98,8 @@ export class Database {
   /** Removes every record and keeps the tables. */
   clear(): void {
     const tables = this.all<{ name: string }>(
-      "SELECT name FROM sqlite_schema WHERE type = 'table' AND name NOT LIKE 'sqlite_%' AND name <> 'migrations'",
+      `SELECT name FROM pragma_table_list WHERE schema = 'main' AND type <> 'shadow'
+       AND name NOT LIKE 'sqlite_%' AND name <> 'migrations'`,
     )
     this.connection.exec('PRAGMA foreign_keys = OFF')
     try {

@@ -1,0 +1,35 @@
+import type { Cloud } from '../core/cloud.ts'
+import type { Contents } from './contents.ts'
+import { type DriveFile, driveFile } from './drive-file.ts'
+import { PictureAddresses } from './picture-addresses.ts'
+import { RecentRecords } from './recent-records.ts'
+import { type FileRow, FileTree } from './tree.ts'
+
+export type { Content, Fingerprint } from './contents.ts'
+export type { DriveFile } from './drive-file.ts'
+export { type FileRow, isServiceFolder, ROOT, ServiceFolder } from './tree.ts'
+
+/** What other domains do with files. */
+export interface Files {
+  /** Folders and files of every user. */
+  tree: FileTree
+  /** The bytes behind them. */
+  contents: Contents
+  /** What users did last. */
+  recent: RecentRecords
+  /** The record that clients get of an entry, with signed picture addresses. */
+  describe(row: FileRow): DriveFile
+}
+
+export function registerFiles(cloud: Cloud): Files {
+  const tree = new FileTree(cloud)
+  const addresses = new PictureAddresses(cloud)
+  const files: Files = {
+    tree,
+    contents: tree.contents,
+    recent: new RecentRecords(cloud),
+    describe: row => driveFile(row, addresses),
+  }
+  cloud.onSeed(() => tree.contents.clear())
+  return files
+}

@@ -1,0 +1,72 @@
+import { Refusal } from '../core/answers.ts'
+
+export const LONGEST_NAME = 250
+
+/** Names that some systems can't store are allowed: the drive holds what any device brings. */
+export function checkName(name: string): string {
+  const tooLong = name.length > LONGEST_NAME && [...name].length > LONGEST_NAME
+  if (name.trim() === '' || tooLong || /[/\u0000-\u001f\u007f]/.test(name)) {
+    throw new Refusal(14012, 'a name needs 1 to 250 characters, without "/" and control characters')
+  }
+  return name
+}
+
+/** "trip.jpg" and 2 give "trip(2).jpg"; folders have no extension. A full name loses its end, never its extension. */
+export function numberedName(name: string, number: number, isFolder: boolean): string {
+  const dot = isFolder ? -1 : name.lastIndexOf('.')
+  const extension = dot > 0 && name.length - dot < 20 ? name.slice(dot) : ''
+  const mark = `(${number})`
+  const stem = [...name.slice(0, name.length - extension.length)]
+  return stem.slice(0, LONGEST_NAME - extension.length - mark.length).join('') + mark + extension
+}
+
+/** What names are sorted by: "第2集" comes before "第10集". */
+export function sortKey(name: string): string {
+  return name.toLowerCase().replace(/\d+/g, digits => digits.replace(/^0+(?=\d)/, '').padStart(12, '0'))
+}
+
+// Each pair of neighbouring characters is a word of the search index, so a phrase finds any part of a name, Chinese
+// included. Words begin with the user's id: one drive's index doesn't slow down another's.
+
+function letters(text: string): string[] {
+  return Array.from(text.normalize(), letter => {
+    const small = letter.toLowerCase()
+    // The index takes ASCII marks for gaps between words, so ASCII moves to a range where everything is a letter.
+    return small < '\u0080' ? String.fromCharCode(0xe000 + small.charCodeAt(0)) : small
+  })
+}
+
+export function indexText(uid: string, name: string): string {
+  const all = letters(name)
+  return all.map((letter, at) => `${uid}${letter}${all[at + 1] ?? ''}`).join(' ')
+}
+
+/** The query of the index for names that contain `text`. */
+export function indexQuery(uid: string, text: string): string {
+  const all = letters(text)
+  if (all.length === 1) return `"${uid}${all[0]}" *`
+  return `"${all
+    .slice(0, -1)
+    .map((letter, at) => `${uid}${letter}${all[at + 1]}`)
+    .join(' ')}"`
+}
+
+const escaped = (text: string) =>
+  text.replace(/[&<>"]/g, mark => ({ '&': '&amp;', '<': '&lt;', '>': '&gt;' })[mark] ?? '&quot;')
+
+/** The name with each match marked, in character references. */
+export function highlight(name: string, text: string): string {
+  const small = (value: string) =>
+    value.replace(/\p{Lu}/gu, letter => {
+      const lower = letter.toLowerCase()
+      return lower.length === letter.length ? lower : letter
+    })
+  const [within, wanted] = [small(name), small(text)]
+  let result = ''
+  let from = 0
+  for (let at = within.indexOf(wanted); at >= 0 && wanted !== ''; at = within.indexOf(wanted, from)) {
+    result += `${escaped(name.slice(from, at))}&lt;hl&gt;${escaped(name.slice(at, at + wanted.length))}&lt;/hl&gt;`
+    from = at + wanted.length
+  }
+  return result + escaped(name.slice(from))
+}

@@ -1,0 +1,50 @@
+import { createHmac, timingSafeEqual } from 'node:crypto'
+import type { Cloud } from '../core/cloud.ts'
+import { Category } from './kinds.ts'
+import type { FileRow } from './tree.ts'
+
+const HOUR = 3_600_000
+/** Addresses stay the same for so long, so that a client finds the pictures it has already fetched. */
+const SAME_MS = 6 * HOUR
+/** And hold at least so much longer. */
+const HOLDS_MS = 6 * HOUR
+
+export type PictureFields = { thumbnail?: string; big_thumbnail?: string; preview_url?: string }
+
+/** Signed addresses of thumbnails: pages show them in elements that can't send a header. */
+export class PictureAddresses {
+  private readonly cloud: Cloud
+  private readonly key: Buffer
+
+  constructor(cloud: Cloud) {
+    this.cloud = cloud
+    this.key = cloud.secret('pictures')
+  }
+
+  of(row: Pick<FileRow, 'fid' | 'category' | 'content' | 'risk_type'>): PictureFields {
+    const isShown = row.category === Category.image || row.category === Category.video
+    if (!isShown || row.risk_type === 3) return {}
+    const expires = (Math.floor(this.cloud.now() / SAME_MS) + 1) * SAME_MS + HOLDS_MS
+    // The picture of another content has another address.
+    const version = row.content.slice(0, 8)
+    const query = `?v=${version}&expires=${expires}&sign=${this.sign(row.fid, version, expires)}`
+    const start = `${this.cloud.addresses.drive}/thumbnails/${row.fid}`
+    return {
+      thumbnail: `${start}/thumbnail${query}`,
+      big_thumbnail: `${start}/thumbnail${query}&size=150`,
+      preview_url: `${start}/preview${query}`,
+    }
+  }
+
+  isSigned(fid: string, query: Record<string, string>): boolean {
+    const expires = Number(query['expires'])
+    if (!(expires > this.cloud.now())) return false
+    const sign = Buffer.from(query['sign'] ?? '')
+    const expected = Buffer.from(this.sign(fid, query['v'] ?? '', expires))
+    return sign.length === expected.length && timingSafeEqual(sign, expected)
+  }
+
+  private sign(fid: string, version: string, expires: number): string {
+    return createHmac('sha256', this.key).update(`${fid} ${version} ${expires}`).digest('base64url')
+  }
+}

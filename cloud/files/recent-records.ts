@@ -1,0 +1,128 @@
+import type { Cloud } from '../core/cloud.ts'
+import type { Database } from '../core/database.ts'
+import type { FileRow } from './tree.ts'
+
+export type RecentSource =
+  | 'SAVE_SHARE'
+  | 'SAVE_TO'
+  | 'OFFLINE_DOWNLOAD'
+  | 'UNZIP'
+  | 'UPLOAD_FILE'
+  | 'UPLOAD_PIC'
+  | 'UPLOAD_VIDEO'
+  | 'BACKUP'
+  | 'BACKUP_QQ'
+  | 'BACKUP_WX'
+  | 'VIEW_FILE'
+  | 'VIEW_PIC'
+  | 'PLAY'
+  | 'TRANSFER_FILE'
+  | 'TRANSFER_FILE_TO_PC'
+  | 'TRANSFER_FILE_TO_PHONE'
+
+export interface RecentDevice {
+  /** "PC" unless said. */
+  platform?: 'PC' | 'ANDROID' | 'IPHONE' | 'TV'
+  device_name?: string
+}
+
+export interface RecentRecord {
+  id: number
+  uid: string
+  source: RecentSource
+  platform: string
+  device_name: string
+  min_tm: number
+  max_tm: number
+}
+
+/** An action on further files within this time joins the record before it. */
+const TOGETHER_MS = 600_000
+
+/** What users did last with which files: one record for each action from one device. */
+export class RecentRecords {
+  private readonly cloud: Cloud
+  private readonly db: Database
+
+  constructor(cloud: Cloud) {
+    this.cloud = cloud
+    this.db = cloud.db
+    this.db.migrate('recent', [
+      `CREATE TABLE recent_records (
+        id INTEGER PRIMARY KEY AUTOINCREMENT,
+        uid TEXT NOT NULL,
+        source TEXT NOT NULL,
+        platform TEXT NOT NULL,
+        device_name TEXT NOT NULL,
+        min_tm INTEGER NOT NULL,
+        max_tm INTEGER NOT NULL
+      );
+      CREATE INDEX recent_records_uid ON recent_records (uid, max_tm);
+      CREATE TABLE recent_files (
+        record INTEGER NOT NULL,
+        event_tm INTEGER NOT NULL,
+        fid TEXT NOT NULL,
+        PRIMARY KEY (record, event_tm, fid)
+      ) WITHOUT ROWID;
+      CREATE INDEX recent_files_fid ON recent_files (fid);`,
+    ])
+  }
+
+  /**
+   * Notes an action on files. `at` is for what happened earlier: it makes a record of its own, with the event times as
+   * they are given.
+   */
+  add(
+    uid: string,
+    source: RecentSource,
+    fids: readonly string[],
+    device: RecentDevice = {},
+    at?: (index: number) => number,
+  ): void {
+    if (fids.length === 0) return
+    const { platform = 'PC', device_name = '' } = device
+    this.db.transaction(() => {
+      const last = this.db.get<RecentRecord>(
+        'SELECT * FROM recent_records WHERE uid = ? ORDER BY max_tm DESC LIMIT 1',
+        uid,
+      )
+      const now = this.cloud.now()
+      const isTransfer = source.startsWith('TRANSFER')
+      const joined =
+        !at &&
+        !isTransfer &&
+        last?.source === source &&
+        last.platform === platform &&
+        last.device_name === device_name &&
+        now - last.max_tm < TOGETHER_MS
+      // Clients page strictly below a time, so no two events share one, and records keep a step between them.
+      const start = Math.max(now, (last?.max_tm ?? 0) + (joined ? 1 : 2))
+      const times = fids.map((_, index) => at?.(index) ?? start + fids.length - 1 - index)
+      const [oldest, newest] = [Math.min(...times), Math.max(...times)]
+      let record = last?.id
+      if (joined) {
+        this.db.run('UPDATE recent_records SET max_tm = ? WHERE id = ?', newest, last.id)
+      } else {
+        record = this.db.get<{ id: number }>(
+          `INSERT INTO recent_records (uid, source, platform, device_name, min_tm, max_tm)
+           VALUES (?, ?, ?, ?, ?, ?) RETURNING id`,
+          uid,
+          source,
+          platform,
+          device_name,
+          oldest,
+          newest,
+        )!.id
+      }
+      for (const [index, fid] of fids.entries()) {
+        if (joined) this.db.run('DELETE FROM recent_files WHERE record = ? AND fid = ?', record!, fid)
+        this.db.run('INSERT OR IGNORE INTO recent_files VALUES (?, ?, ?)', record!, times[index]!, fid)
+      }
+    })
+  }
+
+  /** Which kind of record an upload belongs to. */
+  uploadSource(row: Pick<FileRow, 'category'>): RecentSource {
+    return row.category === 1 ? 'UPLOAD_VIDEO' : row.category === 3 ? 'UPLOAD_PIC' : 'UPLOAD_FILE'
+  }
+}

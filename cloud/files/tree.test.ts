@@ -1,0 +1,123 @@
+import { readFileSync } from 'node:fs'
+import { afterAll, beforeAll, describe, expect, it } from 'vitest'
+import { startTestCloud, type TestCloud } from '../testing.ts'
+import type { Files } from './index.ts'
+import type { FileTree } from './tree.ts'
+
+let cloud: TestCloud
+let files: Files
+let tree: FileTree
+beforeAll(async () => {
+  cloud = await startTestCloud()
+  files = cloud.files
+  tree = files.tree
+})
+afterAll(() => cloud.close())
+
+function newDrive(total_capacity = 1000): string {
+  return cloud.cloud.users.create({ total_capacity }).uid
+}
+
+function used(uid: string): number {
+  return cloud.cloud.users.find(uid)!.use_capacity
+}
+
+function put(uid: string, path: string, bytes: string) {
+  const names = path.split('/')
+  const file_name = names.pop()!
+  return tree.addFile(uid, {
+    pdir_fid: tree.ensureFolder(uid, '0', names.join('/')),
+    file_name,
+    content: files.contents.add(bytes),
+  })
+}
+
+function paths(uid: string): string[] {
+  return tree
+    .children(uid, '0')
+    .flatMap(row => tree.subtree(uid, row.fid))
+    .map(row => (row.dir === '' ? '' : `${row.dir}/`) + row.file_name)
+    .sort()
+}
+
+const code = (code: number) => expect.objectContaining({ code })
+
+describe('the tree of a drive', () => {
+  it('deletes a folder as one entry and restores it, also when its place is gone', () => {
+    const uid = newDrive()
+    put(uid, 'a/b/one.txt', 'one')
+    put(uid, 'a/b/c/two.txt', 'three')
+    const before = paths(uid)
+    const b = tree.byPath(uid, '/a/b')!
+    expect(used(uid)).toBe(8)
+
+    tree.remove(uid, [b.fid])
+    expect([paths(uid), used(uid), tree.byPath(uid, 'a')!.include_items]).toEqual([['a'], 0, 0])
+    expect(() => tree.remove(uid, [b.fid])).toThrow(code(23004))
+    tree.remove(uid, [tree.byPath(uid, 'a')!.fid])
+    const records = cloud.cloud.db.all<{ record: number }>('SELECT record FROM recycled WHERE uid = ?', uid)
+    tree.recover(uid, [records[0]!.record])
+    expect([paths(uid), used(uid)]).toEqual([before, 8])
+    expect(tree.byPath(uid, 'a')).toMatchObject({ include_items: 1, sub_dirs: 1 })
+
+    tree.recover(uid, [records[1]!.record])
+    expect(paths(uid)).toEqual(['a', 'a(1)', ...before.slice(1)])
+  })
+
+  it('copies to another account without its bytes, whole or not at all', () => {
+    const [from, to, small] = [newDrive(), newDrive(), newDrive(4)]
+    put(from, 'trip/day.txt', 'hello')
+    const fids = [tree.byPath(from, 'trip')!.fid]
+    tree.copy(from, fids, to, '0')
+    const [copy] = tree.copy(from, fids, to, '0')
+    expect([paths(to), used(to), copy!.include_items]).toEqual([
+      ['trip', 'trip(1)', 'trip(1)/day.txt', 'trip/day.txt'],
+      10,
+      1,
+    ])
+    expect(() => tree.copy(from, fids, small, '0')).toThrow(code(32003))
+    expect([paths(small), used(small)]).toEqual([[], 0])
+  })
+
+  it('keeps the bytes as long as anybody uses them', async () => {
+    const [uid, other] = [newDrive(), newDrive()]
+    const row = put(uid, 'kept.txt', 'bytes of two')
+    const path = (await files.contents.path(row.content))!
+    tree.copy(uid, [row.fid], other, '0')
+    tree.addVersion(uid, row.fid, files.contents.add('new bytes'))
+    const purgeAll = (owner: string) => {
+      tree.remove(
+        owner,
+        tree.children(owner, '0').map(({ fid }) => fid),
+      )
+      const records = cloud.cloud.db.all<{ record: number }>(
+        'SELECT record FROM recycled WHERE uid = ?',
+        owner,
+      )
+      tree.purge(
+        owner,
+        records.map(({ record }) => record),
+      )
+    }
+    purgeAll(uid)
+    expect(readFileSync(path, 'utf8')).toBe('bytes of two')
+    purgeAll(other)
+    expect(() => readFileSync(path)).toThrow('ENOENT')
+  })
+
+  it.each([
+    { why: 'into itself', move: 'a', to: 'a', refused: 23003 },
+    { why: 'into its own child', move: 'a', to: 'a/b/c', refused: 23003 },
+    { why: 'where its name is taken', move: 'a/b', to: 'd', refused: 23008 },
+    { why: 'into a file', move: 'a', to: 'file', refused: 14013 },
+    { why: 'of the service away', move: '来自：分享', to: 'a', refused: 23015 },
+  ])('moves no folder $why', ({ move, to, refused }) => {
+    const uid = newDrive()
+    for (const path of ['a/b/c', 'd/b', 'd/e', '来自：分享']) tree.ensureFolder(uid, '0', path)
+    put(uid, 'file', '')
+    const before = paths(uid)
+    const fid = (path: string) => tree.byPath(uid, path)!.fid
+    expect(() => tree.move(uid, [fid('d/e'), fid(move)], fid(to))).toThrow(code(refused))
+    expect(paths(uid)).toEqual(before)
+  })
+})
