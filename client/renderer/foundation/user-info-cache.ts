@@ -23,17 +23,15 @@ export class UserInfoEmitter extends Emitter<UserInfoEvents> {
 
   /** Called by the user model whenever its record has changed. The first record is no change. */
   update(user: PageUser): void {
-    const before = this.user
     const type = this.getUserType()
     const total = this.getTotalCapacity()
     const used = this.getUseCapacity()
     this.user = user
-    this.emit('update', user)
-    // A listener may have brought a newer record, which has told its own changes.
-    if (this.user !== user || before === user) return
-    if (type && type !== this.getUserType()) this.emit('type:change', user)
-    if (total && total !== this.getTotalCapacity()) this.emit('total:capacity:change', user)
-    if (used && used !== this.getUseCapacity()) this.emit('use:capacity:change', user)
+    const changes: (keyof UserInfoEvents)[] = ['update']
+    if (type && type !== this.getUserType()) changes.push('type:change')
+    if (total && total !== this.getTotalCapacity()) changes.push('total:capacity:change')
+    if (used && used !== this.getUseCapacity()) changes.push('use:capacity:change')
+    for (const change of changes) this.emit(change, user)
   }
 
   get record(): PageUser {
