@@ -92,15 +92,42 @@ function compareBy(by: Sort['by'], a: FolderEntry, b: FolderEntry): number {
   }
 }
 
-/** The next entry that begins with the typed letters. While more letters come, the current one may stay. */
+/**
+ * The next entry that begins with the typed letters, or whose Chinese signs are spoken with them: "xz" finds "下载".
+ * While more letters come, the current one may stay.
+ */
 export function findTyped(rows: readonly FolderEntry[], typed: string, cursor: number): number {
   const letters = typed.toLowerCase()
   const start = typed.length > 1 ? Math.max(cursor, 0) : cursor + 1
   for (let step = 0; step < rows.length; step++) {
     const index = (start + step) % rows.length
-    if (rows[index]!.name.toLowerCase().startsWith(letters)) return index
+    if (begins(rows[index]!.name, letters)) return index
   }
   return -1
+}
+
+function begins(name: string, letters: string): boolean {
+  for (let index = 0; index < letters.length; index++) {
+    const sign = name.charAt(index)
+    if (sign.toLowerCase() !== letters[index] && spokenLetter(sign) !== letters[index]) return false
+  }
+  return true
+}
+
+// The first sign of each letter in the order of their sound, by which Chinese names are sorted.
+const FIRST_SIGNS = '阿八嚓哒妸发旮哈讥咔垃妈拏噢妑七呥扨它穵夕丫帀'
+const LETTERS = 'abcdefghjklmnopqrstwxyz'
+const spoken = new Map<string, string | null>()
+
+function spokenLetter(sign: string): string | null {
+  if (sign < '\u3400' || sign > '\u9fff') return null
+  let letter = spoken.get(sign)
+  if (letter === undefined) {
+    const later = [...FIRST_SIGNS].findIndex(first => collator.compare(first, sign) > 0)
+    letter = LETTERS.at(later < 0 ? -1 : later - 1)!
+    spoken.set(sign, letter)
+  }
+  return letter
 }
 
 /** "新建文件夹", or the same with the first free number. */
