@@ -86,7 +86,9 @@ async function isBuilt(stamp: string, wanted: string): Promise<boolean> {
 /** Sizes and times of all source files: quicker than reading them, and a build too many does no harm. */
 async function fingerprint({ sources }: Site): Promise<string> {
   const files = sources
-    .flatMap(source => (existsSync(join(root, source)) ? globSync([source, `${source}/**/*`], { cwd: root }) : []))
+    .flatMap(source =>
+      existsSync(join(root, source)) ? globSync([source, `${source}/**/*`], { cwd: root }) : [],
+    )
     .filter(file => !/\.test\.tsx?$|\/host\//.test(file))
     .sort()
   const hash = createHash('sha256')

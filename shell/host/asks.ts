@@ -38,7 +38,10 @@ function answerFiles(files: PageFiles, name: string, { args, part }: Ask): unkno
 
 /** The browser knows the path of a file that the user dropped or pasted; the page only has the file. */
 async function localPaths({ session }: Bridge, contextId: number, id: number): Promise<string[]> {
-  const { result: list } = await session.send('Runtime.evaluate', { expression: `shellFiles(${id})`, contextId })
+  const { result: list } = await session.send('Runtime.evaluate', {
+    expression: `shellFiles(${id})`,
+    contextId,
+  })
   if (!list.objectId) return []
   try {
     const { result: fields } = await session.send('Runtime.getProperties', {

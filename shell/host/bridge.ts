@@ -84,7 +84,9 @@ export class Bridge {
     this.#owner = owner
     this.#frames.set(targetId, this.#top)
     session.on('Runtime.executionContextCreated', ({ context }) => this.#contextCreated(context))
-    session.on('Runtime.executionContextDestroyed', ({ executionContextId }) => this.#forget(executionContextId))
+    session.on('Runtime.executionContextDestroyed', ({ executionContextId }) =>
+      this.#forget(executionContextId),
+    )
     session.on('Runtime.executionContextsCleared', () => {
       for (const id of [...this.#documents.keys()]) this.#forget(id)
     })
@@ -192,7 +194,9 @@ export class Bridge {
   #navigated(frame: { id: string; parentId?: string; url: string }): void {
     const known = this.#frames.get(frame.id)
     if (!known) return
-    known.address = frame.url.startsWith(`${ORIGIN}/`) ? frame.url.slice(ORIGIN.length + 1).split('#')[0]! : ''
+    known.address = frame.url.startsWith(`${ORIGIN}/`)
+      ? frame.url.slice(ORIGIN.length + 1).split('#')[0]!
+      : ''
     if (known !== this.#top) return
     for (const [id, view] of this.#frames) {
       if (view === this.#top) continue
@@ -202,7 +206,15 @@ export class Bridge {
     this.#owner.navigated()
   }
 
-  #receive({ name, payload, executionContextId }: { name: string; payload: string; executionContextId: number }) {
+  #receive({
+    name,
+    payload,
+    executionContextId,
+  }: {
+    name: string
+    payload: string
+    executionContextId: number
+  }) {
     if (name !== BINDING) return
     const document = this.#documents.get(executionContextId)
     if (!document) return this.#owner.log('warn', 'A frame that is no page of the client tried to call')
@@ -270,7 +282,12 @@ export class Bridge {
   }
 
   #caller({ viewId, address }: Frame): Caller {
-    return { windowId: this.#owner.windowId, viewId, address, page: address.split('?')[0]!.split('/').at(-1)! }
+    return {
+      windowId: this.#owner.windowId,
+      viewId,
+      address,
+      page: address.split('?')[0]!.split('/').at(-1)!,
+    }
   }
 
   /** Values that are too big for a message wait for the page at an address. */

@@ -56,10 +56,7 @@ export async function startProgram(options: ProgramOptions): Promise<Program> {
   const settings = join(options.dataDir, 'browser-settings')
   // Else the browser draws its own three window buttons over the page.
   await mkdir(join(settings, 'gtk-3.0'), { recursive: true })
-  await writeFile(
-    join(settings, 'gtk-3.0', 'settings.ini'),
-    '[Settings]\ngtk-decoration-layout=:\n',
-  )
+  await writeFile(join(settings, 'gtk-3.0', 'settings.ini'), '[Settings]\ngtk-decoration-layout=:\n')
   const child = spawn(browser, programArguments(profile, options), {
     env: { ...process.env, XDG_CONFIG_HOME: settings },
     stdio: ['ignore', 'ignore', 'pipe', 'pipe', 'pipe'],

@@ -1,6 +1,12 @@
 import { setTimeout as wait } from 'node:timers/promises'
 import { ORIGIN } from './bridge.ts'
-import { BrowserError, PAGES_ADDRESS, type Program, type ProgramOptions, startProgram } from './browser-program.ts'
+import {
+  BrowserError,
+  PAGES_ADDRESS,
+  type Program,
+  type ProgramOptions,
+  startProgram,
+} from './browser-program.ts'
 import type { Session } from './browser-protocol.ts'
 
 const APP = { manifestId: `${ORIGIN}/` }

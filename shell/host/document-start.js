@@ -1,6 +1,6 @@
 // Runs in every new document of a client page, before its first script. `boot` is filled in by the host. Only the
 // page of the window and the views that the host has made find a start in it; other frames get nothing.
-;(boot => {
+;boot => {
   const binding = globalThis[boot.binding]
   delete globalThis[boot.binding]
   const isWindow = window === window.top
@@ -25,7 +25,8 @@
   // are started by address; nothing else gets past this policy.
   window.trustedTypes?.createPolicy('default', {
     createHTML: text => (/<[a-z!/?]/i.test(text) ? null : text),
-    createScriptURL: address => (new URL(address, location.href).href.startsWith(`${boot.origin}/`) ? address : null),
+    createScriptURL: address =>
+      new URL(address, location.href).href.startsWith(`${boot.origin}/`) ? address : null,
   })
 
   const tell = (name, detail = null) => send(['e', name, JSON.stringify(detail)].join('\u0002'))
@@ -74,4 +75,4 @@
   addEventListener('beforeunload', event => {
     if (!leaves) event.preventDefault()
   })
-})
+}

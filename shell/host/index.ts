@@ -199,7 +199,11 @@ async function pageAddress(url: string, scheme: string, server: PageServer): Pro
   const path = url.startsWith(own) ? url.slice(own.length).replace(/^(\.\.?\/)*(renderer\/)?/, '') : url
   const address = path.replace(/^\/+/, '')
   const file = address.split(/[?#]/)[0]!
-  if (/^[a-z][\w+.-]*:/i.test(file) || !file.endsWith('.html') || !(await server.has(`/${decodeURI(file)}`))) {
+  if (
+    /^[a-z][\w+.-]*:/i.test(file) ||
+    !file.endsWith('.html') ||
+    !(await server.has(`/${decodeURI(file)}`))
+  ) {
     throw new Error(`The client has no page "${url}"`)
   }
   return address

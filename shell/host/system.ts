@@ -19,7 +19,9 @@ export interface HostSystem extends System {
   close(): void
 }
 
-export async function createSystem(options: Pick<ShellOptions, 'name' | 'dataDir' | 'log'>): Promise<HostSystem> {
+export async function createSystem(
+  options: Pick<ShellOptions, 'name' | 'dataDir' | 'log'>,
+): Promise<HostSystem> {
   const paths = new Map(Object.entries(findPaths(options.dataDir)))
   const power = new Events<PowerEvents>()
   const monitors = watchPower(event => power.emit(event), options.log)

@@ -2,7 +2,15 @@ import type { PageStart } from '../transport.ts'
 import { type Ask, Bridge, type BridgeOwner, ORIGIN } from './bridge.ts'
 import type { Browser, OpenedPage } from './browser.ts'
 import { Events } from './emitter.ts'
-import type { Bounds, Caller, ShellView, ShellWindow, ViewOptions, WindowEvents, WindowOptions } from './types.ts'
+import type {
+  Bounds,
+  Caller,
+  ShellView,
+  ShellWindow,
+  ViewOptions,
+  WindowEvents,
+  WindowOptions,
+} from './types.ts'
 import { cssColor, PageView } from './views.ts'
 import type { Desktop, DesktopWindow } from './x11.ts'
 
@@ -478,7 +486,9 @@ export class PageWindow extends Events<WindowEvents> implements ShellWindow {
     const { desktop } = this.#parts
     const bridge = this.#bridge
     if (!desktop || !bridge) return Promise.resolve(null)
-    this.#desktopWindow ??= this.#loaded.promise.then(() => desktop.find(title => bridge.run(markTitle(title))))
+    this.#desktopWindow ??= this.#loaded.promise.then(() =>
+      desktop.find(title => bridge.run(markTitle(title))),
+    )
     return this.#desktopWindow
   }
 
@@ -502,6 +512,11 @@ function markTitle(title: string | null): string {
 function rgba(color: string): { r: number; g: number; b: number; a: number } | null {
   const parts = /^#(..)(..)(..)(..)?$/.exec(color)
   if (!parts) return null
-  const [r, g, b, a] = parts.slice(1).map(part => Number.parseInt(part ?? 'ff', 16)) as [number, number, number, number]
+  const [r, g, b, a] = parts.slice(1).map(part => Number.parseInt(part ?? 'ff', 16)) as [
+    number,
+    number,
+    number,
+    number,
+  ]
   return { r, g, b, a: a / 255 }
 }

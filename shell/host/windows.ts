@@ -14,7 +14,10 @@ const FOREIGN_PAGE = 'shell/page/foreign.html'
 
 type ListParts = Omit<WindowParts, 'place' | 'nextViewId' | 'focused' | 'hasFocus' | 'closed'>
 
-export class WindowList extends Events<{ opened: [window: ShellWindow]; 'all-closed': [] }> implements Windows {
+export class WindowList
+  extends Events<{ opened: [window: ShellWindow]; 'all-closed': [] }>
+  implements Windows
+{
   readonly #parts: WindowParts
   readonly #open = new Map<number, PageWindow>()
   /** The one last shown, raised or clicked is the last. */
@@ -51,8 +54,14 @@ export class WindowList extends Events<{ opened: [window: ShellWindow]; 'all-clo
 
   async openForeign(url: string, options: WindowOptions = {}): Promise<ShellWindow> {
     const { protocol, href } = new URL(url)
-    if (protocol !== 'https:' && protocol !== 'http:') throw new TypeError(`${protocol} addresses open no window`)
-    return this.open({ width: 1200, height: 768, ...options, url: `${FOREIGN_PAGE}?url=${encodeURIComponent(href)}` })
+    if (protocol !== 'https:' && protocol !== 'http:')
+      throw new TypeError(`${protocol} addresses open no window`)
+    return this.open({
+      width: 1200,
+      height: 768,
+      ...options,
+      url: `${FOREIGN_PAGE}?url=${encodeURIComponent(href)}`,
+    })
   }
 
   all(): readonly ShellWindow[] {
@@ -115,7 +124,10 @@ export class WindowList extends Events<{ opened: [window: ShellWindow]; 'all-clo
     if (this.#open.delete(window.id) && this.#open.size === 0) this.emit('all-closed')
   }
 
-  async #place(options: WindowOptions, size: { width: number; height: number }): Promise<{ x: number; y: number }> {
+  async #place(
+    options: WindowOptions,
+    size: { width: number; height: number },
+  ): Promise<{ x: number; y: number }> {
     const over = options.parent?.bounds()
     const { workArea } = await this.displayAt(over ?? { x: 0, y: 0 })
     const around = over ?? workArea
