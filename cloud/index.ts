@@ -5,13 +5,21 @@ import { registerControl } from './control/index.ts'
 import { type Addresses, Cloud, type Seed } from './core/cloud.ts'
 import { HOST_NAMES, loadSecrets, writePrivate } from './core/secrets.ts'
 import { type Files, registerFiles } from './files/index.ts'
+import { type Push, registerPush } from './push-and-updates/index.ts'
+
+/** What tests and tools in this process use directly. */
+interface Domains {
+  files: Files
+  push: Push
+}
 
 /** One line a domain. What a later one needs of an earlier one, it gets as an argument. */
-function registerDomains(cloud: Cloud, options: CloudOptions): { files: Files } {
+function registerDomains(cloud: Cloud, options: CloudOptions): Domains {
   registerAccounts(cloud, { demo: options.demo ?? false })
+  const push = registerPush(cloud)
   const files = registerFiles(cloud)
   registerControl(cloud)
-  return { files }
+  return { files, push }
 }
 
 export interface CloudOptions {
@@ -27,13 +35,12 @@ export interface CloudOptions {
   register?: (cloud: Cloud) => void
 }
 
-export interface RunningCloud {
+export interface RunningCloud extends Domains {
   addresses: Addresses
   control: { address: string; token: string }
   certificate: string
   /** For those who share the process: tests and tools. Clients use HTTP. */
   cloud: Cloud
-  files: Files
   close(): Promise<void>
 }
 
@@ -43,7 +50,7 @@ export async function startCloud(options: CloudOptions): Promise<RunningCloud> {
   const secrets = await loadSecrets(join(folder, 'secrets.json'))
   const cloud = new Cloud(folder, secrets)
   const { certificate, controlToken, cipherKey } = secrets
-  let files: Files
+  let domains: Domains
   try {
     await takePorts(
       cloud,
@@ -51,7 +58,7 @@ export async function startCloud(options: CloudOptions): Promise<RunningCloud> {
       { cert: certificate, key: secrets.privateKey },
       options.port,
     )
-    files = registerDomains(cloud, options).files
+    domains = registerDomains(cloud, options)
     options.register?.(cloud)
     await cloud.server.open()
     if (!cloud.isSeeded) await cloud.reset(options.seed ?? 'default')
@@ -66,7 +73,7 @@ export async function startCloud(options: CloudOptions): Promise<RunningCloud> {
     certificate,
     control,
   })
-  return { addresses: cloud.addresses, control, certificate, cloud, files, close: () => cloud.close() }
+  return { addresses: cloud.addresses, control, certificate, cloud, ...domains, close: () => cloud.close() }
 }
 
 /** Clients keep addresses in their unfinished transfers, so a restarted cloud takes the same ports again. */
