@@ -1,9 +1,10 @@
-import type { EnvConfig } from '#shared/env-config.ts'
 import type { Emitter } from '#shared/emitter.ts'
+import type { EnvConfig } from '#shared/env-config.ts'
 import type { Shell } from '#shell/host'
 import type { PageMessageHub } from './bridge/page-messages.ts'
 import type { DbManager } from './database/db-manager.ts'
 import type { Kravo } from './security/security-component.ts'
+import type { LaunchSource } from './start/launch-source.ts'
 import type { ParsedArgv } from './start/parse-argv.ts'
 import type { Stores } from './stores/stores.ts'
 import type { ApplicationManager } from './windows/application-manager.ts'
@@ -12,7 +13,7 @@ import type { WindowManager } from './windows/window-manager.ts'
 /** All parts of the main process, as handlers and steps of the start get them. */
 export interface Main {
   readonly shell: Shell
-  /** The arguments of this start that are the user's: links, files, "--action=…". */
+  /** The program, then the user's arguments: links, files, "--action=…". */
   readonly argv: readonly string[]
   readonly environment: Environment
   readonly device: { readonly guid: string; readonly vaskeluid: string }
@@ -23,6 +24,7 @@ export interface Main {
   readonly applicationManager: ApplicationManager
   /** All other windows, and messages to windows. */
   readonly windowManager: WindowManager
+  readonly launchSource: LaunchSource
   readonly pageMessages: PageMessageHub
   readonly events: Emitter<MainEvents>
   /** Stores everything, closes the windows and ends the process. */

@@ -1,3 +1,4 @@
+import { setTimeout as wait } from 'node:timers/promises'
 import type { Logger } from '#shared/logger.ts'
 import type { Main } from '../main.ts'
 
@@ -7,7 +8,7 @@ export interface StartStep {
   run(main: Main): unknown
 }
 
-/** One thing that must be done before the process ends. All begin at once and have 5 seconds together. */
+/** One thing that must be done before the process ends. All begin at once and share the time there is. */
 export interface QuitStep {
   readonly name: string
   run(main: Main): unknown
@@ -15,11 +16,33 @@ export interface QuitStep {
 
 /** One that fails is logged, and the next one gets its turn. */
 export async function runStartSteps(steps: readonly StartStep[], main: Main, log: Logger): Promise<void> {
-  for (const step of steps) {
-    try {
-      await step.run(main)
-    } catch (error) {
-      log.error(`[start] "${step.name}" failed`, error)
-    }
+  for (const step of steps) await attempt(step, main, log)
+}
+
+/** Resolves when all are done, or when the time is up. */
+export async function runQuitSteps(
+  steps: readonly QuitStep[],
+  main: Main,
+  log: Logger,
+  patienceMs: number,
+): Promise<void> {
+  const open = new Set(steps.map(({ name }) => name))
+  const all = steps.map(step => attempt(step, main, log).then(() => open.delete(step.name)))
+  const timeUp = new AbortController()
+  await Promise.race([
+    Promise.all(all),
+    wait(patienceMs, null, { signal: timeUp.signal }).then(
+      () => log.error(`[quit] not done in time: ${[...open].join(', ')}`),
+      () => {},
+    ),
+  ])
+  timeUp.abort()
+}
+
+async function attempt({ name, run }: StartStep | QuitStep, main: Main, log: Logger): Promise<void> {
+  try {
+    await run(main)
+  } catch (error) {
+    log.error(`[life] "${name}" failed`, error)
   }
 }

@@ -1,0 +1,24 @@
+import type { BridgeHandlers } from '#shared/bridge-methods.ts'
+import { withoutSessionTokens } from '#shared/session-tokens.ts'
+import { scopedLoggers } from '../log/loggers.ts'
+import { getMainVersion } from '../log/version.ts'
+import type { Main } from '../main.ts'
+import { APP_NAME } from '../start/app-name.ts'
+
+export const bizHandlers = ({ applicationManager, dbManager, launchSource, stores, windowManager }: Main) =>
+  ({
+    'biz.getAppInfo': () => ({ version: getMainVersion(), appName: APP_NAME }),
+    'biz.updateUserInfo': record => {
+      const user = withoutSessionTokens(record)
+      stores.userInfoHolder.updateUserInfo(user)
+      // The window goes on meanwhile; its queries wait until the database is open.
+      dbManager.startOrStopDB(user).catch(error => scopedLoggers.db.error('[biz.updateUserInfo]', error))
+    },
+    'biz.getUserInfo': () => stores.userInfoHolder.getUserInfo(),
+    // No task bar that the client runs beside can show it.
+    'biz.mainProgress': () => {},
+    'biz.focusMainWin': () => windowManager.reshowMainBrowserWindow(),
+    'biz.reshowMainOrLoginWin': () => applicationManager.reshowWin(),
+    'biz.recordClick': click => applicationManager.broadcast('quenta:click:record', click),
+    'biz.getRegSource': () => ({ source: launchSource.source }),
+  }) satisfies Partial<BridgeHandlers>

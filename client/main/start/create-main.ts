@@ -1,0 +1,115 @@
+import { APP_CHANNEL_KEY, resolveAppChannel } from '#shared/app-channel.ts'
+import { Emitter } from '#shared/emitter.ts'
+import { envConfig, setLocalEnvironment } from '#shared/env-config.ts'
+import type { StartRecord } from '#shared/start-record.ts'
+import { type NetworkOptions, startShell } from '#shell/host'
+import { type BridgeDispatcher, bridgeDispatcher } from '../bridge/dispatcher.ts'
+import { PageMessageHub } from '../bridge/page-messages.ts'
+import { DbManager } from '../database/db-manager.ts'
+import { log, loggerOf, scopedLoggers } from '../log/loggers.ts'
+import { getMainVersion } from '../log/version.ts'
+import type { Environment, Main, MainEvents } from '../main.ts'
+import { getGUID, readDeviceId } from '../security/device-id.ts'
+import { Kravo, openSecurityComponent } from '../security/security-component.ts'
+import { Stores } from '../stores/stores.ts'
+import { ApplicationManager } from '../windows/application-manager.ts'
+import { MainWindowsStoreHelper } from '../windows/main-windows-store.ts'
+import { WindowManager } from '../windows/window-manager.ts'
+import { APP_NAME } from './app-name.ts'
+import { LaunchSource } from './launch-source.ts'
+import type { OwnOptions } from './parse-argv.ts'
+import { getUA } from './user-agent.ts'
+
+interface Given {
+  readonly own: OwnOptions
+  readonly argv: readonly string[]
+  readonly environment: Environment
+  quit(): Promise<void>
+}
+
+/** Makes all parts and ties them together. No window is open yet. */
+export async function createMain({ own, argv, environment, quit }: Given): Promise<Main> {
+  if (environment.override) setLocalEnvironment(environment.override)
+  const pageMessages = new PageMessageHub()
+  // The shell takes these at its start and asks them once pages are there.
+  let dispatch: BridgeDispatcher
+  let startRecord: StartRecord
+  const shell = await startShell({
+    name: APP_NAME,
+    version: getMainVersion(),
+    dataDir: own.dataDir,
+    pageDirs: own.pageDirs,
+    pageScheme: 'vemlocd',
+    headless: own.headless,
+    debugPort: own.debugPort,
+    network: networkOptions(environment),
+    startRecord: () => ({ ...startRecord }),
+    answer: (_caller, method, args) => dispatch(method, args),
+    message: (caller, channel, args) => pageMessages.receive(caller, channel, args),
+    log: (level, text) => log[level === 'info' ? 'log' : level](text),
+  })
+
+  const userData = shell.system.path('userData')
+  const mainWindows = new MainWindowsStoreHelper(log)
+  const windowManager = new WindowManager({ shell, log, mainWindows, pageMessages })
+  const stores = new Stores({
+    userData,
+    downloads: shell.system.path('downloads'),
+    log,
+    broadcast: (channel, payload) => windowManager.relay(channel, payload),
+  })
+  const kravo = new Kravo(openSecurityComponent(environment.cipherKey))
+  const guid = getGUID(stores.kvStore, readDeviceId())
+  const device = { guid, vaskeluid: kravo.encryption({ plainStr: guid }) }
+  const launchSource = new LaunchSource(argv)
+  const applicationManager = new ApplicationManager({
+    shell,
+    log,
+    mainWindows,
+    windowManager,
+    pageQuery: () => ({ ...device, login_src: launchSource.source }),
+  })
+  const main: Main = {
+    shell,
+    argv,
+    environment,
+    device,
+    stores,
+    dbManager: new DbManager({ userData, log: { main: scopedLoggers.db, scope: loggerOf } }),
+    kravo,
+    launchSource,
+    applicationManager,
+    windowManager,
+    pageMessages,
+    events: new Emitter<MainEvents>((error, name) =>
+      log.error(`[main] a listener of "${name}" failed`, error),
+    ),
+    quit,
+  }
+  dispatch = bridgeDispatcher(main)
+  startRecord = {
+    version: getMainVersion(),
+    platform: process.platform,
+    abilities: { ...shell.abilities },
+    ...(environment.override && { override: environment.override }),
+    appChannel: installedChannel(stores),
+    deviceId: guid,
+  }
+  return main
+}
+
+function networkOptions({ certificate }: Environment): NetworkOptions {
+  const { cookieHost, cloudDriveUrl, cloudPanUrl } = envConfig
+  const hosts = [cloudDriveUrl, cloudPanUrl].map(url => new URL(url).hostname)
+  return {
+    ...(certificate && { certificate, loopbackHosts: ['.localhost'] }),
+    cookieHosts: cookieHost ? [cookieHost, ...hosts] : hosts,
+    userAgent: getUA(resolveAppChannel(null).channel),
+  }
+}
+
+function installedChannel({ kvStore }: Stores): string {
+  const { channel, toStore } = resolveAppChannel(kvStore.get(APP_CHANNEL_KEY))
+  if (toStore) kvStore.set(APP_CHANNEL_KEY, toStore)
+  return channel
+}

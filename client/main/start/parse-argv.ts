@@ -1,0 +1,61 @@
+import { existsSync } from 'node:fs'
+import { isAbsolute } from 'node:path'
+
+export interface ParsedArgv {
+  /** The plain arguments, in their order. */
+  readonly values: readonly string[]
+  readonly options: Readonly<Record<string, string | true>>
+}
+
+const isLocalPath = (value: string) => isAbsolute(value) && existsSync(value)
+
+/** What each action works with. Other programs put links and paths into our command line. */
+const ACTIONS: Readonly<Record<string, (value: string) => boolean>> = {
+  save_to: value => /^(https?:\/\/|magnet:\?|ftp:\/\/|thunder:\/\/)/.test(value),
+  downloadBT: value => /\.torrent$/i.test(value) && isLocalPath(value),
+  upload: isLocalPath,
+  backup: isLocalPath,
+}
+
+/**
+ * The first argument is the program. Options end at the first plain argument: what follows may come from a link, and a
+ * link must not choose what is done. So the first "action" counts, and values that it can't work with are left out.
+ */
+export function parseArgv(argv: readonly string[] = []): ParsedArgv {
+  const args = argv.slice(1).filter(Boolean)
+  const firstPlain = args.findIndex(arg => !arg.startsWith('--'))
+  const plainFrom = firstPlain === -1 ? args.length : firstPlain
+  const options = new Map<string, string | true>()
+  for (const arg of args.slice(0, plainFrom)) {
+    const [key = '', value = true] = arg.slice(2).split('=')
+    if (key !== 'action' || !options.has('action')) options.set(key, value)
+  }
+  const accepts = ACTIONS[String(options.get('action'))] ?? (() => true)
+  return { values: args.slice(plainFrom).filter(accepts), options: Object.fromEntries(options) }
+}
+
+export interface OwnOptions {
+  readonly dataDir: string
+  readonly pageDirs: readonly string[]
+  readonly headless: boolean
+  /** For journeys. */
+  readonly debugPort: boolean
+}
+
+/** How the client was installed stands first in its command line; the rest is the user's. */
+export function splitCommandLine(args: readonly string[]): { own: OwnOptions; rest: readonly string[] } {
+  const own = { dataDir: '', pageDirs: [] as string[], headless: false, debugPort: false }
+  let at = 0
+  for (; at < args.length; at++) {
+    const arg = args[at]!
+    if (arg === '--data') own.dataDir = args[++at] ?? ''
+    else if (arg === '--pages') own.pageDirs.push(args[++at] ?? '')
+    else if (arg === '--headless') own.headless = true
+    else if (arg === '--debug-port') own.debugPort = true
+    else break
+  }
+  if (!own.dataDir || own.pageDirs.length === 0) {
+    throw new Error('The client needs --data DIR and --pages DIR')
+  }
+  return { own, rest: args.slice(at) }
+}

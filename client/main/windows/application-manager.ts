@@ -1,0 +1,175 @@
+import type { PushChannel, PushMessages, WindowTimings } from '#shared/bridge-methods.ts'
+import { Emitter } from '#shared/emitter.ts'
+import { BizError } from '#shared/errors/biz-error.ts'
+import type { Logger } from '#shared/logger.ts'
+import { perfMark } from '#shared/tracking/index.ts'
+import type { Shell } from '#shell/host'
+import { APP_NAME } from '../start/app-name.ts'
+import { type LoginStatus, readLoginStatus, removeLoginCookies } from './login-status.ts'
+import type { MainWindowsStoreHelper } from './main-windows-store.ts'
+import { ManagedWindow } from './managed-window.ts'
+import { appendQuery, type PageQuery, resolveHTMLPath } from './page-table.ts'
+import type { WindowManager } from './window-manager.ts'
+import { windowRegister } from './window-register.ts'
+
+type WindowName = 'main' | 'login'
+
+export interface ApplicationManagerParts {
+  readonly shell: Shell
+  readonly log: Logger
+  readonly mainWindows: MainWindowsStoreHelper
+  readonly windowManager: WindowManager
+  /** What each top-level page learns from its address besides its name, its window and the user. */
+  pageQuery(): PageQuery
+}
+
+/** Decides which top-level window the user sees: "main" once he is signed in, else "login". */
+export class ApplicationManager extends Emitter<{ loginStatusChange: { login: boolean } }> {
+  readonly birthTime = Date.now()
+  startTime = -1
+  loginStatus: LoginStatus = { login: false }
+  private coldBootThisTime = true
+  private readonly parts: ApplicationManagerParts
+  private readonly opening = new Map<string, Promise<ManagedWindow>>()
+  private lastChange: Promise<unknown> = Promise.resolve()
+
+  constructor(parts: ApplicationManagerParts) {
+    super()
+    this.parts = parts
+    const { power } = parts.shell.system
+    for (const status of POWER_EVENTS) {
+      power.on(status, () => this.broadcast('device:monitor', { status }))
+    }
+  }
+
+  async start(): Promise<void> {
+    this.startTime = Date.now()
+    perfMark.mark('app/willUpdateLogin')
+    await this.updateLoginStatus()
+    perfMark.mark('app/createWindow')
+    await this.showWin(this.loginStatus.login ? 'main' : 'login')
+    perfMark.mark('app/loadUrl')
+  }
+
+  async updateLoginStatus(): Promise<LoginStatus> {
+    this.loginStatus = await readLoginStatus(this.parts.shell.network.cookies)
+    const { login, uid } = this.loginStatus
+    this.parts.windowManager.broadcast('app:loginStatus:change', { login, uid: uid?.value ?? '' })
+    this.emit('loginStatusChange', { login })
+    return this.loginStatus
+  }
+
+  get windows(): readonly ManagedWindow[] {
+    return this.parts.mainWindows.windows
+  }
+
+  /** To the top-level windows alone. */
+  broadcast<C extends PushChannel>(channel: C, data: PushMessages[C]): void {
+    for (const window of this.windows) window.sendChannel(channel, data)
+  }
+
+  getWindowByName(name: string): ManagedWindow | null {
+    return this.parts.mainWindows.getWindowByName(name)
+  }
+
+  /** The window that the sign-in state asks for, if it is there. */
+  getCurWin(): ManagedWindow | null {
+    return this.getWindowByName(this.loginStatus.login ? 'main' : 'login')
+  }
+
+  async createWindowByName(name: string): Promise<ManagedWindow> {
+    const existing = this.getWindowByName(name)
+    if (existing) return existing
+    let opening = this.opening.get(name)
+    if (!opening) {
+      opening = this.createWindow(name).finally(() => this.opening.delete(name))
+      this.opening.set(name, opening)
+    }
+    return opening
+  }
+
+  async showWin(name: WindowName): Promise<void> {
+    const existing = this.getWindowByName(name)
+    if (existing) await existing.window.show()
+    else await this.createWindowByName(name)
+  }
+
+  async hideWin(name: WindowName, destroy: boolean): Promise<void> {
+    if (destroy) await this.parts.mainWindows.remove(name)
+    else await this.getWindowByName(name)?.window.hide()
+  }
+
+  /** Fails and changes no window when the session holds no login cookies. */
+  triggerLogin(): Promise<void> {
+    return this.oneChangeAtATime(async () => {
+      const { login } = await this.updateLoginStatus()
+      if (!login) throw new BizError({ name: 'LOGIN_COOKIES_MISSING', message: '登录状态无效' })
+      await this.showWin('main')
+      await this.hideWin('login', true)
+    })
+  }
+
+  triggerLogout(): Promise<void> {
+    return this.oneChangeAtATime(async () => {
+      // The service takes them back when it accepts the sign-out, but a session that it no longer knows keeps them.
+      await removeLoginCookies(this.parts.shell.network.cookies)
+      await this.updateLoginStatus()
+      await this.showWin('login')
+      await this.hideWin('main', true)
+    })
+  }
+
+  async reshowWin(): Promise<void> {
+    await this.getCurWin()?.window.show()
+  }
+
+  performanceInfo(): WindowTimings {
+    const { coldBootThisTime, birthTime, startTime } = this
+    this.coldBootThisTime = false
+    const windows = this.parts.mainWindows.windows.map(window => {
+      const { name, birthTime, startTime, fullPaintTime } = window
+      return [name, { data: { birthTime, startTime, fullPaintTime } }]
+    })
+    return { coldBootThisTime, data: { birthTime, startTime }, ...Object.fromEntries(windows) }
+  }
+
+  private async createWindow(name: string): Promise<ManagedWindow> {
+    const config = windowRegister.get(name)
+    if (!config) throw new Error(`不能创建未注册窗口[${name}]`)
+    const { shell, log, mainWindows } = this.parts
+    // Without a page at first: its address tells it the window's number.
+    const window = await shell.windows.open({ title: APP_NAME, ...config.browserWindowOptions })
+    const managed = new ManagedWindow(name, window, { shell, log })
+    await mainWindows.add(managed)
+    const address = appendQuery(resolveHTMLPath(config.path), {
+      name,
+      __window_id: window.id,
+      uid: this.loginStatus.uid?.value,
+      ...this.parts.pageQuery(),
+    })
+    try {
+      await managed.load(address)
+    } catch (error) {
+      await mainWindows.remove(name)
+      throw error
+    }
+    return managed
+  }
+
+  /** Signing in and out at the same time would leave both windows, or none. */
+  private oneChangeAtATime(change: () => Promise<void>): Promise<void> {
+    const done = this.lastChange.then(change)
+    this.lastChange = done.catch(() => {})
+    return done
+  }
+}
+
+const POWER_EVENTS = [
+  'lock-screen',
+  'unlock-screen',
+  'suspend',
+  'resume',
+  'on-ac',
+  'on-battery',
+  'shutdown',
+] as const

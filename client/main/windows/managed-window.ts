@@ -1,0 +1,62 @@
+import type { PushChannel, PushMessages } from '#shared/bridge-methods.ts'
+import type { Logger } from '#shared/logger.ts'
+import type { Shell, ShellWindow } from '#shell/host'
+import { memoryStore } from '../stores/stores.ts'
+
+/** A top-level window. Closing it only takes it away from the user's eyes, until the client quits. */
+export class ManagedWindow {
+  readonly name: string
+  readonly window: ShellWindow
+  readonly birthTime = Date.now()
+  /** -1 until the page has loaded. */
+  startTime = -1
+  /** -1 until it has painted. */
+  fullPaintTime = -1
+  private readonly shell: Shell
+  private readonly log: Logger
+
+  constructor(name: string, window: ShellWindow, parts: { readonly shell: Shell; readonly log: Logger }) {
+    this.name = name
+    this.window = window
+    this.shell = parts.shell
+    this.log = parts.log
+    window.on('ready-to-show', () => {
+      this.fullPaintTime = Date.now()
+    })
+    window.on('close', event => {
+      if (memoryStore.willQuitApp || memoryStore.isReadyToQuitAndInstall) return
+      event.prevent()
+      this.putAway().catch(error => this.log.error(`[App] "${name}" can't be put away`, error))
+    })
+    for (const event of ['hide', 'minimize'] as const) {
+      window.on(event, () => this.sendChannel('biz:mainVisibilityChange', { visibilityState: 'hide' }))
+    }
+    for (const event of ['show', 'restore'] as const) {
+      window.on(event, () => this.sendChannel('biz:mainVisibilityChange', { visibilityState: 'visible' }))
+    }
+  }
+
+  async load(address: string): Promise<void> {
+    await this.window.load(address)
+    this.startTime = Date.now()
+  }
+
+  /** Without a tray icon nobody could find a hidden window again, so it stays in the task bar. */
+  async putAway(): Promise<void> {
+    if (this.shell.abilities.trayIcon) await this.window.hide()
+    else await this.window.minimize()
+  }
+
+  sendChannel<C extends PushChannel>(channel: C, data: PushMessages[C]): void {
+    this.relay(channel, data)
+  }
+
+  /** For channels that pages agree on among themselves. */
+  relay(channel: string, data?: unknown): void {
+    if (this.window.isDestroyed()) {
+      this.log.warn(`failed to send on ${channel}, webContents was destroyed`)
+    } else {
+      this.window.send(channel, data)
+    }
+  }
+}

@@ -1,0 +1,303 @@
+import type { PushChannel, PushMessages } from '#shared/bridge-methods.ts'
+import type { Logger } from '#shared/logger.ts'
+import type { Bounds, Shell, ShellView, ShellWindow, WindowOptions } from '#shell/host'
+import type { PageMessageHub } from '../bridge/page-messages.ts'
+import { APP_NAME } from '../start/app-name.ts'
+import type { MainWindowsStoreHelper } from './main-windows-store.ts'
+import { appendQuery, type PageName, type PageQuery, PageUrlMap, pageNameOf } from './page-table.ts'
+import { besideParent, fromCorner } from './placement.ts'
+
+interface ChildEntry {
+  /** Address of the page without query. One window for each. */
+  readonly url: string
+  readonly win: ShellWindow
+  /** The address last loaded. */
+  distURL: string
+}
+
+export interface SubWindowExtra {
+  /** The child window beside which this one opens. */
+  readonly parentUrl?: string | undefined
+  /** Distance from the edges of the work area of the main window's display. */
+  readonly browserPosition?: { readonly right?: number; readonly bottom?: number } | undefined
+  /** Sent to a new window as "browser:init", never to one that is shown again. */
+  readonly initData?: unknown
+  readonly isShowInactive?: boolean | undefined
+  readonly dangerouslySetAlwaysOnTop?: boolean | undefined
+}
+
+/** All windows but the login and the main one, each found again by the address of its page. */
+export class WindowManager {
+  private readonly shell: Shell
+  private readonly log: Logger
+  private readonly mainWindows: MainWindowsStoreHelper
+  private readonly pageMessages: PageMessageHub
+  private readonly store: ChildEntry[] = []
+  private privacyLinks: readonly string[] = []
+  private readonly turns = new Map<string, Promise<unknown>>()
+
+  constructor(parts: {
+    readonly shell: Shell
+    readonly log: Logger
+    readonly mainWindows: MainWindowsStoreHelper
+    readonly pageMessages: PageMessageHub
+  }) {
+    this.shell = parts.shell
+    this.log = parts.log
+    this.mainWindows = parts.mainWindows
+    this.pageMessages = parts.pageMessages
+  }
+
+  /** A modal window, or one of the type "window" that the user can size and maximise. */
+  createChildBrowserWindow(request: {
+    readonly url: string
+    readonly query?: PageQuery
+    readonly type?: string
+    readonly browserWindowOptions?: WindowOptions
+  }): Promise<void> {
+    const { url, query, type, browserWindowOptions } = request
+    return this.inTurn(url, async () => {
+      const addressFor = (win: ShellWindow) => appendQuery(url, { ...query, __window_id: win.id })
+      const known = this.entry(url)
+      if (known) {
+        await this.loadAnother(known, addressFor(known.win))
+        await known.win.show()
+        return
+      }
+      const free = type === 'window'
+      const win = await this.open({
+        resizable: free,
+        maximizable: free,
+        minimizable: free,
+        ...browserWindowOptions,
+      })
+      win.once('ready-to-show', () => this.orLog(url, win.show()))
+      await this.load({ url, win, distURL: addressFor(win) })
+    })
+  }
+
+  /** A small window whose place is decided here. */
+  createSubWindow(
+    url: string,
+    query: PageQuery | undefined,
+    options: WindowOptions = {},
+    extra: SubWindowExtra = {},
+  ): Promise<{ win: ShellWindow; firstOpen: boolean }> {
+    return this.inTurn(url, async () => {
+      const address = appendQuery(url, query)
+      const parent = extra.parentUrl ? this.getChildBrowserWindow(extra.parentUrl) : null
+      const known = this.entry(url)
+      if (known) {
+        if (parent) await this.placeBeside(parent, known.win)
+        await this.loadAnother(known, address)
+        await show(known.win, extra)
+        return { win: known.win, firstOpen: false }
+      }
+      const size = { width: options.width ?? 720, height: options.height ?? 380 }
+      const win = await this.open({
+        resizable: false,
+        maximizable: false,
+        minimizable: false,
+        ...options,
+        ...size,
+        ...(parent && { parent }),
+        ...(extra.browserPosition && (await this.inCorner(extra.browserPosition, size))),
+      })
+      win.once('ready-to-show', () => this.orLog(url, this.present(win, parent, options, extra)))
+      await this.load({ url, win, distURL: address })
+      return { win, firstOpen: true }
+    })
+  }
+
+  getChildBrowserWindow(url: string): ShellWindow | null {
+    return this.entry(url)?.win ?? null
+  }
+
+  getAllChildWin(): readonly { readonly url: string; readonly win: ShellWindow }[] {
+    return [...this.store]
+  }
+
+  /** Also one that is just being opened. */
+  closeChildBrowserWindow(url: string): Promise<void> {
+    return this.inTurn(url, async () => this.entry(url)?.win.close())
+  }
+
+  hideChildBrowserWindow(url: string): Promise<void> {
+    return this.inTurn(url, async () => this.entry(url)?.win.hide())
+  }
+
+  async closeAllChildWin(): Promise<void> {
+    await Promise.all([...this.turns.keys()].map(url => this.closeChildBrowserWindow(url)))
+  }
+
+  async reshowMainBrowserWindow(): Promise<void> {
+    await this.mainWindows.getWindowByName('main')?.window.show()
+  }
+
+  /** Brings it to the front even where windows may not take the focus. */
+  async setMainWindowOnTopOnce(): Promise<void> {
+    const main = this.mainWindows.getWindowByName('main')
+    await main?.window.setAlwaysOnTop(true)
+    await main?.window.setAlwaysOnTop(false)
+  }
+
+  /** The login window's policies; they are read elsewhere. */
+  setPrivacyLinks(links: readonly string[]): void {
+    this.privacyLinks = [...links]
+  }
+
+  /** A site in a window of its own, without the rights of our pages. Other addresses than http and https fail. */
+  async openUrlWindow(
+    url: string,
+    size: { readonly width?: number | undefined; readonly height?: number | undefined } = {},
+  ): Promise<void> {
+    if (this.privacyLinks.includes(url)) return
+    await this.shell.windows.openForeign(url, {
+      title: APP_NAME,
+      width: size.width ?? 1200,
+      height: size.height ?? 768,
+      minWidth: 500,
+      minHeight: 500,
+    })
+  }
+
+  /** Null when there is no such window. */
+  async createBrowserView(request: {
+    readonly url: string
+    readonly query?: PageQuery
+    readonly windowId: number
+    readonly bounds: Bounds
+  }): Promise<ShellView | null> {
+    const { url, query, windowId, bounds } = request
+    const host = this.shell.windows.byId(windowId)
+    if (!host) return null
+    const view = await host.openView({ url: appendQuery(url, { ...query, __window_id: windowId }), bounds })
+    // Its page moves and sizes itself.
+    const off = this.pageMessages.on(`set-bounds-${view.id}`, (changes, caller) => {
+      if (caller.viewId === view.id) this.orLog(url, view.setBounds(changes))
+    })
+    view.once('closed', off)
+    return view
+  }
+
+  async closeBrowserView(windowId: number, viewId: number): Promise<void> {
+    const views = this.shell.windows.byId(windowId)?.views() ?? []
+    await views.find(view => view.id === viewId)?.close()
+  }
+
+  /** To all windows. */
+  broadcast<C extends PushChannel>(channel: C, payload: PushMessages[C]): void {
+    this.relay(channel, payload)
+  }
+
+  /** To all windows, on channels that pages agree on among themselves. */
+  relay(channel: string, payload?: unknown): void {
+    for (const { win } of this.store) {
+      win.send(channel, payload)
+      for (const view of win.views()) view.send(channel, payload)
+    }
+    for (const window of this.mainWindows.windows) window.relay(channel, payload)
+  }
+
+  /** By page name or alias; names that designate nothing are dropped. */
+  sendToWins(names: readonly string[], channel: string, payload?: unknown): void {
+    this.sendWhere(name => name !== null, names, channel, payload)
+  }
+
+  sendToOtherWins(excludeNames: readonly string[], channel: string, payload?: unknown): void {
+    this.sendWhere(name => name === null, excludeNames, channel, payload)
+  }
+
+  private sendWhere(
+    wanted: (found: PageName | null) => boolean,
+    names: readonly string[],
+    channel: string,
+    payload: unknown,
+  ): void {
+    const pages = names.map(pageNameOf).filter(name => name !== null)
+    for (const { url, win } of this.store) {
+      if (wanted(pages.find(name => PageUrlMap[name] === url) ?? null)) win.send(channel, payload)
+    }
+    for (const window of this.mainWindows.windows) {
+      if (wanted(pages.find(name => name === window.name) ?? null)) window.relay(channel, payload)
+    }
+  }
+
+  private entry(url: string): ChildEntry | undefined {
+    return this.store.find(entry => entry.url === url && !entry.win.isDestroyed())
+  }
+
+  private open(options: WindowOptions): Promise<ShellWindow> {
+    return this.shell.windows.open({ title: APP_NAME, show: false, ...options })
+  }
+
+  private async load(entry: ChildEntry): Promise<void> {
+    const { win } = entry
+    this.store.push(entry)
+    win.once('closed', () => {
+      const at = this.store.indexOf(entry)
+      if (at !== -1) this.store.splice(at, 1)
+    })
+    try {
+      await win.load(entry.distURL)
+    } catch (error) {
+      await win.destroy()
+      throw error
+    }
+  }
+
+  private async loadAnother(entry: ChildEntry, address: string): Promise<void> {
+    if (entry.distURL === address) return
+    await entry.win.load(address)
+    entry.distURL = address
+  }
+
+  private async present(
+    win: ShellWindow,
+    parent: ShellWindow | null,
+    options: WindowOptions,
+    extra: SubWindowExtra,
+  ): Promise<void> {
+    if (parent) await this.placeBeside(parent, win)
+    if (extra.initData !== undefined) win.send('browser:init', extra.initData)
+    if (extra.dangerouslySetAlwaysOnTop && options.alwaysOnTop && !win.isAlwaysOnTop()) {
+      await win.setAlwaysOnTop(true)
+    }
+    await show(win, extra)
+  }
+
+  private async placeBeside(parent: ShellWindow, win: ShellWindow): Promise<void> {
+    if (parent.isDestroyed()) return
+    const { workArea } = await this.shell.windows.displayAt(parent.bounds())
+    await win.setBounds(besideParent(parent.bounds(), win.bounds(), workArea))
+  }
+
+  private async inCorner(
+    position: NonNullable<SubWindowExtra['browserPosition']>,
+    size: { readonly width: number; readonly height: number },
+  ) {
+    const main = this.mainWindows.getWindowByName('main')
+    const { workArea } = await this.shell.windows.displayAt(main?.window.bounds() ?? { x: 0, y: 0 })
+    return fromCorner(position, size, workArea)
+  }
+
+  /** What is asked of one page's window happens one after the other, or a double click would open two. */
+  private inTurn<T>(url: string, work: () => Promise<T>): Promise<T> {
+    const done = (this.turns.get(url) ?? Promise.resolve()).then(work)
+    const settled = done
+      .catch(() => {})
+      .then(() => {
+        if (this.turns.get(url) === settled && !this.entry(url)) this.turns.delete(url)
+      })
+    this.turns.set(url, settled)
+    return done
+  }
+
+  private orLog(url: string, work: Promise<unknown>): void {
+    work.catch(error => this.log.warn(`[Window] ${url} can't be shown`, error))
+  }
+}
+
+async function show(win: ShellWindow, { isShowInactive }: SubWindowExtra): Promise<void> {
+  await (isShowInactive ? win.showInactive() : win.show())
+}

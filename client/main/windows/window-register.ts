@@ -1,0 +1,24 @@
+import type { WindowOptions } from '#shell/host'
+
+export interface WindowConfig {
+  readonly name: string
+  /** File of its page. */
+  readonly path: string
+  readonly browserWindowOptions: WindowOptions
+}
+
+/** The top-level windows. One of them is shown at a time. */
+export const windowRegister: ReadonlyMap<string, WindowConfig> = new Map(
+  [
+    {
+      name: 'main',
+      path: 'index.html',
+      browserWindowOptions: { width: 1200, height: 768, minWidth: 1200, minHeight: 640 },
+    },
+    {
+      name: 'login',
+      path: 'login-window.html',
+      browserWindowOptions: { width: 480, height: 600, maximizable: false, minimizable: false },
+    },
+  ].map(config => [config.name, config]),
+)
