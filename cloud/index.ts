@@ -6,6 +6,7 @@ import { type Addresses, Cloud, type Seed } from './core/cloud.ts'
 import { HOST_NAMES, loadSecrets, writePrivate } from './core/secrets.ts'
 import { type Files, registerFiles } from './files/index.ts'
 import { type Push, registerPush } from './push-and-updates/index.ts'
+import { registerReporting } from './reporting/index.ts'
 
 /** What tests and tools in this process use directly. */
 interface Domains {
@@ -18,6 +19,7 @@ function registerDomains(cloud: Cloud, options: CloudOptions): Domains {
   registerAccounts(cloud, { demo: options.demo ?? false })
   const push = registerPush(cloud)
   const files = registerFiles(cloud)
+  registerReporting(cloud)
   registerControl(cloud)
   return { files, push }
 }
