@@ -26,7 +26,6 @@ it.each([
   const answer = await cloud.guest.send(body ? 'POST' : 'GET', collect('/api/v1/jssdk/upload'), {
     query,
     body,
-    headers,
   })
   expect(answer).toMatchObject({ status: 200, body: '', headers: { 'access-control-allow-origin': '*' } })
   const kept = (await records({ kind: 'monitoring', category: '146' })).slice(0, messages.length)
