@@ -70,6 +70,8 @@ export interface NewFile extends FileFacts {
   risk_type?: number
   /** "suffix" unless said. */
   clash?: Clash
+  /** The id that was promised to the sender; a new one unless said. */
+  fid?: string
 }
 
 export interface FileChange {
@@ -267,25 +269,28 @@ export class FileTree {
       const now = this.cloud.now()
       const name = taken ? this.freeName(uid, pdir, file.file_name, false) : file.file_name
       const kind = kindOf(name, file.format_type)
-      const row = this.insert({
-        uid,
-        pdir_fid: pdir,
-        file_name: name,
-        file_type: 1,
-        size: file.content.size,
-        category: kind.category,
-        format_type: kind.format_type,
-        content: file.content.id,
-        risk_type: file.risk_type ?? 0,
-        file_source: file.file_source ?? 'UPLOAD',
-        labels: file.labels ?? '',
-        created_at: now,
-        updated_at: now,
-        l_created_at: file.l_created_at || now,
-        l_updated_at: file.l_updated_at || file.l_created_at || now,
-        l_shot_at: file.l_shot_at ?? 0,
-        duration: file.duration ?? 0,
-      })
+      const row = this.insert(
+        {
+          uid,
+          pdir_fid: pdir,
+          file_name: name,
+          file_type: 1,
+          size: file.content.size,
+          category: kind.category,
+          format_type: kind.format_type,
+          content: file.content.id,
+          risk_type: file.risk_type ?? 0,
+          file_source: file.file_source ?? 'UPLOAD',
+          labels: file.labels ?? '',
+          created_at: now,
+          updated_at: now,
+          l_created_at: file.l_created_at || now,
+          l_updated_at: file.l_updated_at || file.l_created_at || now,
+          l_shot_at: file.l_shot_at ?? 0,
+          duration: file.duration ?? 0,
+        },
+        file.fid,
+      )
       this.arrived(uid, pdir, [row])
       return row
     })
@@ -518,8 +523,7 @@ export class FileTree {
     return path
   }
 
-  private insert(row: Fresh | Omit<Fresh, 'fid'>): FileRow {
-    const fid = newId()
+  private insert(row: Fresh | Omit<Fresh, 'fid'>, fid = newId()): FileRow {
     const fresh = { ...row, fid }
     this.db.run(INSERT, ...COLUMNS.map(column => fresh[column]), sortKey(row.file_name))
     const stored = this.find(row.uid, fid)!
