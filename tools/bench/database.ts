@@ -3,6 +3,8 @@ import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { monitorEventLoopDelay } from 'node:perf_hooks'
 import { DatabaseSync } from 'node:sqlite'
+import { setFlagsFromString } from 'node:v8'
+import { runInNewContext } from 'node:vm'
 import { BackupSchema, DB_CONFIG } from '../../client/main/database/db-config.ts'
 import { DbManager } from '../../client/main/database/db-manager.ts'
 import { decode, type Serialized } from '../../shell/messages.ts'
@@ -10,6 +12,9 @@ import { decode, type Serialized } from '../../shell/messages.ts'
 const PUT_ROWS = 10_000
 const READ_ROWS = 100_000
 const ROUNDS = 3
+
+setFlagsFromString('--expose-gc')
+const collectGarbage: () => void = runInNewContext('gc')
 
 /** Backup rows through the main process and its database thread, beside the same statements on SQLite in one thread. */
 export async function bench(): Promise<void> {
@@ -95,6 +100,8 @@ function row(i: number): Record<string, string | number> {
 }
 
 async function timed(run: () => unknown): Promise<number> {
+  // What the measures before left behind is not this one's to clear away.
+  collectGarbage()
   const started = performance.now()
   await run()
   return performance.now() - started
@@ -102,11 +109,14 @@ async function timed(run: () => unknown): Promise<number> {
 
 /** Also tells for how long this thread could do nothing else. */
 async function watched(run: () => Promise<unknown>): Promise<[ms: number, blockedMs: number]> {
+  collectGarbage()
   const delay = monitorEventLoopDelay({ resolution: 1 })
   delay.enable()
   await new Promise(resolve => setTimeout(resolve, 5))
   delay.reset()
-  const ms = await timed(run)
+  const started = performance.now()
+  await run()
+  const ms = performance.now() - started
   await new Promise(resolve => setTimeout(resolve, 5))
   delay.disable()
   return [ms, delay.max / 1e6]

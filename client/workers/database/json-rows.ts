@@ -1,29 +1,30 @@
 import { PLAIN_JSON, ROOM, Serialized } from '#shell/messages'
 
-const FIRST_BYTES = 64 * 1024
-const COMMA = 0x2c
+const CHUNK_BYTES = 1024 * 1024
 // A character of a string takes three bytes at most.
 const BYTES_PER_CHAR = 3
 
-const encoder = new TextEncoder()
-
 /** A list made of records that are JSON already, as bytes with room around it. */
 export function writeJsonRows(rows: Iterable<string>): Serialized {
-  let bytes = new Uint8Array(FIRST_BYTES)
+  // One buffer that grows would be copied, and cleared, again and again.
+  const full: Buffer[] = []
+  let chunk = Buffer.allocUnsafe(4096)
   let length = 0
   const write = (text: string) => {
-    const needed = length + text.length * BYTES_PER_CHAR + 1
-    if (needed > bytes.length)
-      bytes = new Uint8Array(bytes.buffer.transfer(Math.max(needed, bytes.length * 2)))
-    length += encoder.encodeInto(text, bytes.subarray(length)).written
+    const needed = text.length * BYTES_PER_CHAR
+    if (length + needed > chunk.length) {
+      full.push(chunk.subarray(0, length))
+      chunk = Buffer.allocUnsafeSlow(Math.max(needed, CHUNK_BYTES))
+      length = 0
+    }
+    length += chunk.write(text, length)
   }
   write(`${PLAIN_JSON}${ROOM}[`)
-  const start = length
+  let separator = ''
   for (const row of rows) {
-    write(row)
-    bytes[length++] = COMMA
+    write(separator + row)
+    separator = ','
   }
-  if (length > start) length--
   write(`]${ROOM}`)
-  return new Serialized(bytes.subarray(0, length))
+  return new Serialized(Buffer.concat([...full, chunk.subarray(0, length)]))
 }
