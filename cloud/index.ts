@@ -5,7 +5,7 @@ import { registerControl } from './control/index.ts'
 import { type Addresses, Cloud, type Seed } from './core/cloud.ts'
 import { HOST_NAMES, loadSecrets, writePrivate } from './core/secrets.ts'
 import { type Files, registerFiles } from './files/index.ts'
-import { type Push, registerPush } from './push-and-updates/index.ts'
+import { type Push, ReleaseKey, registerPush } from './push-and-updates/index.ts'
 import { registerReporting } from './reporting/index.ts'
 
 /** What tests and tools in this process use directly. */
@@ -70,7 +70,10 @@ export async function startCloud(options: CloudOptions): Promise<RunningCloud> {
   }
   const control = { address: cloud.addresses.control, token: controlToken }
   writePrivate(join(options.dataDir, 'environment.json'), {
-    override: clientSettings(cloud.addresses),
+    override: {
+      ...clientSettings(cloud.addresses),
+      updateKey: new ReleaseKey(cloud.secret('releases')).publicKey,
+    },
     cipherKey,
     certificate,
     control,

@@ -32,6 +32,8 @@ export interface EnvConfig {
   /** Whole address of the analytics collector. */
   analyticsCollector?: string
   pushUrl?: string
+  /** Base64 of the Ed25519 key (SPKI) that signs updates; without it none is installed. */
+  updateKey?: string
   /** The searched words are appended. */
   webSearchResultPrefix?: string
   dnsResolver?: string

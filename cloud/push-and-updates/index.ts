@@ -1,8 +1,11 @@
 import type { Cloud } from '../core/cloud.ts'
 import { Push } from './push.ts'
+import { Releases } from './releases.ts'
 
 export type { Push, PushMessage, SentFiles } from './push.ts'
+export { ReleaseKey } from './release-key.ts'
 
 export function registerPush(cloud: Cloud): Push {
+  new Releases(cloud)
   return new Push(cloud)
 }

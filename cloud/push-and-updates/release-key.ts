@@ -1,0 +1,26 @@
+import { createPrivateKey, createPublicKey, type KeyObject, sign } from 'node:crypto'
+
+/** What stands before the 32 bytes of an Ed25519 key in its PKCS #8 form. */
+const PKCS8_HEAD = Buffer.from('302e020100300506032b657004220420', 'hex')
+
+/** Signs what clients install. They trust the public half, which they get with their settings. */
+export class ReleaseKey {
+  /** Base64 of its SPKI form. */
+  readonly publicKey: string
+  private readonly privateKey: KeyObject
+
+  constructor(seed: Buffer) {
+    this.privateKey = createPrivateKey({
+      key: Buffer.concat([PKCS8_HEAD, seed]),
+      format: 'der',
+      type: 'pkcs8',
+    })
+    this.publicKey = createPublicKey(this.privateKey)
+      .export({ format: 'der', type: 'spki' })
+      .toString('base64')
+  }
+
+  sign(version: string, sha512: string): string {
+    return sign(null, Buffer.from(`${version}\n${sha512}`), this.privateKey).toString('base64')
+  }
+}
