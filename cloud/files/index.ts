@@ -1,9 +1,17 @@
 import type { Cloud } from '../core/cloud.ts'
+import { registerArchives } from './archives.ts'
+import { registerChanging } from './changing.ts'
 import type { Contents } from './contents.ts'
 import { type DriveFile, driveFile } from './drive-file.ts'
+import { registerListing } from './listing.ts'
 import { PictureAddresses } from './picture-addresses.ts'
+import { registerPictures } from './pictures.ts'
+import { registerRecent } from './recent.ts'
 import { RecentRecords } from './recent-records.ts'
+import { registerRecycleBin } from './recycle-bin.ts'
+import { Studio } from './studio.ts'
 import { type FileRow, FileTree } from './tree.ts'
+import { registerViewer } from './viewer.ts'
 
 export type { Content, Fingerprint } from './contents.ts'
 export type { DriveFile } from './drive-file.ts'
@@ -31,5 +39,20 @@ export function registerFiles(cloud: Cloud): Files {
     describe: row => driveFile(row, addresses),
   }
   cloud.onSeed(() => tree.contents.clear())
+
+  const studio = new Studio()
+  cloud.onClose(() => studio.close())
+  for (const kind of ['landscape', 'song', 'film']) {
+    tree.contents.onRecipe(kind, {
+      make: (recipe, size, file) => studio.do({ kind: 'make', recipe, size, file }),
+    })
+  }
+  registerListing(cloud, files)
+  registerChanging(cloud, files)
+  registerRecycleBin(cloud, files)
+  registerRecent(cloud, files)
+  registerArchives(cloud, files)
+  registerViewer(cloud, files)
+  registerPictures(cloud, files, addresses, studio)
   return files
 }

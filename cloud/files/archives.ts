@@ -1,0 +1,216 @@
+import { open, rm } from 'node:fs/promises'
+import { Refusal } from '../core/answers.ts'
+import type { Cloud } from '../core/cloud.ts'
+import { flagField, listField, numberField, textField } from '../core/fields.ts'
+import type { User } from '../core/users.ts'
+import { Archive, type ArchiveNode } from './archive-reader.ts'
+import type { Fingerprint } from './contents.ts'
+import type { Files } from './index.ts'
+import { kindOf } from './kinds.ts'
+import { type FileRow, ROOT, ServiceFolder } from './tree.ts'
+
+const PASSWORD_MS = 1_800_000
+const FREE_TRIES = 3
+
+/** Looks into archives and unpacks them. */
+export function registerArchives(cloud: Cloud, files: Files): void {
+  const { db } = cloud
+  const { tree, contents } = files
+  const slowReading = cloud.settings.define('archive_polls', 0)
+  const polls = new Map<string, number>()
+  const passwords = new Map<string, { password: string; until: number }>()
+  cloud.onSeed(() => passwords.clear())
+
+  /** The archive, unlocked by the password of the request or the last one that fitted. */
+  async function unlocked(
+    uid: string,
+    body: Record<string, any>,
+  ): Promise<{ archive: Archive; row: FileRow; password: string }> {
+    const row = tree.need(uid, textField(body, 'fid'))
+    const path = await contents.path(row.content)
+    if (path === undefined) throw new Refusal(26102, 'the archive is too large')
+    const key = `${uid} ${row.content}`
+    const kept = passwords.get(key)
+    const password = textField(body, 'pwd', '') || (kept && kept.until > cloud.now() ? kept.password : '')
+    const archive = await Archive.open(path, row.size)
+    try {
+      await archive.unlock(password)
+    } catch (error) {
+      await archive.close()
+      throw error
+    }
+    if (password !== '') {
+      if (passwords.size > 1000) passwords.clear()
+      passwords.set(key, { password, until: cloud.now() + PASSWORD_MS })
+    }
+    return { archive, row, password }
+  }
+
+  const allowance = ({ member_type, quotas }: User) => ({
+    base_enough: member_type !== 'NORMAL' || (quotas['unarchive_used'] ?? 0) < FREE_TRIES,
+    extend_left: Number(quotas['unarchive_extend'] ?? 0),
+  })
+
+  const countUse = (user: User) => {
+    const { base_enough, extend_left } = allowance(user)
+    if (!base_enough && extend_left <= 0) throw new Refusal(32020, 'the trial is over')
+    const change = base_enough
+      ? { unarchive_used: (user.quotas['unarchive_used'] ?? 0) + 1 }
+      : { unarchive_extend: extend_left - 1 }
+    cloud.users.update(user.uid, { quotas: { ...user.quotas, ...change } })
+  }
+
+  const targetFolder = (uid: string) => tree.ensureFolder(uid, ROOT, ServiceFolder.archives)
+
+  cloud.drive(
+    'POST /1/clouddrive/archive/preview_tree',
+    async ({ uid, body }) => {
+      const page = Math.max(1, Math.trunc(numberField(body, '_page', 1)))
+      const size = Math.min(1000, Math.max(1, Math.trunc(numberField(body, '_size', 50))))
+      const key = `${uid} ${textField(body, 'fid')}`
+      const polled = polls.get(key) ?? 0
+      if (polled < slowReading()) {
+        polls.set(key, polled + 1)
+        return { data: { finish: false, file_list: [] }, metadata: { _count: 0, _size: size, tq_gap: 500 } }
+      }
+      polls.delete(key)
+      const { archive } = await unlocked(uid, body)
+      await archive.close()
+      const inside = archive.nodes.filter(node => node.parent === numberField(body, 'path_no', 0))
+      const shown = inside.slice((page - 1) * size, page * size)
+      return {
+        data: {
+          finish: true,
+          file_list: shown.map(node => {
+            const { category, format_type } = kindOf(node.name)
+            return {
+              path_no: node.no,
+              file_name: node.name,
+              size: node.size,
+              is_folder: node.isFolder,
+              category: node.isFolder ? 0 : category,
+              format_type: node.isFolder ? '' : format_type,
+            }
+          }),
+        },
+        metadata: { _count: shown.length, _size: size, tq_gap: 500 },
+      }
+    },
+    { waits: true },
+  )
+
+  cloud.drive('GET /1/clouddrive/archive/right_times', ({ user }) => ({ data: allowance(user) }))
+
+  cloud.drive('GET /1/clouddrive/archive/target_dir', ({ uid, query }) => {
+    const known = tree.child(uid, ROOT, ServiceFolder.archives)
+    if (!known && !flagField(query, 'auto_create')) return { data: {} }
+    const { fid, file_name } = tree.need(uid, targetFolder(uid))
+    return { data: { dir: { fid, file_name, full_path: [] } } }
+  })
+
+  cloud.drive(
+    'POST /1/clouddrive/archive/unarchive',
+    async request => {
+      const { uid, body } = request
+      const isBusy = () => {
+        if (cloud.tasks.isRunning(uid, 'unarchive')) throw new Refusal(32019, 'another decompression runs')
+      }
+      isBusy()
+      const to = body['to_pdir_fid'] ? tree.needFolder(uid, textField(body, 'to_pdir_fid')) : ''
+      const { archive, row, password } = await unlocked(uid, body)
+      await archive.close()
+      isBusy()
+      const isWhole = numberField(body, 'select_mode', 0) !== 2
+      const nodes = isWhole
+        ? archive.nodes
+        : selected(archive.nodes, listField(body, 'path_no_list').map(Number))
+      if (nodes.length === 0 && !isWhole) throw new Refusal(21001, 'no such entry')
+      const size = nodes.reduce((sum, node) => sum + node.size, 0)
+      tree.checkRoom(uid, size)
+      const wrapper = isWhole ? row.file_name.replace(/\.\w{1,5}$/, '') : ''
+      return db.transaction(() => {
+        countUse(cloud.users.find(uid)!)
+        return cloud.tasks.start(uid, 'unarchive', async task => {
+          const drafts = new Map<number, { draft: string; fingerprint?: Fingerprint }>()
+          const opened = await Archive.open((await contents.path(row.content))!, row.size)
+          let done = 0
+          try {
+            for (const { no } of nodes.filter(node => !node.isFolder)) {
+              const kept: { draft: string; fingerprint?: Fingerprint } = { draft: contents.draft() }
+              drafts.set(no, kept)
+              const file = await open(kept.draft, 'w')
+              const take = (chunk: Uint8Array) => {
+                done += chunk.length
+                task.tell({ progress: Math.floor((done / size) * 1000) })
+                return file.writeFile(chunk)
+              }
+              try {
+                kept.fingerprint = await opened.extract(opened.nodes[no - 1]!, password, take, task.signal)
+              } finally {
+                await file.close()
+              }
+            }
+            task.signal.throwIfAborted()
+            const results = db.transaction(() =>
+              unpack(uid, nodes, to ? tree.needFolder(uid, to) : targetFolder(uid), wrapper, drafts),
+            )
+            return { progress: 1000, unarchive_result: { list: results.map(files.describe) } }
+          } finally {
+            for (const { draft } of drafts.values()) await rm(draft, { force: true })
+            await opened.close()
+          }
+        })
+      })
+    },
+    { waits: true },
+  )
+
+  /** Makes the entries in the drive and answers the topmost. */
+  function unpack(
+    uid: string,
+    nodes: readonly ArchiveNode[],
+    target: string,
+    wrapper: string,
+    drafts: ReadonlyMap<number, { draft: string; fingerprint?: Fingerprint }>,
+  ): FileRow[] {
+    const folder = (pdir: string, name: string) =>
+      tree.createFolder(uid, pdir, name, { clash: 'suffix', file_source: 'UNARCHIVE' })
+    const whole = wrapper ? folder(target, wrapper) : undefined
+    const places = new Map<number, string>()
+    const top: FileRow[] = []
+    for (const node of nodes) {
+      const inner = places.get(node.parent)
+      const pdir = inner ?? whole?.fid ?? target
+      let made: FileRow
+      if (node.isFolder) {
+        made = folder(pdir, node.name)
+        places.set(node.no, made.fid)
+      } else {
+        const { draft, fingerprint } = drafts.get(node.no)!
+        made = tree.addFile(uid, {
+          pdir_fid: pdir,
+          file_name: node.name,
+          content: contents.keep(draft, fingerprint!),
+          file_source: 'UNARCHIVE',
+          l_updated_at: node.modifiedAt,
+          l_created_at: node.modifiedAt,
+        })
+      }
+      if (!inner) top.push(made)
+    }
+    const results = whole ? [tree.need(uid, whole.fid)] : top
+    files.recent.add(
+      uid,
+      'UNZIP',
+      results.map(({ fid }) => fid),
+    )
+    return results
+  }
+}
+
+/** The nodes with these numbers and all below them; parents always come first. */
+function selected(nodes: readonly ArchiveNode[], numbers: readonly number[]): ArchiveNode[] {
+  const chosen = new Set(numbers)
+  for (const node of nodes) if (chosen.has(node.parent)) chosen.add(node.no)
+  return nodes.filter(node => chosen.has(node.no))
+}

@@ -1,0 +1,232 @@
+import { Refusal } from '../core/answers.ts'
+import type { Cloud } from '../core/cloud.ts'
+import type { SqlValue } from '../core/database.ts'
+import { flagField, listField, numberField, textField } from '../core/fields.ts'
+import { orderBy, pageMetadata, pageOf } from '../core/lists.ts'
+import type { Files } from './index.ts'
+import { Category } from './kinds.ts'
+import { highlight, indexQuery } from './names.ts'
+import { type FileRow, ROOT } from './tree.ts'
+
+/** Categories by the names that queries use. */
+export const CATEGORY_NAMES: Record<string, number> = {
+  video: Category.video,
+  audio: Category.audio,
+  image: Category.image,
+  document: Category.document,
+  bt: Category.torrent,
+  other: Category.other,
+  package: Category.archive,
+}
+
+const FILE_ORDER = {
+  file_name: 'name_key',
+  updated_at: 'updated_at',
+  created_at: 'created_at',
+  l_created_at: 'l_created_at',
+  size: 'size',
+}
+const ORDER = { ...FILE_ORDER, file_type: 'file_type', category: 'category' }
+
+/** What the tabs above the pictures stand for, where it isn't one origin alone. */
+const ORIGINS: Record<string, string[]> = { SAVE_AS_ALL: ['SAVE_AS_ALL', 'SAVE_AS', 'TRANSFER_SAVEAS'] }
+
+/** The last key follows the one before it, so that an index can give the whole order. */
+function order(sort: string, columns: Readonly<Record<string, string>>, standard: string): string {
+  const wanted = orderBy(sort, columns, '') === '' ? standard : sort
+  return orderBy(wanted, columns, /:desc\s*$/i.test(wanted) ? 'files.fid DESC' : 'files.fid')
+}
+
+export function registerListing(cloud: Cloud, files: Files): void {
+  const { db } = cloud
+  const { tree } = files
+  const count = (sql: string, ...values: SqlValue[]) =>
+    db.get<{ number: number }>(sql, ...values)?.number ?? 0
+
+  cloud.drive('GET /1/clouddrive/file/sort', ({ uid, query }) => {
+    const pdir = tree.needFolder(uid, textField(query, 'pdir_fid', ROOT))
+    const page = pageOf(query, 100)
+    const rows = db.all<FileRow>(
+      `SELECT * FROM files WHERE uid = ? AND pdir_fid = ? AND bin = 0
+       ORDER BY ${order(query['_sort'] ?? '', ORDER, 'file_type:asc,updated_at:desc')} LIMIT ? OFFSET ?`,
+      uid,
+      pdir,
+      page.size,
+      page.offset,
+    )
+    const withSubDirs = flagField(query, '_fetch_sub_dirs')
+    const recentSize = Math.min(100, numberField(query, 'recent_file_size', 0))
+    const recent =
+      recentSize > 0
+        ? db.all<FileRow>(
+            `SELECT * FROM files WHERE uid = ? AND pdir_fid = ? AND bin = 0 AND file_type = 0
+             ORDER BY updated_at DESC, fid LIMIT ?`,
+            uid,
+            pdir,
+            recentSize,
+          )
+        : []
+    const total = () =>
+      pdir === ROOT
+        ? count('SELECT count(*) AS number FROM files WHERE uid = ? AND pdir_fid = ? AND bin = 0', uid, pdir)
+        : tree.need(uid, pdir).include_items
+    return {
+      data: {
+        list: rows.map(row => ({
+          ...files.describe(row),
+          ...(withSubDirs && row.file_type === 0 && { has_sub_dirs: row.sub_dirs > 0 }),
+        })),
+        recent_file_list: recent.map(row => ({
+          ...files.describe(row),
+          event_extra: { recent_created_at: row.updated_at },
+        })),
+      },
+      metadata: pageMetadata(page, rows.length, total),
+    }
+  })
+
+  /** Files of one category from the whole drive. */
+  const byCategory = (uid: string, query: Record<string, string>, category: number) => {
+    const page = pageOf(query, 100)
+    const sources = listField(query, 'source', []).map(source => source.toUpperCase())
+    const origins = JSON.stringify(sources.flatMap(source => ORIGINS[source] ?? source))
+    const ofSource = sources.length > 0 ? 'AND file_source IN (SELECT value FROM json_each(?))' : ''
+    const values = sources.length > 0 ? [uid, category, origins] : [uid, category]
+    const rows = db.all<FileRow>(
+      `SELECT * FROM files WHERE uid = ? AND category = ? AND bin = 0 AND file_type = 1 ${ofSource}
+       ORDER BY ${order(query['_sort'] ?? '', FILE_ORDER, 'updated_at:desc')} LIMIT ? OFFSET ?`,
+      ...values,
+      page.size,
+      page.offset,
+    )
+    const total = () =>
+      count(
+        `SELECT sum(number) AS number FROM file_counts WHERE uid = ? AND category = ? ${ofSource}`,
+        ...values,
+      )
+    return { data: { list: rows.map(files.describe) }, metadata: pageMetadata(page, rows.length, total) }
+  }
+
+  cloud.drive('GET /1/clouddrive/file/category', ({ uid, query }) => {
+    const name = query['cat'] ?? ''
+    const category = CATEGORY_NAMES[name]
+    if (category !== undefined) return byCategory(uid, query, category)
+    if (name !== '') throw new Refusal(14007, 'no such category')
+    const page = pageOf(query, 100)
+    const labels = query['labels'] ?? ''
+    const where = `uid = ? AND bin = 0 AND ${labels ? "labels <> '' AND labels = ?" : 'file_type = 1 AND labels <> ?'}`
+    const values = [uid, labels || '-']
+    const rows = db.all<FileRow>(
+      `SELECT * FROM files WHERE ${where}
+       ORDER BY ${order(query['_sort'] ?? '', ORDER, 'updated_at:desc')} LIMIT ? OFFSET ?`,
+      ...values,
+      page.size,
+      page.offset,
+    )
+    const total = () => count(`SELECT count(*) AS number FROM files WHERE ${where}`, ...values)
+    return { data: { list: rows.map(files.describe) }, metadata: pageMetadata(page, rows.length, total) }
+  })
+
+  cloud.drive('GET /1/clouddrive/file/general_search', ({ uid, query }) =>
+    byCategory(uid, query, CATEGORY_NAMES[query['cat'] || 'image'] ?? Category.image),
+  )
+
+  cloud.drive('GET /2/clouddrive/file/search', ({ uid, query }) => {
+    const page = pageOf(query, 100)
+    const wanted = (query['q'] ?? '').trim()
+    if (wanted === '') return { data: { list: [] }, metadata: pageMetadata(page, 0, () => 0) }
+    const from = `FROM file_names CROSS JOIN files ON files.id = file_names.rowid
+       WHERE file_names MATCH ? AND files.bin = 0 AND files.uid = ?`
+    const match = indexQuery(uid, wanted)
+    const rows = db.all<FileRow>(
+      `SELECT files.* ${from} ORDER BY ${order(query['_sort'] ?? '', ORDER, 'file_type:asc,updated_at:desc')}
+       LIMIT ? OFFSET ?`,
+      match,
+      uid,
+      page.size,
+      page.offset,
+    )
+    const total = () =>
+      page.page === 1 && rows.length < page.size
+        ? rows.length
+        : count(`SELECT count(*) AS number ${from}`, match, uid)
+    return {
+      data: {
+        list: rows.map(row => ({
+          ...files.describe(row),
+          ...(flagField(query, '_is_hl') && { hl_file_name: highlight(row.file_name, wanted) }),
+        })),
+      },
+      metadata: pageMetadata(page, rows.length, total),
+    }
+  })
+
+  cloud.drive('GET /1/clouddrive/file/advanced_preview', ({ uid, query }) => {
+    const current = tree.need(uid, textField(query, 'cur_fid'))
+    const size = Math.min(100, Math.max(1, numberField(query, '_size', 15)))
+    const pdir = query['pdir_fid'] ?? ''
+    const wanted = (query['q'] ?? '').trim()
+    const sort = (query['_sort'] ?? '')
+      .split(',')
+      .find(part => Object.hasOwn(FILE_ORDER, part.split(':')[0]!))
+    const [field = 'l_created_at', direction = 'asc'] = (sort ?? 'l_created_at:desc').split(':')
+    const column = FILE_ORDER[field as keyof typeof FILE_ORDER]
+    const value = db.get<{ value: SqlValue }>(
+      `SELECT ${column} AS value FROM files WHERE fid = ?`,
+      current.fid,
+    )!.value
+    const neighbours = (after: boolean) => {
+      const isUp = after === (direction.toLowerCase() !== 'desc')
+      const [sign, way] = isUp ? ['>', 'ASC'] : ['<', 'DESC']
+      const where = [
+        `uid = ? AND category = ${Category.image} AND bin = 0 AND file_type = 1`,
+        `(${column}, fid) ${sign} (?, ?)`,
+        ...(pdir ? ['pdir_fid = ?'] : []),
+        ...(wanted ? ['id IN (SELECT rowid FROM file_names WHERE file_names MATCH ?)'] : []),
+      ]
+      return db.all<FileRow>(
+        `SELECT * FROM files WHERE ${where.join(' AND ')} ORDER BY ${column} ${way}, fid ${way} LIMIT ?`,
+        ...[
+          uid,
+          value,
+          current.fid,
+          ...(pdir ? [pdir] : []),
+          ...(wanted ? [indexQuery(uid, wanted)] : []),
+          size,
+        ],
+      )
+    }
+    const before = query['direction'] === 'after' ? [] : neighbours(false).reverse()
+    const after = query['direction'] === 'before' ? [] : neighbours(true)
+    return { data: [...before, current, ...after].map(files.describe) }
+  })
+
+  cloud.drive('GET /1/clouddrive/file/info', ({ uid, query }) => {
+    const row = tree.find(uid, textField(query, 'fid'))
+    if (!row) throw new Refusal(21001, 'no such file')
+    const above = tree.fullPath(row)
+    const md5 = row.content && files.contents.get(row.content)?.md5
+    return {
+      data: {
+        ...files.describe(row),
+        ...(md5 && { md5 }),
+        path: ['', ...above.map(({ file_name }) => file_name), row.file_name].join('/'),
+        ...(flagField(query, '_fetch_full_path') && { full_path: above }),
+      },
+    }
+  })
+
+  cloud.drive('GET /1/clouddrive/file/info/list', ({ uid, query }) => ({
+    data: listField(query, 'fids')
+      .map(fid => tree.find(uid, fid))
+      .filter(row => row?.bin === 0)
+      .map(row => files.describe(row!)),
+  }))
+
+  cloud.drive('POST /1/clouddrive/file/info/path_list', ({ uid, body }) => ({
+    data: listField(body, 'file_path')
+      .map(path => tree.byPath(uid, path))
+      .filter(row => row?.file_type === 0)
+      .map(row => files.describe(row!)),
+  }))
+}

@@ -1,0 +1,108 @@
+import type { Cloud } from '../core/cloud.ts'
+import { listField, numberField } from '../core/fields.ts'
+import { orderBy, pageOf } from '../core/lists.ts'
+import type { CloudRequest } from '../core/request.ts'
+import type { User } from '../core/users.ts'
+import type { Files } from './index.ts'
+import type { FileRow } from './tree.ts'
+
+const DAY = 86_400_000
+/** After the recycle bin, entries lie in the deep one for so long. */
+const DEEP_DAYS = 10
+
+const ORDER = {
+  move_recycle_at: 'move_recycle_at',
+  // How long an entry has left follows from when it was deleted.
+  move_deep_recycle_at: 'move_recycle_at',
+  file_name: 'name_key',
+  size: 'size',
+}
+
+function daysFor({ member_type }: User): number {
+  if (member_type === 'Z_VIP') return 60
+  return member_type === 'SUPER_VIP' || member_type === 'EXP_SVIP' ? 30 : 10
+}
+
+export function registerRecycleBin(cloud: Cloud, files: Files): void {
+  const { db } = cloud
+  const { tree } = files
+
+  /** Entries of the bin or of the deep one, by when they were deleted: after `from`, up to `to`. */
+  const bounds = (user: User, isDeep: boolean) => {
+    const ends = cloud.now() - daysFor(user) * DAY
+    return isDeep ? { from: ends - DEEP_DAYS * DAY, to: ends } : { from: ends, to: cloud.now() }
+  }
+
+  const records = (uid: string, from: number, to: number) =>
+    db
+      .all<{ record: number }>(
+        'SELECT record FROM recycled WHERE uid = ? AND move_recycle_at > ? AND move_recycle_at <= ?',
+        uid,
+        from,
+        to,
+      )
+      .map(({ record }) => record)
+
+  const list =
+    (isDeep: boolean) =>
+    ({ user, query }: CloudRequest) => {
+      tree.purge(user.uid, records(user.uid, 0, bounds(user, true).from))
+      const { from, to } = bounds(user, isDeep)
+      const page = pageOf(query)
+      const sort = orderBy(query['sort'] ?? '', ORDER, 'record DESC')
+      const where = 'recycled.uid = ? AND move_recycle_at > ? AND move_recycle_at <= ?'
+      const rows = db.all<FileRow & { record: number; move_recycle_at: number }>(
+        `SELECT files.*, record, move_recycle_at FROM recycled JOIN files USING (fid) WHERE ${where}
+         ORDER BY ${sort} LIMIT ? OFFSET ?`,
+        user.uid,
+        from,
+        to,
+        page.size,
+        page.offset,
+      )
+      const { total } = db.get<{ total: number }>(
+        `SELECT count(*) AS total FROM recycled WHERE ${where}`,
+        user.uid,
+        from,
+        to,
+      )!
+      return {
+        data: {
+          list: rows.map(row => ({
+            ...files.describe(row),
+            record_id: String(row.record),
+            move_recycle_at: row.move_recycle_at,
+            invisible_remain: row.move_recycle_at - from,
+            ...(isDeep && { move_deep_recycle_at: row.move_recycle_at + daysFor(user) * DAY }),
+          })),
+          total,
+        },
+        metadata: { _page: page.page, _size: page.size, _count: rows.length, _total: total },
+      }
+    }
+
+  /** The records that a body names, or with `select_mode` 1 all of the bin. */
+  const chosen = ({ user, body }: CloudRequest, isDeep: boolean) => {
+    const { from, to } = bounds(user, isDeep)
+    return numberField(body, 'select_mode', 2) === 1
+      ? records(user.uid, from, to)
+      : listField(body, 'record_list').map(Number)
+  }
+
+  const recover = (isDeep: boolean) => (request: CloudRequest) =>
+    cloud.tasks.start(request.uid, 'recover', () => {
+      tree.recover(request.uid, chosen(request, isDeep))
+      return {}
+    })
+
+  cloud.drive('GET /1/clouddrive/file/recycle/list', list(false))
+  cloud.drive('GET /1/clouddrive/file/deep_recycle/list', list(true))
+  cloud.drive('POST /1/clouddrive/file/recycle/recover', recover(false))
+  cloud.drive('POST /1/clouddrive/file/deep_recycle/recover', recover(true))
+  cloud.drive('POST /1/clouddrive/file/recycle/remove', request =>
+    cloud.tasks.start(request.uid, 'purge', () => {
+      tree.purge(request.uid, chosen(request, false))
+      return {}
+    }),
+  )
+}

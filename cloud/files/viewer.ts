@@ -1,0 +1,96 @@
+import { pipeline } from 'node:stream/promises'
+import { Refusal } from '../core/answers.ts'
+import type { Cloud } from '../core/cloud.ts'
+import type { Files } from './index.ts'
+
+/** The drive's web pages: a start page, lists by kind, and a viewer for text, PDF and video. */
+export function registerViewer(cloud: Cloud, files: Files): void {
+  cloud.page('GET /', () => PAGE)
+  cloud.page('GET /list', () => PAGE)
+
+  // Range requests let players jump.
+  cloud.page(
+    'GET /list/content/:fid',
+    async ({ uid, params, raw, response }) => {
+      const row = files.tree.need(uid, params['fid'] ?? '')
+      if (row.file_type !== 1 || row.risk_type === 3) throw new Refusal(21001, 'nothing to show')
+      const range = /^bytes=(\d+)-(\d*)$/.exec(raw.headers.range ?? '')
+      const start = range ? Number(range[1]) : 0
+      const end = Math.min(row.size, range?.[2] ? Number(range[2]) + 1 : row.size)
+      if (range && start >= end) throw new Refusal(21001, 'no such range', { status: 416 })
+      const bytes = await files.contents.read(row.content, start, end)
+      response.writeHead(range ? 206 : 200, {
+        // A page among the files must not run with the login of whoever looks at it.
+        'Content-Type': /^(video|audio)\/|^image\/(?!svg)|^application\/pdf$/.test(row.format_type)
+          ? row.format_type
+          : 'text/plain; charset=utf-8',
+        'X-Content-Type-Options': 'nosniff',
+        'Accept-Ranges': 'bytes',
+        'Content-Length': end - start,
+        ...(range && { 'Content-Range': `bytes ${start}-${end - 1}/${row.size}` }),
+      })
+      await pipeline(bytes, response).catch(() => response.destroy())
+    },
+    { login: true, waits: true },
+  )
+}
+
+// What to show stands in the fragment: "#doc", "#docpdf/<fid>", "#/video/<fid>?width=…".
+const PAGE = `<!doctype html>
+<html lang="zh-CN">
+<meta charset="utf-8">
+<meta name="viewport" content="width=device-width">
+<link rel="icon" href="data:,">
+<title>Vemlo网盘</title>
+<style>
+  * { box-sizing: border-box; }
+  html, body { height: 100%; margin: 0; }
+  body { display: flex; flex-direction: column; color: #1c2330; background: #fff; font: 14px/1.6 "PingFang SC", "Microsoft YaHei", "Noto Sans CJK SC", system-ui, sans-serif; }
+  header { padding: 12px 24px; border-bottom: 1px solid #edf0f5; font-weight: 600; }
+  main { flex: 1; min-height: 0; overflow: auto; }
+  nav, article { padding: 16px 24px; }
+  nav a { display: block; padding: 8px 12px; border-radius: 8px; color: inherit; text-decoration: none; }
+  nav a:hover { background: #f4f6fb; }
+  pre { margin: 0; padding: 16px 24px; white-space: pre-wrap; overflow-wrap: anywhere; font: 13px/1.7 ui-monospace, monospace; }
+  video, iframe { display: block; width: 100%; height: 100%; border: 0; }
+  video { background: #000; }
+</style>
+<header></header>
+<main></main>
+<script type="module">
+  const main = document.querySelector('main')
+  const header = document.querySelector('header')
+  const kinds = { video: ['视频', 'video'], doc: ['文档', 'document'], docpdf: ['文档', 'document'], richtext: ['文档', 'document'] }
+  const ask = async (path, query) => {
+    const answer = await (await fetch('/1/clouddrive/' + path + '?' + new URLSearchParams(query))).json()
+    if (answer.code !== 0) throw new Error(answer.code === 31001 ? '请先登录' : '文件不存在')
+    return answer.data
+  }
+  const add = (name, fields) => main.appendChild(Object.assign(document.createElement(name), fields))
+  async function show() {
+    main.replaceChildren()
+    const [kind, fid] = location.hash.replace(/^#\\/?/, '').split('?')[0].split('/')
+    header.textContent = 'Vemlo网盘'
+    if (!Object.hasOwn(kinds, kind)) return add('article', { textContent: '在电脑客户端中查看和管理你的文件。' })
+    const [title, cat] = kinds[kind]
+    if (!fid) {
+      header.textContent = title
+      const { list } = await ask('file/category', { cat, _size: 200, _sort: 'updated_at:desc' })
+      const nav = add('nav')
+      for (const file of list) nav.append(Object.assign(document.createElement('a'), { href: '#' + kind + '/' + file.fid, textContent: file.file_name }))
+      if (list.length === 0) nav.textContent = '还没有文件'
+      return
+    }
+    const file = await ask('file/info', { fid })
+    const src = '/list/content/' + encodeURIComponent(fid)
+    header.textContent = document.title = file.file_name
+    if (file.category === 1) add('video', { src, controls: true, autoplay: true })
+    else if (file.format_type === 'application/pdf') add('iframe', { src, title: file.file_name })
+    else if (/^text\\/|json|xml/.test(file.format_type)) add('pre', { textContent: await (await fetch(src)).text() })
+    else add('article', { textContent: '此文件暂不支持在线预览，请下载后查看。' })
+  }
+  const start = () => show().catch(error => main.replaceChildren(Object.assign(document.createElement('article'), { textContent: error.message })))
+  addEventListener('hashchange', start)
+  start()
+</script>
+</html>`

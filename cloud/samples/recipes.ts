@@ -1,0 +1,145 @@
+import { execFile } from 'node:child_process'
+import { readFileSync, rmSync, writeFileSync } from 'node:fs'
+import { promisify } from 'node:util'
+import { encodePicture, type Picture } from '../files/pictures-codec.ts'
+import { type LightName, numbers, paintLandscape, type SeasonName } from './landscape.ts'
+
+// Sample contents are made when somebody first reads them, so their size is promised before the bytes exist. What is
+// made comes out smaller, and gets room that its format lets readers skip.
+
+/** "landscape:seed:light:season:width:height" at its own size, or fitted into a square of `side`. */
+export function paintRecipe(recipe: string, side = Infinity): Picture {
+  const [, seed, light, season, fullWidth, fullHeight] = recipe.split(':')
+  const factor = Math.min(1, side / Math.max(Number(fullWidth), Number(fullHeight)))
+  const width = Math.round(Number(fullWidth) * factor)
+  const height = Math.round(Number(fullHeight) * factor)
+  const scene = { seed: Number(seed), light: light as LightName, season: season as SeasonName }
+  return { data: paintLandscape(scene, width, height), width, height }
+}
+
+/** Writes the file that a recipe describes, exactly `size` bytes long. */
+export async function makeRecipe(recipe: string, size: number, file: string): Promise<void> {
+  const [kind, seed, ...rest] = recipe.split(':')
+  if (kind === 'landscape') writeFileSync(file, await photo(paintRecipe(recipe), size))
+  else if (kind === 'song') writeFileSync(file, song(Number(seed), size))
+  else if (kind === 'film') await film(Number(seed), rest as [LightName, SeasonName, string], size, file)
+  else throw new Error(`Unknown recipe ${recipe}`)
+}
+
+async function photo(picture: Picture, size: number): Promise<Buffer> {
+  for (let quality = 88; quality > 5; quality -= 12) {
+    const jpeg = await encodePicture(picture, quality)
+    const room = size - jpeg.length
+    // A comment needs four bytes at least.
+    if (room === 0 || room >= 4)
+      return Buffer.concat([jpeg.subarray(0, 2), ...comments(room), jpeg.subarray(2)])
+  }
+  throw new Error(`No picture fits into ${size} bytes`)
+}
+
+function comments(room: number): Buffer[] {
+  const parts: Buffer[] = []
+  for (let left = room; left > 0; ) {
+    // Never leaves a rest too small for another comment.
+    const length = left <= 65537 ? left : Math.min(65537, left - 4)
+    const comment = Buffer.alloc(length)
+    comment.writeUInt16BE(0xfffe)
+    comment.writeUInt16BE(length - 2, 2)
+    parts.push(comment)
+    left -= length
+  }
+  return parts
+}
+
+const RATE = 22_050
+
+/** Size of a song file of so many seconds. */
+export const songSize = (seconds: number) => 44 + Math.round(seconds * RATE) * 2
+
+/** A slow tune of plucked tones over a bass, in a scale that always sounds well. */
+function song(seed: number, size: number): Buffer {
+  const random = numbers(seed)
+  const wav = Buffer.alloc(size)
+  wav.write('RIFF', 0)
+  wav.writeUInt32LE(size - 8, 4)
+  wav.write('WAVEfmt ', 8)
+  wav.writeUInt32LE(16, 16)
+  wav.writeUInt16LE(1, 20)
+  wav.writeUInt16LE(1, 22)
+  wav.writeUInt32LE(RATE, 24)
+  wav.writeUInt32LE(RATE * 2, 28)
+  wav.writeUInt16LE(2, 32)
+  wav.writeUInt16LE(16, 34)
+  wav.write('data', 36)
+  wav.writeUInt32LE(size - 44, 40)
+  const length = (size - 44) / 2
+  const sound = new Float32Array(length)
+  const base = 196 * 2 ** (Math.floor(random() * 5) / 12)
+  const scale = [0, 2, 4, 7, 9, 12, 14, 16]
+  const beat = Math.round(RATE * (0.28 + 0.14 * random()))
+  let step = 3
+  for (let start = 0, count = 0; start < length; start += beat, count++) {
+    step = Math.max(0, Math.min(7, step + Math.round(random() * 4 - 2)))
+    if (count % 8 === 0) pluck(sound, start, base / 2, beat * 8, 0.32)
+    if (random() < 0.82) pluck(sound, start, base * 2 ** (scale[step]! / 12), beat * 4, 0.34)
+  }
+  for (let at = 0; at < length; at++) {
+    const fade = Math.min(1, (length - at) / RATE)
+    wav.writeInt16LE(Math.round(Math.max(-1, Math.min(1, sound[at]! * fade)) * 32_000), 44 + at * 2)
+  }
+  return wav
+}
+
+function pluck(sound: Float32Array, start: number, pitch: number, length: number, volume: number): void {
+  const end = Math.min(sound.length, start + length)
+  const turn = (2 * Math.PI * pitch) / RATE
+  for (let at = start; at < end; at++) {
+    const time = at - start
+    const fade = Math.min(1, time / 90) * Math.exp((-3.5 * time) / length) * (1 - time / length)
+    sound[at]! +=
+      volume *
+      fade *
+      (Math.sin(turn * time) + 0.35 * Math.sin(2 * turn * time) + 0.12 * Math.sin(3 * turn * time))
+  }
+}
+
+export const filmSize = (seconds: number) => seconds * 260_000
+
+/** A slow look around a landscape, with music. */
+async function film(
+  seed: number,
+  [light, season, seconds]: [LightName, SeasonName, string],
+  size: number,
+  file: string,
+): Promise<void> {
+  const [width, height, view] = [1920, 540, 960]
+  const [picture, music, made] = [`${file}.jpg`, `${file}.wav`, `${file}.mp4`]
+  try {
+    const data = paintLandscape({ seed, light, season }, width, height)
+    writeFileSync(picture, await encodePicture({ data, width, height }, 90))
+    writeFileSync(music, song(seed, songSize(Number(seconds))))
+    const inputs = ['-loop', '1', '-framerate', '25', '-i', picture, '-i', music, '-t', seconds]
+    const look = ['-vf', `crop=${view}:${height}:(iw-ow)*t/${seconds}:0`, '-pix_fmt', 'yuv420p']
+    const video = [
+      '-c:v',
+      'libx264',
+      '-preset',
+      'veryfast',
+      '-crf',
+      '25',
+      '-maxrate',
+      '1500k',
+      '-bufsize',
+      '1500k',
+    ]
+    const rest = ['-c:a', 'aac', '-b:a', '96k', '-movflags', '+faststart', '-threads', '2']
+    await promisify(execFile)('ffmpeg', ['-v', 'error', '-y', ...inputs, ...look, ...video, ...rest, made])
+    const bytes = readFileSync(made)
+    const free = Buffer.alloc(size - bytes.length)
+    free.writeUInt32BE(free.length)
+    free.write('free', 4)
+    writeFileSync(file, Buffer.concat([bytes, free]))
+  } finally {
+    for (const draft of [picture, music, made]) rmSync(draft, { force: true })
+  }
+}
