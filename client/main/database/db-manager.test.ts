@@ -205,6 +205,19 @@ it.each([
   expect(await ids()).toEqual(['a'])
 })
 
+it('runs plain SQL, one statement at a time', async () => {
+  await signIn('u1')
+  await add(task('a'), task('b'))
+  const run = (sql: string, options = {}) => dbManager.deliverQuery({ dbId: 'backup', sql, options })
+  const [refused] = await run("DELETE FROM backup_task WHERE id = 'a'; DELETE FROM backup_task")
+  expect(refused).toMatchObject({ code: 'QUERY_ERROR', rawCode: 'MORE_THAN_ONE_STATEMENT' })
+  const [, ids] = await run('SELECT id, name FROM backup_task;\n', { pluck: true })
+  expect(ids!.data).toEqual(['a', 'b'])
+  const [, change] = await run("UPDATE backup_task SET name = 'two  blanks'")
+  expect(change!.data).toMatchObject({ changes: 2 })
+  expect(await orm('findOne', { id: 'b' })).toMatchObject({ name: 'two  blanks' })
+})
+
 it('adds all rows of a request or none', async () => {
   await signIn('u1')
   await expect(add(task('a'), task('b'), task('a'))).rejects.toMatchObject({ rawCode: 'SQLITE_CONSTRAINT' })

@@ -5,7 +5,7 @@ import { parentPort, workerData } from 'node:worker_threads'
 import type { JobMessage, ToMaster, ToWorker, WorkerStartData } from '#shared/database/messages.ts'
 import { ROOM, Serialized, serialize } from '#shell/messages'
 import { openDatabase } from './open-database.ts'
-import { BackupOrm, BaseOrm, inTransaction } from './orm.ts'
+import { BackupOrm, BaseOrm, inTransaction, RefusedRequest } from './orm.ts'
 import { toRecord } from './sqlite-error.ts'
 
 const { dbPath, dbConfig } = workerData as WorkerStartData
@@ -84,6 +84,8 @@ function toResult({ text }: Serialized): string | Uint8Array {
 
 function runSql(db: DatabaseSync, { sql, options }: JobMessage): unknown {
   const statement = db.prepare(sql)
+  // SQLite would leave out the rest and report success.
+  if (sql.slice(statement.sourceSQL.length).trim()) throw new RefusedRequest('MORE_THAN_ONE_STATEMENT')
   const run = () => {
     if (statement.columns().length === 0) return statement.run()
     if (!options.pluck) return statement.all()
