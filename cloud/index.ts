@@ -7,11 +7,14 @@ import { HOST_NAMES, loadSecrets, writePrivate } from './core/secrets.ts'
 import { type Files, registerFiles } from './files/index.ts'
 import { type Push, ReleaseKey, registerPush } from './push-and-updates/index.ts'
 import { registerReporting } from './reporting/index.ts'
+import { registerStorage } from './storage/index.ts'
+import { registerTransfers, type Transfers } from './transfers/index.ts'
 
 /** What tests and tools in this process use directly. */
 interface Domains {
   files: Files
   push: Push
+  transfers: Transfers
 }
 
 /** One line a domain. What a later one needs of an earlier one, it gets as an argument. */
@@ -19,9 +22,10 @@ function registerDomains(cloud: Cloud, options: CloudOptions): Domains {
   registerAccounts(cloud, { demo: options.demo ?? false })
   const push = registerPush(cloud)
   const files = registerFiles(cloud)
+  const transfers = registerTransfers(cloud, files, registerStorage(cloud))
   registerReporting(cloud)
   registerControl(cloud)
-  return { files, push }
+  return { files, push, transfers }
 }
 
 export interface CloudOptions {
@@ -116,6 +120,7 @@ function clientSettings({ drive, fast, pages, search, collect, browser }: Addres
     qrLandingPageUrl: `${browser}/4_zuVu2`,
     phoneLoginPage: `${drive}/cas/custom/login?custom_login_type=mobile&client_id=529&display=pc`,
     flowPagesUrl: `${pages}/pages/fast-quota?from=desktop`,
+    speedTestFiles: [`${drive}/speed-test/1`, `${fast}/speed-test/2`],
     reportShareUrl: `${pages}/pages/report-share`,
     webSearchResultPrefix: `${search}/s?`,
     dnsResolver: `${search}/resolve`,

@@ -85,8 +85,10 @@ function hinder(fault: Fault, request: CloudRequest): void {
   pipe.on('end', () => end())
   pipe.on('drain', () => response.emit('drain'))
   response.on('close', () => pipe.destroy())
-  response.write = ((chunk: Buffer | string, encoding?: BufferEncoding) =>
-    pipe.write(chunk, typeof encoding === 'string' ? encoding : 'utf8')) as typeof response.write
+  response.write = ((chunk: Buffer | string, encoding?: BufferEncoding, done?: () => void) =>
+    typeof encoding === 'string'
+      ? pipe.write(chunk, encoding, done)
+      : pipe.write(chunk, encoding)) as typeof response.write
   response.end = ((chunk?: Buffer | string) => {
     // Before the first byte is written, or the answer would lose its length.
     if (!response.headersSent) response.flushHeaders()
@@ -118,7 +120,8 @@ class NarrowPipe extends Transform {
       const piece = chunk.subarray(from, Math.min(from + step, from + cutAfter - this.passed))
       if (rate) await sleep((piece.length / rate) * 1000, undefined, { ref: false })
       this.passed += piece.length
-      this.push(piece)
+      // A copy: the sender may use its buffer again before the last byte is out.
+      this.push(Buffer.from(piece))
       if (this.passed >= cutAfter) {
         // What was let through must reach the other side first.
         setImmediate(this.onCut)

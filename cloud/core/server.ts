@@ -244,6 +244,8 @@ export class CloudServer {
 
 function send(response: ServerResponse, { status, headers, body }: Answer): void {
   const length = body === undefined ? 0 : Buffer.byteLength(body)
+  // Clients go by this text, and the usual one is shorter.
+  if (status === 416) response.statusMessage = 'Requested Range Not Satisfiable'
   response.writeHead(status, { ...headers, 'Content-Length': length })
   response.end(body)
 }

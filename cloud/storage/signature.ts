@@ -1,0 +1,90 @@
+import { createHmac, timingSafeEqual } from 'node:crypto'
+import { Refusal } from '../core/answers.ts'
+
+const LARGEST_SKEW_MS = 15 * 60_000
+
+export const accessDenied = (why: string) => new Refusal('AccessDenied', why, { status: 403 })
+
+/** What a form upload may do. */
+export interface FormPolicy {
+  key: string
+  size: number
+  /** Time in ms. */
+  expires: number
+}
+
+/** Signs for the storage, and checks what it is asked to do. */
+export class Signatures {
+  private readonly key: Buffer
+  private readonly now: () => number
+
+  constructor(key: Buffer, now: () => number) {
+    this.key = key
+    this.now = now
+  }
+
+  sign(text: string): string {
+    return createHmac('sha256', this.key).update(text).digest('base64')
+  }
+
+  matches(text: string, signature: string): boolean {
+    const [right, given] = [Buffer.from(this.sign(text)), Buffer.from(signature)]
+    return right.length === given.length && timingSafeEqual(right, given)
+  }
+
+  /** Refuses a request whose "authorization" was not made for exactly this request, or long ago. */
+  checkRequest(
+    method: string,
+    bucket: string,
+    url: string,
+    headers: Record<string, string | string[] | undefined>,
+  ): void {
+    if (!this.matches(textToSign(method, bucket, url, headers), String(headers['authorization']))) {
+      throw accessDenied('the signature does not match')
+    }
+    const date = Date.parse(String(headers['x-qbs-date']))
+    if (!(Math.abs(date - this.now()) <= LARGEST_SKEW_MS)) {
+      throw new Refusal('RequestTimeTooSkewed', 'the clocks differ', { status: 403 })
+    }
+  }
+
+  policy(policy: FormPolicy): { policy: string; auth_key: string } {
+    const text = Buffer.from(JSON.stringify(policy)).toString('base64')
+    return { policy: text, auth_key: this.sign(text) }
+  }
+
+  readPolicy(text: string, signature: string): FormPolicy {
+    if (!this.matches(text, signature)) throw accessDenied('the signature does not match')
+    const policy: FormPolicy = JSON.parse(Buffer.from(text, 'base64').toString())
+    if (policy.expires <= this.now()) throw accessDenied('the authorisation has ended')
+    return policy
+  }
+}
+
+export function textToSign(
+  method: string,
+  bucket: string,
+  url: string,
+  headers: Record<string, string | string[] | undefined>,
+): string {
+  const value = (name: string) => String(headers[name] ?? '').trim()
+  const named = Object.keys(headers)
+    .filter(name => name.startsWith('x-qbs-'))
+    .sort()
+    .map(name => `${name}:${value(name)}`)
+  const [path, query] = url.split('?', 2)
+  const sorted = query === undefined ? '' : `?${query.split('&').sort(byKey).join('&')}`
+  return [
+    method,
+    value('content-md5'),
+    value('content-type'),
+    value('x-qbs-date'),
+    ...named,
+    `/${bucket}${path}${sorted}`,
+  ].join('\n')
+}
+
+function byKey(one: string, other: string): number {
+  const [first, second] = [one.split('=', 1)[0]!, other.split('=', 1)[0]!]
+  return first < second ? -1 : first > second ? 1 : 0
+}

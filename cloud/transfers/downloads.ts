@@ -1,0 +1,137 @@
+import { createHmac } from 'node:crypto'
+import { pipeline } from 'node:stream/promises'
+import { type Answer, type Form, Refusal, storageForm } from '../core/answers.ts'
+import type { Cloud } from '../core/cloud.ts'
+import { listField } from '../core/fields.ts'
+import type { CloudRequest } from '../core/request.ts'
+import type { Content, Files } from '../files/index.ts'
+import { sendFile } from './send-file.ts'
+
+const MOST_LINKS = 300
+const FORBIDDEN_RISK = 3
+
+/** Links to contents, and the host behind them. */
+export class Downloads {
+  private readonly cloud: Cloud
+  private readonly files: Files
+  private readonly key: Buffer
+  private readonly lifeMs: () => number
+
+  constructor(cloud: Cloud, files: Files) {
+    this.cloud = cloud
+    this.files = files
+    this.key = cloud.secret('downloads')
+    this.lifeMs = cloud.settings.define('download_link_life', 4 * 3_600_000)
+
+    cloud.drive('POST /1/clouddrive/file/download', request => this.links(request))
+    cloud.add(downloadForm, 'GET /download/:content', request => this.send(request), { waits: true })
+  }
+
+  /** An address that gives `content` to one user for some hours. With a name it says how to save the file. */
+  link(uid: string, content: Pick<Content, 'id'>, name?: string): string {
+    const end = Math.floor((this.cloud.now() + this.lifeMs()) / 1000)
+    const saving = name
+      ? `&response-content-disposition=${encodeURIComponent(`attachment;filename=${encodeURIComponent(name)}`)}`
+      : ''
+    return `${this.cloud.addresses.drive}/download/${content.id}?auth_key=${end}-${this.sign(uid, content.id, end)}${saving}`
+  }
+
+  private links({ uid, body }: CloudRequest) {
+    const fids = listField(body, 'fids')
+    if (fids.length === 0 || fids.length > MOST_LINKS)
+      throw new Refusal(14007, `1 to ${MOST_LINKS} files at a time`)
+    const data = fids.map(fid => {
+      const row = this.files.tree.need(uid, fid)
+      if (row.file_type !== 1) throw new Refusal(21001, 'not a file')
+      if (row.risk_type === FORBIDDEN_RISK) throw new Refusal(22001, 'the file may not be downloaded')
+      const { file_name, size, pdir_fid, format_type, thumbnail, file_source } = this.files.describe(row)
+      return {
+        fid,
+        file_name,
+        size,
+        pdir_fid,
+        download_url: this.link(uid, { id: row.content }),
+        format_type,
+        ...(thumbnail && { thumbnail }),
+        file_source,
+      }
+    })
+    return { data }
+  }
+
+  private async send(request: CloudRequest): Promise<void> {
+    const { raw, response, session, params, query } = request
+    const id = params['content']!
+    // The client renews its login after this answer, and tries again.
+    if (!session) throw new Refusal('', 'Precondition Failed', { status: 412 })
+    const [end = '', sign] = (query['auth_key'] ?? '').split(/-(.*)/s)
+    if (sign !== this.sign(session.uid, id, Number(end)) || Number(end) * 1000 <= this.cloud.now())
+      throw new Refusal('AccessDenied', 'the link has ended or is for somebody else', { status: 403 })
+    const content = this.files.contents.get(id)
+    if (!content) throw new Refusal('NoSuchKey', 'the file is gone', { status: 404 })
+
+    const range = readRange(raw.headers.range, content.size)
+    const path = await this.files.contents.path(id)
+    const [from, to] = range ?? [0, content.size]
+    response.writeHead(range ? 206 : 200, {
+      ...DOWNLOAD_HEADERS,
+      'Content-Length': to - from,
+      ETag: `"${id}"`,
+      'Content-Disposition': disposition(query['response-content-disposition']),
+      ...(range && { 'Content-Range': `bytes ${from}-${to - 1}/${content.size}` }),
+    })
+    if (path !== undefined) await sendFile(path, from, to, response)
+    else await pipeline(await this.files.contents.read(id, from, to), response)
+  }
+
+  private sign(uid: string, content: string, end: number): string {
+    return createHmac('sha256', this.key).update(`${uid} ${content} ${end}`).digest('base64url')
+  }
+}
+
+const SERVER = { Server: 'CorvaneQBS' }
+const DOWNLOAD_HEADERS = {
+  ...SERVER,
+  'Content-Type': 'application/octet-stream',
+  'Accept-Ranges': 'bytes',
+  'Cache-Control': 'private, no-store',
+}
+
+/** As the storage answers; a refusal without a code has no XML, for clients go by its status text. */
+export const downloadForm: Form = {
+  ...storageForm,
+  refuse: (refusal): Answer =>
+    refusal.code === ''
+      ? {
+          status: refusal.status,
+          headers: { ...SERVER, 'Content-Type': 'text/plain' },
+          body: refusal.message,
+        }
+      : storageForm.refuse(refusal),
+}
+
+/** Start and exclusive end; undefined when the whole file is asked for. */
+export function readRange(header: string | undefined, size: number): [number, number] | undefined {
+  const match = /^bytes=(\d*)-(\d*)$/.exec(header?.trim() ?? '')
+  // A header in another form counts as none, as everywhere.
+  if (!match || (match[1] === '' && match[2] === '')) return undefined
+  const [, first, last] = match as unknown as [string, string, string]
+  const from = first === '' ? Math.max(0, size - Number(last)) : Number(first)
+  const to = first === '' || last === '' ? size : Math.min(Number(last) + 1, size)
+  if (from >= to) throw new Refusal('', 'Requested Range Not Satisfiable', { status: 416 })
+  return [from, to]
+}
+
+function disposition(wish = ''): string {
+  const name = /filename=([^;]*)/.exec(wish)?.[1]
+  // Encoded anew: what stands in an address must not get into the headers as it is.
+  return name ? `attachment; filename*=UTF-8''${encodeURIComponent(decode(name))}` : 'attachment'
+}
+
+function decode(text: string): string {
+  try {
+    return decodeURIComponent(text)
+  } catch {
+    return text
+  }
+}

@@ -1,0 +1,69 @@
+import type { Cloud } from '../core/cloud.ts'
+
+/** Lies in a frame of 672 × 272 px. The quota comes with the address and is shown by the page's own script. */
+export function registerQuotaPage(cloud: Cloud): void {
+  cloud.page('GET /pages/fast-quota', () => PAGE)
+}
+
+const PAGE = `<!doctype html>
+<html lang="zh-CN">
+<meta charset="utf-8">
+<meta name="viewport" content="width=device-width">
+<link rel="icon" href="data:,">
+<title>极速下载说明</title>
+<style>
+  * { box-sizing: border-box; }
+  body { margin: 0; padding: 4px 8px; overflow: hidden; color: #1c2330; background: #fff; font: 14px/1.6 "PingFang SC", "Microsoft YaHei", "Noto Sans CJK SC", system-ui, sans-serif; }
+  main { display: grid; grid-template-columns: 232px 1fr; gap: 28px; height: 256px; }
+  .quota { display: flex; flex-direction: column; justify-content: center; padding: 0 24px; border-radius: 12px; background: #f4f6fb; }
+  .quota small { color: #6b7485; }
+  .quota b { font-size: 40px; line-height: 1.3; font-variant-numeric: tabular-nums; }
+  .quota b span { color: #6b7485; font-size: 16px; font-weight: 400; }
+  meter { width: 100%; height: 8px; margin: 8px 0 4px; border: 0; border-radius: 4px; background: #dfe4ee; }
+  meter::-webkit-meter-bar { height: 8px; border: 0; border-radius: 4px; background: #dfe4ee; }
+  meter::-webkit-meter-optimum-value { border-radius: 4px; background: #3a6bff; }
+  ul { margin: 14px 0 18px; padding: 0; list-style: none; }
+  li { margin: 10px 0; padding-left: 18px; background: radial-gradient(circle at 4px 11px, #3a6bff 3px, transparent 3.5px) no-repeat; }
+  button { padding: 8px 24px; border: 0; border-radius: 8px; background: #3a6bff; color: #fff; font: inherit; font-weight: 600; cursor: pointer; }
+  button:hover { background: #2f5ce6; }
+</style>
+<body>
+<main>
+  <section class="quota">
+    <small>今日极速下载剩余</small>
+    <b><output id="left">–</output> <span id="total"></span></b>
+    <meter id="meter" min="0" max="1" value="0"></meter>
+    <small id="state"></small>
+  </section>
+  <section>
+    <ul>
+      <li>普通用户每天可极速下载若干个文件，次日恢复。</li>
+      <li>次数用完后仍可继续下载，速度会受到限制。</li>
+      <li>开通会员后，下载不限次数，全程极速。</li>
+    </ul>
+    <button id="buy">开通会员</button>
+  </section>
+</main>
+<script type="module">
+  const show = (id, text) => { document.getElementById(id).textContent = text }
+  let quota = {}
+  try {
+    quota = JSON.parse(new URLSearchParams(location.search).get('fast_quota')) ?? {}
+  } catch {}
+  const total = Number(quota.quota) || 0
+  const left = Math.max(0, total - (Number(quota.used) || 0))
+  if (quota.spl === 'off') {
+    show('left', '不限')
+    show('state', '您的下载不受次数限制')
+    document.getElementById('meter').value = 1
+  } else {
+    show('left', left)
+    show('total', '/ ' + total + ' 次')
+    show('state', left > 0 ? '正在享受极速下载' : '今日次数已用完')
+    document.getElementById('meter').value = total > 0 ? left / total : 0
+  }
+  // The message holds nothing secret, and the page can't know which window shows it.
+  document.getElementById('buy').onclick = () =>
+    parent.postMessage(JSON.stringify({ from: 'flow-page', data: 'open-pay' }), '*')
+</script>
+</html>`

@@ -1,0 +1,119 @@
+import { Refusal } from '../core/answers.ts'
+import type { Cloud } from '../core/cloud.ts'
+import { listField, numberField, textField } from '../core/fields.ts'
+import type { User } from '../core/users.ts'
+
+const FAST = 'vemlo_nor_dlt'
+const FLOW = 'DL_FLOW'
+const COUPON = 'dl_accel_coupon'
+const KIB_PER_GIB = 1024 ** 2
+
+interface FastQuota {
+  quota: number
+  used: number
+  /** "off": no limit for this user. "full": used up, downloads are slow. */
+  spl: string
+}
+
+interface Flow {
+  used: number
+  total: number
+  cycle: string
+}
+
+/** What an account may do to see other states lies in its `quotas`, where testers can change it. */
+export function registerQuotas(cloud: Cloud): void {
+  const { users } = cloud
+  const store = (user: User, name: string, value: object) =>
+    users.update(user.uid, { quotas: { ...user.quotas, [name]: value } })
+
+  const fastQuota = (user: User): FastQuota => {
+    const { quota = 3, used = 0, spl, day } = user.quotas[FAST] ?? {}
+    // Each day begins with a fresh quota, unless a tester has fixed it.
+    const usedToday = day === undefined || day === date(cloud.now()) ? used : 0
+    const state = user.member_type !== 'NORMAL' ? 'off' : usedToday >= quota ? 'full' : 'on'
+    return { quota, used: usedToday, spl: spl ?? state }
+  }
+
+  cloud.drive('POST /1/clouddrive/quota/info', ({ user, body }) => {
+    const keys = listField(body, 'dlt_keys', [FAST])
+    const quota = fastQuota(user)
+    return {
+      data: { dlt: keys.includes(FAST) ? { [FAST]: quota } : {} },
+      metadata: { 'frontend-tc_show': quota.spl !== 'off', 'frontend-dlt_show': quota.spl !== 'off' },
+    }
+  })
+
+  cloud.drive('POST /1/clouddrive/quota/dlt/report', ({ user, body }) => {
+    if (textField(body, 'dlt_key') !== FAST) throw new Refusal(14007, 'there is no such quota')
+    // These members have no limit: a client that counts doesn't know yet that its user is one.
+    if (user.member_type === 'SUPER_VIP' || user.member_type === 'Z_VIP')
+      throw new Refusal(14001, 'the membership has changed')
+    const { quota, used } = fastQuota(user)
+    const counted = { quota, used: Math.min(quota, used + listField(body, 'fids').length) }
+    store(user, FAST, { ...user.quotas[FAST], ...counted, day: date(cloud.now()) })
+    return { data: fastQuota(users.find(user.uid)!) }
+  })
+
+  const flow = (user: User): Flow => {
+    const cycle = date(cloud.now()).slice(0, 7)
+    const { used = 0, total = 50 * KIB_PER_GIB, cycle: last = cycle } = user.quotas[FLOW] ?? {}
+    return { used: last === cycle ? used : 0, total, cycle }
+  }
+  const flowRecord = ({ used, total, cycle }: Flow) => ({
+    used,
+    total,
+    remain: Math.max(0, total - used),
+    cycle_flag: cycle,
+  })
+
+  cloud.drive('GET /1/clouddrive/quota/remain', ({ user, query }) => {
+    checkFlow(query)
+    return { data: { [FLOW]: flowRecord(flow(user)) } }
+  })
+
+  cloud.drive('POST /1/clouddrive/quota/use', ({ user, body }) => {
+    checkFlow(body)
+    const before = flow(user)
+    const after = { ...before, used: before.used + Math.max(0, numberField(body, 'use')) }
+    store(user, FLOW, after)
+    return { data: flowRecord(after) }
+  })
+
+  /** A trial of fast downloads, once for everybody without a membership. */
+  const coupon = (user: User) => {
+    const { product_id = 'dl-accel-trial', product_last = 300, until } = user.quotas[COUPON] ?? {}
+    const left = Math.max(0, (until ?? 0) - cloud.now())
+    const status =
+      user.member_type !== 'NORMAL'
+        ? 'NONE'
+        : until === undefined
+          ? 'QUALIFIED'
+          : left > 0
+            ? 'EFFECTIVE'
+            : 'EXPIRED'
+    return { qualification_status: status, coupon: { product_id, product_last, expired_left: left } }
+  }
+
+  cloud.drive('POST /1/clouddrive/dl_accel_coupon/qualification', ({ user }) => ({ data: coupon(user) }))
+
+  cloud.drive('POST /1/clouddrive/dl_accel_coupon/consume', ({ user, body }) => {
+    const offer = coupon(user)
+    const { product_id, product_last } = offer.coupon
+    const isOffered = offer.qualification_status === 'EFFECTIVE' || offer.qualification_status === 'QUALIFIED'
+    if (!isOffered || textField(body, 'product_id') !== product_id)
+      throw new Refusal(14007, 'there is no such offer')
+    if (offer.qualification_status === 'QUALIFIED')
+      store(user, COUPON, { product_id, product_last, until: cloud.now() + product_last * 1000 })
+    return { data: coupon(users.find(user.uid)!) }
+  })
+}
+
+function checkFlow(record: Record<string, any>): void {
+  if (textField(record, 'type') !== FLOW) throw new Refusal(14007, 'there is no such quota')
+}
+
+/** The day as the service's country has it. */
+function date(now: number): string {
+  return new Date(now + 8 * 3_600_000).toISOString().slice(0, 10)
+}

@@ -1,0 +1,374 @@
+import { rmSync } from 'node:fs'
+import { Refusal } from '../core/answers.ts'
+import { newId } from '../core/cipher.ts'
+import type { Cloud } from '../core/cloud.ts'
+import { flagField, numberField, textField } from '../core/fields.ts'
+import type { CloudRequest } from '../core/request.ts'
+import { GIB, type User } from '../core/users.ts'
+import type { Content, FileRow, Files, Fingerprint } from '../files/index.ts'
+import { checkName } from '../files/names.ts'
+import { BUCKET, type Storage, type StoredObject } from '../storage/index.ts'
+
+const KEPT_MS = 7 * 86_400_000
+const FORM_MS = 3_600_000
+const SWEEP_MS = 3_600_000
+
+const LARGEST_FILE_GIB: Record<User['member_type'], number> = {
+  NORMAL: 1,
+  MINI_VIP: 2,
+  VIP: 10,
+  EXP_VIP: 10,
+  SUPER_VIP: 40,
+  EXP_SVIP: 40,
+  Z_VIP: 100,
+}
+
+const State = { open: 0, stored: 1, finished: 2 } as const
+
+/** Where a file wants to go, as the sender has said before sending. */
+interface Wish {
+  /** The folder that was chosen, and the path below it. */
+  pdir_fid: string
+  dir_name: string
+  /** The folder at the end of that path. */
+  folder: string
+  file_name: string
+  format_type: string
+  replace: boolean
+  /** The file that gets a new version. */
+  origin_fid: string
+  is_backup: boolean
+  backup_record_id: string
+  l_created_at: number
+  l_updated_at: number
+  l_shot_at: number
+}
+
+interface UploadRow {
+  task_id: string
+  uid: string
+  fid: string
+  obj_key: string
+  upload_id: string
+  size: number
+  /** First what the sender says, then what the storage has found. */
+  sha1: string
+  md5: string
+  wish: string
+  state: number
+  path: string
+  created_at: number
+}
+
+/** A file that has arrived. */
+export interface Uploaded {
+  uid: string
+  row: FileRow
+  /** "" unless a backup sent it. */
+  backup_record_id: string
+  is_backup: boolean
+  /** The file's time on the sending device. */
+  l_updated_at: number
+}
+
+/** The road of a file into the drive: announced, sent to the storage, finished. Nothing is seen of it before. */
+export class Uploads {
+  private readonly cloud: Cloud
+  private readonly files: Files
+  private readonly storage: Storage
+  private readonly partSize: () => number
+  private readonly partThread: () => number
+  private readonly listeners: ((uploaded: Uploaded) => void)[] = []
+  private sweptAt = 0
+
+  constructor(cloud: Cloud, files: Files, storage: Storage) {
+    this.cloud = cloud
+    this.files = files
+    this.storage = storage
+    this.partSize = cloud.settings.define('part_size', 4_194_304)
+    this.partThread = cloud.settings.define('part_thread', 3)
+    cloud.db.migrate('uploads', [
+      `CREATE TABLE uploads (
+        task_id TEXT PRIMARY KEY,
+        uid TEXT NOT NULL,
+        fid TEXT NOT NULL,
+        obj_key TEXT NOT NULL,
+        upload_id TEXT NOT NULL,
+        size INTEGER NOT NULL,
+        sha1 TEXT NOT NULL,
+        md5 TEXT NOT NULL,
+        wish TEXT NOT NULL,
+        state INTEGER NOT NULL,
+        path TEXT NOT NULL,
+        created_at INTEGER NOT NULL
+      ) WITHOUT ROWID;
+      CREATE INDEX uploads_created ON uploads (created_at);`,
+    ])
+    storage.onStored((task, object) => this.stored(task, object))
+    this.sweep()
+
+    cloud.drive('POST /1/clouddrive/file/upload/pre', request => this.announce(request, 'parts'))
+    cloud.drive('POST /1/clouddrive/file/formupload/pre', request => this.announce(request, 'form'))
+    cloud.drive('POST /1/clouddrive/file/upload/auth', request => this.authorise(request))
+    cloud.drive('POST /1/clouddrive/file/update/hash', request => this.takeHashes(request))
+    cloud.drive('POST /1/clouddrive/file/upload/finish', request => this.finish(request))
+  }
+
+  /** Called in the transaction that puts the file into its folder. */
+  onUploaded(listener: (uploaded: Uploaded) => void): void {
+    this.listeners.push(listener)
+  }
+
+  private announce({ user, body, query }: CloudRequest, way: 'parts' | 'form') {
+    const { tree, contents } = this.files
+    const { uid } = user
+    const size = numberField(body, 'size')
+    const fingerprint = { sha1: hexField(body, 'sha1'), md5: hexField(body, 'md5'), size }
+    if (!Number.isSafeInteger(size) || size < 0) throw new Refusal(14007, 'field size is faulty')
+    if (way === 'form' && (size === 0 || !fingerprint.sha1 || !fingerprint.md5))
+      throw new Refusal(14007, 'a form needs bytes and both hashes')
+    if (size > LARGEST_FILE_GIB[user.member_type] * GIB)
+      throw new Refusal(32004, 'the file is too large for this membership')
+
+    const wish = this.readWish(uid, body, 'mi' in query)
+    const taken = wish.origin_fid
+      ? tree.find(uid, wish.origin_fid)
+      : wish.replace
+        ? tree.child(uid, wish.folder, wish.file_name)
+        : undefined
+    if (wish.origin_fid && taken?.bin !== 0) throw new Refusal(14006, 'the file was deleted')
+    tree.checkRoom(uid, size - (taken?.size ?? 0))
+
+    const now = this.cloud.now()
+    const row: UploadRow = {
+      ...fingerprint,
+      task_id: newId(),
+      uid,
+      fid: taken?.file_type === 1 ? taken.fid : newId(),
+      obj_key: newId(),
+      upload_id: '',
+      wish: JSON.stringify(wish),
+      state: State.open,
+      path: '',
+      created_at: now,
+    }
+    const known = size === 0 ? contents.add('') : contents.find(fingerprint)
+    if (!known && way === 'parts')
+      row.upload_id = this.storage.uploads.start(row.obj_key, size, this.partSize())
+    this.insert(row)
+    const file = known && this.put(row, known)
+    this.sweep()
+
+    const expires = now + FORM_MS
+    return {
+      data: {
+        fid: file?.fid ?? row.fid,
+        finish: file !== undefined,
+        task_id: row.task_id,
+        obj_key: row.obj_key,
+        bucket: BUCKET,
+        upload_url: this.cloud.addresses.storage,
+        auth_info: this.authInfo(row),
+        callback: this.storage.callback(row.task_id),
+        ...(way === 'parts'
+          ? { upload_id: row.upload_id }
+          : {
+              upload_auth: this.storage.formAuthorisation(row.obj_key, size, expires),
+              // The misspelt name is the one that clients read.
+              auth_info_expried: expires,
+            }),
+        ...(file && this.thumbnail(file)),
+      },
+      metadata: { part_size: this.partSize(), part_thread: this.partThread() },
+    }
+  }
+
+  private readWish(uid: string, body: Record<string, any>, isBackup: boolean): Wish {
+    const pdir_fid = textField(body, 'pdir_fid', '0')
+    const dir_name = textField(body, 'dir_name', '')
+    const backup_record_id = textField(body, 'backup_record_id', '')
+    return {
+      pdir_fid,
+      dir_name,
+      folder: this.files.tree.ensureFolder(uid, pdir_fid, dir_name),
+      file_name: checkName(textField(body, 'file_name')),
+      format_type: textField(body, 'format_type', ''),
+      replace: flagField(body, 'same_path_reuse'),
+      origin_fid: flagField(body, 'edit_model') ? textField(body, 'origin_fid') : '',
+      is_backup: isBackup || backup_record_id !== '',
+      backup_record_id,
+      l_created_at: numberField(body, 'l_created_at', 0),
+      l_updated_at: numberField(body, 'l_updated_at', 0),
+      l_shot_at: numberField(body, 'l_shot_at', 0),
+    }
+  }
+
+  /** Signs one request to the storage, for nothing but the task's own object. */
+  private authorise({ uid, body }: CloudRequest) {
+    const row = this.need(uid, textField(body, 'task_id'))
+    const text = textField(body, 'auth_meta')
+    const resource = text.slice(text.lastIndexOf('\n') + 1)
+    if (
+      textField(body, 'auth_info') !== this.authInfo(row) ||
+      resource.split('?', 1)[0] !== `/${BUCKET}/${row.obj_key}`
+    ) {
+      throw new Refusal(14007, 'this task may not send such a request')
+    }
+    return { data: { auth_key: this.storage.signatures.sign(text) } }
+  }
+
+  /** The sender knows the hashes only while its parts are on their way. The drive may hold the content already. */
+  private takeHashes({ uid, body }: CloudRequest) {
+    const row = this.need(uid, textField(body, 'task_id'))
+    const fingerprint = { sha1: hexField(body, 'sha1'), md5: hexField(body, 'md5'), size: row.size }
+    if (row.state === State.open) {
+      const known = this.files.contents.find(fingerprint)
+      if (known) {
+        const file = this.put({ ...row, ...fingerprint }, known)
+        return { data: { fid: file.fid, finish: true, task_id: row.task_id, ...this.thumbnail(file) } }
+      }
+      const { sha1, md5 } = fingerprint
+      this.cloud.db.run('UPDATE uploads SET sha1 = ?, md5 = ? WHERE task_id = ?', sha1, md5, row.task_id)
+    } else if (row.sha1 !== fingerprint.sha1 || row.md5 !== fingerprint.md5) {
+      throw new Refusal(23001, 'the stored object is another one')
+    }
+    return { data: { fid: row.fid, finish: row.state === State.finished, task_id: row.task_id } }
+  }
+
+  /** The storage has the whole object. */
+  private stored(task: string, { path, sha1, md5, obj_key, size }: StoredObject): void {
+    const { db } = this.cloud
+    const row = this.find(task)
+    if (row?.obj_key !== obj_key || row.size !== size) throw new Refusal(14004, 'no such task')
+    if (row.state === State.finished) {
+      db.onceStored(() => rmSync(path, { force: true }))
+      return
+    }
+    if ((row.sha1 && row.sha1 !== sha1) || (row.md5 && row.md5 !== md5))
+      throw new Refusal(23001, 'the object does not match its hashes')
+    if (row.path) db.onceStored(() => rmSync(row.path, { force: true }))
+    db.run(
+      'UPDATE uploads SET state = ?, path = ?, sha1 = ?, md5 = ? WHERE task_id = ?',
+      State.stored,
+      path,
+      sha1,
+      md5,
+      task,
+    )
+  }
+
+  private finish({ uid, body }: CloudRequest) {
+    const row = this.need(uid, textField(body, 'task_id'))
+    if (row.obj_key !== textField(body, 'obj_key')) throw new Refusal(14004, 'no such task')
+    if (row.state === State.open) throw new Refusal(23001, 'the object is not whole')
+    const file =
+      row.state === State.finished
+        ? this.files.tree.find(uid, row.fid)
+        : this.put(row, { id: row.sha1, md5: row.md5, size: row.size })
+    return { data: { fid: row.fid, task_id: row.task_id, finish: true, ...(file && this.thumbnail(file)) } }
+  }
+
+  /** Puts the file into its folder. Its bytes lie in `row.path`, or the drive holds them already. */
+  private put(row: UploadRow, content: Content): FileRow {
+    const { tree, contents, recent } = this.files
+    const { uid } = row
+    const wish: Wish = JSON.parse(row.wish)
+    const taken = wish.replace || wish.origin_fid ? tree.find(uid, row.fid) : undefined
+    const file =
+      wish.origin_fid && taken?.bin === 0
+        ? tree.addVersion(uid, row.fid, content, wish)
+        : tree.addFile(uid, {
+            ...wish,
+            pdir_fid: this.folderOf(uid, wish),
+            content,
+            file_source: wish.is_backup ? 'BACKUP' : 'UPLOAD',
+            clash: wish.replace ? 'replace' : 'suffix',
+            fid: taken ? undefined : row.fid,
+          })
+    recent.add(uid, wish.is_backup ? 'BACKUP' : recent.uploadSource(file), [file.fid])
+    this.cloud.db.run(
+      "UPDATE uploads SET state = ?, fid = ?, path = '' WHERE task_id = ?",
+      State.finished,
+      file.fid,
+      row.task_id,
+    )
+    const { backup_record_id, is_backup, l_updated_at } = wish
+    for (const listener of this.listeners)
+      listener({ uid, row: file, backup_record_id, is_backup, l_updated_at })
+    // Last: until here a refusal leaves the object where the next try finds it.
+    if (row.path) contents.keep(row.path, row)
+    else if (row.upload_id) {
+      this.storage.uploads.forget(row.upload_id)
+      this.cloud.db.onceStored(() => rmSync(this.storage.pathOf(row.obj_key), { force: true }))
+    }
+    return file
+  }
+
+  /** The folder may have been deleted while the bytes were on their way. */
+  private folderOf(uid: string, { folder, pdir_fid, dir_name }: Wish): string {
+    const { tree } = this.files
+    return folder === '0' || tree.find(uid, folder)?.bin === 0
+      ? folder
+      : tree.ensureFolder(uid, pdir_fid, dir_name)
+  }
+
+  private thumbnail(file: FileRow): { thumbnail?: string } {
+    const { thumbnail } = this.files.describe(file)
+    return thumbnail ? { thumbnail } : {}
+  }
+
+  private authInfo({ task_id }: UploadRow): string {
+    return this.storage.signatures.sign(`task ${task_id}`)
+  }
+
+  private find(task: string): UploadRow | undefined {
+    return this.cloud.db.get(
+      'SELECT * FROM uploads WHERE task_id = ? AND created_at > ?',
+      task,
+      this.cloud.now() - KEPT_MS,
+    )
+  }
+
+  private need(uid: string, task: string): UploadRow {
+    const row = this.find(task)
+    if (row?.uid !== uid) throw new Refusal(14004, 'no such task')
+    return row
+  }
+
+  private insert(row: UploadRow): void {
+    this.cloud.db.run(
+      'INSERT INTO uploads VALUES (?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?)',
+      row.task_id,
+      row.uid,
+      row.fid,
+      row.obj_key,
+      row.upload_id,
+      row.size,
+      row.sha1,
+      row.md5,
+      row.wish,
+      row.state,
+      row.path,
+      row.created_at,
+    )
+  }
+
+  /** Forgets uploads that nobody has gone on with for a week. */
+  private sweep(): void {
+    const now = this.cloud.now()
+    if (now - this.sweptAt < SWEEP_MS) return
+    this.sweptAt = now
+    const { db } = this.cloud
+    const old = db.all<UploadRow>('SELECT * FROM uploads WHERE created_at <= ?', now - KEPT_MS)
+    for (const { upload_id } of old) if (upload_id) this.storage.uploads.forget(upload_id)
+    db.run('DELETE FROM uploads WHERE created_at <= ?', now - KEPT_MS)
+    const known = new Set<string>()
+    for (const { path, obj_key } of db.all<UploadRow>('SELECT path, obj_key FROM uploads WHERE state < 2'))
+      known.add(path || this.storage.pathOf(obj_key))
+    db.onceStored(() => this.storage.sweep(path => known.has(path)))
+  }
+}
+
+function hexField(body: Record<string, any>, name: keyof Fingerprint): string {
+  return textField(body, name, '').toLowerCase()
+}
