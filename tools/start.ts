@@ -1,12 +1,12 @@
 // The client with a cloud of its own; both keep what they know in one data folder.
-import { type ChildProcess, spawn } from 'node:child_process'
+import type { ChildProcess } from 'node:child_process'
 import { once } from 'node:events'
 import { join, resolve } from 'node:path'
 import { parseArgs } from 'node:util'
 import { startCloud } from '#cloud'
 import { takeInstance } from '../shell/host/instance.ts'
-import { buildPages, pagesDir } from './build-pages.ts'
-import { clientCommand } from './lib/client.ts'
+import { buildPages } from './build-pages.ts'
+import { startClient } from './lib/client.ts'
 import { root } from './lib/processes.ts'
 
 /** A client that stores its last work gets this long before it is ended. */
@@ -23,7 +23,7 @@ let stopping = false
 
 const instance = await takeInstance(join(dataDir, 'start'), positionals, (args, folder) => {
   // The client that runs gets them from a second one, as it does from the desktop.
-  if (client) startClient(args, folder)
+  if (client) startClient({ dataDir, args, folder })
 })
 if (!instance.first) {
   console.log('The client already runs with this data folder; it has been told.')
@@ -36,17 +36,12 @@ const [cloud] = await Promise.all([startCloud({ dataDir, demo: values.demo }), b
 console.log(`Control page of the cloud: ${cloud.control.address}/#${cloud.control.token}`)
 let code = 0
 if (!stopping) {
-  client = startClient(positionals, process.cwd())
+  client = startClient({ dataDir, args: positionals })
   ;[code] = await once(client, 'exit')
 }
 await cloud.close()
 await instance.release()
 process.exit(code ?? 1)
-
-function startClient(args: readonly string[], folder: string): ChildProcess {
-  const [program, ...words] = clientCommand({ dataDir, pageDirs: [pagesDir], args })
-  return spawn(program, words, { cwd: folder, stdio: 'inherit' })
-}
 
 /** Comes more than once: the terminal signals every process, and each passes it on. */
 function stop(): void {

@@ -21,5 +21,9 @@ export function runProgram(
 /** All of them side by side; the first exit code that is no success, else 0. */
 export async function runAll(commands: readonly (readonly [string, ...string[]])[]): Promise<number> {
   const codes = await Promise.all(commands.map(([name, ...args]) => runProgram(name, args)))
+  // Their outputs stand mixed above, and the last one to speak may have been content.
+  commands.forEach((command, index) => {
+    if (codes[index] !== 0) console.error(`Failed: ${command.join(' ')}`)
+  })
   return codes.find(code => code !== 0) ?? 0
 }
