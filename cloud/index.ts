@@ -7,6 +7,7 @@ import { HOST_NAMES, loadSecrets, writePrivate } from './core/secrets.ts'
 import { type Files, registerFiles } from './files/index.ts'
 import { type Push, ReleaseKey, registerPush } from './push-and-updates/index.ts'
 import { registerReporting } from './reporting/index.ts'
+import { registerSamples } from './samples/index.ts'
 import { registerStorage } from './storage/index.ts'
 import { registerTransfers, type Transfers } from './transfers/index.ts'
 
@@ -22,6 +23,7 @@ function registerDomains(cloud: Cloud, options: CloudOptions): Domains {
   registerAccounts(cloud, { demo: options.demo ?? false })
   const push = registerPush(cloud)
   const files = registerFiles(cloud)
+  registerSamples(cloud, files, push)
   const transfers = registerTransfers(cloud, files, registerStorage(cloud))
   registerReporting(cloud)
   registerControl(cloud)

@@ -100,7 +100,7 @@ const COLUMNS = [
   'l_shot_at',
   'duration',
 ] as const
-const INSERT = `INSERT INTO files (${COLUMNS}, name_key) VALUES (${COLUMNS.map(() => '?')}, ?)`
+const INSERT = `INSERT INTO files (${COLUMNS}, name_key) VALUES (${COLUMNS.map(() => '?')}, ?) RETURNING *`
 
 type Fresh = Pick<FileRow, (typeof COLUMNS)[number]>
 
@@ -525,8 +525,11 @@ export class FileTree {
 
   private insert(row: Fresh | Omit<Fresh, 'fid'>, fid = newId()): FileRow {
     const fresh = { ...row, fid }
-    this.db.run(INSERT, ...COLUMNS.map(column => fresh[column]), sortKey(row.file_name))
-    const stored = this.find(row.uid, fid)!
+    const stored = this.db.get<FileRow>(
+      INSERT,
+      ...COLUMNS.map(column => fresh[column]),
+      sortKey(row.file_name),
+    )!
     this.db.run(
       'INSERT INTO file_names (rowid, letters) VALUES (?, ?)',
       stored.id,
