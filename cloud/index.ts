@@ -5,6 +5,7 @@ import { registerControl } from './control/index.ts'
 import { type Addresses, Cloud, type Seed } from './core/cloud.ts'
 import { HOST_NAMES, loadSecrets, writePrivate } from './core/secrets.ts'
 import { type Files, registerFiles } from './files/index.ts'
+import { registerMembership } from './membership/index.ts'
 import { type Push, ReleaseKey, registerPush } from './push-and-updates/index.ts'
 import { registerReporting } from './reporting/index.ts'
 import { registerSamples } from './samples/index.ts'
@@ -25,6 +26,7 @@ function registerDomains(cloud: Cloud, options: CloudOptions): Domains {
   const files = registerFiles(cloud)
   registerSamples(cloud, files, push)
   const transfers = registerTransfers(cloud, files, registerStorage(cloud))
+  registerMembership(cloud)
   registerReporting(cloud)
   registerControl(cloud)
   return { files, push, transfers }

@@ -1,0 +1,107 @@
+import { Refusal } from '../core/answers.ts'
+import type { Cloud } from '../core/cloud.ts'
+import { textField } from '../core/fields.ts'
+import type { User } from '../core/users.ts'
+import { DAY, rankOf } from './tiers.ts'
+
+export interface Coupon {
+  id: string
+  product_id: string
+  meta_rule: { first_discount_price: number }
+  expired_at: number
+  acm_name?: string
+  acm_desc?: string
+  acm_highlight?: string
+  acm_flag?: string
+}
+
+/** On offer until the client has it delivered. */
+const OFFER = { product_id: 'svip-season-renewed', discount_id: 'season-welcome', discount_version: '1' }
+const OFFER_DAYS = 7
+const OFFER_TEXTS = {
+  acm_name: '连续包季',
+  acm_desc: '优惠券已抵扣，到期后按原价自动续费',
+  acm_highlight: '券后价',
+  acm_flag: 'coupon',
+}
+
+/** Each is good for one payment. */
+export class Coupons {
+  private readonly cloud: Cloud
+  private readonly shortLife: () => number
+
+  constructor(cloud: Cloud) {
+    this.cloud = cloud
+    this.shortLife = cloud.settings.define('short_coupon_life', 600_000)
+    cloud.db.migrate('coupons', [
+      `CREATE TABLE coupons (
+        uid TEXT NOT NULL,
+        id TEXT NOT NULL,
+        expired_at INTEGER NOT NULL,
+        used INTEGER NOT NULL DEFAULT 0,
+        PRIMARY KEY (uid, id)
+      ) WITHOUT ROWID`,
+    ])
+
+    cloud.drive('POST /1/clouddrive/activ/manage/coupon/available', ({ user }) => ({
+      data: { available_list: this.isOffered(user) ? [OFFER] : [] },
+    }))
+
+    cloud.drive('POST /1/clouddrive/activ/manage/coupon/deliver', ({ uid, body }) => {
+      for (const field of ['product_id', 'discount_id', 'discount_version'] as const) {
+        if (textField(body, field) !== OFFER[field]) throw new Refusal(14007, 'no such coupon')
+      }
+      cloud.db.run(
+        'INSERT OR IGNORE INTO coupons (uid, id, expired_at) VALUES (?, ?, ?)',
+        uid,
+        OFFER.discount_id,
+        cloud.now() + OFFER_DAYS * DAY,
+      )
+      return { data: { finish: true } }
+    })
+  }
+
+  /** What the user can still use, best first. */
+  usable(uid: string): Coupon[] {
+    const now = this.cloud.now()
+    const rows = this.cloud.db.all<{ id: string; expired_at: number; used: 0 | 1 }>(
+      'SELECT * FROM coupons WHERE uid = ?',
+      uid,
+    )
+    const coupons: Coupon[] = []
+    // This one is always about to end; the next follows until it has been used.
+    if (!rows.some(({ id, used }) => id === 'short' && used)) {
+      const life = this.shortLife()
+      coupons.push({
+        id: 'short',
+        product_id: 'svip-month',
+        meta_rule: { first_discount_price: 24 },
+        expired_at: Math.ceil((now + 1) / life) * life,
+      })
+    }
+    for (const { id, expired_at, used } of rows) {
+      if (id !== OFFER.discount_id || used || expired_at <= now) continue
+      coupons.push({
+        id,
+        product_id: OFFER.product_id,
+        meta_rule: { first_discount_price: 58 },
+        expired_at,
+        ...OFFER_TEXTS,
+      })
+    }
+    return coupons
+  }
+
+  use(uid: string, id: string): void {
+    this.cloud.db.run('INSERT OR REPLACE INTO coupons VALUES (?, ?, ?, 1)', uid, id, this.cloud.now())
+  }
+
+  private isOffered(user: User): boolean {
+    const delivered = this.cloud.db.get(
+      'SELECT 1 FROM coupons WHERE uid = ? AND id = ?',
+      user.uid,
+      OFFER.discount_id,
+    )
+    return !delivered && rankOf(user.member_type) < rankOf('SUPER_VIP')
+  }
+}

@@ -1,0 +1,280 @@
+import { afterAll, beforeAll, describe, expect, it } from 'vitest'
+import { GIB, TIB, type UserChange } from '../core/users.ts'
+import { type Caller, startTestCloud, type TestCloud } from '../testing.ts'
+
+const DAY = 86_400_000
+
+let cloud: TestCloud
+beforeAll(async () => {
+  cloud = await startTestCloud()
+})
+afterAll(() => cloud.close())
+
+const member = async (caller: Caller) => (await caller.get('/1/clouddrive/member')).body.data
+const shop = async (caller: Caller) =>
+  (
+    await caller.send('POST', '/1/clouddrive/products/sold/scene', {
+      query: { scene: 'pc_main' },
+      body: 'scene=pc_main',
+    })
+  ).body.data
+/** As the cashier sends it: JSON under the name of plain text. */
+const order = (caller: Caller, body: object, path = '/1/clouddrive/pc/preorder') =>
+  caller.send('POST', path, {
+    body: JSON.stringify(body),
+    headers: { 'content-type': 'text/plain;charset=UTF-8' },
+  })
+const status = async (caller: Caller, order_token: string) =>
+  (await caller.get('/1/clouddrive/pc/order/status', { order_token })).body.data
+const moveClock = (offset: number) => cloud.steer.post('/clock', { offset })
+
+const FIRST_MONTH = { product_id: 'svip-month-renewed', pay_type: 'ALIPAY_SIGN', price: 15 }
+
+describe('buying a membership', () => {
+  it('leads from the shop over the payment page to more space', async () => {
+    const caller = cloud.signIn({ nickname: '<b>小满</b>' })
+    const { products } = await shop(caller)
+    expect(products.pc_main[0]).toMatchObject({
+      has_discount: true,
+      first_discount_price: 15,
+      discount_flag: 'first_buy',
+    })
+    const { body } = await order(caller, FIRST_MONTH)
+    expect(body).toMatchObject({ code: 0, timestamp: expect.any(Number) })
+    const { order_url, order_token } = body.data
+    expect(await status(caller, order_token)).toEqual({ found: true, status: 0 })
+
+    const page = (await cloud.guest.get(order_url)).body
+    expect(page).toContain('15.00')
+    expect(page).not.toContain('<b>')
+    await cloud.guest.send('POST', order_url, { body: 'result=pay' })
+    expect(await status(caller, order_token)).toEqual({ found: true, status: 1 })
+    const now = await member(caller)
+    expect(now).toMatchObject({
+      member_type: 'SUPER_VIP',
+      member_status: { SUPER_VIP: 'MONTH_SUBSCRIBE' },
+      total_capacity: 6 * TIB,
+    })
+    expect(now.super_vip_exp_at / DAY).toBeCloseTo(Date.now() / DAY + 30, 1)
+    expect((await shop(caller)).products.pc_main[0].has_discount).toBe(false)
+    expect((await cloud.guest.send('POST', order_url, { body: 'result=fail' })).body).toContain('支付成功')
+    expect((await member(caller)).super_vip_exp_at).toBe(now.super_vip_exp_at)
+  })
+
+  it.each<{ why: string; account?: UserChange; change: object; code: number }>([
+    { why: 'an unknown product', change: { product_id: 'x' }, code: 33010 },
+    { why: 'a price of its own', change: { price: 1 }, code: 33005 },
+    { why: 'no price', change: { price: undefined }, code: 33005 },
+    { why: 'a payment that the product lacks', change: { pay_type: 'ALIPAY' }, code: 33008 },
+    {
+      why: 'a second subscription',
+      account: { member_type: 'SUPER_VIP', member_status: { SUPER_VIP: 'MONTH_SUBSCRIBE' } },
+      change: {},
+      code: 33006,
+    },
+    {
+      why: 'a frozen account',
+      account: { member_type: 'SUPER_VIP', member_status: { SUPER_VIP: 'FREEZE' } },
+      change: {},
+      code: 33007,
+    },
+    { why: 'a member of a higher tier', account: { member_type: 'Z_VIP' }, change: {}, code: 33040 },
+  ])('refuses $why with $code', async ({ account, change, code }) => {
+    const answer = await order(cloud.signIn(account), { ...FIRST_MONTH, ...change })
+    expect(answer).toMatchObject({ status: 400, body: { code } })
+    expect(answer.body.message).not.toBe('ok')
+  })
+
+  it.each([
+    { why: 'a coupon goes before the price', product_id: 'svip-month', pay_type: 'WEIXIN', price: 24 },
+    {
+      why: 'messenger payments have their own',
+      product_id: 'svip-year-renewed',
+      pay_type: 'WEIXIN_SIGN',
+      price: 218,
+    },
+    {
+      why: 'the others pay the plain one',
+      product_id: 'svip-year-renewed',
+      pay_type: 'ALIPAY_SIGN',
+      price: 238,
+    },
+  ])('reckons prices as the cashier does: $why', async ({ why: _why, ...wish }) => {
+    expect((await order(cloud.signIn(), wish)).body.code).toBe(0)
+  })
+
+  it('tells a failed, an expired and a foreign order apart', async () => {
+    const [caller, other] = [cloud.signIn(), cloud.signIn()]
+    const [failed, dropped, old] = await Promise.all(
+      [1, 2, 3].map(async () => (await order(caller, FIRST_MONTH)).body.data.order_token),
+    )
+    const waiting = (await cloud.steer.get('/orders')).body.map((item: any) => item.order_token)
+    expect(waiting).toEqual(expect.arrayContaining([failed, dropped, old]))
+    await cloud.steer.post(`/orders/${failed}`, { result: 'fail' })
+    await cloud.steer.post(`/orders/${dropped}`, { result: 'expire' })
+    expect(await status(caller, failed)).toEqual({ found: true, status: 2 })
+    expect(await status(caller, dropped)).toEqual({ found: false })
+    expect(await status(other, old)).toEqual({ found: false })
+    await moveClock(300_001)
+    expect(await status(caller, old)).toEqual({ found: false })
+    expect((await cloud.steer.post(`/orders/${old}`, { result: 'pay' })).status).toBe(404)
+    expect((await member(caller)).member_type).toBe('NORMAL')
+    await moveClock(0)
+  })
+})
+
+it('renews a subscription and ends everything else at its date', async () => {
+  const now = Date.now()
+  const subscribed = cloud.signIn({
+    member_type: 'SUPER_VIP',
+    member_status: { SUPER_VIP: 'MONTH_SUBSCRIBE' },
+    super_vip_exp_at: now + DAY,
+    total_capacity: 6 * TIB,
+  })
+  const single = cloud.signIn({
+    member_type: 'Z_VIP',
+    z_vip_exp_at: now + DAY,
+    super_vip_exp_at: now + 50 * DAY,
+    total_capacity: 12 * TIB + GIB,
+  })
+  await moveClock(40 * DAY)
+  expect(await member(subscribed)).toMatchObject({
+    member_type: 'SUPER_VIP',
+    super_vip_exp_at: now + 61 * DAY,
+  })
+  expect(await member(single)).toMatchObject({ member_type: 'SUPER_VIP', total_capacity: 6 * TIB + GIB })
+  await moveClock(60 * DAY)
+  expect(await member(single)).toMatchObject({ member_type: 'EXP_SVIP', total_capacity: 11 * GIB })
+  await moveClock(0)
+})
+
+it('delivers an offered coupon once and takes it for one payment', async () => {
+  const caller = cloud.signIn()
+  const available = async () =>
+    (await caller.post('/1/clouddrive/activ/manage/coupon/available?entry=pc_main')).body.data.available_list
+  const [offer] = await available()
+  const deliver = (change = {}) =>
+    caller.post('/1/clouddrive/activ/manage/coupon/deliver', { ...offer, act_info: offer, ...change })
+  expect((await deliver({ discount_id: 'x' })).body.code).toBe(14007)
+  expect([(await deliver()).status, (await deliver()).status]).toEqual([200, 200])
+  expect(await available()).toEqual([])
+
+  const { products, coupons } = await shop(caller)
+  const product = products.pc_main.find(({ product_id }: any) => product_id === offer.product_id)
+  const [id] = product.coupons.usable_list
+  const price = coupons[id].meta_rule.first_discount_price
+  const { order_token } = (
+    await order(caller, { product_id: offer.product_id, pay_type: 'ALIPAY_SIGN', price })
+  ).body.data
+  await cloud.steer.post(`/orders/${order_token}`, { result: 'pay' })
+  expect((await shop(caller)).coupons[id]).toBeUndefined()
+})
+
+describe('awards', () => {
+  const encrypted = (body: object) => ({
+    body: cloud.cloud.cipher.encrypt(JSON.stringify(body)),
+    headers: { 'content-type': 'application/json', 'x-u-content-encoding': 'wg' },
+  })
+
+  it('gives the right of an activity, and takes it back', async () => {
+    const caller = cloud.signIn()
+    const list = async () => (await caller.get('/1/clouddrive/activ/right/list', { act_id: '' })).body
+    const [right] = (await list()).data
+    const act = (name: string, body: object) =>
+      caller.send('POST', `/1/clouddrive/activ/right/${name}`, encrypted(body))
+    expect((await act('recovery', right)).body.code).toBe(14007)
+    const received = await act('receive', right)
+    expect(await act('receive', right)).toMatchObject({ body: received.body })
+    expect(await list()).toMatchObject({
+      data: [],
+      metadata: { receive: { ...received.body.data, recovery: 0 } },
+    })
+    expect((await member(caller)).total_capacity).toBe(110 * GIB)
+    await act('recovery', right)
+    expect(await list()).toMatchObject({ data: [], metadata: { receive: { recovery: 1 } } })
+    expect((await member(caller)).total_capacity).toBe(10 * GIB)
+    const plain = { body: 'no cipher', headers: { 'x-u-content-encoding': 'wg' } }
+    expect((await caller.send('POST', '/1/clouddrive/activ/right/receive', plain)).status).toBe(400)
+  })
+
+  it('rewards uploads once they are done, for a while', async () => {
+    await cloud.steer.post('/settings', { upload_activity_files: 2 })
+    const caller = cloud.signIn()
+    const act_id = 'pc_upload_distribute'
+    const detail = async () =>
+      (await caller.get('/1/clouddrive/distribute/pc/upload/act/detail', { act_id, init_identity: 'true' }))
+        .body.data
+    const take = () =>
+      caller.post('/1/clouddrive/distribute/pc/upload/act/take', { act_id, kps: caller.uid, tm: 1 })
+    expect((await detail()).task_list[0]).toMatchObject({ target_val: 2, finish_val: 0, task_status: 0 })
+    expect((await take()).status).toBe(400)
+    const { tree, contents } = cloud.files
+    for (const file_name of ['a', 'b']) {
+      cloud.cloud.db.transaction(() => {
+        tree.addFile(caller.uid, { pdir_fid: '0', file_name, content: contents.add(Buffer.from('x')) })
+      })
+    }
+    expect(await detail()).toMatchObject({
+      distribute_status: 0,
+      task_list: [{ finish_val: 2, task_status: 1 }],
+    })
+    expect((await take()).body.data.list[0].func_detail.extend_capacity).toBe(50 * GIB)
+    expect((await take()).status).toBe(400)
+    expect(await detail()).toMatchObject({ distribute_status: 1 })
+    expect((await member(caller)).total_capacity).toBe(60 * GIB)
+    await moveClock(31 * DAY)
+    expect((await member(caller)).total_capacity).toBe(10 * GIB)
+    await moveClock(0)
+  })
+
+  it('welcomes a user once, on a claim of his own', async () => {
+    const caller = cloud.signIn()
+    const take = (kps: string, claimed = kps) =>
+      caller.send('POST', '/1/clouddrive/distribute/act/pc/login/take', {
+        query: { kps, tm: 5, exp: 'A' },
+        body: cloud.cloud.cipher.encrypt(JSON.stringify({ kps: claimed, tm: 5, exp: 'A' })),
+        headers: { 'content-type': 'application/json' },
+      })
+    expect((await take('somebody')).status).toBe(400)
+    expect((await take(caller.uid, 'somebody')).status).toBe(400)
+    expect((await take(caller.uid)).body.data).toMatchObject({ take_result: true, distribute_detail: [{}] })
+    expect((await take(caller.uid)).body.data).toEqual({ take_result: false, distribute_detail: [] })
+  })
+})
+
+it('sells memberships of the fast transfer', async () => {
+  const caller = cloud.signIn()
+  const read = async () => (await caller.get('/1/transfer/member', { fetch_rights: 'ALL' })).body.data
+  expect(await read()).toEqual({ member_type: 'FAST_NOR', member_detail: {} })
+  const [product] = (await caller.post('/1/fast/member/pc/products/sold/scene', 'scene=main')).body.data
+    .products.main
+  const wish = { product_id: product.product_id, pay_type: product.pay_types[0], pay_price: product.price }
+  const { order_token } = (await order(caller, wish, '/1/fast/member/pc/preorder')).body.data
+  await cloud.steer.post(`/orders/${order_token}`, { result: 'pay' })
+  expect((await caller.get('/1/fast/member/pc/order/status', { order_token })).body.data.status).toBe(1)
+  expect(await read()).toMatchObject({
+    member_type: 'FAST_SVIP',
+    member_detail: { FAST_SVIP: { subscribe_status: 'SIGNED', subscribe_level: 'MONTH' } },
+  })
+  expect((await order(caller, wish, '/1/fast/member/pc/preorder')).body.code).toBe(33006)
+})
+
+it('shows the header that the operator switches on', async () => {
+  const read = async () => (await cloud.guest.get('/aggregation/home')).body
+  expect(await read()).toMatchObject({ data: [{ data: { list: [] } }] })
+  await cloud.steer.post('/settings', { cashier_header: true })
+  const { data, timestamp } = await read()
+  expect(timestamp).toBeUndefined()
+  expect(data[0].data.list[0].entry).toEqual(['download_speed'])
+  expect((await cloud.guest.get(data[0].data.list[0].icon)).headers['content-type']).toBe('image/svg+xml')
+})
+
+it.each([
+  { path: '/pages/renewal', text: '自动续费协议' },
+  { path: '/pages/members', text: '会员协议' },
+  { path: '/pages/payment', text: '付费授权协议' },
+  { path: '/pages/rights', text: '会员权益' },
+  { path: '/pay/unknown', text: '订单已过期' },
+])('serves $path to anybody', async ({ path, text }) => {
+  expect((await cloud.guest.get(path, { entry: 'homepage' })).body).toContain(`<h1>${text}</h1>`)
+})

@@ -1,0 +1,108 @@
+import { randomBytes } from 'node:crypto'
+import type { Cloud } from '../core/cloud.ts'
+
+export const OrderStatus = { waiting: 0, paid: 1, failed: 2 } as const
+
+export interface Order {
+  order_token: string
+  uid: string
+  /** "drive" or "fast": which service sells it. */
+  shop: string
+  product_id: string
+  product_name: string
+  pay_type: string
+  /** Yuan. */
+  price: number
+  coupon_id: string
+  status: number
+  made_at: number
+  /** When it can no longer be paid. */
+  ends_at: number
+}
+
+export type PaymentResult = 'pay' | 'fail' | 'expire'
+
+/** An order lives a few minutes; one that was paid or failed is remembered, for clients that ask late. */
+export class Orders {
+  private readonly cloud: Cloud
+  private readonly life: () => number
+  private readonly onPaid: (order: Order) => void
+
+  constructor(cloud: Cloud, onPaid: (order: Order) => void) {
+    this.cloud = cloud
+    this.onPaid = onPaid
+    this.life = cloud.settings.define('order_life', 300_000)
+    cloud.db.migrate('orders', [
+      `CREATE TABLE orders (
+        order_token TEXT PRIMARY KEY,
+        uid TEXT NOT NULL,
+        shop TEXT NOT NULL,
+        product_id TEXT NOT NULL,
+        product_name TEXT NOT NULL,
+        pay_type TEXT NOT NULL,
+        price REAL NOT NULL,
+        coupon_id TEXT NOT NULL,
+        status INTEGER NOT NULL DEFAULT 0,
+        made_at INTEGER NOT NULL
+      ) WITHOUT ROWID;
+      CREATE INDEX orders_uid ON orders (uid, status);
+      CREATE INDEX orders_status ON orders (status, made_at);`,
+    ])
+  }
+
+  create(order: Omit<Order, 'order_token' | 'status' | 'made_at' | 'ends_at'>): Order {
+    const { db } = this.cloud
+    const now = this.cloud.now()
+    // Twice their life, so that a page that still shows one can say that it has ended.
+    db.run('DELETE FROM orders WHERE status = 0 AND made_at < ?', now - 2 * this.life())
+    const token = randomBytes(16).toString('hex')
+    const { uid, shop, product_id, product_name, pay_type, price, coupon_id } = order
+    db.run(
+      'INSERT INTO orders VALUES (?, ?, ?, ?, ?, ?, ?, ?, 0, ?)',
+      token,
+      uid,
+      shop,
+      product_id,
+      product_name,
+      pay_type,
+      price,
+      coupon_id,
+      now,
+    )
+    return this.find(token)!
+  }
+
+  /** Undefined once it has expired. */
+  find(token: string): Order | undefined {
+    const order = this.cloud.db.get<Order>('SELECT * FROM orders WHERE order_token = ?', token)
+    if (!order) return undefined
+    order.ends_at = order.made_at + this.life()
+    return order.status === OrderStatus.waiting && order.ends_at <= this.cloud.now() ? undefined : order
+  }
+
+  /** False for an order that waits no longer. What was bought is in force when this returns. */
+  settle(token: string, result: PaymentResult): boolean {
+    return this.cloud.db.transaction(() => {
+      const order = this.find(token)
+      if (order?.status !== OrderStatus.waiting) return false
+      if (result === 'expire') this.cloud.db.run('DELETE FROM orders WHERE order_token = ?', token)
+      else {
+        const status = result === 'pay' ? OrderStatus.paid : OrderStatus.failed
+        this.cloud.db.run('UPDATE orders SET status = ? WHERE order_token = ?', status, token)
+        if (result === 'pay') this.onPaid(order)
+      }
+      return true
+    })
+  }
+
+  waiting(): Order[] {
+    return this.cloud.db.all(
+      'SELECT * FROM orders WHERE status = 0 AND made_at > ? ORDER BY made_at DESC',
+      this.cloud.now() - this.life(),
+    )
+  }
+
+  hasPaid(uid: string): boolean {
+    return this.cloud.db.get('SELECT 1 FROM orders WHERE uid = ? AND status = 1', uid) !== undefined
+  }
+}
