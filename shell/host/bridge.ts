@@ -115,7 +115,8 @@ export class Bridge {
     const starts: Record<number, PageStart> = {}
     for (const { viewId } of this.#frames.values()) starts[viewId] = this.#owner.start(viewId)
     const boot = { binding: BINDING, origin: ORIGIN, title: this.#owner.title, starts }
-    const source = `${SCRIPT.trimEnd()}(${JSON.stringify(boot)})`
+    // A function around it, so that nothing of it lies open in the page.
+    const source = `(() => { const boot = ${JSON.stringify(boot)}\n${SCRIPT} })()`
     const identifier = await old
     if (identifier) this.session.tell('Page.removeScriptToEvaluateOnNewDocument', { identifier })
     const added = await this.session
@@ -259,11 +260,13 @@ export class Bridge {
           return
         }
         case FROM_PAGE.post:
-          return this.#owner.post(caller, first, decode(second))
+          this.#owner.post(caller, first, decode(second))
+          return
         case FROM_PAGE.abort:
-          return document.aborts.get(first)?.abort()
+          document.aborts.get(first)?.abort()
+          return
         case FROM_PAGE.event:
-          return this.#owner.event(document.frame.viewId, first, JSON.parse(second))
+          this.#owner.event(document.frame.viewId, first, JSON.parse(second))
       }
     } catch (error) {
       this.#owner.log('error', `${caller.page}: a message failed: ${String(error)}`)

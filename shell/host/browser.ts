@@ -94,7 +94,10 @@ export class Browser {
     this.#opening.add(created)
     try {
       const { targetId } = await created
-      const session = await this.#arrival(targetId).promise
+      const arrival = this.#arrival(targetId)
+      // Only pages in windows are attached by themselves.
+      if (place.hidden) this.session.tell('Target.attachToTarget', { targetId, flatten: true })
+      const session = await arrival.promise
       const page = { targetId, session }
       if (gone) this.#gone.set(targetId, gone)
       prepare(page)

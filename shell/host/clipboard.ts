@@ -48,13 +48,12 @@ export class PageClipboard implements Clipboard {
 
   async #open(): Promise<OpenedPage> {
     const browser = await this.#browser()
-    const { promise, resolve } = Promise.withResolvers<void>()
-    const page = await browser.openPage(`${ORIGIN}/empty.html`, { hidden: true }, ({ session }) => {
-      session.on('Page.loadEventFired', () => resolve())
-      session.tell('Page.enable')
+    const url = `${ORIGIN}/empty.html`
+    const page = await browser.openPage(url, { hidden: true }, ({ session }) => {
       session.tell('Emulation.setFocusEmulationEnabled', { enabled: true })
     })
-    await promise
+    // Answers when the document is there; nothing waited for the one that is loading.
+    await page.session.send('Page.navigate', { url })
     return page
   }
 }

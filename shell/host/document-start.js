@@ -1,6 +1,8 @@
-// Runs in every new document of a client page, before its first script. `boot` is filled in by the host. Only the
+// Runs in every new document of a client page, before its first script. The host puts `boot` in front of it. Only the
 // page of the window and the views that the host has made find a start in it; other frames get nothing.
-;boot => {
+startDocument(boot)
+
+function startDocument(boot) {
   const binding = globalThis[boot.binding]
   delete globalThis[boot.binding]
   const isWindow = window === window.top

@@ -13,6 +13,9 @@ const TAKEN = 'taken'
 /** The system takes 107 bytes on Linux and 103 on macOS. */
 const MAX_SOCKET_PATH = 103
 
+/** A database that nobody holds any more is closed by the garbage collector, and its lock goes with it. */
+const held = new Set<DatabaseSync>()
+
 export type Instance = { first: true; release(): Promise<void> } | { first: false }
 
 /**
@@ -70,8 +73,9 @@ async function lock(path: string): Promise<(() => void) | null> {
     if ((error as { errcode?: number }).errcode === SQLITE_BUSY) return null
     throw error
   }
+  held.add(database)
   return () => {
-    if (database.isOpen) database.close()
+    if (held.delete(database)) database.close()
   }
 }
 

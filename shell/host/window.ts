@@ -374,12 +374,10 @@ export class PageWindow extends Events<WindowEvents> implements ShellWindow {
   }
 
   #pageEvent(viewId: number, name: string, detail: any): void {
-    if (name === 'press') return this.#parts.focused(this)
-    if (viewId !== 0) {
+    if (name === 'press') this.#parts.focused(this)
+    else if (viewId !== 0) {
       if (name === 'blur') this.#views.get(viewId)?.emit('blur')
-      return
-    }
-    if (name === 'ready') this.emit('ready-to-show')
+    } else if (name === 'ready') this.emit('ready-to-show')
     else if (name === 'state') this.#pageState(detail)
   }
 

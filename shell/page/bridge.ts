@@ -131,7 +131,8 @@ function receive(entry: string): void {
     case TO_PAGE.result:
     case TO_PAGE.bigResult:
     case TO_PAGE.failure:
-      return void finish(name, kind, text)
+      void finish(name, kind, text)
+      return
     case TO_PAGE.part:
     case TO_PAGE.bigPart: {
       const open = waiting.get(name)
@@ -142,7 +143,7 @@ function receive(entry: string): void {
     }
     case TO_PAGE.message:
     case TO_PAGE.bigMessage:
-      return receiveMessage(name, text, kind === TO_PAGE.bigMessage)
+      receiveMessage(name, text, kind === TO_PAGE.bigMessage)
   }
 }
 
@@ -172,7 +173,10 @@ async function inOrder(
 
 /** A message that has to be fetched holds up those behind it. */
 function receiveMessage(channel: string, text: string, big: boolean): void {
-  if (!big && !lastMessage) return deliver(channel, decode(text))
+  if (!big && !lastMessage) {
+    deliver(channel, decode(text))
+    return
+  }
   const fetched = big ? fetchBig(text) : text
   const arriving = inOrder(lastMessage ?? Promise.resolve(), fetched, payload => deliver(channel, payload))
     .catch(error => console.error(`A message on "${channel}" was lost`, error))
