@@ -5,6 +5,7 @@ export const checks = [
   ['biome', 'check', '--error-on-warnings', '.'],
   ['tsc', '-p', 'tsconfig.node.json'],
   ['tsc', '-p', 'tsconfig.pages.json'],
+  ['tsc', '-p', 'tsconfig.journeys.json'],
 ] as const
 
 if (import.meta.main) process.exit(await runAll(checks))
