@@ -103,7 +103,11 @@ export class Archive {
         const isOther = /^(Rar!|7z\xbc\xaf|\x1f\x8b|BZh|\xfd7z)/.test(start)
         throw new Refusal(isOther ? 26103 : 26101, 'no ZIP archive')
       }
-      const reader = new ZipReader(new FileReader(file, size), { decodeText: decodeName })
+      const reader = new ZipReader(new FileReader(file, size), {
+        decodeText: decodeName,
+        // Names are made safe here, whatever they say.
+        filenameValidation: 'tolerant',
+      })
       const entries: Entry[] = []
       for await (const entry of reader.getEntriesGenerator()) {
         if (entries.push(entry) > MOST_ENTRIES) throw new Refusal(26104, 'too many files')

@@ -266,7 +266,7 @@ class Drive {
     })
   }
 
-  /** From morning to night over some days, named as cameras do. */
+  /** From morning to evening over some days, named as cameras do. */
   photos(
     contents: SampleContents,
     folder: string,
@@ -276,7 +276,9 @@ class Drive {
     source = 'UPLOAD',
   ): void {
     for (let number = 0; number < count; number++) {
-      const at = new Date(`${day}T06:12:00`).getTime() + number * 5.2 * HOUR + number * 7 * MINUTE
+      const hour = number % 9 === 7 ? 21 : [6.2, 10.4, 14.6, 18.3][number % 4]!
+      const at =
+        new Date(`${day}T00:00:00`).getTime() + Math.floor(number / 4) * DAY + hour * HOUR + number * MINUTE
       const time = new Date(at - new Date(at).getTimezoneOffset() * MINUTE)
         .toISOString()
         .replace(/[-:]|\..*/g, '')

@@ -37,6 +37,11 @@ export interface Scene {
   season: SeasonName
 }
 
+/** What can be shown of a recipe without making its file. */
+export function isPainted(recipe: string): boolean {
+  return recipe.startsWith('landscape:') || recipe.startsWith('film:')
+}
+
 interface Ridge {
   /** Its upper edge for each column, 0 top, 1 bottom of the picture. */
   edge: Float64Array

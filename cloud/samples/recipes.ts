@@ -7,9 +7,30 @@ import { type LightName, numbers, paintLandscape, type SeasonName } from './land
 // Sample contents are made when somebody first reads them, so their size is promised before the bytes exist. What is
 // made comes out smaller, and gets room that its format lets readers skip.
 
-/** "landscape:seed:light:season:width:height" at its own size, or fitted into a square of `side`. */
+/** A film looks around in a picture that is twice as wide. */
+const FILM = { width: 960, height: 540 }
+
+/**
+ * "landscape:seed:light:season:width:height" at its own size, or fitted into a square of `side`; of a film, its first
+ * view.
+ */
 export function paintRecipe(recipe: string, side = Infinity): Picture {
-  const [, seed, light, season, fullWidth, fullHeight] = recipe.split(':')
+  const [kind, seed, light, season, ...size] = recipe.split(':')
+  if (kind === 'film') {
+    const { width, height } = FILM
+    const around = paintRecipe(`landscape:${seed}:${light}:${season}:${width * 2}:${height}`, side * 2)
+    const view = {
+      data: new Uint8ClampedArray(around.data.length / 2),
+      width: around.width / 2,
+      height: around.height,
+    }
+    for (let row = 0; row < view.height; row++) {
+      const start = row * around.width * 4
+      view.data.set(around.data.subarray(start, start + view.width * 4), row * view.width * 4)
+    }
+    return view
+  }
+  const [fullWidth, fullHeight] = size
   const factor = Math.min(1, side / Math.max(Number(fullWidth), Number(fullHeight)))
   const width = Math.round(Number(fullWidth) * factor)
   const height = Math.round(Number(fullHeight) * factor)
@@ -112,7 +133,8 @@ async function film(
   size: number,
   file: string,
 ): Promise<void> {
-  const [width, height, view] = [1920, 540, 960]
+  const { width: view, height } = FILM
+  const width = view * 2
   const [picture, music, made] = [`${file}.jpg`, `${file}.wav`, `${file}.mp4`]
   try {
     const data = paintLandscape({ seed, light, season }, width, height)

@@ -1,0 +1,144 @@
+import { readdirSync } from 'node:fs'
+import { join } from 'node:path'
+import { afterAll, beforeAll, describe, expect, it, vi } from 'vitest'
+import { type ZipContent, zip } from '../samples/documents.ts'
+import { startTestCloud, type TestCloud } from '../testing.ts'
+
+const ARCHIVE = '/1/clouddrive/archive'
+let cloud: TestCloud
+beforeAll(async () => {
+  cloud = await startTestCloud()
+})
+afterAll(() => cloud.close())
+
+async function withArchive(content: ZipContent | Buffer, password = '', account = {}) {
+  const user = cloud.signIn(account)
+  const bytes = Buffer.isBuffer(content) ? content : await zip(content, { password })
+  const row = cloud.files.tree.addFile(user.uid, {
+    pdir_fid: '0',
+    file_name: 'box.zip',
+    content: cloud.files.contents.add(bytes),
+  })
+  const look = async (body: object) =>
+    (await user.post(`${ARCHIVE}/preview_tree`, { fid: row.fid, ...body })).body
+  const unpack = async (body: object) =>
+    (await user.post(`${ARCHIVE}/unarchive`, { fid: row.fid, ...body })).body
+  const end = async (task_id: string) =>
+    vi.waitFor(async () => {
+      const { data } = (await user.get('/1/clouddrive/task', { task_id, retry_index: 0 })).body
+      expect(data.status).toBeGreaterThan(1)
+      return data
+    })
+  const paths = () =>
+    cloud.files.tree
+      .children(user.uid, '0')
+      .flatMap(({ fid }) => cloud.files.tree.subtree(user.uid, fid))
+      .map(({ dir, file_name, size }) => `${dir && `${dir}/`}${file_name} ${size}`)
+      .sort()
+  return { user, look, unpack, end, paths, fid: row.fid }
+}
+
+const CONTENT = {
+  'a/one.txt': '1',
+  'a/b/two.txt': '22',
+  'empty/': '',
+  '../../up.txt': '333',
+  'top.txt': '4444',
+}
+
+describe('archives', () => {
+  it('show their folders by pages', async () => {
+    const { look } = await withArchive(CONTENT)
+    const top = await look({ path_no: 0, _page: 1, _size: 3 })
+    expect(top.data.file_list.map((entry: any) => [entry.file_name, entry.is_folder, entry.size])).toEqual([
+      ['a', true, 0],
+      ['empty', true, 0],
+      ['up.txt', false, 3],
+    ])
+    expect(top.metadata).toMatchObject({ _count: 3, _size: 3 })
+    const rest = await look({ path_no: 0, _page: 2, _size: 3 })
+    expect(rest.data.file_list).toMatchObject([{ file_name: 'top.txt', category: 4 }])
+    const inside = await look({ path_no: top.data.file_list[0].path_no })
+    expect(inside.data.file_list.map((entry: any) => entry.file_name)).toEqual(['one.txt', 'b'])
+  })
+
+  it('ask for their password once', async () => {
+    const { look, unpack, end, paths } = await withArchive(CONTENT, '1234')
+    expect((await look({ pwd: '' })).code).toBe(27001)
+    expect((await look({ pwd: 'wrong' })).code).toBe(27002)
+    expect((await unpack({ pwd: '' })).code).toBe(27001)
+    expect((await look({ pwd: '1234' })).code).toBe(0)
+    expect((await look({ path_no: 1 })).data.file_list).toHaveLength(2)
+    await end((await unpack({})).data.task_id)
+    expect(paths()).toContain('来自：云解压/box/a/b/two.txt 2')
+  })
+
+  it('are unpacked whole into a folder, or in part beside what is there', async () => {
+    const { user, look, unpack, end, paths } = await withArchive(CONTENT)
+    const started = await unpack({ select_mode: 0, conflict_mode: 3 })
+    const whole = await end(started.data.task_id)
+    expect(whole).toMatchObject({ status: 2, finish: true, progress: 1000 })
+    expect(whole.unarchive_result.list).toMatchObject([{ file_name: 'box', include_items: 4 }])
+    const chosen = (await look({})).data.file_list.filter((entry: any) =>
+      ['a', 'top.txt'].includes(entry.file_name),
+    )
+    for (const _ of [1, 2]) {
+      const path_no_list = chosen.map((entry: any) => entry.path_no)
+      await end((await unpack({ select_mode: 2, path_no_list, to_pdir_fid: '0' })).data.task_id)
+    }
+    expect(paths().filter(path => !path.startsWith('box.zip'))).toEqual([
+      'a 0',
+      'a(1) 0',
+      'a(1)/b 0',
+      'a(1)/b/two.txt 2',
+      'a(1)/one.txt 1',
+      'a/b 0',
+      'a/b/two.txt 2',
+      'a/one.txt 1',
+      'top(1).txt 4',
+      'top.txt 4',
+      '来自：云解压 0',
+      '来自：云解压/box 0',
+      '来自：云解压/box/a 0',
+      '来自：云解压/box/a/b 0',
+      '来自：云解压/box/a/b/two.txt 2',
+      '来自：云解压/box/a/one.txt 1',
+      '来自：云解压/box/empty 0',
+      '来自：云解压/box/top.txt 4',
+      '来自：云解压/box/up.txt 3',
+    ])
+    expect((await user.get(`${ARCHIVE}/right_times`)).body.data).toEqual({
+      base_enough: false,
+      extend_left: 0,
+    })
+    expect((await unpack({})).code).toBe(32020)
+  })
+
+  it('that are damaged leave nothing behind', async () => {
+    const bytes = await zip({ 'good.txt': 'fine', 'bad.txt': 'long text '.repeat(500) })
+    const at = bytes.indexOf('bad.txt') + 40
+    bytes.fill(0x55, at, at + 10)
+    const { look, unpack, end, paths } = await withArchive(bytes)
+    expect((await look({})).data.file_list).toHaveLength(2)
+    expect(await end((await unpack({})).data.task_id)).toMatchObject({
+      status: 3,
+      code: 26101,
+      finish: false,
+    })
+    expect(paths()).toHaveLength(1)
+    expect(readdirSync(join(cloud.dataDir, 'cloud/contents/drafts'))).toEqual([])
+  })
+
+  it.each([
+    { why: 'of another kind', bytes: Buffer.from('Rar!\x1a\x07 and more'), code: 26103 },
+    { why: 'cut off', bytes: Buffer.from('PK\x03\x04 and nothing'), code: 26101 },
+  ])('$why are refused', async ({ bytes, code }) => {
+    const { look, unpack } = await withArchive(bytes)
+    expect([(await look({})).code, (await unpack({})).code]).toEqual([code, code])
+  })
+
+  it('need room', async () => {
+    const { unpack } = await withArchive({ 'big.txt': 'x'.repeat(100_000) }, '', { total_capacity: 50_000 })
+    expect((await unpack({})).code).toBe(32003)
+  })
+})
