@@ -42,7 +42,7 @@ const AGREEMENTS: Readonly<Record<'members' | 'renewal' | 'payment', readonly [s
 const TIERS = ['普通用户', '迷你会员', '超级会员', '至臻会员']
 const RIGHTS: readonly (readonly [string, ...string[]])[] = [
   ['网盘空间', '10 GB', '2 TB', '6 TB', '12 TB'],
-  ['单个文件上传', '1 GB', '2 GB', '40 GB', '100 GB'],
+  ['单文件大小', '1 GB', '2 GB', '40 GB', '100 GB'],
   ['极速下载', '每日限次', '每日限次', '不限次', '不限次'],
   ['回收站保留', '10 天', '10 天', '30 天', '60 天'],
 ]
@@ -68,7 +68,7 @@ function rightsPage(): string {
       table { width: 100%; border-spacing: 0; text-align: center; table-layout: fixed; }
       th, td { padding: 14px 4px; border-bottom: 1px solid #edf0f6; }
       th[scope=row] { padding-left: 0; color: #6b7485; font-weight: 400; text-align: left; }
-      thead th { border: 0; font-weight: 600; }
+      thead :is(td, th) { border: 0; font-weight: 600; }
       :is(th, td):nth-child(4) { background: #f3f6ff; }
       thead th:nth-child(4) { border-radius: 12px 12px 0 0; color: #3a6bff; }
       tr:last-child td:nth-child(4) { border-radius: 0 0 12px 12px; }

@@ -3,10 +3,10 @@ export const SCENES: Readonly<Record<string, [width: number, height: number, hue
   modal: [560, 360, 222],
   notice: [368, 236, 205],
   card: [128, 102, 265],
-  guide: [300, 160, 190],
+  guide: [300, 160, 212],
   receive: [480, 292, 35],
   'new-version': [720, 360, 222],
-  'new-feature': [500, 300, 170],
+  'new-feature': [500, 300, 250],
 }
 
 const CLOUD = 'M-58 34a30 30 0 0 1 4-60 44 44 0 0 1 84-8 36 36 0 0 1 24 68z'
