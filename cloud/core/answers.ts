@@ -28,6 +28,9 @@ export interface Form {
   readonly refuse: (refusal: Refusal) => Answer
 }
 
+/** The status text of 416: clients go by it, and the usual one is shorter. */
+export const RANGE_REFUSED = 'Requested Range Not Satisfiable'
+
 const JSON_TYPE = { 'Content-Type': 'application/json; charset=utf-8' }
 const TEXT_TYPE = { 'Content-Type': 'text/plain; charset=utf-8' }
 

@@ -29,6 +29,8 @@ export class Cloud {
   readonly users: Users
   readonly tasks: Tasks
   readonly server: CloudServer
+  /** For further listeners under the cloud's names. */
+  readonly tls: { cert: string; key: string }
   /** Known from the start, and the same after a restart as long as the ports are free. */
   addresses!: Addresses
   private readonly dataDir: string
@@ -40,6 +42,7 @@ export class Cloud {
   constructor(dataDir: string, secrets: Secrets) {
     this.dataDir = dataDir
     this.serviceKey = secrets.serviceKey
+    this.tls = { cert: secrets.certificate, key: secrets.privateKey }
     this.db = new Database(join(dataDir, 'records.sqlite'))
     this.db.migrate('seeded', ['CREATE TABLE seeded (at INTEGER NOT NULL)'])
     this.cipher = new Cipher(Buffer.from(secrets.cipherKey, 'base64'))

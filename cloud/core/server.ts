@@ -4,7 +4,7 @@ import type { AddressInfo, Server } from 'node:net'
 import type { Duplex } from 'node:stream'
 import fastify, { type FastifyInstance, type HTTPMethods, type RouteHandlerMethod } from 'fastify'
 import { type WebSocket, WebSocketServer } from 'ws'
-import { type Answer, type Form, jsonForm, Refusal, storageForm } from './answers.ts'
+import { type Answer, type Form, jsonForm, RANGE_REFUSED, Refusal, storageForm } from './answers.ts'
 import type { Cipher } from './cipher.ts'
 import type { Database } from './database.ts'
 import { answerWithFault, Faults } from './faults.ts'
@@ -212,7 +212,8 @@ export class CloudServer {
     return Buffer.from(plain)
   }
 
-  private remember(request: CloudRequest, started: number): void {
+  /** Notes a request for testers. */
+  remember(request: Pick<CloudRequest, 'method' | 'raw' | 'response' | 'knownUid'>, started: number): void {
     const { raw, response } = request
     this.requests.push({
       at: Date.now(),
@@ -244,8 +245,7 @@ export class CloudServer {
 
 function send(response: ServerResponse, { status, headers, body }: Answer): void {
   const length = body === undefined ? 0 : Buffer.byteLength(body)
-  // Clients go by this text, and the usual one is shorter.
-  if (status === 416) response.statusMessage = 'Requested Range Not Satisfiable'
+  if (status === 416) response.statusMessage = RANGE_REFUSED
   response.writeHead(status, { ...headers, 'Content-Length': length })
   response.end(body)
 }

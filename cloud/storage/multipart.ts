@@ -1,10 +1,9 @@
-import { close, closeSync, open, openSync } from 'node:fs'
-import { promisify } from 'node:util'
+import { closeSync, openSync } from 'node:fs'
 import { Refusal } from '../core/answers.ts'
 import { newId } from '../core/cipher.ts'
 import type { Cloud } from '../core/cloud.ts'
+import { type BodySource, CutOff, TooLong } from './bodies.ts'
 import type { DigestThreads, FollowingDigest } from './digests.ts'
-import { type Body, CutOff, sameBody, TooLong, writeBody } from './part-writer.ts'
 import { digestOf, parseHashContext, type Sha1State } from './sha1-state.ts'
 
 export interface MultipartUpload {
@@ -32,9 +31,6 @@ export interface Fingerprints {
 
 const noSuchUpload = () => new Refusal('NoSuchUpload', 'there is no such upload', { status: 404 })
 const changed = (why: string) => new Refusal('ContextCompareFailed', why)
-
-const openFile = promisify(open)
-const closeFile = promisify(close)
 
 /**
  * Large objects on their way. Each part is written straight to its place in the object's file, so completing joins
@@ -102,7 +98,7 @@ export class MultipartUploads {
     upload: MultipartUpload,
     number: number,
     context: string | undefined,
-    body: Body,
+    body: BodySource,
   ): Promise<string> {
     const start = (number - 1) * upload.part_size
     const size = Math.min(upload.part_size, upload.size - start)
@@ -168,34 +164,31 @@ export class MultipartUploads {
     start: number,
     size: number,
     before: string,
-    body: Body,
+    body: BodySource,
     signal: AbortSignal,
   ): Promise<string> {
-    const { upload_id } = upload
-    const file = await openFile(this.pathOf(upload.obj_key), 'r+').catch(() => {
-      throw noSuchUpload()
-    })
+    const { upload_id, obj_key } = upload
+    const place = { path: this.pathOf(obj_key), position: start, size }
     try {
       const known = this.parts(upload_id, number - 1, 1).find(part => part.number === number)
       if (known) {
-        if (known.before !== before || !(await sameBody(body, file, start, size)))
+        if (known.before !== before || !(await body.compare(place)))
           throw changed('the part was different before')
         return known.etag
       }
-      const length = await writeBody(body, file, start, size, signal)
+      const length = await body.write(place, signal)
       if (length < size) throw changed(`part ${number} has ${length} bytes instead of ${size}`)
       const etag = `"${newId()}"`
       // The upload may have ended in the meantime.
-      this.need(upload_id, upload.obj_key)
+      this.need(upload_id, obj_key)
       this.cloud.db.run('INSERT INTO parts VALUES (?, ?, ?, ?, ?)', upload_id, number, size, etag, before)
       this.hashStored(upload)
       return etag
     } catch (error) {
       if (error instanceof TooLong) throw new Refusal('EntityTooLarge', `part ${number} is too long`)
       if (error instanceof CutOff) throw new Refusal('RequestTimeout', 'the part was cut off')
+      if (!(error instanceof Refusal)) this.need(upload_id, obj_key)
       throw error
-    } finally {
-      await closeFile(file)
     }
   }
 

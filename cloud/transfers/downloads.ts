@@ -1,56 +1,76 @@
 import { createHmac } from 'node:crypto'
 import { pipeline } from 'node:stream/promises'
-import { type Answer, type Form, Refusal, storageForm } from '../core/answers.ts'
+import { type Answer, type Form, RANGE_REFUSED, Refusal, storageForm } from '../core/answers.ts'
 import type { Cloud } from '../core/cloud.ts'
 import { listField } from '../core/fields.ts'
 import type { CloudRequest } from '../core/request.ts'
 import type { Content, Files } from '../files/index.ts'
-import { sendFile } from './send-file.ts'
+import type { Lanes } from '../storage/lanes.ts'
+import { sendFile } from '../storage/send-file.ts'
 
+/** Below this, a thread of its own gains nothing. */
+const LARGE = 8 * 1024 * 1024
 const MOST_LINKS = 300
 const FORBIDDEN_RISK = 3
+
+const PATH = '/download/'
 
 /** Links to contents, and the host behind them. */
 export class Downloads {
   private readonly cloud: Cloud
   private readonly files: Files
+  private readonly lanes: Lanes
   private readonly key: Buffer
   private readonly lifeMs: () => number
 
-  constructor(cloud: Cloud, files: Files) {
+  constructor(cloud: Cloud, files: Files, lanes: Lanes) {
     this.cloud = cloud
+    this.lanes = lanes
     this.files = files
     this.key = cloud.secret('downloads')
     this.lifeMs = cloud.settings.define('download_link_life', 4 * 3_600_000)
 
-    cloud.drive('POST /1/clouddrive/file/download', request => this.links(request))
-    cloud.add(downloadForm, 'GET /download/:content', request => this.send(request), { waits: true })
+    cloud.drive('POST /1/clouddrive/file/download', request => this.links(request), {
+      waits: true,
+    })
+    cloud.add(downloadForm, `GET ${PATH}:content`, request => this.send(request), { waits: true })
+    lanes.add({
+      matches: ({ method, path }) => method === 'GET' && path.startsWith(PATH),
+      form: downloadForm,
+      handler: async request => {
+        const { status, headers, file } = await this.plan(request)
+        return file.path === undefined ? undefined : { status, headers, file: { ...file, path: file.path } }
+      },
+    })
   }
 
   /** An address that gives `content` to one user for some hours. With a name it says how to save the file. */
-  link(uid: string, content: Pick<Content, 'id'>, name?: string): string {
+  link(uid: string, { id, size }: Pick<Content, 'id' | 'size'>, name?: string): string {
+    const { drive } = this.cloud.addresses
     const end = Math.floor((this.cloud.now() + this.lifeMs()) / 1000)
-    const saving = name
-      ? `&response-content-disposition=${encodeURIComponent(`attachment;filename=${encodeURIComponent(name)}`)}`
-      : ''
-    return `${this.cloud.addresses.drive}/download/${content.id}?auth_key=${end}-${this.sign(uid, content.id, end)}${saving}`
+    const host = size < LARGE ? drive : this.lanes.via(drive)
+    const url = `${host}${PATH}${id}?auth_key=${end}-${this.sign(uid, id, end)}`
+    if (name === undefined) return url
+    const saving = `attachment;filename=${encodeURIComponent(name)}`
+    return `${url}&response-content-disposition=${encodeURIComponent(saving)}`
   }
 
-  private links({ uid, body }: CloudRequest) {
+  private async links({ uid, body }: CloudRequest) {
     const fids = listField(body, 'fids')
     if (fids.length === 0 || fids.length > MOST_LINKS)
       throw new Refusal(14007, `1 to ${MOST_LINKS} files at a time`)
-    const data = fids.map(fid => {
-      const row = this.files.tree.need(uid, fid)
+    const rows = fids.map(fid => this.files.tree.need(uid, fid))
+    if (rows.some(({ size }) => size >= LARGE)) await this.lanes.open()
+    const data = rows.map(row => {
       if (row.file_type !== 1) throw new Refusal(21001, 'not a file')
       if (row.risk_type === FORBIDDEN_RISK) throw new Refusal(22001, 'the file may not be downloaded')
-      const { file_name, size, pdir_fid, format_type, thumbnail, file_source } = this.files.describe(row)
+      const { fid, file_name, size, pdir_fid, format_type, thumbnail, file_source } = this.files.describe(row)
       return {
         fid,
         file_name,
         size,
         pdir_fid,
-        download_url: this.link(uid, { id: row.content }),
+        download_url: this.link(uid, { id: row.content, size }),
         format_type,
         ...(thumbnail && { thumbnail }),
         file_source,
@@ -60,8 +80,16 @@ export class Downloads {
   }
 
   private async send(request: CloudRequest): Promise<void> {
-    const { raw, response, session, params, query } = request
-    const id = params['content']!
+    const { response } = request
+    const { status, headers, content, file } = await this.plan(request)
+    response.writeHead(status, headers)
+    if (file.path !== undefined) await sendFile({ ...file, path: file.path }, response)
+    else await pipeline(await this.files.contents.read(content, file.from, file.to), response)
+  }
+
+  /** What is sent. A content that is made while it is read has no path. */
+  private async plan({ raw, session, path, query }: CloudRequest) {
+    const id = path.slice(PATH.length)
     // The client renews its login after this answer, and tries again.
     if (!session) throw new Refusal('', 'Precondition Failed', { status: 412 })
     const [end = '', sign] = (query['auth_key'] ?? '').split(/-(.*)/s)
@@ -71,17 +99,19 @@ export class Downloads {
     if (!content) throw new Refusal('NoSuchKey', 'the file is gone', { status: 404 })
 
     const range = readRange(raw.headers.range, content.size)
-    const path = await this.files.contents.path(id)
     const [from, to] = range ?? [0, content.size]
-    response.writeHead(range ? 206 : 200, {
-      ...DOWNLOAD_HEADERS,
-      'Content-Length': to - from,
-      ETag: `"${id}"`,
-      'Content-Disposition': disposition(query['response-content-disposition']),
-      ...(range && { 'Content-Range': `bytes ${from}-${to - 1}/${content.size}` }),
-    })
-    if (path !== undefined) await sendFile(path, from, to, response)
-    else await pipeline(await this.files.contents.read(id, from, to), response)
+    return {
+      status: range ? 206 : 200,
+      headers: {
+        ...DOWNLOAD_HEADERS,
+        'Content-Length': String(to - from),
+        ETag: `"${id}"`,
+        'Content-Disposition': disposition(query['response-content-disposition']),
+        ...(range && { 'Content-Range': `bytes ${from}-${to - 1}/${content.size}` }),
+      },
+      content: id,
+      file: { path: await this.files.contents.path(id), from, to },
+    }
   }
 
   private sign(uid: string, content: string, end: number): string {
@@ -118,7 +148,7 @@ export function readRange(header: string | undefined, size: number): [number, nu
   const [, first, last] = match as unknown as [string, string, string]
   const from = first === '' ? Math.max(0, size - Number(last)) : Number(first)
   const to = first === '' || last === '' ? size : Math.min(Number(last) + 1, size)
-  if (from >= to) throw new Refusal('', 'Requested Range Not Satisfiable', { status: 416 })
+  if (from >= to) throw new Refusal('', RANGE_REFUSED, { status: 416 })
   return [from, to]
 }
 

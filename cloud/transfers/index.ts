@@ -21,5 +21,8 @@ export function registerTransfers(cloud: Cloud, files: Files, storage: Storage):
   registerQuotas(cloud)
   registerQuotaPage(cloud)
   registerSpeedTest(cloud)
-  return { uploads: new Uploads(cloud, files, storage), downloads: new Downloads(cloud, files) }
+  return {
+    uploads: new Uploads(cloud, files, storage),
+    downloads: new Downloads(cloud, files, storage.lanes),
+  }
 }

@@ -21,7 +21,12 @@ export class Uploader {
   }
 
   /** Announces `bytes`, by form or for parts. */
-  async announce(way: 'form' | 'parts', name: string, bytes: Buffer, more: object = {}): Promise<Announced> {
+  async announce(
+    way: 'form' | 'parts',
+    name: string,
+    bytes: Buffer | { length: number },
+    more: object = {},
+  ): Promise<Announced> {
     const path = way === 'form' ? 'file/formupload/pre' : 'file/upload/pre'
     const answer = await this.caller.post(`/1/clouddrive/${path}`, {
       pdir_fid: '0',
@@ -32,7 +37,7 @@ export class Uploader {
       same_path_reuse: false,
       l_created_at: 1_700_000_000_000,
       l_updated_at: 1_700_000_000_000,
-      ...(way === 'form' && hashes(bytes)),
+      ...(way === 'form' && hashes(bytes as Buffer)),
       ...more,
     })
     return ok(answer)
@@ -60,10 +65,15 @@ export class Uploader {
   /** A request to the storage, signed by the drive. */
   async storage(
     method: string,
-    { data }: Announced,
+    announced: Announced,
     query: string,
-    { headers = {}, body }: { headers?: Record<string, string>; body?: Buffer } = {},
+    { headers, body }: { headers?: Record<string, string>; body?: Buffer } = {},
   ): Promise<TestAnswer> {
+    const signed = await this.sign(method, announced, query, headers)
+    return this.caller.send(method, signed.url, { headers: signed.headers, body })
+  }
+
+  async sign(method: string, { data }: Announced, query: string, headers: Record<string, string> = {}) {
     const url = new URL(`${data['obj_key']}?${query}`, data['upload_url'])
     url.hostname = `${data['bucket']}.${url.hostname}`
     const all: Record<string, string> = {
@@ -86,26 +96,36 @@ export class Uploader {
     const signed = ok(
       await this.caller.post('/1/clouddrive/file/upload/auth', { task_id, auth_info, auth_meta }),
     )
-    return this.caller.send(method, url.href, {
-      headers: { ...all, authorization: signed.data['auth_key'] },
-      body,
-    })
+    return { url: url.href, headers: { ...all, authorization: signed.data['auth_key'] as string } }
+  }
+
+  /** `context`: what the sender's hash has become before this part. */
+  signPart(announced: Announced, number: number, context: string) {
+    return this.sign(
+      'PUT',
+      announced,
+      `partNumber=${number}&uploadId=${announced.data['upload_id']}`,
+      number === 1 ? {} : { 'content-type': 'application/octet-stream', 'x-qbs-hash-ctx': context },
+    )
   }
 
   async part(announced: Announced, number: number, bytes: Buffer, context?: string): Promise<TestAnswer> {
     const { part_size } = announced.metadata
     const start = (number - 1) * part_size
-    const headers: Record<string, string> =
-      number === 1
-        ? {}
-        : {
-            'content-type': 'application/octet-stream',
-            'x-qbs-hash-ctx': context ?? (await contextAt(bytes, start)),
-          }
-    return this.storage('PUT', announced, `partNumber=${number}&uploadId=${announced.data['upload_id']}`, {
-      headers,
+    const signed = await this.signPart(announced, number, context ?? (await contextAt(bytes, start)))
+    return this.caller.send('PUT', signed.url, {
+      headers: signed.headers,
       body: bytes.subarray(start, start + part_size),
     })
+  }
+
+  async listParts(announced: Announced): Promise<PartTag[]> {
+    const query = `max-parts=1000&part-number-marker=0&uploadId=${announced.data['upload_id']}`
+    const answer = await this.storage('GET', announced, query)
+    return Array.from(
+      answer.body.matchAll(/<PartNumber>(\d+)<.*?<ETag>(.*?)<\/ETag>/g),
+      ([, number, etag]: any) => ({ number: Number(number), etag }),
+    )
   }
 
   complete(
@@ -178,14 +198,16 @@ export function formOf(data: Record<string, any>, bytes: Buffer, more: Record<st
 /** What the sender's SHA-1 has become after the first `length` bytes. */
 export async function contextAt(bytes: Buffer, length: number): Promise<string> {
   const sha1 = await createSHA1()
-  const state = Buffer.from(sha1.init().update(bytes.subarray(0, length)).save())
-  const words = Object.fromEntries(
-    [0, 1, 2, 3, 4].map(at => [`h${at}`, String(state.readUInt32LE(4 + at * 4))]),
-  )
+  return hashContext(sha1.init().update(bytes.subarray(0, length)).save(), length)
+}
+
+export function hashContext(saved: Uint8Array, length: number): string {
+  const state = Buffer.from(saved)
+  const words = [0, 1, 2, 3, 4].map(at => [`h${at}`, String(state.readUInt32LE(4 + at * 4))])
   const bits = length * 8
   return base64({
     hash_type: 'sha1',
-    ...words,
+    ...Object.fromEntries(words),
     Nl: String(bits % 2 ** 32),
     Nh: String(Math.floor(bits / 2 ** 32)),
     data: '',

@@ -107,7 +107,14 @@ export class Uploads {
     storage.onStored((task, object) => this.stored(task, object))
     this.sweep()
 
-    cloud.drive('POST /1/clouddrive/file/upload/pre', request => this.announce(request, 'parts'))
+    cloud.drive(
+      'POST /1/clouddrive/file/upload/pre',
+      async request => {
+        if (Number(request.body['size']) > 0) await storage.lanes.open()
+        return cloud.db.transaction(() => this.announce(request, 'parts'))
+      },
+      { waits: true },
+    )
     cloud.drive('POST /1/clouddrive/file/formupload/pre', request => this.announce(request, 'form'))
     cloud.drive('POST /1/clouddrive/file/upload/auth', request => this.authorise(request))
     cloud.drive('POST /1/clouddrive/file/update/hash', request => this.takeHashes(request))
@@ -160,6 +167,7 @@ export class Uploads {
     this.sweep()
 
     const expires = now + FORM_MS
+    const endpoint = this.cloud.addresses.storage
     return {
       data: {
         fid: file?.fid ?? row.fid,
@@ -167,7 +175,7 @@ export class Uploads {
         task_id: row.task_id,
         obj_key: row.obj_key,
         bucket: BUCKET,
-        upload_url: this.cloud.addresses.storage,
+        upload_url: way === 'form' ? endpoint : this.storage.lanes.via(endpoint),
         auth_info: this.authInfo(row),
         callback: this.storage.callback(row.task_id),
         ...(way === 'parts'

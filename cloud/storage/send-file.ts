@@ -3,13 +3,15 @@ import type { ServerResponse } from 'node:http'
 
 const CHUNK = 1024 * 1024
 
-/** Sends the bytes from `from` up to and without `to`. Reads the next piece while one is on its way, never more. */
-export async function sendFile(
-  path: string,
-  from: number,
-  to: number,
-  response: ServerResponse,
-): Promise<void> {
+/** The bytes of a file from `from` up to and without `to`. */
+export interface FileRange {
+  path: string
+  from: number
+  to: number
+}
+
+/** Reads the next piece while one is on its way, never more. Resolves early when the receiver goes away. */
+export async function sendFile({ path, from, to }: FileRange, response: ServerResponse): Promise<void> {
   const file = await open(path)
   try {
     const size = Math.min(CHUNK, to - from)

@@ -1,26 +1,73 @@
-import { read, write, writev } from 'node:fs'
+import { write, writev } from 'node:fs'
+import { type FileHandle, open } from 'node:fs/promises'
 import type { IncomingMessage } from 'node:http'
 import type { Readable } from 'node:stream'
-import { promisify } from 'node:util'
 
 /** Small writes cost more than the bytes in them. */
 const WRITE_BYTES = 1024 * 1024
 /** So much may wait for the disk before the sender has to. */
 const MOST_WAITING = 4 * WRITE_BYTES
 
-const readAt = promisify(read)
+/** Where the bytes of a body belong. */
+export interface BodyPlace {
+  path: string
+  position: number
+  size: number
+}
 
-export interface Body {
+/** A body that nobody has read yet, here or in another thread. */
+export interface BodySource {
+  /** Resolves with the length that has come; rejects with `CutOff` or `TooLong`. */
+  write(place: BodyPlace, signal: AbortSignal): Promise<number>
+  /** Whether it is the same as what the file holds already. */
+  compare(place: BodyPlace): Promise<boolean>
+}
+
+interface Body {
   stream: Readable
   raw: IncomingMessage
 }
 
-/** Writes a body into a file from `position` on. Resolves with its length; rejects when it is cut off or too long. */
-export function writeBody(
+/** The body of a request that this thread has at hand. */
+export function bodyOf(body: Body): BodySource {
+  return {
+    write: (place, signal) => writeBody(body, place, signal),
+    compare: place => compareBody(body, place),
+  }
+}
+
+export async function writeBody(body: Body, place: BodyPlace, signal: AbortSignal): Promise<number> {
+  const file = await open(place.path, 'r+')
+  try {
+    return await writeStream(body, file.fd, place, signal)
+  } finally {
+    await file.close()
+  }
+}
+
+export async function compareBody({ stream, raw }: Body, place: BodyPlace): Promise<boolean> {
+  const file = await open(place.path)
+  try {
+    return await isSame(stream, file, place)
+  } catch (error) {
+    throw raw.destroyed && !raw.complete ? new CutOff() : error
+  } finally {
+    await file.close()
+  }
+}
+
+export class TooLong extends Error {
+  override name = 'TooLong'
+}
+
+export class CutOff extends Error {
+  override name = 'CutOff'
+}
+
+function writeStream(
   { stream, raw }: Body,
   file: number,
-  position: number,
-  most: number,
+  { position, size: most }: BodyPlace,
   signal: AbortSignal,
 ): Promise<number> {
   return new Promise((done, fail) => {
@@ -78,34 +125,20 @@ export function writeBody(
     stream.on('error', stop)
     raw.on('close', () => raw.complete || stop(new CutOff()))
     signal.addEventListener('abort', () => stop(new CutOff()))
-    if (signal.aborted) stop(new CutOff())
+    if (signal.aborted || (raw.destroyed && !raw.complete)) stop(new CutOff())
   })
 }
 
-/** Whether a body is the same as what the file holds from `position` on. */
-export async function sameBody(
-  { stream }: Body,
-  file: number,
-  position: number,
-  size: number,
-): Promise<boolean> {
+async function isSame(stream: Readable, file: FileHandle, { position, size }: BodyPlace): Promise<boolean> {
   let length = 0
   let same = true
   for await (const chunk of stream) {
     if (same) {
-      const { buffer } = await readAt(
-        file,
-        Buffer.allocUnsafe(chunk.length),
-        0,
-        chunk.length,
-        position + length,
-      )
-      same = length + chunk.length <= size && chunk.equals(buffer)
+      const stored = Buffer.allocUnsafe(chunk.length)
+      await file.read(stored, 0, chunk.length, position + length)
+      same = chunk.equals(stored)
     }
     length += chunk.length
   }
   return same && length === size
 }
-
-export class TooLong extends Error {}
-export class CutOff extends Error {}

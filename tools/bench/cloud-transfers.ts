@@ -1,0 +1,317 @@
+import { type ChildProcess, execFileSync, fork, spawn } from 'node:child_process'
+import { hash, randomFillSync } from 'node:crypto'
+import { once } from 'node:events'
+import { linkSync, mkdirSync, mkdtempSync, rmSync, writeFileSync } from 'node:fs'
+import { createServer } from 'node:net'
+import { tmpdir } from 'node:os'
+import { join } from 'node:path'
+import { connect, type TLSSocket } from 'node:tls'
+import { createSHA1 } from 'hash-wasm'
+import { Caller, startTestCloud } from '../../cloud/testing.ts'
+import { type Announced, formOf, hashContext, ok, Uploader } from '../../cloud/transfers/testing.ts'
+
+const MIB = 1024 ** 2
+const PART = 4 * MIB
+const PARTS = 512
+const SENDERS = 4
+const ROUNDS = 3
+const SMALL_FILES = 4000
+
+interface Served {
+  drive: string
+  certificate: string
+  cookie: string
+  /** Of the cloud, for the finished file. */
+  dataDir: string
+}
+
+/** One transfer for curl: the options of its configuration file. */
+type Transfer = Record<string, string | readonly string[]>
+
+/** The cloud beside a plain web server, both with TLS, moving the same 2 GiB by the same client. */
+export async function bench(): Promise<void> {
+  const folder = mkdtempSync(join(tmpdir(), 'bench-transfers-'))
+  const cloud = fork(import.meta.filename, ['serve', join(folder, 'data')], { stdio: 'inherit' })
+  const web = await startWebServer(folder)
+  try {
+    const [served] = (await once(cloud, 'message')) as [Served]
+    await large(folder, served, web.address)
+    await small(served)
+  } finally {
+    const ended = [once(cloud, 'exit'), once(web.process, 'exit')]
+    cloud.kill()
+    web.process.kill()
+    await Promise.all(ended)
+    rmSync(folder, { recursive: true, force: true })
+  }
+}
+
+async function large(folder: string, served: Served, web: string): Promise<void> {
+  const parts = await makeParts(join(folder, 'parts'))
+  const up = { web: 0, cloud: 0 }
+  const down = { web: 0, cloud: 0 }
+  const best = (record: typeof up, name: 'web' | 'cloud', ms: number) => {
+    record[name] = Math.max(record[name], ((PARTS * PART) / MIB / ms) * 1000)
+  }
+  const uploader = uploaderOf(served)
+  let fid = ''
+  for (let round = 0; round < ROUNDS; round++) {
+    const toWeb = parts.map(({ file }, at) => ({
+      url: `${web}/up/${at}`,
+      'upload-file': file,
+      output: '/dev/null',
+    }))
+    best(up, 'web', await curl(folder, toWeb))
+    rmSync(join(folder, 'www/up'), { recursive: true })
+
+    const announced: Announced = await uploader.announce('parts', `${round}.bin`, { length: PARTS * PART })
+    const signed = await Promise.all(
+      parts.map(async ({ file, context }, at) => {
+        const { url, headers } = await uploader.signPart(announced, at + 1, context)
+        return {
+          url,
+          'upload-file': file,
+          header: [...Object.entries(headers).map(([name, value]) => `${name}: ${value}`), 'Expect:'],
+          output: '/dev/null',
+        }
+      }),
+    )
+    const sending = await curl(folder, signed)
+    const started = performance.now()
+    // Checking the whole file's hashes is part of the work, though no plain web server does it.
+    const listed = await uploader.listParts(announced)
+    const answer = await uploader.complete(announced, listed)
+    if (answer.status !== 200) throw new Error(answer.body)
+    const finished = ok(await uploader.finish(announced))
+    best(up, 'cloud', sending + performance.now() - started)
+    fid = finished.data.fid
+  }
+
+  const [{ download_url }] = ok(
+    await uploader.caller.post('/1/clouddrive/file/download', { fids: [fid] }),
+  ).data
+  const sha1 = new URL(download_url).pathname.split('/').at(-1)!
+  linkSync(join(served.dataDir, 'cloud/contents', sha1.slice(0, 2), sha1), join(folder, 'www/file'))
+  const ranges = (url: string) =>
+    parts.map((_, at) => ({
+      url,
+      range: `${at * PART}-${(at + 1) * PART - 1}`,
+      header: `Cookie: ${served.cookie}`,
+      output: '/dev/null',
+    }))
+  for (let round = 0; round < ROUNDS; round++) {
+    best(down, 'web', await curl(folder, ranges(`${web}/file`)))
+    best(down, 'cloud', await curl(folder, ranges(download_url)))
+  }
+  uploader.caller.close()
+
+  const line = (name: string, { web, cloud }: typeof up) =>
+    console.log(
+      `${name.padEnd(34)}${cloud.toFixed().padStart(6)} MiB/s   nginx ${web.toFixed().padStart(6)} MiB/s   ratio ${(cloud / web).toFixed(2)}`,
+    )
+  line('upload of 2 GiB in parts', up)
+  line('download of 2 GiB in ranges', down)
+}
+
+/** Runs the transfers with several clients at a time, each on one connection. Resolves with the time in ms. */
+async function curl(folder: string, transfers: readonly Transfer[]): Promise<number> {
+  const files = Array.from({ length: SENDERS }, (_, sender) => {
+    const config = transfers
+      .filter((_, at) => at % SENDERS === sender)
+      .map(transfer =>
+        Object.entries({ insecure: '', fail: '', silent: '', 'show-error': '', ...transfer })
+          .flatMap(([name, values]) =>
+            [values].flat().map(value => (value === '' ? name : `${name} = ${JSON.stringify(value)}`)),
+          )
+          .join('\n'),
+      )
+      .join('\nnext\n')
+    const file = join(folder, `curl-${sender}`)
+    writeFileSync(file, config)
+    return file
+  })
+  const started = performance.now()
+  await Promise.all(
+    files.map(async file => {
+      const child = spawn('curl', ['--config', file], { stdio: ['ignore', 'ignore', 'inherit'] })
+      const [code] = await once(child, 'exit')
+      if (code !== 0) throw new Error(`curl ended with ${code}`)
+    }),
+  )
+  return performance.now() - started
+}
+
+async function makeParts(folder: string): Promise<{ file: string; context: string }[]> {
+  mkdirSync(folder)
+  const sha1 = (await createSHA1()).init()
+  const bytes = Buffer.alloc(PART)
+  return Array.from({ length: PARTS }, (_, at) => {
+    randomFillSync(bytes)
+    const file = join(folder, String(at))
+    writeFileSync(file, bytes)
+    const context = hashContext(sha1.save(), at * PART)
+    sha1.update(bytes)
+    return { file, context }
+  })
+}
+
+async function startWebServer(folder: string): Promise<{ address: string; process: ChildProcess }> {
+  const listener = createServer().listen(0, '127.0.0.1')
+  await once(listener, 'listening')
+  const { port } = listener.address() as { port: number }
+  await new Promise(done => listener.close(done))
+  mkdirSync(join(folder, 'www'), { mode: 0o777 })
+  mkdirSync(join(folder, 'temp'))
+  const [key, certificate] = [join(folder, 'key.pem'), join(folder, 'certificate.pem')]
+  execFileSync(
+    'openssl',
+    [
+      'req',
+      '-x509',
+      '-newkey',
+      'ec',
+      '-pkeyopt',
+      'ec_paramgen_curve:P-256',
+      '-nodes',
+      '-subj',
+      '/CN=localhost',
+    ].concat(['-keyout', key, '-out', certificate]),
+    { stdio: 'ignore' },
+  )
+  const config = join(folder, 'nginx.conf')
+  // As Debian sets it up, without the log.
+  writeFileSync(
+    config,
+    `${process.getuid?.() === 0 ? 'user root;' : ''}
+    worker_processes auto; daemon off; pid ${folder}/nginx.pid; error_log ${folder}/error.log;
+    events { worker_connections 768; }
+    http {
+      sendfile on; tcp_nopush on; access_log off; client_max_body_size 0; keepalive_requests 100000;
+      client_body_temp_path ${folder}/temp;
+      server {
+        listen 127.0.0.1:${port} ssl;
+        ssl_certificate ${certificate}; ssl_certificate_key ${key};
+        root ${folder}/www;
+        location /up/ { dav_methods PUT; create_full_put_path on; }
+      }
+    }`,
+  )
+  const web = spawn('/usr/sbin/nginx', ['-c', config, '-e', join(folder, 'error.log')], { stdio: 'inherit' })
+  return { address: `https://127.0.0.1:${port}`, process: web }
+}
+
+/** Many small files: announced, sent and finished, one after the other on each of four connections. */
+async function small(served: Served): Promise<void> {
+  const connections = await Promise.all(Array.from({ length: 4 }, () => Connection.open(served)))
+  let left = SMALL_FILES
+  const upload = async (connection: Connection, size: number) => {
+    const bytes = randomFillSync(Buffer.alloc(size))
+    const announced = await connection.drive('file/formupload/pre', {
+      pdir_fid: '0',
+      file_name: `${left}-${size}.txt`,
+      size,
+      sha1: hash('sha1', bytes),
+      md5: hash('md5', bytes),
+    })
+    const { data } = announced
+    const { body, type } = formOf(data, bytes)
+    await connection.send(data.upload_url, type, body)
+    const { data: finished } = await connection.drive('file/upload/finish', {
+      obj_key: data.obj_key,
+      task_id: data.task_id,
+    })
+    if (finished.fid !== data.fid) throw new Error('another file was finished')
+  }
+  const started = performance.now()
+  await Promise.all(
+    connections.map(async connection => {
+      while (left-- > 0) await upload(connection, 4096)
+    }),
+  )
+  const seconds = (performance.now() - started) / 1000
+  for (const connection of connections) connection.close()
+  console.log(
+    `small uploads, four connections   ${(SMALL_FILES / seconds).toFixed().padStart(6)} /s      wanted  1000 /s`,
+  )
+}
+
+/** HTTP on one socket for all hosts of the cloud; usual clients would open one for each. */
+class Connection {
+  private readonly socket: TLSSocket
+  private readonly cookie: string
+  private readonly host: string
+  private received: Buffer = Buffer.alloc(0)
+  private answered: (body: Buffer) => void = () => {}
+
+  private constructor(socket: TLSSocket, { cookie, drive }: Served) {
+    this.socket = socket
+    this.cookie = cookie
+    this.host = drive
+    socket.on('data', (chunk: Buffer) => {
+      this.received = this.received.length > 0 ? Buffer.concat([this.received, chunk]) : chunk
+      const end = this.received.indexOf('\r\n\r\n')
+      if (end < 0) return
+      const head = this.received.toString('latin1', 0, end)
+      const length = Number(/content-length: (\d+)/i.exec(head)![1])
+      if (this.received.length < end + 4 + length) return
+      const body = this.received.subarray(end + 4)
+      this.received = Buffer.alloc(0)
+      if (!head.startsWith('HTTP/1.1 200')) throw new Error(`${head}\n${body}`)
+      this.answered(body)
+    })
+  }
+
+  static async open(served: Served): Promise<Connection> {
+    const { port, hostname } = new URL(served.drive)
+    const socket = connect({
+      host: '127.0.0.1',
+      port: Number(port),
+      servername: hostname,
+      ca: served.certificate,
+    })
+    socket.setNoDelay(true)
+    await once(socket, 'secureConnect')
+    return new Connection(socket, served)
+  }
+
+  async drive(path: string, body: object): Promise<any> {
+    const answer = await this.send(
+      `${this.host}/1/clouddrive/${path}`,
+      'application/json',
+      Buffer.from(JSON.stringify(body)),
+    )
+    return JSON.parse(answer.toString())
+  }
+
+  send(address: string, type: string, body: Buffer): Promise<Buffer> {
+    const { host, pathname } = new URL(address)
+    const head = `POST ${pathname} HTTP/1.1\r\nHost: ${host}\r\nCookie: ${this.cookie}\r\nx-biz-retry: 0\r\nContent-Type: ${type}\r\nContent-Length: ${body.length}\r\n\r\n`
+    this.socket.write(Buffer.concat([Buffer.from(head), body]))
+    return new Promise(done => {
+      this.answered = done
+    })
+  }
+
+  close(): void {
+    this.socket.destroy()
+  }
+}
+
+function uploaderOf({ drive, certificate, cookie }: Served): Uploader {
+  return new Uploader(new Caller(drive, certificate, { cookie }))
+}
+
+async function serve(dataDir: string): Promise<void> {
+  mkdirSync(dataDir)
+  const cloud = await startTestCloud({ dataDir })
+  const { cookies } = cloud.signIn({ member_type: 'Z_VIP', total_capacity: 1024 ** 4 })
+  const served: Served = {
+    drive: cloud.addresses.drive,
+    certificate: cloud.certificate,
+    cookie: Array.from(cookies, ([name, value]) => `${name}=${value}`).join('; '),
+    dataDir,
+  }
+  process.send!(served)
+}
+
+if (process.argv[2] === 'serve' && process.send) await serve(process.argv[3]!)
