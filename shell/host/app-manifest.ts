@@ -15,6 +15,7 @@ const RIGHTS = [
   'screen-wake-lock',
   'encrypted-media',
   'unload',
+  'sync-xhr',
 ]
 
 export function appManifest(name: string, version: string): object {

@@ -29,6 +29,8 @@ interface Frame {
   readonly viewId: number
   address: string
   document: Document | null
+  /** Its first document has its start in it; later ones ask for a new one. */
+  started: boolean
   /** Sent while the next document was still on its way. */
   waiting: string[]
 }
@@ -47,6 +49,8 @@ export interface BridgeOwner {
   readonly title: string
   /** What a new document of this view finds at its start. */
   start(viewId: number): PageStart
+  /** Where it can be read when the document is not the first. */
+  startAddress(viewId: number): string
   call(caller: Caller, method: string, args: unknown[]): unknown
   ask(request: Ask): unknown
   post(caller: Caller, channel: string, args: unknown[]): void
@@ -75,7 +79,7 @@ export class Bridge {
   readonly #owner: BridgeOwner
   readonly #frames = new Map<string, Frame>()
   readonly #documents = new Map<number, Document>()
-  readonly #top: Frame = { viewId: 0, address: '', document: null, waiting: [] }
+  readonly #top: Frame = { viewId: 0, address: '', document: null, started: false, waiting: [] }
   #script: Promise<string | null> = Promise.resolve(null)
 
   /** Everything is sent before the page may run; the browser keeps the order. */
@@ -104,7 +108,7 @@ export class Bridge {
     void this.refresh()
   }
 
-  /** Writes the start records anew, for documents that load from now on. */
+  /** Puts the starts into the script that each new document runs first. */
   async refresh(): Promise<void> {
     const old = this.#script
     this.#script = this.#replaceScript(old)
@@ -112,8 +116,10 @@ export class Bridge {
   }
 
   async #replaceScript(old: Promise<string | null>): Promise<string | null> {
-    const starts: Record<number, PageStart> = {}
-    for (const { viewId } of this.#frames.values()) starts[viewId] = this.#owner.start(viewId)
+    const starts: Record<number, PageStart | string> = {}
+    for (const { viewId, started } of this.#frames.values()) {
+      starts[viewId] = started ? this.#owner.startAddress(viewId) : this.#owner.start(viewId)
+    }
     const boot = { binding: BINDING, origin: ORIGIN, title: this.#owner.title, starts }
     // A function around it, so that nothing of it lies open in the page.
     const source = `(() => { const boot = ${JSON.stringify(boot)}\n${SCRIPT} })()`
@@ -127,7 +133,7 @@ export class Bridge {
 
   /** From now on the frame counts as a view of ours. */
   addView(frameId: string, viewId: number, address: string): void {
-    this.#frames.set(frameId, { viewId, address, document: null, waiting: [] })
+    this.#frames.set(frameId, { viewId, address, document: null, started: false, waiting: [] })
   }
 
   get hasDocument(): boolean {
@@ -178,6 +184,10 @@ export class Bridge {
     this.#documents.set(context.id, document)
     frame.document = document
     for (const entry of frame.waiting.splice(0)) this.#queue(document, entry)
+    if (!frame.started && frame.address) {
+      frame.started = true
+      void this.refresh()
+    }
     // Only a page that had a gesture can object to being closed, and every window may have to stay.
     if (frame === this.#top) {
       this.session.tell('Runtime.evaluate', { expression: '0', contextId: context.id, userGesture: true })

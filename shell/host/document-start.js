@@ -7,8 +7,9 @@ function startDocument(boot) {
   delete globalThis[boot.binding]
   const isWindow = window === window.top
   const viewId = isWindow ? 0 : Number(window.frameElement?.dataset.shellView)
-  const start = boot.starts[viewId]
-  if (!start || !binding || location.origin !== boot.origin) return
+  const given = boot.starts[viewId]
+  if (!given || !binding || location.origin !== boot.origin) return
+  const start = typeof given === 'string' ? read(given) : given
 
   const send = binding.bind(globalThis)
   const early = []
@@ -45,6 +46,20 @@ function startDocument(boot) {
     return
   }
 
+  const inTitleArea = node => {
+    for (let element = node; element instanceof Element; element = element.parentElement) {
+      const region = getComputedStyle(element).getPropertyValue('app-region')
+      if (region === 'drag' || region === 'no-drag') return region === 'drag'
+    }
+    return false
+  }
+  // A menu of the page goes before that of the window.
+  addEventListener('contextmenu', event => {
+    if (event.defaultPrevented || !inTitleArea(event.target)) return
+    event.preventDefault()
+    tell('title-menu', { x: event.clientX, y: event.clientY })
+  })
+
   const maximized = matchMedia('(display-state: maximized)')
   let known = ''
   const tellState = () => {
@@ -77,4 +92,12 @@ function startDocument(boot) {
   addEventListener('beforeunload', event => {
     if (!leaves) event.preventDefault()
   })
+}
+
+/** The first script of the page must find the start, so there is no other way than to wait for it. */
+function read(address) {
+  const request = new XMLHttpRequest()
+  request.open('GET', address, false)
+  request.send()
+  return JSON.parse(request.responseText)
 }

@@ -50,7 +50,7 @@ export async function startShell(options: ShellOptions): Promise<Shell> {
     version: options.version,
     pageDirs: options.pageDirs,
     picture: async url => (await networkReady).picture(url),
-    beforeDocument: async address => windows?.beforeDocument(address),
+    start: (windowId, viewId) => windows?.start(windowId, viewId) ?? null,
   })
   const pagesPort = await server.listen()
 
@@ -95,6 +95,7 @@ export async function startShell(options: ShellOptions): Promise<Shell> {
         accelerators,
         privatePath: server.privatePath,
       }),
+      startAddress: (windowId, viewId) => server.startAddress(windowId, viewId),
       call: (caller, method, args) => {
         if (isDialogPage(caller)) return dialogs.answer(caller, method, args)
         if (method.startsWith(DIALOG_METHODS)) throw new Error(`"${method}" is for the shell's own pages`)

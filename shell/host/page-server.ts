@@ -3,6 +3,7 @@ import { readFile } from 'node:fs/promises'
 import { createServer, type ServerResponse } from 'node:http'
 import type { AddressInfo } from 'node:net'
 import { extname, join, normalize, sep } from 'node:path'
+import type { PageStart } from '../transport.ts'
 import { icon } from './app-icon.ts'
 import { appManifest } from './app-manifest.ts'
 
@@ -33,8 +34,8 @@ export interface PageServerOptions {
   readonly version: string
   readonly pageDirs: readonly string[]
   picture(url: string): Promise<{ type: string; bytes: Uint8Array }>
-  /** A document is about to load: its start record is written anew before it gets its first byte. */
-  beforeDocument(address: string): Promise<void>
+  /** What a document finds at its start; null for a page that is gone. */
+  start(windowId: number, viewId: number): PageStart | null
 }
 
 /**
@@ -72,6 +73,10 @@ export class PageServer {
     return `${this.privatePath}answer/${id}`
   }
 
+  startAddress(windowId: number, viewId: number): string {
+    return `${this.privatePath}start?window=${windowId}&view=${viewId}`
+  }
+
   async has(path: string): Promise<boolean> {
     return (await this.#file(path)) !== null
   }
@@ -98,7 +103,6 @@ export class PageServer {
     const file = await this.#file(path)
     if (!file) return notFound(reply)
     const type = TYPES[extname(path)] ?? 'application/octet-stream'
-    if (type.startsWith('text/html')) await this.#options.beforeDocument(address)
     send(reply, type, file)
   }
 
@@ -110,6 +114,11 @@ export class PageServer {
       clearTimeout(answer.timer)
       this.#answers.delete(id)
       return send(reply, 'text/plain; charset=utf-8', answer.body)
+    }
+    if (path === 'start') {
+      const { searchParams: ids } = url
+      const start = this.#options.start(Number(ids.get('window')), Number(ids.get('view')))
+      return start ? send(reply, 'application/json', JSON.stringify(start)) : notFound(reply)
     }
     const picture = url.searchParams.get('url')
     if (path !== 'picture' || !picture) return notFound(reply)

@@ -105,6 +105,8 @@ export interface WindowEvents {
   focus: []
   blur: []
   resize: []
+  /** A right click on the title area (app-region: drag) that the page didn't answer itself. */
+  'title-menu': [at: { x: number; y: number }]
 }
 
 export interface Emitter<Events extends Record<keyof Events, unknown[]>> {
@@ -296,6 +298,19 @@ export interface HttpClient {
   close(): Promise<void>
 }
 
+/** A connection on which both sides send texts whenever they like. */
+export interface TextSocket {
+  /** Dropped once the connection has closed. */
+  send(text: string): void
+  close(): void
+}
+
+export interface TextSocketEvents {
+  text(text: string): void
+  /** Called once for a connection that was open, whoever ended it. */
+  closed(code: number): void
+}
+
 /** What a thread needs to open clients of its own; crosses as a structured copy. */
 export interface NetworkHandover {
   readonly network: NetworkOptions
@@ -324,6 +339,8 @@ export interface Network {
   readonly fallback: HttpClient
   readonly cookies: Cookies
   addHook(hook: HeaderHook): Off
+  /** A WebSocket with the cookies of its host ("wss://…"). Rejects when it can't be opened. */
+  openSocket(url: string, events: TextSocketEvents): Promise<TextSocket>
   handover(): Promise<NetworkHandover>
 }
 

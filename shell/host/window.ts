@@ -23,6 +23,7 @@ export interface WindowParts {
   /** The path of a page, without a slash at its start; rejects when there is none. */
   resolve(url: string): Promise<string>
   start(caller: Caller): PageStart
+  startAddress(windowId: number, viewId: number): string
   call(caller: Caller, method: string, args: unknown[]): unknown
   ask(request: Ask, bridge: Bridge): unknown
   post(caller: Caller, channel: string, args: unknown[]): void
@@ -108,7 +109,6 @@ export class PageWindow extends Events<WindowEvents> implements ShellWindow {
     if (!this.#bridge) return this.#create()
     this.#loaded = Promise.withResolvers()
     this.#loaded.promise.catch(() => {})
-    this.#navigating = true
     const { session } = this.#bridge
     const { loaderId, errorText } = await session.send('Page.navigate', { url: `${ORIGIN}/${address}` })
     if (errorText) throw new Error(`${address} can't be loaded: ${errorText}`)
@@ -274,11 +274,11 @@ export class PageWindow extends Events<WindowEvents> implements ShellWindow {
     return this.#bridge?.hasDocument ? this.#bridge.run(SCREENS).catch(() => null) : null
   }
 
-  /** A document at this address is about to load, perhaps one of this window. */
-  async beforeDocument(address: string): Promise<void> {
-    const page = address.split('?')[0]
-    const shown = [this.#address, ...[...this.#views.keys()].map(id => this.#bridge?.address(id) ?? '')]
-    if (shown.some(known => `/${known}`.split('?')[0] === page)) await this.#bridge?.refresh()
+  /** What a document finds at its start. */
+  start(viewId: number): PageStart {
+    const address = this.#bridge?.address(viewId) || this.#address
+    const page = address.split('?')[0]!.split('/').at(-1)!
+    return this.#parts.start({ windowId: this.id, viewId, address, page })
   }
 
   /** The browser has ended; its windows went with it. */
@@ -334,6 +334,12 @@ export class PageWindow extends Events<WindowEvents> implements ShellWindow {
   #prepare({ targetId, session }: OpenedPage): void {
     this.#targetId = targetId
     session.on('Page.loadEventFired', () => this.#wasLoaded())
+    session.on('Page.frameStartedNavigating', ({ frameId, navigationType }) => {
+      if (frameId === targetId && !/sameDocument/i.test(navigationType)) this.#navigating = true
+    })
+    session.on('Page.frameStoppedLoading', ({ frameId }) => {
+      if (frameId === targetId) this.#navigating = false
+    })
     session.on('Page.javascriptDialogOpening', ({ type }) => {
       const accept = type === 'beforeunload' ? this.#mayLeave() : type === 'alert'
       session.tell('Page.handleJavaScriptDialog', { accept })
@@ -354,7 +360,8 @@ export class PageWindow extends Events<WindowEvents> implements ShellWindow {
     return {
       windowId: this.id,
       title: this.#options.title ?? parts.name,
-      start: viewId => parts.start(this.#caller(viewId)),
+      start: viewId => this.start(viewId),
+      startAddress: viewId => parts.startAddress(this.id, viewId),
       call: parts.call,
       ask: request => parts.ask(request, this.#bridge!),
       post: parts.post,
@@ -368,20 +375,18 @@ export class PageWindow extends Events<WindowEvents> implements ShellWindow {
     }
   }
 
-  #caller(viewId: number): Caller {
-    const address = viewId === 0 ? this.#address : (this.#bridge?.address(viewId) ?? '')
-    return { windowId: this.id, viewId, address, page: address.split('?')[0]!.split('/').at(-1)! }
-  }
-
   #pageEvent(viewId: number, name: string, detail: any): void {
     if (name === 'press') this.#parts.focused(this)
     else if (viewId !== 0) {
       if (name === 'blur') this.#views.get(viewId)?.emit('blur')
     } else if (name === 'ready') this.emit('ready-to-show')
+    else if (name === 'title-menu') this.emit('title-menu', detail)
     else if (name === 'state') this.#pageState(detail)
   }
 
   #pageState({ visible, focused, maximized, bounds }: PageState): void {
+    // A document that is just coming or going has no size.
+    if (this.#ending || bounds.width === 0) return
     const wasVisible = this.#pageVisible
     this.#pageVisible = visible
     if (wasVisible && !visible && this.#visible && !this.#minimized) {

@@ -1,3 +1,4 @@
+import type { PageStart } from '../transport.ts'
 import { Events } from './emitter.ts'
 import type { Bounds, ShellWindow, WindowOptions, Windows } from './types.ts'
 import { PageWindow, type WindowParts } from './window.ts'
@@ -86,8 +87,8 @@ export class WindowList
     return screens.reduce((nearest, screen) => (distance(screen) < distance(nearest) ? screen : nearest))
   }
 
-  async beforeDocument(address: string): Promise<void> {
-    await Promise.all([...this.#open.values()].map(window => window.beforeDocument(address)))
+  start(windowId: number, viewId: number): PageStart | null {
+    return this.#open.get(windowId)?.start(viewId) ?? null
   }
 
   broadcast(channel: string, payload: unknown): void {

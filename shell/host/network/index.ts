@@ -6,6 +6,7 @@ import { CookieStore } from './cookies.ts'
 import { Hooks } from './hooks.ts'
 import type { Log } from './log.ts'
 import { type Picture, Pictures } from './pictures.ts'
+import { openTextSocket } from './sockets.ts'
 
 const PICTURES_AT_ONCE = 6
 
@@ -42,6 +43,7 @@ export async function createNetwork(options: {
     fallback,
     cookies,
     addHook: hook => hooks.add(hook),
+    openSocket: (url, events) => openTextSocket(parts, url, events),
     handover: async () => ({ network, cookies: cookies.all() }),
     picture: (url, signal) => pictures.get(url, signal),
     async close() {
