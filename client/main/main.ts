@@ -3,6 +3,10 @@ import type { EnvConfig } from '#shared/env-config.ts'
 import type { Shell } from '#shell/host'
 import type { PageMessageHub } from './bridge/page-messages.ts'
 import type { DbManager } from './database/db-manager.ts'
+import type { ServerWorker } from './helper-server/server-worker.ts'
+import type { DeeplinkHandler } from './links/deeplink-handler.ts'
+import type { NivoltLinkCache } from './links/nivolt-link-cache.ts'
+import type { PushChannel } from './push/push-channel.ts'
 import type { Kravo } from './security/security-component.ts'
 import type { LaunchSource } from './start/launch-source.ts'
 import type { ParsedArgv } from './start/parse-argv.ts'
@@ -25,6 +29,12 @@ export interface Main {
   /** All other windows, and messages to windows. */
   readonly windowManager: WindowManager
   readonly launchSource: LaunchSource
+  /** Links by which the desktop called the client. */
+  readonly deeplinkHandler: DeeplinkHandler
+  readonly nivoltLinkCache: NivoltLinkCache
+  /** Messages of the service. */
+  readonly push: PushChannel
+  readonly serverWorker: ServerWorker
   readonly pageMessages: PageMessageHub
   readonly events: Emitter<MainEvents>
   /** Stores everything, closes the windows and ends the process. */

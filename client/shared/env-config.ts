@@ -31,6 +31,8 @@ export interface EnvConfig {
   monitorSign?: string
   /** Whole address of the analytics collector. */
   analyticsCollector?: string
+  /** Hosts that a scanned QR code may direct analytics to; none unless said. */
+  logDomains?: readonly string[]
   pushUrl?: string
   /** Base64 of the Ed25519 key (SPKI) that signs updates; without it none is installed. */
   updateKey?: string

@@ -1,6 +1,9 @@
 import type { BridgeHandlers } from '#shared/bridge-methods.ts'
 import { BizError } from '#shared/errors/biz-error.ts'
+import { serverHandlers } from '../helper-server/server-handlers.ts'
+import { linkHandlers } from '../links/link-handlers.ts'
 import type { Main } from '../main.ts'
+import { zeltHandlers } from '../push/zelt-handlers.ts'
 import { appHandlers } from './app-handlers.ts'
 import { bizHandlers } from './biz-handlers.ts'
 import { dbHandlers } from './db-handlers.ts'
@@ -16,6 +19,9 @@ function bridgeHandlerTable(main: Main): BridgeHandlers {
     ...bizHandlers(main),
     ...appHandlers(main),
     ...kravoHandlers(main),
+    ...zeltHandlers(main),
+    ...linkHandlers(main),
+    ...serverHandlers(main),
     ...userHandlers(main),
   }
 }

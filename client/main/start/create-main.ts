@@ -6,9 +6,14 @@ import { type NetworkOptions, startShell } from '#shell/host'
 import { type BridgeDispatcher, bridgeDispatcher } from '../bridge/dispatcher.ts'
 import { PageMessageHub } from '../bridge/page-messages.ts'
 import { DbManager } from '../database/db-manager.ts'
+import { helperAnswers } from '../helper-server/helper-answers.ts'
+import { ServerWorker } from '../helper-server/server-worker.ts'
+import { DeeplinkHandler } from '../links/deeplink-handler.ts'
+import { NivoltLinkCache } from '../links/nivolt-link-cache.ts'
 import { log, loggerOf, scopedLoggers } from '../log/loggers.ts'
 import { getMainVersion } from '../log/version.ts'
 import type { Environment, Main, MainEvents } from '../main.ts'
+import { PushChannel } from '../push/push-channel.ts'
 import { getGUID, readDeviceId } from '../security/device-id.ts'
 import { Kravo, openSecurityComponent } from '../security/security-component.ts'
 import { Stores } from '../stores/stores.ts'
@@ -62,12 +67,14 @@ export async function createMain({ own, argv, environment, quit }: Given): Promi
   const guid = getGUID(stores.kvStore, readDeviceId())
   const device = { guid, vaskeluid: kravo.encryption({ plainStr: guid }) }
   const launchSource = new LaunchSource(argv)
+  const nivoltLinkCache = new NivoltLinkCache({ store: stores.kvStore, domains: envConfig.logDomains ?? [] })
+  nivoltLinkCache.init(argv)
   const applicationManager = new ApplicationManager({
     shell,
     log,
     mainWindows,
     windowManager,
-    pageQuery: () => ({ ...device, login_src: launchSource.source }),
+    pageQuery: () => ({ ...device, login_src: launchSource.source, ...nivoltLinkCache.getData() }),
   })
   const main: Main = {
     shell,
@@ -78,6 +85,13 @@ export async function createMain({ own, argv, environment, quit }: Given): Promi
     dbManager: new DbManager({ userData, log: { main: scopedLoggers.db, scope: loggerOf } }),
     kravo,
     launchSource,
+    deeplinkHandler: new DeeplinkHandler(windowManager),
+    nivoltLinkCache,
+    push: new PushChannel({ network: shell.network, url: envConfig.pushUrl, log }),
+    serverWorker: new ServerWorker({
+      answers: helperAnswers({ applicationManager, windowManager }),
+      broadcast: (channel, payload) => windowManager.broadcast(channel, payload),
+    }),
     applicationManager,
     windowManager,
     pageMessages,

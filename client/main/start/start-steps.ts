@@ -1,10 +1,18 @@
 import { perfMark } from '#shared/tracking/index.ts'
+import { followLinks } from '../links/link-handlers.ts'
+import { serviceRequestHook } from '../links/service-requests.ts'
 import { log } from '../log/loggers.ts'
+import { setUpMenu } from '../menu/menu-builder.ts'
+import { relayPush } from '../push/zelt-handlers.ts'
 import type { StartStep } from './steps.ts'
 
 /** What happens once all parts are there, in this order. */
 export const startSteps: readonly StartStep[] = [
   { name: 'start mark', run: () => perfMark.mark('app/ready') },
+  { name: 'links', run: followLinks },
+  { name: 'requests to the service', run: ({ shell }) => void shell.network.addHook(serviceRequestHook()) },
+  { name: 'push channel', run: relayPush },
+  { name: 'menu', run: setUpMenu },
   {
     name: 'links that open no window',
     run: ({ pageMessages, windowManager }) => {
@@ -18,4 +26,5 @@ export const startSteps: readonly StartStep[] = [
       log.log('[applicationManager.start]')
     },
   },
+  { name: 'helper server', run: ({ serverWorker }) => serverWorker.init(2000) },
 ]

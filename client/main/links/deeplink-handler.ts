@@ -1,0 +1,37 @@
+import type { DeeplinkInfo } from '#shared/bridge-methods.ts'
+import type { WindowManager } from '../windows/window-manager.ts'
+import { linkAmong, parseLink } from './deeplink.ts'
+
+/** Keeps the latest link that the desktop handed over, and tells it to the windows; the main window acts upon it. */
+export class DeeplinkHandler {
+  latest: DeeplinkInfo | undefined
+  private readonly windowManager: Pick<WindowManager, 'broadcast'>
+
+  constructor(windowManager: Pick<WindowManager, 'broadcast'>) {
+    this.windowManager = windowManager
+  }
+
+  /** True when it was a link of ours; any other leaves the latest one in place. */
+  parseDeeplink(url: string): boolean {
+    const link = parseLink(url)
+    if (link) this.latest = { ...link, raw: url, tm: Date.now() }
+    return link !== null
+  }
+
+  broadcast(): void {
+    if (this.latest) this.windowManager.broadcast('deeplink:dispatch', this.latest)
+  }
+
+  parseUrlAndBroadcast(url: string): void {
+    if (this.parseDeeplink(url)) this.broadcast()
+  }
+
+  parseArgvAndBroadcast(argv: readonly string[]): void {
+    const link = linkAmong(argv)
+    if (link) this.parseUrlAndBroadcast(link)
+  }
+
+  clearInfo(): void {
+    this.latest = undefined
+  }
+}

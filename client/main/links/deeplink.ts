@@ -1,0 +1,32 @@
+export const DEEPLINK_SCHEME = 'vemloclouddrive'
+
+const PREFIX = `${DEEPLINK_SCHEME}://`
+const MAX_LENGTH = 2048
+
+export interface ParsedLink {
+  readonly action: string
+  readonly payload: Readonly<Record<string, string>>
+}
+
+/** Null for anything that is no link of ours, and for one that can't be decoded. */
+export function parseLink(url: string): ParsedLink | null {
+  if (!url.startsWith(PREFIX) || url.length > MAX_LENGTH) return null
+  const [address = '', query = ''] = url.split('?')
+  try {
+    const pairs = query
+      .split('&')
+      .map(pair => pair.split('='))
+      .filter(([key, value]) => key && value)
+      .map(([key, value]) => [key, decodeURIComponent(value!)])
+    return { action: address.slice(PREFIX.length).replace(/\/$/, ''), payload: Object.fromEntries(pairs) }
+  } catch {
+    return null
+  }
+}
+
+/** The first link among the arguments of a start. */
+export function linkAmong(argv: readonly string[], platform = process.platform): string | undefined {
+  const link = argv.find(arg => arg.startsWith(PREFIX))
+  // Windows puts a slash behind what it takes for a host name.
+  return platform === 'win32' ? link?.replace(/^(\w+:\/\/\w+)\/(?=.)/, '$1') : link
+}

@@ -1,0 +1,67 @@
+import type { SettingsFile } from '../stores/settings-file.ts'
+import { linkAmong, parseLink } from './deeplink.ts'
+
+const KEY = 'nivolt'
+
+/** Where analytics go while the session of a scanned QR code lasts. */
+export interface NivoltData {
+  readonly nivolt_qr_session_code: string
+  readonly tarvek_domain: string
+  /** In ms since 1970. */
+  readonly tarvek_expired: number
+}
+
+export interface NivoltOptions {
+  readonly store: Pick<SettingsFile, 'get' | 'set' | 'delete'>
+  /** Any web page can make such a link, so it may only choose among these. */
+  readonly domains: readonly string[]
+}
+
+export class NivoltLinkCache {
+  private readonly options: NivoltOptions
+  private data: NivoltData | undefined
+
+  constructor(options: NivoltOptions) {
+    this.options = options
+  }
+
+  /** A link among the arguments of the start goes before what an earlier run kept. */
+  init(argv: readonly string[]): void {
+    this.parse(argv)
+    if (this.data) return
+    const { store } = this.options
+    const stored = store.get(KEY)
+    this.data = this.normalise(stored)
+    if (stored !== undefined && !this.data) store.delete(KEY)
+  }
+
+  parse(argvOrUrl: readonly string[] | string): void {
+    const url = typeof argvOrUrl === 'string' ? argvOrUrl : linkAmong(argvOrUrl)
+    const link = url === undefined ? null : parseLink(url)
+    const data = link?.action === 'nivolt' ? this.normalise(link.payload) : undefined
+    if (!data) return
+    this.data = data
+    this.options.store.set(KEY, data)
+  }
+
+  getData(): NivoltData | undefined {
+    return this.data && this.data.tarvek_expired >= Date.now() ? this.data : undefined
+  }
+
+  clear(): void {
+    this.data = undefined
+    this.options.store.delete(KEY)
+  }
+
+  private normalise(record: unknown): NivoltData | undefined {
+    const { nivolt_qr_session_code, tarvek_domain, tarvek_expired } = (record ?? {}) as Record<
+      string,
+      unknown
+    >
+    const expired = Number.parseInt(String(tarvek_expired), 10)
+    if (typeof nivolt_qr_session_code !== 'string' || !nivolt_qr_session_code) return undefined
+    if (typeof tarvek_domain !== 'string' || !this.options.domains.includes(tarvek_domain)) return undefined
+    if (!(expired >= Date.now())) return undefined
+    return { nivolt_qr_session_code, tarvek_domain, tarvek_expired: expired }
+  }
+}

@@ -1,0 +1,20 @@
+import { type EnvConfig, envConfig } from '#shared/env-config.ts'
+import type { HeaderHook } from '#shell/host'
+
+/**
+ * The service takes requests of its web site only, so ours come from there as well. Cookies are the shell's affair: it
+ * sends and keeps them for these hosts.
+ */
+export function serviceRequestHook(config: Readonly<EnvConfig> = envConfig): HeaderHook {
+  const site = new URL(config.cloudPanUrl).origin
+  const urls = [config.cloudDriveUrl, config.cloudPanUrl].map(url => `${new URL(url).origin}/*`)
+  if (config.cookieHost) urls.push(`https://${config.cookieHost.replace(/^\./, '*.')}/*`)
+  return {
+    urls,
+    beforeSend({ headers }) {
+      if (headers['origin']) return
+      headers['origin'] = site
+      headers['referer'] = site
+    },
+  }
+}
