@@ -1,0 +1,237 @@
+import { once } from 'node:events'
+import type { Page } from 'puppeteer-core'
+import { afterAll, beforeAll, expect, it } from 'vitest'
+import { startTestCloud, type TestCloud } from '../cloud/testing.ts'
+import { startClient as spawnClient } from '../tools/lib/client.ts'
+import type { client as clientOfPage } from './pages/bridge/bridge.ts'
+import { type ClientOptions, startClient, type TestClient } from './support/client.ts'
+import { until } from './support/until.ts'
+
+declare const client: typeof clientOfPage
+
+const MAIN = 'index.html'
+const LOGIN = 'login-window.html'
+const PREFERENCE = 'modal-preference.html'
+
+let cloud: TestCloud
+let running: TestClient
+
+const start = async (options: Partial<ClientOptions> = {}) => {
+  running = await startClient({ dataDir: cloud.dataDir, standIns: [MAIN, LOGIN, PREFERENCE], ...options })
+  return running
+}
+
+beforeAll(async () => {
+  cloud = await startTestCloud({ seed: 'default' })
+})
+afterAll(async () => {
+  await running?.quit()
+  await cloud?.close()
+})
+
+/** The account's way by code: the page shows one, the phone confirms it, the ticket brings the cookies. */
+async function getLoginCookies(login: Page, uid: string): Promise<void> {
+  const { drive } = cloud.addresses
+  const get = (path: string) =>
+    login.evaluate(
+      async url => JSON.parse(new TextDecoder().decode((await client.shell.request({ url })).body)),
+      `${drive}${path}`,
+    )
+  const { token } = (await get('/cas/ajax/getTokenForQrcodeLogin')).data.members
+  await cloud.steer.post('/qr/confirm', { token, uid })
+  const ticket = (await get(`/cas/ajax/getServiceTicketByQrcodeToken?token=${token}`)).data.members
+  await get(`/desktop/account/login?st=${ticket.service_ticket}`)
+}
+
+const heard = (page: Page, channel: keyof typeof client.heard) =>
+  page.evaluate(name => client.heard[name] ?? [], channel)
+
+it('shows the login window, then the main window, and after a restart the main window at once', async () => {
+  await start()
+  const login = await running.page(LOGIN)
+  const query = Object.fromEntries(new URL(login.url()).searchParams)
+  expect(query).toMatchObject({ name: 'login', login_src: 'default', guid: expect.stringMatching(/\w/) })
+  expect(query).not.toHaveProperty('uid')
+  expect(await login.evaluate(() => [outerWidth, outerHeight])).toEqual([480, 600])
+
+  const signIn = () => login.evaluate(() => client.bridge.invoke('app.login').catch(error => error.name))
+  expect(await signIn()).toBe('LOGIN_COOKIES_MISSING')
+
+  await getLoginCookies(login, '1001')
+  signIn().catch(() => {}) // its window goes
+  const main = await running.page(MAIN)
+  expect(Object.fromEntries(new URL(main.url()).searchParams)).toMatchObject({ name: 'main', uid: '1001' })
+  expect(await main.evaluate(() => [outerWidth, outerHeight])).toEqual([1200, 768])
+  const windows = () => main.evaluate(() => client.bridge.invoke('sys.getWindowPerformance'))
+  await until('the login window to go', async () => !('login' in (await windows())))
+
+  expect(await running.quit()).toBe(0)
+  await start()
+  await running.page(MAIN)
+})
+
+it('opens a child window with its start data, and relays between windows', async () => {
+  const main = await running.page(MAIN)
+  const open = (query: object, initData: unknown) =>
+    main.evaluate(
+      (query, initData) =>
+        client.bridge.invoke('sys.openSubWindow', {
+          name: 'preference',
+          query: query as Record<string, string>,
+          browserOptions: { width: 720, height: 460 },
+          windowOptions: { initData },
+        }),
+      query,
+      initData,
+    )
+  await open({ tab: 'about' }, { a: [1, null] })
+  const child = await running.page(PREFERENCE)
+  await until('its start data', async () => (await heard(child, 'browser:init')).length)
+  expect(await heard(child, 'browser:init')).toEqual([{ a: [1, null] }])
+  expect(await child.evaluate(() => location.search)).toBe('?tab=about')
+
+  // It is one window, which shows what was asked for last.
+  for (const tab of ['update', 'about']) {
+    await open({ tab }, 'never arrives')
+    await until(tab, () => child.evaluate(tab => location.search.endsWith(tab), tab))
+  }
+  expect(await heard(child, 'browser:init')).toEqual([])
+
+  await child.evaluate(() => client.bridge.browser.toTab('trash'))
+  await until('the message', async () => (await heard(main, 'browser:toTab')).length)
+  await main.evaluate(() =>
+    client.bridge.invoke('sys.sendToOtherWins', {
+      excludeNames: ['main'],
+      channel: 'evokeApp:dispatch',
+      payload: 1,
+    }),
+  )
+  await until('the other message', async () => (await heard(child, 'evokeApp:dispatch')).length)
+  expect(await heard(main, 'evokeApp:dispatch')).toEqual([])
+})
+
+it('a preference changed in one window reaches the others and outlives the client', async () => {
+  const [main, child] = [await running.page(MAIN), await running.page(PREFERENCE)]
+  await child.evaluate(() =>
+    Promise.all([
+      client.bridge.invoke('user.setUserPreference', { permissionSwitch: { notificationEnable: false } }),
+      client.bridge.invoke('user.setUserPreference', { clipboardForDownloadEnable: false }),
+    ]),
+  )
+  const changed = {
+    clipboardForDownloadEnable: false,
+    permissionSwitch: { notificationEnable: false, floatingWinEnable: true },
+  }
+  await until('the change', async () => (await heard(main, 'user:preference:change')).length === 2)
+  expect((await heard(main, 'user:preference:change'))[1]).toMatchObject(changed)
+  await running.quit()
+  await start()
+  const again = await running.page(MAIN)
+  const read = await again.evaluate(() => client.bridge.invoke('user.getUserPreference'))
+  expect(read).toMatchObject(changed)
+})
+
+const become = (page: Page, uid: string) =>
+  page.evaluate(
+    uid => client.bridge.biz.updateUser({ uid, isLogin: true, userInfo: { originUid: uid } }),
+    uid,
+  )
+
+/** Adds rows to the user's backups; resolves with the error, or null. */
+const addRows = (page: Page, prefix: string, count: number) =>
+  page.evaluate(
+    async (prefix, count) => {
+      const entries = Array.from({ length: count }, (_, index) => ({
+        ...{ id: `${prefix}${index}`, path: '/home/a', name: '照片', fid: '', status: 0 },
+        ...{ nodeType: 1, taskType: 3, backupType: 'specify' },
+      }))
+      const data = { entries, columns: Object.keys(entries[0]!) }
+      const parameters = { method: 'add', tableName: 'backup_task', data }
+      return (await client.bridge.db.sqlCall({ dbId: 'backup', parameters }))[0]
+    },
+    prefix,
+    count,
+  )
+
+const readIds = (page: Page) =>
+  page.evaluate(async () => {
+    const parameters = { method: 'findAll', tableName: 'backup_task', data: { columns: ['id'] } }
+    const [error, answer] = await client.bridge.db.sqlCall({ dbId: 'backup', parameters })
+    if (error) throw error
+    return answer!.data.map(({ id }: { id: string }) => id) as string[]
+  })
+
+it('keeps the backups of two users apart', async () => {
+  const main = await running.page(MAIN)
+  await become(main, '1001')
+  expect(await addRows(main, 'first', 2)).toBeNull()
+  await become(main, '1002')
+  expect(await readIds(main)).toEqual([])
+  expect(await addRows(main, 'second', 1)).toBeNull()
+  await become(main, '1001')
+  expect(await readIds(main)).toEqual(['first0', 'first1'])
+})
+
+it('quits in the middle of writing without losing a row', async () => {
+  const main = await running.page(MAIN)
+  await main.evaluate(() => client.bridge.invoke('biz.getAppInfo')) // the line is free
+  const writing = addRows(main, 'late', 50_000).catch(() => 'page gone')
+  await until('the write to arrive', () => main.evaluate(() => client.bridge.invoke('biz.getAppInfo')))
+  expect(await running.quit()).toBe(0)
+  await writing
+  await start()
+  const again = await running.page(MAIN)
+  await become(again, '1001')
+  expect(await readIds(again)).toHaveLength(50_002)
+})
+
+it('a second start brings the window forward, except to save a link', async () => {
+  const main = await running.page(MAIN)
+  const changes = () => heard(main, 'biz:mainVisibilityChange')
+  const secondStart = async (...args: string[]) => {
+    const second = spawnClient({ dataDir: cloud.dataDir, args })
+    expect(await once(second, 'exit')).toEqual([0, null])
+  }
+  const minimised = () => main.evaluate(() => client.bridge.invoke('app.getIsMinimized'))
+  await main.evaluate(() => client.bridge.invoke('app.minimize'))
+  expect(await minimised()).toBe(true)
+  await secondStart('--action=save_to', 'https://a.test/film.mp4')
+  expect(await minimised()).toBe(true)
+  await secondStart()
+  await until('the window', async () => !(await minimised()))
+  expect(await changes()).toEqual([{ visibilityState: 'hide' }, { visibilityState: 'visible' }])
+})
+
+it('answers neither foreign frames nor unknown methods', async () => {
+  const main = await running.page(MAIN)
+  const call = (method: string) =>
+    main.evaluate(method => client.shell.call(method).catch(error => error.message), method)
+  expect(await call('constructor')).toContain('constructor')
+  expect(await call('explorer.openWindow')).toContain('explorer.openWindow')
+
+  await main.evaluate(address => {
+    const frame = document.createElement('iframe')
+    frame.setAttribute('credentialless', '')
+    frame.src = address
+    document.body.append(frame)
+  }, `${cloud.addresses.pages}/pages/members`)
+  const frame = await until('the foreign frame', () =>
+    main.frames().find(frame => frame.url().startsWith(cloud.addresses.pages)),
+  )
+  const found = await frame.evaluate(() =>
+    Object.getOwnPropertyNames(globalThis).filter(name => /^shell/i.test(name)),
+  )
+  expect(found).toEqual([])
+})
+
+it('signing out closes all windows of the user', async () => {
+  const main = await running.page(MAIN)
+  await main.evaluate(() => client.bridge.invoke('sys.openSubWindow', { name: 'preference' }))
+  await running.page(PREFERENCE)
+  main.evaluate(() => client.bridge.invoke('app.logout')).catch(() => {}) // its window goes
+  const login = await running.page(LOGIN)
+  const windows = () => login.evaluate(() => client.bridge.invoke('sys.getWindowPerformance'))
+  await until('the main window to go', async () => !('main' in (await windows())))
+  const cookies = await login.evaluate(() => client.bridge.invoke('sys.cookiesRaw', {}))
+  expect(cookies).toEqual([null, []])
+})

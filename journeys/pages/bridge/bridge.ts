@@ -1,0 +1,25 @@
+import type { PushChannel } from '#shared/bridge-methods.ts'
+import { shell } from '#shell/page'
+import { bridge, bridgeApi } from '../../../client/renderer/foundation/bridge.ts'
+
+// Stands in for the client's windows: what they ask of the main process, a journey asks from outside.
+const heard: Partial<Record<PushChannel, unknown[]>> = {}
+for (const channel of [
+  'browser:init',
+  'browser:toTab',
+  'user:update',
+  'user:preference:change',
+  'app:loginStatus:change',
+  'biz:mainVisibilityChange',
+  'evokeApp:dispatch',
+  'floating:sendTasksFromMain',
+] as const) {
+  bridge.on(channel, payload => {
+    heard[channel] = [...(heard[channel] ?? []), payload]
+  })
+}
+
+declare global {
+  var client: { shell: typeof shell; bridge: typeof bridge; bridgeApi: typeof bridgeApi; heard: typeof heard }
+}
+globalThis.client = { shell, bridge, bridgeApi, heard }
