@@ -53,6 +53,26 @@ function startDocument(boot) {
     }
     return false
   }
+  // The browser keeps clicks on the title area to itself; the host hears of them by the display, in its pixels.
+  window.shellRightClick = ({ x, y, window: corner }) => {
+    const isHere = [screenX - corner.x / devicePixelRatio, screenY - corner.y / devicePixelRatio]
+    if (isHere.some(distance => Math.abs(distance) > 2)) return
+    const border = (outerWidth - innerWidth) / 2
+    const clientX = (x - corner.x) / devicePixelRatio - border
+    const clientY = (y - corner.y) / devicePixelRatio - border
+    const element = document.elementFromPoint(clientX, clientY)
+    if (!inTitleArea(element)) return
+    const event = {
+      clientX,
+      clientY,
+      button: 2,
+      bubbles: true,
+      cancelable: true,
+      composed: true,
+      view: window,
+    }
+    element.dispatchEvent(new MouseEvent('contextmenu', event))
+  }
   // A menu of the page goes before that of the window.
   addEventListener('contextmenu', event => {
     if (event.defaultPrevented || !inTitleArea(event.target)) return

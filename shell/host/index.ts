@@ -13,6 +13,7 @@ import { createSystem } from './system.ts'
 import type { Caller, Shell, ShellAbilities, ShellOptions } from './types.ts'
 import { WindowList } from './windows.ts'
 import { openDesktop } from './x11.ts'
+import { watchRightClicks } from './x11-clicks.ts'
 
 export { BrowserError } from './browser-program.ts'
 export { fileOperations } from './files.ts'
@@ -158,6 +159,12 @@ export async function startShell(options: ShellOptions): Promise<Shell> {
     })
   }
   watch(await browser)
+  const clicks = headless
+    ? null
+    : watchRightClicks(
+        async () => (await browser).program.pid,
+        click => windows?.rightClicked(click),
+      ).catch(error => log('warn', `Title areas have no menu: ${error}`))
 
   function close(): Promise<void> {
     closing ??= (async () => {
@@ -165,6 +172,7 @@ export async function startShell(options: ShellOptions): Promise<Shell> {
       await windows?.destroyAll()
       await running?.close()
       server.close()
+      void clicks?.then(stop => stop?.())
       const parts = await Promise.allSettled([networkReady, systemReady])
       if (parts[0].status === 'fulfilled') await parts[0].value.close()
       if (parts[1].status === 'fulfilled') parts[1].value.close()

@@ -13,6 +13,7 @@ import type {
 } from './types.ts'
 import { cssColor, PageView } from './views.ts'
 import type { Desktop, DesktopWindow } from './x11.ts'
+import type { RightClick } from './x11-clicks.ts'
 
 const USUAL_SIZE = { width: 800, height: 600 }
 
@@ -59,7 +60,9 @@ export class PageWindow extends Events<WindowEvents> implements ShellWindow {
   #browserWindow: Promise<number> | null = null
   #desktopWindow: Promise<DesktopWindow | null> | null = null
   #loaded = Promise.withResolvers<void>()
+  /** As it lies now, and where it goes back to after it was maximised. */
   #bounds: Bounds
+  #normalBounds: Bounds
   #visible: boolean
   #minimized = false
   #maximized = false
@@ -88,6 +91,7 @@ export class PageWindow extends Events<WindowEvents> implements ShellWindow {
       width: Math.max(options.width ?? USUAL_SIZE.width, options.minWidth ?? 0),
       height: Math.max(options.height ?? USUAL_SIZE.height, options.minHeight ?? 0),
     }
+    this.#normalBounds = this.#bounds
   }
 
   get url(): string {
@@ -228,6 +232,7 @@ export class PageWindow extends Events<WindowEvents> implements ShellWindow {
       if (Number.isFinite(bounds[side])) next[side] = Math.round(bounds[side]!)
     }
     this.#bounds = next
+    this.#normalBounds = next
     this.#placed = true
     // The browser moves no minimised window; it gets its place when it is shown.
     if (this.#bridge && this.#visible && !this.#minimized) await this.#applyBounds()
@@ -274,6 +279,11 @@ export class PageWindow extends Events<WindowEvents> implements ShellWindow {
     return this.#bridge?.hasDocument ? this.#bridge.run(SCREENS).catch(() => null) : null
   }
 
+  /** Somewhere on a window of the browser, perhaps on this one. */
+  async rightClicked(click: RightClick): Promise<void> {
+    if (this.#pageVisible) await this.#bridge?.run(`shellRightClick(${JSON.stringify(click)})`)
+  }
+
   /** What a document finds at its start. */
   start(viewId: number): PageStart {
     const address = this.#bridge?.address(viewId) || this.#address
@@ -299,13 +309,13 @@ export class PageWindow extends Events<WindowEvents> implements ShellWindow {
   async #create(): Promise<void> {
     this.#loaded = Promise.withResolvers()
     this.#loaded.promise.catch(() => {})
-    const { width, height } = this.#bounds
+    const { width, height } = this.#normalBounds
     if (!this.#placed) {
-      Object.assign(this.#bounds, await this.#parts.place(this.#options, { width, height }))
+      Object.assign(this.#normalBounds, await this.#parts.place(this.#options, { width, height }))
       this.#placed = true
     }
     const browser = await this.#parts.browser()
-    const { x: left, y: top } = this.#bounds
+    const { x: left, y: top } = this.#normalBounds
     const hidden = !this.#visible || this.#minimized
     await browser.openPage(
       `${ORIGIN}/${this.#address}`,
@@ -406,7 +416,8 @@ export class PageWindow extends Events<WindowEvents> implements ShellWindow {
       this.emit(maximized ? 'maximize' : 'unmaximize')
     }
     const before = this.#bounds
-    if (!maximized) this.#bounds = bounds
+    this.#bounds = bounds
+    if (!maximized) this.#normalBounds = bounds
     if (before.width !== bounds.width || before.height !== bounds.height) this.emit('resize')
     // Without a display every page claims the focus.
     if (!this.#parts.visibleWindows) return
@@ -473,7 +484,7 @@ export class PageWindow extends Events<WindowEvents> implements ShellWindow {
   }
 
   #applyBounds(): Promise<void> {
-    const { x: left, y: top, width, height } = this.#bounds
+    const { x: left, y: top, width, height } = this.#normalBounds
     return this.#setWindow({ left, top, width, height })
   }
 

@@ -2,6 +2,7 @@ import type { PageStart } from '../transport.ts'
 import { Events } from './emitter.ts'
 import type { Bounds, ShellWindow, WindowOptions, Windows } from './types.ts'
 import { PageWindow, type WindowParts } from './window.ts'
+import type { RightClick } from './x11-clicks.ts'
 
 interface Screen {
   readonly bounds: Bounds
@@ -96,6 +97,10 @@ export class WindowList
       window.send(channel, payload)
       for (const view of window.views()) view.send(channel, payload)
     }
+  }
+
+  rightClicked(click: RightClick): void {
+    for (const window of this.#open.values()) window.rightClicked(click).catch(() => {}) // it is just closing
   }
 
   /** The browser has ended. */

@@ -28,7 +28,7 @@ const RIGHT_BUTTON = 3
  * program is told of them but by the display. Ends with the display; nothing is heard where there is none.
  */
 export async function watchRightClicks(
-  pid: () => number | undefined,
+  pid: () => Promise<number>,
   clicked: (click: RightClick) => void,
 ): Promise<() => void> {
   const display = await Display.open()
@@ -45,7 +45,7 @@ export async function watchRightClicks(
       window = pointer.readUInt32LE(12)
       if (!window) return null
       const property = await display.ask(GET_PROPERTY, 0, words32(window, pidAtom, 0, 0, 1))
-      if (property.readUInt32LE(16) === 0 || property.readUInt32LE(32) !== pid()) continue
+      if (property.readUInt32LE(16) === 0 || property.readUInt32LE(32) !== (await pid())) continue
       const inside = await display.ask(QUERY_POINTER, 0, words32(window))
       const x = inside.readInt16LE(16)
       const y = inside.readInt16LE(18)
@@ -62,7 +62,11 @@ export async function watchRightClicks(
       () => {}, // the display is gone
     )
   }
-  const mask = Buffer.concat([words32(display.root), words16(1, 0, ALL_MASTER_DEVICES, 1), words32(1 << RAW_BUTTON_PRESS)])
+  const mask = Buffer.concat([
+    words32(display.root),
+    words16(1, 0, ALL_MASTER_DEVICES, 1),
+    words32(1 << RAW_BUTTON_PRESS),
+  ])
   display.tell(input, SELECT_EVENTS, mask)
   return () => display.close()
 }
@@ -117,7 +121,7 @@ class Display {
     this.#socket.write(Buffer.concat([head, padded(name), padded(data)]))
     const answer = Promise.withResolvers<Buffer>()
     this.#waiting.push({ number: 0, reply: answer })
-    this.#socket.on('data', chunk => this.#receive(chunk))
+    this.#socket.on('data', (chunk: Buffer) => this.#receive(chunk))
     const setup = await answer.promise
     if (setup[0] !== 1) throw new Error('The display refuses the connection')
     const vendorLength = setup.readUInt16LE(24)
