@@ -9,6 +9,7 @@ export type SqlValue = SQLInputValue
 export class Database {
   private readonly connection: DatabaseSync
   private readonly statements = new Map<string, StatementSync>()
+  private readonly writes = new Map<string, StatementSync>()
   private depth = 0
   private afterCommit: (() => void)[] = []
 
@@ -47,7 +48,7 @@ export class Database {
 
   /** The number of rows that changed. */
   run(sql: string, ...values: SqlValue[]): number {
-    return Number(this.statement(sql).run(...values).changes)
+    return Number(this.writing(sql).run(...values).changes)
   }
 
   /**
@@ -56,16 +57,16 @@ export class Database {
    */
   transaction<T>(work: () => T): T {
     if (this.depth > 0) return work()
-    this.statement('BEGIN').run()
+    this.writing('BEGIN').run()
     this.depth++
     let result: T
     try {
       result = work()
       if (result instanceof Promise) throw new Error('A transaction must not wait for anything.')
-      this.statement('COMMIT').run()
+      this.writing('COMMIT').run()
     } catch (error) {
       this.afterCommit = []
-      if (this.connection.isTransaction) this.statement('ROLLBACK').run()
+      if (this.connection.isTransaction) this.writing('ROLLBACK').run()
       throw error
     } finally {
       this.depth--
@@ -113,7 +114,19 @@ export class Database {
 
   close(): void {
     this.statements.clear()
+    this.writes.clear()
     this.connection.close()
+  }
+
+  /** Full-text search leaves row ids behind that are no safe numbers, and the next result would fail on them. */
+  private writing(sql: string): StatementSync {
+    let statement = this.writes.get(sql)
+    if (!statement) {
+      statement = this.connection.prepare(sql)
+      statement.setReadBigInts(true)
+      this.writes.set(sql, statement)
+    }
+    return statement
   }
 
   private statement(sql: string): StatementSync {

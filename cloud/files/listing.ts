@@ -89,21 +89,36 @@ export function registerListing(cloud: Cloud, files: Files): void {
   const byCategory = (uid: string, query: Record<string, string>, category: number) => {
     const page = pageOf(query, 100)
     const sources = listField(query, 'source', []).map(source => source.toUpperCase())
-    const origins = JSON.stringify(sources.flatMap(source => ORIGINS[source] ?? source))
-    const ofSource = sources.length > 0 ? 'AND file_source IN (SELECT value FROM json_each(?))' : ''
-    const values = sources.length > 0 ? [uid, category, origins] : [uid, category]
-    const rows = db.all<FileRow>(
-      `SELECT * FROM files WHERE uid = ? AND category = ? AND bin = 0 AND file_type = 1 ${ofSource}
-       ORDER BY ${order(query['_sort'] ?? '', FILE_ORDER, 'updated_at:desc')} LIMIT ? OFFSET ?`,
-      ...values,
-      page.size,
-      page.offset,
-    )
+    const origins = [...new Set(sources.flatMap(source => ORIGINS[source] ?? source))].slice(0, 50)
+    const sort = order(query['_sort'] ?? '', FILE_ORDER, 'updated_at:desc')
+    const from = 'FROM files WHERE uid = ? AND category = ? AND bin = 0 AND file_type = 1'
+    // An index gives the first files of one origin; those of several are merged.
+    const first = `SELECT * FROM (SELECT files.* ${from} AND file_source = ? ORDER BY ${sort} LIMIT ?)`
+    const rows =
+      origins.length === 0
+        ? db.all<FileRow>(
+            `SELECT * ${from} ORDER BY ${sort} LIMIT ? OFFSET ?`,
+            uid,
+            category,
+            page.size,
+            page.offset,
+          )
+        : db.all<FileRow>(
+            `SELECT * FROM (${origins.map(() => first).join(' UNION ALL ')}) AS files ORDER BY ${sort} LIMIT ? OFFSET ?`,
+            ...origins.flatMap(origin => [uid, category, origin, page.offset + page.size]),
+            page.size,
+            page.offset,
+          )
+    const number = `SELECT sum(number) AS number FROM file_counts WHERE uid = ? AND category = ?`
     const total = () =>
-      count(
-        `SELECT sum(number) AS number FROM file_counts WHERE uid = ? AND category = ? ${ofSource}`,
-        ...values,
-      )
+      origins.length === 0
+        ? count(number, uid, category)
+        : count(
+            `${number} AND file_source IN (SELECT value FROM json_each(?))`,
+            uid,
+            category,
+            JSON.stringify(origins),
+          )
     return { data: { list: rows.map(files.describe) }, metadata: pageMetadata(page, rows.length, total) }
   }
 
@@ -138,9 +153,12 @@ export function registerListing(cloud: Cloud, files: Files): void {
     const from = `FROM file_names CROSS JOIN files ON files.id = file_names.rowid
        WHERE file_names MATCH ? AND files.bin = 0 AND files.uid = ?`
     const match = indexQuery(uid, wanted)
+    const sort = order(query['_sort'] ?? '', ORDER, 'file_type:asc,updated_at:desc')
+    // Only what is sorted by goes through the sorting: a short word may be in a hundred thousand names.
     const rows = db.all<FileRow>(
-      `SELECT files.* ${from} ORDER BY ${order(query['_sort'] ?? '', ORDER, 'file_type:asc,updated_at:desc')}
-       LIMIT ? OFFSET ?`,
+      `SELECT files.* FROM (
+         SELECT files.id ${from} ORDER BY ${sort} LIMIT ? OFFSET ?
+       ) CROSS JOIN files USING (id) ORDER BY ${sort}`,
       match,
       uid,
       page.size,

@@ -25,8 +25,10 @@ export function sortKey(name: string): string {
   return name.toLowerCase().replace(/\d+/g, digits => digits.replace(/^0+(?=\d)/, '').padStart(12, '0'))
 }
 
-// Each pair of neighbouring characters is a word of the search index, so a phrase finds any part of a name, Chinese
+// Every three neighbouring characters are a word of the search index, so a phrase finds any part of a name, Chinese
 // included. Words begin with the user's id: one drive's index doesn't slow down another's.
+
+const WORD = 3
 
 function letters(text: string): string[] {
   return Array.from(text.normalize(), letter => {
@@ -38,17 +40,15 @@ function letters(text: string): string[] {
 
 export function indexText(uid: string, name: string): string {
   const all = letters(name)
-  return all.map((letter, at) => `${uid}${letter}${all[at + 1] ?? ''}`).join(' ')
+  return all.map((_, at) => uid + all.slice(at, at + WORD).join('')).join(' ')
 }
 
 /** The query of the index for names that contain `text`. */
 export function indexQuery(uid: string, text: string): string {
   const all = letters(text)
-  if (all.length === 1) return `"${uid}${all[0]}" *`
-  return `"${all
-    .slice(0, -1)
-    .map((letter, at) => `${uid}${letter}${all[at + 1]}`)
-    .join(' ')}"`
+  if (all.length < WORD) return `"${uid}${all.join('')}" *`
+  const words = all.slice(WORD - 1).map((_, at) => uid + all.slice(at, at + WORD).join(''))
+  return `"${words.join(' ')}"`
 }
 
 const escaped = (text: string) =>

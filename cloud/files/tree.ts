@@ -636,6 +636,7 @@ const SCHEMA = [
   CREATE INDEX files_labels ON files (uid, labels, updated_at) WHERE labels <> '' AND bin = 0;
   CREATE INDEX files_updated ON files (uid, category, updated_at, fid) WHERE bin = 0 AND file_type = 1;
   CREATE INDEX files_taken ON files (uid, category, l_created_at, fid) WHERE bin = 0 AND file_type = 1;
+  CREATE INDEX files_source ON files (uid, category, file_source, l_created_at, fid) WHERE bin = 0 AND file_type = 1;
   CREATE INDEX files_named ON files (uid, category, name_key, fid) WHERE bin = 0 AND file_type = 1;
   CREATE INDEX files_sized ON files (uid, category, size, fid) WHERE bin = 0 AND file_type = 1;
 
