@@ -37,7 +37,8 @@ export class PushChannel extends Emitter<PushEvents> {
   private readonly options: PushOptions
   private readonly firstWaitMs: number
   private readonly receivers = new Map<string, Receiver>()
-  private state: PushEvents['channel-state-changed'] | undefined
+  /** As the windows know it; null before the first attempt. */
+  private connected: boolean | null = null
   private wish: AbortController | undefined
   private socket: TextSocket | undefined
   private waitMs = 0
@@ -69,7 +70,7 @@ export class PushChannel extends Emitter<PushEvents> {
   disconnect(): void {
     this.wish?.abort()
     this.wish = undefined
-    this.change('disconnected')
+    this.lost()
   }
 
   private connect(): void {
@@ -77,7 +78,9 @@ export class PushChannel extends Emitter<PushEvents> {
     const { url, log } = this.options
     if (!url) return
     this.wish = new AbortController()
-    this.keepConnected(url, this.wish.signal).catch(error => log.error('[push] the connection is given up', error))
+    this.keepConnected(url, this.wish.signal).catch(error =>
+      log.error('[push] the connection is given up', error),
+    )
   }
 
   private async keepConnected(url: string, signal: AbortSignal): Promise<void> {
@@ -85,7 +88,7 @@ export class PushChannel extends Emitter<PushEvents> {
     while (!signal.aborted) {
       const code = await this.connectOnce(url, signal)
       if (signal.aborted) return
-      this.change('disconnected')
+      this.lost()
       // The same login is refused again; it is for the windows to renew it.
       if (code === REFUSED) this.waitMs = LONGEST_WAIT_MS
       // A service that comes back must not meet all its clients in the same second.
@@ -132,7 +135,9 @@ export class PushChannel extends Emitter<PushEvents> {
   private opened(socket: TextSocket): void {
     this.socket = socket
     for (const [channel, receiver] of this.receivers) this.say({ op: 'register', channel, ...receiver })
-    this.change('connected')
+    // Told each time: a window that has just come doesn't know it yet.
+    this.connected = true
+    this.emit('channel-state-changed', 'connected')
   }
 
   private hear(text: string, pings: Map<unknown, number>): void {
@@ -156,9 +161,9 @@ export class PushChannel extends Emitter<PushEvents> {
     this.socket?.send(JSON.stringify(message))
   }
 
-  private change(state: PushEvents['channel-state-changed']): void {
-    if (this.state === state) return
-    this.state = state
-    this.emit('channel-state-changed', state)
+  private lost(): void {
+    if (this.connected === false) return
+    this.connected = false
+    this.emit('channel-state-changed', 'disconnected')
   }
 }

@@ -1,0 +1,75 @@
+import { mkdtempSync, rmSync, writeFileSync } from 'node:fs'
+import { tmpdir } from 'node:os'
+import { join } from 'node:path'
+import { afterAll, afterEach, expect, it, vi } from 'vitest'
+import { helperAnswers } from './helper-answers.ts'
+import { ServerWorker, type ServerWorkerOptions } from './server-worker.ts'
+
+const folder = mkdtempSync(join(tmpdir(), 'helper-'))
+let worker: ServerWorker
+afterEach(() => worker?.kill())
+afterAll(() => rmSync(folder, { recursive: true }))
+
+function start(script?: string, answers: ServerWorkerOptions['answers'] = {}) {
+  const sent: [string, unknown][] = []
+  const file = script && join(folder, 'child.mjs')
+  if (file) writeFileSync(file, script)
+  worker = new ServerWorker({
+    answers,
+    broadcast: (channel, payload) => sent.push([channel, payload]),
+    ...(file && { script: file }),
+  })
+  worker.init(0)
+  return sent
+}
+
+it('starts the helper, reports once it is quiet, and ends it', async () => {
+  const sent = start()
+  await vi.waitFor(() => expect(worker.performanceInfo().cpStartTime).toBeGreaterThan(0), 5000)
+  await vi.waitFor(() => expect(sent).toEqual([['server-worker:reportPerf', undefined]]), 5000)
+  expect(worker.performanceInfo()).toMatchObject({ initFinsh: true, listenCount: 0, errors: [] })
+  await worker.kill()
+})
+
+it('answers what the helper asks, and keeps its first errors for the windows', async () => {
+  const sent = start(
+    `const ask = name => process.send({ type: 'bridge', data: { name, params: { x: 1 }, timestamp: 7 } })
+    process.on('message', message => process.send({ type: 'error', data: message }))
+    ask('known'); ask('constructor'); ask(undefined)`,
+    { known: ({ x }) => ({ x: x + 1 }) },
+  )
+  const heard: string[] = []
+  await vi.waitFor(() => {
+    heard.push(...worker.performanceInfo().errors.map(error => error.message))
+    expect(heard.map(text => JSON.parse(text)).sort((a, b) => a.type.localeCompare(b.type))).toEqual([
+      { type: 'APP_INFO', data: { version: expect.any(String) } },
+      { type: 'BRIDGE', data: { name: 'known', code: 'succ', message: '', data: { x: 2 }, originTs: 7 } },
+      { type: 'BRIDGE', data: { name: 'constructor', code: 'succ', message: '', data: {}, originTs: 7 } },
+    ])
+  }, 5000)
+  worker.performanceInfo(true)
+  worker.send({ type: 'APP_INFO', data: { version: '2' } })
+  await vi.waitFor(() =>
+    expect(sent).toContainEqual(['server-worker:error', expect.objectContaining({ type: 'server' })]),
+  )
+})
+
+it('ends a helper that does not want to, well before the client must have quit', async () => {
+  start(`process.on('SIGTERM', () => {}); setInterval(() => {}, 1000)
+    process.send({ type: 'performance', data: { name: 'start', timestamp: Date.now() } })`)
+  await vi.waitFor(() => expect(worker.performanceInfo().cpStartTime).toBeGreaterThan(0), 5000)
+  const before = performance.now()
+  await worker.kill()
+  expect(performance.now() - before).toBeLessThan(4000)
+})
+
+it.each([
+  { who: 'the signed-in user', params: { uid: '7', needPus: true }, isSameUser: true, pus: 'secret' },
+  { who: 'the signed-in user, without asking for it', params: { uid: 7 }, isSameUser: true, pus: '' },
+  { who: 'somebody else', params: { uid: '8', needPus: true }, isSameUser: false, pus: '' },
+  { who: 'nobody', params: undefined, isSameUser: false, pus: '' },
+])('gives $who the token: "$pus"', async ({ params, isSameUser, pus }) => {
+  const loginStatus = { login: true, uid: { value: '7' }, pus: { value: 'secret' } }
+  const answers = helperAnswers({ applicationManager: { loginStatus }, windowManager: {} } as any)
+  expect(await answers['app.userinfo']!(params)).toEqual({ isLogin: true, isSameUser, pus })
+})
