@@ -352,13 +352,10 @@ function hasRoom(window: ShellWindow | undefined, room: Size): window is ShellWi
   return width >= room.width && height >= room.height
 }
 
-/** A page of ours over the whole page of the window, also when that changes its size. */
-async function openView(parent: ShellWindow, url: string): Promise<Surface> {
-  const whole = () => ({ x: 0, y: 0, width: parent.bounds().width, height: parent.bounds().height })
-  const view = await parent.openView({ url, bounds: whole() })
-  const off = parent.on('resize', () => void view.setBounds(whole()).catch(() => {}))
-  view.on('closed', off)
-  return view
+/** A page of ours over the page of the window. It keeps to the size of that page by itself. */
+function openView(parent: ShellWindow, url: string): Promise<Surface> {
+  const { width, height } = parent.bounds()
+  return parent.openView({ url, bounds: { x: 0, y: 0, width, height } })
 }
 
 function sameMiddle({ width, height }: Size, now: Bounds): Bounds {

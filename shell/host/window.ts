@@ -70,6 +70,8 @@ export class PageWindow extends Events<WindowEvents> implements ShellWindow {
   #skipTaskbar: boolean
   /** What the page said last; only its changes tell what the user did. */
   #pageVisible = false
+  #pageFocused = false
+  #focused = false
   #placed: boolean
   #navigating = false
   #ending = false
@@ -212,6 +214,13 @@ export class PageWindow extends Events<WindowEvents> implements ShellWindow {
     return this.#parts.hasFocus(this)
   }
 
+  /** The other windows have a say in it: see WindowList. */
+  setFocused(focused: boolean): void {
+    if (this.#focused === focused) return
+    this.#focused = focused
+    this.emit(focused ? 'focus' : 'blur')
+  }
+
   isDestroyed(): boolean {
     return this.#destroyed
   }
@@ -234,8 +243,7 @@ export class PageWindow extends Events<WindowEvents> implements ShellWindow {
     this.#bounds = next
     this.#normalBounds = next
     this.#placed = true
-    // The browser moves no minimised window; it gets its place when it is shown.
-    if (this.#bridge && this.#visible && !this.#minimized) await this.#applyBounds()
+    if (this.#bridge) await this.#applyBounds()
     if (next.width !== before.width || next.height !== before.height) this.emit('resize')
   }
 
@@ -297,6 +305,7 @@ export class PageWindow extends Events<WindowEvents> implements ShellWindow {
     this.#browserWindow = null
     this.#desktopWindow = null
     this.#pageVisible = false
+    this.#pageFocused = false
     for (const view of this.views()) (view as PageView).gone()
     if (this.#ending) this.#closed()
   }
@@ -319,7 +328,8 @@ export class PageWindow extends Events<WindowEvents> implements ShellWindow {
     const hidden = !this.#visible || this.#minimized
     await browser.openPage(
       `${ORIGIN}/${this.#address}`,
-      { left, top, width, height, ...(hidden && { windowState: 'minimized' as const }) },
+      // A window that begins minimised can't be given a place as well; #dress() moves it.
+      hidden ? { windowState: 'minimized', background: true } : { left, top, width, height },
       page => this.#prepare(page),
       () => this.#targetGone(),
     )
@@ -335,8 +345,10 @@ export class PageWindow extends Events<WindowEvents> implements ShellWindow {
       await this.#loaded.promise
       await this.#bridge?.run('void globalThis.setResizable?.(false)')
     }
-    if (!this.#alwaysOnTop && !this.#skipTaskbar && this.#visible) return
+    const hidden = !this.#visible || this.#minimized
+    if (!this.#alwaysOnTop && !this.#skipTaskbar && !hidden) return
     const desktop = await this.#onDesktop()
+    if (hidden) await desktop?.place(this.#normalBounds)
     if (this.#alwaysOnTop) await desktop?.set('above', true)
     if (this.#skipTaskbar || !this.#visible) await desktop?.set('skip_taskbar', true)
   }
@@ -421,8 +433,10 @@ export class PageWindow extends Events<WindowEvents> implements ShellWindow {
     if (before.width !== bounds.width || before.height !== bounds.height) this.emit('resize')
     // Without a display every page claims the focus.
     if (!this.#parts.visibleWindows) return
+    if (focused === this.#pageFocused) return
+    this.#pageFocused = focused
     if (focused) this.#parts.focused(this)
-    else if (this.isFocused()) this.emit('blur')
+    else this.setFocused(false)
   }
 
   #wasLoaded(): void {
@@ -468,6 +482,7 @@ export class PageWindow extends Events<WindowEvents> implements ShellWindow {
     this.#visible = true
     this.#minimized = false
     if (active) this.#parts.focused(this)
+    const giveFocusBack = active ? null : await this.#parts.desktop?.rememberFocus()
     if (this.#bridge) {
       if (hidden || !this.#pageVisible) {
         await this.#setState(this.#maximized ? 'maximized' : 'normal')
@@ -475,6 +490,7 @@ export class PageWindow extends Events<WindowEvents> implements ShellWindow {
         if (hidden && !this.#skipTaskbar) await (await this.#onDesktop())?.set('skip_taskbar', false)
       }
       if (active) await this.focus()
+      else await giveFocusBack?.()
     }
     if (hidden) this.emit('show')
   }
@@ -483,9 +499,11 @@ export class PageWindow extends Events<WindowEvents> implements ShellWindow {
     await this.#setWindow({ windowState })
   }
 
-  #applyBounds(): Promise<void> {
+  async #applyBounds(): Promise<void> {
     const { x: left, y: top, width, height } = this.#normalBounds
-    return this.#setWindow({ left, top, width, height })
+    if (this.#visible && !this.#minimized) return this.#setWindow({ left, top, width, height })
+    // The browser moves no minimised window, the window manager does. Without one it happens when it is shown.
+    await (await this.#onDesktop())?.place(this.#normalBounds)
   }
 
   async #setWindow(bounds: object): Promise<void> {

@@ -117,12 +117,9 @@ export class WindowList
   }
 
   #focused(window: PageWindow): void {
-    const before = this.focused()
     this.#order.delete(window)
     this.#order.add(window)
-    if (before === window) return
-    if (before instanceof PageWindow) before.emit('blur')
-    window.emit('focus')
+    for (const other of this.#order) other.setFocused(other === window)
   }
 
   #closed(window: PageWindow): void {

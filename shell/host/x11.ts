@@ -8,11 +8,15 @@ const run = promisify(execFile)
 export interface DesktopWindow {
   set(mark: 'above' | 'skip_taskbar', on: boolean): Promise<void>
   activate(): Promise<void>
+  /** Also while it is minimised. */
+  place(bounds: Bounds): Promise<void>
 }
 
 export interface Desktop {
   /** The window whose page takes the title that `mark` is called with; `mark(null)` gives it back. */
   find(mark: (title: string | null) => Promise<unknown>): Promise<DesktopWindow | null>
+  /** Resolves with what gives the keyboard back to the window that has it now. */
+  rememberFocus(): Promise<() => Promise<void>>
   /** All screens together, and the part of it that no task bar covers. */
   screen(): Promise<{ bounds: Bounds; workArea: Bounds } | null>
 }
@@ -44,6 +48,13 @@ export async function openDesktop(): Promise<Desktop | null> {
       }
     },
 
+    async rememberFocus() {
+      const active = await run('xdotool', ['getactivewindow']).catch(() => null)
+      return async () => {
+        if (active) await run('wmctrl', ['-i', '-a', active.stdout.trim()]).catch(() => {})
+      }
+    },
+
     async screen() {
       const { stdout } = await run('wmctrl', ['-d'])
       const current = stdout.split('\n').find(line => /^\d+\s+\*/.test(line)) ?? ''
@@ -63,5 +74,9 @@ function desktopWindow(id: string): DesktopWindow {
   return {
     set: (mark, on) => tell(['-r', id, '-b', `${on ? 'add' : 'remove'},${mark}`]),
     activate: () => tell(['-a', id]),
+    async place({ x, y, width, height }) {
+      const steps = ['windowsize', id, width, height, 'windowmove', id, x, y]
+      await run('xdotool', steps.map(String)).catch(() => {})
+    },
   }
 }
