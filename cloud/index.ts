@@ -141,6 +141,11 @@ function clientSettings({ drive, fast, pages, search, collect, browser }: Addres
       membersLink: `${pages}/pages/members`,
       paymentLink: `${pages}/pages/payment`,
       allRaiLink: `${pages}/pages/rights`,
+      vemloZVIPRaiLink: {
+        raiLink: `${pages}/pages/rights`,
+        appLink: `${browser}/pages/app?entry=cashier_qrcode`,
+        brandLottie: `${drive}/static/animations/brand.json`,
+      },
     },
   }
 }

@@ -40,7 +40,7 @@ export interface EnvConfig {
   webSearchResultPrefix?: string
   dnsResolver?: string
   /** Laid over the cashier's own table. */
-  cashier?: Readonly<Record<string, string>>
+  cashier?: Readonly<Record<string, unknown>>
   /** Callers append "&current_time=" and "&fast_quota=", so it holds a "?" already. */
   flowPagesUrl?: string
   /** Empty: no entry for reporting a share. */

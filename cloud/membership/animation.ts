@@ -6,7 +6,7 @@ interface Frame {
 }
 
 const still = (value: number | number[]) => ({ a: 0, k: value })
-const easing = { i: { x: [0.5], y: [1] }, o: { x: [0.5], y: [0] } }
+const easing = { i: { x: 0.5, y: 1 }, o: { x: 0.5, y: 0 } }
 const moving = (...frames: Frame[]) => ({ a: 1, k: frames.map(frame => ({ ...frame, ...easing })) })
 
 /** A cloud that rises and sinks, with an arrow passing through it: 180 × 200, four seconds, without an end. */

@@ -6,9 +6,17 @@ interface Account {
 
 interface Order {
   order_token: string
-  product_name?: string
-  price?: number
-  uid?: string
+  product_name: string
+  price: number
+  uid: string
+}
+
+interface Report {
+  at: number
+  kind: string
+  category: string
+  log?: object
+  fields?: object
 }
 
 // The token stays on this side of the connection until a request sends it as a header.
@@ -28,9 +36,11 @@ async function ask<T = unknown>(method: string, path: string, body?: object): Pr
 
 /** Does what a button says, then shows what has changed. */
 function act(method: string, path: string, body?: object): void {
-  ask(method, path, body).then(refresh, (error: Error) => {
-    byId('state').textContent = error.message
-  })
+  ask(method, path, body).then(refresh, complain)
+}
+
+function complain(error: Error): void {
+  byId('state').textContent = error.message
 }
 
 function element<K extends keyof HTMLElementTagNameMap>(
@@ -58,24 +68,47 @@ function show<T>(id: string, items: T[], draw: (item: T) => Node, empty: string)
   byId(id).replaceChildren(...rows)
 }
 
+/** Rows of texts; the last column takes the room that is left and shows the rest when pointed at. */
+function table(lines: { cells: string[]; full?: string; failed?: boolean }[]): HTMLTableElement {
+  const rows = lines.map(({ cells, full, failed }) => {
+    const drawn = cells.map(textContent => element('td', { textContent }))
+    Object.assign(drawn.at(-1)!, { className: 'rest', title: full ?? cells.at(-1) })
+    return element('tr', { className: failed ? 'failed' : '' }, ...drawn)
+  })
+  return element('table', {}, ...rows)
+}
+
 const row = (...children: (Node | string)[]) => element('div', { className: 'row' }, ...children)
 const time = (at: number) => new Date(at).toLocaleTimeString('en-GB')
 
 async function refresh(): Promise<void> {
-  const [accounts, codes, sms, orders, faults, requests, clock] = await Promise.all([
+  const wanted = new URLSearchParams({ count: '20' })
+  for (const [name, value] of new FormData(byId('records-of') as HTMLFormElement)) {
+    if (value) wanted.set(name, String(value))
+  }
+  const [accounts, codes, sms, orders, faults, requests, clock, records] = await Promise.all([
     ask<Account[]>('GET', '/accounts'),
     ask<{ token: string; kind: string; address: string; made_at: number }[]>('GET', '/qr'),
     ask<{ mobile: string; code: string; made_at: number }[]>('GET', '/sms'),
-    ask<Order[]>('GET', '/orders').catch(() => undefined),
+    ask<Order[]>('GET', '/orders'),
     ask<{ path?: string; times: number; fault: object }[]>('GET', '/faults'),
     ask<{ at: number; method: string; url: string; status: number; ms: number; uid: string }[]>(
       'GET',
       '/requests',
     ),
     ask<{ now: number }>('GET', '/clock'),
+    ask<Report[]>('GET', `/records?${wanted}`),
   ])
   byId('state').textContent = `${accounts.length} accounts`
   byId('now').textContent = new Date(clock.now).toLocaleString('en-GB')
+
+  show(
+    'push-uid',
+    // Without what changes all the time, or the choice would be lost.
+    accounts.map(({ uid, nickname }) => ({ uid, nickname })),
+    ({ uid, nickname }) => element('option', { value: uid, textContent: nickname || uid }),
+    '',
+  )
 
   show(
     'codes',
@@ -99,11 +132,10 @@ async function refresh(): Promise<void> {
       row(element('span', {}, mobile), element('span', { className: 'code' }, code), time(made_at)),
     'Nothing was sent in the last minutes.',
   )
-  byId('payments').hidden = !orders
   show(
     'orders',
-    orders ?? [],
-    ({ order_token, product_name = order_token, price, uid }) =>
+    orders,
+    ({ order_token, product_name, price, uid }) =>
       row(
         element('span', {}, product_name),
         element('span', { className: 'soft' }, `¥${price} · ${uid}`),
@@ -129,32 +161,40 @@ async function refresh(): Promise<void> {
     )
   }
 
-  const table = element('table', {})
-  for (const { at, method, url, status, ms, uid } of requests.slice(0, 40)) {
-    const cells = [time(at), uid, method, String(status || 'cut'), `${ms.toFixed(1)} ms`, url.split('?')[0]!]
-    table.append(
-      element(
-        'tr',
-        { className: status >= 400 || status === 0 ? 'failed' : '' },
-        ...cells.map((text, column) =>
-          element('td', {
-            textContent: text,
-            title: column === 5 ? url : '',
-            className: column === 5 ? 'path' : '',
-          }),
-        ),
-      ),
-    )
-  }
-  byId('requests').replaceChildren(table)
+  byId('requests').replaceChildren(
+    table(
+      requests.slice(0, 40).map(({ at, method, url, status, ms, uid }) => ({
+        cells: [time(at), uid, method, String(status || 'cut'), `${ms.toFixed(1)} ms`, url.split('?')[0]!],
+        full: url,
+        failed: status >= 400 || status === 0,
+      })),
+    ),
+  )
+  byId('records').replaceChildren(
+    records.length > 0
+      ? table(
+          records.map(({ at, kind, category, ...report }) => ({
+            cells: [time(at), kind, category, JSON.stringify(report.log ?? report.fields)],
+          })),
+        )
+      : element('p', { className: 'soft', textContent: 'Nothing was reported.' }),
+  )
   const paths = [...new Set(requests.map(({ url }) => url.split('?')[0]!))].sort()
   show('paths', paths, value => element('option', { value }), '')
 }
 
-function onSubmit(id: string, job: (fields: FormData, pressed: HTMLButtonElement) => void): void {
-  byId(id).addEventListener('submit', event => {
+function onSubmit(
+  id: string,
+  job: (fields: FormData, pressed: HTMLButtonElement) => void | Promise<void>,
+): void {
+  byId(id).addEventListener('submit', async event => {
     event.preventDefault()
-    job(new FormData(event.target as HTMLFormElement), (event as SubmitEvent).submitter as HTMLButtonElement)
+    const pressed = (event as SubmitEvent).submitter as HTMLButtonElement
+    try {
+      await job(new FormData(event.target as HTMLFormElement), pressed)
+    } catch (error) {
+      complain(error as Error)
+    }
   })
 }
 
@@ -165,6 +205,16 @@ onSubmit('fault', fields =>
     fault: JSON.parse(String(fields.get('fault'))),
   }),
 )
+onSubmit('push', (fields, pressed) => {
+  const uid = fields.get('uid')
+  if (pressed.value === 'phone') {
+    const path = `/来自手机/照片 ${new Date().toLocaleTimeString('en-GB').replaceAll(':', '-')}.jpg`
+    act('POST', '/files', { uid, path, source: 'TRANSFER_FILE_TO_PC' })
+  } else if (pressed.value === 'cut') act('POST', '/push/cut', { uid })
+  else act('POST', '/push', { uid, message: JSON.parse(String(fields.get('message'))) })
+})
+byId('records-of').addEventListener('input', () => void refresh())
+onSubmit('records-of', () => void refresh())
 onSubmit('clock', async (_fields, pressed) => {
   const { offset } = await ask<{ offset: number }>('GET', '/clock')
   const forward = Number(pressed.value) * 3_600_000
