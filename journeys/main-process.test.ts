@@ -3,11 +3,9 @@ import type { Page } from 'puppeteer-core'
 import { afterAll, beforeAll, expect, it } from 'vitest'
 import { startTestCloud, type TestCloud } from '../cloud/testing.ts'
 import { startClient as spawnClient } from '../tools/lib/client.ts'
-import type { client as clientOfPage } from './pages/bridge/bridge.ts'
+import type {} from './pages/bridge/bridge.ts'
 import { type ClientOptions, startClient, type TestClient } from './support/client.ts'
 import { until } from './support/until.ts'
-
-declare const client: typeof clientOfPage
 
 const MAIN = 'index.html'
 const LOGIN = 'login-window.html'

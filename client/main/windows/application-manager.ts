@@ -90,7 +90,7 @@ export class ApplicationManager extends Emitter<{ loginStatusChange: { login: bo
 
   async showWin(name: WindowName): Promise<void> {
     const existing = this.getWindowByName(name)
-    if (existing) await existing.window.show()
+    if (existing) await existing.reshow()
     else await this.createWindowByName(name)
   }
 
@@ -120,7 +120,7 @@ export class ApplicationManager extends Emitter<{ loginStatusChange: { login: bo
   }
 
   async reshowWin(): Promise<void> {
-    await this.getCurWin()?.window.show()
+    await this.getCurWin()?.reshow()
   }
 
   performanceInfo(): WindowTimings {

@@ -47,6 +47,12 @@ export class ManagedWindow {
     else await this.window.minimize()
   }
 
+  /** Brings it in front of the user from wherever it is. */
+  async reshow(): Promise<void> {
+    if (this.window.isMinimized()) await this.window.restore()
+    await this.window.show()
+  }
+
   sendChannel<C extends PushChannel>(channel: C, data: PushMessages[C]): void {
     this.relay(channel, data)
   }

@@ -131,7 +131,7 @@ export class WindowManager {
   }
 
   async reshowMainBrowserWindow(): Promise<void> {
-    await this.mainWindows.getWindowByName('main')?.window.show()
+    await this.mainWindows.getWindowByName('main')?.reshow()
   }
 
   /** Brings it to the front even where windows may not take the focus. */
