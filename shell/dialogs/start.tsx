@@ -6,6 +6,9 @@ import { FIT, type Size, START, TELL } from './jobs.ts'
 
 /** Fetches the job that the host opened this page for, and draws it. */
 export async function startPage<Job>(draw: (job: Job) => ReactNode | Promise<ReactNode>): Promise<void> {
+  // A window is larger than its page by the edge that the browser draws around it.
+  const frame = window.frameElement as HTMLElement | null
+  if (frame) Object.assign(frame.style, { width: '100%', height: '100%' })
   const job: Job | undefined = await shell.call(START)
   if (!job) return // nobody waits for this page any more
   const page = await draw(job)
