@@ -1,18 +1,24 @@
 import type { PageFiles } from '../files.ts'
 import type { Ask, Bridge } from './bridge.ts'
-import type { Clipboard, HttpClient } from './types.ts'
+import type { Clipboard, HttpClient, System, Windows } from './types.ts'
 
 export interface AskParts {
   readonly files: PageFiles
   readonly clipboard: Clipboard
   readonly http: HttpClient
+  readonly windows: Windows
+  readonly system: Pick<System, 'openExternal'>
   pressAccelerator(accelerator: string): void
 }
+
+/** The page around a foreign site, in a window of its own. */
+export const FOREIGN_PAGE = 'shell/page/foreign.html'
 
 /** Answers what a page asks of the shell itself. */
 export async function answerAsk(parts: AskParts, request: Ask, bridge: Bridge): Promise<unknown> {
   const { method, args } = request
   if (method.startsWith('files.')) return answerFiles(parts.files, method.slice('files.'.length), request)
+  if (method.startsWith('foreign.')) return answerForeign(parts, method, request)
   switch (method) {
     case 'request':
       return parts.http.request({ ...args[0], signal: request.signal })
@@ -24,6 +30,31 @@ export async function answerAsk(parts: AskParts, request: Ask, bridge: Bridge): 
       return localPaths(bridge, request.contextId, Number(args[0]))
     case 'accelerator':
       return parts.pressAccelerator(String(args[0]))
+    default:
+      throw new Error(`The shell doesn't know "${method}"`)
+  }
+}
+
+/** The buttons of the window, and what the site asked for. */
+async function answerForeign(
+  { windows, system }: AskParts,
+  method: string,
+  { caller, args }: Ask,
+): Promise<void> {
+  const window = windows.byId(caller.windowId)
+  if (!window || !caller.address.startsWith(FOREIGN_PAGE))
+    throw new Error(`"${method}" is for foreign windows`)
+  switch (method) {
+    case 'foreign.minimize':
+      return window.minimize()
+    case 'foreign.maximize':
+      return window.isMaximized() ? window.restore() : window.maximize()
+    case 'foreign.close':
+      return window.close()
+    case 'foreign.open':
+      return void (await windows.openForeign(String(args[0])))
+    case 'foreign.download':
+      return system.openExternal(String(args[0]))
     default:
       throw new Error(`The shell doesn't know "${method}"`)
   }

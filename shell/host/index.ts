@@ -109,6 +109,8 @@ export async function startShell(options: ShellOptions): Promise<Shell> {
             files: fileOperations,
             clipboard,
             http: network.http,
+            windows: windows!,
+            system,
             pressAccelerator: accelerator => dialogs.pressAccelerator(accelerator),
           },
           request,

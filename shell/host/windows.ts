@@ -1,4 +1,5 @@
 import type { PageStart } from '../transport.ts'
+import { FOREIGN_PAGE } from './asks.ts'
 import { Events } from './emitter.ts'
 import type { Bounds, ShellWindow, WindowOptions, Windows } from './types.ts'
 import { PageWindow, type WindowParts } from './window.ts'
@@ -11,8 +12,6 @@ interface Screen {
 
 /** Without a display there is no screen; windows need a size to lie in all the same. */
 const NO_DISPLAY: Bounds = { x: 0, y: 0, width: 1920, height: 1080 }
-
-const FOREIGN_PAGE = 'shell/page/foreign.html'
 
 type ListParts = Omit<WindowParts, 'place' | 'nextViewId' | 'focused' | 'hasFocus' | 'closed'>
 

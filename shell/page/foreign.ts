@@ -1,0 +1,37 @@
+// A foreign site in a window of its own: its title, the buttons of the window, and no address bar.
+import { ask } from './bridge.ts'
+import { shell } from './index.ts'
+
+const url = new URLSearchParams(location.search).get('url')!
+const title = document.getElementById('title')!
+const view = shell.createWebView({ partition: 'persist:foreign' })
+
+const showTitle = async () => {
+  const name = await view.run('document.title').catch(() => null)
+  const text = String(name || url)
+  title.textContent = text
+  title.title = text
+  document.title = text
+}
+view.on('loadcommit', ({ isTopLevel }) => {
+  if (isTopLevel) void showTitle()
+})
+view.on('loadstop', showTitle)
+/** A site must not fill the screen with windows. */
+const PAUSE_MS = 1000
+let lastOpened = Number.NEGATIVE_INFINITY
+view.on('newwindow', event => {
+  if (performance.now() - lastOpened < PAUSE_MS) return
+  lastOpened = performance.now()
+  void ask('foreign.open', [event.url])
+})
+view.on('download', event => void ask('foreign.download', [event.url]))
+
+for (const action of ['minimize', 'maximize', 'close'] as const) {
+  document.getElementById(action)!.addEventListener('click', () => void ask(`foreign.${action}`, []))
+}
+
+view.element.id = 'site'
+document.body.append(view.element)
+title.textContent = url
+await view.load(url)
