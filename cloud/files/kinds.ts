@@ -53,7 +53,7 @@ const TABLE: readonly [category: number, type: string, extensions: string, way?:
   [Category.image, 'image/vnd.adobe.photoshop', 'psd', 'image_bit', 'image'],
   [Category.image, 'image/x-raw', 'cr2 nef arw dng', 'image_bit', 'image'],
   [Category.document, 'application/pdf', 'pdf', 'doc_pdf'],
-  [Category.document, 'text/plain', 'txt log'],
+  [Category.document, 'text/plain', 'txt'],
   [Category.document, 'text/markdown', 'md markdown', 'doc_markdown_text', 'note'],
   [Category.document, 'text/csv', 'csv'],
   [Category.document, 'text/html', 'html htm', 'doc_code_text', 'code'],
@@ -83,6 +83,8 @@ const TABLE: readonly [category: number, type: string, extensions: string, way?:
   [Category.archive, 'application/gzip', 'gz tgz'],
   [Category.archive, 'application/x-bzip2', 'bz2'],
   [Category.archive, 'application/x-xz', 'xz'],
+  // Machines write them by the thousand; among somebody's documents they would bury the others.
+  [Category.other, 'text/plain', 'log', 'doc_code_text'],
   [Category.other, 'image/vnd.dwg', 'dwg dxf', undefined, 'engineer'],
   [Category.other, 'application/vnd.android.package-archive', 'apk'],
   [Category.other, 'application/x-msdownload', 'exe msi'],
