@@ -1,0 +1,33 @@
+/** What no upload, backup or watch takes: other programs' temporary files and folders that only machines need. */
+export const IGNORE_FILE_PATTERNS: readonly string[] = [
+  '\\.DS_Store$',
+  '\\.downloading$',
+  '\\.vqxdownloading$',
+  '\\.vemlodownloading$',
+  '\\.wydl$',
+  '\\.wycfg$',
+  '\\.xltd$',
+  '\\.xltd\\.cfg$',
+  '\\.downloading\\.cfg$',
+  '\\.uploading$',
+  '\\.uploading\\.cfg$',
+  '\\.qbm$',
+  '\\.tmp$',
+  '\\.crdownload$',
+  '\\.lnk$',
+  '^.localized$',
+  '^~\\$',
+  '^\\._',
+  '\\.log$',
+]
+
+/** Anchored: a folder "project.git" is the user's own. */
+export const IGNORE_DIR_PATTERNS: readonly string[] = ['^\\.git$', '^node_modules$']
+export const IGNORE_WATCH_DIR_PATTERNS = IGNORE_DIR_PATTERNS
+
+export const IGNORE_FILE_REGS = IGNORE_FILE_PATTERNS.map(pattern => new RegExp(pattern))
+export const IGNORE_DIR_REGS = IGNORE_DIR_PATTERNS.map(pattern => new RegExp(pattern))
+
+export function matchesAny(name: string, expressions: readonly RegExp[]): boolean {
+  return expressions.some(expression => expression.test(name))
+}

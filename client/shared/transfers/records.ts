@@ -1,0 +1,83 @@
+import type { ETaskNodeType, ETaskStatus, ETaskType } from '../enumeration/tasks.ts'
+
+export type TransferKind = 'upload' | 'download'
+
+/** What a page knows of a task or of a child of a folder task; plain data. */
+export interface TaskRecord {
+  readonly id: string
+  /** The folder task of a child; "" for what the user asked for himself. */
+  readonly pid: string
+  readonly name: string
+  /** In the drive. */
+  readonly fid: string
+  /** On this computer. */
+  readonly path: string
+  readonly size: number
+  /** Percent. */
+  readonly progress: number
+  /** Bytes. */
+  readonly doneSize: number
+  readonly status: ETaskStatus
+  readonly nodeType: ETaskNodeType
+  readonly taskType: ETaskType
+  /** A child that was never started, or has finished. */
+  readonly raw: boolean
+  /** Complete without a transfer: the drive held the content already. */
+  readonly flashFinish: boolean
+  /** Times in ms since 1970; 0 for not yet. */
+  readonly finishTime: number
+  readonly createTime: number
+  readonly updateTime: number
+  /** Time of transfer, in ms. */
+  readonly costTime: number
+  readonly logParams: Readonly<Record<string, unknown>>
+  readonly displayInfo?: { readonly thumbnail?: string }
+
+  /** Why it stands at ERROR. */
+  readonly errorInfo?: TaskError
+  readonly failTimes: number
+  /** Bytes a second, measured. */
+  readonly instSpeed: number
+  readonly avgSpeed: number
+  /** Always 0: no speed is made up. */
+  readonly randSpeed: 0
+  /** Seconds. */
+  readonly remainDownloadTime?: number
+
+  /** Uploads: the drive's folder that receives it. Downloads: the file's folder there. */
+  readonly dirFid?: string
+  /** Path within an uploaded folder. */
+  readonly relativePath?: string
+  /** Downloads: the chosen folder. */
+  readonly savePath?: string
+  readonly formatType?: string
+  readonly isShare?: boolean
+  readonly isFastShare?: boolean
+
+  /** Folder tasks: numbers of children. */
+  readonly totalNum?: number
+  readonly finishNum?: number
+  readonly workingNum?: number
+  readonly pauseNum?: number
+  readonly errorNum?: number
+}
+
+export interface TaskError {
+  readonly name: string
+  readonly code: string | number
+  readonly status: number
+  readonly level: number
+  readonly message: string
+  /** For the user. */
+  readonly tips: string
+  readonly where: string
+}
+
+/** Traffic of users under traffic control, in KiB. */
+export interface DownloadFlow {
+  readonly used: number
+  readonly total: number
+  readonly remain?: number
+  /** New in each cycle. */
+  readonly cycle_flag?: string
+}

@@ -1,0 +1,107 @@
+import { CustomMonitor } from '../enumeration/monitoring.ts'
+import { ETaskNodeType, ETaskStatus, ETaskType } from '../enumeration/tasks.ts'
+import { getErrString, getUnknownErrStr } from '../errors/error-text.ts'
+
+/** From here on a file goes in parts and is hashed meanwhile. */
+export const BIG_FILE_SIZE = 8_388_608
+
+export const TaskStatusText: Readonly<Record<ETaskStatus, string>> = {
+  [ETaskStatus.NEW]: '等待扫描',
+  [ETaskStatus.INIT]: '解析中...',
+  [ETaskStatus.READY]: '等待中...',
+  [ETaskStatus.RUNNING]: '传输中...',
+  [ETaskStatus.PAUSE]: '已暂停',
+  [ETaskStatus.CANCEL]: '已取消',
+  [ETaskStatus.FINISH]: '已完成',
+  [ETaskStatus.ERROR]: '任务异常',
+}
+
+export const TaskTypeName: Readonly<Record<ETaskType, string>> = {
+  [ETaskType.UPLOAD]: '上传',
+  [ETaskType.DOWNLOAD]: '下载',
+  [ETaskType.OFFLINE]: '离线下载',
+  [ETaskType.BACKUP]: '备份',
+  [ETaskType.UNZIP]: '云解压',
+  [ETaskType.OFFLINE2]: '离线下载',
+  [ETaskType.CLOUD]: '云收藏',
+  [ETaskType.SPEEDUP_DOWNLOAD]: '网页下载',
+  [ETaskType.NULL]: '',
+}
+
+/** How far the desktop notice of a backup task has gone. The numbers are stored. */
+export const ENotifyStatus = {
+  init: 0,
+  readyToFinish: 1,
+  doneFinish: 2,
+  readyToError: 3,
+  doneError: 4,
+} as const
+export type ENotifyStatus = (typeof ENotifyStatus)[keyof typeof ENotifyStatus]
+
+/** Marks of downloads that come from special places. */
+export const EDownloadType = {
+  album_timeline: 'album_timeline',
+  im_self: 'im_self',
+  office_download_open: 'office_download_open',
+} as const
+export type EDownloadType = (typeof EDownloadType)[keyof typeof EDownloadType]
+
+type Statuses = readonly ETaskStatus[]
+export const PREPARING_STATUSES: Statuses = [ETaskStatus.INIT, ETaskStatus.READY]
+export const FINISHED_STATUSES: Statuses = [ETaskStatus.CANCEL, ETaskStatus.FINISH, ETaskStatus.ERROR]
+export const OVER_STATUSES: Statuses = [ETaskStatus.PAUSE, ...FINISHED_STATUSES]
+export const WORKING_STATUSES: Statuses = [
+  ETaskStatus.NEW,
+  ETaskStatus.INIT,
+  ETaskStatus.READY,
+  ETaskStatus.RUNNING,
+]
+
+/** Kinds without an entry have no report name, and report as uploads. */
+export const TaskReportNames: Partial<Readonly<Record<ETaskType, string>>> = {
+  [ETaskType.UPLOAD]: '上传',
+  [ETaskType.BACKUP]: '备份上传',
+  [ETaskType.OFFLINE]: '离线下载',
+  [ETaskType.DOWNLOAD]: '下载',
+  [ETaskType.SPEEDUP_DOWNLOAD]: '高速下载',
+}
+
+interface ReportCategories {
+  readonly pre: { readonly file: number; readonly dir: number }
+  readonly over: { readonly file: number; readonly dir: number }
+}
+
+const UPLOAD_CATEGORIES: ReportCategories = {
+  pre: { file: CustomMonitor.upload_pre, dir: CustomMonitor.upload_dir_pre },
+  over: { file: CustomMonitor.upload_over, dir: CustomMonitor.upload_dir_over },
+}
+const DOWNLOAD_CATEGORIES: ReportCategories = {
+  pre: { file: CustomMonitor.download_pre, dir: CustomMonitor.download_dir_pre },
+  over: { file: CustomMonitor.download_over, dir: CustomMonitor.download_dir_over },
+}
+
+export const TaskReportCategories: Partial<Readonly<Record<ETaskType, ReportCategories>>> = {
+  [ETaskType.UPLOAD]: UPLOAD_CATEGORIES,
+  [ETaskType.BACKUP]: UPLOAD_CATEGORIES,
+  [ETaskType.OFFLINE]: {
+    pre: { file: CustomMonitor.offline_pre, dir: CustomMonitor.offline_pre },
+    over: { file: CustomMonitor.offline_over, dir: CustomMonitor.offline_over },
+  },
+  [ETaskType.DOWNLOAD]: DOWNLOAD_CATEGORIES,
+  [ETaskType.SPEEDUP_DOWNLOAD]: DOWNLOAD_CATEGORIES,
+}
+
+export function getReportCategory(taskType: ETaskType, nodeType: ETaskNodeType, over: boolean): number {
+  const categories = TaskReportCategories[taskType]?.[over ? 'over' : 'pre']
+  if (!categories) return CustomMonitor.upload_pre
+  return nodeType === ETaskNodeType.DIR ? categories.dir : categories.file
+}
+
+/** Short, for a field of a report. */
+export function describeTaskError(error: any): string {
+  if (!error) return ''
+  return typeof error.getSortDesc === 'function' ? error.getSortDesc() : getErrString(error)
+}
+
+/** Long, for a field of a report. */
+export const dumpTaskError = getUnknownErrStr
