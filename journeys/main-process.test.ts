@@ -207,6 +207,13 @@ it('answers neither foreign frames nor unknown methods', async () => {
   expect(await call('constructor')).toContain('constructor')
   expect(await call('explorer.openWindow')).toContain('explorer.openWindow')
 
+  const openUrl = (url: string) =>
+    main.evaluate(
+      url => client.bridge.invoke('sys.openUrlWindow', { url }).catch(error => error.message),
+      url,
+    )
+  expect(await openUrl('javascript:alert(1)')).toContain('javascript:')
+
   await main.evaluate(address => {
     const frame = document.createElement('iframe')
     frame.setAttribute('credentialless', '')

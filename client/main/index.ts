@@ -11,8 +11,9 @@ import { startSteps } from './start/start-steps.ts'
 import { runQuitSteps, runStartSteps } from './start/steps.ts'
 import { memoryStore } from './stores/stores.ts'
 
-/** How long waiting work may hold back the end of the process. */
+/** How long waiting work may hold back the end of the process, and then the closing of the windows. */
 const QUIT_PATIENCE_MS = 5000
+const CLOSING_PATIENCE_MS = 3000
 
 perfMark.mark('app/didLoadModule')
 const { own, rest } = splitCommandLine(process.argv.slice(2))
@@ -27,18 +28,18 @@ openLog(join(own.dataDir, 'logs'))
 for (const event of ['uncaughtException', 'unhandledRejection'] as const) {
   process.on(event, error => log.error(`[${event}]`, error))
 }
-for (const signal of ['SIGINT', 'SIGTERM', 'SIGHUP'] as const) process.on(signal, quit)
+for (const signal of ['SIGINT', 'SIGTERM', 'SIGHUP'] as const) process.on(signal, () => quit())
 
 try {
   const environment: Environment = JSON.parse(await readFile(join(own.dataDir, 'environment.json'), 'utf8'))
-  main = await createMain({ own, argv: [process.execPath, ...rest], environment, quit })
+  main = await createMain({ own, argv: [process.execPath, ...rest], environment, quit: () => quit() })
 } catch (error) {
   log.error('[start] failed', error)
   console.error(error instanceof BrowserError ? error.message : error)
   await instance.release()
   process.exit(1)
 }
-main.shell.windows.on('all-closed', quit)
+main.shell.windows.on('all-closed', () => quit())
 await runStartSteps(startSteps, main, log)
 started.resolve(main)
 if (!main.shell.abilities.visibleWindows) {
@@ -48,7 +49,7 @@ if (main.applicationManager.windows.length === 0) {
   await main.shell.dialogs
     .showMessage({ message: 'Vemlo网盘无法打开窗口', detail: '请重新启动客户端。' })
     .catch(() => {})
-  await quit()
+  await quit(1)
 }
 
 /** Links are saved in the background; everything else the user wants to see. */
@@ -59,15 +60,18 @@ async function secondInstance(args: readonly string[]): Promise<void> {
   main.events.emit('second-instance', { argv, parsed: parseArgv(argv) })
 }
 
-function quit(): Promise<void> {
+function quit(code = 0): Promise<void> {
   quitting ??= (async () => {
     memoryStore.willQuitApp = true
+    setTimeout(() => process.exit(code), QUIT_PATIENCE_MS + CLOSING_PATIENCE_MS).unref()
     if (main) {
       await runQuitSteps(quitSteps, main, log, QUIT_PATIENCE_MS)
       await main.shell.close().catch(error => log.error('[quit] the windows did not close', error))
+      // Pages could change settings until now.
+      await main.stores.flush().catch(() => {}) // has logged it
     }
     if (instance.first) await instance.release()
-    process.exit(0)
+    process.exit(code)
   })()
   return quitting
 }

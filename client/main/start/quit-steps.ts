@@ -7,5 +7,4 @@ export const quitSteps: readonly QuitStep[] = [
   },
   { name: 'helper server', run: ({ serverWorker }) => serverWorker.kill() },
   { name: 'push channel', run: ({ push }) => push.disconnect() },
-  { name: 'settings', run: ({ stores }) => stores.flush() },
 ]

@@ -294,7 +294,8 @@ export class WindowManager {
   }
 
   private orLog(url: string, work: Promise<unknown>): void {
-    work.catch(error => this.log.warn(`[Window] ${url} can't be shown`, error))
+    // One that was closed in the meantime needs no line.
+    work.catch(error => this.entry(url) && this.log.warn(`[Window] ${url} can't be shown`, error))
   }
 }
 

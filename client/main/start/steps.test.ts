@@ -1,0 +1,30 @@
+import { expect, it } from 'vitest'
+import type { Main } from '../main.ts'
+import { runQuitSteps, runStartSteps } from './steps.ts'
+
+const main = {} as Main
+
+function listing() {
+  const lines: string[] = []
+  const add = (...args: unknown[]) => void lines.push(args.join(' '))
+  return { lines, log: { log: add, warn: add, error: add } }
+}
+
+it('starts in order, and a step that fails keeps no other from its turn', async () => {
+  const { lines, log } = listing()
+  const steps = [
+    { name: 'first', run: async () => log.log('first') },
+    { name: 'broken', run: () => Promise.reject(new Error('no such service')) },
+    { name: 'last', run: () => log.log('last') },
+  ]
+  await runStartSteps(steps, main, log)
+  expect(lines).toEqual(['first', '[life] "broken" failed Error: no such service', 'last'])
+})
+
+it('quits when all is stored, and in any case when the time is up', async () => {
+  const { lines, log } = listing()
+  const stored = { name: 'stored', run: async () => log.log('stored') }
+  await runQuitSteps([stored], main, log, 60_000)
+  await runQuitSteps([{ name: 'stuck', run: () => new Promise(() => {}) }, stored], main, log, 20)
+  expect(lines).toEqual(['stored', 'stored', '[quit] not done in time: stuck'])
+})

@@ -1,0 +1,30 @@
+import { expect, it } from 'vitest'
+import { appendQuery, pageNameOf } from './page-table.ts'
+import { besideParent, fromCorner } from './placement.ts'
+
+const workArea = { x: 100, y: 0, width: 1000, height: 800 }
+const size = { width: 240, height: 265 }
+
+it.each([
+  { why: 'below, right edges aligned', parent: { x: 500, y: 100 }, at: { x: 398, y: 155 } },
+  { why: 'above where there is no room', parent: { x: 500, y: 600 }, at: { x: 398, y: 330 } },
+  { why: 'inside the right edge', parent: { x: 1050, y: 100 }, at: { x: 860, y: 155 } },
+  { why: 'inside the left edge', parent: { x: 100, y: 100 }, at: { x: 100, y: 155 } },
+])('places a window beside its parent: $why', ({ parent, at }) => {
+  expect(besideParent({ ...parent, width: 138, height: 50 }, size, workArea)).toEqual(at)
+})
+
+it('places a window by the given edges alone', () => {
+  expect(fromCorner({ right: 20, bottom: 300 }, size, workArea)).toEqual({ x: 840, y: 235 })
+  expect(fromCorner({ bottom: 0 }, size, workArea)).toEqual({ y: 535 })
+})
+
+it('reads names and writes addresses', () => {
+  const names = ['floatingList', 'activity_notice', 'main', 'constructor', 'award']
+  expect(names.map(pageNameOf)).toEqual(['floating-window-list', 'activity-notice', 'main', null, null])
+  expect(appendQuery('a.html', { tab: '关于&b', none: undefined, n: 1 })).toBe(
+    'a.html?tab=%E5%85%B3%E4%BA%8E%26b&n=1',
+  )
+  expect(appendQuery('a.html?x=1', { y: 2 })).toBe('a.html?x=1&y=2')
+  expect(appendQuery('a.html', {})).toBe('a.html?')
+})
