@@ -3,7 +3,7 @@
 /** The page asks with START for its job, and reports with TELL; the host knows the job by the page's address. */
 export const START = 'dialogs.start'
 export const TELL = 'dialogs.tell'
-/** A page in a window of its own tells the size that its content takes. */
+/** A page in a window of its own tells the size that the window should have for its content. */
 export const FIT = 'dialogs.fit'
 
 export interface Size {
@@ -93,7 +93,7 @@ export interface NoticesAnswer {
 export const NOTICES_CHANGED = 'dialogs.notices'
 export const SHOW_PATH = 'dialogs.show-path'
 
-export const NOTICE_SIZE = { width: 340, height: 84 }
+export const NOTICE_SIZE = { width: 340, height: 88 }
 export const MENU_ROW = 32
 export const MENU_LINE = 13
 export const MENU_PADDING = 6

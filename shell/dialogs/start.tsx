@@ -19,6 +19,10 @@ export function tell(answer: unknown): void {
   void shell.call(TELL, answer)
 }
 
-export function fitWindow(size: Size): void {
-  void shell.call(FIT, size)
+/** The page then has this size; the edge that the browser draws around it comes on top. */
+export function fitWindow({ width, height }: Size): void {
+  void shell.call(FIT, {
+    width: Math.ceil(width + outerWidth - innerWidth),
+    height: Math.ceil(height + outerHeight - innerHeight),
+  })
 }
