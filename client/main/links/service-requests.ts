@@ -6,15 +6,14 @@ import type { HeaderHook } from '#shell/host'
  * sends and keeps them for these hosts.
  */
 export function serviceRequestHook(config: Readonly<EnvConfig> = envConfig): HeaderHook {
-  const site = new URL(config.cloudPanUrl).origin
   const urls = [config.cloudDriveUrl, config.cloudPanUrl].map(url => `${new URL(url).origin}/*`)
   if (config.cookieHost) urls.push(`https://${config.cookieHost.replace(/^\./, '*.')}/*`)
   return {
     urls,
     beforeSend({ headers }) {
       if (headers['origin']) return
-      headers['origin'] = site
-      headers['referer'] = site
+      headers['origin'] = config.cloudPanUrl
+      headers['referer'] = config.cloudPanUrl
     },
   }
 }
