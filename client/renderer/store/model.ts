@@ -1,0 +1,56 @@
+type Reducer<State> = (state: State, payload: any) => State
+type Effect = (payload: any) => unknown
+
+export interface Model<
+  State extends object = any,
+  Reducers extends Record<string, Reducer<State>> = any,
+  Effects extends Record<string, Effect> = any,
+> {
+  readonly state: State
+  /** Each answers new state, or the old one untouched when nothing changed: then nothing is drawn again. */
+  readonly reducers: Reducers
+  /** Called once for each store. What it keeps beside the state, a queue or a lock, belongs to that store. */
+  readonly effects: (store: never) => Effects
+}
+
+/**
+ * Effects say what they return (`Promise<void>`), since they may call those of every other model: the compiler can't
+ * find out their types from one another.
+ */
+export function defineModel<
+  State extends object,
+  Reducers extends Record<string, Reducer<State>> = Record<never, never>,
+  Effects extends Record<string, Effect> = Record<never, never>,
+>(model: {
+  readonly state: State
+  readonly reducers?: Reducers & Record<string, Reducer<State>>
+  readonly effects?: (store: never) => Effects
+}): Model<State, Reducers, Effects> {
+  return { reducers: {} as Reducers, effects: () => ({}) as Effects, ...model }
+}
+
+export type ModelTable = Readonly<Record<string, Model>>
+
+export type StateOf<Models extends ModelTable> = { readonly [Name in keyof Models]: Models[Name]['state'] }
+
+/** One group for each model, and in it one function for each reducer and effect. They take one payload. */
+export type DispatchOf<Models extends ModelTable> = {
+  readonly [Name in keyof Models]: Actions<Models[Name]['reducers']> & EffectsOf<Models[Name]>
+}
+
+type EffectsOf<Of extends Model> = Of extends Model<any, any, infer Effects> ? Effects : never
+
+type Actions<Reducers> = {
+  readonly [Name in keyof Reducers]: Reducers[Name] extends (state: any, ...payload: infer Payload) => unknown
+    ? (...payload: Payload) => void
+    : never
+}
+
+export interface StoreOf<Models extends ModelTable> {
+  getState(): StateOf<Models>
+  /** What the store began with. */
+  getInitialState(): StateOf<Models>
+  /** After each change of state. Returns what ends it. */
+  subscribe(listener: (state: StateOf<Models>, before: StateOf<Models>) => void): () => void
+  readonly dispatch: DispatchOf<Models>
+}

@@ -1,0 +1,21 @@
+import type { DispatchOf, StateOf } from './model.ts'
+import { routeModel } from './route-model.ts'
+
+/** All state that screens share. The names are those of the groups in `dispatch` and in the root state. */
+export const models = {
+  route: routeModel,
+}
+
+type Models = typeof models
+
+export type RootState = StateOf<Models>
+export type Dispatch = DispatchOf<Models>
+// An interface, since the compiler looks into it only when it must: effects of the models above take it as argument.
+export interface Store {
+  getState(): RootState
+  /** What the store began with. */
+  getInitialState(): RootState
+  /** After each change of state. Returns what ends it. */
+  subscribe(listener: (state: RootState, before: RootState) => void): () => void
+  readonly dispatch: Dispatch
+}
