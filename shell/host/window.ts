@@ -333,6 +333,11 @@ export class PageWindow extends Events<WindowEvents> implements ShellWindow {
       page => this.#prepare(page),
       () => this.#targetGone(),
     )
+    if (this.#destroyed) {
+      // Closed while it was being opened.
+      browser.session.tell('Target.closeTarget', { targetId: this.#targetId })
+      return
+    }
     if (this.#visible) this.#parts.focused(this)
     void this.#dress().catch(error => this.#parts.log('warn', `A window lacks its marks: ${String(error)}`))
   }

@@ -1,0 +1,65 @@
+import type { Browser } from './browser.ts'
+
+/** A browser that ends again and again is not started for ever. */
+const RESTARTS = 5
+const WITHIN_MS = 60_000
+
+export interface KeeperEvents {
+  /** It ended by itself; another one is on its way. */
+  ended(lastWords: string): void
+  restarted(): Promise<void>
+  /** There will be no other one. */
+  gaveUp(reason: unknown): void
+}
+
+/** Keeps a browser running: when it crashes or is killed, another one takes its place. */
+export class BrowserKeeper {
+  readonly #start: () => Promise<Browser>
+  readonly #events: KeeperEvents
+  #current: Promise<Browser>
+  #starts: number[] = []
+  #closing = false
+
+  constructor(start: () => Promise<Browser>, events: KeeperEvents) {
+    this.#start = start
+    this.#events = events
+    this.#current = start()
+    this.#current.then(
+      browser => this.#watch(browser),
+      () => {}, // whoever asks for the browser hears of it
+    )
+  }
+
+  /** The running one, or the next one while there is none. */
+  browser(): Promise<Browser> {
+    return this.#current
+  }
+
+  async close(): Promise<void> {
+    this.#closing = true
+    const browser = await this.#current.catch(() => null)
+    await browser?.close()
+  }
+
+  #watch(browser: Browser): void {
+    void browser.program.exited.then(words => {
+      if (!this.#closing) return this.#restart(words)
+    })
+  }
+
+  async #restart(lastWords: string): Promise<void> {
+    const now = Date.now()
+    this.#starts = [...this.#starts.filter(time => now - time < WITHIN_MS), now]
+    try {
+      if (this.#starts.length > RESTARTS) throw new Error('Chromium ends again and again')
+      this.#current = this.#start()
+      this.#current.catch(() => {}) // told below
+      this.#events.ended(lastWords)
+      this.#watch(await this.#current)
+      await this.#events.restarted()
+    } catch (error) {
+      // One that ended while its windows were being opened has its own restart under way.
+      if ((error as { code?: string }).code !== 'BROWSER_GONE') this.#events.gaveUp(error)
+    }
+  }
+}
