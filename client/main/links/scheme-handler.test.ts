@@ -18,6 +18,6 @@ it.runIf(hasDesktopTools)('makes the desktop start the client with our links', a
   const query = ['query', 'default', 'x-scheme-handler/vemloclouddrive']
   const handler = execFileSync('xdg-mime', query, { env: variables, encoding: 'utf8' }).trim()
   const entry = readFileSync(join(home, 'data/applications', handler), 'utf8')
-  expect(entry).toContain(String.raw`Exec="/opt/my client/run" "--data" "/home/a\\$b/100%%" %u`)
+  expect(entry).toContain(String.raw`Exec="/opt/my client/run" --data "/home/a\\$b/100%%" %u`)
   rmSync(home, { recursive: true })
 })

@@ -35,8 +35,12 @@ export async function setAsDefaultProtocolClient(
   await promisify(execFile)('xdg-mime', ['default', FILE, LINK_TYPE], { env: variables })
 }
 
-/** Such a file is read twice: as text with "\\" for a backslash, then as a command line. */
+/**
+ * Such a file is read twice: as text with two backslashes for one, then as a command line. Some readers know no quotation
+ * marks, so plain words get none.
+ */
 function quoted(word: string): string {
+  if (/^[\w@+=:,./-]+$/.test(word)) return word
   const inQuotes = word.replace(/["`$\\]/g, '\\$&').replaceAll('%', '%%')
   return `"${inQuotes.replaceAll('\\', '\\\\')}"`
 }
