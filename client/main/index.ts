@@ -4,6 +4,7 @@ import { perfMark } from '#shared/tracking/index.ts'
 import { BrowserError, takeInstance } from '#shell/host'
 import { log, openLog } from './log/loggers.ts'
 import type { Environment, Main } from './main.ts'
+import { APP_NAME } from './start/app-name.ts'
 import { createMain } from './start/create-main.ts'
 import { parseArgv, splitCommandLine } from './start/parse-argv.ts'
 import { quitSteps } from './start/quit-steps.ts'
@@ -39,18 +40,19 @@ try {
   await instance.release()
   process.exit(1)
 }
-main.shell.windows.on('all-closed', () => quit())
 await runStartSteps(startSteps, main, log)
 started.resolve(main)
 if (!main.shell.abilities.visibleWindows) {
   console.log('There is no display: the client runs without visible windows.')
 }
 if (main.applicationManager.windows.length === 0) {
-  await main.shell.dialogs
-    .showMessage({ message: 'Vemlo网盘无法打开窗口', detail: '请重新启动客户端。' })
-    .catch(() => {})
+  const message = `${APP_NAME}无法打开窗口`
+  console.error(message)
+  // A desktop that opens no window may show no message either.
+  await main.shell.dialogs.showMessage({ message, detail: '请重新启动客户端。' }).catch(() => {})
   await quit(1)
 }
+main.shell.windows.on('all-closed', () => quit())
 
 /** Links are saved in the background; everything else the user wants to see. */
 async function secondInstance(args: readonly string[]): Promise<void> {
