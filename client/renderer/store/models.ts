@@ -1,9 +1,23 @@
+import { appInfoModel } from './app-model.ts'
+import { dropdownMenuModel } from './dropdown-menu-model.ts'
+import { modalModel } from './modal-model.ts'
 import type { DispatchOf, StateOf } from './model.ts'
+import { popoverModel } from './popover-model.ts'
+import { preferenceModel } from './preference-model.ts'
 import { routeModel } from './route-model.ts'
+import { sysModel } from './sys-model.ts'
+import { userModel } from './user-model.ts'
 
 /** All state that screens share. The names are those of the groups in `dispatch` and in the root state. */
 export const models = {
   route: routeModel,
+  modal: modalModel,
+  user: userModel,
+  preference: preferenceModel,
+  sys: sysModel,
+  app: appInfoModel,
+  popover: popoverModel,
+  dropdownMenu: dropdownMenuModel,
 }
 
 type Models = typeof models
@@ -18,4 +32,9 @@ export interface Store {
   /** After each change of state. Returns what ends it. */
   subscribe(listener: (state: RootState, before: RootState) => void): () => void
   readonly dispatch: Dispatch
+}
+
+declare global {
+  /** The page's store, for code that can't import it without a circle. */
+  var store: Store
 }

@@ -1,5 +1,5 @@
-import { PAGE_NAMES } from '#shared/navigation/page-names.ts'
-import { appQuenta } from '#shared/tracking/index.ts'
+import { appQuenta, getPageTrackConfig } from '#shared/tracking/index.ts'
+import { startStep } from './later-steps.ts'
 import { defineModel } from './model.ts'
 import type { Store } from './models.ts'
 
@@ -12,20 +12,27 @@ export interface RouteState {
 
 const initial: RouteState = { routeName: '', sidebarMinify: false }
 
+/** Their lists may show the inside of a folder; a new page begins with the tasks themselves. */
+const TASK_LISTS = ['backupTask', 'uploadTask', 'downloadTask', 'completeTask']
+
 /** Where the user is, for code outside the router. */
 export const routeModel = defineModel({
   state: initial,
   reducers: {
     routeChange: (state, routeName: string) => ({ ...state, routeName }),
     sidebarChange: (state, sidebarMinify: boolean) => ({ ...state, sidebarMinify }),
-    setLocationPath: (state, currLocationPath: string) => ({ ...state, currLocationPath }),
+    setLocationPath: (state, currLocationPath: string) =>
+      state.currLocationPath === currLocationPath ? state : { ...state, currLocationPath },
   },
-  effects: ({ dispatch }: Store) => ({
+  effects: (store: Store) => ({
     async to(name: string): Promise<void> {
-      dispatch.route.routeChange(name)
+      const config = getPageTrackConfig(name)
+      if (config) appQuenta.resetup({ page: config.page, page_h5: config.page, b: config.b })
+      store.dispatch.route.routeChange(name)
+      for (const list of TASK_LISTS) startStep(store, `${list}.toTopDir`)
     },
     async sidebar(minify: boolean): Promise<void> {
-      dispatch.route.sidebarChange(minify)
+      store.dispatch.route.sidebarChange(minify)
     },
   }),
 })

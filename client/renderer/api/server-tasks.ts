@@ -1,0 +1,56 @@
+import { EServerTaskStatus } from '#shared/enumeration.ts'
+import { envConfig } from '#shared/env-config.ts'
+import type { BizError } from '#shared/errors/biz-error.ts'
+import { type DriveReply, driveRequest } from '#shared/request/index.ts'
+import { sleep } from '#shared/sleep.ts'
+import type { DataAndMetadata } from './api-base.ts'
+
+/** What a long operation of the drive tells of itself, in its first answer and in each later one. */
+export interface ServerTask {
+  task_id?: string
+  /** Done within the request that began it. */
+  finish?: boolean
+  status?: EServerTaskStatus
+  /** By kind of operation: `share_id`, `batch_share`, `progress`, `unarchive_result`. */
+  [result: string]: any
+}
+
+export type TaskReply = DriveReply<ServerTask, { tq_gap?: number }>
+
+const LOST_POLLS_IN_A_ROW = 10
+const LONGEST_PAUSE_MS = 30_000
+
+/** Waits for the end of a task, good or bad, and answers as the service then does. */
+export async function pollAsyncTask(taskId: string, interval = 1000): Promise<TaskReply> {
+  const url = `${envConfig.cloudDriveUrl}/1/clouddrive/task`
+  let lost = 0
+  for (let index = 0; ; index++) {
+    await sleep(lost === 0 ? interval : Math.max(interval, Math.min(interval * 2 ** lost, LONGEST_PAUSE_MS)))
+    try {
+      const reply: TaskReply = await driveRequest({ url, params: { task_id: taskId, retry_index: index } })
+      const status = reply.data?.status
+      if (status === EServerTaskStatus.finish || status === EServerTaskStatus.fail) return reply
+      lost = 0
+    } catch (error) {
+      // The task goes on without us: a moment without network says nothing of it.
+      if (isAnswer(error as BizError) || ++lost === LOST_POLLS_IN_A_ROW) throw error
+    }
+  }
+}
+
+/** Whether the service itself refused. A gateway's error page has no code of it. */
+function isAnswer({ code }: BizError): boolean {
+  return code !== '' && code !== 'NET_ERROR' && code !== 'NULL_BODY'
+}
+
+/** Begins an operation and waits until it is done. Rejects with the last answer of one that failed. */
+export async function wrapWithAsyncTask(
+  operation: () => Promise<DataAndMetadata<ServerTask>>,
+): Promise<DataAndMetadata<ServerTask>> {
+  const first = await operation()
+  if (!first?.data) throw new Error('The answer to a long operation holds no task')
+  if (first.data.finish) return first
+  const last = await pollAsyncTask(first.data.task_id!, first.metadata?.tq_gap)
+  if (last.data.finish || last.data.status === EServerTaskStatus.finish) return last
+  throw last
+}

@@ -1,0 +1,45 @@
+import { bridge } from '../foundation/bridge.ts'
+import { startStep } from './later-steps.ts'
+import { defineModel } from './model.ts'
+import type { Store } from './models.ts'
+
+export interface AppState {
+  readonly version: string
+  /** The machine. */
+  readonly sys: {
+    readonly rom: string
+    readonly brand: string
+    readonly cpu_model: string
+    readonly gpu_model: string
+    readonly osarch: string
+  }
+}
+
+const initial: AppState = {
+  version: '',
+  sys: { rom: '', brand: '', cpu_model: '', gpu_model: '', osarch: '' },
+}
+
+/** The client itself; its start brings the user in. */
+export const appInfoModel = defineModel({
+  state: initial,
+  reducers: {
+    update: (state, part: Partial<AppState>) => ({ ...state, ...part }),
+  },
+  effects: (store: Store) => {
+    const { app, user } = store.dispatch
+    return {
+      async init(): Promise<void> {
+        startStep(store, 'search.warmUp')
+        startStep(store, 'app.getVersion')
+        startStep(store, 'app.getSystemInfo')
+        await user.init()
+        startStep(store, 'crashReporter.init')
+      },
+      async getVersion(): Promise<void> {
+        const { version } = await bridge.invoke('biz.getAppInfo')
+        app.update({ version })
+      },
+    }
+  },
+})

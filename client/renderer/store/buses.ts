@@ -1,0 +1,51 @@
+import { Eventer } from '#shared/emitter.ts'
+import type { UserState } from './user-model.ts'
+
+/** What happened to files of the drive, and what lists shall do about it. */
+export interface FileListEvents {
+  /** Of the finished uploads; `dirFid` is the folder each went into. */
+  UPLOAD_SUCCESS: readonly { readonly dirFid: string }[]
+  DEL_SUCCESS: { readonly fids: readonly string[] }
+  UNZIP_SUCCESS: { readonly fid: string }
+  SHARE_SAVE_SUCCESS: undefined
+  REFRESH_TABLEALL_TAB: undefined
+  REFRESH_IMG_TAB: undefined
+  REFRESH_RECENT_TAB: undefined
+  REFRESH_SAVE_TAB: undefined
+  REFRESH_SHARE_TAB: undefined
+  /** In px; without it the place where the first row was selected. */
+  SET_SCROLL_TOP: number | undefined
+  openFile: { readonly record: any; readonly source?: string; readonly filelist_source?: string }
+}
+export const fileListBus = new Eventer<FileListEvents>()
+
+/** What the user wants of a running decompression. */
+export const unzipBus = new Eventer<{ unzip: { readonly type: 'open' | 'cancel' | 'retry' } }>()
+
+export interface LoginEvents {
+  /** The sign-in is complete: what waited for a user can go on. */
+  login: UserState
+  updata: Partial<UserState>
+  logout: undefined
+}
+export const loginBus = new Eventer<LoginEvents>()
+
+export const ROOT_PATH = 'root:path:event'
+/** Asks whether the root folders of backups are still there. */
+export const rootPathBus = new Eventer<{ [ROOT_PATH]: any }>()
+
+export interface ConfirmRequest {
+  title?: unknown
+  content?: unknown
+  onOk?: () => unknown
+  onCancel?: () => unknown
+}
+
+/** Dialogs and previews that any module can ask for without holding a screen. */
+export interface UiActionEvents {
+  openconfirm: ConfirmRequest
+  openshare: { readonly method: string; readonly data: any }
+  /** A kind of previewer and "_preview" or "_preview_close". */
+  [preview: `${string}_preview` | `${string}_preview_close`]: any
+}
+export const uiActionBus = new Eventer<UiActionEvents>()

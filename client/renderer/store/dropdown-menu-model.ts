@@ -1,0 +1,10 @@
+import { defineModel } from './model.ts'
+
+/** Whether the shortcut menu of the file lists is open. */
+export const dropdownMenuModel = defineModel({
+  state: { isOpenMenu: false },
+  reducers: {
+    updateIsOpenMenu: (state, isOpenMenu: boolean) =>
+      state.isOpenMenu === isOpenMenu ? state : { ...state, isOpenMenu },
+  },
+})

@@ -1,0 +1,39 @@
+import type { Store } from './models.ts'
+
+type Actions = Readonly<Record<string, (payload?: any) => unknown>>
+
+const services = new Map<string, Actions>()
+
+/**
+ * For what takes part in the user's coming and going without being a model: the floating ball, the video player.
+ * Returns what ends it.
+ */
+export function joinSteps(group: string, actions: Actions): () => void {
+  services.set(group, actions)
+  return () => void services.delete(group)
+}
+
+/**
+ * Begins one step of a sequence, named like "uploadTask.restore", and waits for nothing. A step whose model or service
+ * this window doesn't have is passed over, so sequences name all that may ever take part, in their order.
+ */
+export function startStep({ dispatch }: Store, step: string, payload?: unknown): void {
+  void runStep({ dispatch }, step, payload)
+}
+
+/** The same for a step whose answer counts; undefined when it fails or is not there. */
+export async function runStep(
+  { dispatch }: Pick<Store, 'dispatch'>,
+  step: string,
+  payload?: unknown,
+): Promise<any> {
+  const [group, action] = step.split('.') as [string, string]
+  const actions = (dispatch as unknown as Record<string, Actions>)[group] ?? services.get(group)
+  try {
+    return await actions?.[action]?.(payload)
+  } catch (error) {
+    // One part of the window that fails must not keep the others from starting.
+    console.error(`[store] ${step} error`, error)
+    return undefined
+  }
+}

@@ -1,0 +1,127 @@
+import type { ComponentType } from 'react'
+import { sleep } from '#shared/sleep.ts'
+import { rendererTracker } from '#shared/tracking/index.ts'
+import { bridge } from '../foundation/bridge.ts'
+import { modalBus } from '../foundation/modal-bus.ts'
+import { type ConfirmRequest, uiActionBus } from './buses.ts'
+import { startStep } from './later-steps.ts'
+import { defineModel } from './model.ts'
+import type { Store } from './models.ts'
+import { OpeningQueue } from './opening-queue.ts'
+
+export interface ModalEntry {
+  readonly name: string
+  readonly Modal: ComponentType<any>
+  readonly visible: boolean
+  /** Of the last opening. */
+  readonly modalProps: Readonly<Record<string, any>>
+}
+
+export interface ModalState {
+  /** In the order in which they are drawn: the one opened last lies on top. */
+  readonly modals: readonly ModalEntry[]
+  /** Every dialog of the window is registered. */
+  readonly mount: boolean
+}
+
+export interface ModalRequest {
+  readonly name: string
+  readonly modalProps?: Readonly<Record<string, any>>
+  readonly bizLevel?: number
+}
+
+export interface ContinueDownloadRequest {
+  /** Drive files. */
+  readonly dataList?: readonly any[]
+  readonly retry?: number
+  readonly extra?: unknown
+}
+
+const initial: ModalState = { modals: [], mount: false }
+const MOUNT_RETRIES = 10
+
+/** The window's dialogs, opened by name. */
+export const modalModel = defineModel({
+  state: initial,
+  reducers: {
+    registerModal(state, { name, Modal }: Pick<ModalEntry, 'name' | 'Modal'>) {
+      if (state.modals.some(entry => entry.name === name)) return state
+      return { ...state, modals: [...state.modals, { name, Modal, visible: false, modalProps: {} }] }
+    },
+    toMount: state => (state.mount ? state : { ...state, mount: true }),
+    open(state, { name, modalProps = {} }: ModalRequest) {
+      const entry = state.modals.find(entry => entry.name === name)
+      if (!entry) return state
+      const others = state.modals.filter(other => other !== entry)
+      return { ...state, modals: [...others, { ...entry, visible: true, modalProps }] }
+    },
+    hide(state, name: string) {
+      if (!state.modals.some(entry => entry.name === name && entry.visible)) return state
+      const modals = state.modals.map(entry => (entry.name === name ? { ...entry, visible: false } : entry))
+      return { ...state, modals }
+    },
+  },
+  effects: (store: Store) => {
+    const { modal } = store.dispatch
+    const queue = new OpeningQueue<ModalRequest>({
+      open: ({ name, modalProps }) => modal.open({ name, modalProps }),
+      close: name => modal.close({ name }),
+    })
+    return {
+      /** Past the queue: one that the queue has opened blocks it until `closeModal`. */
+      close({ name }: { readonly name: string }): void {
+        if (!store.getState().modal.modals.some(entry => entry.name === name)) return
+        modalBus.emit('close', { name })
+        modal.hide(name)
+      },
+      async openModalImmediately({ name, modalProps }: ModalRequest): Promise<void> {
+        modal.open({ name, modalProps })
+      },
+
+      async pushModal(request: ModalRequest): Promise<void> {
+        queue.push(request)
+      },
+      async book(name: string): Promise<void> {
+        queue.book(name)
+      },
+      async closeModal(request?: { readonly name?: string }): Promise<void> {
+        queue.close(request?.name)
+      },
+      async clear(): Promise<void> {
+        queue.clear()
+      },
+
+      async openConfirmModal({ title, content, onOk, onCancel }: ConfirmRequest): Promise<void> {
+        uiActionBus.emit('openconfirm', { title, content, onOk, onCancel })
+      },
+
+      /** For files handed over from outside, which may come before the window's dialogs are there. */
+      async openContinueDownloadModal({
+        dataList,
+        retry = 0,
+        extra,
+      }: ContinueDownloadRequest): Promise<void> {
+        if (!dataList?.length) return
+        for (let tries = retry; !store.getState().modal.mount; ) {
+          const text = `唤端承载未ready，重试次数[${tries}],最大次数[${MOUNT_RETRIES}]`
+          rendererTracker.logError(new Error(text))
+          console.warn(text)
+          if (++tries > MOUNT_RETRIES) return
+          await sleep(200 * tries)
+        }
+        const onOk = async () => {
+          const [error, answer] = await bridge.invoke('sys.showOpenDialog', { properties: ['openDirectory'] })
+          if (error) {
+            console.error(error)
+            return
+          }
+          const savePath = answer?.canceled ? undefined : answer?.filePaths[0]
+          if (!savePath) return
+          await modal.closeModal({ name: 'download_continue' })
+          startStep(store, 'downloadTask.createDownTask', { infos: dataList, savePath })
+        }
+        modal.open({ name: 'download_continue', modalProps: { list: dataList, extra, onOk } })
+      },
+    }
+  },
+})

@@ -1,0 +1,82 @@
+import { modalBus } from '../foundation/modal-bus.ts'
+import { defineModel } from './model.ts'
+import type { Store } from './models.ts'
+import { OpeningQueue, type OpeningRequest } from './opening-queue.ts'
+
+export interface Popover {
+  readonly name: string
+  readonly bizLevel: number
+  readonly visible: boolean
+  /** Under which its owner counts how often it was shown. */
+  readonly key: string
+  /** One of the guides that a new user sees in turn. */
+  readonly isNewPeople?: boolean
+  readonly maxFrequency?: number
+  /** Each time it closes. */
+  readonly onClose?: () => void
+}
+
+export type PopoverRegistration = Pick<Popover, 'name'> & Partial<Omit<Popover, 'visible'>>
+
+export interface PopoverRequest extends OpeningRequest {
+  /** Past the queue. */
+  readonly immediate?: boolean
+  readonly [field: string]: unknown
+}
+
+const initial: { readonly popovers: Readonly<Record<string, Popover>> } = { popovers: {} }
+
+/** The window's guide bubbles, one after the other. */
+export const popoverModel = defineModel({
+  state: initial,
+  reducers: {
+    add: (state, popover: Popover) => ({
+      ...state,
+      popovers: { ...state.popovers, [popover.name]: popover },
+    }),
+    setVisible(state, { name, visible }: Pick<Popover, 'name' | 'visible'>) {
+      const popover = state.popovers[name]
+      if (!popover || popover.visible === visible) return state
+      return { ...state, popovers: { ...state.popovers, [name]: { ...popover, visible } } }
+    },
+  },
+  effects: ({ dispatch: { popover: actions }, getState }: Store) => {
+    const queue = new OpeningQueue<PopoverRequest>({
+      open: ({ name }) => actions.open({ name }),
+      close: name => actions.close({ name }),
+    })
+    const known = () => getState().popover.popovers
+    return {
+      register({ bizLevel = 0, key = '0', ...rest }: PopoverRegistration): void {
+        if (known()[rest.name]) return
+        actions.add({ ...rest, bizLevel, key, visible: false })
+        modalBus.emit('popverRegister', { ...rest, bizLevel, key })
+      },
+      open({ name }: { readonly name: string }): void {
+        actions.setVisible({ name, visible: true })
+      },
+      close({ name }: { readonly name: string }): void {
+        const popover = known()[name]
+        if (!popover) return
+        actions.setVisible({ name, visible: false })
+        // The guides for new users end with the lowest level; what waits for their end may go on.
+        const lowest = Math.min(...Object.values(known()).map(({ bizLevel }) => bizLevel))
+        if (popover.isNewPeople && popover.bizLevel === lowest) {
+          modalBus.emit('close', { name: 'newpeoplleend' })
+        }
+        popover.onClose?.()
+      },
+
+      async openPop(request: PopoverRequest): Promise<void> {
+        if (request.immediate) actions.open({ name: request.name })
+        else queue.push(request)
+      },
+      async book(name: string): Promise<void> {
+        queue.book(name)
+      },
+      async closePop(request?: { readonly name?: string }): Promise<void> {
+        queue.close(request?.name)
+      },
+    }
+  },
+})

@@ -1,0 +1,127 @@
+import { devLogger } from '#shared/logger.ts'
+import {
+  type ClientAbVersionConfig,
+  type ClientConfig,
+  type ClientVersionConfig,
+  type CommonConfig,
+  fetchClientAbVersionConfig,
+  fetchClientConfig,
+  fetchVersion,
+  getPcClientVersionConfig,
+} from '../api/client-config.ts'
+import { startStep } from './later-steps.ts'
+import { defineModel } from './model.ts'
+import type { Store } from './models.ts'
+
+export interface SysState {
+  readonly common_config: CommonConfig
+  readonly cloud_drive_config: { readonly enableShare: boolean }
+  readonly pc_client_config: ClientVersionConfig
+  readonly pc_client_ab_config: ClientAbVersionConfig
+}
+
+const initial: SysState = {
+  common_config: {
+    commonBuWangLandingUrl: '',
+    buyUrl: '',
+    enableShare: false,
+    pcLandingOperationText: [],
+    reportShareUrl: '',
+    clientNewUserFetch: false,
+    privacyPolicyUrl: '',
+    agreementPolicyUrl: '',
+    helpUrl: '',
+    showRemainDownloadTime: false,
+    fullLimitSpeed: false,
+  },
+  cloud_drive_config: { enableShare: false },
+  pc_client_config: {
+    autoUpdate: false,
+    version: '',
+    packageUrl: '',
+    winZipUrl: '',
+    winInstallerUrl: '',
+    macZipUrl: '',
+    macDmgUrl: '',
+    macArm64DmgUrl: '',
+    macArm64ZipUrl: '',
+    changelog: '',
+    needUpgradeVersion: '',
+    maxAlertTimes: 0,
+    upgradeAlertModal: [],
+    updaterDamageVerList: [],
+  },
+  pc_client_ab_config: { enable: false, version: '', channels: {} },
+}
+
+const logger = devLogger('sys-model')
+
+/** How the service has configured the client, the same for every user. */
+export const sysModel = defineModel({
+  state: initial,
+  reducers: {
+    onInit: (state, { common_config }: ClientConfig) => {
+      // Once given, sharing is not taken away while the window is open.
+      const enableShare = state.common_config.enableShare || common_config.enableShare
+      return { ...state, common_config: { ...common_config, enableShare: Boolean(enableShare) } }
+    },
+    clientVersionConfigUpdate: (state, config: Partial<ClientVersionConfig>) => ({
+      ...state,
+      pc_client_config: { ...state.pc_client_config, ...config },
+    }),
+    clientAbVersionConfigUpdate: (state, config: Partial<ClientAbVersionConfig>) => ({
+      ...state,
+      pc_client_ab_config: { ...state.pc_client_ab_config, ...config },
+    }),
+  },
+  effects: (store: Store) => {
+    const { sys } = store.dispatch
+    const logged = async (work: () => Promise<void>): Promise<void> => {
+      try {
+        await work()
+      } catch (error) {
+        logger.error(error)
+      }
+    }
+    return {
+      /** All three or none. */
+      async initAll(): Promise<void> {
+        const { user, ...others } = store.getState()
+        try {
+          const [config, version, abVersion] = await Promise.all([
+            fetchClientConfig(),
+            getPcClientVersionConfig(),
+            fetchClientAbVersionConfig(),
+          ])
+          sys.onInit(config)
+          sys.clientVersionConfigUpdate(version)
+          sys.clientAbVersionConfigUpdate(abVersion)
+          const { fullLimitSpeed, showRemainDownloadTime } = config.common_config
+          if (!fullLimitSpeed && !showRemainDownloadTime) return
+          const { downloadTask } = others as { downloadTask?: { privilege?: { fastDLQuota?: unknown } } }
+          startStep(store, 'downloadTask.updateFastDownloadPrivilege', {
+            fullLimitSpeed,
+            showRemainDownloadTime,
+            fastDLQuota: downloadTask?.privilege?.fastDLQuota,
+            member_type: user.memberInfo?.member_type ?? 'NORMAL',
+          })
+        } catch (error) {
+          logger.error('[model-sys] initAllerr:', error)
+        }
+      },
+      getConfig: (): Promise<void> => logged(async () => sys.onInit(await fetchClientConfig())),
+      getPcClientConfig: (): Promise<void> =>
+        logged(async () => sys.clientVersionConfigUpdate(await getPcClientVersionConfig())),
+      getPcAbClientConfig: (): Promise<void> =>
+        logged(async () => sys.clientAbVersionConfigUpdate(await fetchClientAbVersionConfig())),
+      async getVersionConfig(): Promise<unknown> {
+        try {
+          return await fetchVersion()
+        } catch (error) {
+          logger.error('getVersionConfig', error)
+          return undefined
+        }
+      },
+    }
+  },
+})
