@@ -45,6 +45,8 @@ export interface EnvConfig {
   flowPagesUrl?: string
   /** Empty: no entry for reporting a share. */
   reportShareUrl?: string
+  /** Two files of known length, to measure downloads with. */
+  speedTestFiles?: readonly string[]
   uploadReusePath?: boolean
   enableNewBtTask?: boolean
   enableNewLinkTask?: boolean

@@ -42,6 +42,8 @@ export interface DriveRequestOptions extends RequestOptions {
   retry?: number
   /** Between two attempts, in ms. */
   interval?: number
+  /** An earlier request like this one may have been carried out, though its answer never came. */
+  repeated?: boolean
 }
 
 /** The service's envelope. */
@@ -69,18 +71,18 @@ export async function tryDriveRequest<Data = any, Metadata = any>(
 ): Promise<ResultPair<DriveReply<Data, Metadata>>> {
   // A page that forgot its set-up is our fault, not the network's.
   requestSettings()
-  const { retry = 0, interval = 0, ...request } = options
+  const { retry = 0, interval = 0, repeated = false, ...request } = options
   const session = currentSession
   const [error, reply] = await retryNTimes<DriveReply<Data, Metadata>, BizError | HttpFailure>(
-    (_, index) => attempt(request, index),
+    (_, index) => attempt(request, index, repeated),
     retry,
     interval,
   )
   return error === null ? [null, reply as DriveReply<Data, Metadata>] : [toBizError(error, request, session)]
 }
 
-async function attempt(request: RequestOptions, index: number): Promise<any> {
-  const headers = { ...request.headers, 'x-biz-retry': String(index) }
+async function attempt(request: RequestOptions, index: number, repeated: boolean): Promise<any> {
+  const headers = { ...request.headers, 'x-biz-retry': String(index + (repeated ? 1 : 0)) }
   const { data: body } = await send({ ...request, headers }, index)
   if (typeof body === 'string') return body
   if (!body) {

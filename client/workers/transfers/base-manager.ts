@@ -1,0 +1,310 @@
+import { CustomMonitor, ETaskStatus, ETaskType, nameOf } from '#shared/enumeration.ts'
+import { convertSize, toFixedRound } from '#shared/formats/numbers.ts'
+import { tracker } from '#shared/tracking/index.ts'
+import type { TaskChoice } from '#shared/transfers/commands.ts'
+import type { TaskRecord, TransferKind } from '#shared/transfers/records.ts'
+import { TransferSpeedCalculator } from '#shared/transfers/speed-meters.ts'
+import { OVER_STATUSES, WORKING_STATUSES } from '#shared/transfers/task-tables.ts'
+import type { BaseTask } from './base-task.ts'
+import { DirTask } from './dir-task.ts'
+import type { TaskContext } from './file-task.ts'
+import type { StoredTask } from './task-database.ts'
+import { TaskQueue } from './task-queue.ts'
+
+const TRANSFER_REPORT_INTERVAL = 20_000
+const LOOP_INTERVAL = 500
+const REPORT_NAMES: Readonly<Record<TransferKind, string>> = {
+  upload: '上传状态快照',
+  download: '下载状态快照',
+}
+
+/** All uploads or all downloads of the user: one queue for them, and at most one folder task at work. */
+export abstract class BaseManager {
+  readonly kind: TransferKind
+  readonly activeTasks = new Map<string, BaseTask>()
+  readonly q = new TaskQueue()
+  isRunning = false
+  finishTaskNum = 0
+  protected readonly context: TaskContext
+  private dirTask: DirTask | undefined
+  private readonly changed = new Set<BaseTask>()
+  private removed: string[] = []
+  private stepPlanned = false
+  private readonly transferCalculator = new TransferSpeedCalculator({
+    loopInterval: LOOP_INTERVAL,
+    snapshots: { maxShootRange: 20_000, minShootInterval: 200, timeRange: 4000, minCalcRange: 900 },
+  })
+  private reportTimer: ReturnType<typeof setInterval> | undefined
+  private lastReportInfo: { speed: number; size: number; ts: number } | undefined
+  private firstReportInfo: { ts: number; finished: number } | undefined
+
+  constructor(kind: TransferKind, context: TaskContext) {
+    this.kind = kind
+    this.context = context
+  }
+
+  protected abstract buildTask(record: StoredTask): BaseTask | undefined
+
+  /** Nothing starts by itself after a restart. */
+  restoreTasks(): void {
+    for (const record of this.context.database.tasks(this.kind)) {
+      const isOver = OVER_STATUSES.includes(record['status'] as ETaskStatus)
+      const task = record['path']
+        ? this.buildTask(isOver ? record : { ...record, status: ETaskStatus.PAUSE, interrupted: true })
+        : undefined
+      if (!task) continue
+      this.addTask(task)
+      if (task instanceof DirTask && task.initStart) task.restoreChild()
+    }
+  }
+
+  addTasks(tasks: readonly BaseTask[]): Promise<unknown> {
+    const stored = tasks.map(task => this.context.database.putTask(this.kind, task.serialize()))
+    for (const task of tasks) {
+      this.addTask(task)
+      this.resumeTask(task)
+    }
+    return Promise.all(stored)
+  }
+
+  protected addTask(task: BaseTask): void {
+    this.activeTasks.set(task.id, task)
+    this.changed.add(task)
+    task.on('update', () => void this.changed.add(task))
+    task.on('stage', () => this.planStep())
+    task.on('transport:size', bytes => this.countBytes(task, bytes))
+    task.on('finish', () => {
+      this.finishTaskNum++
+      this.context.tell({ name: 'finish', tasks: [task.toRecord()] })
+    })
+    task.on('error', () => this.context.tell({ name: 'error', tasks: [task.toRecord()] }))
+  }
+
+  protected countBytes(_task: BaseTask, bytes: number): void {
+    this.transferCalculator.transferredSize += bytes
+  }
+
+  /** The queue goes on as soon as a task leaves its stage; all changes of one turn make one step. */
+  private planStep(): void {
+    if (this.stepPlanned) return
+    this.stepPlanned = true
+    setImmediate(() => {
+      this.stepPlanned = false
+      this.step()
+    })
+  }
+
+  private step(): void {
+    if (this.dirTask) {
+      // One that was paused and resumed in the same turn stands in the queue again.
+      const waits = this.dirTask.status === ETaskStatus.NEW
+      if (!waits) this.dirTask.updateQueue()
+      if (!waits && !this.dirTask.isOvered()) return
+      this.dirTask = undefined
+    }
+    for (let free = this.q.update(); free > 0; free--) {
+      const task = this.q.shift()
+      if (!task) return
+      if (task instanceof DirTask) {
+        // Until it is over, no further task begins; those at work go on.
+        this.initDirTask(task)
+        return
+      }
+      this.q.initTask(task)
+    }
+  }
+
+  /** Whether this folder could work now: no other one does. */
+  canStartDirTask(id?: string): boolean {
+    return !this.dirTask || this.dirTask.id === id
+  }
+
+  private initDirTask(task: DirTask): void {
+    this.dirTask = task
+    void task.init()
+    this.planStep()
+  }
+
+  private resumeTask(task: BaseTask): void {
+    task.resume()
+    this.q.queueTask(task)
+    this.planStep()
+  }
+
+  private folder(id: string | undefined): DirTask | undefined {
+    const task = id === undefined ? undefined : this.activeTasks.get(id)
+    return task instanceof DirTask ? task : undefined
+  }
+
+  private chosen(ids: readonly string[] | undefined): BaseTask[] {
+    return ids ? ids.flatMap(id => this.activeTasks.get(id) ?? []) : [...this.activeTasks.values()]
+  }
+
+  pause({ folder: folderId, ids }: Omit<TaskChoice, 'kind'>): void {
+    const folder = this.folder(folderId)
+    if (folder) {
+      if (ids) for (const id of ids) folder.pauseOne(id)
+      else if (WORKING_STATUSES.includes(folder.status)) folder.pause()
+      this.planStep()
+      return
+    }
+    for (const task of this.chosen(ids)) if (WORKING_STATUSES.includes(task.status)) task.pause()
+  }
+
+  resume({ folder: folderId, ids }: Omit<TaskChoice, 'kind'>): boolean {
+    const folder = this.folder(folderId)
+    if (!folder) {
+      for (const task of this.chosen(ids)) {
+        if (task.status === ETaskStatus.PAUSE || task.status === ETaskStatus.ERROR) this.resumeTask(task)
+      }
+      return true
+    }
+    if (!this.canStartDirTask(folder.id)) {
+      console.log('不能同时触发多个文件夹任务')
+      return false
+    }
+    if (!ids) {
+      if (folder.isOvered()) this.resumeTask(folder)
+      return true
+    }
+    for (const id of ids) folder.resumeOne(id)
+    if (this.dirTask !== folder) this.initDirTask(folder)
+    this.planStep()
+    return true
+  }
+
+  async remove(
+    { folder: folderId, ids }: Omit<TaskChoice, 'kind'>,
+    from: 'running' | 'complete',
+    removeLocal = false,
+  ): Promise<void> {
+    const folder = this.folder(folderId)
+    if (folder) {
+      if (ids) await Promise.all(ids.map(id => folder.removeOne(id, removeLocal)))
+      else await folder.remove(from, removeLocal)
+      return
+    }
+    const isShown = (task: BaseTask) => {
+      const isFinished = task.status === ETaskStatus.FINISH
+      if (from === 'running') return !isFinished
+      return isFinished || (task instanceof DirTask && task.finishNum > 0)
+    }
+    const tasks = ids ? this.chosen(ids) : this.chosen(undefined).filter(isShown)
+    await Promise.all(tasks.map(task => task.remove(from, removeLocal)))
+  }
+
+  getDirTask(id: string): DirTask | undefined {
+    return this.folder(id)
+  }
+
+  records(): TaskRecord[] {
+    return [...this.activeTasks.values()].map(task => task.toRecord())
+  }
+
+  /** The clock's part: measures, stores and tells what changed. */
+  update(tick: { now: number; snippet: number }): void {
+    this.dirTask?.calcSpeed(tick)
+    for (const task of this.q.runningQueue) if (task.status === ETaskStatus.RUNNING) task.calcSpeed(tick)
+    this.dirTask?.persistChildren()
+    if (this.changed.size === 0 && this.removed.length === 0) return
+    const shown: TaskRecord[] = []
+    for (const task of [...this.changed]) {
+      if (task instanceof DirTask) task.updateStatus()
+      this.changed.delete(task)
+      if (task.status === ETaskStatus.CANCEL) {
+        this.drop(task)
+        continue
+      }
+      void this.context.database.putTask(this.kind, task.serialize())
+      shown.push(task.toRecord())
+    }
+    this.updateRunningStatus()
+    const { removed } = this
+    this.removed = []
+    const { kind, isRunning: running } = this
+    this.context.tell({ name: 'tasks', kind, changed: shown, removed, running })
+  }
+
+  private drop(task: BaseTask): void {
+    this.activeTasks.delete(task.id)
+    this.removed.push(task.id)
+    void this.context.database.removeTask(task.id)
+    task.destroy()
+  }
+
+  /** Pauses everything; the records stay. Resolves when no file is open any more. */
+  async cleanTasks(): Promise<void> {
+    this.pause({})
+    this.dirTask?.persistChildren()
+    this.update({ now: Date.now(), snippet: 0 })
+    this.q.cleanUp()
+    this.dirTask = undefined
+    clearInterval(this.reportTimer)
+    this.transferCalculator.resetSpeed(false)
+  }
+
+  private updateRunningStatus(): void {
+    const running = this.isWorking()
+    if (running === this.isRunning) return
+    this.isRunning = running
+    clearInterval(this.reportTimer)
+    if (running) {
+      this.lastReportInfo = undefined
+      this.firstReportInfo = undefined
+      this.transferCalculator.resetSpeed(true)
+      this.report({ msg: `${REPORT_NAMES[this.kind]}:传输开始`, w_succ2: 0 })
+      this.reportTimer = setInterval(() => this.report(), TRANSFER_REPORT_INTERVAL)
+    } else {
+      const since = this.firstReportInfo && Date.now() - this.firstReportInfo.ts
+      this.report({ msg: `${REPORT_NAMES[this.kind]}:传输结束`, w_succ2: 0, wl_avgv7: since || undefined })
+      this.transferCalculator.resetSpeed(false)
+    }
+  }
+
+  private isWorking(): boolean {
+    for (const { status } of this.activeTasks.values()) if (WORKING_STATUSES.includes(status)) return true
+    return false
+  }
+
+  /** How the transfers go, for the operator. */
+  private report(more: Record<string, unknown> = {}): void {
+    const { speed } = this.transferCalculator.getRecentSpeed()
+    const size = this.transferCalculator.transferredSize
+    const samples = this.transferCalculator.serialize()
+    const last = this.lastReportInfo
+    const running = [...this.q.runningQueue, ...(this.dirTask?.activeTasks.values() ?? [])].filter(
+      task => task.status === ETaskStatus.RUNNING,
+    )
+    const [first] = this.activeTasks.values()
+    const before = last && convertSize(last.speed)
+    this.firstReportInfo ??= { ts: Date.now(), finished: this.finishTaskNum }
+    tracker.report({
+      category: CustomMonitor.transfer_info_snap,
+      msg: REPORT_NAMES[this.kind],
+      w_succ: this.isRunning ? 1 : 0,
+      w_succ1: samples.sizeChangeCount > 0 ? 1 : 0,
+      w_succ2: 1,
+      w_succ3: samples.simpleQueue.some(({ used }) => used > 1.5 * LOOP_INTERVAL) ? 1 : 0,
+      wl_avgv1: Math.max(0, convertSize(speed)),
+      wl_avgv2: before ? toFixedRound((100 * (convertSize(speed) - before)) / before, 2) : 0,
+      wl_avgv3: convertSize(size, 'MB'),
+      wl_avgv4: this.finishTaskNum - this.firstReportInfo.finished,
+      wl_avgv5: running.length,
+      wl_avgv6: this.activeTasks.size,
+      c1: first?.name,
+      c2: first?.fid,
+      c4: first && nameOf(ETaskStatus, first.status),
+      c5: first && nameOf(ETaskType, first.taskType),
+      c6: this.firstReportInfo.ts,
+      ...(this.kind === 'download' && { c8: this.context.user.spl }),
+      c9: this.context.user.memberType,
+      bl1: running.map(({ id, name, size, doneSize, progress, instSpeed }) => {
+        return { id, name, size, doneSize, progress, instSpeed }
+      }),
+      bl2: samples,
+      bl3: last ?? '',
+      ...more,
+    })
+    this.lastReportInfo = { speed, size, ts: Date.now() }
+  }
+}

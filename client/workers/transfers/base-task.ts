@@ -1,0 +1,310 @@
+import { Emitter } from '#shared/emitter.ts'
+import { ETaskNodeType, ETaskStatus, ETaskType } from '#shared/enumeration.ts'
+import type { BizError } from '#shared/errors/biz-error.ts'
+import type { TaskError, TaskRecord } from '#shared/transfers/records.ts'
+import { BIG_FILE_SIZE, FINISHED_STATUSES, OVER_STATUSES } from '#shared/transfers/task-tables.ts'
+import { uniqueNow } from '#shared/unique-now.ts'
+import type { StoredTask } from './task-database.ts'
+import type { TaskReporter } from './task-reports.ts'
+
+export interface TaskEvents {
+  /** It must be stored and shown anew. */
+  update: undefined
+  /** The queue that holds it may go on. */
+  stage: undefined
+  'transport:size': number
+  finish: undefined
+  error: BizError
+}
+
+const MIN_SNAPSHOOT_LEN = 3
+const MIN_SNAP_UPDATE_INTERVAL = 150
+const SPEED_UPDATE_INTERVAL = 900
+
+/** A stored record, or what is known of a new task. */
+export type TaskSource = { readonly [field: string]: any }
+
+/** The fields of a task, its statuses with what follows from them, and its speed. What moves the bytes is added below. */
+export abstract class BaseTask extends Emitter<TaskEvents> {
+  readonly id: string
+  readonly pid: string
+  name: string
+  fid: string
+  path: string
+  size: number
+  progress: number
+  doneSize: number
+  status: ETaskStatus
+  nodeType: ETaskNodeType = ETaskNodeType.NULL
+  taskType: ETaskType = ETaskType.NULL
+  raw = false
+  initStart: boolean
+  initFinish: boolean
+  flashFinish: boolean
+  initData: any
+  finishTime: number
+  readonly createTime: number
+  updateTime: number
+  costTime: number
+  errorInfo: BizError | undefined
+  failTimes: number
+  logParams: Record<string, unknown>
+  displayInfo: { thumbnail?: string } | undefined
+
+  avgSpeed = 0
+  instSpeed = 0
+  transportSize = 0
+  requestType: 'sorlix' | 'qbs' = 'sorlix'
+  /** The failure that made the second attempt take another way. */
+  sorlixError: unknown
+  serviceDomain = ''
+  logInited = false
+  avgSpeedSnapshoot: { readonly ts: number; readonly speed: number; readonly used: number }[] = []
+  avgSpeedRecordSt = 0
+
+  protected speedInterval = SPEED_UPDATE_INTERVAL
+  private readonly reports: TaskReporter
+  private changed = false
+  private transSizeSnapshoots: { readonly ts: number; readonly size: number }[] = []
+  private speedUpdatedAt = 0
+
+  constructor(record: TaskSource, reports: TaskReporter) {
+    super()
+    this.reports = reports
+    this.id = record['id'] || crypto.randomUUID()
+    this.pid = record['pid'] || ''
+    this.name = record['name']
+    this.fid = record['fid'] || ''
+    this.path = record['path'] || ''
+    this.size = record['size'] || 0
+    this.progress = record['progress'] || 0
+    this.doneSize = record['doneSize'] || 0
+    this.status = record['status'] || ETaskStatus.NEW
+    this.initStart = record['initStart'] ?? false
+    this.initFinish = record['initFinish'] ?? false
+    this.flashFinish = record['flashFinish'] ?? false
+    this.initData = record['initData']
+    this.finishTime = record['finishTime'] || 0
+    this.createTime = record['createTime'] || uniqueNow()
+    this.updateTime = record['updateTime'] || 0
+    this.costTime = record['costTime'] || 0
+    this.errorInfo = record['errorInfo']
+    this.failTimes = record['failTimes'] || 0
+    this.logParams = { ...record['logParams'], ...(record['source'] && { source: record['source'] }) }
+    this.displayInfo = record['displayInfo']
+  }
+
+  /** Prepares the transfer: ends at READY, or over. */
+  abstract init(): Promise<void>
+  /** Transfers: ends over. */
+  abstract running(): Promise<void>
+  abstract pause(): void
+  /** Back to NEW; whoever calls it queues the task. */
+  abstract resume(): void
+  /** Ends it for good. Resolves when nothing of it is left that should not be. */
+  abstract remove(from: 'running' | 'complete', removeLocal?: boolean): Promise<void>
+
+  get bigFile(): boolean {
+    return this.size >= BIG_FILE_SIZE
+  }
+
+  get needUpdate(): boolean {
+    return this.changed
+  }
+
+  set needUpdate(value: boolean) {
+    this.changed = value
+    if (value) this.emit('update')
+  }
+
+  isOvered(status: ETaskStatus = this.status): boolean {
+    return OVER_STATUSES.includes(status)
+  }
+
+  isFinished(status: ETaskStatus = this.status): boolean {
+    return FINISHED_STATUSES.includes(status)
+  }
+
+  setStatus(status: ETaskStatus): void {
+    if (status === this.status) return
+    this.status = status
+    this.needUpdate = true
+    if (status === ETaskStatus.INIT) {
+      this.resetSpeedInfo()
+      if (!this.logInited) this.reports.started(this)
+      this.logInited = true
+    } else if (status === ETaskStatus.FINISH || status === ETaskStatus.ERROR) {
+      this.calcSpeed({ snippet: 0 })
+      this.reports.ended(this)
+      if (status === ETaskStatus.FINISH) this.emit('finish')
+    }
+    this.emit('stage')
+  }
+
+  finishTask(): void {
+    this.raw = true
+    if (this.status !== ETaskStatus.FINISH || !this.finishTime) this.finishTime = uniqueNow()
+    this.progress = 100
+    this.errorInfo = undefined
+    this.setStatus(ETaskStatus.FINISH)
+  }
+
+  errorTask(error: BizError): void {
+    this.setErrorInfos(error)
+    this.setStatus(ETaskStatus.ERROR)
+    this.emit('error', error)
+  }
+
+  setErrorInfos(error: BizError): void {
+    this.errorInfo = error
+    this.failTimes++
+    this.needUpdate = true
+  }
+
+  setProgress(percent: number): void {
+    if (percent === this.progress) return
+    this.progress = percent
+    this.updateTime = uniqueNow()
+    this.needUpdate = true
+  }
+
+  resetTask(): void {
+    this.initFinish = false
+    this.initData = undefined
+  }
+
+  resetTransport(): void {
+    this.costTime = 0
+    this.needUpdate = true
+  }
+
+  resetSpeedInfo(): void {
+    this.transSizeSnapshoots = []
+    this.avgSpeedSnapshoot = []
+    this.instSpeed = 0
+    this.avgSpeedRecordSt = Date.now()
+  }
+
+  updateTransportSize(bytes: number): void {
+    this.transportSize += bytes
+    this.doneSize += bytes
+    this.emit('transport:size', bytes)
+  }
+
+  /** Called at every tick while it runs, with the time since the last one. */
+  calcSpeed({ snippet, now = Date.now() }: { snippet: number; now?: number }): void {
+    this.takeSizeSnapshot(now)
+    this.costTime += snippet
+    if (this.costTime <= 0) return
+    this.avgSpeed = this.measureAverage()
+    if (now - this.speedUpdatedAt < this.speedInterval) return
+    this.speedUpdatedAt = now
+    this.updateSpeed(now)
+  }
+
+  protected measureAverage(): number {
+    return (this.size * this.progress) / 100 / (this.costTime / 1000)
+  }
+
+  protected updateSpeed(now: number): void {
+    this.needUpdate = true
+    const speed = this.snapshotSpeed()
+    if (speed === undefined) return
+    this.instSpeed = speed
+    if (this.avgSpeedSnapshoot.length <= this.maxSnapshots) {
+      this.avgSpeedSnapshoot.push({ ts: now, speed, used: now - this.avgSpeedRecordSt })
+    }
+  }
+
+  private get maxSnapshots(): number {
+    return this.bigFile ? 30 : 20
+  }
+
+  private takeSizeSnapshot(now: number): void {
+    const shots = this.transSizeSnapshoots
+    if (now - (shots.at(-1)?.ts ?? 0) < MIN_SNAP_UPDATE_INTERVAL) return
+    shots.push({ ts: now, size: this.doneSize })
+    if (shots.length > this.maxSnapshots) shots.shift()
+  }
+
+  private snapshotSpeed(): number | undefined {
+    const first = this.transSizeSnapshoots[0]
+    const last = this.transSizeSnapshoots.at(-1)
+    if (this.transSizeSnapshoots.length < MIN_SNAPSHOOT_LEN || !first || !last) return undefined
+    if (last.ts === first.ts) return undefined
+    // What an aborted attempt had not stored yet is taken back, which is no speed.
+    return Math.max(0, last.size - first.size) / ((last.ts - first.ts) / 1000)
+  }
+
+  /** What the task database keeps. */
+  serialize(): StoredTask {
+    this.needUpdate = false
+    const { id, name, status, raw, fid, path, size, progress, initStart, initFinish, initData } = this
+    const { flashFinish, finishTime, createTime, updateTime, costTime, nodeType, taskType } = this
+    const { logParams, doneSize, displayInfo } = this
+    return {
+      id,
+      name,
+      status,
+      raw,
+      fid,
+      path,
+      size,
+      progress,
+      initStart,
+      initFinish,
+      initData,
+      flashFinish,
+      finishTime,
+      createTime,
+      updateTime,
+      costTime,
+      nodeType,
+      taskType,
+      logParams,
+      doneSize,
+      displayInfo,
+    }
+  }
+
+  /** What pages see. */
+  toRecord(): TaskRecord {
+    const { initData: _, initStart: _start, initFinish: _finish, ...shown } = this.storedFields()
+    return {
+      ...shown,
+      pid: this.pid,
+      instSpeed: this.status === ETaskStatus.RUNNING ? this.instSpeed : 0,
+      avgSpeed: this.avgSpeed,
+      randSpeed: 0,
+      failTimes: this.failTimes,
+      ...(this.errorInfo && this.status === ETaskStatus.ERROR && { errorInfo: toTaskError(this.errorInfo) }),
+    } as unknown as TaskRecord
+  }
+
+  /** Leaves the mark "needUpdate" as it is. */
+  private storedFields(): StoredTask {
+    const { changed } = this
+    const record = this.serialize()
+    this.changed = changed
+    return record
+  }
+
+  destroy(): void {
+    this.clearAllListener()
+  }
+}
+
+export function toTaskError(error: Partial<BizError>): TaskError {
+  const { name = 'Error', code = '', status = 0, level = 2, message = '', tips = '', where = '' } = error
+  return { name, code, status, level, message, tips, where }
+}
+
+/** A child of which there is only its row. */
+export function rowToRecord(pid: string, row: StoredTask): TaskRecord {
+  const { initData: _, initStart: _start, initFinish: _finish, checkpoint: _check, ...shown } = row
+  const { hashCheckpoint: _hash, tempFile: _temp, ...rest } = shown
+  const zeros = { fid: '', progress: 0, doneSize: 0, status: ETaskStatus.NEW, size: 0, flashFinish: false }
+  const times = { finishTime: 0, createTime: 0, updateTime: 0, costTime: 0, failTimes: 0 }
+  const speeds = { instSpeed: 0, avgSpeed: 0, randSpeed: 0 }
+  return { ...zeros, ...times, ...speeds, logParams: {}, raw: true, ...rest, pid } as unknown as TaskRecord
+}

@@ -1,0 +1,350 @@
+import { ETaskNodeType, ETaskStatus } from '#shared/enumeration.ts'
+import { BizError, EErrorLevel } from '#shared/errors/biz-error.ts'
+import type { TaskRecord, TransferKind } from '#shared/transfers/records.ts'
+import { WORKING_STATUSES } from '#shared/transfers/task-tables.ts'
+import { BaseTask, rowToRecord, type TaskSource, toTaskError } from './base-task.ts'
+import type { FileTask, TaskContext } from './file-task.ts'
+import { ChildList, type StoredTask } from './task-database.ts'
+import { TaskQueue } from './task-queue.ts'
+
+/**
+ * A folder with any number of children. Only those at work or paused are objects; the others are rows, of which the
+ * next few are taken when the queue runs low. The listing that finds the children goes on beside the transfers.
+ */
+export abstract class DirTask extends BaseTask {
+  readonly q = new TaskQueue()
+  readonly activeTasks = new Map<string, FileTask>()
+  workingNum = 0
+  pauseNum = 0
+  errorNum = 0
+  finishNum: number
+  totalNum: number
+  autoReplenish = false
+  protected readonly context: TaskContext
+  protected readonly kind: TransferKind
+  /** The last failure of the listing; what it has not found yet is asked for again when the task is resumed. */
+  protected listError: BizError | undefined
+  private childConnected = false
+  private rawNum = 0
+  private listing: { readonly controller: AbortController; readonly over: Promise<void> } | undefined
+  private costAtStart = 0
+
+  constructor(record: TaskSource, context: TaskContext, kind: TransferKind) {
+    super(record, context.reports)
+    this.context = context
+    this.kind = kind
+    this.nodeType = ETaskNodeType.DIR
+    this.finishNum = record['finishNum'] || 0
+    this.totalNum = record['totalNum'] || 0
+  }
+
+  protected abstract createTask(record: TaskSource): FileTask
+  /** Finds children and adds them with `addChildren`. What it throws ends the task once its children are over. */
+  protected abstract list(signal: AbortSignal): Promise<void>
+  /** Nothing more is to be found: the user removed what was still to come. */
+  protected abstract endAddTasksLoop(): void
+
+  /** Resolves with the first children there, or none to be had. */
+  async init(): Promise<void> {
+    this.setStatus(ETaskStatus.INIT)
+    this.restoreChild()
+    this.initStart = true
+    this.doneSize = 0
+    this.costAtStart = this.costTime
+    if (!this.initFinish) this.startListing()
+    this.setStatus(ETaskStatus.RUNNING)
+  }
+
+  async running(): Promise<void> {}
+
+  /** Takes a restored folder's children up where they were; those that were at work come back paused. */
+  restoreChild(): void {
+    if (this.childConnected) return
+    this.childConnected = true
+    const { database } = this.context
+    const counts = database.counts(this.id)
+    this.rawNum = counts[ChildList.raw]
+    this.finishNum = counts[ChildList.end]
+    this.errorNum = counts[ChildList.failed]
+    for (const record of database.children(this.id, ChildList.active)) {
+      this.adopt({ ...record, status: ETaskStatus.PAUSE, interrupted: true })
+    }
+    this.needUpdate = true
+  }
+
+  /** Resuming joins a listing that still runs. */
+  private startListing(): void {
+    if (this.listing) return
+    this.listError = undefined
+    const controller = new AbortController()
+    const over = this.list(controller.signal).then(
+      () => {
+        if (!controller.signal.aborted) this.initFinish = true
+      },
+      (error: BizError) => {
+        if (!controller.signal.aborted) this.listError = error
+      },
+    )
+    const listing = { controller, over }
+    this.listing = listing
+    void over.then(() => {
+      if (this.listing === listing) this.listing = undefined
+      this.needUpdate = true
+      this.emit('stage')
+    })
+  }
+
+  protected stopListing(): void {
+    this.listing?.controller.abort()
+    this.listing = undefined
+    this.listError = undefined
+  }
+
+  /** Together with what the listing must remember, so that a restart neither loses nor repeats a child. */
+  protected async addChildren(records: readonly StoredTask[]): Promise<void> {
+    const { database } = this.context
+    this.rawNum += records.length
+    this.totalNum += records.length
+    const added = database.addChildren(this.id, records)
+    void database.putTask(this.kind, this.serialize())
+    this.needUpdate = true
+    this.emit('stage')
+    await added
+  }
+
+  /** One step of its queue; called whenever a child has left its stage. */
+  updateQueue(): void {
+    for (let free = this.q.update(); free > 0; free--) {
+      if (this.autoReplenish && this.q.needReplenishQueue()) this.replenishQueue()
+      const task = this.q.shift()
+      if (!task) break
+      this.q.initTask(task)
+    }
+    this.updateStatus()
+  }
+
+  private replenishQueue(): void {
+    if (this.rawNum === 0) return
+    const records = this.context.database.takeChildren(this.id, 3 * this.q.maxInitQueue)
+    this.rawNum = records.length === 0 ? 0 : this.rawNum - records.length
+    for (const record of records) this.q.queueTask(this.adopt({ ...record, status: ETaskStatus.NEW }))
+  }
+
+  private adopt(record: TaskSource): FileTask {
+    const task = this.createTask({ ...record, pid: this.id })
+    this.activeTasks.set(task.id, task)
+    task.on('transport:size', bytes => this.updateTransportSize(bytes))
+    task.on('update', () => {
+      if (!this.needUpdate) this.needUpdate = true
+    })
+    task.on('stage', () => this.followChild(task))
+    return task
+  }
+
+  /** A child that is over becomes a row again. */
+  private followChild(task: FileTask): void {
+    const { database } = this.context
+    if (task.status === ETaskStatus.FINISH) {
+      this.activeTasks.delete(task.id)
+      this.finishNum++
+      void database.moveChild(task.serialize(), ChildList.end)
+      this.context.tell({ name: 'finish', tasks: [task.toRecord()] })
+      task.destroy()
+    } else if (task.status === ETaskStatus.ERROR) {
+      this.activeTasks.delete(task.id)
+      this.errorNum++
+      const { failTimes } = task
+      const errorInfo = task.errorInfo && toTaskError(task.errorInfo)
+      void database.moveChild({ ...task.serialize(), failTimes, errorInfo }, ChildList.failed)
+      this.context.tell({ name: 'error', tasks: [task.toRecord()] })
+      task.destroy()
+    }
+    this.emit('stage')
+  }
+
+  /** Stores the children whose progress must not get lost. */
+  persistChildren(): void {
+    for (const task of this.activeTasks.values()) {
+      if (task.needUpdate) void this.context.database.putChild(task.serialize())
+    }
+  }
+
+  /** Counts its children and ends with them. */
+  updateStatus(): void {
+    this.pauseNum = 0
+    this.workingNum = 0
+    for (const { status } of this.activeTasks.values()) {
+      if (status === ETaskStatus.PAUSE) this.pauseNum++
+      else if (WORKING_STATUSES.includes(status)) this.workingNum++
+    }
+    this.totalNum = this.finishNum + this.errorNum + this.rawNum + this.activeTasks.size
+    if (this.totalNum > 0) this.setProgress(Math.floor((10_000 * this.finishNum) / this.totalNum) / 100)
+    const isComplete = this.initFinish && this.totalNum > 0 && this.finishNum === this.totalNum
+    // What was still to come may have been removed while it stood still.
+    if (this.status === ETaskStatus.PAUSE || this.status === ETaskStatus.ERROR) {
+      if (isComplete) this.finishTask()
+      return
+    }
+    const isListed = this.initFinish || this.listError
+    if (this.status !== ETaskStatus.RUNNING || !isListed || !this.isOverStatus()) return
+    if (this.totalNum === 0 && !this.listError) this.setStatus(ETaskStatus.CANCEL)
+    else if (this.pauseNum > 0) this.setStatus(ETaskStatus.PAUSE)
+    else if (this.listError) this.errorTask(this.listError)
+    else if (this.errorNum > 0) this.errorTask(this.childrenFailed())
+    else if (isComplete) this.finishTask()
+    // Only some children had been resumed.
+    else this.setStatus(ETaskStatus.PAUSE)
+  }
+
+  /** No child is at work, and none will be taken by itself. */
+  private isOverStatus(): boolean {
+    return this.workingNum === 0 && (this.rawNum === 0 || !this.autoReplenish)
+  }
+
+  private childrenFailed(): BizError {
+    const where = `taskType:${this.taskType};errorNum:${this.errorNum}`
+    return new BizError({ code: 'TASK:DIR:ERROR', where, tips: '任务异常', level: EErrorLevel.Level1 })
+  }
+
+  pause(): void {
+    this.autoReplenish = false
+    this.setStatus(ETaskStatus.PAUSE)
+    for (const task of this.activeTasks.values()) {
+      if (WORKING_STATUSES.includes(task.status)) task.pause()
+    }
+    this.q.cleanUp()
+  }
+
+  resume(): void {
+    this.autoReplenish = true
+    this.setStatus(ETaskStatus.NEW)
+    if (!this.childConnected) return
+    for (const task of this.activeTasks.values()) if (task.status === ETaskStatus.PAUSE) this.queueChild(task)
+    void this.context.database.retryChildren(this.id)
+    this.rawNum += this.errorNum
+    this.errorNum = 0
+  }
+
+  pauseOne(id: string): void {
+    const task = this.activeTasks.get(id) ?? this.wake(id, ChildList.raw)
+    task?.pause()
+  }
+
+  resumeOne(id: string): void {
+    const task = this.activeTasks.get(id) ?? this.wake(id, ChildList.failed) ?? this.wake(id, ChildList.raw)
+    if (task) this.queueChild(task)
+  }
+
+  private queueChild(task: FileTask): void {
+    task.resume()
+    this.q.queueTask(task)
+  }
+
+  /** Makes an object of one row. */
+  private wake(id: string, list: ChildList): FileTask | undefined {
+    const { database } = this.context
+    const row = database.child(this.id, id)
+    if (row?.list !== list) return undefined
+    if (list === ChildList.raw) this.rawNum--
+    else this.errorNum--
+    void database.moveChild(row.record, ChildList.active)
+    return this.adopt(row.record)
+  }
+
+  /** Empties one of its lists; with nothing left it goes itself. */
+  async remove(from: 'running' | 'complete', removeLocal = false): Promise<void> {
+    const { database } = this.context
+    if (from === 'complete') {
+      if (removeLocal) await this.removeLocalFiles(database.children(this.id, ChildList.end))
+      void database.removeChildren(this.id, ChildList.end)
+      this.finishNum = 0
+    } else {
+      this.autoReplenish = false
+      this.stopListing()
+      this.endAddTasksLoop()
+      const live = [...this.activeTasks.values()]
+      this.activeTasks.clear()
+      const failed = database.children(this.id, ChildList.failed)
+      void database.removeChildren(this.id, ChildList.active, ChildList.raw, ChildList.failed)
+      this.rawNum = 0
+      this.errorNum = 0
+      this.q.cleanUp()
+      // Their files are deleted once the threads have closed them, which nobody has to wait for.
+      for (const task of live) void task.remove('running', removeLocal)
+      for (const record of failed) void this.forget(record)
+    }
+    this.totalNum = this.finishNum + this.errorNum + this.rawNum + this.activeTasks.size
+    if (this.totalNum === 0) this.setStatus(ETaskStatus.CANCEL)
+    this.needUpdate = true
+    this.emit('stage')
+  }
+
+  async removeOne(id: string, removeLocal = false): Promise<void> {
+    const { database } = this.context
+    const live = this.activeTasks.get(id)
+    const row = live ? undefined : database.child(this.id, id)
+    if (!live && !row) return
+    void database.removeChild(id)
+    if (live) {
+      this.activeTasks.delete(id)
+      void live.remove('running', removeLocal)
+    } else if (row) {
+      if (row.list === ChildList.end) this.finishNum--
+      else if (row.list === ChildList.failed) this.errorNum--
+      else this.rawNum--
+      if (row.list !== ChildList.end) void this.forget(row.record)
+      else if (removeLocal) await this.removeLocalFiles([row.record])
+    }
+    this.needUpdate = true
+    this.emit('stage')
+  }
+
+  /** What a child that is only a row may have left on the disk. */
+  protected async forget(_record: StoredTask): Promise<unknown> {
+    return undefined
+  }
+
+  protected async removeLocalFiles(_finished: readonly StoredTask[]): Promise<void> {}
+
+  children(tab: 'running' | 'complete', from: number, count: number): { total: number; tasks: TaskRecord[] } {
+    const { database } = this.context
+    const rows = (list: ChildList, first: number, most: number) =>
+      most <= 0 ? [] : database.children(this.id, list, first, most).map(row => rowToRecord(this.id, row))
+    if (!this.childConnected) return { total: 0, tasks: [] }
+    if (tab === 'complete') return { total: this.finishNum, tasks: rows(ChildList.end, from, count) }
+    const live = [...this.activeTasks.values()]
+    const tasks = live.slice(from, from + count).map(task => task.toRecord())
+    let skipped = live.length
+    for (const [list, number] of [
+      [ChildList.failed, this.errorNum],
+      [ChildList.raw, this.rawNum],
+    ] as const) {
+      const first = Math.max(0, from - skipped)
+      if (first < number) tasks.push(...rows(list, first, count - tasks.length))
+      skipped += number
+    }
+    return { total: skipped, tasks }
+  }
+
+  override calcSpeed(tick: { snippet: number; now?: number }): void {
+    for (const task of this.activeTasks.values()) {
+      if (task.status === ETaskStatus.RUNNING) task.calcSpeed(tick)
+    }
+    super.calcSpeed(tick)
+  }
+
+  /** Of this start: `doneSize` counts from its beginning. */
+  protected override measureAverage(): number {
+    const time = this.costTime - this.costAtStart
+    return time > 0 ? this.doneSize / (time / 1000) : 0
+  }
+
+  override serialize(): StoredTask {
+    return { ...super.serialize(), totalNum: this.totalNum, finishNum: this.finishNum }
+  }
+
+  override toRecord(): TaskRecord {
+    const { workingNum, pauseNum, errorNum } = this
+    return { ...super.toRecord(), workingNum, pauseNum, errorNum }
+  }
+}

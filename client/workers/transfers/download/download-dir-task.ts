@@ -1,0 +1,143 @@
+import { rmdir } from 'node:fs/promises'
+import { dirname, join } from 'node:path'
+import { EDriveErrorCode, ETaskNodeType, ETaskStatus, ETaskType } from '#shared/enumeration.ts'
+import { isInsideFolder } from '#shared/paths.ts'
+import type { TaskSource } from '../base-task.ts'
+import { removeFinalSavePath, removeTempSavePath } from '../bytes/download-paths.ts'
+import { DirTask } from '../dir-task.ts'
+import type { FileTask, TaskContext } from '../file-task.ts'
+import { ChildList, type StoredTask } from '../task-database.ts'
+import { fetchFileInfo } from '../upload/upload-api.ts'
+import { fetchDownloadLinks, type LinkRecord, listDirDownload } from './download-api.ts'
+import { DownloadFileTask } from './download-file-task.ts'
+import { toLocalName } from './local-names.ts'
+
+/** The service gives so many links at a time. */
+const AMOUNT = 300
+
+/** A folder of the drive with everything in it. */
+export class DownloadDirTask extends DirTask {
+  readonly savePath: string
+  readonly dirFid: string
+  /** The service has listed the folder; what has no link yet waits in the list "found". */
+  private isListed: boolean
+
+  constructor(record: TaskSource, context: TaskContext) {
+    super(record, context, 'download')
+    this.taskType = ETaskType.DOWNLOAD
+    this.savePath = record['savePath']
+    this.dirFid = record['dirFid'] || ''
+    this.fid ||= this.dirFid
+    this.isListed = record['isListed'] ?? false
+  }
+
+  protected createTask(record: TaskSource): FileTask {
+    return new DownloadFileTask(
+      { savePath: this.savePath, ...record, logParams: this.logParams },
+      this.context,
+    )
+  }
+
+  protected async list(signal: AbortSignal): Promise<void> {
+    const { database } = this.context
+    if (!this.isListed) {
+      const files = await listDirDownload(this.dirFid, signal)
+      if (signal.aborted) return
+      this.isListed = true
+      const rows = files.map(file => ({ id: crypto.randomUUID(), ...file }))
+      const found = database.addChildren(this.id, rows, ChildList.found)
+      void database.putTask(this.kind, this.serialize())
+      await found
+    }
+    for (;;) {
+      const batch = database.children(this.id, ChildList.found, 0, AMOUNT)
+      if (batch.length === 0 || signal.aborted) return
+      const links = await fetchLinks(
+        batch.map(file => String(file['fid'])),
+        signal,
+      )
+      if (signal.aborted) return
+      // One that is gone from the drive by now is no file of the folder any more.
+      const gone = batch.filter(file => !links.has(String(file['fid'])))
+      for (const { id } of gone) void database.removeChild(id)
+      const there = batch.filter(file => !gone.includes(file))
+      await this.addChildren(there.map(file => this.toChild(file, links.get(String(file['fid']))!)))
+    }
+  }
+
+  private toChild({ id, fid, folder }: StoredTask, link: LinkRecord): StoredTask {
+    // The listing's paths begin with the downloaded folder, which may have another name on this disk.
+    const levels = String(folder).split('/').slice(1).map(toLocalName)
+    const name = toLocalName(link.file_name)
+    return {
+      id,
+      raw: true,
+      status: ETaskStatus.NEW,
+      name,
+      fid,
+      size: link.size,
+      savePath: this.savePath,
+      path: join(this.path, ...levels, name),
+      initData: link,
+      nodeType: ETaskNodeType.FILE,
+      taskType: ETaskType.DOWNLOAD,
+      dirFid: link.pdir_fid,
+      displayInfo: { thumbnail: link.thumbnail },
+    }
+  }
+
+  protected endAddTasksLoop(): void {
+    this.initFinish = true
+    void this.context.database.removeChildren(this.id, ChildList.found)
+  }
+
+  override async remove(from: 'running' | 'complete', removeLocal = false): Promise<void> {
+    const written = removeLocal ? this.context.database.children(this.id, ChildList.end) : []
+    await super.remove(from)
+    await this.removeLocalFiles(written)
+  }
+
+  protected override forget(record: StoredTask): Promise<unknown> {
+    return removeTempSavePath(String(record['path']), record.id)
+  }
+
+  /** Only what this task wrote, then the folders that are empty: others may have put files there. */
+  protected override async removeLocalFiles(finished: readonly StoredTask[]): Promise<void> {
+    const folders = new Set<string>()
+    for (const { path } of finished) {
+      if (typeof path !== 'string' || !isInsideFolder(this.savePath, path)) continue
+      await removeFinalSavePath(path)
+      for (let folder = dirname(path); isInsideFolder(this.savePath, folder); folder = dirname(folder)) {
+        folders.add(folder)
+      }
+    }
+    const deepestFirst = [...folders].sort((one, other) => other.length - one.length)
+    for (const folder of deepestFirst) await rmdir(folder).catch(() => {})
+  }
+
+  override serialize(): StoredTask {
+    const { savePath, dirFid, isListed } = this
+    return { ...super.serialize(), savePath, dirFid, isListed }
+  }
+}
+
+// A single file with one of these makes the service refuse the links of all that were asked for with it.
+const GONE: readonly unknown[] = [EDriveErrorCode.NOT_EXIST_FILE, 14013]
+const FORBIDDEN: readonly unknown[] = [EDriveErrorCode.ILLEGAL_FILE]
+
+async function fetchLinks(fids: readonly string[], signal: AbortSignal): Promise<Map<string, LinkRecord>> {
+  const [error, links] = await fetchDownloadLinks(fids, signal)
+  if (!error) return new Map(links.map(link => [link.fid, link]))
+  const isForbidden = FORBIDDEN.includes(error.code)
+  if (!isForbidden && !GONE.includes(error.code)) throw error
+  if (fids.length > 1) {
+    const half = Math.ceil(fids.length / 2)
+    const first = await fetchLinks(fids.slice(0, half), signal)
+    return new Map([...first, ...(await fetchLinks(fids.slice(half), signal))])
+  }
+  if (!isForbidden) return new Map()
+  // It becomes a child that asks for its own link, and fails with what the service says.
+  const [fid] = fids as [string]
+  const [, reply] = await fetchFileInfo(fid, 0)
+  return new Map([[fid, { fid, file_name: reply?.data?.file_name ?? fid }]])
+}

@@ -1,0 +1,252 @@
+import { basename } from 'node:path'
+import mime from 'mime'
+import { ETaskStatus, ETaskType } from '#shared/enumeration.ts'
+import { BizError, EErrorLevel } from '#shared/errors/biz-error.ts'
+import { isInsideFolder } from '#shared/paths.ts'
+import { type ResultPair, retryNTimes } from '#shared/request/index.ts'
+import type { TaskRecord } from '#shared/transfers/records.ts'
+import type { TaskSource } from '../base-task.ts'
+import { checkDownloadUrlExpired, removeFinalSavePath, removeTempSavePath } from '../bytes/download-paths.ts'
+import type { DownloadCheckpoint, DownloadResult, FileIdentity } from '../bytes/types.ts'
+import { codeOf, FileTask, isCancel, type TaskContext, toBizError } from '../file-task.ts'
+import type { StoredTask } from '../task-database.ts'
+import { flushPcAuth, getDownloadFileInfo, type LinkRecord } from './download-api.ts'
+
+const MIB = 1024 * 1024
+const MOST_MARGIN_MINUTES = 30
+
+const LOCAL_TIPS: Readonly<Record<string, string>> = {
+  ENOSPC: '磁盘空间不足',
+  ENOENT: '本地无法写入文件',
+  UNKNOWN: '本地无法写入文件',
+  EISDIR: '本地无法写入文件',
+  ENOTDIR: '本地无法写入文件',
+  EIO: '本地无法写入文件',
+  EFBIG: '磁盘格式不支持超过4GB的文件',
+  EBUSY: '文件被占用请稍后再试',
+  EPERM: '目录没有操作权限',
+  EROFS: '只读目录无法创建文件',
+  EACCES: '目录无法创建文件',
+  '403:Forbidden': '下载链接过期，请重试',
+  '412:Precondition Failed': '下载签名过期，请重试',
+}
+const OTHER_TIPS: Readonly<Record<string, string>> = {
+  NoSuchKey: '下载链接失效，请联系客服',
+  ECONNRESET: '网络异常，请检查网络 或 联系客服',
+  ENOTFOUND: '网络解析失败，请检查网络 或 联系客服',
+  AccessDenied: '下载链接过期，请重试',
+}
+
+export class DownloadFileTask extends FileTask {
+  readonly savePath: string
+  checkpoint: DownloadCheckpoint | undefined
+  tempFile: FileIdentity | undefined
+  dirFid: string
+  formatType: string
+  remainDownloadTime = 0
+  readonly isShare: boolean
+  readonly isFastShare: boolean
+  readonly shareInfo: unknown
+  /** The service said how long the file is; 0 alone may also mean that nobody knows. */
+  private sizeKnown: boolean
+  private renewal: Promise<string> | undefined
+
+  constructor(record: TaskSource, context: TaskContext) {
+    super(record, context, 'download')
+    this.taskType = ETaskType.DOWNLOAD
+    this.speedInterval = 1000
+    this.savePath = record['savePath'] || ''
+    this.checkpoint = record['checkpoint']
+    this.tempFile = record['tempFile']
+    this.dirFid = record['dirFid'] || '0'
+    this.isShare = record['isShare'] ?? false
+    this.isFastShare = record['isFastShare'] ?? false
+    this.shareInfo = record['shareInfo']
+    this.sizeKnown = this.size > 0 || this.initData?.size === 0
+    this.formatType = this.initData?.format_type ?? mime.getType(this.name) ?? 'application/octet-stream'
+    if (this.initData?.download_url) this.initFinish = true
+    if (!this.fid) console.log('[DownloadFileTask] 没有文件fid无法下载 > ', this.id, this.name)
+  }
+
+  async init(): Promise<void> {
+    const signal = this.startRun()
+    this.setStatus(ETaskStatus.INIT)
+    const refused = this.checkPath()
+    if (refused) return this.errorTask(refused)
+    if (await this.fetchInitData(signal)) return
+    if (!signal.aborted) this.setStatus(ETaskStatus.READY)
+  }
+
+  async running(): Promise<void> {
+    const signal = this.startRun()
+    this.setStatus(ETaskStatus.RUNNING)
+    if ((await this.fetchInitData(signal)) || signal.aborted) return
+    const [error, result] = await this.transfer(signal)
+    if (signal.aborted || (error && isCancel(error))) return
+    if (error) return this.analysisError(toBizError(error))
+    this.path = result!.path
+    this.name = basename(result!.path)
+    this.size = result!.size
+    this.doneSize = result!.size
+    this.initData = { format_type: this.formatType }
+    this.checkpoint = undefined
+    this.tempFile = undefined
+    this.finishTask()
+  }
+
+  resume(): void {
+    this.setStatus(ETaskStatus.NEW)
+  }
+
+  async remove(_from?: string, removeFinal = false): Promise<void> {
+    const finished = this.status === ETaskStatus.FINISH
+    this.setStatus(ETaskStatus.CANCEL)
+    this.cancel()
+    await this.whenClosed()
+    if (!finished) await removeTempSavePath(this.path, this.id)
+    else if (removeFinal) await removeFinalSavePath(this.path)
+  }
+
+  private checkPath(): BizError | undefined {
+    const level = EErrorLevel.Level1
+    if (!this.path) {
+      const about = { code: 'NO_PATH', where: 'DownloadFileTask.init', message: '下载路径不存在' }
+      return new BizError({ ...about, tips: '请重新创建下载任务', level })
+    }
+    // Names come from other people's shares.
+    if (this.savePath && !isInsideFolder(this.savePath, this.path)) {
+      return new BizError({ code: 'PATH_OUTSIDE', where: this.name, tips: '本地无法写入文件', level })
+    }
+    return undefined
+  }
+
+  /** Minutes that a link must still last: a minute for each MiB. */
+  get detectDownExpireMin(): number {
+    if (this.isFastShare && this.shareInfo) return 0
+    return this.size ? Math.min(Math.floor(this.size / MIB), MOST_MARGIN_MINUTES) : MOST_MARGIN_MINUTES
+  }
+
+  needGetLink(): boolean {
+    const link = this.initData?.download_url
+    return !this.initFinish || !link || checkDownloadUrlExpired(link, this.detectDownExpireMin)
+  }
+
+  /** True when the task has ended. */
+  private async fetchInitData(signal: AbortSignal): Promise<boolean> {
+    if (!this.needGetLink()) return false
+    const [error, link] = await getDownloadFileInfo(this.fid, signal)
+    if (signal.aborted) return true
+    if (error) {
+      this.errorTask(error)
+      return true
+    }
+    this.takeLink(link)
+    return false
+  }
+
+  private takeLink(link: LinkRecord): void {
+    this.initData = { ...this.initData, ...link }
+    this.dirFid = link.pdir_fid || '0'
+    if (!this.sizeKnown && link.size !== undefined) {
+      this.size = link.size
+      this.sizeKnown = true
+    }
+    if (link.format_type) this.formatType = link.format_type
+    this.initFinish = true
+  }
+
+  /** All blocks of the file wait for the same new link. */
+  private refreshInitDataHandler(signal: AbortSignal): Promise<string> {
+    this.renewal ??= getDownloadFileInfo(this.fid, signal)
+      .then(([error, link]) => {
+        if (error) throw error
+        this.takeLink(link)
+        return link.download_url!
+      })
+      .finally(() => {
+        this.renewal = undefined
+      })
+    return this.renewal
+  }
+
+  private transfer(signal: AbortSignal): Promise<ResultPair<DownloadResult>> {
+    return retryNTimes(
+      (previous: BizError | undefined) => {
+        // A local failure: another way through the network would not help.
+        if (previous?.name === 'IoError') throw Object.assign(previous, { breakRetry: true })
+        this.requestType = previous ? 'qbs' : 'sorlix'
+        this.sorlixError = previous
+        const url: string = this.initData.download_url
+        this.serviceDomain = URL.parse(url)?.host ?? this.serviceDomain
+        return this.attempt(signal, () =>
+          this.context.bytes.download(
+            {
+              taskId: this.id,
+              path: this.path,
+              url,
+              size: this.sizeKnown ? this.size : undefined,
+              linkMarginMinutes: this.detectDownExpireMin,
+              requestType: this.requestType,
+              ...(this.checkpoint && { checkpoint: this.checkpoint }),
+              ...(this.tempFile && { tempFile: this.tempFile }),
+            },
+            {
+              onProgress: ({ progress, weakProgress, checkpoint, restarted }) => {
+                if (signal.aborted) return
+                if (restarted) this.resetTransport()
+                this.checkpoint = checkpoint
+                this.setProgress(Math.min(100, 100 * progress + 100 * weakProgress))
+              },
+              onBytes: bytes => {
+                if (!signal.aborted) this.updateTransportSize(bytes)
+              },
+              onTempFile: file => {
+                this.tempFile = file
+                return this.save()
+              },
+              renewLink: () => this.refreshInitDataHandler(signal),
+            },
+            signal,
+          ),
+        )
+      },
+      1,
+      100,
+    )
+  }
+
+  private analysisError(error: BizError): void {
+    this.cancel()
+    const code = String(codeOf(error))
+    if (LOCAL_TIPS[code]) {
+      error.tips = LOCAL_TIPS[code]
+      error.level = EErrorLevel.Level1
+    } else if (OTHER_TIPS[code]) {
+      error.tips = OTHER_TIPS[code]
+    }
+    if (code === '412:Precondition Failed') void flushPcAuth()
+    if (code === 'NoSuchKey') {
+      this.failTimes = 0
+      this.costTime = 0
+      this.resetTask()
+    }
+    this.errorTask(error)
+  }
+
+  protected override updateSpeed(now: number): void {
+    super.updateSpeed(now)
+    if (this.instSpeed <= 0) return
+    this.remainDownloadTime = Math.max(0, Math.floor((this.size - this.doneSize) / this.instSpeed))
+  }
+
+  override serialize(): StoredTask {
+    const { savePath, checkpoint, tempFile, dirFid, isShare, isFastShare, shareInfo, formatType } = this
+    const own = { savePath, checkpoint, tempFile, dirFid, isShare, isFastShare, shareInfo, formatType }
+    return { ...super.serialize(), ...own }
+  }
+
+  override toRecord(): TaskRecord {
+    const { checkpoint: _check, tempFile: _temp, ...record } = super.toRecord() as TaskRecord & TaskSource
+    return { ...(record as TaskRecord), remainDownloadTime: this.remainDownloadTime }
+  }
+}

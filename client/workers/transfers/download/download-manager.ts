@@ -1,0 +1,112 @@
+import { dirname, join } from 'node:path'
+import { ETaskNodeType, ETaskType } from '#shared/enumeration.ts'
+import { BizError, EErrorLevel } from '#shared/errors/biz-error.ts'
+import type { DownloadInfo, TransferCommands } from '#shared/transfers/commands.ts'
+import type { TaskRecord } from '#shared/transfers/records.ts'
+import { fileOperations } from '#shell/threads'
+import { BaseManager } from '../base-manager.ts'
+import type { BaseTask } from '../base-task.ts'
+import type { TaskContext } from '../file-task.ts'
+import type { StoredTask } from '../task-database.ts'
+import { fetchDownloadQuotaRemain, reportDownloadQuotaUse } from './download-api.ts'
+import { DownloadDirTask } from './download-dir-task.ts'
+import { DownloadFileTask } from './download-file-task.ts'
+import { toLocalName } from './local-names.ts'
+
+const REPORT_INTERVAL_MS = 1000
+
+export class DownloadManager extends BaseManager {
+  private readonly encrypt: (text: string) => Promise<string>
+  /** Downloaded since the last report. */
+  private transportSize = 0
+  private reportInterval = 0
+  private reportLock = false
+
+  constructor(context: TaskContext, encrypt: (text: string) => Promise<string>) {
+    super('download', context)
+    this.encrypt = encrypt
+  }
+
+  protected buildTask(record: StoredTask): BaseTask | undefined {
+    if (record['taskType'] !== ETaskType.DOWNLOAD) return undefined
+    const given = { ...record, savePath: record['savePath'] || dirname(String(record['path'])) }
+    if (record['nodeType'] === ETaskNodeType.DIR) return new DownloadDirTask(given, this.context)
+    if (record['nodeType'] === ETaskNodeType.FILE) return new DownloadFileTask(given, this.context)
+    return undefined
+  }
+
+  async create({
+    savePath,
+    infos,
+  }: Parameters<TransferCommands['createDownloads']>[0]): Promise<TaskRecord[]> {
+    try {
+      await fileOperations.probeWritable(savePath)
+    } catch (error) {
+      throw new BizError({ tips: '该目录没有写入权限', level: EErrorLevel.Level1 }, error)
+    }
+    const tasks = infos.map(info => this.toTask(savePath, info))
+    await this.addTasks(tasks)
+    return tasks.map(task => task.toRecord())
+  }
+
+  private toTask(savePath: string, info: DownloadInfo): BaseTask {
+    const name = toLocalName(info.file_name)
+    const { fid, size, thumbnail, isShare, isFastShare, shareInfo, source, download_url, range_size } = info
+    const base = { name, savePath, path: join(savePath, name), source }
+    if (info.file === false || info.file_type === 0) {
+      return new DownloadDirTask({ ...base, dirFid: fid }, this.context)
+    }
+    const initData = download_url && { download_url, range_size, size }
+    const record = { ...base, fid, dirFid: info.dir_fid, size, isShare, isFastShare, shareInfo }
+    return new DownloadFileTask({ ...record, initData, displayInfo: { thumbnail } }, this.context)
+  }
+
+  protected override countBytes(task: BaseTask, bytes: number): void {
+    super.countBytes(task, bytes)
+    this.transportSize += bytes
+  }
+
+  override update(tick: { now: number; snippet: number }): void {
+    super.update(tick)
+    this.tryToReportDownloadTransportSize(tick.snippet)
+  }
+
+  private tryToReportDownloadTransportSize(snippet: number): void {
+    if (!this.context.user.needReportFlow) {
+      this.transportSize = 0
+      return
+    }
+    if (this.transportSize === 0) return
+    this.reportInterval += snippet
+    if (this.reportInterval < REPORT_INTERVAL_MS || this.reportLock) return
+    const bytes = this.transportSize
+    this.reportInterval = 0
+    this.transportSize = 0
+    void this.reportDownloadTransportSize(bytes)
+  }
+
+  private async reportDownloadTransportSize(bytes: number): Promise<void> {
+    this.reportLock = true
+    try {
+      const use = await this.encrypt(JSON.stringify({ type: 'DL_FLOW', use: bytes / 1024 }))
+      const [, reply] = await reportDownloadQuotaUse(use)
+      if (reply?.data) this.context.tell({ name: 'update:flow', flow: reply.data })
+    } catch (error) {
+      console.error('[download] the traffic could not be reported', error)
+    } finally {
+      this.reportLock = false
+    }
+  }
+
+  async fetchDownloadFlow(): Promise<void> {
+    if (!this.context.user.needReportFlow) return
+    const [error, flow] = await fetchDownloadQuotaRemain()
+    if (error) throw error
+    if (flow) this.context.tell({ name: 'update:flow', flow })
+  }
+
+  override async cleanTasks(): Promise<void> {
+    await super.cleanTasks()
+    this.transportSize = 0
+  }
+}

@@ -1,0 +1,144 @@
+import { BizError } from '#shared/errors/biz-error.ts'
+import type {
+  TaskChoice,
+  TransferCommand,
+  TransferCommands,
+  TransferEvent,
+  TransferUser,
+} from '#shared/transfers/commands.ts'
+import type { TaskRecord, TransferKind } from '#shared/transfers/records.ts'
+import { Ticker } from '#shared/ticker.ts'
+import type { BaseManager } from './base-manager.ts'
+import type { ByteThreads } from './bytes/types.ts'
+import { DownloadManager } from './download/download-manager.ts'
+import { SpeedTest } from './download/speed-test.ts'
+import type { TaskContext } from './file-task.ts'
+import { TaskDatabase } from './task-database.ts'
+import { TaskReporter } from './task-reports.ts'
+import { UploadDirTask } from './upload/upload-dir-task.ts'
+import { UploadManager } from './upload/upload-manager.ts'
+
+export interface EngineOptions {
+  /** One file a user. */
+  readonly databaseFile: string
+  readonly logsFolder: string
+  readonly bytes: ByteThreads
+  /** As the service wants the traffic report. */
+  encrypt(text: string): Promise<string>
+  tell(event: TransferEvent): void
+}
+
+// Statistics, no accounts: a folder of small files would drown the page in them.
+const MOST_QUENTA = 20
+
+type Handlers = {
+  readonly [C in TransferCommand]: (
+    request: Parameters<TransferCommands[C]>[0],
+  ) => ReturnType<TransferCommands[C]> | Promise<ReturnType<TransferCommands[C]>>
+}
+
+/** All transfers of one user. The request layer of its thread must be configured before. */
+export class TransferEngine {
+  readonly uploads: UploadManager
+  readonly downloads: DownloadManager
+  readonly user: TransferUser = { memberType: 'NORMAL', needReportFlow: false, spl: '' }
+  private readonly options: EngineOptions
+  private readonly database: TaskDatabase
+  private readonly reports: TaskReporter
+  private readonly clock = new Ticker({ warnWhenLate: true })
+  private readonly speedTest: SpeedTest
+  private finished: TaskRecord[] = []
+  private failed: TaskRecord[] = []
+  private quentaLeft = MOST_QUENTA
+
+  constructor(options: EngineOptions) {
+    this.options = options
+    this.database = new TaskDatabase(options.databaseFile)
+    this.reports = new TaskReporter((event, params) => {
+      if (this.quentaLeft-- > 0) options.tell({ name: 'quenta', event, params })
+    })
+    const context: TaskContext = {
+      bytes: options.bytes,
+      database: this.database,
+      reports: this.reports,
+      user: this.user,
+      tell: event => this.gather(event),
+    }
+    this.uploads = new UploadManager(context)
+    this.downloads = new DownloadManager(context, text => options.encrypt(text))
+    this.speedTest = new SpeedTest(options.bytes, options.logsFolder)
+    this.uploads.restoreTasks()
+    this.downloads.restoreTasks()
+    this.clock.on('tick', tick => this.tick(tick))
+  }
+
+  async call<C extends TransferCommand>(
+    name: C,
+    request: Parameters<TransferCommands[C]>[0],
+  ): Promise<ReturnType<TransferCommands[C]>> {
+    if (!Object.hasOwn(this.handlers, name)) {
+      throw new BizError({ name: 'TRANSFER_UNKNOWN', message: `The engine knows no "${name}"` })
+    }
+    const handler = this.handlers[name] as (request: unknown) => ReturnType<TransferCommands[C]>
+    return handler(request)
+  }
+
+  /** Everything pauses and is stored. */
+  async close(): Promise<void> {
+    this.clock.clearAllListener()
+    await Promise.all([this.uploads.cleanTasks(), this.downloads.cleanTasks()])
+    await this.options.bytes.close()
+    this.database.close()
+  }
+
+  private tick(tick: { now: number; snippet: number }): void {
+    this.quentaLeft = MOST_QUENTA
+    this.uploads.update(tick)
+    this.downloads.update(tick)
+    const { finished, failed } = this
+    this.finished = []
+    this.failed = []
+    if (finished.length > 0) this.options.tell({ name: 'finish', tasks: finished })
+    if (failed.length > 0) this.options.tell({ name: 'error', tasks: failed })
+  }
+
+  /** A thousand files that end in one tick are one message. */
+  private gather(event: TransferEvent): void {
+    if (event.name === 'finish') this.finished.push(...event.tasks)
+    else if (event.name === 'error') this.failed.push(...event.tasks)
+    else {
+      if (event.name === 'cloudNoSpace') this.uploads.pause({})
+      this.options.tell(event)
+    }
+  }
+
+  private manager(kind: TransferKind): BaseManager {
+    return kind === 'upload' ? this.uploads : this.downloads
+  }
+
+  private readonly handlers: Handlers = {
+    join: () => ({ upload: this.uploads.records(), download: this.downloads.records() }),
+    createUploads: request => this.uploads.create(request),
+    createDownloads: request => this.downloads.create(request),
+    pause: (choice: TaskChoice) => this.manager(choice.kind).pause(choice),
+    resume: (choice: TaskChoice) => this.manager(choice.kind).resume(choice),
+    remove: ({ from, removeLocal, ...choice }) =>
+      this.manager(choice.kind).remove(choice, from, removeLocal),
+    children: ({ id, tab, from, count }) => {
+      const folder = this.uploads.getDirTask(id) ?? this.downloads.getDirTask(id)
+      return folder?.children(tab, from, count) ?? { total: 0, tasks: [] }
+    },
+    initFid: async ({ id }) => {
+      const folder = this.uploads.getDirTask(id)
+      if (folder instanceof UploadDirTask) await folder.initFid()
+      return folder?.fid ?? ''
+    },
+    canStartDirTask: ({ kind, id }) => this.manager(kind).canStartDirTask(id),
+    setUser: changes => {
+      Object.assign(this.user, changes)
+      this.reports.spl = this.user.spl
+    },
+    fetchDownloadFlow: () => this.downloads.fetchDownloadFlow(),
+    testSpeed: request => this.speedTest.testDownloadSpeed(request?.force),
+  }
+}

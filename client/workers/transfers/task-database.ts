@@ -1,0 +1,234 @@
+import { mkdirSync } from 'node:fs'
+import { dirname } from 'node:path'
+import { DatabaseSync, type StatementSync } from 'node:sqlite'
+import type { TransferKind } from '#shared/transfers/records.ts'
+
+/**
+ * The lists of a folder task. Failed children are rows again, so that a thousand of them cost nothing. What a listing
+ * "found" is no child yet.
+ */
+export const ChildList = { active: 0, raw: 1, end: 2, failed: 3, found: 4 } as const
+export type ChildList = (typeof ChildList)[keyof typeof ChildList]
+
+/** The fields that a task keeps over a restart; each kind of task adds its own. */
+export interface StoredTask {
+  readonly id: string
+  readonly [field: string]: unknown
+}
+
+const RETRY_MS = 1000
+
+// One entry a version; a shipped one is never edited.
+const MIGRATIONS = [
+  `CREATE TABLE task (
+     id TEXT PRIMARY KEY,
+     kind TEXT NOT NULL,
+     record TEXT NOT NULL
+   ) WITHOUT ROWID;
+   CREATE TABLE child (
+     id TEXT PRIMARY KEY,
+     pid TEXT NOT NULL,
+     list INTEGER NOT NULL,
+     place INTEGER NOT NULL,
+     record TEXT NOT NULL
+   );
+   CREATE INDEX child_place ON child (pid, list, place);`,
+]
+
+/**
+ * The tasks of one user, one row each. Writes of one turn are gathered in a transaction: all of them are there after a
+ * crash, or none. Their promise resolves once they are.
+ */
+export class TaskDatabase {
+  private readonly db: DatabaseSync
+  private readonly statements = new Map<string, StatementSync>()
+  private waiting: (() => void)[] = []
+  private written: PromiseWithResolvers<void> | undefined
+  private firstPlace: number
+  private lastPlace: number
+  private retry: ReturnType<typeof setTimeout> | undefined
+
+  constructor(file: string) {
+    mkdirSync(dirname(file), { recursive: true })
+    this.db = new DatabaseSync(file)
+    // A killed client loses nothing this way; after a power cut the last moments may be missing, never half there.
+    this.db.exec('PRAGMA journal_mode = WAL; PRAGMA synchronous = NORMAL; PRAGMA busy_timeout = 3000')
+    const { user_version: version } = this.db.prepare('PRAGMA user_version').get() as { user_version: number }
+    for (let next = version; next < MIGRATIONS.length; next++) {
+      this.db.exec(`BEGIN; ${MIGRATIONS[next]}; PRAGMA user_version = ${next + 1}; COMMIT`)
+    }
+    const range = this.db.prepare('SELECT min(place) AS first, max(place) AS last FROM child').get() as any
+    this.firstPlace = range.first ?? 0
+    this.lastPlace = range.last ?? 0
+  }
+
+  tasks(kind: TransferKind): StoredTask[] {
+    return this.read('SELECT record FROM task WHERE kind = ?', kind)
+  }
+
+  putTask(kind: TransferKind, record: StoredTask): Promise<void> {
+    const text = JSON.stringify(record)
+    return this.write(() => this.run('INSERT OR REPLACE INTO task VALUES (?, ?, ?)', record.id, kind, text))
+  }
+
+  /** With all its children. */
+  removeTask(id: string): Promise<void> {
+    return this.write(() => {
+      this.run('DELETE FROM task WHERE id = ?', id)
+      this.run('DELETE FROM child WHERE pid = ?', id)
+    })
+  }
+
+  /** New children wait at the end. One that had been found before is a child from now on. */
+  addChildren(pid: string, records: readonly StoredTask[], list: ChildList = ChildList.raw): Promise<void> {
+    return this.write(() => {
+      for (const record of records) {
+        const text = JSON.stringify(record)
+        this.run(
+          'INSERT OR REPLACE INTO child VALUES (?, ?, ?, ?, ?)',
+          record.id,
+          pid,
+          list,
+          ++this.lastPlace,
+          text,
+        )
+      }
+    })
+  }
+
+  putChild(record: StoredTask): Promise<void> {
+    const text = JSON.stringify(record)
+    return this.write(() => this.run('UPDATE child SET record = ? WHERE id = ?', text, record.id))
+  }
+
+  /** Finished ones stand at the front of their list, all others at the end. */
+  moveChild(record: StoredTask, list: ChildList): Promise<void> {
+    const text = JSON.stringify(record)
+    return this.write(() => {
+      const place = list === ChildList.end ? --this.firstPlace : ++this.lastPlace
+      this.run('UPDATE child SET list = ?, place = ?, record = ? WHERE id = ?', list, place, text, record.id)
+    })
+  }
+
+  removeChild(id: string): Promise<void> {
+    return this.write(() => this.run('DELETE FROM child WHERE id = ?', id))
+  }
+
+  removeChildren(pid: string, ...lists: readonly ChildList[]): Promise<void> {
+    return this.write(() => {
+      for (const list of lists) this.run('DELETE FROM child WHERE pid = ? AND list = ?', pid, list)
+    })
+  }
+
+  /** Takes the first waiting children into the active list. */
+  takeChildren(pid: string, count: number): StoredTask[] {
+    const taken = this.children(pid, ChildList.raw, 0, count)
+    void this.write(() => {
+      for (const { id } of taken) this.run('UPDATE child SET list = ? WHERE id = ?', ChildList.active, id)
+    })
+    return taken
+  }
+
+  /** Failed children wait again, behind the others. */
+  retryChildren(pid: string): Promise<void> {
+    return this.write(() => {
+      const [{ least, most }] = this.all(
+        'SELECT min(place) AS least, max(place) AS most FROM child WHERE pid = ? AND list = ?',
+        pid,
+        ChildList.failed,
+      ) as [{ least: number | null; most: number }]
+      if (least === null) return
+      const shift = this.lastPlace - least + 1
+      this.run(
+        'UPDATE child SET list = ?, place = place + ? WHERE pid = ? AND list = ?',
+        ChildList.raw,
+        shift,
+        pid,
+        ChildList.failed,
+      )
+      this.lastPlace = most + shift
+    })
+  }
+
+  children(pid: string, list: ChildList, from = 0, count = -1): StoredTask[] {
+    const sql = 'SELECT record FROM child WHERE pid = ? AND list = ? ORDER BY place LIMIT ? OFFSET ?'
+    return this.read(sql, pid, list, count, from)
+  }
+
+  child(pid: string, id: string): { readonly list: ChildList; readonly record: StoredTask } | undefined {
+    this.flush()
+    const [row] = this.all('SELECT list, record FROM child WHERE id = ? AND pid = ?', id, pid) as any[]
+    return row && { list: row.list, record: JSON.parse(row.record) }
+  }
+
+  counts(pid: string): Record<ChildList, number> {
+    this.flush()
+    const counts: Record<ChildList, number> = { 0: 0, 1: 0, 2: 0, 3: 0, 4: 0 }
+    const rows = this.all('SELECT list, count(*) AS count FROM child WHERE pid = ? GROUP BY list', pid)
+    for (const { list, count } of rows as { list: ChildList; count: number }[]) counts[list] = count
+    return counts
+  }
+
+  /** Writes what waits, at once. What can't be written, as on a full disk, is tried again until it can. */
+  flush(): void {
+    const { waiting, written } = this
+    if (waiting.length === 0) return
+    this.waiting = []
+    this.written = undefined
+    const places = [this.firstPlace, this.lastPlace] as const
+    try {
+      this.db.exec('BEGIN IMMEDIATE')
+      for (const change of waiting) change()
+      this.db.exec('COMMIT')
+      written!.resolve()
+    } catch (error) {
+      if (this.db.isTransaction) this.db.exec('ROLLBACK')
+      ;[this.firstPlace, this.lastPlace] = places
+      this.waiting = waiting
+      this.written = written
+      if (this.retry === undefined) {
+        console.error('[transfers] the task database refused a write', error)
+        this.retry = setTimeout(() => {
+          this.retry = undefined
+          this.flush()
+        }, RETRY_MS)
+      }
+    }
+  }
+
+  close(): void {
+    this.flush()
+    clearTimeout(this.retry)
+    this.db.close()
+  }
+
+  private write(change: () => void): Promise<void> {
+    this.waiting.push(change)
+    if (!this.written) {
+      this.written = Promise.withResolvers<void>()
+      setImmediate(() => this.flush())
+    }
+    return this.written.promise
+  }
+
+  private read(sql: string, ...values: (string | number)[]): StoredTask[] {
+    this.flush()
+    return this.all(sql, ...values).map((row: any) => JSON.parse(row.record))
+  }
+
+  private all(sql: string, ...values: (string | number)[]): unknown[] {
+    return this.prepare(sql).all(...values)
+  }
+
+  private run(sql: string, ...values: (string | number)[]): void {
+    this.prepare(sql).run(...values)
+  }
+
+  private prepare(sql: string): StatementSync {
+    const known = this.statements.get(sql)
+    if (known) return known
+    const statement = this.db.prepare(sql)
+    this.statements.set(sql, statement)
+    return statement
+  }
+}

@@ -1,0 +1,74 @@
+import { ETaskStatus } from '#shared/enumeration.ts'
+import type { BaseTask } from './base-task.ts'
+
+export interface QueueLimits {
+  readonly maxInitQueue: number
+  readonly maxRunningQueue: number
+}
+
+/**
+ * Moves tasks through four stages and bounds how many are in two of them. A task's own status tells its stage, so that
+ * one that ends, fails or is paused just drops out. The owner calls `update` whenever a task has left its stage.
+ */
+export class TaskQueue {
+  queue: BaseTask[] = []
+  initQueue: BaseTask[] = []
+  readyQueue: BaseTask[] = []
+  runningQueue: BaseTask[] = []
+  maxInitQueue: number
+  maxRunningQueue: number
+
+  constructor({ maxInitQueue, maxRunningQueue }: QueueLimits = { maxInitQueue: 3, maxRunningQueue: 3 }) {
+    this.maxInitQueue = maxInitQueue
+    this.maxRunningQueue = maxRunningQueue
+  }
+
+  setMax({ maxInitQueue, maxRunningQueue }: Partial<QueueLimits>): void {
+    if (maxInitQueue) this.maxInitQueue = maxInitQueue
+    if (maxRunningQueue) this.maxRunningQueue = maxRunningQueue
+  }
+
+  needReplenishQueue(): boolean {
+    return this.queue.length <= this.maxInitQueue
+  }
+
+  queueTask(task: BaseTask): void {
+    this.queue.push(task)
+  }
+
+  initTask(task: BaseTask): void {
+    void task.init()
+    this.initQueue.push(task)
+  }
+
+  /** The next that still waits. Only what is taken is looked at: thousands may wait here. */
+  shift(): BaseTask | undefined {
+    for (;;) {
+      const task = this.queue.shift()
+      if (!task || task.status === ETaskStatus.NEW) return task
+    }
+  }
+
+  /** Starts what may run, and tells how many tasks may now begin to initialise. */
+  update(): number {
+    const ready = this.initQueue.filter(task => task.status === ETaskStatus.READY)
+    this.initQueue = this.initQueue.filter(task => task.status === ETaskStatus.INIT)
+    this.readyQueue = [...this.readyQueue, ...ready].filter(task => task.status === ETaskStatus.READY)
+    this.runningQueue = this.runningQueue.filter(task => task.status === ETaskStatus.RUNNING)
+    while (this.runningQueue.length < this.maxRunningQueue) {
+      const task = this.readyQueue.shift()
+      if (!task) break
+      void task.running()
+      this.runningQueue.push(task)
+    }
+    if (this.readyQueue.length > 3 * this.maxRunningQueue) return 0
+    return this.maxInitQueue - this.initQueue.length
+  }
+
+  cleanUp(): void {
+    this.queue = []
+    this.initQueue = []
+    this.readyQueue = []
+    this.runningQueue = []
+  }
+}

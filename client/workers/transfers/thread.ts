@@ -1,0 +1,69 @@
+import { parentPort, workerData } from 'node:worker_threads'
+import { setLocalEnvironment } from '#shared/env-config.ts'
+import { configureRequests, setCommonParams } from '#shared/request/index.ts'
+import { flushMonitoring, startMonitoring } from '#shared/tracking/index.ts'
+import type { EngineStart, FromEngine, ToEngine } from '#shared/transfers/thread-messages.ts'
+import { encode } from '#shell/messages'
+import { type Cookie, type NetworkHandover, openThreadClients } from '#shell/threads'
+import { toTaskError } from './base-task.ts'
+import { openByteThreads } from './bytes/index.ts'
+import { TransferEngine } from './engine.ts'
+
+const port = parentPort!
+const start = workerData as EngineStart
+const network = start.network as NetworkHandover
+const tell = (message: FromEngine) => port.postMessage(message)
+
+if (start.override) setLocalEnvironment(start.override)
+setCommonParams(start.commonParams)
+const clients = openThreadClients(network)
+configureRequests({
+  http: clients.http,
+  fallback: clients.fallback,
+  platform: start.platform,
+  onSessionEnded: () => tell({ op: 'event', event: { name: 'sessionEnded' } }),
+  onNeedRealName: (url, data) => tell({ op: 'event', event: { name: 'needRealName', url, data } }),
+})
+startMonitoring({ http: clients.http, runtime: 'main', deviceId: start.deviceId, getUid: () => start.uid })
+
+const encryptions = new Map<number, (text: string) => void>()
+let lastEncryption = 0
+const bytes = openByteThreads({ network })
+const engine = new TransferEngine({
+  databaseFile: start.databaseFile,
+  logsFolder: start.logsFolder,
+  bytes,
+  tell: event => tell({ op: 'event', event }),
+  encrypt: text =>
+    new Promise(resolve => {
+      const id = ++lastEncryption
+      encryptions.set(id, resolve)
+      tell({ op: 'encrypt', id, text })
+    }),
+})
+
+port.on('message', async (message: ToEngine) => {
+  switch (message.op) {
+    case 'call':
+      try {
+        const value = await engine.call(message.name, message.request as never)
+        tell({ op: 'answer', id: message.id, value: encode(value) })
+      } catch (error) {
+        tell({ op: 'refusal', id: message.id, error: toTaskError(error as Error) })
+      }
+      return
+    case 'cookies':
+      clients.setCookies(message.cookies as Cookie[])
+      bytes.setCookies(message.cookies as Cookie[])
+      return
+    case 'encrypted':
+      encryptions.get(message.id)?.(message.text)
+      encryptions.delete(message.id)
+      return
+    case 'close':
+      await engine.close()
+      await flushMonitoring()
+      await clients.close()
+      port.close()
+  }
+})

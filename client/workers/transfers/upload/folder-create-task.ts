@@ -1,0 +1,46 @@
+import { ETaskNodeType, ETaskStatus, ETaskType } from '#shared/enumeration.ts'
+import type { TaskSource } from '../base-task.ts'
+import { FileTask, type TaskContext } from '../file-task.ts'
+import type { StoredTask } from '../task-database.ts'
+import { createCloudDir } from './upload-api.ts'
+
+/** An empty folder of an uploaded one. Making it twice makes it once, so nothing has to be remembered. */
+export class FolderCreateTask extends FileTask {
+  readonly dirFid: string
+  readonly relativePath: string
+
+  constructor(record: TaskSource, context: TaskContext) {
+    super({ ...record, failTimes: 0, costTime: 0 }, context, 'upload')
+    this.nodeType = ETaskNodeType.FOLDER
+    this.taskType = ETaskType.UPLOAD
+    this.dirFid = record['dirFid'] || '0'
+    this.relativePath = record['relativePath'] || ''
+  }
+
+  async init(): Promise<void> {
+    const signal = this.startRun()
+    this.setStatus(ETaskStatus.INIT)
+    const { dirFid, relativePath } = this
+    const [error, reply] = await createCloudDir({ dirFid, dirPath: relativePath, signal })
+    if (signal.aborted) return
+    if (error) return this.errorTask(error)
+    this.fid = reply.data.fid
+    this.finishTask()
+  }
+
+  async running(): Promise<void> {}
+
+  resume(): void {
+    this.setStatus(ETaskStatus.NEW)
+  }
+
+  async remove(): Promise<void> {
+    this.setStatus(ETaskStatus.CANCEL)
+    this.cancel()
+  }
+
+  override serialize(): StoredTask {
+    const { dirFid, relativePath } = this
+    return { ...super.serialize(), dirFid, relativePath }
+  }
+}

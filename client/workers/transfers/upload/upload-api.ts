@@ -1,0 +1,164 @@
+import { envConfig } from '#shared/env-config.ts'
+import { normalizePath } from '#shared/paths.ts'
+import { type DriveReply, type ResultPair, tryDriveRequest } from '#shared/request/index.ts'
+import type { FileHashes, UploadParams } from '../bytes/types.ts'
+
+/** A local file as the service hears of it. */
+export interface UploadDescriptor {
+  readonly name: string
+  readonly path: string
+  readonly size: number
+  readonly shotAt: number | undefined
+  readonly birthtimeMs: number
+  readonly mtimeMs: number
+  /** Within an uploaded folder; "" for a single file. */
+  readonly relativePath: string
+}
+
+export interface PreUploadWish {
+  readonly dirFid: string
+  readonly formatType: string
+  /** A file of the same path is taken over, instead of a second one beside it. */
+  readonly reuse: boolean
+  /** A client that was killed may have sent this already: the service then gives the answer of that time. */
+  readonly repeated: boolean
+  readonly signal: AbortSignal
+}
+
+export type PreUploadAnswer = DriveReply<
+  UploadParams['data'] & {
+    readonly fid: string
+    readonly finish: boolean
+    readonly auth_info_expried?: number
+    readonly thumbnail?: string
+  },
+  UploadParams['metadata']
+>
+
+const EMPTY: FileHashes = {
+  sha1: 'da39a3ee5e6b4b0d3255bfef95601890afd80709',
+  md5: 'd41d8cd98f00b204e9800998ecf8427e',
+}
+const PARALLEL = { ccp_hash_update: true, parallel_upload: true }
+
+export function preUploadBig(file: UploadDescriptor, wish: PreUploadWish) {
+  return preUpload('upload', { ...commonFields(file, wish), ...PARALLEL }, wish)
+}
+
+export function preUploadEmptyFile(file: UploadDescriptor, wish: PreUploadWish, extra: object = {}) {
+  const body = { ...commonFields(file, wish), size: 0, ...EMPTY, ...PARALLEL, ...extra }
+  return preUpload('upload', body, wish)
+}
+
+export function formPreUpload(
+  file: UploadDescriptor,
+  hashes: FileHashes,
+  wish: PreUploadWish,
+  extra: object = {},
+) {
+  return preUpload('formupload', { ...hashes, ...commonFields(file, wish), ...extra }, wish, 500)
+}
+
+function preUpload(way: 'upload' | 'formupload', data: object, wish: PreUploadWish, interval = 0) {
+  const { signal, repeated } = wish
+  return post<PreUploadAnswer>(`/1/clouddrive/file/${way}/pre`, data, { interval, signal, repeated })
+}
+
+function commonFields(file: UploadDescriptor, { dirFid, formatType, reuse }: PreUploadWish) {
+  const { relativePath, shotAt } = file
+  const folder = relativePath.slice(0, Math.max(0, relativePath.lastIndexOf('/')))
+  return {
+    pdir_fid: dirFid,
+    dir_name: normalizePath(folder),
+    size: file.size,
+    file_name: file.name,
+    format_type: formatType,
+    same_path_reuse: reuse,
+    ...(shotAt !== undefined && { l_shot_at: Math.floor(shotAt) }),
+    l_created_at: Math.floor(file.birthtimeMs),
+    l_updated_at: Math.floor(file.mtimeMs),
+    file_local_path: normalizePath(file.path),
+  }
+}
+
+/** The service joins what the storage has got. A second call for the same task changes nothing. */
+export function finishUpload({ data: { obj_key, task_id } }: Pick<UploadParams, 'data'>) {
+  type Answer = DriveReply<{ thumbnail?: string } | undefined>
+  return post<Answer>('/1/clouddrive/file/upload/finish', { obj_key, task_id }, { interval: 500 })
+}
+
+export async function signUpload({ task_id, auth_info }: UploadParams['data'], authMeta: string) {
+  const body = { task_id, auth_info, auth_meta: authMeta }
+  const [error, reply] = await post<DriveReply<{ auth_key: string }>>('/1/clouddrive/file/upload/auth', body)
+  if (error) throw error
+  return reply.data.auth_key
+}
+
+export async function updateUploadHash({ task_id }: UploadParams['data'], { md5, sha1 }: FileHashes) {
+  type Answer = DriveReply<{ finish: boolean; thumbnail?: string }>
+  const [error, reply] = await post<Answer>('/1/clouddrive/file/update/hash', { task_id, md5, sha1 })
+  if (error) throw error
+  return reply.data
+}
+
+/** Makes the levels of `dirPath` that are missing and answers the last one; existing ones are reused. */
+export function createCloudDir({ dirFid, dirPath = '', fileName = 'fake', signal }: NewCloudDir) {
+  const body = {
+    pdir_fid: dirFid,
+    file_name: fileName,
+    dir_path: normalizePath(dirPath),
+    same_path_reuse: true,
+    dir_init_lock: true,
+  }
+  return post<DriveReply<{ fid: string }>>('/1/clouddrive/file', body, { signal })
+}
+
+interface NewCloudDir {
+  readonly dirFid: string
+  readonly dirPath?: string
+  readonly fileName?: string
+  readonly signal?: AbortSignal
+}
+
+interface FileInfo {
+  readonly file_name: string
+  readonly thumbnail?: string
+  readonly full_path?: readonly { readonly file_name: string }[]
+}
+
+export function fetchFileInfo(fid: string, fullPath: 0 | 1 = 1) {
+  return tryDriveRequest<FileInfo | undefined>({
+    url: `${envConfig.cloudDriveUrl}/1/clouddrive/file/info`,
+    params: { fid, _fetch_full_path: fullPath },
+    retry: 1,
+  })
+}
+
+export async function findDirFidByPath(parentFid: string, name: string): Promise<ResultPair<string>> {
+  let names = [name]
+  if (parentFid !== '0') {
+    const [error, reply] = await fetchFileInfo(parentFid)
+    if (error) return [error]
+    const { full_path = [], file_name = '' } = reply.data ?? {}
+    names = [...full_path.map(level => level.file_name), file_name, name]
+  }
+  const body = { file_path: [`/${names.join('/')}`] }
+  const [error, reply] = await post<DriveReply<{ fid?: string }[]>>('/1/clouddrive/file/info/path_list', body)
+  return error ? [error] : [null, reply.data?.[0]?.fid ?? '']
+}
+
+function post<Reply>(
+  path: string,
+  data: object,
+  { signal, ...options }: { interval?: number; signal?: AbortSignal | undefined; repeated?: boolean } = {},
+): Promise<ResultPair<Reply>> {
+  return tryDriveRequest({
+    url: envConfig.cloudDriveUrl + path,
+    method: 'POST',
+    headers: { 'Content-Type': 'application/json' },
+    data,
+    retry: 2,
+    ...options,
+    ...(signal && { signal }),
+  }) as Promise<ResultPair<Reply>>
+}

@@ -1,0 +1,301 @@
+import { stat } from 'node:fs/promises'
+import mime from 'mime'
+import { ETaskStatus, ETaskType, EUploadErrorCode } from '#shared/enumeration.ts'
+import { envConfig } from '#shared/env-config.ts'
+import { type BizError, EErrorLevel } from '#shared/errors/biz-error.ts'
+import { type ResultPair, retryNTimes } from '#shared/request/index.ts'
+import type { TaskSource } from '../base-task.ts'
+import { FILE_CHANGED, type HashCheckpoint, type UploadParams } from '../bytes/types.ts'
+import { codeOf, FileTask, isCancel, type TaskContext, toBizError } from '../file-task.ts'
+import type { StoredTask } from '../task-database.ts'
+import { readExifShotTime } from './exif-shot-time.ts'
+import {
+  fetchFileInfo,
+  finishUpload,
+  formPreUpload,
+  type PreUploadAnswer,
+  preUploadBig,
+  preUploadEmptyFile,
+  signUpload,
+  type UploadDescriptor,
+  updateUploadHash,
+} from './upload-api.ts'
+
+/** The form of a small file is authorised for an hour; one that ends sooner is fetched again. */
+const AUTH_MARGIN_MS = 20_000
+/** A program that writes all the time must not keep a task busy for ever. */
+const MOST_CHANGES = 3
+
+const LOCAL_TIPS: Readonly<Record<string, string>> = {
+  ENOENT: '本地文件不存在',
+  EBUSY: '文件被占用请稍后再试',
+  EPERM: '文件没有操作权限',
+  UNKNOWN: '文件无法读取',
+  EACCES: '文件无法读取',
+  EISDIR: '文件无法读取',
+  EPIPE: '文件无法读取',
+  EIO: '文件无法读取',
+}
+const OTHER_TIPS: Readonly<Record<string, string>> = {
+  AccessDenied: '上传授权过期，请重试',
+  ECONNRESET: '网络异常，请检查网络 或 联系客服',
+  ENOTFOUND: '网络解析失败，请检查网络 或 联系客服',
+}
+const CHANGED_TIP = '文件传输时请勿修改文件'
+const CHANGED_CODES: readonly unknown[] = [
+  'ContextCompareFailed',
+  'EntityTooLarge',
+  'CallbackFailed',
+  FILE_CHANGED,
+]
+
+export class UploadFileTask extends FileTask {
+  readonly dirFid: string
+  readonly relativePath: string
+  hashCheckpoint: HashCheckpoint | undefined
+  shotAt: number | undefined
+  birthtimeMs: number
+  mtimeMs: number
+  readonly formatType: string
+  /** The client ended while the service was asked: the answer may be there already. */
+  private interrupted: boolean
+  /** The pre-upload answer is of this run: the storage holds nothing yet. */
+  private fresh = false
+
+  constructor(record: TaskSource, context: TaskContext) {
+    super(record, context, 'upload')
+    this.taskType = ETaskType.UPLOAD
+    this.dirFid = record['dirFid'] || '0'
+    this.relativePath = record['relativePath'] || ''
+    this.hashCheckpoint = record['hashCheckpoint']
+    this.shotAt = record['shotAt']
+    this.birthtimeMs = record['birthtimeMs'] || 0
+    this.mtimeMs = record['mtimeMs'] || 0
+    this.formatType = mime.getType(this.name) ?? 'application/octet-stream'
+    this.interrupted = record['interrupted'] ?? false
+  }
+
+  async init(): Promise<void> {
+    const signal = this.startRun()
+    this.setStatus(ETaskStatus.INIT)
+    const ended = await this.preUpload(signal)
+    if (!ended && !signal.aborted) this.setStatus(ETaskStatus.READY)
+  }
+
+  async running(): Promise<void> {
+    const signal = this.startRun()
+    this.setStatus(ETaskStatus.RUNNING)
+    for (let changes = 0; ; changes++) {
+      if ((await this.preUpload(signal)) || signal.aborted) return
+      const [error] = await this.transfer(signal)
+      if (signal.aborted) return
+      if (error?.code === FILE_CHANGED && changes < MOST_CHANGES) continue
+      return this.conclude(error, signal)
+    }
+  }
+
+  resume(): void {
+    if (this.failTimes > (this.bigFile ? 6 : 0)) this.startAfresh()
+    this.setStatus(ETaskStatus.NEW)
+  }
+
+  async remove(): Promise<void> {
+    this.setStatus(ETaskStatus.CANCEL)
+    this.cancel()
+  }
+
+  /** True when the task has ended: it failed, or the drive holds the content already. */
+  private async preUpload(signal: AbortSignal): Promise<boolean> {
+    try {
+      await this.lookAtFile()
+      if (signal.aborted) return true
+      if (this.initFinish && this.initData) {
+        if (this.bigFile) return false
+        if (this.initData.data.auth_info_expried - Date.now() >= AUTH_MARGIN_MS) return false
+        // The client may have been killed right after the last step of the former try.
+        const [refused] = await finishUpload(this.initData)
+        if (signal.aborted) return true
+        if (!refused) {
+          await this.finish(undefined, signal)
+          return true
+        }
+      }
+      const [error, answer] = await this.askForUpload(signal)
+      if (signal.aborted) return true
+      if (error) throw error
+      return await this.takeAnswer(answer, signal)
+    } catch (error) {
+      if (!signal.aborted && !isCancel(error)) this.analysisError(toBizError(error))
+      return true
+    }
+  }
+
+  /** A file that changed since it was chosen goes up as it is now, from its beginning. */
+  private async lookAtFile(): Promise<void> {
+    const { size, mtimeMs, birthtimeMs } = await stat(this.path)
+    if (size === this.size && Math.abs(mtimeMs - this.mtimeMs) <= 1) return
+    this.startAfresh()
+    Object.assign(this, { size, mtimeMs, birthtimeMs, doneSize: 0, progress: 0 })
+  }
+
+  private async askForUpload(signal: AbortSignal): Promise<ResultPair<PreUploadAnswer>> {
+    const repeated = this.interrupted
+    this.interrupted = false
+    this.initStart = true
+    if (this.shotAt === undefined) this.shotAt = (await readExifShotTime(this.path, this.name)).shotAt
+    const file = this.descriptor()
+    const wish = {
+      dirFid: this.dirFid,
+      formatType: this.formatType,
+      reuse: Boolean(this.pid && envConfig.uploadReusePath),
+      repeated,
+      signal,
+    }
+    if (this.bigFile) return preUploadBig(file, wish)
+    if (this.size === 0) return preUploadEmptyFile(file, wish)
+    const hashes = await this.attempt(signal, () => this.context.bytes.hashFile(file, signal))
+    return formPreUpload(file, hashes, wish)
+  }
+
+  private async takeAnswer({ data, metadata }: PreUploadAnswer, signal: AbortSignal): Promise<boolean> {
+    this.fid = data.fid
+    if (data.finish) {
+      this.flashFinish = true
+      await this.finish(data.thumbnail, signal)
+      return true
+    }
+    this.initData = { data, metadata }
+    this.initFinish = true
+    this.hashCheckpoint = undefined
+    this.fresh = true
+    // With it on disk, a killed client can finish what it had sent instead of sending it a second time.
+    await this.save()
+    return signal.aborted
+  }
+
+  private transfer(signal: AbortSignal): Promise<ResultPair<unknown>> {
+    const params: UploadParams = this.initData
+    this.serviceDomain = URL.parse(params.data.upload_url)?.host ?? ''
+    return retryNTimes(
+      (previous: BizError | undefined) => {
+        const isFinal =
+          previous &&
+          (previous.name === 'IoError' ||
+            [FILE_CHANGED, 'FLASH_FINISH', 'NoSuchUpload'].includes(String(previous.code)))
+        if (isFinal) throw Object.assign(previous, { breakRetry: true })
+        this.requestType = previous ? 'qbs' : 'sorlix'
+        this.sorlixError = previous
+        const fresh = this.fresh
+        this.fresh = false
+        return this.attempt(signal, () =>
+          this.context.bytes.upload(
+            {
+              taskId: this.id,
+              file: this.descriptor(),
+              params,
+              requestType: this.requestType,
+              fresh,
+              ...(this.hashCheckpoint && { hashCheckpoint: this.hashCheckpoint }),
+            },
+            {
+              onProgress: ({ fraction, hashCheckpoint }) => {
+                if (signal.aborted) return
+                this.hashCheckpoint = hashCheckpoint
+                this.setProgress(fraction * 100)
+              },
+              onBytes: bytes => {
+                if (!signal.aborted) this.updateTransportSize(bytes)
+              },
+              sign: authMeta => signUpload(params.data, authMeta),
+              reportHash: async hashes => {
+                const answer = await updateUploadHash(params.data, hashes)
+                if (answer.finish && answer.thumbnail) this.displayInfo = { thumbnail: answer.thumbnail }
+                return answer
+              },
+            },
+            signal,
+          ),
+        )
+      },
+      1,
+      100,
+    )
+  }
+
+  private async conclude(error: BizError | null, signal: AbortSignal): Promise<void> {
+    if (error && isCancel(error)) return
+    if (error?.code === 'FLASH_FINISH') {
+      this.flashFinish = true
+      return this.finish(this.displayInfo?.thumbnail, signal)
+    }
+    // The storage knows the upload no more because it is complete, or because it was lost.
+    const isUnknown = error?.code === 'NoSuchUpload'
+    if (error && !isUnknown) return this.analysisError(error)
+    const [refused, answer] = await finishUpload(this.initData)
+    if (signal.aborted) return
+    if (!refused) return this.finish(answer.data?.thumbnail, signal)
+    if (isUnknown) {
+      this.resetTask()
+      this.hashCheckpoint = undefined
+    }
+    this.analysisError(refused)
+  }
+
+  private async finish(thumbnail: string | undefined, signal: AbortSignal): Promise<void> {
+    this.initData = undefined
+    this.hashCheckpoint = undefined
+    // Children are too many to ask for each, and their rows show a kind's icon.
+    if (thumbnail) this.displayInfo = { ...this.displayInfo, thumbnail }
+    else if (!this.pid && this.fid && this.formatType.startsWith('image/')) await this.fetchThumbnail()
+    if (!signal.aborted) {
+      this.doneSize = this.size
+      this.finishTask()
+    }
+  }
+
+  private async fetchThumbnail(): Promise<void> {
+    const [error, reply] = await fetchFileInfo(this.fid, 0)
+    if (error) console.log('[beforeUploadFinish] get file info error:', error.message)
+    const thumbnail = reply?.data?.thumbnail
+    if (thumbnail) this.displayInfo = { ...this.displayInfo, thumbnail }
+  }
+
+  private analysisError(error: BizError): void {
+    this.cancel()
+    const code = codeOf(error)
+    const known = String(code)
+    if (error.code === EUploadErrorCode.NO_MORE_SPACE) this.context.tell({ name: 'cloudNoSpace' })
+    if (CHANGED_CODES.includes(code) || error.code === FILE_CHANGED) {
+      error.tips = CHANGED_TIP
+      // The next start looks at the file again and takes its new size and time.
+      if (error.code === FILE_CHANGED) error.level = EErrorLevel.Level1
+      this.startAfresh()
+    } else if (error.code === 'RequestTimeTooSkewed') {
+      error.tips = '本地时间与服务器时间差距大'
+      error.level = EErrorLevel.Level1
+    } else if (LOCAL_TIPS[known]) {
+      error.tips = LOCAL_TIPS[known]
+      error.level = EErrorLevel.Level1
+    } else if (OTHER_TIPS[known]) {
+      error.tips = OTHER_TIPS[known]
+    }
+    this.errorTask(error)
+  }
+
+  private startAfresh(): void {
+    this.failTimes = 0
+    this.resetTask()
+    this.resetTransport()
+    this.hashCheckpoint = undefined
+  }
+
+  private descriptor(): UploadDescriptor {
+    const { name, path, size, shotAt, birthtimeMs, mtimeMs, relativePath } = this
+    return { name, path, size, shotAt, birthtimeMs, mtimeMs, relativePath }
+  }
+
+  override serialize(): StoredTask {
+    const { dirFid, relativePath, hashCheckpoint, shotAt, birthtimeMs, mtimeMs } = this
+    return { ...super.serialize(), dirFid, relativePath, hashCheckpoint, shotAt, birthtimeMs, mtimeMs }
+  }
+}

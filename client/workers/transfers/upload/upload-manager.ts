@@ -1,0 +1,49 @@
+import { stat } from 'node:fs/promises'
+import { basename } from 'node:path'
+import { ETaskNodeType } from '#shared/enumeration.ts'
+import type { TransferCommands } from '#shared/transfers/commands.ts'
+import type { TaskRecord } from '#shared/transfers/records.ts'
+import { BaseManager } from '../base-manager.ts'
+import type { BaseTask } from '../base-task.ts'
+import type { TaskContext } from '../file-task.ts'
+import type { StoredTask } from '../task-database.ts'
+import { UploadDirTask } from './upload-dir-task.ts'
+import { UploadFileTask } from './upload-file-task.ts'
+
+export class UploadManager extends BaseManager {
+  constructor(context: TaskContext) {
+    super('upload', context)
+  }
+
+  protected buildTask(record: StoredTask): BaseTask | undefined {
+    if (record['nodeType'] === ETaskNodeType.DIR) return new UploadDirTask(record, this.context)
+    if (record['nodeType'] === ETaskNodeType.FILE) return new UploadFileTask(record, this.context)
+    return undefined
+  }
+
+  /** Paths that can't be read make no task. */
+  async create({
+    dirFid,
+    paths,
+    source = 'upload_click',
+    winSource = '',
+  }: Parameters<TransferCommands['createUploads']>[0]): Promise<TaskRecord[]> {
+    const tasks: BaseTask[] = []
+    for (const path of paths) {
+      try {
+        const state = await stat(path)
+        const { size, mtimeMs, birthtimeMs } = state
+        const base = { name: basename(path), path, dirFid, logParams: { source, win_source: winSource } }
+        if (state.isFile()) {
+          tasks.push(new UploadFileTask({ ...base, size, mtimeMs, birthtimeMs }, this.context))
+        } else if (state.isDirectory()) {
+          tasks.push(new UploadDirTask(base, this.context))
+        }
+      } catch (error) {
+        console.error('[upload] this path makes no task', path, error)
+      }
+    }
+    await this.addTasks(tasks)
+    return tasks.map(task => task.toRecord())
+  }
+}
