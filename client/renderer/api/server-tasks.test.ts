@@ -1,0 +1,85 @@
+import { afterEach, beforeEach, expect, it, vi } from 'vitest'
+import { configureRequests } from '#shared/request/index.ts'
+import { pollAsyncTask, wrapWithAsyncTask } from './server-tasks.ts'
+
+type Answer = { status: number } | { code: number } | 'lost' | 'bad gateway'
+
+let answers: Answer[]
+/** When each poll left, in ms since the start, and its number. */
+let polls: [at: number, index: string][]
+
+beforeEach(() => {
+  vi.useFakeTimers({ now: 0 })
+  vi.spyOn(console, 'log').mockImplementation(() => {})
+  polls = []
+  configureRequests({
+    platform: 'linux',
+    http: {
+      async request({ url }) {
+        const query = new URL(url).searchParams
+        expect(query.get('task_id')).toBe('t1')
+        polls.push([Date.now(), query.get('retry_index')!])
+        const answer = answers.shift()!
+        if (answer === 'lost') throw Object.assign(new Error('reset'), { code: 'ECONNRESET' })
+        const status = answer === 'bad gateway' ? 502 : 200
+        const reply =
+          answer === 'bad gateway'
+            ? '<h1>502</h1>'
+            : JSON.stringify('code' in answer ? { ...answer, message: 'no' } : { code: 0, data: answer })
+        return { status, headers: {}, body: new TextEncoder().encode(reply) }
+      },
+    },
+  })
+})
+afterEach(() => {
+  vi.useRealTimers()
+  vi.restoreAllMocks()
+})
+
+/** How it ended, as far as callers look at it. */
+async function settle(work: Promise<any>): Promise<unknown> {
+  const end = work.then(
+    reply => ({ done: reply.data.status ?? reply.data }),
+    error => ({ failed: error.data?.status ?? error.code }),
+  )
+  await vi.runAllTimersAsync()
+  return end
+}
+
+it('asks until the task has ended, well or badly', async () => {
+  answers = [{ status: 1 }, { status: 4 }, { status: 2 }]
+  expect(await settle(pollAsyncTask('t1', 300))).toEqual({ done: 2 })
+  expect(polls).toEqual([
+    [300, '0'],
+    [600, '1'],
+    [900, '2'],
+  ])
+  answers = [{ status: 3 }]
+  expect(await settle(pollAsyncTask('t1'))).toEqual({ done: 3 })
+  expect(polls.at(-1)).toEqual([1900, '0'])
+})
+
+it('goes on after lost polls, at growing distances, and gives up after ten in a row', async () => {
+  answers = ['lost', 'bad gateway', { status: 1 }, { status: 2 }]
+  expect(await settle(pollAsyncTask('t1'))).toEqual({ done: 2 })
+  expect(polls.map(([at]) => at)).toEqual([1000, 3000, 7000, 8000])
+
+  polls = []
+  answers = Array(11).fill('lost')
+  expect(await settle(pollAsyncTask('t1'))).toEqual({ failed: 'NET_ERROR' })
+  expect(polls).toHaveLength(10)
+  expect(polls[9]![0] - polls[8]![0]).toBe(30_000)
+
+  answers = [{ code: 14004 }, { status: 2 }]
+  expect(await settle(pollAsyncTask('t1'))).toEqual({ failed: 14004 })
+})
+
+it.each([
+  { first: { finish: true }, later: [], end: { done: { finish: true } } },
+  { first: { task_id: 't1' }, later: [{ status: 2 }], end: { done: 2 } },
+  { first: { task_id: 't1' }, later: [{ status: 3 }], end: { failed: 3 } },
+])('an operation that answers $first, then $later', async ({ first, later, end }) => {
+  answers = [...later]
+  expect(await settle(wrapWithAsyncTask(async () => ({ data: first, metadata: {} })))).toEqual(end)
+  expect(polls).toHaveLength(later.length)
+})

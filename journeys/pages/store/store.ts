@@ -1,0 +1,22 @@
+import { bridge } from '../../../client/renderer/foundation/bridge.ts'
+import { startPage } from '../../../client/renderer/foundation/start-page.ts'
+import { bindToast } from '../../../client/renderer/foundation/toast.ts'
+import { loginBus } from '../../../client/renderer/store/buses.ts'
+import { store } from '../../../client/renderer/store/index.ts'
+import { SESSION_ENDED } from '../../../client/renderer/store/user-model.ts'
+
+// The main window without its screens: a journey reads the page-global store and calls into it.
+startPage({ onSessionEnded: () => store.dispatch.user.logout(SESSION_ENDED) })
+
+declare global {
+  /** Toasts and sign-ins, in their order. */
+  var events: string[]
+  var bridge: typeof import('../../../client/renderer/foundation/bridge.ts').bridge
+}
+globalThis.events = []
+globalThis.bridge = bridge
+bindToast({
+  success: text => void events.push(text),
+  error: text => void events.push(text),
+})
+loginBus.on('login', ({ uid }) => void events.push(`login ${uid}`))
