@@ -9,7 +9,11 @@ export const bizHandlers = ({ applicationManager, dbManager, launchSource, store
   ({
     'biz.getAppInfo': () => ({ version: getMainVersion(), appName: APP_NAME }),
     'biz.updateUserInfo': record => {
-      const user = withoutSessionTokens(record)
+      const { userInfo } = record
+      const user = {
+        ...withoutSessionTokens(record),
+        ...(userInfo && { userInfo: withoutSessionTokens(userInfo) }),
+      }
       stores.userInfoHolder.updateUserInfo(user)
       // The window goes on meanwhile; its queries wait until the database is open.
       dbManager.startOrStopDB(user).catch(error => scopedLoggers.db.error('[biz.updateUserInfo]', error))

@@ -4,6 +4,7 @@ import { serverHandlers } from '../helper-server/server-handlers.ts'
 import { linkHandlers } from '../links/link-handlers.ts'
 import type { Main } from '../main.ts'
 import { zeltHandlers } from '../push/zelt-handlers.ts'
+import { transferHandlers } from '../transfers/transfer-handlers.ts'
 import { appHandlers } from './app-handlers.ts'
 import { bizHandlers } from './biz-handlers.ts'
 import { dbHandlers } from './db-handlers.ts'
@@ -22,6 +23,7 @@ function bridgeHandlerTable(main: Main): BridgeHandlers {
     ...zeltHandlers(main),
     ...linkHandlers(main),
     ...serverHandlers(main),
+    ...transferHandlers(main),
     ...userHandlers(main),
   }
 }
