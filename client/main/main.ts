@@ -11,6 +11,7 @@ import type { Kravo } from './security/security-component.ts'
 import type { LaunchSource } from './start/launch-source.ts'
 import type { ParsedArgv } from './start/parse-argv.ts'
 import type { Stores } from './stores/stores.ts'
+import type { TransferEngineHost } from './transfers/transfer-engine.ts'
 import type { ApplicationManager } from './windows/application-manager.ts'
 import type { WindowManager } from './windows/window-manager.ts'
 
@@ -35,6 +36,8 @@ export interface Main {
   /** Messages of the service. */
   readonly push: PushChannel
   readonly serverWorker: ServerWorker
+  /** Uploads and downloads of the signed-in user. */
+  readonly transfers: TransferEngineHost
   readonly pageMessages: PageMessageHub
   readonly events: Emitter<MainEvents>
   /** Stores everything, closes the windows and ends the process. */

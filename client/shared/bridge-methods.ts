@@ -1,4 +1,5 @@
 import type { OrmRequest, QueryOptions, Timeline } from './database/messages.ts'
+import type { TransferCommand, TransferEvent } from './transfers/commands.ts'
 import type { UserPreference } from './user-preference.ts'
 
 /**
@@ -83,6 +84,8 @@ export interface BridgeMethods {
     readonly source: string
     readonly marks: readonly { readonly name: string; readonly startTime: number }[]
   }) => { isStartup: boolean; timers?: Record<string, number> }
+  /** A command of the transfer engine; `TransferCommands` tells what it takes and answers. */
+  'transfer.call': (name: TransferCommand, request?: unknown) => unknown
   'shell.versions': () => Record<string, string | undefined>
 }
 
@@ -136,6 +139,8 @@ export interface PushMessages {
   'server-worker:reportPerf': undefined
   'server-worker:error': ServerWorkerError
   'quenta:click:record': ClickRecord
+  /** To the main window only. */
+  'transfer:event': TransferEvent
   'user:update': UserInfoRecord
   'user:preference:change': UserPreference
   'user:info:change': Record<string, unknown>

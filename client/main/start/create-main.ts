@@ -17,6 +17,7 @@ import { PushChannel } from '../push/push-channel.ts'
 import { getGUID, readDeviceId } from '../security/device-id.ts'
 import { Kravo, openSecurityComponent } from '../security/security-component.ts'
 import { Stores } from '../stores/stores.ts'
+import { createTransfers } from '../transfers/transfer-handlers.ts'
 import { ApplicationManager } from '../windows/application-manager.ts'
 import { MainWindowsStoreHelper } from '../windows/main-windows-store.ts'
 import { WindowManager } from '../windows/window-manager.ts'
@@ -92,6 +93,7 @@ export async function createMain({ own, argv, environment, quit }: Given): Promi
       answers: helperAnswers({ applicationManager, windowManager }),
       broadcast: (channel, payload) => windowManager.broadcast(channel, payload),
     }),
+    transfers: createTransfers(() => main),
     applicationManager,
     windowManager,
     pageMessages,

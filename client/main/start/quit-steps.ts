@@ -7,4 +7,5 @@ export const quitSteps: readonly QuitStep[] = [
   },
   { name: 'helper server', run: ({ serverWorker }) => serverWorker.kill() },
   { name: 'push channel', run: ({ push }) => push.disconnect() },
+  { name: 'transfers', run: ({ transfers }) => transfers.stop() },
 ]

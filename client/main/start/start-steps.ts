@@ -4,6 +4,7 @@ import { serviceRequestHook } from '../links/service-requests.ts'
 import { log } from '../log/loggers.ts'
 import { setUpMenu } from '../menu/menu-builder.ts'
 import { relayPush } from '../push/zelt-handlers.ts'
+import { followSession } from '../transfers/transfer-handlers.ts'
 import type { StartStep } from './steps.ts'
 
 /** What happens once all parts are there, in this order. */
@@ -12,6 +13,7 @@ export const startSteps: readonly StartStep[] = [
   { name: 'links', run: followLinks },
   { name: 'requests to the service', run: ({ shell }) => void shell.network.addHook(serviceRequestHook()) },
   { name: 'push channel', run: relayPush },
+  { name: 'transfers', run: followSession },
   { name: 'menu', run: setUpMenu },
   {
     name: 'links that open no window',

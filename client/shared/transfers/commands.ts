@@ -111,5 +111,7 @@ export type TransferEvent =
   | { readonly name: 'sessionEnded' }
   /** Code 32011: a phone number must be bound first. */
   | { readonly name: 'needRealName'; readonly url: string; readonly data: unknown }
+  /** The engine had to start anew: join again. */
+  | { readonly name: 'restarted' }
   /** For the page's analytics (`appQuenta.event`). */
   | { readonly name: 'quenta'; readonly event: string; readonly params: Readonly<Record<string, unknown>> }

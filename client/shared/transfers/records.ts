@@ -1,4 +1,5 @@
 import type { ETaskNodeType, ETaskStatus, ETaskType } from '../enumeration/tasks.ts'
+import type { EErrorLevel } from '../errors/biz-error.ts'
 
 export type TransferKind = 'upload' | 'download'
 
@@ -66,7 +67,7 @@ export interface TaskError {
   readonly name: string
   readonly code: string | number
   readonly status: number
-  readonly level: number
+  readonly level: EErrorLevel
   readonly message: string
   /** For the user. */
   readonly tips: string

@@ -1,4 +1,5 @@
 import { BizError } from '#shared/errors/biz-error.ts'
+import { Ticker } from '#shared/ticker.ts'
 import type {
   TaskChoice,
   TransferCommand,
@@ -7,7 +8,6 @@ import type {
   TransferUser,
 } from '#shared/transfers/commands.ts'
 import type { TaskRecord, TransferKind } from '#shared/transfers/records.ts'
-import { Ticker } from '#shared/ticker.ts'
 import type { BaseManager } from './base-manager.ts'
 import type { ByteThreads } from './bytes/types.ts'
 import { DownloadManager } from './download/download-manager.ts'
@@ -122,8 +122,7 @@ export class TransferEngine {
     createDownloads: request => this.downloads.create(request),
     pause: (choice: TaskChoice) => this.manager(choice.kind).pause(choice),
     resume: (choice: TaskChoice) => this.manager(choice.kind).resume(choice),
-    remove: ({ from, removeLocal, ...choice }) =>
-      this.manager(choice.kind).remove(choice, from, removeLocal),
+    remove: ({ from, removeLocal, ...choice }) => this.manager(choice.kind).remove(choice, from, removeLocal),
     children: ({ id, tab, from, count }) => {
       const folder = this.uploads.getDirTask(id) ?? this.downloads.getDirTask(id)
       return folder?.children(tab, from, count) ?? { total: 0, tasks: [] }

@@ -3,7 +3,7 @@ import { setLocalEnvironment } from '#shared/env-config.ts'
 import { configureRequests, setCommonParams } from '#shared/request/index.ts'
 import { flushMonitoring, startMonitoring } from '#shared/tracking/index.ts'
 import type { EngineStart, FromEngine, ToEngine } from '#shared/transfers/thread-messages.ts'
-import { encode } from '#shell/messages'
+import { encode, PLAIN_JSON } from '#shell/messages'
 import { type Cookie, type NetworkHandover, openThreadClients } from '#shell/threads'
 import { toTaskError } from './base-task.ts'
 import { openByteThreads } from './bytes/index.ts'
@@ -42,12 +42,17 @@ const engine = new TransferEngine({
     }),
 })
 
+/** Records are plain data; members without a value are left out. */
+function write(value: unknown): string {
+  return value === undefined ? encode(value) : PLAIN_JSON + JSON.stringify(value)
+}
+
 port.on('message', async (message: ToEngine) => {
   switch (message.op) {
     case 'call':
       try {
         const value = await engine.call(message.name, message.request as never)
-        tell({ op: 'answer', id: message.id, value: encode(value) })
+        tell({ op: 'answer', id: message.id, value: write(value) })
       } catch (error) {
         tell({ op: 'refusal', id: message.id, error: toTaskError(error as Error) })
       }

@@ -1,0 +1,111 @@
+import { fileURLToPath } from 'node:url'
+import { Worker } from 'node:worker_threads'
+import { BizError } from '#shared/errors/biz-error.ts'
+import type { Logger } from '#shared/logger.ts'
+import type { TransferCommand, TransferEvent } from '#shared/transfers/commands.ts'
+import type { EngineStart, FromEngine, ToEngine } from '#shared/transfers/thread-messages.ts'
+import { Serialized } from '#shell/messages'
+
+export interface TransferEngineParts {
+  /** What the thread of this user begins with. */
+  start(uid: string): Promise<EngineStart>
+  /** The signed-in user's id; nothing without one. */
+  getUid(): string | null
+  encrypt(text: string): string
+  tell(event: TransferEvent): void
+  readonly log: Logger
+}
+
+const SCRIPT = fileURLToPath(new URL('../../workers/transfers/thread.ts', import.meta.url))
+
+interface Running {
+  readonly uid: string
+  readonly worker: Worker
+  readonly calls: Map<number, PromiseWithResolvers<Serialized>>
+  readonly ended: Promise<void>
+}
+
+/** Owns the thread in which the signed-in user's transfers run. It starts with the first command of a page. */
+export class TransferEngineHost {
+  private readonly parts: TransferEngineParts
+  private running: Promise<Running> | undefined
+  private lastCall = 0
+
+  constructor(parts: TransferEngineParts) {
+    this.parts = parts
+  }
+
+  /** The answer is written for the page already. */
+  async call(name: TransferCommand, request: unknown): Promise<Serialized> {
+    const { worker, calls } = await this.engineOf(this.parts.getUid())
+    const id = ++this.lastCall
+    const answer = Promise.withResolvers<Serialized>()
+    calls.set(id, answer)
+    send(worker, { op: 'call', id, name, request })
+    return answer.promise
+  }
+
+  async setCookies(cookies: readonly unknown[]): Promise<void> {
+    const running = await this.running
+    if (running) send(running.worker, { op: 'cookies', cookies })
+  }
+
+  /** Resolves when everything is stored and the thread has ended. */
+  async stop(): Promise<void> {
+    const running = await this.running
+    if (!running) return
+    this.running = undefined
+    send(running.worker, { op: 'close' })
+    await running.ended
+  }
+
+  private async engineOf(uid: string | null): Promise<Running> {
+    if (!uid) throw new BizError({ name: 'TRANSFER_NO_USER', message: 'Nobody is signed in' })
+    const running = await this.running
+    if (running?.uid === uid) return running
+    if (running) await this.stop()
+    // Another caller may have started it while the former user's was ending.
+    this.running ??= this.startThread(uid)
+    return this.running
+  }
+
+  private async startThread(uid: string): Promise<Running> {
+    const workerData = await this.parts.start(uid)
+    const worker = new Worker(SCRIPT, { workerData, name: 'transfers' })
+    const calls: Running['calls'] = new Map()
+    const ended = new Promise<void>(resolve => worker.once('exit', () => resolve()))
+    const running = { uid, worker, calls, ended }
+    worker.on('message', (message: FromEngine) => this.receive(message, running))
+    worker.on('error', error => this.parts.log.error('[transfers] the engine failed', error))
+    void ended.then(async () => {
+      const error = new BizError({ name: 'TRANSFER_ENDED', message: 'The transfer engine has ended' })
+      for (const call of calls.values()) call.reject(error)
+      if ((await this.running) !== running) return
+      this.running = undefined
+      // Pages ask for everything anew, and with that it starts again.
+      this.parts.tell({ name: 'restarted' })
+    })
+    return running
+  }
+
+  private receive(message: FromEngine, { worker, calls }: Running): void {
+    switch (message.op) {
+      case 'event':
+        this.parts.tell(message.event)
+        return
+      case 'encrypt':
+        send(worker, { op: 'encrypted', id: message.id, text: this.parts.encrypt(message.text) })
+        return
+      case 'answer':
+        calls.get(message.id)?.resolve(new Serialized(message.value))
+        break
+      case 'refusal':
+        calls.get(message.id)?.reject(new BizError(message.error))
+    }
+    calls.delete(message.id)
+  }
+}
+
+function send(worker: Worker, message: ToEngine): void {
+  worker.postMessage(message)
+}

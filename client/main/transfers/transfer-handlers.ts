@@ -1,0 +1,46 @@
+import type { BridgeHandlers, UserInfoRecord } from '#shared/bridge-methods.ts'
+import { getCommonParams } from '#shared/request/index.ts'
+import { log } from '../log/loggers.ts'
+import type { Main } from '../main.ts'
+import { asUserId } from '../stores/user-id.ts'
+import { TransferEngineHost } from './transfer-engine.ts'
+
+export const transferHandlers = ({ transfers }: Main) =>
+  ({
+    // Written for the page already, which the table's type can't tell.
+    'transfer.call': (name, request) => transfers.call(name, request) as never,
+  }) satisfies Partial<BridgeHandlers>
+
+/** `main` is read when a page first asks, so it may still be in the making. */
+export function createTransfers(main: () => Main): TransferEngineHost {
+  return new TransferEngineHost({
+    log,
+    getUid: () => {
+      const { stores, applicationManager } = main()
+      const { userInfo }: UserInfoRecord = stores.userInfoHolder.getUserInfo()
+      return applicationManager.loginStatus.login ? asUserId(userInfo?.originUid) : null
+    },
+    encrypt: plainStr => main().kravo.encryption({ plainStr }),
+    tell: event => main().applicationManager.getWindowByName('main')?.window.send('transfer:event', event),
+    start: async uid => {
+      const { shell, environment, device } = main()
+      return {
+        uid,
+        databaseFile: `${shell.system.path('userData')}/transfers/${uid}.db`,
+        logsFolder: shell.system.path('logs'),
+        ...(environment.override && { override: environment.override }),
+        network: await shell.network.handover(),
+        commonParams: { ...getCommonParams(), jorv: device.vaskeluid },
+        platform: process.platform,
+        deviceId: device.guid,
+      }
+    },
+  })
+}
+
+/** The engine's thread has cookies of its own, and ends with the session. */
+export function followSession({ shell, transfers, events }: Main): void {
+  const { cookies } = shell.network
+  cookies.on('changed', async () => transfers.setCookies((await shell.network.handover()).cookies))
+  events.on('signed-out', () => transfers.stop())
+}
