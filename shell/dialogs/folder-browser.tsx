@@ -1,7 +1,7 @@
 import { useCallback, useEffect, useMemo, useRef, useState } from 'react'
 import { shell } from '#shell/page'
 import type { FolderEntry } from '../page/types.ts'
-import { comparison, isWanted, type Sort } from './entries.ts'
+import type { Sort } from './entries.ts'
 import { FolderList } from './folder-list.tsx'
 import { Frame } from './frame.tsx'
 import { Icon } from './icon.tsx'
@@ -13,6 +13,7 @@ import { joinPath, nameOf, parentOf, trimPath } from './paths.ts'
 import { NOTHING, type Selection, selectOne } from './selection.ts'
 import { tell } from './start.tsx'
 import { useFolder } from './use-folder.ts'
+import { useRows } from './use-rows.ts'
 import './files.css'
 
 const PLACE_NAMES: Readonly<Record<Place['kind'], string | null>> = {
@@ -44,10 +45,11 @@ export function FolderBrowser({ job, start }: { readonly job: FilesJob; readonly
 
   const path = visits.paths[visits.at]!
   const folder = useFolder(path, turn)
-  const rows = useMemo(() => {
-    const wanted = { files: job.files, hidden, filter: job.filters[filter] ?? null }
-    return folder.entries.filter(entry => isWanted(entry, wanted)).sort(comparison(sort))
-  }, [folder.entries, job, hidden, filter, sort])
+  const wanted = useMemo(
+    () => ({ files: job.files, hidden, filter: job.filters[filter] ?? null }),
+    [job, hidden, filter],
+  )
+  const rows = useRows(folder.entries, wanted, sort)
   const selected = useMemo(
     () => (selection.names.size ? rows.filter(entry => selection.names.has(entry.name)) : []),
     [rows, selection.names],

@@ -1,4 +1,5 @@
 import { useEffect, useState } from 'react'
+import { flushSync } from 'react-dom'
 import { shell } from '#shell/page'
 import type { FolderEntry } from '../page/types.ts'
 
@@ -19,10 +20,15 @@ export function useFolder(path: string, turn: number): Folder {
     setFolder(old => (old.path === path ? old : { path, entries: [], state: 'reading' }))
     const collect = (batch: readonly FolderEntry[]) => {
       for (const entry of batch) found.push(entry)
-      // Every showing sorts all there is, so the next one waits until there is twice as much.
-      if (!current || found.length < shown * 2) return
+      // Every showing goes through all there is, so the next one waits for a good deal more.
+      if (!current || found.length < shown * 1.3) return
+      const first = shown === 0
       shown = found.length
-      setFolder(old => (old.state === 'reading' ? { path, entries: [...found], state: 'reading' } : old))
+      const show = () =>
+        setFolder(old => (old.state === 'reading' ? { path, entries: [...found], state: 'reading' } : old))
+      // Left to itself, the drawing waits until the flood of batches is over.
+      if (first) flushSync(show)
+      else show()
     }
     shell.files.list(path, collect).then(
       entries => current && setFolder({ path, entries, state: 'read' }),
