@@ -1,6 +1,6 @@
 import { parentPort, workerData } from 'node:worker_threads'
-import { setLocalEnvironment } from '#shared/env-config.ts'
-import { configureRequests, setCommonParams } from '#shared/request/index.ts'
+import { envConfig, setLocalEnvironment } from '#shared/env-config.ts'
+import { configureRequests, type HttpPort, setCommonParams } from '#shared/request/index.ts'
 import { flushMonitoring, startMonitoring } from '#shared/tracking/index.ts'
 import type { EngineStart, FromEngine, ToEngine } from '#shared/transfers/thread-messages.ts'
 import { encode, PLAIN_JSON } from '#shell/messages'
@@ -18,8 +18,8 @@ if (start.override) setLocalEnvironment(start.override)
 setCommonParams(start.commonParams)
 const clients = openThreadClients(network)
 configureRequests({
-  http: clients.http,
-  fallback: clients.fallback,
+  http: fromWebSite(clients.http),
+  fallback: fromWebSite(clients.fallback),
   platform: start.platform,
   onSessionEnded: () => tell({ op: 'event', event: { name: 'sessionEnded' } }),
   onNeedRealName: (url, data) => tell({ op: 'event', event: { name: 'needRealName', url, data } }),
@@ -41,6 +41,12 @@ const engine = new TransferEngine({
       tell({ op: 'encrypt', id, text })
     }),
 })
+
+/** The drive service takes requests of its web site only. */
+function fromWebSite(port: HttpPort): HttpPort {
+  const site = { origin: envConfig.cloudPanUrl, referer: envConfig.cloudPanUrl }
+  return { request: request => port.request({ ...request, headers: { ...site, ...request.headers } }) }
+}
 
 /** Records are plain data; members without a value are left out. */
 function write(value: unknown): string {

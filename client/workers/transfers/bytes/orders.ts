@@ -1,0 +1,105 @@
+import type { FileHashes, FileIdentity, LocalFile, RequestType } from './types.ts'
+
+/** What a byte thread does when asked. It answers an order when everything that the order had opened is closed. */
+export interface ByteOrders {
+  /** Fetches a range into the temporary file. */
+  fetch: { args: FetchOrder; event: FetchState; result: FetchState }
+  prepare: { args: PrepareOrder; event: never; result: Prepared }
+  /** Gives the complete file its final name. */
+  finish: { args: { tempPath: string; path: string; size: number }; event: never; result: string }
+  /** Length and version of what a link leads to. */
+  probe: { args: { url: string; requestType: RequestType }; event: never; result: RemoteFile }
+  /** Sends a range of a local file as the body of a PUT. Events count the bytes read since the last one. */
+  sendPart: { args: SendPartOrder; event: number; result: { etag: string } }
+  sendForm: { args: SendFormOrder; event: never; result: null }
+  /** A request to the storage with a short body. */
+  ask: { args: StorageRequest & { body?: string }; event: never; result: { text: string } }
+  hashFile: { args: LocalFile; event: never; result: FileHashes }
+}
+
+export interface HashOrders {
+  /** Events tell the state at each part's end, the result is the digest, or the last state when `end` is not the file's. */
+  hash: { args: HashOrder; event: HashProgress; result: string }
+}
+
+/** Each name with what goes in, what is told meanwhile, and what comes out. */
+export type OrderTable<T> = { [K in keyof T]: { args: unknown; event: unknown; result: unknown } }
+
+export interface RemoteFile {
+  readonly fileSize: number
+  readonly version: string
+}
+
+export interface PrepareOrder {
+  readonly tempPath: string
+  readonly path: string
+  /** The file of the attempt before. */
+  readonly known?: FileIdentity
+  /** So long must the file be for its bytes to count; 0 begins anew. */
+  readonly keep: number
+  readonly fileSize: number
+}
+
+export interface Prepared {
+  readonly file: FileIdentity
+  /** False: the file is empty now. */
+  readonly kept: boolean
+  /** An earlier attempt had completed the file: this is its final name. */
+  readonly finishedAs?: string
+}
+
+export interface FetchOrder {
+  readonly tempPath: string
+  readonly url: string
+  readonly requestType: RequestType
+  readonly from: number
+  readonly to: number
+  readonly fileSize: number
+  /** Empty: any. */
+  readonly version: string
+  /** Small files spare a message of their own for it. */
+  readonly prepare?: PrepareOrder
+}
+
+export interface FetchState extends RemoteFile {
+  /** Written to the file, from the start of the range on. */
+  readonly received: number
+  readonly prepared?: Prepared
+}
+
+export interface StorageRequest {
+  readonly where: string
+  readonly method: string
+  readonly url: string
+  readonly headers: Readonly<Record<string, string>>
+  readonly requestType: RequestType
+}
+
+export interface SendPartOrder extends StorageRequest {
+  readonly file: LocalFile
+  readonly start: number
+  readonly end: number
+}
+
+export interface SendFormOrder {
+  readonly file: LocalFile
+  readonly url: string
+  readonly fields: Readonly<Record<string, string>>
+  readonly type: string
+  readonly requestType: RequestType
+}
+
+export interface HashOrder {
+  readonly path: string
+  readonly partSize: number
+  readonly from: number
+  /** At `from`, as hexadecimal digits; not needed at the start of the file. */
+  readonly state: string
+  readonly end: number
+  readonly fileSize: number
+}
+
+export interface HashProgress {
+  readonly offset: number
+  readonly state: string
+}

@@ -1,0 +1,51 @@
+import { BizError, type BizErrorOptions, EErrorLevel } from '#shared/errors/biz-error.ts'
+import { FILE_CHANGED } from './types.ts'
+
+/** An error on its way between threads: a structured copy keeps no own fields of an Error. */
+export interface ErrorRecord extends BizErrorOptions {
+  readonly originErr?: { readonly code?: string | number; readonly name?: string; readonly message?: string }
+}
+
+/** The drive holds another content than the one that the download began with. */
+export const VERSION_CHANGED = 'VersionChanged'
+
+export function toErrorRecord(thrown: unknown): ErrorRecord {
+  const error = thrown instanceof BizError ? thrown : new BizError({}, thrown)
+  const { name, code, status, level, message, tips, where, breakRetry, originErr } = error
+  return {
+    ...{ name, code, status, level, message, tips, where, breakRetry },
+    ...(originErr && {
+      originErr: { code: originErr.code, name: originErr.name, message: originErr.message },
+    }),
+  }
+}
+
+export function fromErrorRecord({ originErr, ...fields }: ErrorRecord): BizError {
+  return new BizError(fields, originErr)
+}
+
+export function cancelled(): BizError {
+  return new BizError({ code: 'CANCEL', message: '任务取消', level: EErrorLevel.Level0 })
+}
+
+export function workerFailed(cause?: unknown): BizError {
+  return new BizError({ code: 'WORKER_FAIL', message: 'worker启动失败' }, cause)
+}
+
+export function fileChanged(path: string, what: string): BizError {
+  return new BizError({ code: FILE_CHANGED, where: path, message: what })
+}
+
+export function ioError(error: NodeJS.ErrnoException, action: string): BizError {
+  const { code = 'UNKNOWN', message } = error
+  return new BizError({ name: 'IoError', code: `${code}:${action}`, message: `message:${message}` }, error)
+}
+
+/** What fails below belongs to a local file. */
+export async function local<T>(action: string, work: Promise<T>): Promise<T> {
+  try {
+    return await work
+  } catch (error) {
+    throw error instanceof BizError ? error : ioError(error as NodeJS.ErrnoException, action)
+  }
+}

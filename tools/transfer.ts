@@ -1,0 +1,112 @@
+// Moves files and folders between this computer and the drive, with the client's own engine:
+//   npm run transfer -- up PATH … [--to /folder]
+//   npm run transfer -- down /drive/path … [--to FOLDER]
+//   npm run transfer -- resume
+import { mkdir } from 'node:fs/promises'
+import { basename, join, resolve } from 'node:path'
+import { parseArgs } from 'node:util'
+import { ETaskStatus } from '#shared/enumeration.ts'
+import { formatSize } from '#shared/formats/numbers.ts'
+import type { TransferEvent } from '#shared/transfers/commands.ts'
+import type { TaskRecord, TransferKind } from '#shared/transfers/records.ts'
+import { WORKING_STATUSES } from '#shared/transfers/task-tables.ts'
+import { DriveTree } from './lib/drive-tree.ts'
+import { root } from './lib/processes.ts'
+import { openTransfers, signIn } from './lib/transfers.ts'
+
+const { values, positionals } = parseArgs({
+  options: {
+    /** Of the cloud that runs. */
+    data: { type: 'string', default: join(root, 'data/client') },
+    account: { type: 'string', default: '1002' },
+    /** Where unfinished tasks are kept. */
+    home: { type: 'string' },
+    to: { type: 'string' },
+    quiet: { type: 'boolean', default: false },
+  },
+  allowPositionals: true,
+})
+const [command, ...paths] = positionals
+if (!['up', 'down', 'resume'].includes(command ?? '') || (command !== 'resume' && paths.length === 0)) {
+  console.error('npm run transfer -- up PATH … [--to /folder] | down /drive/path … [--to FOLDER] | resume')
+  process.exit(2)
+}
+
+// npm changes the folder; paths are meant from where the user is.
+const here = process.env['INIT_CWD'] ?? process.cwd()
+const dataDir = resolve(here, values.data)
+const home = resolve(here, values.home ?? join(dataDir, 'transfers'))
+const tasks = new Map<string, TaskRecord>()
+const errors: TaskRecord[] = []
+let check = () => {}
+
+const session = await signIn(dataDir, values.account)
+const transfers = openTransfers({ dataDir, home, session, tell })
+const drive = new DriveTree(dataDir, session)
+const state = await transfers.call('join')
+for (const task of [...state.upload, ...state.download]) tasks.set(task.id, task)
+
+const wanted = new Set<string>()
+const started = performance.now()
+if (command === 'up') {
+  const dirFid = await drive.ensureFolder(values.to ?? '/')
+  const created = await transfers.call('createUploads', {
+    dirFid,
+    paths: paths.map(path => resolve(here, path)),
+  })
+  if (created.length < paths.length) console.error('Some of these paths can not be read.')
+  for (const { id } of created) wanted.add(id)
+} else if (command === 'down') {
+  const savePath = resolve(here, values.to ?? '.')
+  await mkdir(savePath, { recursive: true })
+  const infos = await Promise.all(paths.map(path => drive.find(path)))
+  for (const { id } of await transfers.call('createDownloads', { savePath, infos })) wanted.add(id)
+} else {
+  for (const { id, status } of tasks.values()) if (status !== ETaskStatus.FINISH) wanted.add(id)
+  for (const kind of ['upload', 'download'] satisfies TransferKind[]) await transfers.call('resume', { kind })
+}
+
+process.on('SIGINT', async () => {
+  await transfers.close()
+  process.exit(130)
+})
+
+await new Promise<void>(done => {
+  check = () => {
+    const open = [...wanted]
+      .map(id => tasks.get(id))
+      .filter(task => task && WORKING_STATUSES.includes(task.status))
+    if (open.length === 0 && [...wanted].every(id => tasks.has(id))) done()
+  }
+  check()
+})
+const seconds = (performance.now() - started) / 1000
+const ends = [...wanted].map(id => tasks.get(id)!)
+for (const { name, errorInfo } of errors) {
+  console.error(`${name}: ${errorInfo?.tips || errorInfo?.message} (${errorInfo?.code})`)
+}
+for (const { name, status, finishNum, size } of ends) {
+  const done = status === ETaskStatus.FINISH ? 'done' : 'not finished; "resume" goes on with it'
+  console.log(`${name}: ${done} (${finishNum === undefined ? formatSize(size) : `${finishNum} files`})`)
+}
+if (!values.quiet) console.log(`${seconds.toFixed(2)} s`)
+await transfers.close()
+drive.close()
+process.exit(ends.every(({ status }) => status === ETaskStatus.FINISH) ? 0 : 1)
+
+function tell(event: TransferEvent): void {
+  if (event.name === 'error') errors.push(...event.tasks)
+  if (event.name === 'sessionEnded') console.error('The session has ended.')
+  if (event.name !== 'tasks') return
+  for (const id of event.removed) {
+    tasks.delete(id)
+    wanted.delete(id)
+  }
+  for (const task of event.changed) {
+    tasks.set(task.id, task)
+    if (values.quiet || !wanted.has(task.id) || !process.stdout.isTTY) continue
+    const speed = `${formatSize(task.instSpeed)}/s`
+    process.stdout.write(`\r\x1b[K${basename(task.path)} ${task.progress.toFixed(1)} % ${speed}\r`)
+  }
+  check()
+}
