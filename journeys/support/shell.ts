@@ -5,6 +5,7 @@ import { join } from 'node:path'
 import puppeteer, { type Browser, type Page } from 'puppeteer-core'
 import { type Shell, type ShellOptions, type ShellWindow, startShell, type WindowOptions } from '#shell/host'
 import { buildPages, journeyPagesDir, pagesDir } from '../../tools/build-pages.ts'
+import { connectAsSecond } from './second-client.ts'
 import { until } from './until.ts'
 
 /** The page of journeys/pages/ground/, which offers `ground.shell` to whoever drives it. */
@@ -108,11 +109,8 @@ export class PageFinder {
       const [port, path] = (await readFile(join(this.#dataDir, 'browser/DevToolsActivePort'), 'utf8')).split(
         '\n',
       )
-      return puppeteer.connect({
-        browserWSEndpoint: `ws://127.0.0.1:${port}${path}`,
-        defaultViewport: null,
-        acceptInsecureCerts: false,
-      })
+      const transport = await connectAsSecond(`ws://127.0.0.1:${port}${path}`)
+      return puppeteer.connect({ transport, defaultViewport: null })
     })()
     return this.#browser
   }

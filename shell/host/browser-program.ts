@@ -1,10 +1,10 @@
 import { type ChildProcess, spawn } from 'node:child_process'
 import { createHash, X509Certificate } from 'node:crypto'
 import { accessSync, constants } from 'node:fs'
-import { mkdir, writeFile } from 'node:fs/promises'
 import { delimiter, join } from 'node:path'
 import type { Readable, Writable } from 'node:stream'
 import { Protocol } from './browser-protocol.ts'
+import { prepareSettings } from './browser-settings.ts'
 import type { NetworkOptions } from './types.ts'
 
 /** The name by which the browser knows the server of our pages; only there, and on any port. */
@@ -53,12 +53,9 @@ export function findBrowser(path = process.env['PATH'] ?? ''): string {
 export async function startProgram(options: ProgramOptions): Promise<Program> {
   const browser = findBrowser()
   const profile = join(options.dataDir, 'browser')
-  const settings = join(options.dataDir, 'browser-settings')
-  // Else the browser draws its own three window buttons over the page.
-  await mkdir(join(settings, 'gtk-3.0'), { recursive: true })
-  await writeFile(join(settings, 'gtk-3.0', 'settings.ini'), '[Settings]\ngtk-decoration-layout=:\n')
+  const settings = await prepareSettings(join(options.dataDir, 'browser-settings'))
   const child = spawn(browser, programArguments(profile, options), {
-    env: { ...process.env, XDG_CONFIG_HOME: settings },
+    env: { ...process.env, ...settings },
     stdio: ['ignore', 'ignore', 'pipe', 'pipe', 'pipe'],
     // Ctrl+C in a terminal must reach it through us, after everything is stored. It ends with our pipe in any case.
     detached: true,

@@ -1,0 +1,33 @@
+import type { ConnectionTransport } from 'puppeteer-core'
+import { WebSocket } from 'ws'
+
+const RESUME = 'Runtime.runIfWaitingForDebugger'
+
+/**
+ * The way for puppeteer to a browser that the shell drives. Both would hold a new page until they are done with it,
+ * and the first one to let it go would start it before the shell has put its bridge in. So only the shell may.
+ */
+export async function connectAsSecond(address: string): Promise<ConnectionTransport> {
+  const socket = new WebSocket(address, { perMessageDeflate: false, maxPayload: 256 * 1024 * 1024 })
+  await new Promise<void>((done, fail) => {
+    socket.once('open', () => done())
+    socket.once('error', fail)
+  })
+  const transport: ConnectionTransport = {
+    send(text) {
+      const message = JSON.parse(text)
+      if (message.method === RESUME) {
+        const answer = { id: message.id, sessionId: message.sessionId, result: {} }
+        setImmediate(() => transport.onmessage?.(JSON.stringify(answer)))
+        return
+      }
+      if (message.method === 'Target.setAutoAttach') message.params.waitForDebuggerOnStart = false
+      socket.send(JSON.stringify(message))
+    },
+    close: () => socket.close(),
+  }
+  socket.on('message', data => transport.onmessage?.(data.toString()))
+  socket.on('close', () => transport.onclose?.())
+  socket.on('error', () => {}) // "close" follows
+  return transport
+}
