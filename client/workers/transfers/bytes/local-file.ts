@@ -3,18 +3,34 @@ import { fileChanged, local } from './transfer-errors.ts'
 import type { FilePort, FilePortSource, LocalFile, PortFile } from './types.ts'
 
 /** Small reads and writes cost more than the bytes in them. */
-const PIECE = 256 * 1024
-const WRITE_BYTES = 1024 * 1024
+const BUFFER_BYTES = 512 * 1024
 /** On a slow line the bytes must not wait for a full buffer: what is not written counts as not received. */
 const LONGEST_WAIT_MS = 100
 const LARGEST_TIME_GAP_MS = 1
+
+/** One is filled while the other is in use. */
+export type BufferPair = readonly [Buffer, Buffer]
+
+const spare: BufferPair[] = []
+
+/**
+ * Making new buffers for each block costs more memory than the rest of a thread. They are used again only after a
+ * success: a broken connection may still read from them.
+ */
+export async function withBuffers<T>(bytes: number, work: (buffers: BufferPair) => Promise<T>): Promise<T> {
+  if (bytes <= BUFFER_BYTES) return work([Buffer.allocUnsafe(bytes), Buffer.alloc(0)])
+  const make = () => Buffer.allocUnsafeSlow(BUFFER_BYTES)
+  const buffers: BufferPair = spare.pop() ?? [make(), make()]
+  const result = await work(buffers)
+  spare.push(buffers)
+  return result
+}
 
 export async function openFilePort(source: FilePortSource | undefined): Promise<FilePort> {
   if (source) return (await import(source.module)).openFilePort(source.data)
   return { open: (path, flags) => open(path, flags) }
 }
 
-/** Opens, works and closes, whatever happens in between. */
 export async function withFile<T>(
   port: FilePort,
   path: string,
@@ -22,9 +38,13 @@ export async function withFile<T>(
   work: (file: PortFile) => Promise<T>,
 ): Promise<T> {
   const file = await local('open', port.open(path, flags))
+  return closing(file, () => work(file))
+}
+
+export async function closing<T>(file: PortFile, work: () => Promise<T>): Promise<T> {
   let result: T
   try {
-    result = await work(file)
+    result = await work()
   } catch (error) {
     await file.close().catch(() => {})
     throw error
@@ -44,45 +64,33 @@ export function checkSame(now: { size: number; mtimeMs: number }, known: LocalFi
   throw fileChanged(known.path, `size ${known.size} > ${now.size}, mtime ${known.mtimeMs} > ${now.mtimeMs}`)
 }
 
-/** Fills the buffer up to `length`. A file that ends earlier has changed. */
-export async function readFully(
-  file: PortFile,
-  buffer: Uint8Array,
-  length: number,
-  position: number,
-  path: string,
-): Promise<void> {
-  for (let read = 0; read < length; ) {
-    const { bytesRead } = await local('read', file.read(buffer, read, length - read, position + read))
-    if (bytesRead === 0) throw fileChanged(path, `it ends at ${position + read}`)
-    read += bytesRead
-  }
-}
-
 /**
- * The bytes from `start` up to `end`. Reads the next piece while one is in use; each piece may be overwritten as soon
- * as the one after it is asked for.
+ * The bytes from `start` up to `end`, the next piece being read while one is in use. Each piece may be overwritten as
+ * soon as the one after it is asked for. A file that ends earlier has changed.
  */
 export async function* readPieces(
   file: PortFile,
   path: string,
   start: number,
   end: number,
-  piece = PIECE,
+  buffers: BufferPair,
 ): AsyncGenerator<Uint8Array> {
-  const size = Math.min(piece, end - start)
-  const buffers = [Buffer.allocUnsafeSlow(size), Buffer.allocUnsafeSlow(start + size < end ? size : 0)] as const
-  const read = async (position: number, turn: number) => {
-    const length = Math.min(size, end - position)
-    await readFully(file, buffers[turn as 0 | 1], length, position, path)
-    return buffers[turn as 0 | 1].subarray(0, length)
+  const read = async (position: number, buffer: Buffer) => {
+    const length = Math.min(buffer.length, end - position)
+    for (let done = 0; done < length; ) {
+      const reading = file.read(buffer, done, length - done, position + done)
+      const { bytesRead } = await local('read', reading)
+      if (bytesRead === 0) throw fileChanged(path, `it ends at ${position + done}`)
+      done += bytesRead
+    }
+    return buffer.subarray(0, length)
   }
-  let next: Promise<Uint8Array> | undefined
+  let next: Promise<Uint8Array> | undefined = start < end ? read(start, buffers[0]) : undefined
   try {
-    for (let position = start, turn = 0; position < end; turn = 1 - turn) {
-      const bytes = await (next ?? read(position, turn))
+    for (let position = start, turn = 1; next; turn++) {
+      const bytes: Uint8Array = await next
       position += bytes.length
-      next = position < end ? read(position, 1 - turn) : undefined
+      next = position < end ? read(position, buffers[turn % 2]!) : undefined
       next?.catch(() => {})
       yield bytes
     }
@@ -98,36 +106,36 @@ export class FileWriter {
   written = 0
   private readonly file: PortFile
   private readonly position: number
-  private buffers: [Buffer, Buffer]
+  private readonly buffers: BufferPair
+  private turns = 0
   private filled = 0
   private taken = 0
   private lastWrite = performance.now()
   private writing: Promise<void> | undefined
   private failure: { error: unknown } | undefined
 
-  constructor(file: PortFile, position: number, expected: number) {
+  constructor(file: PortFile, position: number, buffers: BufferPair) {
     this.file = file
     this.position = position
-    const size = Math.min(WRITE_BYTES, expected)
-    this.buffers = [Buffer.allocUnsafeSlow(size), Buffer.allocUnsafeSlow(expected > size ? size : 0)]
+    this.buffers = buffers
   }
 
   async add(chunk: Uint8Array): Promise<void> {
     for (let from = 0; from < chunk.length; ) {
-      const buffer = this.buffers[0]
+      const buffer = this.buffers[this.turns % 2]!
       const length = Math.min(chunk.length - from, buffer.length - this.filled)
       buffer.set(length === chunk.length ? chunk : chunk.subarray(from, from + length), this.filled)
       this.filled += length
       from += length
-      if (this.filled === buffer.length) await this.turn()
+      if (this.filled === buffer.length) await this.writeOut()
     }
-    if (this.writing || this.filled === 0) return
-    if (performance.now() - this.lastWrite > LONGEST_WAIT_MS) await this.turn()
+    if (this.filled === 0 || this.writing) return
+    if (performance.now() - this.lastWrite > LONGEST_WAIT_MS) await this.writeOut()
   }
 
   /** All that was added is on disk. */
   async flush(): Promise<void> {
-    if (this.filled > 0) await this.turn()
+    if (this.filled > 0) await this.writeOut()
     await this.settle()
   }
 
@@ -137,11 +145,10 @@ export class FileWriter {
     if (this.failure) throw this.failure.error
   }
 
-  private async turn(): Promise<void> {
+  private async writeOut(): Promise<void> {
     await this.settle()
-    const [full, free] = this.buffers
-    const bytes = full.subarray(0, this.filled)
-    this.buffers = [free.length > 0 ? free : Buffer.allocUnsafeSlow(full.length), full]
+    const bytes = this.buffers[this.turns % 2]!.subarray(0, this.filled)
+    this.turns++
     this.filled = 0
     this.lastWrite = performance.now()
     this.writing = this.write(bytes).then(
@@ -152,6 +159,11 @@ export class FileWriter {
         this.failure = { error }
       },
     )
+    // Without a second buffer there is nothing to fill meanwhile.
+    if (this.buffers[1].length === 0) {
+      this.turns = 0
+      await this.settle()
+    }
   }
 
   private async write(bytes: Uint8Array): Promise<void> {

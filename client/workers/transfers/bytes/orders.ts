@@ -35,15 +35,13 @@ export interface PrepareOrder {
   readonly path: string
   /** The file of the attempt before. */
   readonly known?: FileIdentity
-  /** So long must the file be for its bytes to count; 0 begins anew. */
+  /** So long the file must be, or what an earlier attempt has written is lost; 0 begins anew. */
   readonly keep: number
   readonly fileSize: number
 }
 
 export interface Prepared {
   readonly file: FileIdentity
-  /** False: the file is empty now. */
-  readonly kept: boolean
   /** An earlier attempt had completed the file: this is its final name. */
   readonly finishedAs?: string
 }
@@ -55,7 +53,7 @@ export interface FetchOrder {
   readonly from: number
   readonly to: number
   readonly fileSize: number
-  /** Empty: any. */
+  /** Empty: none is known yet. */
   readonly version: string
   /** Small files spare a message of their own for it. */
   readonly prepare?: PrepareOrder

@@ -47,11 +47,21 @@ async function send(client: HttpClient, name: string, request: TransferRequest):
       cookies: method === undefined,
     })
   } catch (error) {
-    throw connectionError(error, name, `${request.where}:fetch${name === 'QBS_ERROR' ? '' : '.error'}`, request)
+    throw connectionError(
+      error,
+      name,
+      `${request.where}:fetch${name === 'QBS_ERROR' ? '' : '.error'}`,
+      request,
+    )
   }
   if (successStatuses.includes(answer.status)) {
     const stream = guarded(answer.stream, error =>
-      connectionError(error, name, `${request.where}:response.${name === 'QBS_ERROR' ? 'body.' : ''}error`, request),
+      connectionError(
+        error,
+        name,
+        `${request.where}:response.${name === 'QBS_ERROR' ? 'body.' : ''}error`,
+        request,
+      ),
     )
     return { ...answer, stream }
   }
@@ -88,7 +98,11 @@ function connectionError(error: any, name: string, where: string, request: Trans
   if (reason) return reason
   // Nobody here gave up, so the other side did.
   const code = error?.code === 'ABORTED' ? 'ECONNRESET' : error?.code
-  const lines = { url: withoutQuery(request.url), requestHeader: harmless(request.headers), reason: error?.message }
+  const lines = {
+    url: withoutQuery(request.url),
+    requestHeader: harmless(request.headers),
+    reason: error?.message,
+  }
   return new BizError({ name, code, where, message: toLines(lines) }, { code, message: error?.message })
 }
 

@@ -3,7 +3,8 @@ import type { OrderTable } from './orders.ts'
 import { cancelled, type ErrorRecord, fromErrorRecord, workerFailed } from './transfer-errors.ts'
 
 /** To a thread. */
-export type Order = { id: number; name: string; args: unknown } | { id: number; abort: true } | { news: unknown }
+export type Order =
+  { id: number; name: string; args: unknown } | { id: number; abort: true } | { news: unknown }
 /** From a thread. The last one for an id holds `result` or `error`. */
 export type Report = { id: number } & ({ event: unknown } | { result: unknown } | { error: ErrorRecord })
 

@@ -6,6 +6,10 @@ export interface ErrorRecord extends BizErrorOptions {
   readonly originErr?: { readonly code?: string | number; readonly name?: string; readonly message?: string }
 }
 
+/** The temporary file does not hold what it held before. */
+export const TEMP_FILE_LOST = 'TempFileLost'
+/** An answer that would put wrong bytes into the file. */
+export const WRONG_ANSWER = 'WrongAnswer'
 /** The drive holds another content than the one that the download began with. */
 export const VERSION_CHANGED = 'VersionChanged'
 

@@ -1,0 +1,74 @@
+import { createHash, hash } from 'node:crypto'
+import { workerData } from 'node:worker_threads'
+import { BizError } from '#shared/errors/biz-error.ts'
+import { type NetworkHandover, openThreadClients } from '#shell/threads'
+import { fetchRange, finishDownload, prepareDownload, probeLink } from './download-work.ts'
+import { checkUnchanged, openFilePort, readPieces, withBuffers, withFile } from './local-file.ts'
+import type { ByteOrders } from './orders.ts'
+import { openRequestPaths, textOf } from './request-paths.ts'
+import { serveOrders } from './serve-orders.ts'
+import type { FilePortSource } from './types.ts'
+import { sendForm } from './upload-work.ts'
+
+export interface ByteThreadData {
+  readonly network: NetworkHandover
+  readonly filePort: FilePortSource | undefined
+}
+
+const { network, filePort }: ByteThreadData = workerData
+const clients = openThreadClients(network)
+const paths = openRequestPaths(clients)
+const port = await openFilePort(filePort)
+
+serveOrders<ByteOrders>(
+  {
+    fetch: (order, work) => fetchRange(port, paths, order, work),
+    prepare: order => prepareDownload(port, order),
+    finish: order => finishDownload(order),
+    probe: (order, { signal }) => probeLink(paths, order, signal),
+
+    sendPart: ({ file, start, end, requestType, ...request }, { signal, tell }) =>
+      withFile(port, file.path, 'r', async handle => {
+        await checkUnchanged(handle, file)
+        return withBuffers(end - start, async buffers => {
+          async function* body() {
+            for await (const piece of readPieces(handle, file.path, start, end, buffers)) {
+              tell(piece.length)
+              yield piece
+            }
+          }
+          const headers = { ...request.headers, 'content-length': String(end - start) }
+          const answer = await paths[requestType]({ ...request, headers, body: body(), signal })
+          await textOf(answer)
+          const { etag } = answer.headers
+          if (!etag) throw new BizError({ code: 'NO_ETAG', where: request.where })
+          return { etag }
+        })
+      }),
+
+    sendForm: (order, { signal }) => sendForm(port, paths, order, signal),
+
+    async ask({ requestType, ...request }, { signal }) {
+      return { text: await textOf(await paths[requestType]({ ...request, signal })) }
+    },
+
+    hashFile: file =>
+      withFile(port, file.path, 'r', async handle => {
+        await checkUnchanged(handle, file)
+        return withBuffers(file.size, async buffers => {
+          const pieces = readPieces(handle, file.path, 0, file.size, buffers)
+          if (buffers[0].length === file.size) {
+            const { value = Buffer.alloc(0) } = await pieces.next()
+            return { md5: hash('md5', value), sha1: hash('sha1', value) }
+          }
+          const [md5, sha1] = [createHash('md5'), createHash('sha1')]
+          for await (const piece of pieces) {
+            md5.update(piece)
+            sha1.update(piece)
+          }
+          return { md5: md5.digest('hex'), sha1: sha1.digest('hex') }
+        })
+      }),
+  },
+  cookies => clients.setCookies(cookies),
+)

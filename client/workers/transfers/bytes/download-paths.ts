@@ -1,0 +1,72 @@
+import { unlink } from 'node:fs/promises'
+import { basename, dirname, join } from 'node:path'
+import { appendNameSuffix } from '#shared/paths.ts'
+import { fileOperations } from '#shell/threads'
+
+const EXTENSION = '.vemlodownloading'
+/** What usual file systems take for one name. */
+const MOST_NAME_BYTES = 255
+
+/** True when a link ends within the margin. One that names no time never does, an empty one always. */
+export function checkDownloadUrlExpired(link: string, marginMinutes = 30, nowMs = Date.now()): boolean {
+  if (!link) return true
+  const digits = (/auth_key=(\d+)/.exec(link) ?? /Expires=(\d+)/.exec(link))?.[1]
+  if (!digits) return false
+  const isSeconds = digits.length === String(nowMs).length - 3
+  const endMs = Number(digits) * (isSeconds ? 1000 : 1)
+  return nowMs >= endMs - marginMinutes * 60_000
+}
+
+/** Beside the final file: "movie.mp4" of task "a1-c3" grows as "movie-c3.mp4.vemlodownloading". */
+export function geneTempDownloadPath(path: string, taskId: string): string {
+  const suffix = taskId.split('-').at(-1)!
+  if (!suffix) console.warn('[geneTempDownloadPath] 没有任务id，生成')
+  const full = appendNameSuffix(path, suffix) + EXTENSION
+  if (Buffer.byteLength(basename(full)) <= MOST_NAME_BYTES) return full
+  // The final name fits, but not with what stands behind it.
+  const room = MOST_NAME_BYTES - Buffer.byteLength(`-${suffix}${EXTENSION}`)
+  return join(dirname(path), `${cut(basename(path), room)}-${suffix}${EXTENSION}`)
+}
+
+/** Deletes the unfinished file of a task. Call it when the attempt is closed. False when it could not be deleted. */
+export async function removeTempSavePath(path: string, taskId: string): Promise<boolean> {
+  if (!path || !taskId) {
+    console.warn('参数不正确 oriFilePath', path, taskId)
+    return true
+  }
+  const temp = geneTempDownloadPath(path, taskId)
+  try {
+    await unlink(temp)
+    console.log('移除临时下载文件[%s]', temp)
+  } catch (error) {
+    if ((error as NodeJS.ErrnoException).code === 'ENOENT') return true
+    console.warn(`remove file[${temp}] faild`, error)
+    return false
+  }
+  return true
+}
+
+/** Deletes a finished file, or a folder with all that is in it. False when it could not be deleted. */
+export async function removeFinalSavePath(path: string): Promise<boolean> {
+  if (!path) return true
+  try {
+    if (await fileOperations.exists(path)) {
+      console.log('移除下载文件[%s]', path)
+      await fileOperations.remove(path)
+    }
+    return true
+  } catch (error) {
+    console.warn(`remove file[${path}] faild`, error)
+    return false
+  }
+}
+
+/** The longest beginning of whole characters that fits. */
+function cut(text: string, bytes: number): string {
+  let kept = ''
+  for (const character of text) {
+    if (Buffer.byteLength(kept + character) > bytes) break
+    kept += character
+  }
+  return kept
+}

@@ -1,0 +1,231 @@
+import { BizError } from '#shared/errors/biz-error.ts'
+import { isRetryableError, retryThrow } from '#shared/request/retry.ts'
+import type { AttemptScope } from './attempt.ts'
+import { checkDownloadUrlExpired, geneTempDownloadPath } from './download-paths.ts'
+import { Gatherer } from './gatherer.ts'
+import type { ByteOrders, FetchState, Prepared, PrepareOrder, RemoteFile } from './orders.ts'
+import { BIG_FILE_BYTES, PartitionDownload, type RunningBlock } from './partition-download.ts'
+import type { ThreadPool } from './thread-pool.ts'
+import { cancelled, TEMP_FILE_LOST, VERSION_CHANGED, WRONG_ANSWER } from './transfer-errors.ts'
+import type { DownloadHooks, DownloadJob, DownloadResult, FileIdentity } from './types.ts'
+
+const partitionParallelNum = 4
+const RETRIES = 2
+const RETRY_INTERVAL_MS = 400
+const PROGRESS_MS = 300
+/** A file that is replaced all the time must not be fetched for ever. */
+const MOST_RESTARTS = 3
+const LINK_REFUSED = 403
+const RANGE_REFUSED = 416
+
+const retry = retryThrow(
+  error =>
+    !isRetryableError(error) ||
+    error.name === 'IoError' ||
+    [VERSION_CHANGED, TEMP_FILE_LOST].includes(error.code),
+)
+
+/** Brings one file down, in one attempt. */
+export class DownloadStarter {
+  private readonly job: DownloadJob
+  private readonly hooks: DownloadHooks
+  private readonly threads: ThreadPool<ByteOrders>
+  private readonly scope: AttemptScope
+  private readonly tempPath: string
+  private readonly bytes: Gatherer
+  private partition: PartitionDownload
+  private url: string
+  private marginMinutes: number
+  private renewal: Promise<void> | undefined
+  private tempFile: FileIdentity | undefined
+  private tempFileStored: Promise<void> | undefined
+  private finishedAs: string | undefined
+  private restarted = false
+  private lastReport = 0
+
+  constructor(threads: ThreadPool<ByteOrders>, scope: AttemptScope, job: DownloadJob, hooks: DownloadHooks) {
+    this.threads = threads
+    this.scope = scope
+    this.job = job
+    this.hooks = hooks
+    this.url = job.url
+    this.tempFile = job.tempFile
+    this.marginMinutes = job.linkMarginMinutes
+    this.tempPath = geneTempDownloadPath(job.path, job.taskId)
+    this.bytes = new Gatherer(sum => hooks.onBytes(sum))
+    const { checkpoint } = job
+    const fits = checkpoint && (job.size === undefined || job.size === checkpoint.fileSize)
+    this.partition = new PartitionDownload(
+      job.size ?? checkpoint?.fileSize ?? -1,
+      fits ? checkpoint : undefined,
+    )
+    this.restarted = checkpoint !== undefined && !fits
+  }
+
+  async start(): Promise<DownloadResult> {
+    try {
+      if (this.partition.fileSize < 0) this.startAgain(await this.probe())
+      await this.fetchAll()
+    } finally {
+      this.report()
+    }
+    const { tempPath, job, partition } = this
+    const size = partition.fileSize
+    if (this.finishedAs) return { path: this.finishedAs, size }
+    // A client that is killed after the next step looks for this very file.
+    await this.tempFileStored
+    return { path: await this.scope.run(this.threads, 'finish', { tempPath, path: job.path, size }), size }
+  }
+
+  private async fetchAll(): Promise<void> {
+    for (let restarts = 0; ; restarts++) {
+      try {
+        return await this.fetchMissing(this.partition)
+      } catch (error) {
+        const next = restarts < MOST_RESTARTS ? await this.nextVersion(error as BizError) : undefined
+        if (!next) throw error
+        this.startAgain(next)
+      }
+    }
+  }
+
+  /** When it fails, nothing of it runs any more. */
+  private async fetchMissing(partition: PartitionDownload): Promise<void> {
+    // A small file brings its preparation along, which spares it two messages.
+    const isSmall = partition.fileSize < BIG_FILE_BYTES && !partition.isComplete
+    if (!isSmall) {
+      await this.takeFile(await this.scope.run(this.threads, 'prepare', this.preparation()))
+      if (this.finishedAs) return
+    }
+    const round = new AbortController()
+    let failure: { error: unknown } | undefined
+    const fail = (error: unknown) => {
+      failure ??= { error }
+      round.abort()
+    }
+    const signal = AbortSignal.any([this.scope.signal, round.signal])
+    const work = async () => {
+      for (let block = partition.nextPart(); block; block = partition.nextPart()) {
+        await this.fetchBlock(partition, block, signal, isSmall, fail)
+        if (signal.aborted) return
+      }
+    }
+    await Promise.all(Array.from({ length: isSmall ? 1 : partitionParallelNum }, () => work().catch(fail)))
+    if (failure) throw failure.error
+    if (!partition.isComplete) throw cancelled()
+  }
+
+  private async fetchBlock(
+    partition: PartitionDownload,
+    block: RunningBlock,
+    signal: AbortSignal,
+    isSmall: boolean,
+    fail: (error: unknown) => void,
+  ): Promise<void> {
+    const fetchRest = async () => {
+      const url = await this.link()
+      if (signal.aborted) throw cancelled()
+      const from = block.start + block.received
+      const onEvent = ({ received, version, prepared }: FetchState) => {
+        if (prepared) void this.takeFile(prepared)
+        partition.version ||= version
+        // Blocks that began together may have met two versions.
+        if (version !== partition.version) return fail(new BizError({ code: VERSION_CHANGED }))
+        this.bytes.add(from + received - block.start - block.received)
+        block.received = from + received - block.start
+        if (performance.now() - this.lastReport >= PROGRESS_MS) this.report()
+      }
+      const order = {
+        ...{ tempPath: this.tempPath, url, from, to: block.end, requestType: this.job.requestType },
+        ...{ fileSize: partition.fileSize, version: partition.version },
+        ...(isSmall && { prepare: this.preparation() }),
+      }
+      try {
+        onEvent(await this.scope.run(this.threads, 'fetch', order, { signal, onEvent }))
+      } catch (thrown) {
+        const error = thrown as BizError
+        if (error.status === LINK_REFUSED && this.url === url) this.url = ''
+        // A server that knows no ranges can still send all of it.
+        if (error.code === WRONG_ANSWER && isSmall) block.received = 0
+        throw error
+      }
+    }
+    try {
+      await retry(fetchRest, RETRIES, RETRY_INTERVAL_MS)
+      partition.finishPart(block)
+    } catch (error) {
+      block.status = 'ERROR'
+      throw error
+    }
+  }
+
+  private preparation(): PrepareOrder {
+    const { tempPath, job, tempFile, partition } = this
+    const { fileSize, reach } = partition
+    return { tempPath, path: job.path, keep: reach, fileSize, ...(tempFile && { known: tempFile }) }
+  }
+
+  private async takeFile({ file, finishedAs }: Prepared): Promise<void> {
+    this.finishedAs = finishedAs
+    this.tempFile = file
+    this.tempFileStored ??= this.hooks.onTempFile(file)
+    await this.tempFileStored
+  }
+
+  /** The bytes that are there belong to nothing any more. */
+  private startAgain({ fileSize, version }: RemoteFile): void {
+    this.restarted ||= this.partition.reach > 0
+    this.partition = new PartitionDownload(fileSize)
+    this.partition.version = version
+    this.tempFileStored = undefined
+    this.report()
+  }
+
+  /** What to start again with, when that may help. */
+  private async nextVersion({ code, status }: BizError): Promise<RemoteFile | undefined> {
+    const { fileSize } = this.partition
+    if (code === TEMP_FILE_LOST) {
+      this.tempFile = undefined
+      return { fileSize, version: '' }
+    }
+    if (code !== VERSION_CHANGED && status !== RANGE_REFUSED) return undefined
+    const remote = await this.probe()
+    return code === VERSION_CHANGED || remote.fileSize !== fileSize ? remote : undefined
+  }
+
+  private async probe(): Promise<RemoteFile> {
+    const { requestType } = this.job
+    return retry(
+      async () => this.scope.run(this.threads, 'probe', { url: await this.link(), requestType }),
+      RETRIES,
+      RETRY_INTERVAL_MS,
+    )
+  }
+
+  /** All blocks wait for the same new link. */
+  private async link(): Promise<string> {
+    if (checkDownloadUrlExpired(this.url, this.marginMinutes)) {
+      this.renewal ??= this.renew().finally(() => {
+        this.renewal = undefined
+      })
+      await this.renewal
+    }
+    return this.url
+  }
+
+  private async renew(): Promise<void> {
+    this.url = await this.hooks.renewLink()
+    // Where links live shorter than the margin, each block would ask for another one.
+    if (checkDownloadUrlExpired(this.url, this.marginMinutes)) this.marginMinutes = 0
+  }
+
+  private report(): void {
+    if (this.scope.signal.aborted) return
+    this.bytes.flush()
+    this.lastReport = performance.now()
+    const { progress, weakProgress } = this.partition
+    const checkpoint = this.partition.serialize()
+    this.hooks.onProgress({ progress, weakProgress, checkpoint, ...(this.restarted && { restarted: true }) })
+    this.restarted = false
+  }
+}

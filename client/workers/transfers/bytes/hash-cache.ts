@@ -1,0 +1,173 @@
+import type { AttemptScope } from './attempt.ts'
+import type { HashOrders } from './orders.ts'
+import type { ThreadPool } from './thread-pool.ts'
+import type { FileHashes, HashCheckpoint, HashState, LocalFile } from './types.ts'
+
+export interface HashThreads {
+  readonly sha1: ThreadPool<HashOrders>
+  readonly md5: ThreadPool<HashOrders>
+}
+
+interface State {
+  sha1H?: string
+  md5H?: string
+}
+
+const DIGITS = { sha1H: /^[0-9a-f]{40}$/, md5H: /^[0-9a-f]{32}$/ }
+
+/** Both hashes of a big file on its way up, with their states at the beginnings of its parts. */
+export class HashCache {
+  private readonly file: LocalFile
+  private readonly partSize: number
+  private readonly threads: HashThreads
+  private readonly scope: AttemptScope
+  private readonly states = new Map<number, State>()
+  private readonly waiting = new Map<number, PromiseWithResolvers<string>>()
+  private readonly sent = new Set<number>()
+  /** The last part whose beginning both hashes have reached. */
+  private newest = 1
+  /** Parts up to here are not passed again. */
+  private readonly begin: number
+  private hashInfo: FileHashes | undefined
+  private filling: Promise<unknown> = Promise.resolve()
+  private failure: Promise<never> | undefined
+
+  constructor(
+    threads: HashThreads,
+    scope: AttemptScope,
+    file: LocalFile,
+    partSize: number,
+    checkpoint?: HashCheckpoint,
+  ) {
+    this.threads = threads
+    this.scope = scope
+    this.file = file
+    this.partSize = partSize
+    if (checkpoint?.fileSize === file.size && checkpoint.partSize === partSize) {
+      this.hashInfo = checkpoint.hashInfo
+      for (const state of checkpoint.hashMap.filter(one => this.isSound(one))) {
+        const { sha1H, md5H } = state.partContext
+        this.states.set(state.partNum, { sha1H, md5H })
+        this.newest = Math.max(this.newest, state.partNum)
+      }
+    }
+    this.begin = this.newest
+  }
+
+  /** The header that lets the storage continue the hash with this part; empty for the first. */
+  async getHashCtx(partNumber: number): Promise<string> {
+    if (partNumber <= 1) return ''
+    const offset = (partNumber - 1) * this.partSize
+    return toHashContext(await this.sha1Before(partNumber), offset)
+  }
+
+  /** Reads the file to its end. */
+  async getHashInfo(): Promise<FileHashes> {
+    if (this.hashInfo) return this.hashInfo
+    const whole = Promise.all([this.follow('sha1', 'sha1H'), this.follow('md5', 'md5H')])
+    this.failure = whole.then(() => new Promise<never>(() => {}))
+    this.failure.catch(() => {})
+    const [sha1, md5] = await whole
+    this.hashInfo = { md5, sha1 }
+    return this.hashInfo
+  }
+
+  /** The storage has this part, so its state is needed only as the newest one. */
+  remove(partNumber: number): void {
+    this.sent.add(partNumber)
+    this.forget(partNumber)
+  }
+
+  serialize(): HashCheckpoint {
+    const { file, partSize, hashInfo } = this
+    const hashMap: HashState[] = []
+    for (const [partNum, { sha1H, md5H }] of this.states) {
+      if (sha1H && md5H)
+        hashMap.push({ partNum, partContext: { offset: (partNum - 1) * partSize, sha1H, md5H } })
+    }
+    return { fileSize: file.size, partSize, hashMap, ...(hashInfo && { hashInfo }) }
+  }
+
+  private async sha1Before(partNumber: number): Promise<string> {
+    const known = this.states.get(partNumber)?.sha1H
+    if (known) return known
+    if (this.hashInfo || partNumber <= this.begin) {
+      // One after another: each makes the way of the next one shorter.
+      const filled = this.filling.then(() => this.fill(partNumber))
+      this.filling = filled.catch(() => {})
+      return filled
+    }
+    let waiting = this.waiting.get(partNumber)
+    if (!waiting) {
+      waiting = Promise.withResolvers()
+      this.waiting.set(partNumber, waiting)
+    }
+    return this.failure ? Promise.race([waiting.promise, this.failure]) : waiting.promise
+  }
+
+  /** Hashes again what leads from the nearest known state to this part. */
+  private async fill(partNumber: number): Promise<string> {
+    let nearest = 1
+    for (const [partNum, { sha1H }] of this.states) {
+      if (sha1H && partNum <= partNumber) nearest = Math.max(nearest, partNum)
+    }
+    const state = this.states.get(nearest)?.sha1H ?? ''
+    if (nearest === partNumber) return state
+    const sha1H = await this.run('sha1', nearest, state, (partNumber - 1) * this.partSize)
+    this.states.set(partNumber, { ...this.states.get(partNumber), sha1H })
+    return sha1H
+  }
+
+  private follow(algorithm: 'sha1' | 'md5', field: keyof State): Promise<string> {
+    const state = this.states.get(this.begin)?.[field] ?? ''
+    return this.run(algorithm, this.begin, state, this.file.size, (partNum, state) => {
+      const both: State = { ...this.states.get(partNum), [field]: state }
+      this.states.set(partNum, both)
+      if (field === 'sha1H') {
+        this.waiting.get(partNum)?.resolve(state)
+        this.waiting.delete(partNum)
+      }
+      if (!both.sha1H || !both.md5H) return
+      const last = this.newest
+      this.newest = partNum
+      this.forget(last)
+    })
+  }
+
+  private run(
+    algorithm: 'sha1' | 'md5',
+    partNumber: number,
+    state: string,
+    end: number,
+    onState: (partNum: number, state: string) => void = () => {},
+  ): Promise<string> {
+    const { file, partSize } = this
+    const from = (partNumber - 1) * partSize
+    const order = { path: file.path, fileSize: file.size, partSize, from, state, end }
+    return this.scope.run(this.threads[algorithm], 'hash', order, {
+      onEvent: ({ offset, state }) => onState(offset / partSize + 1, state),
+    })
+  }
+
+  private forget(partNumber: number): void {
+    const { md5H } = this.states.get(partNumber) ?? {}
+    if (md5H && partNumber < this.newest && this.sent.has(partNumber)) this.states.delete(partNumber)
+  }
+
+  private isSound({ partNum, partContext: { offset, sha1H, md5H } }: HashState): boolean {
+    const fits = partNum > 1 && offset === (partNum - 1) * this.partSize && offset < this.file.size
+    return fits && DIGITS.sha1H.test(sha1H) && DIGITS.md5H.test(md5H)
+  }
+}
+
+function toHashContext(sha1H: string, offset: number): string {
+  const words = Buffer.from(sha1H, 'hex')
+  const bits = BigInt(offset) * 8n
+  const context: Record<string, string> = { hash_type: 'sha1' }
+  for (let at = 0; at < 5; at++) context[`h${at}`] = String(words.readUInt32LE(at * 4))
+  context['Nl'] = String(bits & 0xffffffffn)
+  context['Nh'] = String((bits >> 32n) & 0xffffffffn)
+  context['data'] = ''
+  context['num'] = '0'
+  return Buffer.from(JSON.stringify(context)).toString('base64')
+}

@@ -1,0 +1,46 @@
+import { startAttempt } from './attempt.ts'
+import type { ByteThreadData } from './byte-thread.ts'
+import { DownloadStarter } from './download-starter.ts'
+import type { HashThreadData } from './hash-thread.ts'
+import type { ByteOrders, HashOrders } from './orders.ts'
+import { ThreadPool } from './thread-pool.ts'
+import type { ByteThreadOptions, ByteThreads } from './types.ts'
+import { UploadStarter } from './upload-starter.ts'
+
+/** A connection of a big download takes all of a thread. */
+const BYTE_THREADS = 4
+
+export function openByteThreads({ network, filePort }: ByteThreadOptions): ByteThreads {
+  let { cookies } = network
+  const closing = new AbortController()
+  const data = (): ByteThreadData => ({ network: { ...network, cookies }, filePort })
+  const bytes = new ThreadPool<ByteOrders>({
+    module: new URL('./byte-thread.ts', import.meta.url),
+    data,
+    most: BYTE_THREADS,
+  })
+  const hashing = (algorithm: HashThreadData['algorithm']) =>
+    new ThreadPool<HashOrders>({
+      module: new URL('./hash-thread.ts', import.meta.url),
+      data: (): HashThreadData => ({ algorithm, filePort }),
+      most: 1,
+    })
+  const hashes = { sha1: hashing('sha1'), md5: hashing('md5') }
+  const both = (signal: AbortSignal) => AbortSignal.any([signal, closing.signal])
+
+  return {
+    download: (job, hooks, signal) =>
+      startAttempt(both(signal), scope => new DownloadStarter(bytes, scope, job, hooks).start()),
+    upload: (job, hooks, signal) =>
+      startAttempt(both(signal), scope => new UploadStarter(bytes, hashes, scope, job, hooks).start()),
+    hashFile: (file, signal) => startAttempt(both(signal), scope => scope.run(bytes, 'hashFile', file)),
+    setCookies(news) {
+      cookies = news
+      bytes.tell(news)
+    },
+    async close() {
+      closing.abort()
+      await Promise.all([bytes.close(), hashes.sha1.close(), hashes.md5.close()])
+    },
+  }
+}

@@ -1,0 +1,38 @@
+/**
+ * Works on the items in order, `limit` at a time. As many more prepare themselves meanwhile, each until it waits for its
+ * gate. The first failure ends the run.
+ */
+export async function runWithLookAhead<T>(
+  items: readonly T[],
+  limit: number,
+  worker: (item: T, gate: Promise<void>) => Promise<void>,
+): Promise<void> {
+  const prepared = new Map<number, { open: () => void; done: Promise<void> }>()
+  const prepare = (index: number) => {
+    const gate = Promise.withResolvers<void>()
+    const done = worker(items[index]!, gate.promise)
+    // It may fail long before its turn.
+    done.catch(() => {})
+    const work = { open: gate.resolve, done }
+    prepared.set(index, work)
+    return work
+  }
+  let next = 0
+  let failed = false
+  const lane = async () => {
+    while (next < items.length && !failed) {
+      const index = next++
+      const { open, done } = prepared.get(index) ?? prepare(index)
+      prepared.delete(index)
+      open()
+      if (index + limit < items.length && !prepared.has(index + limit)) prepare(index + limit)
+      try {
+        await done
+      } catch (error) {
+        failed = true
+        throw error
+      }
+    }
+  }
+  await Promise.all(Array.from({ length: limit }, lane))
+}

@@ -1,0 +1,45 @@
+import type { UploadParams } from './types.ts'
+
+export type SignMeta = (authMeta: string) => Promise<string>
+
+/** Address of the object; the query in the order in which it is signed. */
+export function buildQbsUrl(
+  { data }: UploadParams,
+  query: Readonly<Record<string, string | number | undefined>>,
+): URL {
+  const url = new URL(data.obj_key, secure(data.upload_url))
+  url.hostname = `${data.bucket}.${url.hostname}`
+  for (const [name, value] of Object.entries(query)) {
+    if (value !== undefined) url.searchParams.set(name, String(value))
+  }
+  url.searchParams.sort()
+  return url
+}
+
+export function secure(url: string): string {
+  return url.replace(/^http:/, 'https:')
+}
+
+/** The headers of a storage request, signed by the drive service. */
+export async function signQbsRequest(
+  method: string,
+  url: URL,
+  { data }: UploadParams,
+  extra: Readonly<Record<string, string>>,
+  sign: SignMeta,
+): Promise<Record<string, string>> {
+  const headers: Record<string, string> = { 'x-qbs-date': new Date().toUTCString(), ...extra }
+  const named = Object.keys(headers)
+    .filter(name => name.startsWith('x-qbs-'))
+    .sort()
+    .map(name => `${name}:${headers[name]!.trim()}`)
+  const text = [
+    method,
+    headers['content-md5'] ?? '',
+    headers['content-type'] ?? '',
+    headers['x-qbs-date'],
+    ...named,
+    `/${data.bucket}${url.pathname}${url.search}`,
+  ].join('\n')
+  return { ...headers, authorization: await sign(text) }
+}
