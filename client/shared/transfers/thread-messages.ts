@@ -13,6 +13,8 @@ export interface EngineStart {
   /** Of the query of every request. */
   readonly commonParams: Readonly<Record<string, unknown>>
   readonly platform: string
+  /** A module that stands in for this machine's files, for tests. */
+  readonly filePort?: { readonly module: string; readonly data?: unknown }
   readonly uid: string
   readonly deviceId: string
 }

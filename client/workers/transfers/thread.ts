@@ -28,7 +28,7 @@ startMonitoring({ http: clients.http, runtime: 'main', deviceId: start.deviceId,
 
 const encryptions = new Map<number, (text: string) => void>()
 let lastEncryption = 0
-const bytes = openByteThreads({ network })
+const bytes = openByteThreads({ network, ...(start.filePort && { filePort: start.filePort }) })
 const engine = new TransferEngine({
   databaseFile: start.databaseFile,
   logsFolder: start.logsFolder,

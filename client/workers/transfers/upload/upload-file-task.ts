@@ -86,7 +86,9 @@ export class UploadFileTask extends FileTask {
     const signal = this.startRun()
     this.setStatus(ETaskStatus.RUNNING)
     for (let changes = 0; ; changes++) {
-      if ((await this.preUpload(signal)) || signal.aborted) return
+      // Right after `init` everything is as the attempt itself will find it.
+      const isReady = changes === 0 && this.fresh && !this.needsAnswer()
+      if ((!isReady && (await this.preUpload(signal))) || signal.aborted) return
       const [error] = await this.transfer(signal)
       if (signal.aborted) return
       if (error?.code === FILE_CHANGED && changes < MOST_CHANGES) continue
@@ -109,9 +111,8 @@ export class UploadFileTask extends FileTask {
     try {
       await this.lookAtFile()
       if (signal.aborted) return true
+      if (!this.needsAnswer()) return false
       if (this.initFinish && this.initData) {
-        if (this.bigFile) return false
-        if (this.initData.data.auth_info_expried - Date.now() >= AUTH_MARGIN_MS) return false
         // The client may have been killed right after the last step of the former try.
         const [refused] = await finishUpload(this.initData)
         if (signal.aborted) return true
@@ -128,6 +129,11 @@ export class UploadFileTask extends FileTask {
       if (!signal.aborted && !isCancel(error)) this.analysisError(toBizError(error))
       return true
     }
+  }
+
+  private needsAnswer(): boolean {
+    if (!this.initFinish || !this.initData) return true
+    return !this.bigFile && !(this.initData.data.auth_info_expried - Date.now() >= AUTH_MARGIN_MS)
   }
 
   /** A file that changed since it was chosen goes up as it is now, from its beginning. */

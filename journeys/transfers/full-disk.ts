@@ -1,0 +1,22 @@
+import { open } from 'node:fs/promises'
+import type { FilePort, PortFile } from '../../client/workers/transfers/bytes/types.ts'
+
+/** A disk that takes so many more bytes and is full then. `left` lies in shared memory, so that a test can make room. */
+export function openFilePort(left: Int32Array): FilePort {
+  return {
+    async open(path, flags): Promise<PortFile> {
+      const file = await open(path, flags)
+      return {
+        read: (...args) => file.read(...args),
+        stat: options => file.stat(options),
+        truncate: length => file.truncate(length),
+        close: () => file.close(),
+        write(buffer, offset, length, position) {
+          if (Atomics.sub(left, 0, length) >= length) return file.write(buffer, offset, length, position)
+          const error = new Error('ENOSPC: no space left on device, write')
+          return Promise.reject(Object.assign(error, { code: 'ENOSPC', errno: -28, syscall: 'write' }))
+        },
+      }
+    },
+  }
+}
