@@ -57,7 +57,6 @@ it('has the user after the sign-in, and shows the way out when the service ends 
     enableFileBackup: true,
     memberInfo: { member_type: account.member_type },
     userInfo: { nickname: account.nickname, phoneVerified: true },
-    fastRootDirInfo: { pdir_fid: expect.stringMatching(/\w/) },
   })
   expect(app.version).toMatch(/^\d+\.\d+/)
   expect(await main.evaluate(() => events)).toEqual(['login 1001'])

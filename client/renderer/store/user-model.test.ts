@@ -177,10 +177,12 @@ describe('the sign-out', () => {
       '/desktop/account/logout',
       'zelt.unregisterChannel',
       'biz.updateUserInfo',
+      'user.setUserData',
       'app.logout',
     ])
     expect(calls('biz.updateUserInfo')).toMatchObject([{ isLogout: true, isLogin: false }])
-    expect(store.getState().user).toEqual(store.getInitialState().user)
+    const nobody = store.getInitialState().user
+    expect([store.getState().user, ...calls('user.setUserData')]).toEqual([nobody, nobody])
     expect(stored).toEqual(new Map())
   })
 

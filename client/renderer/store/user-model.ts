@@ -308,6 +308,8 @@ export const userModel = defineModel({
         }
         hand('biz.updateUserInfo', left)
         user.resetStatus()
+        // Or the next window, perhaps another user's, would start with this one's record.
+        hand('user.setUserData', store.getState().user)
         startStep(store, 'uploadTask.cleanup')
         startStep(store, 'downloadTask.cleanup')
         startStep(store, 'backupTask.cleanup')

@@ -1,4 +1,4 @@
-import { bridge } from '../../../client/renderer/foundation/bridge.ts'
+import { bridge as calls } from '../../../client/renderer/foundation/bridge.ts'
 import { startPage } from '../../../client/renderer/foundation/start-page.ts'
 import { bindToast } from '../../../client/renderer/foundation/toast.ts'
 import { loginBus } from '../../../client/renderer/store/buses.ts'
@@ -11,10 +11,10 @@ startPage({ onSessionEnded: () => store.dispatch.user.logout(SESSION_ENDED) })
 declare global {
   /** Toasts and sign-ins, in their order. */
   var events: string[]
-  var bridge: typeof import('../../../client/renderer/foundation/bridge.ts').bridge
+  var bridge: typeof calls
 }
 globalThis.events = []
-globalThis.bridge = bridge
+globalThis.bridge = calls
 bindToast({
   success: text => void events.push(text),
   error: text => void events.push(text),
