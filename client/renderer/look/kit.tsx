@@ -1,0 +1,132 @@
+import { StyleProvider } from '@ant-design/cssinjs'
+import { App, ConfigProvider, type ConfigProviderProps } from 'antd'
+import chinese from 'antd/locale/zh_CN'
+import { type ReactNode, useLayoutEffect } from 'react'
+import { bindToast } from '../foundation/toast.ts'
+import './kit.css'
+import { PALETTE, setStyleValues } from './values.ts'
+
+setStyleValues(document.documentElement)
+
+const FONT = '"PingFang SC", "Microsoft YaHei", "Noto Sans CJK SC", "Noto Sans SC", system-ui, sans-serif'
+const INK = '#1f2026'
+const FAINT_FILL = 'rgb(6 10 38 / 4%)'
+
+// What the kit can say itself stands here; the rest are the classes below, dressed in kit.css.
+const look = {
+  theme: {
+    token: {
+      fontFamily: FONT,
+      colorPrimary: PALETTE.primaryText,
+      colorLink: PALETTE.accentBlue,
+      colorInfo: PALETTE.accentBlue,
+      colorError: PALETTE.alertRed,
+      colorText: PALETTE.primaryText,
+      colorTextHeading: PALETTE.primaryText,
+      colorTextPlaceholder: PALETTE.weakText,
+      colorTextDisabled: PALETTE.weakText,
+      colorBorder: PALETTE.divider,
+      colorSplit: PALETTE.divider,
+      borderRadius: 8,
+      borderRadiusSM: 8,
+      borderRadiusLG: 8,
+    },
+    components: {
+      Button: {
+        defaultShadow: 'none',
+        primaryShadow: 'none',
+        dangerShadow: 'none',
+        defaultHoverColor: PALETTE.primaryText,
+        defaultHoverBorderColor: PALETTE.weakText,
+        defaultActiveColor: PALETTE.primaryText,
+        defaultActiveBorderColor: PALETTE.tertiaryText,
+        colorPrimaryHover: PALETTE.primaryText,
+        colorPrimaryActive: '#000000',
+      },
+      Modal: {
+        borderRadiusLG: 12,
+        titleFontSize: 18,
+        titleLineHeight: 28 / 18,
+        fontWeightStrong: 500,
+      },
+      Select: {
+        fontSize: 12,
+        borderRadius: 6,
+        borderRadiusLG: 8,
+        borderRadiusSM: 4,
+        selectorBg: 'rgb(255 255 255 / 50%)',
+        colorBorder: 'rgb(6 10 38 / 10%)',
+        hoverBorderColor: FAINT_FILL,
+        activeBorderColor: INK,
+        activeOutlineColor: 'rgb(31 32 38 / 8%)',
+        optionHeight: 28,
+        optionFontSize: 12,
+        optionLineHeight: '22px',
+        optionPadding: '3px 8px',
+        optionActiveBg: FAINT_FILL,
+        optionSelectedBg: FAINT_FILL,
+        optionSelectedColor: INK,
+        optionSelectedFontWeight: 400,
+      },
+      Switch: {
+        colorTextQuaternary: PALETTE.divider,
+        colorTextTertiary: PALETTE.divider,
+        colorPrimaryHover: PALETTE.primaryText,
+      },
+      Tooltip: { fontSize: 10 },
+    },
+  },
+  // Else "取消" reads "取 消".
+  button: { autoInsertSpace: false },
+  wave: { disabled: true },
+  modal: {
+    classNames: {
+      wrapper: 'kit-dialog-wrapper',
+      container: 'kit-dialog',
+      header: 'kit-dialog-header',
+      body: 'kit-dialog-body',
+      footer: 'kit-dialog-footer',
+      close: 'kit-dialog-close',
+    },
+  },
+  message: {
+    classNames: ({ props }) => ({
+      root: `kit-toast ${props.type === 'loading' ? 'kit-toast-loading' : ''}`,
+      icon: 'kit-toast-icon',
+    }),
+  },
+  select: {
+    classNames: {
+      root: 'kit-select',
+      suffix: 'kit-select-arrow',
+      popup: { root: 'kit-select-list', listItem: 'kit-select-option' },
+    },
+  },
+  tooltip: { classNames: { root: 'kit-tooltip' } },
+} satisfies ConfigProviderProps
+
+/** The outermost component of every page: gives the controls their look and shows the toasts. */
+export function KitProvider({ children }: { children: ReactNode }) {
+  return (
+    // In a layer of their own the kit's styles yield to every sheet of ours, however short its selectors.
+    <StyleProvider layer>
+      <ConfigProvider locale={chinese} renderEmpty={() => null} {...look}>
+        <App component={false} message={{ top: 22 }}>
+          <ToastHost />
+          {children}
+        </App>
+      </ConfigProvider>
+    </StyleProvider>
+  )
+}
+
+function ToastHost() {
+  const { message } = App.useApp()
+  useLayoutEffect(() => {
+    bindToast({
+      success: text => void message.success(text),
+      error: text => void message.error(text),
+    })
+  }, [message])
+  return null
+}

@@ -1,0 +1,100 @@
+import { Modal, type ModalProps } from 'antd'
+import { clsx } from 'clsx'
+import { type ReactNode, useEffect, useRef } from 'react'
+import { uploadSwitch } from '#shared/request/index.ts'
+import { CLOSE_PICTURE } from '../icons/pictures.ts'
+import { dispatch } from '../store/index.ts'
+import './frames.css'
+
+export interface CommonModalProps extends ModalProps {
+  /** Under which it is registered. */
+  readonly modalId?: string
+  readonly visible?: boolean
+  readonly close?: () => void
+}
+
+/** The frame of most registered dialogs: it closes itself by its name. */
+export function CommonModal({
+  modalId,
+  visible = false,
+  close: _,
+  okButtonProps,
+  cancelButtonProps,
+  ...options
+}: CommonModalProps) {
+  useEffect(() => uploadSwitch.trigger(!visible), [visible])
+  return (
+    <Modal
+      centered
+      mask={{ closable: false }}
+      cancelText="取消"
+      okText="确认"
+      open={visible}
+      onCancel={() => dispatch.modal.closeModal({ name: modalId })}
+      okButtonProps={{ className: 'common-modal-button', ...okButtonProps }}
+      cancelButtonProps={{ className: 'common-modal-button', ...cancelButtonProps }}
+      {...options}
+    />
+  )
+}
+
+export interface BaseModalProps extends ModalProps {
+  readonly visible?: boolean
+}
+
+/** A plainer frame, whose owner opens and closes it. */
+export function BaseModal({ visible = false, className, ...options }: BaseModalProps) {
+  const before = useRef(false)
+  useEffect(() => {
+    // A hidden one says nothing, or it would free the uploads under another's dialog.
+    if (visible !== before.current) uploadSwitch.trigger(!visible)
+    before.current = visible
+  }, [visible])
+  useEffect(() => () => void (before.current && uploadSwitch.trigger(true)), [])
+  return (
+    <Modal
+      centered
+      mask={{ closable: false }}
+      closeIcon={<img src={CLOSE_PICTURE} width={16} height={16} alt="关闭" />}
+      open={visible}
+      className={clsx('origin-base-modal', className)}
+      {...options}
+    />
+  )
+}
+
+export interface BaseConfirmModalProps extends BaseModalProps {
+  readonly content: ReactNode
+}
+
+export function BaseConfirmModal({ content, title = '提示', ...options }: BaseConfirmModalProps) {
+  return (
+    <BaseModal title={title} wrapClassName="base-confirm-modal" {...options}>
+      <span className="body-content">{content}</span>
+    </BaseModal>
+  )
+}
+
+export interface CommonButtonProps {
+  readonly type?: 'primary'
+  readonly icon?: string
+  readonly className?: string
+  readonly disabled?: boolean
+  readonly onClick?: () => void
+  readonly children: ReactNode
+}
+
+/** The button of dialogs that bring their own footer; its width comes from their class. */
+export function CommonButton({ type, icon, className, disabled, onClick, children }: CommonButtonProps) {
+  return (
+    <button
+      type="button"
+      className={clsx('btn-common', type && `btn-common-${type}`, className)}
+      disabled={disabled}
+      onClick={onClick}
+    >
+      {icon && <img className="btn-common-icon" src={icon} alt="" />}
+      {children}
+    </button>
+  )
+}
