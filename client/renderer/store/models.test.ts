@@ -1,0 +1,146 @@
+import { afterEach, beforeEach, expect, it, vi } from 'vitest'
+import { configureRequests } from '#shared/request/index.ts'
+import { defaultSettingGlobal } from '#shared/user-preference.ts'
+import { shell } from '#shell/page'
+import { modalBus } from '../foundation/modal-bus.ts'
+import { createStore } from './create-store.ts'
+import { joinSteps } from './later-steps.ts'
+import { models, type Store } from './models.ts'
+
+let store: Store
+let told: unknown[]
+
+beforeEach(() => {
+  vi.useFakeTimers()
+  for (const level of ['log', 'warn', 'error'] as const) vi.spyOn(console, level).mockImplementation(() => {})
+  store = createStore(models)
+  told = []
+  for (const name of ['close', 'popverRegister'] as const) {
+    modalBus.on(name, payload => void told.push([name, payload.name]))
+  }
+})
+afterEach(() => {
+  modalBus.clearAllListener()
+  vi.useRealTimers()
+  vi.restoreAllMocks()
+})
+
+const Modal = () => null
+const modals = () =>
+  store.getState().modal.modals.map(({ name, visible, modalProps }) => [name, visible, modalProps])
+
+it('tells listeners of changes only, with the state of other models untouched', () => {
+  const { dispatch, getState, subscribe } = store
+  let changes = 0
+  const end = subscribe((now, before) => {
+    changes++
+    expect(now.user).toBe(before.user)
+  })
+  dispatch.dropdownMenu.updateIsOpenMenu(true)
+  dispatch.dropdownMenu.updateIsOpenMenu(true)
+  dispatch.modal.open({ name: 'unknown' })
+  end()
+  dispatch.dropdownMenu.updateIsOpenMenu(false)
+  expect([changes, getState().dropdownMenu.isOpenMenu]).toEqual([1, false])
+})
+
+it('draws the dialog opened last on top, with its new properties', async () => {
+  const { modal } = store.dispatch
+  for (const name of ['a', 'b', 'a']) modal.registerModal({ name, Modal })
+  modal.open({ name: 'a', modalProps: { old: 1 } })
+  modal.open({ name: 'b' })
+  modal.open({ name: 'a', modalProps: { next: 2 } })
+  expect(modals()).toEqual([
+    ['b', true, {}],
+    ['a', true, { next: 2 }],
+  ])
+  await modal.closeModal({ name: 'b' })
+  modal.close({ name: 'unknown' })
+  expect(modals()[0]).toEqual(['b', false, {}])
+  expect(told).toEqual([['close', 'b']])
+})
+
+it('offers files from outside once the dialogs are there, and downloads them to the chosen folder', async () => {
+  const started: unknown[] = []
+  const leave = joinSteps('downloadTask', { createDownTask: task => void started.push(task) })
+  const dataList = [{ fid: 'f1' }]
+  const { modal } = store.dispatch
+  const opening = modal.openContinueDownloadModal({ dataList })
+  await vi.advanceTimersByTimeAsync(500)
+  modal.registerModal({ name: 'download_continue', Modal })
+  modal.toMount()
+  await vi.advanceTimersByTimeAsync(200)
+  await opening
+  const { modalProps } = store.getState().modal.modals[0]!
+  expect(modalProps.list).toBe(dataList)
+
+  const dialog = vi.spyOn(shell, 'call')
+  dialog.mockResolvedValue([null, { canceled: true, filePaths: [] }])
+  await modalProps.onOk()
+  expect(modals()[0]![1]).toBe(true)
+  dialog.mockResolvedValue([null, { canceled: false, filePaths: ['/home/a'] }])
+  await modalProps.onOk()
+  expect(modals()[0]![1]).toBe(false)
+  expect(started).toEqual([{ infos: dataList, savePath: '/home/a' }])
+  leave()
+})
+
+it('tells the end of the guides for new users before the last one is forgotten', () => {
+  const { popover } = store.dispatch
+  const onClose = () => void told.push('closed')
+  popover.register({ name: 'first', bizLevel: 9, isNewPeople: true })
+  popover.register({ name: 'last', bizLevel: 3, isNewPeople: true, onClose })
+  popover.register({ name: 'last', bizLevel: 1 })
+  popover.open({ name: 'last' })
+  expect(store.getState().popover.popovers['last']).toMatchObject({ visible: true, bizLevel: 3, key: '0' })
+  told = []
+  popover.close({ name: 'first' })
+  popover.close({ name: 'last' })
+  expect(told).toEqual([['close', 'newpeoplleend'], 'closed'])
+})
+
+it('sends the changed setting alone, and takes it back when it could not be stored', async () => {
+  const calls = vi.spyOn(shell, 'call').mockResolvedValue(undefined)
+  const enabled = () => store.getState().preference.permissionSwitch.autoLaunchEnable
+  const setting = store.dispatch.preference.setAutoLaunchEnable(false)
+  expect(enabled()).toBe(false)
+  await setting
+  expect(calls.mock.calls).toEqual([
+    ['user.setUserPreference', { permissionSwitch: { autoLaunchEnable: false } }],
+  ])
+  calls.mockRejectedValue(new Error('disk full'))
+  await expect(store.dispatch.preference.setAutoLaunchEnable(true)).rejects.toThrow('disk full')
+  expect(store.getState().preference).toEqual({
+    ...defaultSettingGlobal,
+    permissionSwitch: { ...defaultSettingGlobal.permissionSwitch, autoLaunchEnable: false },
+  })
+})
+
+it('takes over the configuration of the client whole or not at all', async () => {
+  const replies: Record<string, unknown> = {
+    '/api/config': {
+      success: true,
+      data: { common_config: { enableShare: true, helpUrl: 'https://h.test' } },
+    },
+    '/api/client_version': { success: true, data: { version: '9.9.9' } },
+    '/api/client_ab_version_config': { success: false, code: 50001, msg: 'later' },
+  }
+  const request = async ({ url }: { url: string }) => {
+    const body = new TextEncoder().encode(JSON.stringify(replies[new URL(url).pathname]))
+    return { status: 200, headers: {}, body }
+  }
+  configureRequests({ platform: 'linux', http: { request } })
+  await store.dispatch.sys.initAll()
+  expect(store.getState().sys).toBe(store.getInitialState().sys)
+
+  replies['/api/client_ab_version_config'] = { success: true, data: { enable: true } }
+  await store.dispatch.sys.initAll()
+  replies['/api/config'] = { success: true, data: { common_config: { enableShare: false } } }
+  await store.dispatch.sys.initAll()
+  expect(store.getState().sys).toMatchObject({
+    common_config: { enableShare: true },
+    pc_client_config: { version: '9.9.9', maxAlertTimes: 0 },
+    pc_client_ab_config: { enable: true, channels: {} },
+  })
+  expect(store.getState().sys.common_config).not.toHaveProperty('helpUrl')
+})
