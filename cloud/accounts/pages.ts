@@ -1,29 +1,7 @@
 import { renderSVG } from 'uqr'
 import { escapeMarkup } from '../core/answers.ts'
 import type { User } from '../core/users.ts'
-
-const LOOK = `
-  * { box-sizing: border-box; }
-  body { margin: 0; color: #1c2330; background: #fff; font: 14px/1.6 "PingFang SC", "Microsoft YaHei", "Noto Sans CJK SC", system-ui, sans-serif; }
-  a { color: #3a6bff; text-decoration: none; }
-  input, button { font: inherit; }
-  button { border: 0; border-radius: 8px; cursor: pointer; }
-  button:disabled { cursor: default; opacity: .45; }
-`
-
-function page(title: string, style: string, content: string, script = ''): string {
-  return `<!doctype html>
-<html lang="zh-CN">
-<meta charset="utf-8">
-<meta name="viewport" content="width=device-width">
-<link rel="icon" href="data:,">
-<title>${escapeMarkup(title)}</title>
-<style>${LOOK}${style}</style>
-<body>${content}
-${script && `<script type="module">${script}</script>`}
-</body>
-</html>`
-}
+import { webPage } from '../core/web-page.ts'
 
 interface Landing {
   token: string
@@ -46,25 +24,25 @@ export function landingPage({ token, state, users }: Landing): string {
       state === 'done'
         ? ['登录成功', '请回到电脑继续使用。']
         : ['二维码已过期', '请在电脑上刷新二维码后重新扫描。']
-    return page(title, style, `<main><h1>${title}</h1><p>${text}</p></main>`)
+    return webPage({ title, style, content: `<main><h1>${title}</h1><p>${text}</p></main>` })
   }
   const buttons = users.map(
     ({ uid, nickname, mobile }) =>
       `<button name="uid" value="${escapeMarkup(uid)}"><span>${escapeMarkup(nickname)}</span><small>${escapeMarkup(mobile || uid)}</small></button>`,
   )
-  return page(
-    '确认登录',
+  return webPage({
+    title: '确认登录',
     style,
-    `<main><h1>确认登录 Vemlo网盘</h1><p>选择要在电脑上登录的账号</p>
+    content: `<main><h1>确认登录 Vemlo网盘</h1><p>选择要在电脑上登录的账号</p>
     <form method="post"><input type="hidden" name="token" value="${escapeMarkup(token)}">${buttons.join('')}</form></main>`,
-  )
+  })
 }
 
 /** Lies in the login window, 400 × 330. Nothing but the ticket may be posted to the window. */
 export function smsPage(): string {
-  return page(
-    '手机号登录',
-    `
+  return webPage({
+    title: '手机号登录',
+    style: `
     body { overflow: hidden; }
     form { width: 320px; margin: 0 auto; padding-top: 16px; }
     .field { display: flex; height: 48px; margin-bottom: 14px; border-radius: 10px; background: #f4f6fb; }
@@ -75,14 +53,14 @@ export function smsPage(): string {
     #note { height: 22px; margin: -6px 0 8px; color: #e5484d; font-size: 12px; }
     label { display: flex; gap: 6px; align-items: center; margin-top: 16px; color: #6b7485; font-size: 12px; }
     `,
-    `<form>
+    content: `<form>
       <div class="field"><input id="mobile" type="tel" data-digits="11" placeholder="请输入手机号" autocomplete="off" autofocus></div>
       <div class="field"><input id="code" type="tel" data-digits="4" placeholder="请输入验证码" autocomplete="off"><button id="send" type="button">获取验证码</button></div>
       <div id="note" role="alert"></div>
       <button id="enter">登录</button>
       <label><input id="agree" type="checkbox" checked><span>已阅读并同意 <a href="/pages/agreement" target="_blank">用户协议</a> 和 <a href="/pages/privacy" target="_blank">隐私政策</a></span></label>
     </form>`,
-    `
+    script: `
     const [mobile, code, send, note, enter, agree] = ['mobile', 'code', 'send', 'note', 'enter', 'agree'].map(id => document.getElementById(id))
     let wait = 0
 
@@ -131,20 +109,20 @@ export function smsPage(): string {
     })
     refresh()
     `,
-  )
+  })
 }
 
 /** 200 × 200 in the login window. It talks to the client through its console. */
 export function messengerPage(token: string, address: string): string {
-  return page(
-    '微信登录',
-    `
+  return webPage({
+    title: '微信登录',
+    style: `
     body { width: 200px; height: 200px; overflow: hidden; }
     svg { display: block; width: 200px; height: 200px; }
     button { position: absolute; inset: 0; width: 200px; border-radius: 0; background: rgb(255 255 255 / .92); color: #1c2330; }
     `,
-    `${renderSVG(address, { border: 2 })}<button id="renew" hidden>二维码已过期<br>点击刷新</button>`,
-    `
+    content: `${renderSVG(address, { border: 2 })}<button id="renew" hidden>二维码已过期<br>点击刷新</button>`,
+    script: `
     console.log('VemloAPI@Show')
     addEventListener('load', () => console.log('VemloAPI@Loaded'))
     const renew = document.getElementById('renew')
@@ -161,7 +139,7 @@ export function messengerPage(token: string, address: string): string {
     }
     look()
     `,
-  )
+  })
 }
 
 const TEXTS = {
@@ -176,9 +154,9 @@ const TEXTS = {
 
 export function textPage(name: keyof typeof TEXTS): string {
   const [title, text] = TEXTS[name]
-  return page(
+  return webPage({
     title,
-    'main { max-width: 640px; margin: 0 auto; padding: 56px 24px; } h1 { font-size: 24px; }',
-    `<main><h1>${title}</h1><p>${text}</p></main>`,
-  )
+    style: 'main { max-width: 640px; margin: 0 auto; padding: 56px 24px; } h1 { font-size: 24px; }',
+    content: `<main><h1>${title}</h1><p>${text}</p></main>`,
+  })
 }

@@ -25,7 +25,7 @@ beforeAll(async () => {
       core.drive('GET /phone', ({ userWithPhone }) => ({ data: userWithPhone.mobile }))
       core.drive('GET /big', () => ({ data: 'x'.repeat(100_000) }))
       core.storage(
-        'PUT /*',
+        'PUT /some/*',
         async ({ params, stream }) => {
           let size = 0
           for await (const chunk of stream) size += chunk.length
@@ -107,7 +107,7 @@ describe('answers', () => {
   it('keeps the storage apart, by its host', async () => {
     const address = `${cloud.addresses.storage.replace('//', '//bucket.')}/some/key?partNumber=1`
     const { body, headers } = await cloud.guest.send('PUT', address, { body: Buffer.alloc(300_000) })
-    expect(body).toBe('<Stored key="some/key" size="300000"/>')
+    expect(body).toBe('<Stored key="key" size="300000"/>')
     expect(headers['server']).toBe('CorvaneQBS')
   })
 

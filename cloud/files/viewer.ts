@@ -1,6 +1,7 @@
 import { pipeline } from 'node:stream/promises'
 import { Refusal } from '../core/answers.ts'
 import type { Cloud } from '../core/cloud.ts'
+import { webPage } from '../core/web-page.ts'
 import type { Files } from './index.ts'
 
 /** The drive's web pages: a start page, lists by kind, and a viewer for text, PDF and video. */
@@ -36,28 +37,22 @@ export function registerViewer(cloud: Cloud, files: Files): void {
 }
 
 // What to show stands in the fragment: "#doc", "#docpdf/<fid>", "#/video/<fid>?width=…".
-const PAGE = `<!doctype html>
-<html lang="zh-CN">
-<meta charset="utf-8">
-<meta name="viewport" content="width=device-width">
-<link rel="icon" href="data:,">
-<title>Vemlo网盘</title>
-<style>
-  * { box-sizing: border-box; }
-  html, body { height: 100%; margin: 0; }
-  body { display: flex; flex-direction: column; color: #1c2330; background: #fff; font: 14px/1.6 "PingFang SC", "Microsoft YaHei", "Noto Sans CJK SC", system-ui, sans-serif; }
+const PAGE = webPage({
+  title: 'Vemlo网盘',
+  style: `
+  html, body { height: 100%; }
+  body { display: flex; flex-direction: column; }
   header { padding: 12px 24px; border-bottom: 1px solid #edf0f5; font-weight: 600; }
   main { flex: 1; min-height: 0; overflow: auto; }
   nav, article { padding: 16px 24px; }
-  nav a { display: block; padding: 8px 12px; border-radius: 8px; color: inherit; text-decoration: none; }
+  nav a { display: block; padding: 8px 12px; border-radius: 8px; color: inherit; }
   nav a:hover { background: #f4f6fb; }
   pre { margin: 0; padding: 16px 24px; white-space: pre-wrap; overflow-wrap: anywhere; font: 13px/1.7 ui-monospace, monospace; }
   video, iframe { display: block; width: 100%; height: 100%; border: 0; }
   video { background: #000; }
-</style>
-<header></header>
-<main></main>
-<script type="module">
+`,
+  content: '<header></header><main></main>',
+  script: `
   const main = document.querySelector('main')
   const header = document.querySelector('header')
   const kinds = { video: ['视频', 'video'], doc: ['文档', 'document'], docpdf: ['文档', 'document'], richtext: ['文档', 'document'] }
@@ -92,5 +87,5 @@ const PAGE = `<!doctype html>
   const start = () => show().catch(error => main.replaceChildren(Object.assign(document.createElement('article'), { textContent: error.message })))
   addEventListener('hashchange', start)
   start()
-</script>
-</html>`
+`,
+})

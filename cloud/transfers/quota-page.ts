@@ -1,19 +1,15 @@
 import type { Cloud } from '../core/cloud.ts'
+import { webPage } from '../core/web-page.ts'
 
 /** Lies in a frame of 672 × 272 px. The quota comes with the address and is shown by the page's own script. */
 export function registerQuotaPage(cloud: Cloud): void {
   cloud.page('GET /pages/fast-quota', () => PAGE)
 }
 
-const PAGE = `<!doctype html>
-<html lang="zh-CN">
-<meta charset="utf-8">
-<meta name="viewport" content="width=device-width">
-<link rel="icon" href="data:,">
-<title>极速下载说明</title>
-<style>
-  * { box-sizing: border-box; }
-  body { margin: 0; padding: 4px 8px; overflow: hidden; color: #1c2330; background: #fff; font: 14px/1.6 "PingFang SC", "Microsoft YaHei", "Noto Sans CJK SC", system-ui, sans-serif; }
+const PAGE = webPage({
+  title: '极速下载说明',
+  style: `
+  body { padding: 4px 8px; overflow: hidden; }
   main { display: grid; grid-template-columns: 232px 1fr; gap: 28px; height: 256px; }
   .quota { display: flex; flex-direction: column; justify-content: center; padding: 0 24px; border-radius: 12px; background: #f4f6fb; }
   .quota small { color: #6b7485; }
@@ -24,11 +20,10 @@ const PAGE = `<!doctype html>
   meter::-webkit-meter-optimum-value { border-radius: 4px; background: #3a6bff; }
   ul { margin: 14px 0 18px; padding: 0; list-style: none; }
   li { margin: 10px 0; padding-left: 18px; background: radial-gradient(circle at 4px 11px, #3a6bff 3px, transparent 3.5px) no-repeat; }
-  button { padding: 8px 24px; border: 0; border-radius: 8px; background: #3a6bff; color: #fff; font: inherit; font-weight: 600; cursor: pointer; }
+  button { padding: 8px 24px; background: #3a6bff; color: #fff; font-weight: 600; }
   button:hover { background: #2f5ce6; }
-</style>
-<body>
-<main>
+`,
+  content: `<main>
   <section class="quota">
     <small>今日极速下载剩余</small>
     <b><output id="left">–</output> <span id="total"></span></b>
@@ -43,8 +38,8 @@ const PAGE = `<!doctype html>
     </ul>
     <button id="buy">开通会员</button>
   </section>
-</main>
-<script type="module">
+</main>`,
+  script: `
   const show = (id, text) => { document.getElementById(id).textContent = text }
   let quota = {}
   try {
@@ -65,5 +60,5 @@ const PAGE = `<!doctype html>
   // The message holds nothing secret, and the page can't know which window shows it.
   document.getElementById('buy').onclick = () =>
     parent.postMessage(JSON.stringify({ from: 'flow-page', data: 'open-pay' }), '*')
-</script>
-</html>`
+`,
+})
