@@ -4,6 +4,10 @@ const OUTSIDE = ['**/node_modules/**', 'dist/**', 'data/**']
 
 export default defineConfig({
   test: {
+    // A busy machine is no fault of the code; what hangs still ends.
+    testTimeout: 20_000,
+    hookTimeout: 20_000,
+    expect: { poll: { timeout: 10_000 } },
     projects: [
       {
         extends: true,

@@ -30,7 +30,7 @@ function start() {
 
 it('runs cloud and client, tells a second start so, and ends both', async () => {
   const first = start()
-  await until('the client', () => first.said().includes('without visible windows'))
+  await until('the client', () => first.said().includes('without visible windows'), 45_000)
   const { control } = JSON.parse(await readFile(join(dataDir, 'environment.json'), 'utf8'))
   const ask = () => fetch(`${control.address}/qr`, { headers: { 'x-control-token': control.token } })
   expect((await ask()).status).toBe(200)

@@ -13,12 +13,15 @@ export interface ClientRun {
   readonly folder?: string
 }
 
-/** The client's process. Ended by SIGTERM it stores what is open first. */
+/** The client's process. Ended by SIGTERM, or with its starter, it stores what is open first. */
 export function startClient({ dataDir, pageDirs = [pagesDir], args = [], folder }: ClientRun): ChildProcess {
   const options = ['--data', dataDir, ...pageDirs.flatMap(pages => ['--pages', pages])]
-  const main = join(root, 'client/main/index.ts')
-  return spawn(process.execPath, ['--disable-warning=ExperimentalWarning', main, ...options, ...args], {
+  const node = [
+    '--disable-warning=ExperimentalWarning',
+    `--import=${import.meta.resolve('./end-with-starter.ts')}`,
+  ]
+  return spawn(process.execPath, [...node, join(root, 'client/main/index.ts'), ...options, ...args], {
     cwd: folder,
-    stdio: 'inherit',
+    stdio: ['inherit', 'inherit', 'inherit', 'ipc'],
   })
 }
