@@ -262,7 +262,7 @@ export const userModel = defineModel({
         startStep(store, 'preference.init')
         startStep(store, 'backupPreference.init')
         const { originUid } = state.userInfo
-        if (originUid) pushChannel.init(originUid).catch(error => logger.error('push channel', error))
+        if (originUid) pushChannel.init(String(originUid)).catch(error => logger.error('push channel', error))
         loginBus.emit('login', state)
         await sleep(1000)
         reportLocalDiskStats(state)
