@@ -1,0 +1,190 @@
+import { type ChildProcess, spawn } from 'node:child_process'
+import { mkdtemp, open, rm } from 'node:fs/promises'
+import { createServer } from 'node:http'
+import type { AddressInfo } from 'node:net'
+import { tmpdir } from 'node:os'
+import { join } from 'node:path'
+import { GROUND, startShellForTest } from '../../journeys/support/shell.ts'
+import { findBrowser } from '../../shell/host/browser-program.ts'
+import type { PageShell } from '../../shell/page/types.ts'
+import { buildPages, journeyPagesDir } from '../build-pages.ts'
+import { root } from '../lib/processes.ts'
+
+// What journeys/pages/ground/ offers.
+declare const ground: { shell: PageShell }
+
+const STARTS = 5
+const FILES = 100_000
+const IDLE_MS = 10_000
+
+/** The desktop beside what the machine does without it. */
+export async function bench(): Promise<void> {
+  await buildPages({ journeys: true })
+  const folder = await mkdtemp(join(tmpdir(), 'shell-bench-'))
+  try {
+    await benchFirstWindow(folder)
+    await benchPage(folder)
+  } finally {
+    await rm(folder, { recursive: true, force: true, maxRetries: 5 })
+  }
+}
+
+async function benchFirstWindow(folder: string): Promise<void> {
+  const ours: number[] = []
+  const bare: number[] = []
+  await firstWindow(join(folder, 'ours')) // installs
+  await bareWindow(join(folder, 'bare'))
+  for (let i = 0; i < STARTS; i++) {
+    ours.push(await firstWindow(join(folder, 'ours')))
+    bare.push(await bareWindow(join(folder, 'bare')))
+  }
+  const [own, other] = [median(ours), median(bare)]
+  console.log(
+    `first window painted: ${ms(own)}; bare Chromium window: ${ms(other)}; ${ratio(own, other)} (goal 2)`,
+  )
+}
+
+/** From the start of the process until the page has painted. */
+async function firstWindow(dataDir: string): Promise<number> {
+  const program = `
+    import { startShell } from '#shell/host'
+    const shell = await startShell({
+      name: 'Bench', version: '1.0.0', dataDir: ${JSON.stringify(dataDir)},
+      pageDirs: [${JSON.stringify(journeyPagesDir)}], pageScheme: 'bench', startRecord: () => ({}), answer: () => null,
+    })
+    const window = await shell.windows.open({ url: ${JSON.stringify(GROUND)}, width: 900, height: 600 })
+    window.on('ready-to-show', async () => {
+      process.stdout.write('painted')
+      await shell.close()
+    })`
+  const start = performance.now()
+  const child = spawn(process.execPath, ['--input-type=module', '-e', program], {
+    cwd: root,
+    stdio: ['ignore', 'pipe', 'inherit'],
+  })
+  await new Promise((done, fail) => {
+    child.stdout.once('data', done)
+    child.once('exit', () => fail(new Error('The shell ended without a window')))
+  })
+  const taken = performance.now() - start
+  await ended(child)
+  return taken
+}
+
+async function bareWindow(profile: string): Promise<number> {
+  const painted = Promise.withResolvers<void>()
+  const server = createServer((request, reply) => {
+    if (request.url === '/painted') painted.resolve()
+    reply.setHeader('content-type', 'text/html')
+    reply.end(`<!doctype html><title>Bench</title>Bench<script>
+      onload = () => requestAnimationFrame(() => requestAnimationFrame(() => setTimeout(() => fetch('/painted'))))
+    </script>`)
+  })
+  await new Promise<void>(done => server.listen(0, '127.0.0.1', done))
+  const address = `http://127.0.0.1:${(server.address() as AddressInfo).port}/`
+  const start = performance.now()
+  const child = spawn(
+    findBrowser(),
+    [
+      `--app=${address}`,
+      `--user-data-dir=${profile}`,
+      '--no-first-run',
+      '--disable-gpu',
+      '--password-store=basic',
+      ...(process.getuid?.() === 0 ? ['--no-sandbox'] : []),
+      ...(process.env['DISPLAY'] ? [] : ['--headless=new']),
+    ],
+    { stdio: 'ignore' },
+  )
+  await painted.promise
+  const taken = performance.now() - start
+  child.kill()
+  await ended(child)
+  server.close()
+  server.closeAllConnections()
+  return taken
+}
+
+async function benchPage(folder: string): Promise<void> {
+  await using test = await startShellForTest({ answer: (_caller, _method, [value]) => value })
+  const { page } = await test.open()
+
+  const [one, many] = await page.evaluate(async () => {
+    const { shell } = ground
+    for (let i = 0; i < 200; i++) await shell.call('warm', i)
+    const start = performance.now()
+    for (let i = 0; i < 1000; i++) await shell.call('one', i)
+    const middle = performance.now()
+    await Promise.all(Array.from({ length: 10_000 }, (_, i) => shell.call('many', i)))
+    return [(middle - start) / 1000, performance.now() - middle] as const
+  })
+  console.log(`a call to the main process: ${ms(one)}; 10,000 at once: ${ms(many)}`)
+
+  const large = join(folder, 'large')
+  await fill(large)
+  const find = await time(() => ended(spawn('find', [large, '-ls'], { stdio: 'ignore' })))
+  const [first, all] = await page.evaluate(async path => {
+    const start = performance.now()
+    let first = 0
+    const entries = await ground.shell.files.list(path, () => {
+      first ||= performance.now() - start
+    })
+    if (entries.length < 100_000) throw new Error(`Only ${entries.length} entries`)
+    return [first, performance.now() - start] as const
+  }, large)
+  console.log(
+    `100,000 files listed for a page: ${ms(all)}, the first rows after ${ms(first)}; find -ls: ${ms(find)}; ${ratio(all, find)} (goal 3)`,
+  )
+
+  const before = await processorTime(test.browserPid())
+  await new Promise(done => setTimeout(done, IDLE_MS))
+  const idle = (await processorTime(test.browserPid())) - before
+  console.log(`idle with one window: ${((idle / IDLE_MS) * 100).toFixed(2)} % of a core (goal 1)`)
+}
+
+async function fill(folder: string): Promise<void> {
+  const script = `mkdir -p "$1" && cd "$1" && seq -f 'file-%.0f.txt' ${FILES} | xargs touch`
+  await ended(spawn('sh', ['-c', script, 'sh', folder], { stdio: 'inherit' }))
+}
+
+/** Of the browser with its processes and of this one, in ms. */
+async function processorTime(browser: number): Promise<number> {
+  const { stdout } = spawn('ps', ['-eo', 'pgid=,pid='], { stdio: ['ignore', 'pipe', 'inherit'] })
+  let text = ''
+  for await (const chunk of stdout) text += chunk
+  const pids = text
+    .split('\n')
+    .map(line => line.trim().split(/\s+/).map(Number))
+    .filter(([group]) => group === browser)
+    .map(([, pid]) => pid!)
+  const { user, system } = process.cpuUsage()
+  const ticks = await Promise.all(pids.map(ticksOf))
+  return ticks.reduce((sum, one) => sum + one * 10, (user + system) / 1000)
+}
+
+/** Hundredths of a second, as the kernel counts them. */
+async function ticksOf(pid: number): Promise<number> {
+  const file = await open(`/proc/${pid}/stat`).catch(() => null)
+  if (!file) return 0
+  const fields = (await file.readFile('utf8')).split(') ').at(-1)!.split(' ')
+  await file.close()
+  return Number(fields[11]) + Number(fields[12])
+}
+
+async function time(work: () => Promise<unknown>): Promise<number> {
+  const start = performance.now()
+  await work()
+  return performance.now() - start
+}
+
+function ended(child: ChildProcess): Promise<void> {
+  if (child.exitCode !== null || child.signalCode !== null) return Promise.resolve()
+  return new Promise(done => child.once('exit', () => done()))
+}
+
+function median(values: number[]): number {
+  return values.toSorted((a, b) => a - b)[values.length >> 1]!
+}
+
+const ms = (value: number) => `${value < 10 ? value.toFixed(2) : Math.round(value)} ms`
+const ratio = (ours: number, other: number) => `${(ours / other).toFixed(2)} times`
