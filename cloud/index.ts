@@ -10,6 +10,7 @@ import { registerMembership } from './membership/index.ts'
 import { type Push, ReleaseKey, registerPush } from './push-and-updates/index.ts'
 import { registerReporting } from './reporting/index.ts'
 import { registerSamples } from './samples/index.ts'
+import { registerSharing } from './sharing/index.ts'
 import { registerStorage } from './storage/index.ts'
 import { registerTransfers, type Transfers } from './transfers/index.ts'
 
@@ -27,6 +28,7 @@ function registerDomains(cloud: Cloud, options: CloudOptions): Domains {
   const files = registerFiles(cloud)
   registerSamples(cloud, files, push)
   const transfers = registerTransfers(cloud, files, registerStorage(cloud))
+  registerSharing(cloud, files, transfers)
   registerBackup(cloud, accounts, files, transfers)
   registerMembership(cloud)
   registerReporting(cloud)

@@ -37,6 +37,9 @@ function order(sort: string, columns: Readonly<Record<string, string>>, standard
   return orderBy(wanted, columns, /:desc\s*$/i.test(wanted) ? 'files.fid DESC' : 'files.fid')
 }
 
+/** The order that a query's `_sort` asks for, for lists of files elsewhere. */
+export const fileOrder = (sort: string) => order(sort, ORDER, 'file_type:asc,file_name:asc')
+
 export function registerListing(cloud: Cloud, files: Files): void {
   const { db } = cloud
   const { tree } = files

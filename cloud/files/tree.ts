@@ -374,18 +374,24 @@ export class FileTree {
 
   /**
    * Copies entries with all below them, also to another account; contents are shared. Names that are taken get a
-   * number. Answers the new entries, in the order of `fids`.
+   * number. Files that `leaveOut` names are skipped. Answers the new entries, in the order of `fids`.
    */
   copy(
     fromUid: string,
     fids: readonly string[],
     toUid: string,
     toPdirFid: string,
-    { file_source = 'SAVE_AS', labels = '' }: { file_source?: string; labels?: string } = {},
+    {
+      file_source = 'SAVE_AS',
+      labels = '',
+      leaveOut = () => false,
+    }: { file_source?: string; labels?: string; leaveOut?: (row: FileRow) => boolean } = {},
   ): FileRow[] {
     return this.db.transaction(() => {
       const to = this.needFolder(toUid, toPdirFid)
-      const trees = fids.map(fid => this.subtree(fromUid, fid))
+      const trees = fids
+        .map(fid => this.subtree(fromUid, fid).filter(row => row.file_type === 0 || !leaveOut(row)))
+        .filter(rows => rows.length > 0)
       this.checkRoom(
         toUid,
         trees.flat().reduce((sum, row) => sum + row.size, 0),

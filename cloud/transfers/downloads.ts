@@ -55,6 +55,12 @@ export class Downloads {
     return `${url}&response-content-disposition=${encodeURIComponent(saving)}`
   }
 
+  /** Like `link`, for contents of any size. */
+  async saveLinks(uid: string, wanted: readonly { content: Content; name: string }[]): Promise<string[]> {
+    if (wanted.some(({ content }) => content.size >= LARGE)) await this.lanes.open()
+    return wanted.map(({ content, name }) => this.link(uid, content, name))
+  }
+
   private async links({ uid, body }: CloudRequest) {
     const fids = listField(body, 'fids')
     if (fids.length === 0 || fids.length > MOST_LINKS)

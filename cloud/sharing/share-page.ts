@@ -1,0 +1,105 @@
+import { useAllowance } from '../core/allowances.ts'
+import { Refusal } from '../core/answers.ts'
+import type { Cloud } from '../core/cloud.ts'
+import { listField, textField } from '../core/fields.ts'
+import { pageMetadata, pageOf } from '../core/lists.ts'
+import type { CloudRequest } from '../core/request.ts'
+import { GIB } from '../core/users.ts'
+import { type FileRow, type Files, ROOT, ServiceFolder } from '../files/index.ts'
+import { fileOrder } from '../files/listing.ts'
+import { isForbidden, isSame, type Share, type Shares } from './shares.ts'
+
+/** Looking into the shares of others, and saving from them. */
+export function registerSharePage(cloud: Cloud, files: Files, shares: Shares): void {
+  const { db } = cloud
+  const { tree } = files
+  const mostSaved = cloud.settings.define('share_most_saved', 5000)
+  const freeSize = cloud.settings.define('share_free_save_size', 5 * GIB)
+
+  /** The share that the request's token opens. */
+  const opened = ({ user }: CloudRequest, fields: Record<string, any>): Share => {
+    const share = shares.checkOpen(textField(fields, 'pwd_id'), user)
+    shares.checkToken(share, user.uid, textField(fields, 'stoken', ''))
+    return share
+  }
+
+  cloud.drive('POST /1/clouddrive/share/sharepage/token', ({ user, body }) => {
+    const share = shares.checkOpen(textField(body, 'pwd_id'), user)
+    shares.checkPasscode(share, textField(body, 'passcode', ''), user)
+    const sharer = cloud.users.find(share.uid)
+    return {
+      data: {
+        stoken: shares.token(share, user.uid),
+        author: { nick_name: sharer?.nickname ?? '', avatar_url: sharer?.avatar ?? '' },
+        title: share.title,
+      },
+    }
+  })
+
+  cloud.drive('GET /1/clouddrive/share/sharepage/detail', request => {
+    const { uid, query } = request
+    const share = opened(request, query)
+    const page = pageOf(query)
+    const { from, values } = shares.inside(share, query['pdir_fid'] || ROOT)
+    const rows = db.all<FileRow>(
+      `SELECT files.* ${from} ORDER BY ${fileOrder(query['_sort'] ?? '')} LIMIT ? OFFSET ?`,
+      ...values,
+      page.size,
+      page.offset,
+    )
+    return {
+      data: {
+        is_owner: Number(share.uid === uid),
+        ...(query['_fetch_share'] !== '0' && { share: shares.describe(share, uid) }),
+        list: rows.map(row => ({
+          ...files.describe(row),
+          share_fid_token: shares.fileToken(share, row.fid),
+        })),
+      },
+      metadata: pageMetadata(
+        page,
+        rows.length,
+        () => db.get<{ number: number }>(`SELECT count(*) AS number ${from}`, ...values)!.number,
+      ),
+    }
+  })
+
+  cloud.drive('POST /1/clouddrive/share/sharepage/save', request => {
+    const { userWithPhone: user, body } = request
+    const share = opened(request, body)
+    if (share.uid === user.uid) throw new Refusal(41017, 'this is your own share')
+    if (user.barred.includes('save')) throw new Refusal(41030, 'this account may not save')
+    const fids = listField(body, 'fid_list')
+    const tokens = listField(body, 'fid_token_list')
+    if (fids.length === 0) throw new Refusal(14007, 'nothing was chosen')
+    if (new Set(fids).size !== fids.length || tokens.length !== fids.length)
+      throw new Refusal(14007, 'each file needs its token')
+    if (fids.length > mostSaved()) throw new Refusal(41014, 'too many files at once')
+    for (const [at, fid] of fids.entries()) {
+      if (!isSame(tokens[at]!, shares.fileToken(share, fid))) throw new Refusal(41016, 'a faulty file token')
+      shares.entry(share, fid)
+    }
+    const to = textField(body, 'to_pdir_fid', '') || ROOT
+    const reply = cloud.tasks.start(user.uid, 'save', () => {
+      const before = cloud.users.find(user.uid)!.use_capacity
+      const copies = tree.copy(share.uid, fids, user.uid, to, {
+        labels: 'SAVE_AS_TOP_LAYER',
+        leaveOut: isForbidden,
+      })
+      const size = cloud.users.find(user.uid)!.use_capacity - before
+      if (user.member_type === 'NORMAL' && size > freeSize())
+        throw new Refusal(41035, 'more than this membership may save at once')
+      useAllowance(cloud.users, user.uid, 'save_share', 32017)
+      shares.countDownload(share)
+      const saved = copies.map(({ fid }) => fid)
+      files.recent.add(user.uid, 'SAVE_SHARE', saved)
+      return { save_as: { save_as_top_fids: saved, to_pdir_fid: to } }
+    })
+    return { ...reply, metadata: { ...reply.metadata, share_control: {} } }
+  })
+
+  cloud.drive('POST /1/clouddrive/transfer/upload/pdir', ({ uid }) => {
+    const pdir_fid = tree.ensureFolder(uid, ROOT, ServiceFolder.shares)
+    return { data: { pdir_fid, pdir_name: ServiceFolder.shares } }
+  })
+}

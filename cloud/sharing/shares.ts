@@ -1,0 +1,303 @@
+import { createHmac, randomInt, timingSafeEqual } from 'node:crypto'
+import { useAllowance } from '../core/allowances.ts'
+import { Refusal } from '../core/answers.ts'
+import { newId } from '../core/cipher.ts'
+import type { Cloud } from '../core/cloud.ts'
+import type { User } from '../core/users.ts'
+import type { FileRow, Files } from '../files/index.ts'
+
+export const ShareStatus = { deleted: 0, available: 1, invalid: 2, stopped: 7 } as const
+const AuditStatus = { passed: 1 } as const
+const UrlType = { open: 1, passcode: 2 } as const
+
+const DAY = 86_400_000
+/** Days of each `expired_type`. */
+const LIVES: Readonly<Record<number, number>> = { 1: Infinity, 2: 1, 3: 7, 4: 30, 5: 60, 6: 100, 7: 180 }
+/** Clients take a share without an end in the future for an ended one, also when it lasts for ever. */
+const FOR_EVER = Date.UTC(2100, 0)
+const DOWNLOAD_LIMITS = [0, 1, 5, 10, 50, 100]
+
+/** Without letters and digits that look alike. */
+const PASSCODE_LETTERS = '123456789ABCDEFGHJKLMNPQRSTUVWXYZabcdefghijkmnpqrstuvwxyz'
+
+export interface Share {
+  share_id: string
+  pwd_id: string
+  uid: string
+  title: string
+  passcode: string
+  status: number
+  audit_status: number
+  expired_type: number
+  created_at: number
+  updated_at: number
+  expired_at: number
+  dl_limit: number
+  download_pv: number
+}
+
+export interface ShareWish {
+  fids: readonly string[]
+  title?: string
+  /** "" for a share that everybody may open. */
+  passcode?: string
+  expired_type?: number
+  dl_limit?: number
+}
+
+/** Files of these risks are never shown to others. */
+const ALLOWED = 'risk_type NOT IN (2, 3)'
+export const isForbidden = ({ risk_type }: Pick<FileRow, 'risk_type'>) => risk_type === 2 || risk_type === 3
+
+/** What users have shared. The files stay where they are: a share shows what its folders hold today. */
+export class Shares {
+  private readonly cloud: Cloud
+  private readonly files: Files
+  private readonly key: Buffer
+  private readonly mostFiles: () => number
+  private readonly mostLevels: () => number
+  private readonly tokenMs: () => number
+
+  constructor(cloud: Cloud, files: Files) {
+    this.cloud = cloud
+    this.files = files
+    this.key = cloud.secret('shares')
+    this.mostFiles = cloud.settings.define('share_most_files', 100_000)
+    this.mostLevels = cloud.settings.define('share_most_levels', 30)
+    this.tokenMs = cloud.settings.define('share_token_life', 2 * 3_600_000)
+    cloud.db.migrate('sharing', [
+      `CREATE TABLE shares (
+        share_id TEXT PRIMARY KEY,
+        pwd_id TEXT NOT NULL UNIQUE,
+        uid TEXT NOT NULL,
+        title TEXT NOT NULL,
+        passcode TEXT NOT NULL,
+        status INTEGER NOT NULL,
+        audit_status INTEGER NOT NULL,
+        expired_type INTEGER NOT NULL,
+        created_at INTEGER NOT NULL,
+        updated_at INTEGER NOT NULL,
+        expired_at INTEGER NOT NULL,
+        dl_limit INTEGER NOT NULL,
+        download_pv INTEGER NOT NULL
+      ) WITHOUT ROWID;
+      CREATE INDEX shares_uid ON shares (uid, created_at);
+      CREATE TABLE share_files (
+        share_id TEXT NOT NULL,
+        place INTEGER NOT NULL,
+        fid TEXT NOT NULL,
+        PRIMARY KEY (share_id, place)
+      ) WITHOUT ROWID;
+      CREATE INDEX share_files_fid ON share_files (share_id, fid);`,
+    ])
+  }
+
+  create(user: User, wish: ShareWish): Share {
+    const { db } = this.cloud
+    if (user.barred.includes('share')) throw new Refusal(41029, 'this account may not share')
+    const rows = [...new Set(wish.fids)].map(fid => this.files.tree.need(user.uid, fid))
+    const shown = rows.filter(row => !isForbidden(row))
+    if (rows.length === 0) throw new Refusal(41004, 'nothing to share')
+    if (shown.length === 0) throw new Refusal(41003, 'these files may not be shared')
+    const { expired_type = 1, dl_limit = 0, passcode = '' } = wish
+    const days = LIVES[expired_type]
+    if (days === undefined) throw new Refusal(14007, 'field expired_type is faulty')
+    if (!DOWNLOAD_LIMITS.includes(dl_limit)) throw new Refusal(14007, 'field dl_limit is faulty')
+    const now = this.cloud.now()
+    const share: Share = {
+      share_id: newId(),
+      pwd_id: newId(),
+      uid: user.uid,
+      title: wish.title || shown[0]!.file_name,
+      passcode,
+      status: ShareStatus.available,
+      audit_status: AuditStatus.passed,
+      expired_type,
+      created_at: now,
+      updated_at: now,
+      expired_at: Math.min(FOR_EVER, now + days * DAY),
+      dl_limit,
+      download_pv: 0,
+    }
+    return db.transaction(() => {
+      useAllowance(this.cloud.users, user.uid, 'share', 32016)
+      db.run(`INSERT INTO shares VALUES (${Object.keys(share).map(() => '?')})`, ...Object.values(share))
+      for (const [place, { fid }] of rows.entries())
+        db.run('INSERT INTO share_files VALUES (?, ?, ?)', share.share_id, place, fid)
+      const { files, levels } = this.measure(share)
+      if (files > this.mostFiles()) throw new Refusal(41002, 'too many files')
+      if (levels > this.mostLevels()) throw new Refusal(41025, 'too many levels')
+      return share
+    })
+  }
+
+  /** One of the user's own that he has not deleted. */
+  own(uid: string, shareId: string): Share {
+    const share = this.cloud.db.get<Share>(
+      `SELECT * FROM shares WHERE share_id = ? AND uid = ? AND status <> ${ShareStatus.deleted}`,
+      shareId,
+      uid,
+    )
+    if (!share) throw new Refusal(41006, 'no such share')
+    return share
+  }
+
+  find(pwdId: string): Share | undefined {
+    return this.cloud.db.get('SELECT * FROM shares WHERE pwd_id = ?', pwdId)
+  }
+
+  /** Shares end by themselves: with their time, their downloads, or the first of their files that is gone. */
+  status(share: Share): number {
+    if (share.status === ShareStatus.deleted) return share.status
+    const gone = () =>
+      this.cloud.db.get(
+        `SELECT 1 FROM share_files LEFT JOIN files ON files.fid = share_files.fid AND files.bin = 0
+         WHERE share_id = ? AND files.fid IS NULL`,
+        share.share_id,
+      )
+    const ended = this.isExpired(share) || isUsedUp(share) || gone()
+    return ended ? ShareStatus.invalid : share.status
+  }
+
+  /** Refuses a visitor with the reason why he can't look into a share. Its owner may, until it is deleted. */
+  checkOpen(pwdId: string, visitor?: User): Share {
+    const share = this.find(pwdId)
+    if (!share) throw new Refusal(41006, '分享不存在')
+    if (share.status === ShareStatus.deleted) throw new Refusal(41009, '分享已被删除')
+    if (share.uid === visitor?.uid) return share
+    if (visitor?.barred.includes('view')) throw new Refusal(41031, '当前账号无法查看分享')
+    if (share.audit_status !== AuditStatus.passed) throw new Refusal(41010, '分享内容违规')
+    if (share.status === ShareStatus.stopped) throw new Refusal(41012, '分享已被取消')
+    if (this.isExpired(share)) throw new Refusal(41019, '分享已过期')
+    if (this.status(share) === ShareStatus.invalid) throw new Refusal(41011, '分享已失效')
+    return share
+  }
+
+  checkPasscode(share: Share, passcode: string, visitor?: User): void {
+    if (share.passcode === '' || share.uid === visitor?.uid) return
+    if (passcode === '') throw new Refusal(41008, '需要提取码')
+    if (passcode !== share.passcode) throw new Refusal(41007, '提取码错误')
+  }
+
+  /** Proves for two hours that this user may look into the share. */
+  token(share: Share, uid: string): string {
+    const end = this.cloud.now() + this.tokenMs()
+    return `${end}.${this.sign(share.share_id, uid, end)}`
+  }
+
+  checkToken(share: Share, uid: string, token: string): void {
+    const [end = '', sign = ''] = token.split('.')
+    if (Number(end) > this.cloud.now() && isSame(sign, this.sign(share.share_id, uid, Number(end)))) return
+    throw new Refusal(41016, 'the token has expired')
+  }
+
+  /** Goes with each listed entry; who saves it shows that he has seen it. */
+  fileToken(share: Share, fid: string): string {
+    return this.sign(share.share_id, 'file', fid)
+  }
+
+  /** Entries at the top ("0") or in a folder of the share, as SQL that begins with FROM. */
+  inside(share: Share, pdirFid: string): { from: string; values: string[] } {
+    if (pdirFid === '0')
+      return {
+        from: `FROM share_files CROSS JOIN files USING (fid) WHERE share_id = ? AND bin = 0 AND ${ALLOWED}`,
+        values: [share.share_id],
+      }
+    const folder = this.entry(share, pdirFid)
+    if (folder.file_type !== 0) throw new Refusal(21001, 'not a folder')
+    return {
+      from: `FROM files WHERE uid = ? AND pdir_fid = ? AND bin = 0 AND ${ALLOWED}`,
+      values: [share.uid, pdirFid],
+    }
+  }
+
+  top(share: Share): FileRow[] {
+    const { from, values } = this.inside(share, '0')
+    return this.cloud.db.all(`SELECT files.* ${from} ORDER BY place`, ...values)
+  }
+
+  /** A file or folder anywhere in the share, else 21001. */
+  entry(share: Share, fid: string): FileRow {
+    const row = this.files.tree.need(share.uid, fid)
+    const around = [fid, ...this.files.tree.fullPath(row).map(folder => folder.fid)]
+    const isShared = around.some(above =>
+      this.cloud.db.get('SELECT 1 FROM share_files WHERE share_id = ? AND fid = ?', share.share_id, above),
+    )
+    if (!isShared || isForbidden(row)) throw new Refusal(21001, 'no such file in this share')
+    return row
+  }
+
+  /** What others may see of it, counted down to the last folder. */
+  measure({ share_id }: Share): { files: number; size: number; levels: number; forbidden: number } {
+    return this.cloud.db.get(
+      `WITH RECURSIVE below (fid, file_type, size, risk_type, level) AS (
+         SELECT fid, file_type, size, risk_type, 1 FROM share_files JOIN files USING (fid) WHERE share_id = ? AND bin = 0
+         UNION ALL
+         SELECT files.fid, files.file_type, files.size, files.risk_type, level + 1
+         FROM files JOIN below ON files.pdir_fid = below.fid AND below.file_type = 0 AND files.bin = 0
+       ) SELECT
+         count(*) FILTER (WHERE file_type = 1 AND ${ALLOWED}) AS files,
+         coalesce(sum(size) FILTER (WHERE ${ALLOWED}), 0) AS size,
+         coalesce(max(level), 0) AS levels,
+         count(*) FILTER (WHERE NOT ${ALLOWED}) AS forbidden
+       FROM below`,
+      share_id,
+    )!
+  }
+
+  /** As clients get it. The passcode is the owner's. */
+  describe(share: Share, viewerUid: string) {
+    const { uid, passcode, ...fields } = share
+    const { files, size, forbidden } = this.measure(share)
+    const [first] = this.top(share)
+    const isOwner = viewerUid === uid
+    return {
+      ...fields,
+      status: this.status(share),
+      url_type: passcode === '' ? UrlType.open : UrlType.passcode,
+      passcode: isOwner ? passcode : '',
+      // Without an end there is no time left to tell.
+      ...(share.expired_type !== 1 && { expired_left: Math.max(0, share.expired_at - this.cloud.now()) }),
+      file_num: files,
+      size,
+      first_fid: first?.fid ?? '',
+      first_file: first && { fid: first.fid, file_name: first.file_name, file_type: first.file_type },
+      partial_violation: forbidden > 0,
+      scene: '',
+      is_owner: Number(isOwner),
+      share_url: this.url(share, isOwner),
+    }
+  }
+
+  /** The receiving client finds the passcode only in the link. */
+  url({ pwd_id, passcode }: Share, withPasscode = true): string {
+    const query = passcode && withPasscode ? `?_c=${encodeURIComponent(passcode)}` : ''
+    return `${this.cloud.addresses.drive}/s/${pwd_id}${query}`
+  }
+
+  /** What others take with them counts, whether they save or download it. */
+  countDownload({ share_id }: Share): void {
+    this.cloud.db.run('UPDATE shares SET download_pv = download_pv + 1 WHERE share_id = ?', share_id)
+  }
+
+  private isExpired({ expired_at }: Share): boolean {
+    return expired_at <= this.cloud.now()
+  }
+
+  private sign(...parts: (string | number)[]): string {
+    return createHmac('sha256', this.key).update(parts.join(' ')).digest('base64url')
+  }
+}
+
+function isUsedUp({ dl_limit, download_pv }: Share): boolean {
+  return dl_limit > 0 && download_pv >= dl_limit
+}
+
+export function isSame(one: string, other: string): boolean {
+  const [left, right] = [Buffer.from(one), Buffer.from(other)]
+  return left.length === right.length && timingSafeEqual(left, right)
+}
+
+export function newPasscode(): string {
+  return Array.from({ length: 4 }, () => PASSCODE_LETTERS[randomInt(PASSCODE_LETTERS.length)]).join('')
+}

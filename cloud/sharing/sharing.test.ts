@@ -1,0 +1,308 @@
+import { afterAll, beforeAll, describe, expect, it } from 'vitest'
+import { Archive } from '../files/archive-reader.ts'
+import { startTestCloud, type TestCloud } from '../testing.ts'
+
+const DAY = 86_400_000
+let cloud: TestCloud
+let owner: ReturnType<TestCloud['signIn']>
+let visitor: ReturnType<TestCloud['signIn']>
+
+beforeAll(async () => {
+  cloud = await startTestCloud()
+  owner = cloud.signIn({ nickname: '周远' })
+  visitor = cloud.signIn()
+})
+afterAll(() => cloud.close())
+
+type Caller = typeof owner
+const put = (path: string, text = path, more: object = {}) => {
+  const { tree, contents } = cloud.files
+  const cut = path.lastIndexOf('/')
+  return tree.addFile(owner.uid, {
+    pdir_fid: tree.ensureFolder(owner.uid, '0', path.slice(0, Math.max(0, cut))),
+    file_name: path.slice(cut + 1),
+    content: contents.add(text),
+    ...more,
+  }).fid
+}
+const folder = (path: string) => cloud.files.tree.byPath(owner.uid, path)!.fid
+
+const create = (fid_list: string[], more: object = {}, who: Caller = owner) =>
+  who.post('/1/clouddrive/share', {
+    fid_list,
+    title: '',
+    url_type: 1,
+    expired_type: 1,
+    dl_limit: null,
+    ...more,
+  })
+/** As the client makes one: the task, then the link. */
+async function share(fid_list: string[], more: object = {}): Promise<any> {
+  const { task_id } = (await create(fid_list, more)).body.data
+  const task = (await owner.get('/1/clouddrive/task', { task_id })).body.data
+  expect(task.status).toBe(2)
+  return (await owner.post('/1/clouddrive/share/password', { share_id: task.share_id })).body.data
+}
+const token = ({ pwd_id }: any, passcode = '', who: Caller = visitor) =>
+  who.post('/1/clouddrive/share/sharepage/token', { pwd_id, passcode })
+const look = async ({ pwd_id }: any, { passcode = '', who = visitor, ...query }: any = {}) => {
+  const { stoken } = (await token({ pwd_id }, passcode, who)).body.data
+  const { body } = await who.get('/1/clouddrive/share/sharepage/detail', { pwd_id, stoken, ...query })
+  return { ...body.data, metadata: body.metadata, code: body.code, stoken }
+}
+const save = (
+  { pwd_id }: any,
+  { stoken, list }: any,
+  { who = visitor, to = '0', ...more }: { who?: Caller; to?: string; [field: string]: unknown } = {},
+) =>
+  who.post('/1/clouddrive/share/sharepage/save', {
+    stoken,
+    pwd_id,
+    fid_list: list.map((file: any) => file.fid),
+    fid_token_list: list.map((file: any) => file.share_fid_token),
+    pdir_fid: '0',
+    to_pdir_fid: to,
+    ...more,
+  })
+
+it('opens for another account by link and passcode, which saves from it what it may see', async () => {
+  put('旅行/一.txt')
+  put('旅行/夜/二.txt')
+  put('旅行/夜/不行.txt', 'no', { risk_type: 3 })
+  const made = await share([folder('旅行'), put('三.txt', 'three')], {
+    title: '我们的旅行',
+    url_type: 2,
+    passcode: 'aB3d',
+  })
+  expect(made.share_url).toBe(`${cloud.addresses.drive}/s/${made.pwd_id}?_c=aB3d`)
+  expect((await token(made)).body.code).toBe(41008)
+  expect((await token(made, 'aaaa')).body.code).toBe(41007)
+
+  const root = await look(made, { passcode: 'aB3d', _fetch_share: 1 })
+  expect(root.list.map((file: any) => file.file_name)).toEqual(['旅行', '三.txt'])
+  expect(root.share).toMatchObject({
+    title: '我们的旅行',
+    passcode: '',
+    file_num: 3,
+    partial_violation: true,
+  })
+  const night = await look(made, { passcode: 'aB3d', pdir_fid: folder('旅行/夜') })
+  expect(night.list.map((file: any) => file.file_name)).toEqual(['二.txt'])
+
+  const target = (await visitor.post('/1/clouddrive/transfer/upload/pdir')).body.data
+  const saved = await save(made, root, { to: target.pdir_fid })
+  expect((await visitor.get('/1/clouddrive/task', saved.body.data)).body.data.status).toBe(2)
+  const { tree } = cloud.files
+  expect(tree.byPath(visitor.uid, '/来自：分享/旅行/夜/二.txt')).toBeDefined()
+  expect(tree.byPath(visitor.uid, '/来自：分享/旅行/夜/不行.txt')).toBeUndefined()
+  expect(cloud.cloud.users.find(visitor.uid)!.use_capacity).toBe(root.share.size)
+})
+
+describe('a share that has ended', () => {
+  const change = (status: number) => async (made: any) => {
+    const { share_id } = made
+    const { body } = await owner.post('/1/clouddrive/transfer_share/mypage/upd', { share_id, status })
+    expect(body.status).toBe(200)
+  }
+  it.each([
+    { why: 'stopped', end: change(7), code: 41012, status: 7 },
+    { why: 'deleted', end: change(0), code: 41009, status: undefined },
+    {
+      why: 'too old',
+      end: () => cloud.steer.post('/clock', { offset: 1.1 * DAY }),
+      code: 41019,
+      status: 2,
+    },
+    {
+      why: 'used up',
+      end: async (made: any) => save(made, await look(made)),
+      code: 41011,
+      status: 2,
+    },
+    {
+      why: 'without its file',
+      end: async (made: any) => cloud.files.tree.remove(owner.uid, [made.first_fid]),
+      code: 41011,
+      status: 2,
+    },
+  ])('because it is $why refuses visitors', async ({ why, end, code, status }) => {
+    const made = await share([put(`${why}.txt`)], { expired_type: 2, dl_limit: 1 })
+    expect((await token(made)).body.code).toBe(0)
+    await end(made)
+    expect((await token(made)).body.code).toBe(code)
+    const { list } = (await owner.get('/1/clouddrive/share/mypage/detail', { _order_field: 'created_at' }))
+      .body.data
+    expect(list.find((known: any) => known.share_id === made.share_id)?.status).toBe(status)
+    await cloud.steer.post('/clock', { offset: 0 })
+  })
+
+  it('opens again when it was only stopped', async () => {
+    const made = await share([put('again.txt')])
+    await change(7)(made)
+    await change(1)(made)
+    expect((await token(made)).body.code).toBe(0)
+  })
+})
+
+describe('refusals', () => {
+  it.each([
+    { why: 'a missing file', ask: () => create(['nothing']), code: 21001 },
+    { why: 'a forbidden file', ask: () => create([put('x.txt', 'x', { risk_type: 2 })]), code: 41003 },
+    { why: 'a barred sharer', ask: () => create([], {}, cloud.signIn({ barred: ['share'] })), code: 41029 },
+    {
+      why: 'a sharer without a phone',
+      ask: () => create([], {}, cloud.signIn({ is_real_name: false })),
+      code: 32011,
+    },
+    { why: 'more than a hundred files', ask: () => create(Array(101).fill('a')), code: 41002 },
+    {
+      why: 'a passcode that no client makes',
+      ask: () => create([put('y')], { url_type: 2, passcode: 'abc' }),
+      code: 14007,
+    },
+    {
+      why: 'shares used up',
+      ask: () => {
+        const who = cloud.signIn({ quotas: { left: { share: 0 } } })
+        const { fid } = cloud.files.tree.createFolder(who.uid, '0', 'a')
+        return create([fid], {}, who)
+      },
+      code: 32016,
+    },
+    { why: 'an unknown share', ask: () => token({ pwd_id: 'nothing' }), code: 41006 },
+  ])('$why', async ({ ask, code }) => {
+    expect((await ask()).body.code).toBe(code)
+  })
+
+  it('of savers, each with its own code, and nothing is saved', async () => {
+    const made = await share([put('save/one.txt')])
+    const seen = await look(made)
+    const other = await share([put('save/two.txt')])
+    const strange = await look(other)
+    const full = cloud.signIn({ total_capacity: 3 })
+    const barred = cloud.signIn({ barred: ['save'] })
+    const limited = cloud.signIn({ quotas: { left: { save_share: 0 } } })
+    const by = async (who: Caller) => (await save(made, await look(made, { who }), { who })).body.code
+    expect(await by(owner)).toBe(41017)
+    expect(await by(full)).toBe(32003)
+    expect(await by(barred)).toBe(41030)
+    expect(await by(limited)).toBe(32017)
+    expect(cloud.files.tree.children(limited.uid, '0')).toEqual([])
+    expect((await save(made, { ...strange, stoken: seen.stoken })).body.code).toBe(41016)
+    expect((await save(made, { ...seen, stoken: strange.stoken })).body.code).toBe(41016)
+    const foreign = { stoken: seen.stoken, pwd_id: made.pwd_id, pdir_fid: folder('旅行') }
+    expect((await visitor.get('/1/clouddrive/share/sharepage/detail', foreign)).body.code).toBe(21001)
+    await cloud.steer.post('/clock', { offset: 3 * 3_600_000 })
+    expect((await save(made, seen)).body.code).toBe(41016)
+    await cloud.steer.post('/clock', { offset: 0 })
+  })
+})
+
+it('makes a folder for many files, and a share for each of a batch', async () => {
+  const many = Array.from({ length: 120 }, (_, at) => put(`many/${at}.txt`, 'same'))
+  const made = await share(many, {
+    share_file_param: { mode: 'create_dir', dir_name: '合集', to_pdir_fid: '0' },
+  })
+  const page = await look(made, {
+    pdir_fid: folder('合集'),
+    _page: 3,
+    _size: 50,
+    _sort: 'file_type:asc,file_name:asc',
+  })
+  expect(page.list.map((file: any) => file.file_name)).toEqual(
+    Array.from({ length: 20 }, (_, at) => `${100 + at}.txt`),
+  )
+  expect(page.metadata).toMatchObject({ _page: 3, _total: 120 })
+
+  const fine = put('batch/fine.txt')
+  const { data } = (await owner.post('/1/clouddrive/share/batch', { fid_list: [fine, 'gone'], url_type: 2 }))
+    .body
+  expect(data.batch_share).toMatchObject({ [fine]: { code: 0 }, gone: { code: 21001 } })
+  const { share_id } = data.batch_share[fine]
+  const { shares } = (await owner.post('/1/clouddrive/share/password/batch', { share_ids: [share_id] })).body
+    .data
+  expect(shares[share_id]).toMatchObject({
+    path_info: 'batch',
+    title: 'fine.txt',
+    passcode: expect.stringMatching(/^\w{4}$/),
+  })
+})
+
+describe('a whole share is downloaded', () => {
+  const ask = async (made: any) => {
+    for (let poll_times = 0; ; poll_times++) {
+      const { data } = (
+        await owner.post('/1/clouddrive/transfer/download', { pwd_id: made.pwd_id, passcode: '', poll_times })
+      ).body
+      if (data.status !== 0) return data.download_urls as string[]
+    }
+  }
+  const nameOf = (url: string) =>
+    decodeURIComponent(
+      /filename=(.*)/.exec(new URL(url).searchParams.get('response-content-disposition')!)![1]!,
+    )
+
+  it('file by file', async () => {
+    const urls = await ask(await share([put('dl/一 & 二.txt', 'one'), put('dl/b.txt', 'two')]))
+    expect(urls.map(nameOf)).toEqual(['一 & 二.txt', 'b.txt'])
+    expect((await owner.send('GET', urls[1]!)).body).toBe('two')
+  })
+
+  it('packed, with everything in its place', async () => {
+    put('pack/a/one.txt', 'one')
+    put('pack/../up.txt', 'up')
+    const made = await share([folder('pack'), put('other/pack', 'a file of the same name')], {
+      title: '打包',
+    })
+    const [url] = await ask(made)
+    expect(nameOf(url!)).toBe('打包.zip')
+    const { bytes } = await owner.send('GET', url!)
+    const { id } = cloud.files.contents.add(bytes)
+    const archive = await Archive.open((await cloud.files.contents.path(id))!, bytes.length)
+    expect(archive.nodes.map(({ name }) => name).sort()).toEqual([
+      '_',
+      'a',
+      'one.txt',
+      'pack',
+      'pack(1)',
+      'up.txt',
+    ])
+    await archive.close()
+  })
+})
+
+it('shows pages for a browser', async () => {
+  const made = await share([put('page.txt')], { title: '<b>夏天</b>', url_type: 2, passcode: 'hu28' })
+  const page = async (query: object) => (await cloud.guest.get(`/s/${made.pwd_id}`, query as any)).body
+  expect(await page({})).toContain('请输入提取码')
+  expect(await page({ _c: 'hu28' })).toMatch(/&#60;b&#62;夏天.*周远的分享 · 1 个文件/s)
+  expect((await cloud.guest.get('/s/unknown')).body).toContain('分享不存在')
+
+  const complaint = { reason: '其他', text: 'x', uid: visitor.uid, pwdid: made.pwd_id }
+  expect((await cloud.guest.post('/pages/report-share', complaint)).status).toBe(200)
+  expect((await cloud.guest.post('/pages/report-share', { ...complaint, pwdid: 'x' })).status).toBe(400)
+  expect((await cloud.steer.get('/complaints')).body).toMatchObject([{ pwd_id: made.pwd_id, reason: '其他' }])
+})
+
+it('the sample accounts have shares of every kind', async () => {
+  const sample = await startTestCloud({ seed: 'default' })
+  try {
+    const me = sample.signIn({ uid: '1001' })
+    const { list } = (await me.get('/1/clouddrive/share/mypage/detail')).body.data
+    expect(list.map((made: any) => [made.status, made.audit_status])).toEqual([
+      [1, 1],
+      [1, 1],
+      [1, 2],
+      [2, 1],
+      [2, 1],
+      [7, 1],
+    ])
+    const others = (await sample.steer.get('/shares', { uid: '1002' })).body
+    const opened = await Promise.all(
+      others.map(async ({ pwd_id, passcode }: any) => (await token({ pwd_id }, passcode, me)).body.code),
+    )
+    expect(opened.sort()).toEqual([0, 0, 0, 0, 41009])
+  } finally {
+    await sample.close()
+  }
+})
