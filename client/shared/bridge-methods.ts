@@ -69,6 +69,8 @@ export interface BridgeMethods {
     readonly width?: number
     readonly height?: number
   }) => void
+  /** In the system's browser; takes http and https addresses only. */
+  'sys.openExternal': (url: string) => void
   'sys.hideWindow': (request: { readonly name: string }) => void
   'sys.maximizeWindow': (request: { readonly name: string }) => void
   'sys.minimizeWindow': (request: { readonly name: string }) => void

@@ -43,6 +43,7 @@ export const sysHandlers = ({ shell, applicationManager, windowManager }: Main) 
       await openSubWindow({ ...request, browserOptions: { skipTaskbar: true, ...request.browserOptions } })
     },
     'sys.openUrlWindow': ({ url, ...size }) => windowManager.openUrlWindow(url, size),
+    'sys.openExternal': url => shell.system.openExternal(url),
     'sys.hideWindow': async ({ name }) => {
       const page = pageNameOf(name)
       if (page) await windowManager.hideChildBrowserWindow(PageUrlMap[page])

@@ -1,0 +1,18 @@
+import retryPicture from './pictures/retry.svg'
+
+interface LoginErrorMaskProps {
+  readonly errorInfo: { readonly tips?: string } | undefined
+  readonly onReload?: () => void
+  readonly showIcon?: boolean
+}
+
+/** Lies over a code that can't be used; a click anywhere on it asks for a new one. */
+export function LoginErrorMask({ errorInfo, onReload, showIcon = true }: LoginErrorMaskProps) {
+  if (!errorInfo) return null
+  return (
+    <button type="button" className="login-error-mask" onClick={onReload}>
+      {showIcon && <img src={retryPicture} width={64} height={64} alt="" />}
+      <span>{errorInfo.tips || '网络异常'}</span>
+    </button>
+  )
+}

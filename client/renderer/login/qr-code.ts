@@ -1,0 +1,18 @@
+import { encode } from 'uqr'
+
+/** Draws the code with a quiet zone of three modules, each module on whole pixels of the screen. */
+export function drawQrCode(canvas: HTMLCanvasElement, content: string, width: number): void {
+  const { data, size } = encode(content, { border: 3 })
+  const pixels = Math.round(width * devicePixelRatio)
+  canvas.width = canvas.height = pixels
+  const pen = canvas.getContext('2d')!
+  pen.fillStyle = '#fff'
+  pen.fillRect(0, 0, pixels, pixels)
+  pen.fillStyle = '#12161a'
+  const edge = (module: number) => Math.round((module * pixels) / size)
+  data.forEach((row, y) => {
+    row.forEach((dark, x) => {
+      if (dark) pen.fillRect(edge(x), edge(y), edge(x + 1) - edge(x), edge(y + 1) - edge(y))
+    })
+  })
+}

@@ -1,0 +1,55 @@
+import { CustomMonitor } from '#shared/enumeration.ts'
+import { type MonitorFields, rendererTracker } from '#shared/tracking/index.ts'
+import { loginWindowStore } from './login-window-store.ts'
+
+export type LoginWay = 'wechat' | 'scan' | 'mobile'
+
+const STAGE_FIELDS = {
+  show: 'wl_avgv1',
+  loaded: 'wl_avgv2',
+  ticket: 'wl_avgv3',
+  success: 'wl_avgv4',
+} as const
+
+/** How long each stage of one way to sign in took, and how it ended. */
+export interface LoginTrackTools {
+  readonly loginTracker: {
+    success(extra: MonitorFields): void
+    fail(extra: MonitorFields): void
+  }
+  /** Counts the first time only. */
+  updateTime(stage: keyof typeof STAGE_FIELDS): void
+}
+
+export function createLoginTrackTools({
+  key,
+  options,
+}: {
+  key: LoginWay
+  options: { c1: LoginWay }
+}): LoginTrackTools {
+  const createdAt = Date.now()
+  const reported = new Set<string>()
+  // Taken anew each time: a finished record starts the next one.
+  const monitor = () => rendererTracker.Monitor(CustomMonitor.common_login, { key, options })
+  const start = ({ inited, isLogout, source }: ReturnType<typeof loginWindowStore.getState>['app']) => {
+    if (inited) monitor().append({ w_succ1: isLogout ? 1 : 0, c2: source })
+  }
+  monitor()
+  start(loginWindowStore.getState().app)
+  loginWindowStore.subscribe(({ app }, { app: before }) => {
+    const { inited, isLogout, source } = before
+    if (app.inited !== inited || app.isLogout !== isLogout || app.source !== source) start(app)
+  })
+  return {
+    loginTracker: {
+      success: extra => monitor().success(extra),
+      fail: extra => monitor().fail(extra),
+    },
+    updateTime(stage) {
+      if (reported.has(stage)) return
+      reported.add(stage)
+      monitor().append({ [STAGE_FIELDS[stage]]: Date.now() - createdAt })
+    },
+  }
+}

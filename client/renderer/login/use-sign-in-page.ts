@@ -1,0 +1,77 @@
+import { type RefObject, useEffect, useEffectEvent, useRef } from 'react'
+import type { WebView } from '#shell/page'
+import { shell } from '#shell/page'
+
+const PREFIX = 'VemloAPI@'
+const TICKET = /^\S{1,512}$/
+
+export interface SignInPageOptions {
+  readonly address: string
+  /** Put into the page, in a world of its own. */
+  readonly script?: string
+  /** What a page of this host says to the client, without the prefix; all else that it writes is its own affair. */
+  readonly onMessage: (message: string, level: number) => void
+  readonly onLoaded?: () => void
+  /** The page could not be had. */
+  readonly onFailed?: () => void
+  readonly onNewWindow?: (url: string) => void
+}
+
+/** Shows a sign-in page of the service in the element that the reference is given to. */
+export function useSignInPage(options: SignInPageOptions): {
+  frameRef: RefObject<HTMLDivElement | null>
+  load: () => void
+} {
+  const frameRef = useRef<HTMLDivElement>(null)
+  const viewRef = useRef<WebView>(undefined)
+  const { address, script } = options
+  const onMessage = useEffectEvent(options.onMessage)
+  const onLoaded = useEffectEvent(() => options.onLoaded?.())
+  const onFailed = useEffectEvent(() => options.onFailed?.())
+  const onNewWindow = useEffectEvent((url: string) => options.onNewWindow?.(url))
+
+  useEffect(() => {
+    const { origin } = new URL(address)
+    // Of no other page is a word taken: it could sign the user in to an account that is not his.
+    let trusted = false
+    let failed = false
+    const view = shell.createWebView({
+      partition: 'sign-in',
+      scripts: script ? [{ name: 'ticket', urlPatterns: [`${origin}/*`], code: script }] : [],
+    })
+    const ends = [
+      view.on('loadstart', ({ isTopLevel }) => {
+        if (isTopLevel) failed = false
+      }),
+      view.on('loadcommit', ({ url, isTopLevel }) => {
+        if (isTopLevel) trusted = URL.parse(url)?.origin === origin
+      }),
+      view.on('loadabort', ({ isTopLevel }) => {
+        if (!isTopLevel) return
+        failed = true
+        onFailed()
+      }),
+      view.on('loadstop', () => {
+        if (trusted && !failed) onLoaded()
+      }),
+      view.on('console', ({ message, level }) => {
+        if (trusted && message.startsWith(PREFIX)) onMessage(message.slice(PREFIX.length), level)
+      }),
+      view.on('newwindow', ({ url }) => onNewWindow(url)),
+    ]
+    viewRef.current = view
+    frameRef.current?.append(view.element)
+    void view.load(address)
+    return () => {
+      for (const end of ends) end()
+      view.close()
+    }
+  }, [address, script])
+
+  return { frameRef, load: () => void viewRef.current?.load(address) }
+}
+
+/** Whether a page's word can be a service ticket. */
+export function isTicket(text: string): boolean {
+  return TICKET.test(text)
+}
