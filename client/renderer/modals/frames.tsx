@@ -1,6 +1,6 @@
 import { Modal, type ModalProps } from 'antd'
 import { clsx } from 'clsx'
-import { type ReactNode, useEffect, useRef } from 'react'
+import { type CSSProperties, type ReactNode, useEffect, useRef } from 'react'
 import { uploadSwitch } from '#shared/request/index.ts'
 import { CLOSE_PICTURE } from '../icons/pictures.ts'
 import { dispatch } from '../store/index.ts'
@@ -79,17 +79,27 @@ export interface CommonButtonProps {
   readonly type?: 'primary'
   readonly icon?: string
   readonly className?: string
+  readonly style?: CSSProperties
   readonly disabled?: boolean
   readonly onClick?: () => void
   readonly children: ReactNode
 }
 
 /** The button of dialogs that bring their own footer; its width comes from their class. */
-export function CommonButton({ type, icon, className, disabled, onClick, children }: CommonButtonProps) {
+export function CommonButton({
+  type,
+  icon,
+  className,
+  style,
+  disabled,
+  onClick,
+  children,
+}: CommonButtonProps) {
   return (
     <button
       type="button"
       className={clsx('btn-common', type && `btn-common-${type}`, className)}
+      style={style}
       disabled={disabled}
       onClick={onClick}
     >

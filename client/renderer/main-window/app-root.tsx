@@ -1,0 +1,57 @@
+import { Button } from 'antd'
+import { useEffect, useState } from 'react'
+import { appQuenta, logPageView, perfMark } from '#shared/tracking/index.ts'
+import { dispatch } from '../store/index.ts'
+import { HomeLayout } from './home-layout.tsx'
+import { usePhoneBindingGate } from './phone-binding-gate.ts'
+
+let pageViewReported = false
+
+/** The root of the main window. What its components start comes before its own steps. */
+export function AppRoot() {
+  const [offline] = useState(() => !navigator.onLine)
+
+  useEffect(() => {
+    if (pageViewReported) return
+    pageViewReported = true
+    logPageView('HOME')
+  }, [])
+
+  usePhoneBindingGate()
+
+  useEffect(() => {
+    perfMark.mark('win/didRender')
+    function onVisibility() {
+      if (document.visibilityState !== 'visible') return
+      appQuenta.exposure('page_clouddrive_desktop_exposure', { c: 'desktop', d: 'renderer' })
+    }
+    document.addEventListener('visibilitychange', onVisibility)
+    return () => document.removeEventListener('visibilitychange', onVisibility)
+  }, [])
+
+  useEffect(() => {
+    if (!offline) return
+    const reload = () => location.reload()
+    addEventListener('online', reload)
+    return () => removeEventListener('online', reload)
+  }, [offline])
+
+  useEffect(() => {
+    dispatch.app.init().catch(error => console.error('[AppRoot]', error))
+  }, [])
+
+  return (
+    <div className="main-window">
+      <HomeLayout />
+      {offline && (
+        <div className="offline-tips">
+          <div className="offline-ico-box" />
+          页面加载失败，请检查你的网络设置
+          <Button type="primary" className="btn-reload" onClick={() => location.reload()}>
+            刷新页面
+          </Button>
+        </div>
+      )}
+    </div>
+  )
+}

@@ -1,0 +1,18 @@
+import { createRoot } from 'react-dom/client'
+import { perfMark } from '#shared/tracking/index.ts'
+import { startPage } from '../foundation/start-page.ts'
+import { KitProvider } from '../look/kit.tsx'
+import '../look/window.css'
+import { dispatch } from '../store/index.ts'
+import { SESSION_ENDED } from '../store/user-model.ts'
+import { AppRoot } from './app-root.tsx'
+import { takeUser } from './take-user.ts'
+
+startPage({ onSessionEnded: () => dispatch.user.logout(SESSION_ENDED) })
+takeUser()
+perfMark.mark('win/willRender')
+createRoot(document.getElementById('root')!).render(
+  <KitProvider>
+    <AppRoot />
+  </KitProvider>,
+)

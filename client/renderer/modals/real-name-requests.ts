@@ -1,0 +1,47 @@
+import { CustomMonitor } from '#shared/enumeration.ts'
+import { getErrString } from '#shared/errors/error-text.ts'
+import { panRequest } from '#shared/request/index.ts'
+import { rendererTracker } from '#shared/tracking/index.ts'
+import { toast } from '../foundation/toast.ts'
+
+const DONE = 20000
+
+interface RealNameResult {
+  readonly status?: number
+  readonly message?: string
+}
+
+/** Whether a code is on its way to the phone. */
+export async function sendSmsCodeForSettingRealName(mobile: string): Promise<boolean> {
+  const [, reply] = await panRequest<RealNameResult>('/desktop/account/sendSmsCodeForSettingRealName', {
+    params: { mobile },
+  })
+  if (reply?.success) toast.success('短信已发送')
+  else toast.error('短信发送失败, 请稍后重试')
+  return Boolean(reply?.success && reply.data?.status === DONE)
+}
+
+/** "refused": the service doesn't know this code. Of any other failure the user has been told. */
+export async function setRealNameWithSmsCode(params: {
+  readonly mobile: string
+  readonly sms_code: string
+}): Promise<'bound' | 'refused' | 'failed'> {
+  const monitor = rendererTracker.Monitor(CustomMonitor.bindRealName, { forceNew: true })
+  const [error, reply] = await panRequest<RealNameResult>('/desktop/account/setRealNameWithSmsCode', {
+    params,
+  })
+  const { status, message } = reply?.data ?? {}
+  if (reply?.success && status === DONE) {
+    monitor.success({ msg: '绑定成功' })
+    return 'bound'
+  }
+  // Phone number and code stay out of it: only what the service said of them.
+  monitor.fail({
+    msg: '绑定失败',
+    c1: status ?? reply?.code ?? error?.code,
+    c2: message ?? reply?.msg ?? getErrString(error),
+  })
+  if (status !== undefined && status !== DONE) return 'refused'
+  toast.error('绑定手机异常, 请稍后重试')
+  return 'failed'
+}
