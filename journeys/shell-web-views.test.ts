@@ -39,7 +39,10 @@ const answered: string[] = []
 beforeAll(async () => {
   await new Promise<void>(done => site.listen(0, '127.0.0.1', done))
   address = `http://127.0.0.1:${(site.address() as AddressInfo).port}/`
-  test = await startShellForTest({ answer: (_, method) => answered.push(method) })
+  test = await startShellForTest({
+    answer: (_, method) => answered.push(method),
+    network: { cookieHosts: ['127.0.0.1'] },
+  })
   page = (await test.open({ width: 900, height: 600 })).page
 })
 afterAll(async () => {
@@ -89,10 +92,12 @@ it('shows a foreign site with storage of its own, tells what it does and gives i
 })
 
 it('opens a foreign page in a window of its own', async () => {
+  const { cookies } = test.shell.network
+  await cookies.set({ url: address, name: '__uid', value: '42', httpOnly: true })
   const window = await test.shell.windows.openForeign(address)
   const frame = await test.page(window)
   expect(frame.url()).toContain('shell/page/foreign.html')
-  await until('the title of the site', async () => (await frame.title()).includes('cookie'))
+  await until('the title of the site', async () => (await frame.title()).startsWith('__uid=42'))
   await expect(test.shell.windows.openForeign('file:///etc/passwd')).rejects.toThrow('open no window')
   await window.close()
   expect(window.isDestroyed()).toBe(true)

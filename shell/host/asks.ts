@@ -9,6 +9,8 @@ export interface AskParts {
   readonly windows: Windows
   readonly system: Pick<System, 'openExternal'>
   pressAccelerator(accelerator: string): void
+  /** Gives the web view of a foreign window the user's cookies for the operator's hosts. */
+  signInForeign(mark: string): Promise<void>
 }
 
 /** The page around a foreign site, in a window of its own. */
@@ -37,7 +39,7 @@ export async function answerAsk(parts: AskParts, request: Ask, bridge: Bridge): 
 
 /** The buttons of the window, and what the site asked for. */
 async function answerForeign(
-  { windows, system }: AskParts,
+  { windows, system, signInForeign }: AskParts,
   method: string,
   { caller, args }: Ask,
 ): Promise<void> {
@@ -51,6 +53,8 @@ async function answerForeign(
       return window.isMaximized() ? window.restore() : window.maximize()
     case 'foreign.close':
       return window.close()
+    case 'foreign.signIn':
+      return signInForeign(String(args[0]))
     case 'foreign.open':
       return void (await windows.openForeign(String(args[0])))
     case 'foreign.download':

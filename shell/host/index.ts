@@ -8,6 +8,7 @@ import { PageClipboard } from './clipboard.ts'
 import { createDialogs } from './dialogs.ts'
 import { Events } from './emitter.ts'
 import { fileOperations } from './files.ts'
+import { signInForeign } from './foreign-cookies.ts'
 import { createNetwork } from './network/index.ts'
 import { PageServer } from './page-server.ts'
 import { createSystem } from './system.ts'
@@ -132,6 +133,10 @@ export async function startShell(options: ShellOptions): Promise<Shell> {
     windows: list,
     system,
     pressAccelerator: accelerator => dialogs.pressAccelerator(accelerator),
+    async signInForeign(mark) {
+      const cookies = await network.cookies.get({})
+      await signInForeign(await keeper.browser(), mark, cookies, networkOptions.cookieHosts ?? [])
+    },
   }
   if (!headless) {
     clicks = watchRightClicks(

@@ -34,4 +34,15 @@ for (const action of ['minimize', 'maximize', 'close'] as const) {
 view.element.id = 'site'
 document.body.append(view.element)
 title.textContent = url
+// Its storage is there once it shows something, and the site must find the cookies at its first request.
+const mark = crypto.randomUUID()
+const shown = new Promise<void>(done => {
+  const off = view.on('loadstop', () => {
+    off()
+    done()
+  })
+})
+await view.load(`about:blank#${mark}`)
+await shown
+await ask('foreign.signIn', [mark]).catch(console.error)
 await view.load(url)

@@ -83,7 +83,7 @@ export function createWebView(options: WebViewOptions): WebView {
     },
     async load(url) {
       if (!frame.isConnected) throw new Error('Append the element of the web view first')
-      if (!/^(https?:|about:blank$)/.test(url)) throw new TypeError(`A web view can't show ${url}`)
+      if (!/^(https?:|about:blank(#|$))/.test(url)) throw new TypeError(`A web view can't show ${url}`)
       ready ??= prepare()
       await ready
       frame.src = url
