@@ -1,8 +1,8 @@
 import { extname } from 'node:path'
 import { sanitizeFileName } from '#shared/paths.ts'
 
-// File systems take 255 bytes, and a taken name still gets "(1)".
-const MOST_BYTES = 240
+// File systems take 255 bytes, and a taken name still gets a number.
+const MOST_BYTES = 250
 
 /** A name of the drive as it may stand on this disk: there it can hold 250 characters of three bytes each. */
 export function toLocalName(name: string): string {
