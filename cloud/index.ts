@@ -6,6 +6,7 @@ import { registerControl } from './control/index.ts'
 import { type Addresses, Cloud, type Seed } from './core/cloud.ts'
 import { HOST_NAMES, loadSecrets, writePrivate } from './core/secrets.ts'
 import { type Files, registerFiles } from './files/index.ts'
+import { registerLinkSaving } from './link-saving/index.ts'
 import { registerMembership } from './membership/index.ts'
 import { type Push, ReleaseKey, registerPush } from './push-and-updates/index.ts'
 import { registerReporting } from './reporting/index.ts'
@@ -29,6 +30,7 @@ function registerDomains(cloud: Cloud, options: CloudOptions): Domains {
   registerSamples(cloud, files, push)
   const transfers = registerTransfers(cloud, files, registerStorage(cloud))
   registerSharing(cloud, files, transfers)
+  registerLinkSaving(cloud, files)
   registerBackup(cloud, accounts, files, transfers)
   registerMembership(cloud)
   registerReporting(cloud)

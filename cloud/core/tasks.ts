@@ -38,6 +38,7 @@ export class Tasks {
   private readonly running = new Map<string, { stop: AbortController; data: TaskData }>()
   private readonly scripts: TaskScript[] = []
   private readonly played = new Map<string, { script: TaskScript; work: () => void }>()
+  private readonly paused = new Map<string, () => void>()
 
   constructor(db: Database) {
     this.db = db
@@ -66,13 +67,10 @@ export class Tasks {
     work: (task: TaskControl) => TaskData | undefined | Promise<TaskData | undefined>,
   ): DriveReply {
     const id = newId()
-    const script = this.scripts.findIndex(wish => wish.kind === kind)
-    if (script >= 0) {
+    const script = this.takeScript(kind)
+    if (script) {
       this.store(id, uid, kind, TaskStatus.running, {})
-      this.played.set(id, {
-        script: this.scripts.splice(script, 1)[0]!,
-        work: () => void this.work(id, uid, kind, work),
-      })
+      this.played.set(id, { script, work: () => void this.work(id, uid, kind, work) })
       return { data: { finish: false, task_id: id }, metadata: { tq_gap: GAP_MS } }
     }
     const data = this.work(id, uid, kind, work)
@@ -84,6 +82,12 @@ export class Tasks {
     this.scripts.push(script)
   }
 
+  /** The order for a kind, if there is one; it counts once. For domains that keep tasks of their own. */
+  takeScript(kind: string): TaskScript | undefined {
+    const index = this.scripts.findIndex(wish => wish.kind === kind)
+    return index < 0 ? undefined : this.scripts.splice(index, 1)[0]
+  }
+
   /** What GET /1/clouddrive/task answers. */
   read(uid: string, id: string): DriveReply {
     const played = this.played.get(id)
@@ -91,7 +95,10 @@ export class Tasks {
       this.played.delete(id)
       if (played.script.end === 'finish') this.finishPlayed(id, played.work)
       else if (played.script.end === 'fail') this.end(id, TaskStatus.failed, { code: 14002 })
-      else this.end(id, TaskStatus.stopped, {})
+      else {
+        this.paused.set(id, played.work)
+        this.end(id, TaskStatus.stopped, {})
+      }
     }
     const row = this.row(uid, id)
     if (!row) throw new Refusal(14004, 'no such task')
@@ -120,6 +127,20 @@ export class Tasks {
     return true
   }
 
+  /** Cancels a task, or lets a paused one go on. Answers its status then. */
+  steer(uid: string, id: string, wish: 'cancel' | 'resume'): number {
+    const row = this.row(uid, id)
+    if (!row) throw new Refusal(14004, 'no such task')
+    const work = this.paused.get(id)
+    this.paused.delete(id)
+    if (wish === 'cancel') this.cancel(uid, id)
+    else if (work) {
+      this.db.run('UPDATE tasks SET status = 1 WHERE task_id = ?', id)
+      this.finishPlayed(id, work)
+    }
+    return this.row(uid, id)!.status
+  }
+
   /** Whether the user has one of this kind under way. */
   isRunning(uid: string, kind: string): boolean {
     return (
@@ -131,6 +152,7 @@ export class Tasks {
     for (const { stop } of this.running.values()) stop.abort()
     this.running.clear()
     this.played.clear()
+    this.paused.clear()
     this.scripts.length = 0
   }
 

@@ -1,5 +1,3 @@
-import { existsSync } from 'node:fs'
-import { delimiter, join } from 'node:path'
 import type { Cloud } from '../core/cloud.ts'
 import { GIB, TIB } from '../core/users.ts'
 import type { Content } from '../files/contents.ts'
@@ -8,8 +6,8 @@ import type { RecentDevice, RecentSource } from '../files/recent-records.ts'
 import { type FileRow, ServiceFolder } from '../files/tree.ts'
 import { docx, pdf, torrent, xlsx, zip } from './documents.ts'
 import type { SampleContents } from './index.ts'
-import { filmSize, songSize } from './recipes.ts'
-import { PLAN, RESUME, TEXTS } from './texts.ts'
+import { canFilm, filmSize, songSize } from './recipes.ts'
+import { LAKE_SOUNDS, PLAN, RESUME, TEXTS } from './texts.ts'
 
 const [MINUTE, HOUR, DAY] = [60_000, 3_600_000, 86_400_000]
 const PHONE: RecentDevice = { platform: 'IPHONE', device_name: '小满的手机' }
@@ -126,10 +124,7 @@ function everyday(
     drive.photos(contents, '手机相册', day, 3 + (at % 3), 200 + at * 9, origin)
   }
   for (const [at, name] of SONGS.entries()) drive.song(`音乐/${name}.wav`, at + 1)
-  const hasEncoder = (process.env['PATH'] ?? '')
-    .split(delimiter)
-    .some(folder => existsSync(join(folder, 'ffmpeg')))
-  if (hasEncoder) {
+  if (canFilm) {
     for (const [at, name] of FILMS.entries()) drive.film(`视频/${name}`, at + 3, ['day', 'dusk', 'dawn'][at]!)
     for (const [part, season] of ['春', '夏', '秋', '冬'].entries()) {
       for (const light of ['dawn', 'dusk']) {
@@ -160,11 +155,8 @@ function everyday(
   drive.put('压缩包/相机原片合集.zip', contents.noise(5, 1.2 * GIB))
   const [saved, bt] = [ServiceFolder.links, ServiceFolder.torrents]
   drive.put(`${saved}/公开课讲义.pdf`, bytes(pdf('公开课讲义\n第一讲 光从哪里来')), { source: 'SAVE_TO' })
-  const lake = {
-    '说明.txt': Buffer.from('湖的声音，录于清晨。\n'),
-    '声音/鸟.txt': Buffer.from('啾啾。\n'.repeat(20_000)),
-  }
-  drive.put(`${bt}/湖的声音.torrent`, bytes(torrent('湖的声音', lake)), { source: 'SAVE_TO' })
+  const lake = torrent(LAKE_SOUNDS.name, LAKE_SOUNDS.files)
+  drive.put(`${bt}/${LAKE_SOUNDS.name}.torrent`, bytes(lake), { source: 'SAVE_TO' })
 
   const draft = drive.put('工作/方案/首页改版方案.txt', bytes('首页改版方案\n第 1 稿\n'))
   const poem = drive.put('学习/小诗.txt', bytes('湖\n'))

@@ -1,5 +1,6 @@
 import { execFile } from 'node:child_process'
-import { readFileSync, rmSync, writeFileSync } from 'node:fs'
+import { existsSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
+import { delimiter, join } from 'node:path'
 import { promisify } from 'node:util'
 import { encodePicture, type Picture } from '../files/pictures-codec.ts'
 import { type LightName, numbers, paintLandscape, type SeasonName } from './landscape.ts'
@@ -123,6 +124,11 @@ function pluck(sound: Float32Array, start: number, pitch: number, length: number
       (Math.sin(turn * time) + 0.35 * Math.sin(2 * turn * time) + 0.12 * Math.sin(3 * turn * time))
   }
 }
+
+/** Films need an encoder on this machine. */
+export const canFilm = (process.env['PATH'] ?? '')
+  .split(delimiter)
+  .some(folder => existsSync(join(folder, 'ffmpeg')))
 
 export const filmSize = (seconds: number) => seconds * 260_000
 

@@ -76,3 +76,12 @@ export const PLAN = `四季湖光 拍摄计划
 春天等雾，夏天等云，秋天等颜色，冬天等雪。
 器材：一机一镜，三脚架，备用电池两块。
 第一次：四月第二个周末。`
+
+/** What the sample torrent holds. */
+export const LAKE_SOUNDS = {
+  name: '湖的声音',
+  files: {
+    '说明.txt': Buffer.from('湖的声音，录于清晨。\n'),
+    '声音/鸟.txt': Buffer.from('啾啾。\n'.repeat(20_000)),
+  },
+}

@@ -13,7 +13,8 @@ const KEPT_MS = 7 * 86_400_000
 const FORM_MS = 3_600_000
 const SWEEP_MS = 3_600_000
 
-const LARGEST_FILE_GIB: Record<User['member_type'], number> = {
+/** The largest file of each membership. */
+export const LARGEST_FILE_GIB: Record<User['member_type'], number> = {
   NORMAL: 1,
   MINI_VIP: 2,
   VIP: 10,

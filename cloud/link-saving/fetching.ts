@@ -1,0 +1,123 @@
+import { request as httpRequest, type IncomingMessage } from 'node:http'
+import { request as httpsRequest } from 'node:https'
+import { Refusal } from '../core/answers.ts'
+import type { Cloud } from '../core/cloud.ts'
+
+const MOST_REDIRECTS = 5
+const SILENCE_MS = 20_000
+
+export interface Visit {
+  /** For this one visit only; never stored. */
+  cookie?: string
+  referer?: string
+  signal?: AbortSignal
+}
+
+export interface FoundFile {
+  body: IncomingMessage
+  /** As the server calls it; "" when it doesn't say. */
+  name: string
+  type: string
+  /** Undefined when the server doesn't say. */
+  size: number | undefined
+}
+
+/**
+ * Asks for a link's file. The service reaches this machine alone: anybody may hand it a link, and no link may make it
+ * ask elsewhere, or steer the service itself.
+ */
+export async function openLink(
+  cloud: Cloud,
+  link: string,
+  { cookie, referer, signal }: Visit = {},
+): Promise<FoundFile> {
+  let url = new URL(link)
+  const { origin } = url
+  for (let hop = 0; hop <= MOST_REDIRECTS; hop++) {
+    checkAddress(cloud, url)
+    const answer = await ask(cloud, url, signal, {
+      'accept-encoding': 'identity',
+      ...(referer && /^https?:\/\/[\x21-\x7e]*$/.test(referer) && { referer }),
+      ...(cookie && url.origin === origin && /^[\x20-\x7e]*$/.test(cookie) && { cookie }),
+    })
+    const { statusCode = 0, headers } = answer
+    if (statusCode >= 300 && statusCode < 400 && headers.location) {
+      answer.destroy()
+      if (!URL.canParse(headers.location, url.href)) break
+      url = new URL(headers.location, url)
+      continue
+    }
+    if (statusCode !== 200) {
+      answer.destroy()
+      throw new Refusal(25005, `the link answers ${statusCode}`)
+    }
+    const length = Number(headers['content-length'])
+    return {
+      body: answer,
+      name: nameIn(headers['content-disposition']) || lastStep(url),
+      type: (headers['content-type'] ?? '').split(';')[0]!.trim(),
+      size: headers['content-length'] === undefined || !Number.isSafeInteger(length) ? undefined : length,
+    }
+  }
+  throw new Refusal(25005, 'the link leads from one address to the next')
+}
+
+function checkAddress(cloud: Cloud, url: URL): void {
+  const { protocol, hostname, port } = url
+  const isHere = /^(localhost|.+\.localhost|127\.\d+\.\d+\.\d+|\[::1\])$/.test(hostname)
+  const isControl = port === new URL(cloud.addresses.control).port
+  if (!/^https?:$/.test(protocol) || !isHere || isControl)
+    throw new Refusal(25005, 'the service does not reach this address')
+}
+
+function ask(
+  cloud: Cloud,
+  url: URL,
+  signal: AbortSignal | undefined,
+  headers: Record<string, string>,
+): Promise<IncomingMessage> {
+  return new Promise((done, fail) => {
+    const request = (url.protocol === 'https:' ? httpsRequest : httpRequest)(url, {
+      headers,
+      ...(signal && { signal }),
+      agent: false,
+      ca: cloud.tls.cert,
+      // Names are never looked up, so none can lead away from this machine.
+      lookup: (_name, { all }, found) => {
+        const addresses = [
+          { address: '127.0.0.1', family: 4 },
+          { address: '::1', family: 6 },
+        ]
+        if (all) found(null, addresses)
+        else found(null, '127.0.0.1', 4)
+      },
+    })
+    request.setTimeout(SILENCE_MS, () => request.destroy(new Refusal(1003, 'no answer in time')))
+    request.on('response', done)
+    request.on('error', error =>
+      fail(
+        error instanceof Refusal
+          ? error
+          : new Refusal(25005, `the link can not be reached: ${error.message}`),
+      ),
+    )
+    request.end()
+  })
+}
+
+function nameIn(disposition = ''): string {
+  const encoded = /filename\*=utf-8''([^;]+)/i.exec(disposition)?.[1]
+  return encoded ? decode(encoded) : (/filename="?([^";]+)"?/i.exec(disposition)?.[1] ?? '')
+}
+
+function lastStep(url: URL): string {
+  return decode(url.pathname.split('/').findLast(step => step !== '') ?? '') || url.hostname
+}
+
+function decode(text: string): string {
+  try {
+    return decodeURIComponent(text)
+  } catch {
+    return text
+  }
+}
