@@ -1,11 +1,14 @@
 import { appInfoModel } from './app-model.ts'
 import { dropdownMenuModel } from './dropdown-menu-model.ts'
+import { fileModel } from './file-model.ts'
 import { modalModel } from './modal-model.ts'
 import type { DispatchOf, StateOf } from './model.ts'
 import { popoverModel } from './popover-model.ts'
 import { preferenceModel } from './preference-model.ts'
+import { previewModel } from './preview-model.ts'
 import { routeModel } from './route-model.ts'
 import { sysModel } from './sys-model.ts'
+import { tipsModel } from './tips-model.ts'
 import { userModel } from './user-model.ts'
 
 /** All state that screens share. The names are those of the groups in `dispatch` and in the root state. */
@@ -18,6 +21,9 @@ export const models = {
   app: appInfoModel,
   popover: popoverModel,
   dropdownMenu: dropdownMenuModel,
+  file: fileModel,
+  preview: previewModel,
+  tips: tipsModel,
 }
 
 type Models = typeof models

@@ -1,0 +1,72 @@
+/** An entry of the drive. Any field may be missing. Times in ms since 1970. */
+export interface DriveFile {
+  /** "0" is the root folder. */
+  readonly fid: string
+  readonly pdir_fid?: string
+  readonly file_name?: string
+  /** `EFileType` */
+  readonly file_type?: number
+  readonly dir?: boolean
+  /** What is no file counts as a folder. */
+  readonly file?: boolean
+  /** MIME type */
+  readonly format_type?: string
+  readonly size?: number
+  /** `EFileCategory` */
+  readonly category?: number
+  /** Compared in lower case: "doc", "default" (opened by its id) … */
+  readonly obj_category?: string
+  /** `ERiskType` */
+  readonly risk_type?: number
+  /** `EPreviewWay` */
+  readonly preview_way?: string
+  readonly thumbnail?: string
+  readonly big_thumbnail?: string
+  readonly preview_url?: string
+  readonly created_at?: number
+  readonly updated_at?: number
+  /** On the device that uploaded it. */
+  readonly l_created_at?: number
+  readonly l_updated_at?: number
+  readonly l_shot_at?: number
+  /** In seconds. */
+  readonly duration?: number
+  /** Entries of a folder. */
+  readonly include_items?: number
+  /** 1 and more: there are earlier versions. */
+  readonly last_version?: number
+  /** 0: deleted. Only `fetchFileInfo` tells. */
+  readonly status?: number
+  /** From below the root to the parent; only `fetchFileInfo` tells. */
+  readonly full_path?: readonly FolderLevel[]
+  readonly has_sub_dirs?: boolean
+  /** Search results: the name with its matches between "&lt;hl&gt;" and "&lt;/hl&gt;". */
+  readonly hl_file_name?: string
+  /** At the root, "BACKUP" in it marks the folder of a backup. */
+  readonly file_source?: string
+  readonly backup_sign?: number
+  readonly tags?: unknown
+  readonly name_space?: number
+  readonly md5?: string
+  readonly path?: string
+  /** Recycle bin: its operations name entries by it. */
+  readonly record_id?: string
+  readonly move_recycle_at?: number
+  readonly move_deep_recycle_at?: number
+  /** Recycle bin: ms until it is gone for good. */
+  readonly invisible_remain?: number
+  /** Share pages: needed to save the file. */
+  readonly share_fid_token?: string
+  readonly event_extra?: {
+    readonly event_tm?: number
+    readonly recent_created_at?: number
+    readonly fromwhere?: string
+  }
+  /** Brought to the top of its folder, since the user asked where it is. */
+  readonly isAnchorFile?: boolean
+}
+
+export interface FolderLevel {
+  readonly fid: string
+  readonly file_name: string
+}

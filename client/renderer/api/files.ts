@@ -1,0 +1,300 @@
+import { EConflictMode, type EFileAction } from '#shared/enumeration.ts'
+import { envConfig } from '#shared/env-config.ts'
+import { EListType } from '#shared/navigation/lists.ts'
+import { type DriveReply, type DriveRequestOptions, driveRequest } from '#shared/request/index.ts'
+import { getScene } from '../foundation/app-channel.ts'
+import type { DriveFile } from './drive-file.ts'
+import type { TaskReply } from './server-tasks.ts'
+
+export { pollAsyncTask } from './server-tasks.ts'
+
+export interface PageMetadata {
+  readonly _page?: number
+  readonly _size?: number
+  readonly _count?: number
+  /** When it was asked for. */
+  readonly _total?: number
+}
+
+export type ListReply = DriveReply<{ readonly list: readonly DriveFile[] }, PageMetadata>
+export type FolderReply = DriveReply<
+  { readonly list: readonly DriveFile[]; readonly recent_file_list?: readonly DriveFile[] },
+  PageMetadata
+>
+
+/** Which page, and in which order: "updated_at:desc" …, most significant first. */
+export interface PageRequest {
+  page?: number
+  size?: number
+  needTotalNum?: number
+  sort?: readonly string[]
+}
+
+type Settings = Pick<DriveRequestOptions, 'retry' | 'interval' | 'params'>
+
+function get<Reply extends DriveReply = DriveReply>(path: string, params: object, retry = 0): Promise<Reply> {
+  const url = envConfig.cloudDriveUrl + path
+  return driveRequest({ url, params: params as DriveRequestOptions['params'], retry }) as Promise<Reply>
+}
+
+function post<Reply extends DriveReply = DriveReply>(
+  path: string,
+  data?: object,
+  settings: Settings = {},
+): Promise<Reply> {
+  const url = envConfig.cloudDriveUrl + path
+  return driveRequest({ url, method: 'POST', data, ...settings }) as Promise<Reply>
+}
+
+const pageFields = ({ page = 1, size = 100, needTotalNum = 0, sort = [] }: PageRequest) => ({
+  _page: page,
+  _size: size,
+  _fetch_total: needTotalNum,
+  _sort: sort.join(','),
+})
+
+export interface FolderRequest extends PageRequest {
+  parentDirFid?: string
+  /** 1: folders tell whether they hold others. */
+  needSubDirs?: number
+  /** So many folders that changed last come beside the list. */
+  recentFileSize?: number
+}
+
+export function getSortedFileList(request: FolderRequest): Promise<FolderReply> {
+  const { parentDirFid, needSubDirs = 0, recentFileSize = 0 } = request
+  const folder = {
+    pdir_fid: parentDirFid || 0,
+    _fetch_sub_dirs: needSubDirs,
+    recent_file_size: recentFileSize,
+  }
+  return get('/1/clouddrive/file/sort', { ...folder, ...pageFields(request) }, 2)
+}
+
+export interface NewFolder {
+  parentFid: string
+  fileName: string
+  dirPath?: string
+  dirInitLock?: boolean
+}
+
+export function createDriveFolder(folder: NewFolder): Promise<DriveReply<{ fid: string }>> {
+  const { parentFid, fileName, dirPath = '', dirInitLock = false } = folder
+  const data = { pdir_fid: parentFid, file_name: fileName, dir_path: dirPath, dir_init_lock: dirInitLock }
+  return post('/1/clouddrive/file', data)
+}
+
+export function renameFile({ fid, fileName }: { fid: string; fileName: string }): Promise<DriveReply> {
+  return post('/1/clouddrive/file/rename', { fid, file_name: fileName })
+}
+
+/** A deleted entry answers with `status` 0. */
+export async function fetchFileInfo(fid: string, fullPath = 1): Promise<DriveFile> {
+  const params = { fid, _fetch_full_path: fullPath }
+  return (await get<DriveReply<DriveFile>>('/1/clouddrive/file/info', params)).data
+}
+
+/** The folders at these paths ("/来自：分享"); missing ones are left out. */
+export function getFilePathList(body: { file_path: readonly string[] }): Promise<DriveReply<DriveFile[]>> {
+  return post('/1/clouddrive/file/info/path_list', body)
+}
+
+/** `fids` are joined by commas; unknown ones are left out. */
+export function getFileInfoList(query: { fids: string }): Promise<DriveReply<DriveFile[]>> {
+  return get('/1/clouddrive/file/info/list', query)
+}
+
+export interface SearchRequest extends PageRequest {
+  searchKey: string
+  /** 1: `hl_file_name` marks what matches. */
+  isHL?: number
+}
+
+export function searchFiles({ searchKey, isHL = 1, ...page }: SearchRequest): Promise<ListReply> {
+  const params = { q: searchKey, ...pageFields({ needTotalNum: 1, ...page }), _is_hl: isHL }
+  return get('/2/clouddrive/file/search', params)
+}
+
+const CATEGORIES: Readonly<Record<string, string>> = {
+  [EListType.VIDEO]: 'video',
+  [EListType.DOC]: 'document',
+  [EListType.MUSIC]: 'audio',
+  [EListType.IMG]: 'image',
+  [EListType.BT]: 'bt',
+}
+
+export interface CategoryRequest extends PageRequest {
+  /** A list type, or a category of the service. */
+  category: string
+  source?: readonly string[]
+}
+
+const categoryFields = ({ category, source, ...page }: CategoryRequest) => ({
+  cat: CATEGORIES[category] ?? category,
+  ...pageFields(page),
+  ...(source && { source: source.join(',') }),
+})
+
+/** Further fields go to the service as they are. */
+export function getCategoryFiles(request: CategoryRequest & Record<string, any>): Promise<ListReply> {
+  const { category, source, page, size, needTotalNum, sort, ...rest } = request
+  const fields = categoryFields({ category, source, page, size, needTotalNum, sort })
+  const torrents = category === EListType.BT && { file_ext: 'torrent' }
+  return get('/1/clouddrive/file/category', { ...fields, ...rest, ...torrents })
+}
+
+export function generalSearch(request: CategoryRequest): Promise<ListReply> {
+  return get('/1/clouddrive/file/general_search', categoryFields(request))
+}
+
+export interface FileSelection {
+  fids: readonly string[]
+  excludes?: readonly string[]
+}
+
+const SYNC = 1
+const ASYNC = 2
+
+export function moveFiles(request: FileSelection & { targetFid: string }): Promise<TaskReply> {
+  const { fids, excludes = [], targetFid } = request
+  const data = { action_type: SYNC, to_pdir_fid: targetFid, filelist: fids, exclude_fids: excludes }
+  return post('/1/clouddrive/file/move', data)
+}
+
+export function deleteFiles({ fids, excludes = [] }: FileSelection): Promise<TaskReply> {
+  return post('/1/clouddrive/file/delete', { action_type: ASYNC, filelist: fids, exclude_fids: excludes })
+}
+
+export interface ShareRequest {
+  fids: readonly string[]
+  title: string
+  /** `EShareUrlType` */
+  urlType: number
+  passcode?: string
+  /** `EShareExpiry` */
+  expiredType: number
+  dl_limit?: number
+  public_search?: number
+  share_file_param?: unknown
+}
+
+export function createShareLink(request: ShareRequest): Promise<TaskReply> {
+  const { fids, title, urlType, passcode, expiredType, dl_limit, public_search, share_file_param } = request
+  return post('/1/clouddrive/share', {
+    fid_list: fids,
+    title,
+    url_type: urlType,
+    passcode,
+    expired_type: expiredType,
+    dl_limit,
+    public_search,
+    ...(share_file_param !== undefined && { share_file_param }),
+  })
+}
+
+export function createShareLinkBatch(body: object): Promise<TaskReply> {
+  return post('/1/clouddrive/share/batch', body)
+}
+
+/** The whole share, its address and passcode too. */
+export function getSharePassword({ shareId }: { shareId: string }): Promise<DriveReply> {
+  return post('/1/clouddrive/share/password', { share_id: shareId })
+}
+
+export function getSharePasswordBatch(body: {
+  share_ids: readonly string[]
+}): Promise<DriveReply<{ shares?: Record<string, any> }>> {
+  return post('/1/clouddrive/share/password/batch', body)
+}
+
+export interface NeighbourRequest {
+  parentDirFid?: string
+  q?: string
+  category: string
+  sort: string
+  size: number
+  curFid: string
+  /** The present file's value of the field that is sorted by. */
+  curValue?: string | number
+  direction: 'before' | 'after'
+  format?: string
+}
+
+/** What stands next to a file in the order of its list. */
+export async function getAdvancedPreview(request: NeighbourRequest): Promise<DriveFile[]> {
+  const { parentDirFid = '', q = '', category, sort, size, curFid, curValue = '' } = request
+  const reply = await get<DriveReply<DriveFile[]>>('/1/clouddrive/file/advanced_preview', {
+    pdir_fid: parentDirFid,
+    q,
+    cat: category,
+    _sort: sort,
+    _size: size,
+    cur_fid: curFid,
+    cur_value: curValue,
+    direction: request.direction,
+    format: request.format ?? '',
+  })
+  return reply.data
+}
+
+export interface BehaviorEvent {
+  source: EFileAction
+  targets: readonly string[]
+}
+
+export function reportBehaviorEvent(body: BehaviorEvent): Promise<DriveReply> {
+  return post('/1/clouddrive/behavior/event/report', body)
+}
+
+export interface FileVersion extends DriveFile {
+  readonly id: string
+  readonly version: number
+  /** Number of the version that counts now. */
+  readonly cur_version: number
+}
+
+export function getRevisionList({ fid }: { fid: string }): Promise<DriveReply<FileVersion[]>> {
+  return get('/1/clouddrive/file/revision/list', { fid, _page: '1', _size: '100' })
+}
+
+export function revertRevision(body: { fid: string; version: number }): Promise<DriveReply<DriveFile>> {
+  return post('/1/clouddrive/file/revision/revert', body)
+}
+
+/** Goes on with tasks, also with a password; `opType` 0 ends them. */
+export function updateServerTaskStatus({
+  taskIds,
+  opType,
+  pwd = '',
+}: {
+  taskIds: readonly string[]
+  opType?: number
+  pwd?: string
+}): Promise<DriveReply<{ list: { task_id: string; status: number }[] }>> {
+  const extra = { pwd, remember_pwd: false, conflict_mode: EConflictMode.POSTFIX }
+  return post('/1/clouddrive/task/status', {
+    task_ids: taskIds,
+    op_type: opType ?? 1,
+    ...(opType === undefined && { extra }),
+  })
+}
+
+const scene = () => ({ params: { entry: getScene() } })
+
+export async function getAvailableCoupons(): Promise<{ available_list?: any[] }> {
+  return (await post('/1/clouddrive/activ/manage/coupon/available', undefined, scene())).data
+}
+
+export async function deliverCoupon(body: object): Promise<any> {
+  return (await post('/1/clouddrive/activ/manage/coupon/deliver', body, { ...scene(), retry: 1 })).data
+}
+
+const ONCE_MORE = { retry: 1, interval: 500 }
+
+export async function checkAccelCouponQualification(): Promise<any> {
+  return (await post('/1/clouddrive/dl_accel_coupon/qualification', undefined, ONCE_MORE)).data
+}
+
+export async function consumeAccelCoupon(body: { product_id: string; product_last: number }): Promise<any> {
+  return (await post('/1/clouddrive/dl_accel_coupon/consume', body, ONCE_MORE)).data
+}

@@ -1,0 +1,66 @@
+import { ESelectMode } from '#shared/enumeration.ts'
+import { ApiBase, type DataAndMetadata } from './api-base.ts'
+import type { DriveFile } from './drive-file.ts'
+import { type ServerTask, wrapWithAsyncTask } from './server-tasks.ts'
+
+export interface RecycleRequest {
+  sortArr?: readonly string[]
+  _page?: number
+  _size?: number
+  [field: string]: unknown
+}
+
+export interface RecycleSelection {
+  /** `record_id` of the entries. */
+  record_list: readonly string[]
+  [field: string]: unknown
+}
+
+type Answer = Promise<DataAndMetadata<ServerTask>>
+
+const isDeepTime = (field: string) => field === 'invisible_remain' || field === 'move_deep_recycle_at'
+
+/** What was deleted. Changes resolve when the service is done with them. */
+class RecycleBinApi extends ApiBase {
+  /** The bin knows no folders first, and one time for what the client shows as two. */
+  getSortStr(sortArr: readonly string[] = []): string {
+    return sortArr
+      .map(item => item.split(':') as [string, string?])
+      .filter(([field]) => field !== 'file_type')
+      .map(([field, order]) => `${isDeepTime(field) ? 'move_deep_recycle_at' : field}:${order}`)
+      .join(',')
+  }
+
+  fetchList(
+    { sortArr, ...fields }: RecycleRequest = {},
+    deep = false,
+  ): Promise<DataAndMetadata<{ list: DriveFile[]; total: number }>> {
+    const query = { _page: 1, _size: 50, ...fields, sort: this.getSortStr(sortArr) }
+    return this.get(`/1/clouddrive/file/${deep ? 'deep_recycle' : 'recycle'}/list`, query)
+  }
+
+  fetchDeepList(request?: RecycleRequest) {
+    return this.fetchList(request, true)
+  }
+
+  recover(selection: RecycleSelection, deep = false): Answer {
+    const body = { select_mode: ESelectMode.MULTI, only_recycle: false, ...selection }
+    const path = `/1/clouddrive/file/${deep ? 'deep_recycle' : 'recycle'}/recover`
+    return wrapWithAsyncTask(() => this.post(path, body))
+  }
+
+  recoverDeep(selection: RecycleSelection): Answer {
+    return this.recover(selection, true)
+  }
+
+  remove(selection: RecycleSelection): Answer {
+    const body = { select_mode: ESelectMode.MULTI, ...selection }
+    return wrapWithAsyncTask(() => this.post('/1/clouddrive/file/recycle/remove', body))
+  }
+
+  clearAll(): Answer {
+    return this.remove({ select_mode: ESelectMode.ALL, record_list: [] })
+  }
+}
+
+export const RecycleApi = new RecycleBinApi()

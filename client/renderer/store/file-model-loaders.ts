@@ -1,0 +1,125 @@
+import { EListType } from '#shared/navigation/lists.ts'
+import type { DriveFile } from '../api/drive-file.ts'
+import {
+  generalSearch,
+  getCategoryFiles,
+  getSortedFileList,
+  type ListReply,
+  type PageRequest,
+  searchFiles,
+} from '../api/files.ts'
+import { RecycleApi } from '../api/recycle-bin.ts'
+import type { ListKey } from './file-model-state.ts'
+import { filterUnconsumedRecentFolders, LIST_PAGE_SIZE, saveRootList } from './list-view-settings.ts'
+
+/** What a list was asked for; all its pages answer the same. */
+export interface Question {
+  readonly listType: ListKey
+  readonly sort: readonly string[]
+  readonly size: number
+  /** Folder */
+  readonly fid?: string
+  readonly searchKey?: string
+  /** Where pictures come from, when not from everywhere. */
+  readonly source?: readonly string[]
+}
+
+export interface Page {
+  readonly rows: readonly DriveFile[]
+  /** Of the whole list. */
+  readonly total: number
+  readonly recentUpdateFolders?: readonly string[]
+}
+
+type Loader = (question: Question, page: number) => Promise<Page>
+
+const pageOf = ({ size, sort }: Question, page: number): PageRequest => ({
+  page,
+  size,
+  sort,
+  needTotalNum: 1,
+})
+
+function readPage({ data, metadata }: Pick<ListReply, 'data' | 'metadata'>): Page {
+  // A gateway's text in place of the service's record: an empty folder would be a lie.
+  if (typeof data !== 'object' || data === null) throw new Error('The answer holds no list')
+  const rows = data.list ?? []
+  return { rows, total: metadata?._total ?? rows.length }
+}
+
+const RECENT_FOLDERS = 3
+
+const loadAllFiles: Loader = async (question, page) => {
+  const isFirst = page === 1
+  const recentFileSize = isFirst ? RECENT_FOLDERS : 0
+  const reply = await getSortedFileList({
+    parentDirFid: question.fid,
+    recentFileSize,
+    ...pageOf(question, page),
+  })
+  const answer = readPage(reply)
+  if (!isFirst) return answer
+  if (question.fid === '0') saveRootList(reply)
+  return { ...answer, recentUpdateFolders: filterUnconsumedRecentFolders(reply.data.recent_file_list) }
+}
+
+const loadRecentSubFolder: Loader = async (question, page) =>
+  readPage(await getSortedFileList({ parentDirFid: question.fid, ...pageOf(question, page) }))
+
+const loadCategoryFiles: Loader = async (question, page) => {
+  const { listType: category, source } = question
+  const ask = category === EListType.IMG ? generalSearch : getCategoryFiles
+  return readPage(await ask({ category, ...(source && { source }), ...pageOf(question, page) }))
+}
+
+const loadSearchFiles: Loader = async (question, page) =>
+  readPage(await searchFiles({ searchKey: question.searchKey ?? '', ...pageOf(question, page) }))
+
+const SAVED_FROM_SHARES = { category: '', name_space: 0, labels: 'SAVE_AS_TOP_LAYER' }
+
+const loadMySaveFiles: Loader = async (question, page) =>
+  readPage(await getCategoryFiles({ ...SAVED_FROM_SHARES, ...pageOf(question, page) }))
+
+const loadRecycleFiles: Loader = async ({ sort, size }, page) => {
+  const { data } = await RecycleApi.fetchList({ _page: page, _size: size, sortArr: sort })
+  return readPage({ data, metadata: { _total: data?.total } })
+}
+
+/** One way to ask for each list. */
+export const loaders: Readonly<Record<ListKey, Loader>> = {
+  all: loadAllFiles,
+  recent_sublist: loadRecentSubFolder,
+  video: loadCategoryFiles,
+  doc: loadCategoryFiles,
+  music: loadCategoryFiles,
+  bt: loadCategoryFiles,
+  img: loadCategoryFiles,
+  search: loadSearchFiles,
+  save: loadMySaveFiles,
+  recycle: loadRecycleFiles,
+}
+
+const RECYCLE_PAGE_SIZE = 50
+
+export const pageSizeOf = (listType: ListKey) =>
+  listType === EListType.RECYCLE ? RECYCLE_PAGE_SIZE : LIST_PAGE_SIZE
+
+/** What makes its rows other rows; order and page don't. */
+export function placeOf({
+  listType,
+  fid = '0',
+  searchKey = '',
+  source = [],
+}: Omit<Question, 'sort' | 'size'>): string {
+  switch (listType) {
+    case 'all':
+    case 'recent_sublist':
+      return fid
+    case 'search':
+      return searchKey
+    case 'img':
+      return source.join(',')
+    default:
+      return ''
+  }
+}

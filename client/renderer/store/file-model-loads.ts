@@ -1,0 +1,166 @@
+import { EDriveErrorCode, EUnzipErrorCode } from '#shared/enumeration.ts'
+import { envConfig } from '#shared/env-config.ts'
+import { EListType } from '#shared/navigation/lists.ts'
+import type { FileModelContext } from './file-model.ts'
+import { loaders, pageSizeOf, placeOf, type Question } from './file-model-loaders.ts'
+import { reportLoadFileFail, reportLoadFileSucc, reportLoadStart, trackSearch } from './file-model-reports.ts'
+import { isFolderList, isListKey, type ListKey } from './file-model-state.ts'
+import { startStep } from './later-steps.ts'
+import { getHashQuery, getRecentSubRequest } from './list-route.ts'
+import { getStoredSort, toListSort } from './list-view-settings.ts'
+
+export interface LoadRequest extends Partial<Omit<Question, 'listType' | 'size'>> {
+  /** The list on screen unless said; without a folder, search text or source it is loaded again as it is. */
+  readonly listType?: string
+  /** A large sign that the list is loading. */
+  readonly bigLoading?: boolean
+  /** None at all. */
+  readonly isNotShowLoading?: boolean
+}
+
+export type ListLoads = {
+  /** Another list comes on screen; `url` is its path. It has no rows before it is loaded. */
+  resetListFile(request: { readonly listType: string; readonly url?: string }): void
+  /**
+   * The first page. Never rejects: what went wrong stands in the list's `error`. Tells whether the list shows the
+   * answer, which comes too late when something else was asked for meanwhile.
+   */
+  loadTableFiles(request?: LoadRequest): Promise<boolean>
+  /** Goes on with the list on screen. Calls while a page is on its way wait for that page. */
+  loadNextPage(): Promise<boolean>
+}
+
+interface Ask {
+  readonly question: Question
+  readonly page: number
+  readonly isFirst: boolean
+  readonly request: number
+}
+
+const FOLDER_GONE: readonly unknown[] = [EDriveErrorCode.NOT_EXIST_FILE, EUnzipErrorCode.PDIR_NOT]
+
+export function createListLoads(context: FileModelContext): ListLoads {
+  const { store, nextNumber, changes, answered, underWay } = context
+  const { file } = store.dispatch
+  const listOf = (listType: ListKey) => store.getState().file[listType]
+
+  function load(
+    question: Question,
+    page: number,
+    isFirst: boolean,
+    signs: LoadRequest = {},
+  ): Promise<boolean> {
+    const { listType, sort, size } = question
+    const request = nextNumber()
+    const { bigLoading = false, isNotShowLoading = false } = signs
+    const loading = isFirst && !isNotShowLoading
+    file.startLoad({ listType, request, place: placeOf(question), sort, size, isFirst, loading, bigLoading })
+    const entry = {
+      isFirst,
+      done: receive({ question, page, isFirst, request }).finally(() => {
+        if (underWay.get(listType) === entry) underWay.delete(listType)
+      }),
+    }
+    underWay.set(listType, entry)
+    return entry.done
+  }
+
+  async function receive({ question, page, isFirst, request }: Ask): Promise<boolean> {
+    const { listType, sort, size } = question
+    const place = placeOf(question)
+    const isWanted = () => listOf(listType).request === request
+    const tellSearch = listType === EListType.SEARCH ? trackSearch() : undefined
+    reportLoadStart(question)
+    try {
+      const answer = await loaders[listType](question, page)
+      tellSearch?.({ rows: answer.rows.length })
+      if (!isWanted()) return false
+      const known = listOf(listType).total
+      const { rows, total, recentUpdateFolders } = changes.overlay(
+        { listType, place },
+        request,
+        isFirst,
+        answer,
+      )
+      const hasMore = page * size < answer.total && answer.rows.length > 0
+      file.takePage({ listType, request, page, rows, total, hasMore, recentUpdateFolders })
+      if (isFirst) answered.set(listType, question)
+      // Somebody else has changed the folder: entries have moved to pages that were already here.
+      else if (total !== known) void file.silentRefreshList({ listType, fid: place })
+    } catch (error: any) {
+      tellSearch?.({ error })
+      if (!isWanted()) return false
+      const before = answered.get(listType)
+      const { code, tips } = error
+      file.failLoad({
+        listType,
+        request,
+        error: { page: isFirst ? 1 : Math.max(page, 2), code, tips: tips || '加载失败，请稍后重试' },
+        sort: before && placeOf(before) === place ? before.sort : sort,
+        isGone: FOLDER_GONE.includes(code),
+      })
+      reportLoadFileFail(error)
+      return false
+    }
+    afterPage(listType, isFirst)
+    return true
+  }
+
+  function afterPage(listType: ListKey, isFirst: boolean): void {
+    const { list } = listOf(listType)
+    reportLoadFileSucc(list.length)
+    if (listType === EListType.ALL && envConfig.enableGuideTips) startStep(store, 'tips.updateTips', list)
+    // Files that have just been received stay marked through one more loading of their list.
+    const { fids, isFinished } = store.getState().file.receivingFileHoverShowInfo
+    if (listType !== EListType.DOC || !isFirst || fids.length === 0) return
+    file.changeReceivingFileHoverShowInfo({ fids: isFinished ? [] : fids, isFinished: !isFinished })
+  }
+
+  function startSort(listType: ListKey, url: string | undefined): readonly string[] {
+    const before = store.getState().file
+    const stored = getStoredSort(listType)
+    if (listType === EListType.IMG) return ['file_type:asc', stored]
+    if (listType === EListType.RECYCLE) return ['move_recycle_at:desc']
+    const isRecord =
+      listType === EListType.RECENT_SUBTYPE && getRecentSubRequest(url).subRequestType === 'record'
+    return isRecord ? before[before.listType].sort : toListSort(stored)
+  }
+
+  return {
+    resetListFile({ listType, url }) {
+      if (!isListKey(listType) || listType === store.getState().file.listType) return
+      answered.delete(listType)
+      file.showList({ listType, sort: startSort(listType, url) })
+    },
+
+    async loadTableFiles(request = {}) {
+      const { listType = store.getState().file.listType } = request
+      if (!isListKey(listType)) throw new Error(`There is no list of the type "${listType}"`)
+      const list = listOf(listType)
+      const question: Question = {
+        listType,
+        sort: request.sort ?? list.sort,
+        size: pageSizeOf(listType),
+        ...(isFolderList(listType) && { fid: request.fid || list.place || '0' }),
+        ...(listType === EListType.SEARCH && {
+          searchKey: request.searchKey ?? getHashQuery().get('key') ?? '',
+        }),
+        ...(request.source?.length && { source: request.source }),
+      }
+      // The list as it was last time is there at once, and needs no sign that it is loading.
+      const isKept = list.request === 0 && list.list.length > 0
+      return load(question, 1, true, { ...request, isNotShowLoading: request.isNotShowLoading || isKept })
+    },
+
+    async loadNextPage() {
+      const { listType } = store.getState().file
+      for (let running = underWay.get(listType); running; running = underWay.get(listType)) {
+        if (!running.isFirst) return running.done
+        await running.done
+      }
+      const list = listOf(listType)
+      if (store.getState().file.listType !== listType || list.loading || !list.hasMore) return false
+      return load(context.questionOf(listType), list.page + 1, false)
+    },
+  }
+}

@@ -1,0 +1,129 @@
+import { EDriveErrorCode, EUnzipErrorCode } from '#shared/enumeration.ts'
+import { sleep } from '#shared/sleep.ts'
+import type { DriveFile } from '../api/drive-file.ts'
+import { getSortedFileList } from '../api/files.ts'
+import type { FileModelContext } from './file-model.ts'
+import { loaders, type Page } from './file-model-loaders.ts'
+import { isListKey } from './file-model-state.ts'
+
+/** `fid` is the list's `place`: a folder, a search text. */
+interface ShownList {
+  readonly listType: string
+  readonly fid: string
+}
+
+export type ListRefresh = {
+  /**
+   * Brings the list up to date under the user's hands: selection and place stay. May be called for every news; never
+   * fails. Resolves when nothing more is to be asked.
+   */
+  silentRefreshList(list: ShownList): Promise<void>
+  /** Looks whether a folder has changed; without `isPoll` that is known. */
+  pollLoadSoures(list: ShownList & { readonly isPoll: boolean }): Promise<void>
+}
+
+const REST_MS = 2000
+const PAGES_AT_ONCE = 4
+const FOLDER_GONE: readonly unknown[] = [EDriveErrorCode.NOT_EXIST_FILE, EUnzipErrorCode.PDIR_NOT]
+
+type Outcome = 'changed' | 'same' | 'again' | 'failed'
+
+export function createListRefresh(context: FileModelContext): ListRefresh {
+  const { store, changes, underWay } = context
+  const { file } = store.dispatch
+  let wanted: ShownList | undefined
+  let running: Promise<void> | undefined
+
+  const isShown = ({ listType, fid }: ShownList) => {
+    const state = store.getState().file
+    return state.listType === listType && state[state.listType].place === fid
+  }
+
+  async function run(): Promise<void> {
+    let isSecondLook = false
+    while (wanted) {
+      const list = wanted
+      wanted = undefined
+      const outcome = await refresh(list)
+      await sleep(REST_MS)
+      // News can be told before the service's own lists know them.
+      const isTooEarly: boolean = outcome === 'same' && !isSecondLook
+      isSecondLook = isTooEarly
+      if (isTooEarly || outcome === 'again') wanted ??= list
+    }
+  }
+
+  async function refresh(target: ShownList): Promise<Outcome> {
+    const { listType, fid } = target
+    if (!isListKey(listType)) return 'failed'
+    await underWay.get(listType)?.done
+    if (!isShown(target)) return 'failed'
+    const before = store.getState().file[listType]
+    const number = context.nextNumber()
+    const question = context.questionOf(listType)
+    const ask = (page: number) => loaders[listType](question, page)
+    const pages: Page[] = []
+    try {
+      pages.push(await ask(1))
+      const { total } = pages[0]!
+      // What is chosen must still be there, however many new entries come before it.
+      const isHeld = before.selectedRowKeys.length > 0 || before.editingRowKey !== ''
+      const rows = before.list.length + (isHeld ? Math.max(0, total - before.total) : 0)
+      const last = Math.max(1, Math.ceil(Math.min(rows, total) / question.size))
+      while (pages.length < last) {
+        const next = Array.from({ length: Math.min(PAGES_AT_ONCE, last - pages.length) }, (_, n) =>
+          ask(pages.length + 1 + n),
+        )
+        pages.push(...(await Promise.all(next)))
+      }
+    } catch (error: any) {
+      if (!isShown(target)) return 'failed'
+      // An open folder that somebody has deleted: the list says so.
+      if (FOLDER_GONE.includes(error?.code)) void file.loadTableFiles({ listType, isNotShowLoading: true })
+      return 'failed'
+    }
+    if (!isShown(target)) return 'failed'
+    const state = store.getState().file
+    if (state[listType].request !== before.request || underWay.has(listType)) return 'again'
+
+    const all: readonly DriveFile[] = pages.flatMap(({ rows }) => rows)
+    const { total } = pages.at(-1)!
+    const answer = { rows: all, total, recentUpdateFolders: pages[0]!.recentUpdateFolders }
+    file.refreshRows({
+      listType,
+      request: before.request,
+      page: pages.length,
+      hasMore: pages.length * question.size < total,
+      ...changes.overlay({ listType, place: fid }, number, true, answer),
+    })
+    if (pages.some(page => page.total !== total)) return 'again'
+    return store.getState().file === state ? 'same' : 'changed'
+  }
+
+  return {
+    async silentRefreshList({ listType, fid }) {
+      if (!isShown({ listType, fid })) return
+      wanted = { listType, fid }
+      running ??= run().finally(() => {
+        running = undefined
+      })
+      await running
+    },
+
+    async pollLoadSoures({ isPoll, listType, fid }) {
+      if (!isShown({ listType, fid })) return
+      const known = store.getState().file.all.total
+      file.changeRefreshing(true)
+      try {
+        const ask = () => getSortedFileList({ parentDirFid: fid, size: 1, needTotalNum: 1 })
+        if (!isPoll || (await ask()).metadata._total !== known) {
+          void file.silentRefreshList({ listType, fid })
+        }
+      } catch (error) {
+        console.log('[pollLoadSoures][err]:', error)
+      } finally {
+        file.changeRefreshing(false)
+      }
+    },
+  }
+}

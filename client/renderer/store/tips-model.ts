@@ -1,0 +1,151 @@
+import { envConfig } from '#shared/env-config.ts'
+import { getActLock } from '#shared/lock.ts'
+import type { DriveFile } from '../api/drive-file.ts'
+import { EStorageKey, getStorage, setStorage } from '../foundation/local-storage.ts'
+import { startStep } from './later-steps.ts'
+import { defineModel } from './model.ts'
+import type { Store } from './models.ts'
+
+export const ETipsName = {
+  RECENT_TAB: 'recent_tab',
+  CLOUD_TAB: 'cloud_tab',
+  GLOBAL_DOUBLE_CLICK: 'global_double_click',
+} as const
+export type ETipsName = (typeof ETipsName)[keyof typeof ETipsName]
+
+export interface Tip {
+  readonly show: boolean
+  readonly text?: string
+  /** The row that the tip stands at. */
+  readonly renderFid?: string
+}
+
+/** Of a folder that the service fills. */
+export interface FileTip {
+  /** Something new has arrived in it. */
+  readonly showUpdateTips?: boolean
+  /** The bubble that explains it is shown. */
+  readonly showDefultTips?: boolean
+  readonly text?: string
+}
+
+export interface TipsState extends Readonly<Record<ETipsName, Tip>> {
+  /** By the folder's id. */
+  readonly file_tips: Readonly<Record<string, FileTip>>
+}
+
+const initial: TipsState = {
+  recent_tab: { show: false, text: '' },
+  cloud_tab: { show: false, text: '' },
+  global_double_click: { show: false, renderFid: '' },
+  file_tips: {},
+}
+
+const FILE_TIP_FOLDERS = [
+  { name: '来自：分享', text: '分享的文件在这里' },
+  { name: '来自：云收藏', text: '云收藏的文件在这里' },
+  { name: '来自：BT磁力链下载', text: '离线下载的文件在这里' },
+]
+
+/** What is remembered of a folder, so that its bubble is no nuisance. Times in ms. */
+interface SeenFolder {
+  /** The folder's `updated_at` when it was last seen. */
+  preUpdatedTime?: number
+  preShowUpdateTipsTime?: number
+  /** How often the bubble was shown, and when last. */
+  count?: number
+  preShowTime?: number
+}
+
+const REFRESH_MS = 3000
+const HOUR_MS = 3_600_000
+const DAY_MS = 24 * HOUR_MS
+const CLOUD_TIP_DAYS = 3
+const BUBBLES_PER_FOLDER = 2
+const BUBBLES_AT_ONCE = 2
+
+/** A tip that can't be remembered would come again and again. */
+function remember(key: string, value: object): boolean {
+  try {
+    setStorage(key, value, true)
+    return true
+  } catch (error) {
+    console.warn(`[tips] ${key} is not kept`, error)
+    return false
+  }
+}
+
+/** Small hints for newcomers, and when they have had enough of them. */
+export const tipsModel = defineModel({
+  state: initial,
+  reducers: {
+    open: (state, { name, data }: { name: ETipsName; data: Omit<Tip, 'show'> }) => ({
+      ...state,
+      [name]: { ...data, show: true },
+    }),
+    close: (state, name: ETipsName) =>
+      state[name].show ? { ...state, [name]: { show: false, text: '' } } : state,
+    updateFileTips: (state, { name, data }: { name: string; data: FileTip }) => ({
+      ...state,
+      file_tips: { ...state.file_tips, [name]: { ...state.file_tips[name], ...data } },
+    }),
+  },
+  effects: (store: Store) => {
+    const { tips } = store.dispatch
+    return {
+      async updateAllTips(): Promise<void> {
+        if (getActLock('tips.updateAllTips', REFRESH_MS).locked) return
+        startStep(store, 'tips.queryRecentList')
+        startStep(store, 'tips.onCloudTipsHook')
+      },
+
+      /** Once a day, on three days. */
+      async onCloudTipsHook(): Promise<void> {
+        const shown = getStorage<{ num: number; lastTime: string }>(EStorageKey.CLOUD_OPERATE_TIME, true)
+        const num = shown?.num ?? 0
+        const now = new Date()
+        // Months from 0: that is how the days lie in the storage of every installation.
+        const today = [now.getFullYear(), now.getMonth(), now.getDate()].join('/')
+        if (!envConfig.enableGuideTips || num >= CLOUD_TIP_DAYS || shown?.lastTime === today) return
+        if (!remember(EStorageKey.CLOUD_OPERATE_TIME, { num: num + 1, lastTime: today })) return
+        tips.open({ name: ETipsName.CLOUD_TAB, data: { text: 'BT磁力链任务在这里' } })
+      },
+
+      /** For each list of the drive that was loaded. */
+      async updateTips(list: readonly DriveFile[]): Promise<void> {
+        const { file_tips } = store.getState().tips
+        const found = FILE_TIP_FOLDERS.flatMap(({ name, text }) => {
+          const folder = list.find(file => file.file_name === name)
+          return folder ? [{ folder, text }] : []
+        })
+        if (found.length === 0) return
+        const seen = { ...getStorage<Record<string, SeenFolder>>(EStorageKey.FILE_TIPS, true) }
+        const now = Date.now()
+        const isOver = (time: number | undefined, ms: number) => now - (time ?? 0) > ms
+        const bubbles: { name: string; data: FileTip }[] = []
+        for (const { folder, text } of found) {
+          const { fid, updated_at = 0 } = folder
+          if (file_tips[fid]?.showDefultTips) {
+            tips.updateFileTips({ name: fid, data: { showDefultTips: false, text: '' } })
+          }
+          const known = seen[fid] ?? {}
+          const { preUpdatedTime = updated_at, preShowUpdateTipsTime, count = 0, preShowTime } = known
+          if (updated_at > preUpdatedTime) {
+            seen[fid] = { ...known, preUpdatedTime: updated_at, preShowUpdateTipsTime: now }
+            tips.updateFileTips({ name: fid, data: { showUpdateTips: true } })
+            continue
+          }
+          seen[fid] = { ...known, preUpdatedTime }
+          const isDue =
+            isOver(preShowUpdateTipsTime, HOUR_MS) &&
+            count < BUBBLES_PER_FOLDER &&
+            isOver(preShowTime, DAY_MS)
+          if (!isDue || bubbles.length === BUBBLES_AT_ONCE) continue
+          seen[fid] = { ...seen[fid], count: count + 1, preShowTime: now }
+          bubbles.push({ name: fid, data: { showDefultTips: true, text } })
+        }
+        if (remember(EStorageKey.FILE_TIPS, seen)) bubbles.forEach(tips.updateFileTips)
+      },
+    }
+  },
+})
