@@ -4,7 +4,7 @@ import { accessSync, constants } from 'node:fs'
 import { delimiter, join } from 'node:path'
 import type { Readable, Writable } from 'node:stream'
 import { Protocol } from './browser-protocol.ts'
-import { prepareSettings } from './browser-settings.ts'
+import { preparePreferences, prepareSettings } from './browser-settings.ts'
 import type { NetworkOptions } from './types.ts'
 
 /** The name by which the browser knows the server of our pages; only there, and on any port. */
@@ -54,6 +54,7 @@ export async function startProgram(options: ProgramOptions): Promise<Program> {
   const browser = findBrowser()
   const profile = join(options.dataDir, 'browser')
   const settings = await prepareSettings(join(options.dataDir, 'browser-settings'))
+  await preparePreferences(profile)
   const child = spawn(browser, programArguments(profile, options), {
     env: { ...process.env, ...settings },
     stdio: ['ignore', 'ignore', 'pipe', 'pipe', 'pipe'],

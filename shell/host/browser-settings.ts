@@ -41,3 +41,22 @@ async function writeGtkSettings(userFile: string, folder: string): Promise<void>
     ['[Settings]', ...kept, 'gtk-decoration-layout=:', ''].join('\n'),
   )
 }
+
+/** A window of the client is no browser: it offers neither translations nor to keep passwords. */
+const PREFERENCES = {
+  translate: { enabled: false },
+  credentials_enable_service: false,
+  credentials_enable_autosignin: false,
+  profile: { password_manager_enabled: false },
+  autofill: { profile_enabled: false, credit_card_enabled: false },
+}
+
+/** Only for a new profile: the browser writes this file itself from then on. */
+export async function preparePreferences(profile: string): Promise<void> {
+  await mkdir(join(profile, 'Default'), { recursive: true })
+  try {
+    await writeFile(join(profile, 'Default/Preferences'), JSON.stringify(PREFERENCES), { flag: 'wx' })
+  } catch (error) {
+    if ((error as NodeJS.ErrnoException).code !== 'EEXIST') throw error
+  }
+}

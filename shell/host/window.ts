@@ -351,8 +351,11 @@ export class PageWindow extends Events<WindowEvents> implements ShellWindow {
       await this.#bridge?.run('void globalThis.setResizable?.(false)')
     }
     const hidden = !this.#visible || this.#minimized
-    if (!this.#alwaysOnTop && !this.#skipTaskbar && !hidden) return
+    const { minWidth = 0, minHeight = 0 } = this.#options
+    const isLimited = resizable !== false && minWidth + minHeight > 0
+    if (!this.#alwaysOnTop && !this.#skipTaskbar && !hidden && !isLimited) return
     const desktop = await this.#onDesktop()
+    if (isLimited) await desktop?.limit({ width: minWidth, height: minHeight })
     if (hidden) await desktop?.place(this.#normalBounds)
     if (this.#alwaysOnTop) await desktop?.set('above', true)
     if (this.#skipTaskbar || !this.#visible) await desktop?.set('skip_taskbar', true)

@@ -1,6 +1,7 @@
 import { execFile } from 'node:child_process'
 import { promisify } from 'node:util'
 import type { Bounds } from './types.ts'
+import { Display, words32 } from './x11-display.ts'
 
 const run = promisify(execFile)
 
@@ -8,6 +9,8 @@ const run = promisify(execFile)
 export interface DesktopWindow {
   set(mark: 'above' | 'skip_taskbar', on: boolean): Promise<void>
   activate(): Promise<void>
+  /** The user can't make it smaller. */
+  limit(size: { width: number; height: number }): Promise<void>
   /** Also while it is minimised. */
   place(bounds: Bounds): Promise<void>
 }
@@ -20,6 +23,15 @@ export interface Desktop {
   /** All screens together, and the part of it that no task bar covers. */
   screen(): Promise<{ bounds: Bounds; workArea: Bounds } | null>
 }
+
+const CHANGE_PROPERTY = 18
+/** WM_NORMAL_HINTS and its type have numbers of their own in the protocol. */
+const NORMAL_HINTS = 40
+const SIZE_HINTS = 41
+const SIZE_HINTS_LENGTH = 18
+const MIN_SIZE_HINT = 1 << 4
+const GRAVITY_HINT = 1 << 9
+const STATIC_GRAVITY = 10
 
 let lastMark = 0
 
@@ -74,6 +86,17 @@ function desktopWindow(id: string): DesktopWindow {
   return {
     set: (mark, on) => tell(['-r', id, '-b', `${on ? 'add' : 'remove'},${mark}`]),
     activate: () => tell(['-a', id]),
+    async limit({ width, height }) {
+      const hints = new Array(SIZE_HINTS_LENGTH).fill(0)
+      hints[0] = MIN_SIZE_HINT | GRAVITY_HINT
+      hints[5] = width
+      hints[6] = height
+      hints[17] = STATIC_GRAVITY // as the browser has it
+      const display = await Display.open()
+      const property = words32(Number(id), NORMAL_HINTS, SIZE_HINTS, 32, hints.length, ...hints)
+      display.tell(CHANGE_PROPERTY, 0, property)
+      display.end()
+    },
     async place({ x, y, width, height }) {
       const steps = ['windowsize', id, width, height, 'windowmove', id, x, y]
       await run('xdotool', steps.map(String)).catch(() => {})
