@@ -25,9 +25,9 @@ class RecycleBinApi extends ApiBase {
   /** The bin knows no folders first, and one time for what the client shows as two. */
   getSortStr(sortArr: readonly string[] = []): string {
     return sortArr
-      .map(item => item.split(':') as [string, string?])
+      .map(item => item.split(':') as [string, ...string[]])
       .filter(([field]) => field !== 'file_type')
-      .map(([field, order]) => `${isDeepTime(field) ? 'move_deep_recycle_at' : field}:${order}`)
+      .map(([field, ...order]) => [isDeepTime(field) ? 'move_deep_recycle_at' : field, ...order].join(':'))
       .join(',')
   }
 

@@ -2,6 +2,7 @@ import { EFileType } from '#shared/enumeration.ts'
 import type { DriveFile, FolderLevel } from '../api/drive-file.ts'
 import { fetchFileInfo } from '../api/files.ts'
 import { toast } from '../foundation/toast.ts'
+import { fileListBus } from './buses.ts'
 import { buildAllFilesHash } from './list-route.ts'
 
 const ALL_FILES = '#/list/all'
@@ -30,8 +31,12 @@ async function findFile(fid: string): Promise<DriveFile | undefined> {
 function show(hash: string): void {
   // The address bar writes some characters of a name in its own way.
   const wanted = new URL(hash, location.href).hash
-  if (location.hash === wanted) void store.dispatch.file.loadTableFiles()
-  else location.hash = wanted
+  if (location.hash !== wanted) {
+    location.hash = wanted
+    return
+  }
+  void store.dispatch.file.loadTableFiles()
+  fileListBus.emit('SET_SCROLL_TOP', 0)
 }
 
 /** Opens the folder of a file and marks the file; without one, the folder that is named. */
@@ -76,7 +81,7 @@ export async function openCloudDir(
 
 /** The address of an item's folder; with `withSelf` that of a folder itself. */
 export async function getCloudLocationHash(item: CloudItem, withSelf = true): Promise<string> {
-  const info = await findFile(item.fid ?? '')
+  const info = item.fid ? await findFile(item.fid) : undefined
   if (!info) {
     return buildAllFilesHash([{ fid: item.dirFid || item.pdir_fid || '0', file_name: item.dirName ?? '' }])
   }

@@ -50,18 +50,23 @@ export class OwnChanges {
     }
   }
 
-  /** An answer as it would be if the service had known all. */
+  /**
+   * An answer as it would be if the service had known all. `isOutdated`: the service knows more by now, so it is worth
+   * asking again.
+   */
   overlay<Answer extends { readonly rows: readonly DriveFile[]; readonly total: number }>(
     list: ListPlace,
     request: number,
     isFirst: boolean,
     answer: Answer,
-  ): Answer {
+  ): Answer & { readonly isOutdated: boolean } {
     let { rows, total } = answer
+    let isOutdated = false
     for (const entry of this.kept) {
       const { change, knownSince } = entry
       if (knownSince < request || !change.concerns(list)) continue
       entry.metAnswers = true
+      isOutdated ||= knownSince < Number.POSITIVE_INFINITY
       const before = rows.length
       rows = rows.flatMap(row => change.apply(row) ?? [])
       total -= before - rows.length
@@ -71,6 +76,6 @@ export class OwnChanges {
         total++
       }
     }
-    return { ...answer, rows, total }
+    return { ...answer, rows, total, isOutdated }
   }
 }

@@ -21,7 +21,7 @@ export interface Question {
   readonly fid?: string
   readonly searchKey?: string
   /** Where pictures come from, when not from everywhere. */
-  readonly source?: readonly string[]
+  readonly source?: readonly string[] | undefined
 }
 
 export interface Page {
@@ -69,7 +69,7 @@ const loadRecentSubFolder: Loader = async (question, page) =>
 const loadCategoryFiles: Loader = async (question, page) => {
   const { listType: category, source } = question
   const ask = category === EListType.IMG ? generalSearch : getCategoryFiles
-  return readPage(await ask({ category, ...(source && { source }), ...pageOf(question, page) }))
+  return readPage(await ask({ category, ...(source?.length && { source }), ...pageOf(question, page) }))
 }
 
 const loadSearchFiles: Loader = async (question, page) =>

@@ -5,7 +5,6 @@ import type { FileModelContext } from './file-model.ts'
 import { loaders, pageSizeOf, placeOf, type Question } from './file-model-loaders.ts'
 import { reportLoadFileFail, reportLoadFileSucc, reportLoadStart, trackSearch } from './file-model-reports.ts'
 import { isFolderList, isListKey, type ListKey } from './file-model-state.ts'
-import { startStep } from './later-steps.ts'
 import { getHashQuery, getRecentSubRequest } from './list-route.ts'
 import { getStoredSort, toListSort } from './list-view-settings.ts'
 
@@ -76,28 +75,29 @@ export function createListLoads(context: FileModelContext): ListLoads {
       tellSearch?.({ rows: answer.rows.length })
       if (!isWanted()) return false
       const known = listOf(listType).total
-      const { rows, total, recentUpdateFolders } = changes.overlay(
-        { listType, place },
-        request,
-        isFirst,
-        answer,
-      )
+      const overlaid = changes.overlay({ listType, place }, request, isFirst, answer)
+      const { rows, total, recentUpdateFolders, isOutdated } = overlaid
       const hasMore = page * size < answer.total && answer.rows.length > 0
       file.takePage({ listType, request, page, rows, total, hasMore, recentUpdateFolders })
       if (isFirst) answered.set(listType, question)
-      // Somebody else has changed the folder: entries have moved to pages that were already here.
-      else if (total !== known) void file.silentRefreshList({ listType, fid: place })
+      // Entries have moved to pages that were already here.
+      if (isOutdated || (!isFirst && total !== known)) void file.silentRefreshList({ listType, fid: place })
     } catch (error: any) {
       tellSearch?.({ error })
       if (!isWanted()) return false
       const before = answered.get(listType)
       const { code, tips } = error
+      const isGone = FOLDER_GONE.includes(code)
       file.failLoad({
         listType,
         request,
-        error: { page: isFirst ? 1 : Math.max(page, 2), code, tips: tips || '加载失败，请稍后重试' },
+        error: {
+          page: isFirst || isGone ? 1 : Math.max(page, 2),
+          code,
+          tips: tips || '加载失败，请稍后重试',
+        },
         sort: before && placeOf(before) === place ? before.sort : sort,
-        isGone: FOLDER_GONE.includes(code),
+        isGone,
       })
       reportLoadFileFail(error)
       return false
@@ -109,7 +109,7 @@ export function createListLoads(context: FileModelContext): ListLoads {
   function afterPage(listType: ListKey, isFirst: boolean): void {
     const { list } = listOf(listType)
     reportLoadFileSucc(list.length)
-    if (listType === EListType.ALL && envConfig.enableGuideTips) startStep(store, 'tips.updateTips', list)
+    if (listType === EListType.ALL && envConfig.enableGuideTips) void store.dispatch.tips.updateTips(list)
     // Files that have just been received stay marked through one more loading of their list.
     const { fids, isFinished } = store.getState().file.receivingFileHoverShowInfo
     if (listType !== EListType.DOC || !isFirst || fids.length === 0) return
@@ -145,7 +145,7 @@ export function createListLoads(context: FileModelContext): ListLoads {
         ...(listType === EListType.SEARCH && {
           searchKey: request.searchKey ?? getHashQuery().get('key') ?? '',
         }),
-        ...(request.source?.length && { source: request.source }),
+        source: request.source ?? answered.get(listType)?.source,
       }
       // The list as it was last time is there at once, and needs no sign that it is loading.
       const isKept = list.request === 0 && list.list.length > 0
@@ -160,6 +160,7 @@ export function createListLoads(context: FileModelContext): ListLoads {
       }
       const list = listOf(listType)
       if (store.getState().file.listType !== listType || list.loading || !list.hasMore) return false
+      if (list.error?.page === 1 && list.list.length === 0) return file.loadTableFiles()
       return load(context.questionOf(listType), list.page + 1, false)
     },
   }

@@ -202,6 +202,9 @@ export function createFileOperations(context: FileModelContext): FileOperations 
 
     async clearRecycleBin() {
       const answer = await readableFailure(RecycleApi.clearAll(), '清空失败')
+      changes
+        .begin({ concerns: ({ listType }) => listType === EListType.RECYCLE, apply: () => undefined })
+        .done()
       const nothing = { list: [], total: 0, hasMore: false, selectedRowKeys: [] }
       file.changeListFile({ listType: EListType.RECYCLE, ...nothing })
       return answer

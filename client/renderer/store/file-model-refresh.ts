@@ -89,14 +89,15 @@ export function createListRefresh(context: FileModelContext): ListRefresh {
     const all: readonly DriveFile[] = pages.flatMap(({ rows }) => rows)
     const { total } = pages.at(-1)!
     const answer = { rows: all, total, recentUpdateFolders: pages[0]!.recentUpdateFolders }
+    const { isOutdated, ...news } = changes.overlay({ listType, place: fid }, number, true, answer)
     file.refreshRows({
       listType,
       request: before.request,
       page: pages.length,
       hasMore: pages.length * question.size < total,
-      ...changes.overlay({ listType, place: fid }, number, true, answer),
+      ...news,
     })
-    if (pages.some(page => page.total !== total)) return 'again'
+    if (isOutdated || pages.some(page => page.total !== total)) return 'again'
     return store.getState().file === state ? 'same' : 'changed'
   }
 
@@ -111,8 +112,8 @@ export function createListRefresh(context: FileModelContext): ListRefresh {
     },
 
     async pollLoadSoures({ isPoll, listType, fid }) {
-      if (!isShown({ listType, fid })) return
-      const known = store.getState().file.all.total
+      if (!isListKey(listType) || !isShown({ listType, fid })) return
+      const known = store.getState().file[listType].total
       file.changeRefreshing(true)
       try {
         const ask = () => getSortedFileList({ parentDirFid: fid, size: 1, needTotalNum: 1 })

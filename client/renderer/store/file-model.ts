@@ -1,5 +1,5 @@
 import { OwnChanges } from './file-model-changes.ts'
-import type { Question } from './file-model-loaders.ts'
+import { placeOf, type Question } from './file-model-loaders.ts'
 import { createListLoads, type ListLoads } from './file-model-loads.ts'
 import { createFileOperations, type FileOperations } from './file-model-operations.ts'
 import { createListRefresh, type ListRefresh } from './file-model-refresh.ts'
@@ -68,8 +68,10 @@ export const fileModel = defineModel({
       underWay: new Map(),
       questionOf(listType) {
         const { place, sort, size } = store.getState().file[listType]
-        // Only the root folder as it was last time comes without a question.
-        return answered.get(listType) ?? { listType, fid: place, sort, size }
+        const question = answered.get(listType)
+        if (question && placeOf(question) === place) return question
+        // The root folder as it was last time comes without one.
+        return { listType, fid: place, searchKey: place, sort, size }
       },
     }
     return {

@@ -198,8 +198,12 @@ const CONSUMED_LIMIT = 30
 type ConsumedFolders = Record<string, number>
 
 const readConsumed = (): ConsumedFolders => {
-  const consumed = getStorage<ConsumedFolders>(EStorageKey.RECENT_CONSUMED, true)
-  return typeof consumed === 'object' && consumed !== null ? consumed : {}
+  try {
+    const consumed = getStorage<ConsumedFolders>(EStorageKey.RECENT_CONSUMED, true)
+    return typeof consumed === 'object' && consumed !== null ? consumed : {}
+  } catch {
+    return {}
+  }
 }
 
 /** The ids of those that have changed since the user last opened them. */
