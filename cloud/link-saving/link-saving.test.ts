@@ -22,7 +22,7 @@ beforeAll(async () => {
   site = createServer((request, response) => {
     const path = request.url!
     visits.push({ path, ...(request.headers.cookie && { cookie: request.headers.cookie }) })
-    const to = new URL(path, 'http://x').searchParams.get('to')
+    const to = path === '/loop' ? path : new URL(path, 'http://x').searchParams.get('to')
     if (to) response.writeHead(302, { location: to }).end()
     else if (path === '/named')
       response
@@ -132,35 +132,27 @@ describe('links to web servers', () => {
   })
 
   it.each([
-    { why: 'another machine', url: () => 'http://192.168.0.1/a', code: 25005 },
-    { why: 'a name that may lead elsewhere', url: () => 'http://example.com/a', code: 25005 },
-    { why: 'the control port', url: () => `${cloud.control.address}/accounts`, code: 25005 },
-    {
-      why: 'the control port by another name',
-      url: () => cloud.control.address.replace('127.0.0.1', 'a.localhost'),
+    { why: 'another machine', url: () => 'http://192.168.0.1/a' },
+    { why: 'a name that may lead elsewhere', url: () => 'http://example.com/a' },
+    { why: 'the control port', url: () => cloud.control.address },
+    { why: 'its other name', url: () => cloud.control.address.replace('127.0.0.1', 'a.localhost') },
+    { why: 'a redirect to another machine', url: () => `${origin}/?to=http://10.0.0.1/` },
+    { why: 'a redirect to the control port', url: () => `${origin}/?to=${cloud.control.address}/` },
+    { why: 'a redirect to a file', url: () => `${origin}/?to=file:///etc/passwd` },
+  ])('never lead the service to $why', async ({ url }) => {
+    expect(await saveLink(url())).toMatchObject({
       code: 25005,
-    },
-    { why: 'a redirect to another machine', url: () => `${origin}/?to=http://10.0.0.1/`, code: 25005 },
-    {
-      why: 'a redirect to the control port',
-      url: () => `${origin}/?to=${cloud.control.address}/accounts`,
-      code: 25005,
-    },
-    { why: 'a redirect to a file', url: () => `${origin}/?to=file:///etc/passwd`, code: 25005 },
-    {
-      why: 'redirects without end',
-      url: () =>
-        `${origin}/?to=?to=%3Fto%3D`.replace(
-          '?to=?to=%3Fto%3D',
-          '?to=%2F%3Fto%3D%252F%253Fto%253D%25252F%25253Fto%25253Dfile%25253A%25252F%25252F%25252Fa',
-        ),
-      code: 25005,
-    },
-    { why: 'a missing page', url: () => `${origin}/gone`, code: 25005 },
-    { why: 'a file too large for the membership', url: () => `${origin}/huge.bin`, code: 32004 },
-    { why: 'another kind of link', url: () => 'ftp://localhost/a', code: 14016 },
+      message: 'the service does not reach this address',
+    })
+  })
+
+  it.each([
+    { why: 'redirects without end', url: '/loop', code: 25005 },
+    { why: 'a missing page', url: '/gone', code: 25005 },
+    { why: 'a file too large for the membership', url: '/huge.bin', code: 32004 },
+    { why: 'another kind of link', url: 'ftp://localhost/a', code: 14016 },
   ])('are refused: $why', async ({ url, code }) => {
-    expect((await saveLink(url())).code).toBe(code)
+    expect((await saveLink(url.startsWith('/') ? origin + url : url)).code).toBe(code)
   })
 
   it('fail when the server breaks off, and can be tried again', async () => {

@@ -68,12 +68,13 @@ export function registerWebSearch(cloud: Cloud, files: Files, catalogue: Catalog
       const offer = Object.hasOwn(offers, name) ? offers[name]! : undefined
       if (!offer) throw new Refusal('NOT_FOUND', 'no such file', { status: 404 })
       const { id, size } = offer.content()
-      const [from, to] = readRange(raw.headers.range, size) ?? [0, size]
-      response.writeHead(raw.headers.range ? 206 : 200, {
+      const range = readRange(raw.headers.range, size)
+      const [from, to] = range ?? [0, size]
+      response.writeHead(range ? 206 : 200, {
         'Content-Type': offer.type,
         'Accept-Ranges': 'bytes',
         'Content-Length': to - from,
-        ...(raw.headers.range && { 'Content-Range': `bytes ${from}-${to - 1}/${size}` }),
+        ...(range && { 'Content-Range': `bytes ${from}-${to - 1}/${size}` }),
       })
       await pipeline(await contents.read(id, from, to), response).catch(() => response.destroy())
     },

@@ -58,7 +58,7 @@ export function registerOwnShares(cloud: Cloud, files: Files, shares: Shares): v
   cloud.drive('POST /1/clouddrive/share/password/batch', ({ uid, body }) => {
     const found = listField(body, 'share_ids').map(id => {
       const share = shares.own(uid, id)
-      const [first] = shares.top(share)
+      const [first] = shares.top(share, 1)
       const path_info = (first && files.tree.fullPath(first).at(-1)?.file_name) ?? ''
       return [id, { ...shares.describe(share, uid), path_info }]
     })

@@ -4,7 +4,7 @@ import { Refusal } from '../core/answers.ts'
 import { newId } from '../core/cipher.ts'
 import type { Cloud } from '../core/cloud.ts'
 import type { User } from '../core/users.ts'
-import type { FileRow, Files } from '../files/index.ts'
+import { type FileRow, type Files, ROOT } from '../files/index.ts'
 
 export const ShareStatus = { deleted: 0, available: 1, invalid: 2, stopped: 7 } as const
 const AuditStatus = { passed: 1 } as const
@@ -198,7 +198,7 @@ export class Shares {
 
   /** Entries at the top ("0") or in a folder of the share, as SQL that begins with FROM. */
   inside(share: Share, pdirFid: string): { from: string; values: string[] } {
-    if (pdirFid === '0')
+    if (pdirFid === ROOT)
       return {
         from: `FROM share_files CROSS JOIN files USING (fid) WHERE share_id = ? AND bin = 0 AND ${ALLOWED}`,
         values: [share.share_id],
@@ -211,9 +211,10 @@ export class Shares {
     }
   }
 
-  top(share: Share): FileRow[] {
-    const { from, values } = this.inside(share, '0')
-    return this.cloud.db.all(`SELECT files.* ${from} ORDER BY place`, ...values)
+  /** The shared entries themselves, in the order in which they were chosen. */
+  top(share: Share, most = -1): FileRow[] {
+    const { from, values } = this.inside(share, ROOT)
+    return this.cloud.db.all(`SELECT files.* ${from} ORDER BY place LIMIT ?`, ...values, most)
   }
 
   /** A file or folder anywhere in the share, else 21001. */
@@ -249,7 +250,7 @@ export class Shares {
   describe(share: Share, viewerUid: string) {
     const { uid, passcode, ...fields } = share
     const { files, size, forbidden } = this.measure(share)
-    const [first] = this.top(share)
+    const [first] = this.top(share, 1)
     const isOwner = viewerUid === uid
     return {
       ...fields,

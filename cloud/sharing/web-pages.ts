@@ -65,6 +65,7 @@ const STYLE = `
   p { margin: 0 0 24px; color: #6b7485; }
   svg { display: block; width: 72px; margin: 0 auto 16px; }
   input { width: 160px; height: 44px; margin-right: 8px; border: 1px solid #d8deea; border-radius: 10px; text-align: center; letter-spacing: .3em; }
+  input:focus { outline: 0; border-color: #3a6bff; }
   button { height: 44px; padding: 0 24px; border-radius: 10px; background: #3a6bff; color: #fff; font-weight: 600; }
   button:hover { background: #2f5ce6; }
   small { display: block; margin-top: 20px; color: #6b7485; }
@@ -114,11 +115,11 @@ const REASONS = ['色情低俗', '违法犯罪', '诈骗信息', '侵犯隐私',
 const REPORT_PAGE = webPage({
   title: '举报',
   style: `
-    form { padding: 20px 28px; }
-    fieldset { display: grid; grid-template-columns: repeat(3, 1fr); gap: 10px; margin: 0 0 16px; padding: 0; border: 0; }
-    legend, .field span { margin-bottom: 8px; font-weight: 600; }
+    form { padding: 14px 28px; }
+    fieldset { display: grid; grid-template-columns: repeat(3, 1fr); gap: 10px; margin: 0 0 12px; padding: 0; border: 0; }
+    legend, .field span { margin-bottom: 6px; font-weight: 600; }
     fieldset label { display: flex; gap: 8px; align-items: center; padding: 8px 12px; border-radius: 8px; background: #f4f6fb; }
-    .field { display: flex; flex-direction: column; margin-bottom: 14px; }
+    .field { display: flex; flex-direction: column; margin-bottom: 12px; }
     textarea, .field input { padding: 8px 12px; border: 1px solid #d8deea; border-radius: 8px; outline: 0; font: inherit; resize: none; }
     textarea:focus, .field input:focus { border-color: #3a6bff; }
     footer { display: flex; justify-content: flex-end; gap: 12px; align-items: center; }
@@ -135,7 +136,7 @@ const REPORT_PAGE = webPage({
       <label class="field"><span>权利人或机构名称</span><input name="holder" maxlength="80"></label>
       <label class="field"><span>被侵权作品</span><input name="work" maxlength="120"></label>
     </div>
-    <label class="field"><span>补充说明</span><textarea name="text" rows="3" maxlength="300" placeholder="选填"></textarea></label>
+    <label class="field"><span>补充说明</span><textarea name="text" rows="2" maxlength="300" placeholder="选填"></textarea></label>
     <label class="field"><span>联系方式</span><input name="contact" maxlength="100" placeholder="选填，手机号或邮箱"></label>
     <footer><span role="alert"></span><button type="button" id="cancel">取消</button><button type="submit">提交</button></footer>
   </form><div id="done" role="status" hidden>举报已提交，感谢您的反馈。</div>`,
