@@ -1,5 +1,6 @@
 import type { PageFiles } from '../files.ts'
 import type { Ask, Bridge } from './bridge.ts'
+import { listForPage } from './large-folders.ts'
 import type { Clipboard, HttpClient, System, Windows } from './types.ts'
 
 export interface AskParts {
@@ -64,11 +65,11 @@ async function answerForeign(
   }
 }
 
-function answerFiles(files: PageFiles, name: string, { args, part }: Ask): unknown {
+function answerFiles(files: PageFiles, name: string, { args, part, signal }: Ask): unknown {
   if (!Object.hasOwn(files, name)) throw new Error(`The shell has no file operation "${name}"`)
   if (name !== 'list') return (files as any)[name](...args)
   // The page puts the parts together: nothing travels twice.
-  return files.list(String(args[0]), part).then(() => null)
+  return listForPage(String(args[0]), part, signal)
 }
 
 /** The browser knows the path of a file that the user dropped or pasted; the page only has the file. */

@@ -221,7 +221,7 @@ function statEach(
   })
 }
 
-function toFileStat(stats: {
+export function toFileStat(stats: {
   size: number
   mtimeMs: number
   ctimeMs: number
@@ -239,6 +239,6 @@ function toFileStat(stats: {
   }
 }
 
-function isOneOf(error: unknown, ...codes: string[]): boolean {
+export function isOneOf(error: unknown, ...codes: string[]): boolean {
   return codes.includes((error as NodeJS.ErrnoException | null)?.code ?? '')
 }
