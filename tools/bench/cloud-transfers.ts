@@ -1,4 +1,4 @@
-import { type ChildProcess, execFileSync, fork, spawn } from 'node:child_process'
+import { type ChildProcess, execFileSync, spawn } from 'node:child_process'
 import { hash, randomFillSync } from 'node:crypto'
 import { once } from 'node:events'
 import { linkSync, mkdirSync, mkdtempSync, rmSync, writeFileSync } from 'node:fs'
@@ -7,7 +7,7 @@ import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { connect, type TLSSocket } from 'node:tls'
 import { createSHA1 } from 'hash-wasm'
-import { Caller, startTestCloud } from '../../cloud/testing.ts'
+import { type CloudProcess, startCloudProcess } from '../../cloud/transfers/cloud-process.ts'
 import { type Announced, formOf, hashContext, ok, Uploader } from '../../cloud/transfers/testing.ts'
 
 const MIB = 1024 ** 2
@@ -17,44 +17,38 @@ const SENDERS = 4
 const ROUNDS = 3
 const SMALL_FILES = 4000
 
-interface Served {
-  drive: string
-  certificate: string
-  cookie: string
-  /** Of the cloud, for the finished file. */
-  dataDir: string
-}
-
 /** One transfer for curl: the options of its configuration file. */
 type Transfer = Record<string, string | readonly string[]>
 
 /** The cloud beside a plain web server, both with TLS, moving the same 2 GiB by the same client. */
 export async function bench(): Promise<void> {
   const folder = mkdtempSync(join(tmpdir(), 'bench-transfers-'))
-  const cloud = fork(import.meta.filename, ['serve', join(folder, 'data')], { stdio: 'inherit' })
+  const dataDir = join(folder, 'data')
+  mkdirSync(dataDir)
+  const cloud = await startCloudProcess(dataDir)
   const web = await startWebServer(folder)
   try {
-    const [served] = (await once(cloud, 'message')) as [Served]
-    await large(folder, served, web.address)
-    await small(served)
+    await large(folder, cloud, web.address)
+    await small(cloud)
   } finally {
-    const ended = [once(cloud, 'exit'), once(web.process, 'exit')]
-    cloud.kill()
+    const ended = [once(cloud.process, 'exit'), once(web.process, 'exit')]
+    cloud.process.kill()
     web.process.kill()
     await Promise.all(ended)
     rmSync(folder, { recursive: true, force: true })
   }
 }
 
-async function large(folder: string, served: Served, web: string): Promise<void> {
+async function large(folder: string, served: CloudProcess, web: string): Promise<void> {
   const parts = await makeParts(join(folder, 'parts'))
   const up = { web: 0, cloud: 0 }
   const down = { web: 0, cloud: 0 }
   const best = (record: typeof up, name: 'web' | 'cloud', ms: number) => {
     record[name] = Math.max(record[name], ((PARTS * PART) / MIB / ms) * 1000)
   }
-  const uploader = uploaderOf(served)
+  const uploader = new Uploader(served.caller)
   let fid = ''
+  let checking = Number.POSITIVE_INFINITY
   for (let round = 0; round < ROUNDS; round++) {
     const toWeb = parts.map(({ file }, at) => ({
       url: `${web}/up/${at}`,
@@ -77,13 +71,14 @@ async function large(folder: string, served: Served, web: string): Promise<void>
       }),
     )
     const sending = await curl(folder, signed)
+    best(up, 'cloud', sending)
+    // No plain web server checks the hashes of a whole file, so that time stands apart.
     const started = performance.now()
-    // Checking the whole file's hashes is part of the work, though no plain web server does it.
     const listed = await uploader.listParts(announced)
     const answer = await uploader.complete(announced, listed)
     if (answer.status !== 200) throw new Error(answer.body)
     const finished = ok(await uploader.finish(announced))
-    best(up, 'cloud', sending + performance.now() - started)
+    checking = Math.min(checking, performance.now() - started)
     fid = finished.data.fid
   }
 
@@ -91,7 +86,7 @@ async function large(folder: string, served: Served, web: string): Promise<void>
     await uploader.caller.post('/1/clouddrive/file/download', { fids: [fid] }),
   ).data
   const sha1 = new URL(download_url).pathname.split('/').at(-1)!
-  linkSync(join(served.dataDir, 'cloud/contents', sha1.slice(0, 2), sha1), join(folder, 'www/file'))
+  linkSync(join(folder, 'data/cloud/contents', sha1.slice(0, 2), sha1), join(folder, 'www/file'))
   const ranges = (url: string) =>
     parts.map((_, at) => ({
       url,
@@ -110,6 +105,7 @@ async function large(folder: string, served: Served, web: string): Promise<void>
       `${name.padEnd(34)}${cloud.toFixed().padStart(6)} MiB/s   nginx ${web.toFixed().padStart(6)} MiB/s   ratio ${(cloud / web).toFixed(2)}`,
     )
   line('upload of 2 GiB in parts', up)
+  console.log(`  then until both hashes are checked ${(checking / 1000).toFixed(1)} s`)
   line('download of 2 GiB in ranges', down)
 }
 
@@ -201,7 +197,7 @@ async function startWebServer(folder: string): Promise<{ address: string; proces
 }
 
 /** Many small files: announced, sent and finished, one after the other on each of four connections. */
-async function small(served: Served): Promise<void> {
+async function small(served: CloudProcess): Promise<void> {
   const connections = await Promise.all(Array.from({ length: 4 }, () => Connection.open(served)))
   let left = SMALL_FILES
   const upload = async (connection: Connection, size: number) => {
@@ -243,7 +239,7 @@ class Connection {
   private received: Buffer = Buffer.alloc(0)
   private answered: (body: Buffer) => void = () => {}
 
-  private constructor(socket: TLSSocket, { cookie, drive }: Served) {
+  private constructor(socket: TLSSocket, { cookie, drive }: CloudProcess) {
     this.socket = socket
     this.cookie = cookie
     this.host = drive
@@ -261,7 +257,7 @@ class Connection {
     })
   }
 
-  static async open(served: Served): Promise<Connection> {
+  static async open(served: CloudProcess): Promise<Connection> {
     const { port, hostname } = new URL(served.drive)
     const socket = connect({
       host: '127.0.0.1',
@@ -296,22 +292,3 @@ class Connection {
     this.socket.destroy()
   }
 }
-
-function uploaderOf({ drive, certificate, cookie }: Served): Uploader {
-  return new Uploader(new Caller(drive, certificate, { cookie }))
-}
-
-async function serve(dataDir: string): Promise<void> {
-  mkdirSync(dataDir)
-  const cloud = await startTestCloud({ dataDir })
-  const { cookies } = cloud.signIn({ member_type: 'Z_VIP', total_capacity: 1024 ** 4 })
-  const served: Served = {
-    drive: cloud.addresses.drive,
-    certificate: cloud.certificate,
-    cookie: Array.from(cookies, ([name, value]) => `${name}=${value}`).join('; '),
-    dataDir,
-  }
-  process.send!(served)
-}
-
-if (process.argv[2] === 'serve' && process.send) await serve(process.argv[3]!)

@@ -1,38 +1,43 @@
 import { request as httpRequest, type IncomingMessage, type ServerResponse } from 'node:http'
 import { createServer } from 'node:https'
+import type { Socket } from 'node:net'
 import { pipeline } from 'node:stream'
-import { parentPort, workerData } from 'node:worker_threads'
 import { RANGE_REFUSED } from '../core/answers.ts'
 import { compareBody, writeBody } from './bodies.ts'
 import type { LaneAnswer, LaneOptions, LaneOrder, LaneReport } from './lanes.ts'
 import { sendFile } from './send-file.ts'
 
-// Encrypting and moving bytes takes all of a thread, so large transfers get threads of their own. They decide nothing:
-// the main thread hears of each request and says which file to send or to write.
+// Encrypting and moving bytes takes all of a thread, so large transfers get processes of their own. They decide
+// nothing: the main process hears of each request and says which file to send or to write.
 
-const { port, browserPort, cert, key, shared }: LaneOptions = workerData
-const main = parentPort!
 const open = new Map<number, { raw: IncomingMessage; response: ServerResponse; abort: AbortController }>()
 let lastId = 0
 
-const server = createServer({ cert, key, highWaterMark: 256 * 1024 }, (raw, response) => {
+process.on('disconnect', () => process.exit())
+process.once('message', ({ cert, key, browserPort }: LaneOptions) => {
+  const server = createServer({ cert, key }, take)
+  server.requestTimeout = 0
+  server.keepAliveTimeout = 75_000
+  process.on('message', (order: LaneOrder | { kind: 'connection' }, socket?: Socket) => {
+    if (order.kind !== 'connection') follow(order, browserPort)
+    else if (socket) server.emit('connection', socket)
+  })
+  report({ ready: true })
+})
+
+function take(raw: IncomingMessage, response: ServerResponse): void {
   const id = ++lastId
-  const abort = new AbortController()
-  open.set(id, { raw, response, abort })
+  open.set(id, { raw, response, abort: new AbortController() })
   response.on('error', () => {})
   response.on('close', () => open.delete(id))
   report({ id, request: { method: raw.method!, url: raw.url!, headers: raw.headers } })
-})
-server.requestTimeout = 0
-server.keepAliveTimeout = 75_000
-server.on('error', () => report({ listens: false }))
-server.listen({ port, host: '127.0.0.1', reusePort: shared }, () => report({ listens: true }))
+}
 
-main.on('message', (order: LaneOrder) => {
+function follow(order: LaneOrder, browserPort: number): void {
   const { id } = order
   const exchange = open.get(id)
   if (!exchange) {
-    // The sender has gone; the main thread must not wait for his bytes.
+    // The sender has gone; the main process must not wait for his bytes.
     if (order.kind === 'write' || order.kind === 'compare') report({ id, error: 'CutOff' })
     return
   }
@@ -42,10 +47,10 @@ main.on('message', (order: LaneOrder) => {
     writeBody({ stream: raw, raw }, order, abort.signal).then(length => report({ id, length }), failed)
   } else if (order.kind === 'compare') {
     compareBody({ stream: raw, raw }, order).then(same => report({ id, same }), failed)
-  } else if (order.kind === 'abort') abort.abort()
-  else if (order.kind === 'forward') forward(raw, response)
-  else answer(response, order)
-})
+  } else if (order.kind === 'answer') answer(response, order)
+  else if (order.kind === 'forward') forward(raw, response, browserPort)
+  else abort.abort()
+}
 
 function answer(response: ServerResponse, { status, headers, body, file }: LaneAnswer): void {
   if (status === 416) response.statusMessage = RANGE_REFUSED
@@ -58,13 +63,13 @@ function answer(response: ServerResponse, { status, headers, body, file }: LaneA
 }
 
 function report(message: LaneReport): void {
-  main.postMessage(message)
+  process.send!(message)
 }
 
-/** Whatever is no plain transfer goes to the main thread as it is. */
-function forward(raw: IncomingMessage, response: ServerResponse): void {
+/** Whatever is no plain transfer goes to the main process as it is. */
+function forward(raw: IncomingMessage, response: ServerResponse, port: number): void {
   const { method, url, headers } = raw
-  const sent = httpRequest({ host: '127.0.0.1', port: browserPort, method, path: url, headers })
+  const sent = httpRequest({ host: '127.0.0.1', port, method, path: url, headers })
   sent.on('response', answer => {
     response.writeHead(answer.statusCode!, answer.statusMessage, answer.headers)
     pipeline(answer, response, error => error && response.destroy())
