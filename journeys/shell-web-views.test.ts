@@ -13,6 +13,11 @@ declare const seen: [string, any][]
 declare const view: WebView
 
 const site = createServer((request, reply) => {
+  if (request.url === '/picture.svg') {
+    reply.writeHead(200, { 'content-type': 'image/svg+xml' })
+    reply.end('<svg xmlns="http://www.w3.org/2000/svg" width="30" height="20"/>')
+    return
+  }
   if (request.url === '/file.zip') {
     reply.writeHead(200, { 'content-type': 'application/zip', 'content-disposition': 'attachment' }).end('PK')
     return
@@ -41,7 +46,7 @@ beforeAll(async () => {
   address = `http://127.0.0.1:${(site.address() as AddressInfo).port}/`
   test = await startShellForTest({
     answer: (_, method) => answered.push(method),
-    network: { cookieHosts: ['127.0.0.1'] },
+    network: { cookieHosts: ['127.0.0.1'], userAgent: 'Ground/1.0' },
   })
   page = (await test.open({ width: 900, height: 600 })).page
 })
@@ -89,6 +94,30 @@ it('shows a foreign site with storage of its own, tells what it does and gives i
     (await page.evaluate(() => view.run('document.title')))?.toString().startsWith('visited=1 Journey/1.0'),
   )
   expect(answered).toEqual([])
+})
+
+it('shows a picture of the cloud from the own origin, and lets no markup in by text', async () => {
+  const found = await page.evaluate(async url => {
+    const picture = document.createElement('img')
+    picture.src = ground.shell.pictureUrl(url)
+    await picture.decode()
+    const box = document.createElement('div')
+    const put = (text: string) => {
+      try {
+        box.innerHTML = text
+        return 'taken'
+      } catch {
+        return 'refused'
+      }
+    }
+    return [
+      picture.naturalWidth,
+      put('a > b { color: red }'),
+      put('<img src=x onerror=alert(1)>'),
+      navigator.userAgent,
+    ]
+  }, `${address}picture.svg`)
+  expect(found).toEqual([30, 'taken', 'refused', 'Ground/1.0'])
 })
 
 it('opens a foreign page in a window of its own', async () => {

@@ -93,6 +93,7 @@ export async function startShell(options: ShellOptions): Promise<Shell> {
   let accelerators: readonly string[] = []
   const list = new WindowList({
     name,
+    userAgent: networkOptions.userAgent,
     desktop,
     visibleWindows: !headless,
     browser: () => keeper.browser(),

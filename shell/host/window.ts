@@ -19,6 +19,8 @@ const USUAL_SIZE = { width: 800, height: 600 }
 
 export interface WindowParts {
   readonly name: string
+  /** By which pages and services know the client; foreign sites see the browser's own. */
+  readonly userAgent: string | undefined
   /** Waits while the browser is being started again. */
   browser(): Promise<Browser>
   /** The path of a page, without a slash at its start; rejects when there is none. */
@@ -379,6 +381,8 @@ export class PageWindow extends Events<WindowEvents> implements ShellWindow {
       session.tell('Page.reload')
     })
     session.tell('Inspector.enable')
+    const { userAgent } = this.#parts
+    if (userAgent) session.tell('Emulation.setUserAgentOverride', { userAgent })
     const { backgroundColor } = this.#options
     const color = backgroundColor && rgba(cssColor(backgroundColor))
     if (color) session.tell('Emulation.setDefaultBackgroundColorOverride', { color })
