@@ -303,10 +303,12 @@ function withKnownRecords(rows: readonly DriveFile[], before: readonly DriveFile
 }
 
 function isSameRecord(a: Record<string, any>, b: Record<string, any>): boolean {
-  const fields = Object.keys(b)
-  if (fields.length !== Object.keys(a).length) return false
-  return fields.every(field => {
-    if (a[field] === b[field]) return true
-    return typeof b[field] === 'object' && JSON.stringify(a[field]) === JSON.stringify(b[field])
-  })
+  let fields = 0
+  for (const field in b) {
+    fields++
+    if (a[field] === b[field]) continue
+    if (typeof b[field] !== 'object' || JSON.stringify(a[field]) !== JSON.stringify(b[field])) return false
+  }
+  for (const _ in a) fields--
+  return fields === 0
 }

@@ -1,0 +1,20 @@
+import '../store/store.ts'
+import * as locations from '../../../client/renderer/store/cloud-location.ts'
+import { provideFileActions } from '../../../client/renderer/store/file-actions.ts'
+import type { ListState } from '../../../client/renderer/store/list-view-settings.ts'
+
+declare global {
+  /** The list on screen. */
+  var currentList: () => ListState
+  /** Ways to a file's folder. */
+  var cloudLocation: typeof locations
+  /** Names of the files that a viewer was asked to show. */
+  var previewed: string[]
+}
+globalThis.cloudLocation = locations
+globalThis.currentList = () => {
+  const { file } = store.getState()
+  return file[file.listType]
+}
+globalThis.previewed = []
+provideFileActions({ openPreview: ({ record }) => void previewed.push(record.file_name ?? '') })
