@@ -86,7 +86,7 @@ async function refresh(): Promise<void> {
   for (const [name, value] of new FormData(byId('records-of') as HTMLFormElement)) {
     if (value) wanted.set(name, String(value))
   }
-  const [accounts, codes, sms, orders, faults, requests, clock, records] = await Promise.all([
+  const [accounts, codes, sms, orders, faults, requests, clock, records, shares, links] = await Promise.all([
     ask<Account[]>('GET', '/accounts'),
     ask<{ token: string; kind: string; address: string; made_at: number }[]>('GET', '/qr'),
     ask<{ mobile: string; code: string; made_at: number }[]>('GET', '/sms'),
@@ -98,6 +98,8 @@ async function refresh(): Promise<void> {
     ),
     ask<{ now: number }>('GET', '/clock'),
     ask<Report[]>('GET', `/records?${wanted}`),
+    ask<{ title: string; uid: string; status: number; share_url: string }[]>('GET', '/shares'),
+    ask<{ title: string; link: string }[]>('GET', '/links'),
   ])
   byId('state').textContent = `${accounts.length} accounts`
   byId('now').textContent = new Date(clock.now).toLocaleString('en-GB')
@@ -107,6 +109,21 @@ async function refresh(): Promise<void> {
     // Without what changes all the time, or the choice would be lost.
     accounts.map(({ uid, nickname }) => ({ uid, nickname })),
     ({ uid, nickname }) => element('option', { value: uid, textContent: nickname || uid }),
+    '',
+  )
+
+  const names = new Map(accounts.map(({ uid, nickname }) => [uid, nickname]))
+  const open = shares.filter(({ status }) => status === 1)
+  show(
+    'link',
+    [
+      ...open.map(({ title, uid, share_url }) => ({
+        title: `${title} (${names.get(uid)})`,
+        link: share_url,
+      })),
+      ...links,
+    ],
+    ({ title, link }) => element('option', { value: link, textContent: title }),
     '',
   )
 
@@ -205,6 +222,8 @@ onSubmit('fault', fields =>
     fault: JSON.parse(String(fields.get('fault'))),
   }),
 )
+onSubmit('links', fields => navigator.clipboard.writeText(String(fields.get('link'))))
+
 onSubmit('push', (fields, pressed) => {
   const uid = fields.get('uid')
   if (pressed.value === 'phone') {
