@@ -1,6 +1,5 @@
 // The client with a cloud of its own; both keep what they know in one data folder.
 import type { ChildProcess } from 'node:child_process'
-import { once } from 'node:events'
 import { join, resolve } from 'node:path'
 import { parseArgs } from 'node:util'
 import { startCloud } from '#cloud'
@@ -18,35 +17,49 @@ const { values, positionals } = parseArgs({
 })
 const dataDir = resolve(values.data ?? join(root, 'data/client'))
 
-let client: ChildProcess | undefined
+/** Usually one. A second one only hands over what it was started with, unless the first is just ending. */
+const clients = new Set<ChildProcess>()
+const cloudIsThere = Promise.withResolvers<void>()
+const allEnded = Promise.withResolvers<number>()
 let stopping = false
 
-const instance = await takeInstance(join(dataDir, 'start'), positionals, (args, folder) => {
-  // The client that runs gets them from a second one, as it does from the desktop.
-  if (client) startClient({ dataDir, args, folder })
+const instance = await takeInstance(join(dataDir, 'start'), positionals, async (args, folder) => {
+  await cloudIsThere.promise
+  run(args, folder)
 })
 if (!instance.first) {
   console.log('The client already runs with this data folder; it has been told.')
   process.exit(0)
 }
-
 for (const signal of ['SIGINT', 'SIGTERM', 'SIGHUP'] as const) process.on(signal, stop)
 
 const [cloud] = await Promise.all([startCloud({ dataDir, demo: values.demo }), buildPages()])
 console.log(`Control page of the cloud: ${cloud.control.address}/#${cloud.control.token}`)
-let code = 0
-if (!stopping) {
-  client = startClient({ dataDir, args: positionals })
-  ;[code] = await once(client, 'exit')
-}
+run(positionals, process.cwd())
+cloudIsThere.resolve()
+const code = stopping && clients.size === 0 ? 0 : await allEnded.promise
+stopping = true
+// In this order: two clouds must never work with one folder.
 await cloud.close()
 await instance.release()
-process.exit(code ?? 1)
+process.exit(code)
+
+function run(args: readonly string[], folder: string): void {
+  if (stopping) return
+  const client = startClient({ dataDir, args, folder })
+  clients.add(client)
+  client.once('exit', code => {
+    clients.delete(client)
+    if (clients.size === 0) allEnded.resolve(code ?? (stopping ? 0 : 1))
+  })
+}
 
 /** Comes more than once: the terminal signals every process, and each passes it on. */
 function stop(): void {
   if (stopping) return
   stopping = true
-  client?.kill('SIGTERM')
-  setTimeout(() => client?.kill('SIGKILL'), PATIENCE_MS).unref()
+  for (const client of clients) {
+    client.kill('SIGTERM')
+    setTimeout(() => client.kill('SIGKILL'), PATIENCE_MS).unref()
+  }
 }

@@ -1,3 +1,6 @@
 // Loaded into the client before its own code: a client whose starter was killed would stay, without windows or cloud.
-process.once('disconnect', () => process.kill(process.pid, 'SIGTERM'))
+const end = () => process.kill(process.pid, 'SIGTERM')
+process.once('disconnect', end)
 process.channel?.unref()
+// It may have gone before anybody listened.
+if (process.connected === false) end()
