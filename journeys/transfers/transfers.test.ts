@@ -55,9 +55,9 @@ async function openClient(): Promise<Client> {
   const { upload, download } = await transfers.call('join')
   for (const task of [...upload, ...download]) tasks.set(task.id, task)
   const reaches = (id: string, status: ETaskStatus): Promise<TaskRecord> =>
-    until<TaskRecord | false>(`task at ${status}`, () => {
+    until<TaskRecord | undefined>(`task at ${status}`, () => {
       const task = tasks.get(id)
-      return task?.status === status ? task : false
+      return task?.status === status ? task : undefined
     }).catch(error => {
       throw new Error(`${error.message}; it is ${JSON.stringify(tasks.get(id))}`)
     })
