@@ -205,6 +205,16 @@ it('finds the folder of a file, and opens files by their id', async () => {
     fid: file.fid,
     isAnchorFile: true,
   })
+  const [own, above] = await main.evaluate(
+    async fid => [
+      await cloudLocation.getCloudLocationHash({ fid }),
+      await cloudLocation.getCloudLocationHash({ fid }, false),
+    ],
+    file.pdir_fid,
+  )
+  expect([own, above].map(decodeURIComponent)).toEqual([path, `#/list/all/${fidOf('/工作')}-工作`])
+  await main.evaluate(dirFid => cloudLocation.openCloudDir([{ dirFid }]), fidOf('/工作'))
+  expect(await main.evaluate(() => decodeURIComponent(location.hash))).toBe(decodeURIComponent(above!))
   await main.evaluate(fid => store.dispatch.preview.openWithFid({ fid }), file.fid)
   expect(await main.evaluate(() => previewed)).toEqual(['会议纪要 3月.txt'])
 })

@@ -208,14 +208,15 @@ export const listReducers = {
   /** News from the service while the user goes on working with the list. */
   refreshRows(state: FileState, answer: LoadedRows) {
     const { listType, request, total, hasMore, page, recentUpdateFolders } = answer
-    const before = state[listType]
+    // The service answers again: what failed before can go on.
+    const { error, ...before } = state[listType]
     if (before.request !== request) return state
     const fresh = withKnownRecords(appendNew([], answer.rows), before.list)
     const first = before.list[0]
     const isHeld = first?.isAnchorFile && (hasMore || fresh.some(row => row.fid === first.fid))
     const list = isHeld ? withAnchor(fresh, first) : fresh
     const isSameList = list.length === before.list.length && list.every((row, n) => row === before.list[n])
-    if (isSameList && total === before.total && hasMore === before.hasMore) return state
+    if (isSameList && !error && total === before.total && hasMore === before.hasMore) return state
     const known = new Set(list.map(row => row.fid))
     const stays = (fid: string) => known.has(fid)
     return withList(state, listType, {
@@ -229,6 +230,7 @@ export const listReducers = {
         ? before.selectedRowKeys
         : before.selectedRowKeys.filter(stays),
       editingRowKey: stays(before.editingRowKey) ? before.editingRowKey : '',
+      firstFetched: true,
     })
   },
 

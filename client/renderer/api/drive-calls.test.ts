@@ -1,0 +1,73 @@
+import { beforeEach, expect, it } from 'vitest'
+import { configureRequests } from '#shared/request/index.ts'
+import { unarchive } from './archives.ts'
+import {
+  deleteFiles,
+  generalSearch,
+  getCategoryFiles,
+  getSortedFileList,
+  updateServerTaskStatus,
+} from './files.ts'
+import { RecycleApi } from './recycle-bin.ts'
+
+let sent: Record<string, unknown>
+
+beforeEach(() => {
+  configureRequests({
+    platform: 'linux',
+    http: {
+      async request({ url, body }) {
+        const { pathname, searchParams } = new URL(url)
+        const fields = body ? JSON.parse(String(body)) : Object.fromEntries(searchParams)
+        sent = { path: pathname.replace('/1/clouddrive/', ''), ...fields }
+        const reply = { code: 0, data: { finish: true }, metadata: {} }
+        return { status: 200, headers: {}, body: new TextEncoder().encode(JSON.stringify(reply)) }
+      },
+    },
+  })
+})
+
+it.each([
+  {
+    call: () => getSortedFileList({ sort: ['file_type:asc', 'updated_at:desc'] }),
+    fields: {
+      path: 'file/sort',
+      pdir_fid: '0',
+      _page: '1',
+      _size: '100',
+      _sort: 'file_type:asc,updated_at:desc',
+    },
+  },
+  {
+    call: () => getCategoryFiles({ category: 'bt', source: ['a', 'b'], labels: 'x' }),
+    fields: { path: 'file/category', cat: 'bt', file_ext: 'torrent', source: 'a,b', labels: 'x' },
+  },
+  { call: () => generalSearch({ category: 'img' }), fields: { path: 'file/general_search', cat: 'image' } },
+  {
+    call: () => deleteFiles({ fids: ['f1'] }),
+    fields: { action_type: 2, filelist: ['f1'], exclude_fids: [] },
+  },
+  {
+    call: () => updateServerTaskStatus({ taskIds: ['t1'] }),
+    fields: { op_type: 1, extra: { pwd: '', remember_pwd: false, conflict_mode: 3 } },
+  },
+  {
+    call: () => RecycleApi.fetchList({ sortArr: ['file_type:asc', 'invisible_remain:desc', 'size'] }),
+    fields: { path: 'file/recycle/list', _page: '1', _size: '50', sort: 'move_deep_recycle_at:desc,size' },
+  },
+  { call: () => RecycleApi.clearAll(), fields: { select_mode: 1, record_list: [] } },
+  {
+    call: () => RecycleApi.recover({ record_list: ['r1'], only_recycle: true }),
+    fields: { path: 'file/recycle/recover', select_mode: 2, record_list: ['r1'], only_recycle: true },
+  },
+])('$call', async ({ call, fields }) => {
+  await call()
+  expect(sent).toMatchObject(fields)
+})
+
+it('leaves out what was not chosen', async () => {
+  await updateServerTaskStatus({ taskIds: ['t1'], opType: 0 })
+  expect(sent).toEqual({ path: 'task/status', task_ids: ['t1'], op_type: 0 })
+  await unarchive({ fid: 'f1' })
+  expect(sent).not.toHaveProperty('to_pdir_fid')
+})

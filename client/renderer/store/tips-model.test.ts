@@ -1,0 +1,66 @@
+import { afterEach, beforeEach, expect, it, vi } from 'vitest'
+import { setLocalEnvironment } from '#shared/env-config.ts'
+import { createStore } from './create-store.ts'
+import { models, type Store } from './models.ts'
+
+const [MINUTE, HOUR, DAY] = [60_000, 3_600_000, 86_400_000]
+const START = new Date(2026, 0, 1, 12).getTime()
+let store: Store
+let kept: Map<string, string>
+
+beforeEach(() => {
+  setLocalEnvironment({ enableGuideTips: true })
+  vi.useFakeTimers({ now: START })
+  vi.spyOn(console, 'warn').mockImplementation(() => {})
+  kept = new Map()
+  vi.stubGlobal('localStorage', {
+    getItem: (key: string) => kept.get(key) ?? null,
+    setItem: (key: string, value: string) => void kept.set(key, value),
+  })
+  store = createStore(models)
+})
+afterEach(() => {
+  vi.useRealTimers()
+  vi.unstubAllGlobals()
+  vi.restoreAllMocks()
+})
+
+const folders = (updated_at = 1) =>
+  ['来自：BT磁力链下载', '来自：分享', '别的', '来自：云收藏'].map((file_name, n) => ({
+    fid: `f${n}`,
+    file_name,
+    updated_at,
+  }))
+
+async function bubblesAfter(ms: number, updated_at?: number): Promise<string[]> {
+  vi.setSystemTime(START + ms)
+  await store.dispatch.tips.updateTips(folders(updated_at))
+  const tips = Object.entries(store.getState().tips.file_tips)
+  return tips.flatMap(([fid, { showDefultTips, showUpdateTips }]) =>
+    showDefultTips || showUpdateTips ? [`${fid}${showUpdateTips ? ' new' : ''}`] : [],
+  )
+}
+
+it('explains two folders at a time, each twice at most, and marks those with something new', async () => {
+  expect(await bubblesAfter(0)).toEqual(['f1', 'f3'])
+  expect(await bubblesAfter(MINUTE)).toEqual(['f0'])
+  expect(await bubblesAfter(2 * MINUTE)).toEqual([])
+  expect(await bubblesAfter(DAY + HOUR)).toEqual(['f1', 'f3'])
+  expect(await bubblesAfter(3 * DAY)).toEqual(['f0'])
+  expect(await bubblesAfter(9 * DAY)).toEqual([])
+  expect(await bubblesAfter(10 * DAY, 2)).toEqual(['f1 new', 'f3 new', 'f0 new'])
+})
+
+it('shows where torrents are once a day, on three days', async () => {
+  const days: number[] = []
+  for (let day = 0; day < 6; day++) {
+    for (const hour of [0, 1]) {
+      vi.setSystemTime(START + day * DAY + hour * HOUR)
+      await store.dispatch.tips.updateAllTips()
+      if (store.getState().tips.cloud_tab.show) days.push(day + hour / 10)
+      store.dispatch.tips.close('cloud_tab')
+    }
+  }
+  expect(days).toEqual([0, 1, 2])
+  expect([...kept.values()]).toEqual(['{"num":3,"lastTime":"2026/0/3"}'])
+})
