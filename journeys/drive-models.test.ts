@@ -212,7 +212,7 @@ it('finds the folder of a file, and opens files by their id', async () => {
     ],
     file.pdir_fid,
   )
-  expect([own, above].map(decodeURIComponent)).toEqual([path, `#/list/all/${fidOf('/工作')}-工作`])
+  expect([own!, above!].map(decodeURIComponent)).toEqual([path, `#/list/all/${fidOf('/工作')}-工作`])
   await main.evaluate(dirFid => cloudLocation.openCloudDir([{ dirFid }]), fidOf('/工作'))
   expect(await main.evaluate(() => decodeURIComponent(location.hash))).toBe(decodeURIComponent(above!))
   await main.evaluate(fid => store.dispatch.preview.openWithFid({ fid }), file.fid)

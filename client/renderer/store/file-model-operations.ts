@@ -77,7 +77,10 @@ export function createFileOperations(context: FileModelContext): FileOperations 
     file.removeDelItemFromList({ listType, delKeys: rows.map(({ row }) => row.fid) })
     return {
       done() {
-        if (change.done()) refreshShown()
+        const metAnswers = change.done()
+        const { list, hasMore } = shownList()
+        // All that was loaded is gone, and what follows has nothing to scroll to.
+        if (metAnswers || (list.length === 0 && hasMore)) refreshShown()
       },
       giveBack() {
         change.revoke()

@@ -170,6 +170,14 @@ it('takes deleted files out at once, whatever older answers say, and skips none 
   expect(all().total).toBe(199)
 })
 
+it('goes on with the rest when all loaded files are deleted', async () => {
+  await open('a')
+  await store.dispatch.file.del({ fids: fids('a', 0, 100) })
+  await vi.advanceTimersByTimeAsync(5000)
+  expect(shownFids()).toEqual(fids('a', 100, 200))
+  expect(all()).toMatchObject({ total: 150, hasMore: true })
+})
+
 it('gives back what the service refuses to delete or to move, in its order', async () => {
   const { file } = store.dispatch
   await open('b')
