@@ -68,13 +68,21 @@ function report(message: LaneReport): void {
 
 /** Whatever is no plain transfer goes to the main process as it is. */
 function forward(raw: IncomingMessage, response: ServerResponse, port: number): void {
-  const { method, url, headers } = raw
-  const sent = httpRequest({ host: '127.0.0.1', port, method, path: url, headers })
+  const { method, url } = raw
+  // A connection of its own, for it may be cut on purpose. The other side must not close it: an early answer to a
+  // long body would be lost.
+  const headers = { ...raw.headers, connection: 'keep-alive' }
+  const sent = httpRequest({ host: '127.0.0.1', port, method, path: url, headers, agent: false })
   sent.on('response', answer => {
-    response.writeHead(answer.statusCode!, answer.statusMessage, answer.headers)
+    const { connection, ...headers } = answer.headers
+    response.writeHead(answer.statusCode!, answer.statusMessage, headers)
     pipeline(answer, response, error => error && response.destroy())
   })
   sent.on('error', () => response.destroy())
-  response.on('close', () => sent.destroy())
+  response.on('close', () => {
+    sent.destroy()
+    // The next request comes behind the rest of this body.
+    raw.unpipe().resume()
+  })
   raw.pipe(sent)
 }

@@ -65,9 +65,10 @@ export class Lanes {
   private readonly portFile: string
   private readonly entries: LaneEntry[] = []
   private readonly bodies = new Map<string, LaneBody>()
-  private readonly server = createServer({ pauseOnConnect: true }, socket => this.pass(socket))
+  private readonly server = createServer({ pauseOnConnect: true }, socket => void this.pass(socket))
   private lanes: ChildProcess[] = []
   private opening: Promise<void> | undefined
+  private started: Promise<unknown> | undefined
   private port = 0
 
   constructor(cloud: Cloud) {
@@ -83,7 +84,7 @@ export class Lanes {
 
   /** Await it before handing out the address of something large. */
   open(): Promise<void> {
-    this.opening ??= this.start().catch(error => console.error('No lanes for large transfers:', error))
+    this.opening ??= this.start()
     return this.opening
   }
 
@@ -97,12 +98,13 @@ export class Lanes {
 
   private async start(): Promise<void> {
     const last = existsSync(this.portFile) ? JSON.parse(readFileSync(this.portFile, 'utf8')) : 0
-    const number = Math.min(MOST_LANES, availableParallelism())
-    await Promise.all(Array.from({ length: number }, () => this.addLane()))
     await listen(this.server, last).catch(() => listen(this.server, 0))
     const { port } = this.server.address() as AddressInfo
     if (port !== last) writePrivate(this.portFile, port)
     this.port = port
+    const number = Math.min(MOST_LANES, availableParallelism())
+    this.started = Promise.all(Array.from({ length: number }, () => this.addLane()))
+    this.started.catch(error => console.error('No lanes for large transfers:', error))
   }
 
   private async addLane(): Promise<void> {
@@ -135,7 +137,8 @@ export class Lanes {
   }
 
   /** Connections go to the lanes in turn: the few of one transfer then share no lane. */
-  private pass(socket: Socket): void {
+  private async pass(socket: Socket): Promise<void> {
+    await this.started?.catch(() => {})
     const lane = this.lanes.shift()
     if (!lane) {
       socket.destroy()
@@ -174,6 +177,7 @@ export class Lanes {
 
   private async close(): Promise<void> {
     await this.opening
+    await this.started?.catch(() => {})
     this.server.close()
     await Promise.all(
       this.lanes.map(lane => {

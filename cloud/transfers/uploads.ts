@@ -296,9 +296,11 @@ export class Uploads {
           })
     recent.add(uid, wish.is_backup ? 'BACKUP' : recent.uploadSource(file), [file.fid])
     this.cloud.db.run(
-      "UPDATE uploads SET state = ?, fid = ?, path = '' WHERE task_id = ?",
+      "UPDATE uploads SET state = ?, fid = ?, sha1 = ?, md5 = ?, path = '' WHERE task_id = ?",
       State.finished,
       file.fid,
+      row.sha1,
+      row.md5,
       row.task_id,
     )
     const { backup_record_id, is_backup, l_updated_at } = wish
