@@ -2,9 +2,13 @@
 export interface Toast {
   success(text: string): void
   error(text: string): void
+  /** Stays until the function that it returns is called. */
+  loading(text: string): () => void
 }
 
-let shown: Toast = {
+type ToastKit = Omit<Toast, 'loading'> & Partial<Toast>
+
+let shown: ToastKit = {
   success: text => console.log(text),
   error: text => console.error(text),
 }
@@ -12,9 +16,10 @@ let shown: Toast = {
 export const toast: Toast = {
   success: text => shown.success(text),
   error: text => shown.error(text),
+  loading: text => shown.loading?.(text) ?? (() => {}),
 }
 
 /** Called by the page's root with the toasts of its control kit; until then the texts go to the console. */
-export function bindToast(kit: Toast): void {
+export function bindToast(kit: ToastKit): void {
   shown = kit
 }

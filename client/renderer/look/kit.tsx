@@ -126,6 +126,7 @@ function ToastHost() {
     bindToast({
       success: text => void message.success(text),
       error: text => void message.error(text),
+      loading: text => message.loading(text, 0),
     })
   }, [message])
   return null

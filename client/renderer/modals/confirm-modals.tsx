@@ -64,6 +64,7 @@ interface ConfirmModalProps extends RegisteredModalProps {
   readonly confirmText?: string
   readonly confirmBtnStyle?: CSSProperties
   readonly handleConfirm?: () => void
+  readonly handleCancel?: () => void
 }
 
 export function ConfirmModal({
@@ -76,9 +77,14 @@ export function ConfirmModal({
   confirmText = '确认',
   confirmBtnStyle,
   handleConfirm,
+  handleCancel,
 }: ConfirmModalProps) {
   function onOk() {
     handleConfirm?.()
+    close()
+  }
+  function onCancel() {
+    handleCancel?.()
     close()
   }
   return (
@@ -88,9 +94,10 @@ export function ConfirmModal({
       title={title}
       width={560}
       wrapClassName="confirm-default-modal"
+      onCancel={onCancel}
       footer={
         <div className="confirm-box">
-          <CommonButton className="confirm-default-cancel" onClick={close}>
+          <CommonButton className="confirm-default-cancel" onClick={onCancel}>
             取消
           </CommonButton>
           <CommonButton type="primary" className="confirm-default-ok" style={confirmBtnStyle} onClick={onOk}>

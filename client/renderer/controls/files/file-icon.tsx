@@ -1,0 +1,38 @@
+import { clsx } from 'clsx'
+import { memo, useMemo } from 'react'
+import { type FileIconRecord, getFileIcon } from '../../icons/file-icons.ts'
+import './file-icon.css'
+import { LazyPicture } from './lazy-picture.tsx'
+
+interface FileIconProps {
+  readonly file: FileIconRecord
+  readonly ignoreThumbnail?: boolean
+  /** "backup", "cloud": such folders have the plain icon. */
+  readonly folderType?: string
+  /** Others will see it. */
+  readonly isShare?: boolean
+  /** The folder's icon, whatever the record says. */
+  readonly isFolder?: boolean
+  readonly clzName?: string
+}
+
+/** A file's thumbnail, or the icon of its kind. 32 px; `clzName` may say otherwise. */
+export const FileIcon = memo(function FileIcon({
+  file,
+  ignoreThumbnail = false,
+  folderType,
+  isShare = false,
+  isFolder = folderType !== undefined,
+  clzName,
+}: FileIconProps) {
+  const [picture, icon] = useMemo(() => {
+    const options = { isShare, isFolder, riskType: file.risk_type }
+    const plain = getFileIcon(file, { ...options, ignoreThumbnail: true })
+    return [ignoreThumbnail || !file.thumbnail ? plain : getFileIcon(file, options), plain]
+  }, [file, ignoreThumbnail, isShare, isFolder])
+  return (
+    <div className={clsx('file-icon', file.file_type ? 'of-file' : 'of-folder', clzName)}>
+      <LazyPicture src={picture} fallback={icon} />
+    </div>
+  )
+})

@@ -1,0 +1,74 @@
+import { clsx } from 'clsx'
+import { type CSSProperties, useEffect, useRef, useState } from 'react'
+
+/** Pictures that pass by in a quick scroll are never asked for. */
+const LOAD_DELAY_MS = 100
+
+const watched = new WeakMap<Element, (isInView: boolean) => void>()
+const observer = new IntersectionObserver(entries => {
+  for (const { target, isIntersecting } of entries) watched.get(target)?.(isIntersecting)
+})
+
+interface LazyPictureProps {
+  readonly src: string
+  /** Shown when the picture doesn't come. */
+  readonly fallback: string
+  readonly className?: string
+  readonly style?: CSSProperties
+  readonly onFail?: () => void
+}
+
+/** Loads its picture while it is in view, and drops it when it leaves. */
+export function LazyPicture({ src, fallback, className, style, onFail }: LazyPictureProps) {
+  const box = useRef<HTMLDivElement>(null)
+  const [isWanted, setIsWanted] = useState(false)
+  const [state, setState] = useState<{ src: string; is: 'loaded' | 'failed' }>()
+  const isLazy = src !== fallback
+  const outcome = isLazy && state?.src === src ? state.is : undefined
+
+  useEffect(() => {
+    const element = box.current
+    if (!isLazy || !element) return
+    let timer: ReturnType<typeof setTimeout>
+    watched.set(element, isInView => {
+      clearTimeout(timer)
+      if (isInView) timer = setTimeout(setIsWanted, LOAD_DELAY_MS, true)
+      else {
+        setIsWanted(false)
+        setState(undefined)
+      }
+    })
+    observer.observe(element)
+    return () => {
+      clearTimeout(timer)
+      observer.unobserve(element)
+    }
+  }, [isLazy])
+
+  const isPlain = !isLazy || outcome === 'failed'
+  return (
+    <div
+      ref={box}
+      className={clsx('lazy-picture', !isPlain && outcome, isPlain && 'plain', className)}
+      style={style}
+    >
+      {isPlain ? (
+        <img src={fallback} alt="" />
+      ) : (
+        isWanted && (
+          <img
+            key={src}
+            src={src}
+            alt=""
+            decoding="async"
+            onLoad={() => setState({ src, is: 'loaded' })}
+            onError={() => {
+              setState({ src, is: 'failed' })
+              onFail?.()
+            }}
+          />
+        )
+      )}
+    </div>
+  )
+}
