@@ -41,6 +41,17 @@ function startDocument(boot) {
     else requestAnimationFrame(() => requestAnimationFrame(painted))
   })
   addEventListener('pointerdown', () => tell('press'), true)
+  // A program has no tools, tabs, printouts or history of a browser; what edits text and sizes it stays.
+  addEventListener('keydown', event => {
+    const { key, altKey, shiftKey } = event
+    const control = (event.ctrlKey || event.metaKey) && !altKey
+    const kept = shiftKey ? /^[vz+]$/i : /^[acvxyz0=+-]$/i
+    const isBrowserKey =
+      (control && key.length === 1 && !kept.test(key)) ||
+      (altKey && /^(ArrowLeft|ArrowRight|Home)$/.test(key)) ||
+      (/^F\d+$/.test(key) && !(key === 'F10' && shiftKey))
+    if (isBrowserKey) event.preventDefault()
+  })
   if (!isWindow) {
     addEventListener('blur', () => tell('blur'))
     return

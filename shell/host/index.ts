@@ -114,6 +114,7 @@ export async function startShell(options: ShellOptions): Promise<Shell> {
     post: (caller, channel, args) => options.message?.(caller, channel, args),
     ask: (request, bridge) => answerAsk(askParts, request, bridge),
     keep: body => server.keep(body),
+    openOutside,
     log,
   })
   windows = list
@@ -149,7 +150,7 @@ export async function startShell(options: ShellOptions): Promise<Shell> {
     })
   }
 
-  /** A link of a page that asked for a window with tabs. */
+  /** A link that leads out of our pages. */
   async function openOutside(url: string): Promise<void> {
     if (!/^https?:/.test(url)) return
     await (await systemReady).openExternal(url).catch(error => log('warn', String(error)))

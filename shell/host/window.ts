@@ -31,6 +31,8 @@ export interface WindowParts {
   ask(request: Ask, bridge: Bridge): unknown
   post(caller: Caller, channel: string, args: unknown[]): void
   keep(body: string | Uint8Array): string
+  /** A link of a page that asked for a window with tabs. */
+  openOutside(url: string): void
   log: BridgeOwner['log']
   /** null without a display, or where the window manager can't be asked. */
   readonly desktop: Desktop | null
@@ -369,6 +371,8 @@ export class PageWindow extends Events<WindowEvents> implements ShellWindow {
     session.on('Page.frameStartedNavigating', ({ frameId, navigationType }) => {
       if (frameId === targetId && !/sameDocument/i.test(navigationType)) this.#navigating = true
     })
+    // The window itself never opens: the browser closes it again, since nobody here asked for it.
+    session.on('Page.windowOpen', ({ url }) => this.#parts.openOutside(url))
     session.on('Page.frameStoppedLoading', ({ frameId }) => {
       if (frameId === targetId) this.#navigating = false
     })
