@@ -1,9 +1,10 @@
 import { Button } from 'antd'
 import { useEffect, useState } from 'react'
+import { RouterProvider } from 'react-router'
 import { appQuenta, logPageView, perfMark } from '#shared/tracking/index.ts'
 import { dispatch } from '../store/index.ts'
-import { HomeLayout } from './home-layout.tsx'
 import { usePhoneBindingGate } from './phone-binding-gate.ts'
+import { mainRouter } from './routes/main-router.tsx'
 
 let pageViewReported = false
 
@@ -42,7 +43,7 @@ export function AppRoot() {
 
   return (
     <div className="main-window">
-      <HomeLayout />
+      <RouterProvider router={mainRouter} useTransitions={false} />
       {offline && (
         <div className="offline-tips">
           <div className="offline-ico-box" />

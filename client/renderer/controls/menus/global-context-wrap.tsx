@@ -1,0 +1,14 @@
+import type { ComponentPropsWithRef } from 'react'
+import { changeIsOpenMenu, type MenuSwitch } from './context-menu-switch.ts'
+
+interface GlobalContextWrapProps extends ComponentPropsWithRef<'div'> {
+  readonly action?: MenuSwitch
+}
+
+const CLOSE: MenuSwitch = { open: false, isSkipNext: true }
+
+/** A box in which a right click doesn't open the menu of the list around or behind it. */
+export function GlobalContextWrap({ action = CLOSE, ...rest }: GlobalContextWrapProps) {
+  // biome-ignore lint/a11y/noStaticElementInteractions: it only keeps a menu closed.
+  return <div onContextMenu={() => changeIsOpenMenu(action)} {...rest} data-alt="ctx-trigger" />
+}

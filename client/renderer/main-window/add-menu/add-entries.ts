@@ -1,0 +1,59 @@
+import { envConfig } from '#shared/env-config.ts'
+import { isMac } from '#shared/platform.ts'
+import { appQuenta } from '#shared/tracking/index.ts'
+import type { PopoverItem } from '../../controls/menus/operation-popover.tsx'
+import type { GlyphName } from '../../pictures/pictures.ts'
+import { isAllFilesRoute } from '../../store/list-route.ts'
+import type { AddActions } from '../frame-parts.ts'
+
+export interface AddEntry {
+  readonly key: keyof AddActions
+  readonly text: string
+  readonly glyph: GlyphName
+  readonly run?: () => void
+  /** Opened by resting on the entry, which does nothing itself. */
+  readonly items?: readonly PopoverItem[]
+}
+
+const reported = (name: string, run: () => void) => () => {
+  appQuenta.click(name, { c: 'function', d: 'upload', source: 'upload_float' })
+  run()
+}
+
+/** What can be added where the user is, in the order of the menu. */
+export function getAddEntries(actions: Partial<AddActions>, pathname: string): AddEntry[] {
+  const { uploadFile, uploadFolder, createFolder, createBt, createUrl, backups } = actions
+  const entries: (AddEntry | false | undefined)[] = [
+    uploadFile && {
+      key: 'uploadFile',
+      text: '上传文件',
+      glyph: 'add-file',
+      run: reported('upload_file', uploadFile),
+    },
+    uploadFolder &&
+      !isMac() && {
+        key: 'uploadFolder',
+        text: '上传文件夹',
+        glyph: 'add-folder',
+        run: reported('upload_folder', uploadFolder),
+      },
+    createFolder &&
+      isAllFilesRoute(pathname) && {
+        key: 'createFolder',
+        text: '新建文件夹',
+        glyph: 'new-folder',
+        run: createFolder,
+      },
+    createBt &&
+      envConfig.enableNewBtTask && { key: 'createBt', text: '新建 BT 任务', glyph: 'torrent', run: createBt },
+    createUrl &&
+      envConfig.enableNewLinkTask && {
+        key: 'createUrl',
+        text: '新建链接任务',
+        glyph: 'link',
+        run: createUrl,
+      },
+    backups && { key: 'backups', text: '添加备份', glyph: 'backup', items: backups },
+  ]
+  return entries.filter(entry => !!entry)
+}

@@ -1,0 +1,61 @@
+import { Popover } from 'antd'
+import { clsx } from 'clsx'
+import { useState } from 'react'
+import { useLocation } from 'react-router'
+import { appQuenta } from '#shared/tracking/index.ts'
+import { useVipDisplayInfo } from '../../controls/members/vip-display-info.ts'
+import { type AddActions, useFramePart } from '../frame-parts.ts'
+import { getAddEntries } from './add-entries.ts'
+import './plus-button.css'
+import { UploadDrawer } from './upload-drawer.tsx'
+
+/** Floats over every screen: a click uploads files, resting on it shows what else can be added. */
+export function PlusButton() {
+  const { pathname } = useLocation()
+  const { vipCls } = useVipDisplayInfo()
+  const actions = useFramePart('addActions')
+  const [isOpen, setOpen] = useState(false)
+  const entries = getAddEntries(actions, pathname)
+  const upload = entries.find(({ key }) => key === 'uploadFile')
+  const hasMenu = entries.length > (upload ? 1 : 0)
+  if (entries.length === 0) return null
+
+  function change(open: boolean) {
+    setOpen(open)
+    if (open) reportMenu(actions)
+  }
+
+  return (
+    <Popover
+      placement="leftBottom"
+      arrow={false}
+      open={isOpen && hasMenu}
+      onOpenChange={change}
+      classNames={{ root: 'plus-button-popover', container: 'plus-button-popover-box' }}
+      content={<UploadDrawer entries={entries} handleClose={() => setOpen(false)} />}
+    >
+      <button
+        type="button"
+        className={clsx('plus-button-collection', vipCls)}
+        aria-label={upload ? '上传文件' : '添加'}
+        onClick={() => {
+          if (!upload) return
+          setOpen(false)
+          upload.run?.()
+        }}
+      >
+        <span className="plus-button-ico pure-bg" />
+      </button>
+    </Popover>
+  )
+}
+
+function reportMenu({ createBt, createUrl, backups }: Partial<AddActions>): void {
+  appQuenta.exposure('function_upload_show', { c: 'function', d: 'upload' })
+  const place = { c: 'upload_icon', creat_task_position: 'down' }
+  if (createBt) appQuenta.exposure('btandlink_show', { ...place, d: 'bt' })
+  if (createUrl) appQuenta.exposure('btandlink_show', { ...place, d: 'link' })
+  if (backups) {
+    appQuenta.exposure('add_backup_exposure', { c: 'upload_icon', d: 'add_backup', position: 'down' })
+  }
+}

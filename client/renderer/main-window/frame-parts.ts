@@ -1,0 +1,48 @@
+import { useStore } from 'zustand'
+import { createStore } from 'zustand/vanilla'
+import type { PopoverItem } from '../controls/menus/operation-popover.tsx'
+import { hasScreen, type Section } from './routes/screens.ts'
+
+/** What the add menu can begin. */
+export interface AddActions {
+  readonly uploadFile: () => void
+  readonly uploadFolder: () => void
+  /** Into the folder on screen. */
+  readonly createFolder: () => void
+  readonly createBt: () => void
+  readonly createUrl: () => void
+  readonly backups: readonly PopoverItem[]
+}
+
+export type TransportType = 'upload' | 'download' | 'cloud' | 'file_transfer'
+
+export interface FrameParts {
+  /** Whether an address like "/list/video" leads anywhere. */
+  readonly hasScreen: (path: string) => boolean
+  readonly addActions: Partial<AddActions>
+  readonly openSettings?: () => void
+  /** Where work is under way, and the number of its tasks. */
+  readonly running: Readonly<Partial<Record<Section, { readonly count: number }>>>
+  readonly transportCounts: Readonly<Partial<Record<TransportType, number>>>
+}
+
+const parts = createStore<FrameParts>(() => ({
+  hasScreen,
+  addActions: {},
+  running: {},
+  transportCounts: {},
+}))
+
+/** Screens and engines bring what the frame offers of theirs; its entries appear with it. */
+export function provideToFrame(added: Partial<FrameParts>): void {
+  parts.setState(before => ({
+    ...added,
+    addActions: { ...before.addActions, ...added.addActions },
+    running: { ...before.running, ...added.running },
+    transportCounts: { ...before.transportCounts, ...added.transportCounts },
+  }))
+}
+
+export function useFramePart<Name extends keyof FrameParts>(name: Name): FrameParts[Name] {
+  return useStore(parts, state => state[name])
+}

@@ -1,0 +1,28 @@
+import { isMac } from '#shared/platform.ts'
+import { GlobalContextWrap } from '../../controls/menus/global-context-wrap.tsx'
+import './header-toolbar.css'
+import { HistoryButtons } from './history-buttons.tsx'
+import { MemberEntrance } from './member-entrance.tsx'
+import { WindowsHeaderToolbar } from './windows-header-toolbar.tsx'
+
+/** The window moves by it, except where its controls lie. */
+export function HeaderToolbar() {
+  return (
+    <div className="head-toolbar-wrap">
+      <GlobalContextWrap className="left-content">
+        <div className="main">
+          <HistoryButtons />
+        </div>
+        <div className="placeholder-box" />
+      </GlobalContextWrap>
+      <GlobalContextWrap className="main-content" />
+      <GlobalContextWrap className="right-content">
+        <div className="placeholder-box" />
+        <div className="main">
+          <MemberEntrance />
+          {!isMac() && <WindowsHeaderToolbar />}
+        </div>
+      </GlobalContextWrap>
+    </div>
+  )
+}

@@ -1,0 +1,52 @@
+import { useSyncExternalStore } from 'react'
+import { shell } from '#shell/page'
+import { bridge } from '../../foundation/bridge.ts'
+import './windows-header-toolbar.css'
+
+interface WindowsHeaderToolbarProps {
+  readonly isShowFullBtn?: boolean
+  readonly isShowNormalBtn?: boolean
+  readonly isShowCloseBtn?: boolean
+}
+
+type WindowCall = 'app.minimize' | 'app.maximize' | 'app.normalize' | 'app.close'
+
+/** The window's own buttons. It has no frame that could bring them. */
+export function WindowsHeaderToolbar({
+  isShowFullBtn = true,
+  isShowNormalBtn = true,
+  isShowCloseBtn = true,
+}: WindowsHeaderToolbarProps) {
+  const maximized = useSyncExternalStore(shell.windowState.onChange, () => shell.windowState.maximized)
+  const call = (method: WindowCall) => () => {
+    bridge.invoke(method).catch(error => console.error(`[WindowsHeaderToolbar] ${method}`, error))
+  }
+  return (
+    <div className="window-header-toolbar-container">
+      {isShowFullBtn && (
+        <button
+          type="button"
+          className="header-icon-item header-icon-mini"
+          title="最小化"
+          onClick={call('app.minimize')}
+        />
+      )}
+      {isShowNormalBtn && (
+        <button
+          type="button"
+          className={`header-icon-item ${maximized ? 'header-icon-normal' : 'header-icon-full'}`}
+          title={maximized ? '还原' : '最大化'}
+          onClick={call(maximized ? 'app.normalize' : 'app.maximize')}
+        />
+      )}
+      {isShowCloseBtn && (
+        <button
+          type="button"
+          className="header-icon-item header-icon-close"
+          title="关闭"
+          onClick={call('app.close')}
+        />
+      )}
+    </div>
+  )
+}

@@ -1,0 +1,57 @@
+import { clsx } from 'clsx'
+import { useEffect, useState } from 'react'
+import { Outlet, useLocation } from 'react-router'
+import { isMac } from '#shared/platform.ts'
+import { ModalRegistry } from '../../modals/registry.tsx'
+import { ShareDialogHost } from '../../modals/share-dialog-host.tsx'
+import { dispatch, useSelector } from '../../store/index.ts'
+import { PlusButton } from '../add-menu/plus-button.tsx'
+import { HeaderToolbar } from '../header/header-toolbar.tsx'
+import { PrimarySider } from '../siders/primary-sider.tsx'
+import './home-layout.css'
+
+const REFRESH_MS = 3_600_000
+
+/** The frame around every screen. It stays while the screens change. */
+export function HomeLayout() {
+  const { pathname } = useLocation()
+  const isLogin = useSelector(state => state.user.isLogin)
+  // Windows and Linux alike: the window's buttons are ours and lie in the header.
+  const [systemClass] = useState(() => (isMac() ? 'system-macos' : 'system-windows'))
+
+  useEffect(() => {
+    void dispatch.sys.initAll()
+  }, [])
+
+  useEffect(() => {
+    dispatch.route.setLocationPath(pathname)
+    void dispatch.tips.updateAllTips()
+  }, [pathname])
+
+  useEffect(() => {
+    if (!isLogin) return
+    const timer = setInterval(() => void dispatch.user.updateAllInfo(), REFRESH_MS)
+    return () => clearInterval(timer)
+  }, [isLogin])
+
+  return (
+    <>
+      <div className={clsx('homelayout-wrapper', systemClass)}>
+        <aside className="homelayout-sider-level1">
+          <PrimarySider />
+        </aside>
+        <div className="homelayout-content-wrapper">
+          <header className="homelayout-header">
+            <HeaderToolbar />
+          </header>
+          <div className="homelayout-content">
+            <Outlet />
+          </div>
+        </div>
+      </div>
+      <PlusButton />
+      <ModalRegistry />
+      <ShareDialogHost />
+    </>
+  )
+}

@@ -1,0 +1,27 @@
+import { createHashRouter, Navigate, type RouteObject } from 'react-router'
+import { HomeLayout } from '../layout/home-layout.tsx'
+import { ListLayout, TransportLayout } from '../layout/section-layouts.tsx'
+import { RouteErrorPage } from './route-error-page.tsx'
+import { type Section, screens } from './screens.ts'
+
+/** A section that has screens; its own address shows the first of them. */
+function section(path: Section, Component: RouteObject['Component'], start: string): RouteObject[] {
+  const index: RouteObject = { index: true, element: <Navigate to={start} replace /> }
+  return screens[path].length ? [{ path, Component, children: [index, ...screens[path]] }] : []
+}
+
+export const mainRoutes: RouteObject[] = [
+  {
+    path: '/',
+    Component: HomeLayout,
+    ErrorBoundary: RouteErrorPage,
+    children: [
+      { index: true, element: <Navigate to="/list/all" replace /> },
+      ...section('list', ListLayout, '/list/all'),
+      ...section('transport', TransportLayout, '/transport/upload'),
+      { path: 'backup', children: [...screens.backup] },
+    ],
+  },
+]
+
+export const mainRouter = createHashRouter(mainRoutes)

@@ -1,0 +1,21 @@
+import { matchRoutes, type RouteObject } from 'react-router'
+
+/**
+ * What is drawn for each address, by the section it lies in. A line here gives a screen its route, and its entry in the
+ * siders. Neighbours with the same `Component` keep it: it changes its list without being drawn anew. What is seldom
+ * opened may be `lazy(() => import(…))`.
+ */
+export const screens: Readonly<Record<Section, readonly RouteObject[]>> = {
+  list: [{ path: 'all/*' }],
+  transport: [],
+  backup: [],
+}
+
+export type Section = 'list' | 'transport' | 'backup'
+
+const routes = Object.entries(screens).map(([path, children]) => ({ path, children: [...children] }))
+
+/** Whether an address like "/list/video" leads anywhere. */
+export function hasScreen(path: string): boolean {
+  return (matchRoutes(routes, path)?.length ?? 0) > 1
+}

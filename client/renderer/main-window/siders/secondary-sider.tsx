@@ -1,0 +1,21 @@
+import { GlobalContextWrap } from '../../controls/menus/global-context-wrap.tsx'
+import { CapacityBar } from './capacity-bar.tsx'
+import { FileNavigation } from './file-navigation.tsx'
+import './secondary-sider.css'
+import { TransportNavigation } from './transport-navigation.tsx'
+
+export interface SecondarySiderProps {
+  readonly type: 'file' | 'transport'
+}
+
+/** The column beside the lists of the drive, and beside the transfers. */
+export function SecondarySider({ type }: SecondarySiderProps) {
+  return (
+    <GlobalContextWrap className="secondary-list">
+      {type === 'file' ? <FileNavigation /> : <TransportNavigation />}
+      <GlobalContextWrap className="progress-box">
+        <CapacityBar />
+      </GlobalContextWrap>
+    </GlobalContextWrap>
+  )
+}

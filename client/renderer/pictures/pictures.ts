@@ -1,0 +1,64 @@
+import type { MemberTierKey } from '#shared/navigation/members.ts'
+
+const files = import.meta.glob<string>('./**/*.svg', { eager: true, import: 'default' })
+
+/** Line pictures on a grid of 16, drawn in the colour of the text around. */
+export const GLYPHS = [
+  'add-file',
+  'add-folder',
+  'all-files',
+  'arrow-right',
+  'audio',
+  'backup',
+  'cloud',
+  'cloud-save',
+  'devices',
+  'document',
+  'download',
+  'fold',
+  'image',
+  'link',
+  'new-folder',
+  'phone',
+  'recent',
+  'recycle-bin',
+  'saved',
+  'settings',
+  'shares',
+  'torrent',
+  'transfer',
+  'upload',
+  'video',
+] as const
+export type GlyphName = (typeof GLYPHS)[number]
+
+export function getGlyph(name: GlyphName): string {
+  return files[`./glyphs/${name}.svg`]!
+}
+
+/** Behind the head of the user panel, 240 × 60 px. */
+export function getMemberBanner(tier: MemberTierKey): string {
+  return files[`./banners/${tier}.svg`]!
+}
+
+/** The pictures of what members may do, 32 px. */
+export const RIGHT_PICTURES: Readonly<Record<string, string>> = {
+  超大空间: 'space',
+  '2T空间': 'space',
+  无限云收藏: 'cloud-save',
+  无限传输: 'transfer',
+  原画播放: 'play',
+  极速播放: 'fast-play',
+  大文件上传: 'large-file',
+  超大文件: 'large-file',
+  免排队: 'no-queue',
+  至臻视界: 'vision',
+  超速下载: 'fast-download',
+  高速通道: 'fast-lane',
+  定制背景: 'background',
+  查看更多: 'more',
+}
+
+export function getRightPicture(right: string): string {
+  return files[`./rights/${RIGHT_PICTURES[right]}.svg`]!
+}

@@ -1,0 +1,57 @@
+import { type Motions, useMotions } from './animated.ts'
+
+const slide = (by: number): Keyframe[] => [
+  { transform: `translateY(${by}px)`, opacity: 0 },
+  { transform: 'none', opacity: 1, offset: 0.35 },
+  { transform: 'none', opacity: 1, offset: 0.65 },
+  { transform: `translateY(${-by}px)`, opacity: 0 },
+]
+const timing = { duration: 1400, easing: 'ease-in-out' }
+const MOTIONS: Motions = {
+  up: { frames: slide(5), timing },
+  down: { frames: slide(-5), timing },
+  turn: {
+    frames: [{ transform: 'rotate(0)' }, { transform: 'rotate(360deg)' }],
+    timing: { duration: 2000 },
+  },
+}
+
+interface RunningArrowsProps {
+  readonly kind: 'transfer' | (string & {})
+}
+
+/** Stands in for the glyph of a section while work is under way there. */
+export function RunningArrows({ kind }: RunningArrowsProps) {
+  const picture = useMotions<SVGSVGElement>(MOTIONS, true)
+  return (
+    <svg
+      ref={picture}
+      className="running-arrows"
+      aria-hidden="true"
+      viewBox="0 0 16 16"
+      width="16"
+      height="16"
+      fill="none"
+      stroke="currentColor"
+      strokeWidth="1.3"
+      strokeLinecap="round"
+      strokeLinejoin="round"
+    >
+      {kind === 'transfer' ? (
+        <>
+          <path className="up" d="M5 13V3M2.500 5.500 5 3l2.500 2.500" />
+          <path className="down" d="M11 3v10M8.500 10.500 11 13l2.500-2.500" />
+        </>
+      ) : (
+        <>
+          <path
+            className="turn"
+            style={{ transformOrigin: 'center' }}
+            d="M13.600 8a5.600 5.600 0 1 1-1.700-4M13.600 2.200v2.600H11"
+          />
+          <path d="M8 5.400V8l1.700 1.200" />
+        </>
+      )}
+    </svg>
+  )
+}
