@@ -17,6 +17,8 @@ export interface PreviewRequest {
     readonly parentDirFid?: string
     readonly sort?: string
     readonly showDelete?: boolean
+    readonly showDownload?: boolean
+    readonly showShareButton?: boolean
   }
   readonly [further: string]: unknown
 }

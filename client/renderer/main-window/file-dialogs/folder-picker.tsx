@@ -1,0 +1,296 @@
+import { Input, type InputRef, Spin, Tree } from 'antd'
+import { clsx } from 'clsx'
+import { type CSSProperties, useEffect, useMemo, useRef, useState } from 'react'
+import { FILE_NAME_MAX_LENGTH } from '#shared/file-types/keys.ts'
+import { appQuenta } from '#shared/tracking/index.ts'
+import { toast } from '../../foundation/toast.ts'
+import { getIconPicture } from '../../icons/pictures.ts'
+import { BaseModal } from '../../modals/frames.tsx'
+import { dispatch } from '../../store/index.ts'
+import { timestampName } from '../lists/file-actions.ts'
+import { FileButton } from './file-button.tsx'
+import './folder-picker.css'
+import {
+  describePath,
+  emptyTree,
+  type FolderTree,
+  fetchFolders,
+  type PathResult,
+  ROOT,
+  withFolders,
+  withName,
+  withNewFolder,
+} from './folder-tree.ts'
+
+export type { PathResult } from './folder-tree.ts'
+
+interface PickingProps {
+  /** Folders that can't be chosen, and are not shown. */
+  readonly hideFids?: readonly string[]
+  /** Chosen from the start, when it lies directly below the root: "我的文件/来自：分享". */
+  readonly defaultPathInfo?: { readonly pathName: string; readonly folderFid: string }
+  /** The dialog stays open until it has answered, and when it answers with false. */
+  readonly onAsyncConfirm?: (result: PathResult) => Promise<unknown>
+  readonly onSyncConfirm?: (result: PathResult) => void
+}
+
+export interface PathSelectorModalProps extends PickingProps {
+  readonly visible: boolean
+  /** Hides it: after a choice, or by the close button. */
+  readonly close: () => void
+  readonly onCancel?: () => void
+  readonly modalTitle?: string
+  readonly needMask?: boolean
+  readonly className?: string
+  readonly modalStyle?: CSSProperties
+  /** For analytics: what opened it. */
+  readonly popupSource?: string
+}
+
+/** The user picks a folder of the drive, or makes one. Each opening starts at the root. */
+export function PathSelectorModal({
+  visible,
+  close,
+  onCancel,
+  modalTitle = '上传到...',
+  needMask = true,
+  className,
+  modalStyle,
+  popupSource = '',
+  ...picking
+}: PathSelectorModalProps) {
+  useEffect(() => {
+    if (!visible) return
+    appQuenta.exposure('directory_path_select', { c: 'function', d: 'upload', popup_source: popupSource })
+  }, [visible, popupSource])
+  return (
+    <BaseModal
+      visible={visible}
+      title={modalTitle}
+      width={720}
+      footer={null}
+      mask={needMask && { closable: false }}
+      className={clsx('path-selector-modal', className)}
+      style={modalStyle}
+      destroyOnHidden
+      onCancel={() => {
+        close()
+        onCancel?.()
+      }}
+    >
+      <FolderPicking {...picking} close={close} />
+    </BaseModal>
+  )
+}
+
+function FolderPicking({
+  hideFids,
+  defaultPathInfo,
+  onAsyncConfirm,
+  onSyncConfirm,
+  close,
+}: PickingProps & { close: () => void }) {
+  const [tree, setTree] = useState(() => startTree(defaultPathInfo))
+  const [selected, setSelected] = useState(() => (tree.size > 1 ? defaultPathInfo!.folderFid : ROOT))
+  const [expanded, setExpanded] = useState<readonly string[]>([ROOT])
+  const [editing, setEditing] = useState('')
+  const [isAdding, setAdding] = useState(false)
+  const [isConfirming, setConfirming] = useState(false)
+  const loads = useRef(new Map<string, Promise<void>>())
+  const renaming = useRef<Promise<void>>(undefined)
+  const latest = useRef(tree)
+  latest.current = tree
+
+  const isRootLoaded = tree.get(ROOT)?.children !== undefined
+
+  /** The folders of a folder come once, however many ask. */
+  function load(fid: string): Promise<void> {
+    if (latest.current.get(fid)?.children) return Promise.resolve()
+    const running = loads.current.get(fid)
+    if (running) return running
+    const started = fetchFolders(fid)
+      .then(folders => {
+        const shown = folders.filter(folder => !hideFids?.includes(folder.fid))
+        setTree(before => withFolders(before, fid, shown))
+      })
+      .finally(() => loads.current.delete(fid))
+    loads.current.set(fid, started)
+    return started
+  }
+
+  /** Asked by the tree for each folder that opens. One that can't be read closes again, and the next click retries. */
+  async function loadOpened(fid: string): Promise<void> {
+    try {
+      await load(fid)
+    } catch {
+      setExpanded(keys => keys.filter(key => key !== fid))
+      if (fid !== ROOT) toast.error('文件夹加载失败，请重试')
+    }
+  }
+
+  async function addFolder() {
+    setAdding(true)
+    try {
+      // Siblings first: afterwards the folder would count as loaded.
+      await load(ROOT)
+      await load(selected)
+      const fileName = timestampName('新建文件夹')
+      const { data } = await dispatch.file.createFolder({ parentFid: selected, fileName })
+      setTree(before => withNewFolder(before, selected, data.fid, fileName))
+      setExpanded(keys => [...new Set([...keys, selected])])
+      setSelected(data.fid)
+      setEditing(data.fid)
+    } catch {
+      toast.error('新建文件夹失败，请稍后再试')
+    }
+    setAdding(false)
+  }
+
+  function endEditing(fid: string, typed: string) {
+    setEditing('')
+    const before = tree.get(fid)!.name
+    const name = typed.trim()
+    if (name === '' || name === before) return
+    setTree(nodes => withName(nodes, fid, name))
+    renaming.current = dispatch.file.rename({ fid, fileName: name }).then(
+      () => {},
+      error => {
+        setTree(nodes => withName(nodes, fid, before))
+        toast.error(error?.tips || '重命名失败，请重试')
+      },
+    )
+  }
+
+  async function confirm() {
+    setConfirming(true)
+    await renaming.current
+    const result = describePath(latest.current, selected)
+    const isAccepted = onAsyncConfirm ? await onAsyncConfirm(result) : true
+    setConfirming(false)
+    if (!isAccepted) return
+    if (!onAsyncConfirm) onSyncConfirm?.(result)
+    close()
+  }
+
+  const treeData = useMemo(() => [toTreeNode(tree, ROOT)], [tree])
+  const loadedKeys = useMemo(
+    () => [...tree.values()].filter(({ children }) => children).map(({ fid }) => fid),
+    [tree],
+  )
+
+  return (
+    <>
+      <div className="path-selector-container">
+        <Tree.DirectoryTree
+          treeData={treeData}
+          height={278}
+          itemHeight={44}
+          scrollWidth={widthOf(tree)}
+          icon={<img className="task-name-icon" src={getIconPicture('file-folder')} alt="" />}
+          classNames={{ item: 'folder-item', itemSwitcher: 'folder-switcher', itemTitle: 'folder-title' }}
+          expandAction={false}
+          expandedKeys={[...expanded]}
+          loadedKeys={loadedKeys}
+          selectedKeys={[selected]}
+          loadData={({ key }) => loadOpened(String(key))}
+          onExpand={keys => setExpanded(keys.map(String))}
+          onSelect={(_, { node }) => setSelected(String(node.key))}
+          titleRender={({ key, title }) =>
+            key === editing ? (
+              <NameInput name={String(title)} onEnd={typed => endEditing(key, typed)} />
+            ) : (
+              String(title)
+            )
+          }
+        />
+        {!isRootLoaded && (
+          <div className="all-file-loading">
+            {expanded.includes(ROOT) ? (
+              <Spin />
+            ) : (
+              <>
+                文件夹加载失败，请
+                <button type="button" onClick={() => setExpanded([ROOT])}>
+                  重试
+                </button>
+              </>
+            )}
+          </div>
+        )}
+      </div>
+      <footer className="path-selector-footer">
+        <FileButton className="new-folder-btn" loading={isAdding} onClick={addFolder}>
+          新建文件夹
+        </FileButton>
+        <FileButton
+          type="primary"
+          className="folder-btn-ok"
+          disabled={isAdding}
+          loading={isConfirming}
+          onClick={confirm}
+        >
+          确认
+        </FileButton>
+      </footer>
+    </>
+  )
+}
+
+/** The preselected folder is known before the tree has loaded it. */
+function startTree(chosen: PickingProps['defaultPathInfo']): FolderTree {
+  const tree = emptyTree()
+  const [, name, ...deeper] = chosen?.pathName.split('/') ?? []
+  if (!chosen || name === undefined || deeper.length > 0) return tree
+  return new Map(tree).set(chosen.folderFid, { fid: chosen.folderFid, name, parent: ROOT, hasSubDirs: false })
+}
+
+interface TreeNode {
+  readonly key: string
+  readonly title: string
+  readonly isLeaf: boolean
+  readonly children?: TreeNode[]
+}
+
+function toTreeNode(tree: FolderTree, fid: string): TreeNode {
+  const { name, hasSubDirs, children } = tree.get(fid)!
+  const node = { key: fid, title: name, isLeaf: !hasSubDirs }
+  return children?.length ? { ...node, children: children.map(child => toTreeNode(tree, child)) } : node
+}
+
+/** Names never wrap, and only those in view are in the page: the width for all of them is reckoned. */
+function widthOf(tree: FolderTree): number {
+  let widest = 0
+  for (const node of tree.values()) {
+    let width = 90
+    for (let above = node.parent; above !== undefined; above = tree.get(above)?.parent) width += 24
+    for (const character of node.name) width += character > '\u2000' ? 12 : 7.5
+    widest = Math.max(widest, width)
+  }
+  return Math.ceil(widest)
+}
+
+/** The name of a new folder, all of it marked. */
+function NameInput({ name, onEnd }: { name: string; onEnd: (typed: string) => void }) {
+  const [typed, setTyped] = useState(name)
+  const input = useRef<InputRef>(null)
+  useEffect(() => input.current?.focus({ cursor: 'all' }), [])
+  return (
+    <Input
+      ref={input}
+      className="input-edit"
+      variant="borderless"
+      maxLength={FILE_NAME_MAX_LENGTH}
+      spellCheck={false}
+      value={typed}
+      onChange={event => setTyped(event.target.value)}
+      onBlur={() => onEnd(typed)}
+      onPressEnter={event => event.currentTarget.blur()}
+      // The tree has keys and clicks of its own.
+      onClick={event => event.stopPropagation()}
+      onKeyDown={event => {
+        event.stopPropagation()
+        if (event.key === 'Escape') onEnd(name)
+      }}
+    />
+  )
+}

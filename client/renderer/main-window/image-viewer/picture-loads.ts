@@ -1,0 +1,33 @@
+const AHEAD = 5
+const BEHIND = 3
+
+/** Pictures on their way, and those next to the shown one that are already here. */
+export class PictureLoads {
+  private readonly images = new Map<string, HTMLImageElement>()
+
+  has(address: string): boolean {
+    return this.images.get(address)?.complete === true
+  }
+
+  /** Loads the pictures around one of a row; those further off are given up. */
+  loadAround(addresses: readonly (string | undefined)[], index: number): void {
+    const near = addresses.slice(Math.max(0, index - BEHIND), index + AHEAD + 1)
+    for (const [address, image] of this.images) {
+      if (near.includes(address)) continue
+      image.src = ''
+      this.images.delete(address)
+    }
+    // The next one first.
+    const behind = Math.min(index, BEHIND)
+    for (const address of [...near.slice(behind), ...near.slice(0, behind).reverse()]) {
+      if (!address || this.images.has(address)) continue
+      const image = new Image()
+      image.src = address
+      this.images.set(address, image)
+    }
+  }
+
+  dispose(): void {
+    this.loadAround([], 0)
+  }
+}

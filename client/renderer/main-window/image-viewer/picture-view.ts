@@ -1,0 +1,49 @@
+/** How a picture lies in the viewer, beside its place there when it was opened. In px and degrees. */
+export interface PictureView {
+  readonly x: number
+  readonly y: number
+  readonly scale: number
+  readonly rotate: number
+  /** Brings a picture that lies on its side back into the window. */
+  readonly fit: number
+}
+
+export interface Point {
+  readonly x: number
+  readonly y: number
+}
+
+export const START_VIEW: PictureView = { x: 0, y: 0, scale: 1, rotate: 0, fit: 1 }
+export const MIN_SCALE = 0.01
+export const MAX_SCALE = 3
+export const ZOOM_STEP = 0.1
+
+/** By a share of the present size. The point under `pointer`, which counts from the viewer's middle, stays there. */
+export function zoom(view: PictureView, share: number, pointer?: Point): PictureView {
+  const scale = Math.min(MAX_SCALE, Math.max(MIN_SCALE, view.scale * (1 + share)))
+  if (scale === view.scale) return view
+  if (!pointer) return { ...view, scale }
+  const grown = scale / view.scale
+  return {
+    ...view,
+    scale,
+    x: pointer.x - (pointer.x - view.x) * grown,
+    y: pointer.y - (pointer.y - view.y) * grown,
+  }
+}
+
+export const move = (view: PictureView, { x, y }: Point): PictureView => ({
+  ...view,
+  x: view.x + x,
+  y: view.y + y,
+})
+
+/** Turns it to the left. `size` is that of the unturned picture, `room` what the window has for it. */
+export function turnLeft(view: PictureView, size: Point, room: Point): PictureView {
+  const rotate = view.rotate - 90
+  const isOnSide = rotate % 180 !== 0
+  return { ...view, rotate, fit: isOnSide ? Math.min(1, room.x / size.y, room.y / size.x) : 1 }
+}
+
+export const toTransform = ({ x, y, scale, rotate, fit }: PictureView) =>
+  `translate3d(${x}px, ${y}px, 0) scale(${scale * fit}) rotate(${rotate}deg)`
