@@ -90,6 +90,11 @@ export interface TransferState {
   readonly download: readonly TaskRecord[]
 }
 
+export interface QuentaEvent {
+  readonly event: string
+  readonly params: Readonly<Record<string, unknown>>
+}
+
 /** What the engine tells by itself. Tasks come at most once a tick (150 ms). */
 export type TransferEvent =
   | {
@@ -113,5 +118,5 @@ export type TransferEvent =
   | { readonly name: 'needRealName'; readonly url: string; readonly data: unknown }
   /** The engine had to start anew: join again. */
   | { readonly name: 'restarted' }
-  /** For the page's analytics (`appQuenta.event`). */
-  | { readonly name: 'quenta'; readonly event: string; readonly params: Readonly<Record<string, unknown>> }
+  /** For the page's analytics: `appQuenta.event(event, params)` for each. */
+  | { readonly name: 'quenta'; readonly events: readonly QuentaEvent[] }

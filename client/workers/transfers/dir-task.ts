@@ -147,7 +147,8 @@ export abstract class DirTask extends BaseTask {
     if (task.status === ETaskStatus.FINISH) {
       this.activeTasks.delete(task.id)
       this.finishNum++
-      void database.moveChild(task.serialize(), ChildList.end)
+      // Its pre-upload or temporary file is stored, and tells a killed client what has become of it.
+      void database.moveChild(task.serialize(), ChildList.end, !task.flashFinish)
       this.context.tell({ name: 'finish', tasks: [task.toRecord()] })
       task.destroy()
     } else if (task.status === ETaskStatus.ERROR) {

@@ -1,6 +1,7 @@
 import { BizError } from '#shared/errors/biz-error.ts'
 import { Ticker } from '#shared/ticker.ts'
 import type {
+  QuentaEvent,
   TaskChoice,
   TransferCommand,
   TransferCommands,
@@ -49,13 +50,13 @@ export class TransferEngine {
   private readonly speedTest: SpeedTest
   private finished: TaskRecord[] = []
   private failed: TaskRecord[] = []
-  private quentaLeft = MOST_QUENTA
+  private quenta: QuentaEvent[] = []
 
   constructor(options: EngineOptions) {
     this.options = options
     this.database = new TaskDatabase(options.databaseFile)
     this.reports = new TaskReporter((event, params) => {
-      if (this.quentaLeft-- > 0) options.tell({ name: 'quenta', event, params })
+      if (this.quenta.length < MOST_QUENTA) this.quenta.push({ event, params })
     })
     const context: TaskContext = {
       bytes: options.bytes,
@@ -92,14 +93,16 @@ export class TransferEngine {
   }
 
   private tick(tick: { now: number; snippet: number }): void {
-    this.quentaLeft = MOST_QUENTA
     this.uploads.update(tick)
     this.downloads.update(tick)
-    const { finished, failed } = this
+    this.database.flush()
+    const { finished, failed, quenta } = this
     this.finished = []
     this.failed = []
+    this.quenta = []
     if (finished.length > 0) this.options.tell({ name: 'finish', tasks: finished })
     if (failed.length > 0) this.options.tell({ name: 'error', tasks: failed })
+    if (quenta.length > 0) this.options.tell({ name: 'quenta', events: quenta })
   }
 
   /** A thousand files that end in one tick are one message. */

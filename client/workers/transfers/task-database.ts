@@ -36,14 +36,15 @@ const MIGRATIONS = [
 ]
 
 /**
- * The tasks of one user, one row each. Writes of one turn are gathered in a transaction: all of them are there after a
- * crash, or none. Their promise resolves once they are.
+ * The tasks of one user, one row each. Writes are gathered in a transaction: all of them are there after a crash, or
+ * none. Their promise resolves once they are.
  */
 export class TaskDatabase {
   private readonly db: DatabaseSync
   private readonly statements = new Map<string, StatementSync>()
   private waiting: (() => void)[] = []
   private written: PromiseWithResolvers<void> | undefined
+  private flushPlanned = false
   private firstPlace: number
   private lastPlace: number
   private retry: ReturnType<typeof setTimeout> | undefined
@@ -101,13 +102,16 @@ export class TaskDatabase {
     return this.write(() => this.run('UPDATE child SET record = ? WHERE id = ?', text, record.id))
   }
 
-  /** Finished ones stand at the front of their list, all others at the end. */
-  moveChild(record: StoredTask, list: ChildList): Promise<void> {
+  /**
+   * Finished ones stand at the front of their list, all others at the end. A child whose end can be found out again
+   * may wait for the next write or `flush`: that spares a small file half of its time here.
+   */
+  moveChild(record: StoredTask, list: ChildList, canWait = false): Promise<void> {
     const text = JSON.stringify(record)
     return this.write(() => {
       const place = list === ChildList.end ? --this.firstPlace : ++this.lastPlace
       this.run('UPDATE child SET list = ?, place = ?, record = ? WHERE id = ?', list, place, text, record.id)
-    })
+    }, canWait)
   }
 
   removeChild(id: string): Promise<void> {
@@ -202,11 +206,15 @@ export class TaskDatabase {
     this.db.close()
   }
 
-  private write(change: () => void): Promise<void> {
+  private write(change: () => void, canWait = false): Promise<void> {
     this.waiting.push(change)
-    if (!this.written) {
-      this.written = Promise.withResolvers<void>()
-      setImmediate(() => this.flush())
+    this.written ??= Promise.withResolvers<void>()
+    if (!canWait && !this.flushPlanned) {
+      this.flushPlanned = true
+      setImmediate(() => {
+        this.flushPlanned = false
+        this.flush()
+      })
     }
     return this.written.promise
   }

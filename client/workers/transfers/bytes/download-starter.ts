@@ -4,12 +4,16 @@ import type { AttemptScope } from './attempt.ts'
 import { checkDownloadUrlExpired, geneTempDownloadPath } from './download-paths.ts'
 import { Gatherer } from './gatherer.ts'
 import type { ByteOrders, FetchState, Prepared, PrepareOrder, RemoteFile } from './orders.ts'
-import { BIG_FILE_BYTES, PartitionDownload, type RunningBlock } from './partition-download.ts'
+import {
+  BIG_FILE_BYTES,
+  PartitionDownload,
+  partitionParallelNum,
+  type RunningBlock,
+} from './partition-download.ts'
 import type { ThreadPool } from './thread-pool.ts'
 import { cancelled, TEMP_FILE_LOST, VERSION_CHANGED, WRONG_ANSWER } from './transfer-errors.ts'
 import type { DownloadHooks, DownloadJob, DownloadResult, FileIdentity } from './types.ts'
 
-const partitionParallelNum = 4
 const RETRIES = 2
 const RETRY_INTERVAL_MS = 400
 const PROGRESS_MS = 300

@@ -12,8 +12,9 @@ const BYTE_THREADS = 4
 
 export function openByteThreads({ network, filePort }: ByteThreadOptions): ByteThreads {
   let { cookies } = network
+  const lock = new SharedArrayBuffer(4)
   const closing = new AbortController()
-  const data = (): ByteThreadData => ({ network: { ...network, cookies }, filePort })
+  const data = (): ByteThreadData => ({ network: { ...network, cookies }, filePort, lock }) as any
   const bytes = new ThreadPool<ByteOrders>({
     module: new URL('./byte-thread.ts', import.meta.url),
     data,

@@ -1,13 +1,15 @@
-import { open } from 'node:fs/promises'
+import { workerData } from 'node:worker_threads'
+import { closeSync, fstatSync, ftruncateSync, openSync, readSync, writeSync } from 'node:fs'
 import { fileChanged, local } from './transfer-errors.ts'
 import type { FilePort, FilePortSource, LocalFile, PortFile } from './types.ts'
 
 /** Small reads and writes cost more than the bytes in them. */
-const BUFFER_BYTES = 512 * 1024
+const BUFFER_BYTES = Number(process.env['BUF'] ?? 512) * 1024
 /** On a slow line the bytes must not wait for a full buffer: what is not written counts as not received. */
 const LONGEST_WAIT_MS = 100
 const LARGEST_TIME_GAP_MS = 1
 
+const LOCK = process.env['LOCK'] === '1' ? new Int32Array((workerData as any).lock) : undefined
 /** One is filled while the other is in use. */
 export type BufferPair = readonly [Buffer, Buffer]
 
@@ -27,8 +29,31 @@ export async function withBuffers<T>(bytes: number, work: (buffers: BufferPair) 
 }
 
 export async function openFilePort(source: FilePortSource | undefined): Promise<FilePort> {
-  if (source) return (await import(source.module)).openFilePort(source.data)
-  return { open: (path, flags) => open(path, flags) }
+  return source ? (await import(source.module)).openFilePort(source.data) : { open: openDirectly }
+}
+
+/**
+ * A thread that has nothing else to do than to move these bytes may wait for them. Handing each piece to another thread
+ * and back takes four times as long, and far longer while the processor is busy.
+ */
+async function openDirectly(path: string, flags: string): Promise<PortFile> {
+  const fd = openSync(path, flags)
+  return {
+    read: async (...place) => ({ bytesRead: readSync(fd, ...place) }),
+    write: async (...place) => {
+      if (!LOCK) return { bytesWritten: writeSync(fd, ...place) }
+      while (Atomics.compareExchange(LOCK, 0, 0, 1) !== 0) Atomics.wait(LOCK, 0, 1, 5)
+      try {
+        return { bytesWritten: writeSync(fd, ...place) }
+      } finally {
+        Atomics.store(LOCK, 0, 0)
+        Atomics.notify(LOCK, 0, 1)
+      }
+    },
+    stat: async options => fstatSync(fd, options),
+    truncate: async length => ftruncateSync(fd, length),
+    close: async () => closeSync(fd),
+  }
 }
 
 export async function withFile<T>(

@@ -23,8 +23,11 @@ export const EBlockStatus = {
 
 export type RunningBlock = { -readonly [Key in keyof DownloadBlock]: DownloadBlock[Key] }
 
+export const partitionParallelNum = 4
 export const BIG_FILE_BYTES = 8 * 1024 * 1024
 const BLOCK_BYTES = 4 * 1024 * 1024
+/** Each request costs a way to the service and back, so those of a large file ask for many blocks in a row. */
+const MOST_BLOCKS_IN_A_ROW = 16
 
 /** Which bytes of a file are there, which are on their way, and what comes next. */
 export class PartitionDownload {
@@ -69,7 +72,7 @@ export class PartitionDownload {
     }
     const start = this.partitionBlocks.at(-1)?.end ?? this.beginPos
     if (start >= this.fileSize) return undefined
-    const end = Math.min(start + this.partSize, this.fileSize)
+    const end = Math.min(start + this.nextSize(start), this.fileSize)
     const block: RunningBlock = { start, end, received: 0, status: EBlockStatus.RUNNING }
     this.partitionBlocks.push(block)
     return block
@@ -101,6 +104,13 @@ export class PartitionDownload {
       ...{ fileSize, beginPos, endPos: fileSize, partitionLevel: level, version },
       partitionBlocks: this.partitionBlocks.map(block => ({ ...block })),
     }
+  }
+
+  /** Shorter towards the end, so that all connections have something to do until then. */
+  private nextSize(start: number): number {
+    if (this.partSize === this.fileSize) return this.partSize
+    const share = Math.floor((this.fileSize - start) / this.partSize / (2 * partitionParallelNum))
+    return Math.min(Math.max(share, 1), MOST_BLOCKS_IN_A_ROW) * this.partSize
   }
 
   private fold(): void {

@@ -61,6 +61,8 @@ export class UploadFileTask extends FileTask {
   private interrupted: boolean
   /** The pre-upload answer is of this run: the storage holds nothing yet. */
   private fresh = false
+  /** An attempt found another file than the one that was chosen. */
+  private isChanged = false
 
   constructor(record: TaskSource, context: TaskContext) {
     super(record, context, 'upload')
@@ -91,7 +93,8 @@ export class UploadFileTask extends FileTask {
       if ((!isReady && (await this.preUpload(signal))) || signal.aborted) return
       const [error] = await this.transfer(signal)
       if (signal.aborted) return
-      if (error?.code === FILE_CHANGED && changes < MOST_CHANGES) continue
+      this.isChanged = error?.code === FILE_CHANGED
+      if (this.isChanged && changes < MOST_CHANGES) continue
       return this.conclude(error, signal)
     }
   }
@@ -107,9 +110,10 @@ export class UploadFileTask extends FileTask {
   }
 
   /** True when the task has ended: it failed, or the drive holds the content already. */
-  private async preUpload(signal: AbortSignal): Promise<boolean> {
+  private async preUpload(signal: AbortSignal, changes = 0): Promise<boolean> {
     try {
-      await this.lookAtFile()
+      // Small files are compared while they are hashed, which spares each a look of its own.
+      if (this.size === 0 || this.bigFile || this.initFinish || this.isChanged) await this.lookAtFile()
       if (signal.aborted) return true
       if (!this.needsAnswer()) return false
       if (this.initFinish && this.initData) {
@@ -125,8 +129,13 @@ export class UploadFileTask extends FileTask {
       if (signal.aborted) return true
       if (error) throw error
       return await this.takeAnswer(answer, signal)
-    } catch (error) {
-      if (!signal.aborted && !isCancel(error)) this.analysisError(toBizError(error))
+    } catch (error: any) {
+      if (signal.aborted || isCancel(error)) return true
+      if (error.code === FILE_CHANGED && changes < MOST_CHANGES) {
+        this.isChanged = true
+        return this.preUpload(signal, changes + 1)
+      }
+      this.analysisError(toBizError(error))
       return true
     }
   }
@@ -138,6 +147,7 @@ export class UploadFileTask extends FileTask {
 
   /** A file that changed since it was chosen goes up as it is now, from its beginning. */
   private async lookAtFile(): Promise<void> {
+    this.isChanged = false
     const { size, mtimeMs, birthtimeMs } = await stat(this.path)
     if (size === this.size && Math.abs(mtimeMs - this.mtimeMs) <= 1) return
     this.startAfresh()
