@@ -1,4 +1,5 @@
 import { matchRoutes, type RouteObject } from 'react-router'
+import { ListScreen } from '../lists/list-screen.tsx'
 
 /**
  * What is drawn for each address, by the section it lies in. A line here gives a screen its route, and its entry in the
@@ -6,7 +7,14 @@ import { matchRoutes, type RouteObject } from 'react-router'
  * opened may be `lazy(() => import(…))`.
  */
 export const screens: Readonly<Record<Section, readonly RouteObject[]>> = {
-  list: [{ path: 'all/*' }],
+  list: [
+    { path: 'all/*', Component: ListScreen },
+    { path: 'video', Component: ListScreen },
+    { path: 'doc', Component: ListScreen },
+    { path: 'music', Component: ListScreen },
+    { path: 'bt', Component: ListScreen },
+    { path: 'search', Component: ListScreen },
+  ],
   transport: [],
   backup: [],
 }

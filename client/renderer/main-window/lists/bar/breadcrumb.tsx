@@ -1,0 +1,115 @@
+import { clsx } from 'clsx'
+import { type DragEvent, useLayoutEffect, useMemo, useRef, useState } from 'react'
+import { useLocation } from 'react-router'
+import { appQuenta } from '#shared/tracking/index.ts'
+import { GlobalContextWrap } from '../../../controls/menus/global-context-wrap.tsx'
+import { goTo } from '../list-routes.ts'
+import { dropInto, takesDrop } from '../views/drag-files.ts'
+import './breadcrumb.css'
+import { type Crumb, crumbsOf, fitCrumbs } from './crumbs.ts'
+
+const CRUMB_FONT = '600 14px "PingFang SC", "Microsoft YaHei", "Noto Sans CJK SC", "Noto Sans SC", system-ui'
+
+let pen: CanvasRenderingContext2D | null
+function widthOf(text: string): number {
+  pen ??= document.createElement('canvas').getContext('2d')
+  if (!pen) return 0
+  pen.font = CRUMB_FONT
+  return pen.measureText(text).width
+}
+
+interface BreadcrumbProps {
+  /** "table-all-breadcrumb" above the drive's folders, nothing in the bar. */
+  readonly className?: string
+  /** Files can be dropped on its folders. */
+  readonly canDrop?: boolean
+}
+
+/** The way to the open folder. What has no room is left out of its middle. */
+export function Breadcrumb({ className, canDrop = false }: BreadcrumbProps) {
+  const { pathname } = useLocation()
+  const box = useRef<HTMLDivElement>(null)
+  const [room, setRoom] = useState(Number.POSITIVE_INFINITY)
+  useLayoutEffect(() => {
+    const element = box.current!
+    const measure = () => setRoom(element.clientWidth)
+    measure()
+    const observer = new ResizeObserver(measure)
+    observer.observe(element)
+    return () => observer.disconnect()
+  }, [])
+
+  const crumbs = useMemo(() => crumbsOf(pathname), [pathname])
+  const widths = useMemo(() => crumbs.map(({ name }) => widthOf(name)), [crumbs])
+  const { isCollapsed, isClipped } = fitCrumbs(widths, room)
+  const last = crumbs.at(-1)!
+  const shown = isCollapsed ? [crumbs[0]!, { ...crumbs.at(-2)!, name: '...' }, last] : crumbs
+  return (
+    <GlobalContextWrap ref={box} className={clsx('list-breadcrumb', className)}>
+      {shown.map((crumb, index) => (
+        <CrumbLink
+          key={crumb.path}
+          crumb={crumb}
+          isFirst={index === 0}
+          isLast={crumb === last}
+          isClipped={isClipped && crumb === last}
+          canDrop={canDrop}
+        />
+      ))}
+    </GlobalContextWrap>
+  )
+}
+
+interface CrumbLinkProps {
+  readonly crumb: Crumb
+  readonly isFirst: boolean
+  readonly isLast: boolean
+  readonly isClipped: boolean
+  readonly canDrop: boolean
+}
+
+function CrumbLink({ crumb: { name, path, fid }, isFirst, isLast, isClipped, canDrop }: CrumbLinkProps) {
+  const [isOver, setIsOver] = useState(false)
+
+  function open(): void {
+    const navi_type = isFirst ? 'home' : 'forward'
+    appQuenta.click('function_navi', { c: 'function', d: 'navi', navi_type })
+    goTo(path)
+  }
+
+  function onDragOver(event: DragEvent): void {
+    if (fid === undefined || !takesDrop(fid)) return
+    event.preventDefault()
+    setIsOver(true)
+  }
+
+  return (
+    <>
+      {!isFirst && <span className="iconArrow" />}
+      <button
+        type="button"
+        tabIndex={-1}
+        title={isClipped ? name : undefined}
+        className={clsx(
+          'allFiles bcrumb-filename fl-direct',
+          isLast && 'last',
+          isClipped && 'filename-max-width',
+          isOver && 'drop-hover',
+        )}
+        onClick={isLast ? undefined : open}
+        // What is in the open folder is there already.
+        {...(canDrop &&
+          !isLast && {
+            onDragOver,
+            onDragLeave: () => setIsOver(false),
+            onDrop: () => {
+              setIsOver(false)
+              if (fid !== undefined) dropInto(fid)
+            },
+          })}
+      >
+        {name}
+      </button>
+    </>
+  )
+}

@@ -1,0 +1,51 @@
+import { EListType, ROUTE_NAV_NAMES } from '#shared/navigation/lists.ts'
+import { getFileLevelFromPath } from '../../../store/list-route.ts'
+
+export interface Crumb {
+  readonly name: string
+  readonly path: string
+  /** The folder that takes what is dropped here. */
+  readonly fid?: string
+}
+
+/** The way to the folder on screen, from the list down. */
+export function crumbsOf(pathname: string): Crumb[] {
+  const [, section, type = EListType.ALL, ...folders] = pathname.split('/')
+  const start = `/${section}/${type}`
+  const titles = getFileLevelFromPath(`/list/all/${folders.join('/')}`)
+  const isDrive = type === EListType.ALL
+  const root = { name: ROUTE_NAV_NAMES[`/${type}`] ?? type, path: start, ...(isDrive && { fid: '0' }) }
+  return [
+    root,
+    ...titles.map(({ fid, title }, index) => ({
+      name: title || fid,
+      path: `${start}/${folders.slice(0, index + 1).join('/')}`,
+      fid,
+    })),
+  ]
+}
+
+const ARROW_PX = 16
+
+export interface Fit {
+  /** Only the first, "..." and the last are shown. */
+  readonly isCollapsed: boolean
+  /** The last is cut. */
+  readonly isClipped: boolean
+}
+
+/** What of the crumbs has room. The last ones matter most, after the first. */
+export function fitCrumbs(widths: readonly number[], room: number): Fit {
+  const [first = 0, ...others] = widths
+  let left = room - first
+  let shown = 1
+  for (const width of others.toReversed()) {
+    left -= width + ARROW_PX
+    if (left <= 0) break
+    shown++
+  }
+  const isShort = shown < widths.length
+  const isCollapsed = isShort && widths.length > 2
+  const kept = first + others.slice(others.length - (shown - 1)).reduce((sum, width) => sum + width, 0)
+  return { isCollapsed, isClipped: kept > room || (isShort && shown === 1) }
+}

@@ -1,0 +1,43 @@
+import type { ReactNode } from 'react'
+import { GlobalContextWrap } from '../../../controls/menus/global-context-wrap.tsx'
+import type { FileList } from '../use-file-list.ts'
+import { Breadcrumb } from './breadcrumb.tsx'
+import './list-bar.css'
+import { OperateButtons } from './operate-buttons.tsx'
+import { SortMenu } from './sort-menu.tsx'
+import { ViewModeMenu } from './view-mode-menu.tsx'
+
+interface ListBarProps {
+  readonly list: FileList
+  /** On the left, in place of the way to the folder. */
+  readonly title?: ReactNode
+  readonly hidesSort?: boolean
+  readonly hidesRefresh?: boolean
+  /** Before sorting and refreshing. */
+  readonly children?: ReactNode
+}
+
+/** The bar above a list. */
+export function ListBar({ list, title, hidesSort, hidesRefresh, children }: ListBarProps) {
+  const { control, description } = list
+  return (
+    <div className="file-list-breadcrumb">
+      <GlobalContextWrap className="breadcrumb-left-content">{title ?? <Breadcrumb />}</GlobalContextWrap>
+      <GlobalContextWrap className="breadcrumb-right-content">
+        <OperateButtons list={list} />
+        {description.hasCards !== false && <ViewModeMenu />}
+        {children}
+        {!hidesSort && <SortMenu list={list} />}
+        {!hidesRefresh && (
+          <button
+            type="button"
+            tabIndex={-1}
+            aria-label="刷新"
+            className="fl-refresh"
+            onClick={control.refresh}
+          />
+        )}
+      </GlobalContextWrap>
+    </div>
+  )
+}

@@ -1,0 +1,54 @@
+import { OperationPopover } from '../../../controls/menus/operation-popover.tsx'
+import type { MenuEntry } from '../list-description.ts'
+import { commandsFor } from '../menus/menu-entries.ts'
+import more from '../pictures/more.svg'
+import type { FileList } from '../use-file-list.ts'
+import './operate-buttons.css'
+
+const ENTRIES: readonly MenuEntry[] = [
+  'unzip',
+  { key: 'openFilePath', label: '文件位置' },
+  'down',
+  'share',
+  'delete',
+]
+const MORE: readonly MenuEntry[] = [{ key: 'move', label: '移动到...' }, 'edit']
+
+/** What can be done with the selected files; nothing while none are. */
+export function OperateButtons({ list: { control, description } }: { readonly list: FileList }) {
+  const { selected } = control
+  const usable = (entries: readonly MenuEntry[]) =>
+    commandsFor(entries, selected, control).filter(({ disabled }) => !disabled)
+  const items = usable(description.toolbar ?? ENTRIES)
+  const others = usable(description.toolbarMore ?? MORE)
+  if (selected.length === 0) return null
+  return (
+    <div className="operate-button-group">
+      <div className="transparent-bg" />
+      {items.map(({ key, label }) => (
+        <button
+          key={key}
+          type="button"
+          tabIndex={-1}
+          className="operate-button-default-btn"
+          onClick={() => control.operate(key, { source: 'toolbar' })}
+        >
+          {label}
+        </button>
+      ))}
+      {others.length > 0 && (
+        <OperationPopover
+          placement="bottomLeft"
+          items={others.map(({ key, label }) => ({
+            text: label,
+            handleClick: () => control.operate(key, { source: 'toolbar' }),
+          }))}
+        >
+          <button type="button" tabIndex={-1} aria-label="更多" className="operate-button-default-btn">
+            <img src={more} width={16} height={16} alt="" />
+          </button>
+        </OperationPopover>
+      )}
+    </div>
+  )
+}

@@ -1,0 +1,27 @@
+import { useLocation } from 'react-router'
+import { appQuenta } from '#shared/tracking/index.ts'
+import { useSelector } from '../../../store/index.ts'
+import { goTo } from '../list-routes.ts'
+import './search-title.css'
+
+/** What was searched for, how much was found, and the way back. */
+export function SearchTitle() {
+  const { search } = useLocation()
+  const key = new URLSearchParams(search).get('key') ?? ''
+  const total = useSelector(({ file }) => file.search.total)
+
+  function leave(): void {
+    appQuenta.click('search_result_return', { c: 'search_result', d: 'return' })
+    goTo('/list/all')
+  }
+
+  return (
+    <div className="search-title">
+      <button type="button" tabIndex={-1} className="back-icon" aria-label="返回目录" onClick={leave} />
+      <span className="fl-search-key">
+        “<span className="search-key">{key}</span>”
+      </span>
+      <span className="fl-direct">的搜索结果（共{total}项）</span>
+    </div>
+  )
+}

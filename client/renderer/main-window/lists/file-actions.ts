@@ -1,0 +1,169 @@
+import { CustomMonitor, EDriveErrorCode } from '#shared/enumeration.ts'
+import { formatTimestamp } from '#shared/formats/times.ts'
+import { appQuenta, type QuentaFields, rendererTracker } from '#shared/tracking/index.ts'
+import type { DriveFile } from '../../api/drive-file.ts'
+import { toast } from '../../foundation/toast.ts'
+import { MODAL_NAMES } from '../../modals/registry.tsx'
+import { fileListBus } from '../../store/buses.ts'
+import { provideFileActions } from '../../store/file-actions.ts'
+import { dispatch, store } from '../../store/index.ts'
+import { getHashPath, parseListPath } from '../../store/list-route.ts'
+
+/** "failed": the files are still there. */
+export type DeleteOutcome = 'deleted' | 'cancel' | 'failed'
+
+/** How long the recycle bin keeps the user's files, in days. */
+function getRecycleDays(): number {
+  const { userInfo, memberInfo } = store.getState().user
+  const days = memberInfo?.deep_recycle_stat
+  if (userInfo.isZVip) return days?.recycle_zvip_serve_days ?? 60
+  if (userInfo.isSVip) return days?.recycle_svip_serve_days ?? 30
+  return days?.recycle_normal_serve_days ?? 10
+}
+
+function askBeforeDelete(): Promise<boolean> {
+  return new Promise(answer => {
+    void dispatch.modal.open({
+      name: MODAL_NAMES.CONFIRM_MODAL,
+      modalProps: {
+        title: '提示',
+        content: '确认删除已选文件',
+        desc: `${getRecycleDays()}天内可在回收站中找回文件，已删除文件不占用网盘空间`,
+        confirmText: '确认删除',
+        confirmBtnStyle: { width: 88 },
+        handleConfirm: () => answer(true),
+        handleCancel: () => answer(false),
+      },
+    })
+  })
+}
+
+/** Into the recycle bin, after a question. */
+export async function confirmAndDeleteFiles(
+  fids: readonly string[],
+  { source = '' }: { readonly source?: string } = {},
+  trackParams: QuentaFields = {},
+): Promise<DeleteOutcome> {
+  const monitor = rendererTracker.Monitor(CustomMonitor.mainDelete, { forceNew: true })
+  appQuenta.click('function_del', { c: 'function', d: 'del', source, ...trackParams })
+  if (!(await askBeforeDelete())) {
+    monitor.success({ msg: '删除操作取消' })
+    return 'cancel'
+  }
+  const endLoading = toast.loading('删除中...')
+  try {
+    await dispatch.file.del({ fids })
+  } catch (error: any) {
+    endLoading()
+    return tellDeleteFailure(error?.code)
+  }
+  endLoading()
+  fileListBus.emit('DEL_SUCCESS', { fids })
+  toast.success('删除成功')
+  monitor.success({ msg: '删除成功' })
+  return 'deleted'
+
+  function tellDeleteFailure(code: unknown): DeleteOutcome {
+    if (code === EDriveErrorCode.DELETE_SUCCESS_FILE_RETRY) {
+      toast.error('文件已经删除，请稍后重试')
+      return 'deleted'
+    }
+    toast.error(code === EDriveErrorCode.NOT_EXIST_FILE ? '文件不存在，删除失败' : '删除失败，请重试')
+    monitor.fail({ msg: '删除失败', c1: code, c2: fids.join(',') })
+    return 'failed'
+  }
+}
+
+provideFileActions({ confirmAndDeleteFiles })
+
+/** Characters that no system takes in a name, and "%", which addresses use. */
+const ILLEGAL_IN_NAMES = /[\\:<>|*?,/%]/
+
+const RENAME_FAILURES: Readonly<Record<string | number, string>> = {
+  [EDriveErrorCode.ILLEGAL_TEXT]: '文件名称违规，请重新输入',
+  [EDriveErrorCode.ILLEGAL_FILE]: '文件无法重命名',
+  [EDriveErrorCode.NOT_EXIST_FILE]: '文件不存在，重命名失败',
+  [EDriveErrorCode.EXIST_NAME_FILE]: '存在同名文件，命名失败',
+  [EDriveErrorCode.UNIVERSITY_LINK_RENAME]: '该文件夹暂不支持改名',
+}
+
+/** False when the name can't be taken as it is, and the user has been told why. */
+export function checkFileName(name: string): boolean {
+  const monitor = rendererTracker.Monitor(CustomMonitor.mainRename)
+  if (name.trim() === '') {
+    monitor.fail({ msg: '重命名名称不合规', c1: 'filename_notexist' })
+    toast.error('文件夹名称不能为空，请输入名称')
+    return false
+  }
+  if (ILLEGAL_IN_NAMES.test(name)) {
+    monitor.fail({ msg: '重命名名称不合规', c1: 'illegal_symbol' })
+    toast.error('文件名不能包含字符：\\  :  < > | *  ?  ,  / % 等')
+    return false
+  }
+  return true
+}
+
+export async function renameFile({ fid }: DriveFile, fileName: string): Promise<void> {
+  const monitor = rendererTracker.Monitor(CustomMonitor.mainRename)
+  try {
+    await dispatch.file.rename({ fid, fileName })
+    toast.success('重命名成功')
+    monitor.success({ msg: '重命名成功' })
+  } catch (error: any) {
+    toast.error(RENAME_FAILURES[error?.code] ?? '重命名失败，请重试')
+    monitor.fail({ msg: '重命名失败', c1: error?.code })
+  }
+}
+
+/** In the open folder, with its name ready to be changed. */
+export async function createNewFolder({ source = '' }: { readonly source?: string } = {}): Promise<void> {
+  const monitor = rendererTracker.Monitor(CustomMonitor.mainCreateFolder, { forceNew: true })
+  appQuenta.click('add_newfolder', { c: 'add', d: 'newfolder', source })
+  const { loading, editingRowKey } = store.getState().file.all
+  if (loading) return
+  if (editingRowKey) {
+    dispatch.file.changeListFile({ listType: 'all', isAwaitCreateFolder: true })
+    return
+  }
+  const parentFid = parseListPath(getHashPath()).fid
+  try {
+    const { data } = await dispatch.file.createFolder({ parentFid, fileName: timestampName('新建文件夹') })
+    // Whoever has gone elsewhere meanwhile edits nothing there.
+    const { listType, all } = store.getState().file
+    if (listType === 'all' && all.place === parentFid) {
+      dispatch.file.changeListFile({ listType: 'all', editingRowKey: data.fid })
+    }
+    appQuenta.event('folder_success', {})
+    fileListBus.emit('SET_SCROLL_TOP', 0)
+    monitor.success({ msg: '文件夹创建成功' })
+  } catch (error: any) {
+    toast.error(error?.tips || '新建文件夹失败，请重试')
+    monitor.fail({ msg: '文件夹创建失败', c1: error?.code })
+  }
+}
+
+/** "a-260131-235959123": no two folders of one user are made within a millisecond. */
+export function timestampName(name: string, now = Date.now()): string {
+  const milliseconds = String(now % 1000).padStart(3, '0')
+  return `${name}-${formatTimestamp(now, 'YYYYMMDD-hhmmss').slice(2)}${milliseconds}`
+}
+
+/** The selection moves into a folder on which it was dropped. */
+export async function moveFilesInto(fids: readonly string[], targetFid: string): Promise<void> {
+  const count = fids.length
+  const monitor = rendererTracker.Monitor(CustomMonitor.dragToMove)
+  const endLoading = toast.loading('文件移动中')
+  try {
+    await dispatch.file.move({ fids, targetFid })
+    endLoading()
+    toast.success('文件移动成功')
+    appQuenta.event('drop_file', { count, result: 'success' })
+    monitor.success({ msg: '拖拽移动成功', c1: count })
+  } catch (error: any) {
+    endLoading()
+    const isFixed = error?.code === EDriveErrorCode.MOVE_FILE_UNIVERSITY_FAIL
+    toast.error(isFixed ? '该文件夹暂不支持移动' : '文件移动失败')
+    appQuenta.event('drop_file', { count, result: 'error' })
+    monitor.fail({ msg: '拖拽移动失败', c1: count, bl1: JSON.stringify({ code: error?.code }) })
+  }
+}

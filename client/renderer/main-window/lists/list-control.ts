@@ -1,0 +1,217 @@
+import { CustomMonitor } from '#shared/enumeration.ts'
+import type { MenuCommand } from '#shared/navigation/lists.ts'
+import { appQuenta, rendererTracker, trackClickFile } from '#shared/tracking/index.ts'
+import type { DriveFile } from '../../api/drive-file.ts'
+import type { ListChange } from '../../store/file-model-state.ts'
+import { dispatch, store } from '../../store/index.ts'
+import { getHashPath } from '../../store/list-route.ts'
+import { type ListState, saveSortChoice, toListSort } from '../../store/list-view-settings.ts'
+import { createNewFolder } from './file-actions.ts'
+import type { ListDescription, ListRequest, SortOrder } from './list-description.ts'
+import { operations } from './operations.ts'
+import { clickRow, type Modifiers, moveCursor, NOTHING_SELECTED, type Selection } from './selection.ts'
+
+/** Where a command was given: "list" (a row's own icons), "menu", "toolbar", "keyboard". */
+export type CommandSource = 'list' | 'menu' | 'toolbar' | 'keyboard' | (string & {})
+
+export interface OperateOptions {
+  /** The selected files unless said. */
+  readonly files?: readonly DriveFile[]
+  readonly source: CommandSource
+}
+
+/**
+ * What the user does with one list. It lives as long as its address is open, and reads the store when it is asked:
+ * components hand its functions on without being drawn anew. Once the store holds another list, it has no rows.
+ */
+export class ListControl {
+  readonly description: ListDescription
+  /** What its rows belong to: a folder, a search text. */
+  readonly place: string
+  private readonly request: ListRequest
+  private anchor = ''
+  private cursor = ''
+  /** The view on screen brings a row into sight. */
+  reveal: (index: number) => void = () => {}
+  /** Cards side by side; the arrow keys go by it. */
+  perLine = 1
+
+  constructor(description: ListDescription, place: string, request: ListRequest) {
+    this.description = description
+    this.place = place
+    this.request = request
+  }
+
+  /** Undefined when the store holds another list or folder by now. */
+  get state(): ListState | undefined {
+    const { file } = store.getState()
+    const { listType } = this.description
+    return file.listType === listType && file[listType].place === this.place ? file[listType] : undefined
+  }
+
+  get rows(): readonly DriveFile[] {
+    return this.state?.list ?? []
+  }
+
+  readonly keyOf = (record: DriveFile) => this.description.rowKey?.(record) ?? record.fid
+
+  get keys(): readonly string[] {
+    return this.rows.map(this.keyOf)
+  }
+
+  /** In the order of the list. */
+  get selected(): readonly DriveFile[] {
+    const keys = new Set(this.state?.selectedRowKeys)
+    return keys.size === 0 ? [] : this.rows.filter(record => keys.has(this.keyOf(record)))
+  }
+
+  // Loading
+
+  /** The first page, in place of all rows. */
+  readonly load = (options: { readonly sort?: readonly string[]; readonly bigLoading?: boolean } = {}) =>
+    dispatch.file.loadTableFiles({ ...this.request, listType: this.description.listType, ...options })
+
+  readonly refresh = () => {
+    this.change({ selectedRowKeys: [] })
+    this.reveal(0)
+    return this.load()
+  }
+
+  readonly loadMore = () => void (this.state && dispatch.file.loadNextPage())
+
+  readonly sortBy = (field: string, order: SortOrder, source = 'button') => {
+    const { listType } = this.description
+    const options = { w_succ2: 1, c2: `${field}_${order}` }
+    rendererTracker.Monitor(CustomMonitor.mainListShow, { forceNew: true, options })
+    appQuenta.click(`sort_by_${field}`, { c: 'function', d: 'sorting', source, order })
+    saveSortChoice(listType, `${field}:${order}`)
+    this.reveal(0)
+    return this.load({ sort: toListSort(`${field}:${order}`) })
+  }
+
+  // Selection
+
+  private get selection(): Selection {
+    const keys = this.state?.selectedRowKeys ?? []
+    return { keys, anchor: this.anchor, cursor: this.cursor }
+  }
+
+  private set selection({ keys, anchor, cursor }: Selection) {
+    this.anchor = anchor
+    this.cursor = cursor
+    this.select(keys)
+  }
+
+  readonly select = (selectedRowKeys: readonly string[]) => {
+    if (this.state?.editingRowKey) return
+    if (selectedRowKeys.length > 0 && store.getState().file.locationAnchorInfo.fid) {
+      dispatch.file.changeLocationAnchorInfo({ fid: '' })
+    }
+    this.change({ selectedRowKeys })
+  }
+
+  readonly click = (record: DriveFile, pressed: Modifiers) => {
+    this.selection = clickRow(this.keys, this.selection, this.keyOf(record), pressed)
+  }
+
+  readonly tick = (record: DriveFile, pressed: Modifiers) => {
+    trackClickFile(record)
+    this.selection = clickRow(this.keys, this.selection, this.keyOf(record), { ctrlKey: true, ...pressed })
+  }
+
+  readonly selectAll = () => this.select(this.keys)
+
+  readonly clear = () => {
+    this.selection = NOTHING_SELECTED
+  }
+
+  /** A command for this row alone, unless it is one of the selected. */
+  readonly selectForMenu = (record: DriveFile) => {
+    const key = this.keyOf(record)
+    if (this.state?.selectedRowKeys.includes(key)) return
+    appQuenta.click('right_menu', { c: 'function', d: 'select' })
+    this.selection = { keys: [key], anchor: key, cursor: key }
+  }
+
+  /** The selection goes with the row that is dragged. */
+  readonly selectForDrag = (record: DriveFile) => {
+    const key = this.keyOf(record)
+    const keys = this.state?.selectedRowKeys ?? []
+    if (!keys.includes(key)) this.select([...keys, key])
+  }
+
+  /** By the keyboard: `step` rows on, `Infinity` to the end. */
+  readonly move = (step: number, extend: boolean) => {
+    const { keys } = this
+    this.selection = moveCursor(keys, this.selection, step, extend)
+    const index = keys.indexOf(this.cursor)
+    if (index >= 0) this.reveal(index)
+  }
+
+  readonly toggleCursor = () => {
+    const record = this.rows.find(row => this.keyOf(row) === this.cursor)
+    if (record) this.click(record, { ctrlKey: true })
+  }
+
+  // Names
+
+  readonly edit = (editingRowKey: string) => {
+    this.change({ editingRowKey })
+    const index = this.keys.indexOf(editingRowKey)
+    if (editingRowKey && index >= 0) this.reveal(index)
+  }
+
+  readonly endEditing = () => {
+    const isFolderAwaited = this.state?.isAwaitCreateFolder
+    this.change({ editingRowKey: '', isAwaitCreateFolder: false })
+    if (isFolderAwaited) void createNewFolder({ source: 'upload_click' })
+  }
+
+  // Commands
+
+  readonly canOperate = (key: MenuCommand, files = this.selected): boolean => {
+    const operation = Object.hasOwn(operations, key) && operations[key]
+    if (!operation || files.length === 0) return false
+    return operation.isOffered?.(files, this) !== false && operation.isEnabled?.(files, this) !== false
+  }
+
+  readonly open = (record: DriveFile, source: CommandSource = 'list') =>
+    this.operate('open', { files: [record], source })
+
+  readonly operate = (key: MenuCommand, { files = this.selected, source }: OperateOptions) => {
+    const [target] = files
+    const operation = Object.hasOwn(operations, key) && operations[key]
+    if (!this.state || !target || !operation) return
+    rendererTracker.Monitor(CustomMonitor.menuAction, { forceNew: true }).success({
+      msg: `${key}:操作`,
+      wl_avgv1: files.length,
+      c1: key,
+      c2: source,
+      c3: this.description.listType,
+      c4: target.fid,
+      c5: target.file_name,
+      bl1: files.map(({ file_name, fid }) => `${file_name}\`${fid}`).join(';'),
+    })
+    void operation.run({ files, list: this, source })
+  }
+
+  /** With a key one reaches what the menu of the selection offers. */
+  readonly runByKey = (key: MenuCommand): boolean => {
+    if (
+      !this.description.contextMenu
+        .flat()
+        .some(entry => entry === key || (entry as { key?: string }).key === key)
+    ) {
+      return false
+    }
+    if (this.canOperate(key)) this.operate(key, { source: 'keyboard' })
+    return true
+  }
+
+  private change(part: ListChange): void {
+    if (this.state) dispatch.file.changeListFile({ listType: this.description.listType, ...part })
+  }
+}
+
+/** The address of a folder below the one on screen. */
+export const currentPath = () => getHashPath().split('?')[0]!

@@ -1,0 +1,21 @@
+import { EListType } from '#shared/navigation/lists.ts'
+
+/** Opens an address of the main window: "/list/all". The router hears of it as of a link. */
+export function goTo(path: string): void {
+  location.hash = path
+}
+
+const TAB_NAMES: Readonly<Record<string, string>> = {
+  [EListType.IMG]: 'img_tab',
+  [EListType.VIDEO]: 'video_tab',
+  [EListType.DOC]: 'doc_tab',
+  [EListType.MUSIC]: 'music_tab',
+  [EListType.BT]: 'bt_tab',
+  [EListType.RECENT]: 'recent_tab',
+  [EListType.RECENT_SUBTYPE]: 'recent_tab',
+  [EListType.SEARCH]: 'search_tab',
+  [EListType.SAVE]: 'save',
+}
+
+/** What analytics calls a list. */
+export const listTabName = (listType: string) => TAB_NAMES[listType] ?? 'all'

@@ -1,0 +1,42 @@
+import type { MenuProps } from 'antd'
+import { clsx } from 'clsx'
+import { MENU_TEXTS, type MenuCommand } from '#shared/navigation/lists.ts'
+import type { DriveFile } from '../../../api/drive-file.ts'
+import type { ListControl } from '../list-control.ts'
+import type { MenuEntry } from '../list-description.ts'
+import { operations } from '../operations.ts'
+
+export interface CommandItem {
+  readonly key: MenuCommand
+  readonly label: string
+  readonly disabled: boolean
+}
+
+/** The entries that these files can have, each with its text. */
+export function commandsFor(
+  entries: readonly MenuEntry[],
+  files: readonly DriveFile[],
+  list: ListControl,
+): CommandItem[] {
+  const [first] = files
+  if (!first) return []
+  return entries.flatMap(entry => {
+    const { key, label } = typeof entry === 'string' ? { key: entry, label: MENU_TEXTS[entry] } : entry
+    const operation = operations[key]
+    if (!operation || operation.isOffered?.(files, list) === false) return []
+    const disabled = operation.isEnabled?.(files, list) === false
+    return [{ key, label: typeof label === 'function' ? label(first) : label, disabled }]
+  })
+}
+
+/** For a kit menu of the class "operation-menu": groups with a line between them. */
+export function toKitItems(groups: readonly (readonly CommandItem[])[]): NonNullable<MenuProps['items']> {
+  return groups
+    .filter(group => group.length > 0)
+    .flatMap((group, groupIndex) =>
+      group.map((item, index) => ({
+        ...item,
+        className: clsx(groupIndex > 0 && index === 0 && 'split-line', item.disabled && 'menu-item-disabled'),
+      })),
+    )
+}

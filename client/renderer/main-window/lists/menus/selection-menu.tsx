@@ -1,0 +1,47 @@
+import { Dropdown } from 'antd'
+import { useEffect } from 'react'
+import type { MenuCommand } from '#shared/navigation/lists.ts'
+import { appQuenta } from '#shared/tracking/index.ts'
+import type { ListControl } from '../list-control.ts'
+import { commandsFor, toKitItems } from './menu-entries.ts'
+
+/** In the window. */
+export interface MenuPoint {
+  readonly x: number
+  readonly y: number
+}
+
+interface SelectionMenuProps {
+  readonly control: ListControl
+  readonly at: MenuPoint
+  readonly onClose: () => void
+}
+
+/** What can be done with the selected rows, at the pointer. */
+export function SelectionMenu({ control, at, onClose }: SelectionMenuProps) {
+  useEffect(() => {
+    appQuenta.exposure('function_shortcut_show', { c: 'function', d: 'menu', state: 'selected' })
+  }, [])
+  const { selected, description } = control
+  const groups = description.contextMenu.map(group => commandsFor(group, selected, control))
+  return (
+    <Dropdown
+      open
+      trigger={['click']}
+      onOpenChange={isOpen => !isOpen && onClose()}
+      classNames={{ root: 'contextmenu list-item-contextmenu' }}
+      menu={{
+        className: 'operation-menu',
+        items: toKitItems(groups),
+        onClick({ key, domEvent }) {
+          domEvent.stopPropagation()
+          appQuenta.click('function_shortcut_click', { c: 'function', d: 'menu', state: 'selected' })
+          onClose()
+          control.operate(key as MenuCommand, { source: 'menu' })
+        },
+      }}
+    >
+      <span className="list-menu-point" style={{ left: at.x, top: at.y }} />
+    </Dropdown>
+  )
+}

@@ -1,0 +1,117 @@
+import { CustomMonitor } from '#shared/enumeration.ts'
+import { EFileTypeKey } from '#shared/file-types/keys.ts'
+import { getFileTypeKey } from '#shared/file-types/type-key.ts'
+import { EListType, type MenuCommand } from '#shared/navigation/lists.ts'
+import {
+  getFilesTrackParams,
+  rendererTracker,
+  trackFileListView,
+  trackFileLocation,
+  trackMove,
+  trackRename,
+} from '#shared/tracking/index.ts'
+import type { DriveFile } from '../../api/drive-file.ts'
+import { toast } from '../../foundation/toast.ts'
+import { locateCloudFile } from '../../store/cloud-location.ts'
+import { dispatch, store } from '../../store/index.ts'
+import { buildFolderPath } from '../../store/list-route.ts'
+import { openMoveTo, openVersionHistory } from '../file-dialogs/open-dialogs.ts'
+import { confirmAndDeleteFiles } from './file-actions.ts'
+import { canOpenFile, isFolder } from './file-kinds.ts'
+import { type CommandSource, currentPath, type ListControl } from './list-control.ts'
+import { goTo, listTabName } from './list-routes.ts'
+
+export interface OperationRequest {
+  /** At least one. */
+  readonly files: readonly DriveFile[]
+  readonly list: ListControl
+  readonly source: CommandSource
+}
+
+export interface Operation {
+  /** Menus leave it out where this says no. */
+  isOffered?(files: readonly DriveFile[], list: ListControl): boolean
+  /** Menus of the selection show it in grey where this says no. */
+  isEnabled?(files: readonly DriveFile[], list: ListControl): boolean
+  run(request: OperationRequest): unknown
+}
+
+const isSingle = ({ length }: readonly DriveFile[]) => length === 1
+
+/** All that can be done with files of a list. What joins here appears in every menu that names it. */
+export const operations: { readonly [Key in MenuCommand]?: Operation } = {
+  open: {
+    isEnabled: files => isSingle(files) && canOpenFile(files[0]!),
+    run: ({ files, list, source }) => openFile(files[0]!, list, source),
+  },
+  openFilePath: {
+    isEnabled: isSingle,
+    // Its own folder is on screen.
+    isOffered: (_files, { description }) => description.listType !== EListType.ALL,
+    run({ files: [file], list, source }) {
+      const tab_source = `${list.description.listType}_tab`
+      trackFileLocation([file!], { source, tab_source })
+      return locateCloudFile(file!)
+    },
+  },
+  delete: {
+    run({ files, source }) {
+      const fids = files.map(({ fid }) => fid)
+      return confirmAndDeleteFiles(fids, { source }, getFilesTrackParams(files))
+    },
+  },
+  edit: {
+    isEnabled: isSingle,
+    run({ files: [file], list, source }) {
+      rendererTracker.Monitor(CustomMonitor.mainRename, { forceNew: true })
+      if (list.description.listType === EListType.SEARCH) return toast.error('搜索结果不支持重命名')
+      trackRename([file!], source)
+      return list.edit(list.keyOf(file!))
+    },
+  },
+  move: {
+    run({ files, source }) {
+      rendererTracker.Monitor(CustomMonitor.mainMove, { forceNew: true })
+      trackMove(files, { source })
+      openMoveTo({ fids: files.map(({ fid }) => fid) })
+    },
+  },
+  history: {
+    isOffered: ([file]) => (file!.last_version ?? 0) >= 1 && store.getState().user.userInfo.isSVip === true,
+    isEnabled: isSingle,
+    run({ files, list, source }) {
+      const trackParams = getFilesTrackParams(files)
+      openVersionHistory({ fid: files[0]!.fid, source, trackParams, onRestored: list.load })
+    },
+  },
+}
+
+function openFile(record: DriveFile, list: ListControl, source: CommandSource): void {
+  const { description, rows } = list
+  const fileListSource = listTabName(description.listType)
+  if (store.getState().tips.file_tips[record.fid]?.showUpdateTips) {
+    dispatch.tips.updateFileTips({ name: record.fid, data: { showUpdateTips: false } })
+  }
+  trackFileListView(record, { filelist_source: fileListSource })
+  if (!canOpenFile(record)) {
+    toast.error('暂不支持在线预览，我们会持续优化，敬请期待')
+    return
+  }
+  if (isFolder(record)) {
+    const options = { w_succ1: 1, c2: record.fid, bl3: JSON.stringify(record) }
+    rendererTracker.Monitor(CustomMonitor.mainListShow, { forceNew: true, options })
+    dispatch.file.consumeRecentTag(record)
+    goTo(
+      description.folderPath?.(record) ?? buildFolderPath(currentPath(), record.fid, record.file_name ?? ''),
+    )
+    return
+  }
+  // The viewer pages through the pictures of the list.
+  const isPaged = getFileTypeKey(record) === EFileTypeKey.IMAGE && description.listType !== EListType.SEARCH
+  dispatch.preview
+    .open({ record, source, fileListSource, needLog: false, ...(isPaged && { list: rows }) })
+    .catch(error => {
+      console.error('[preview]', error)
+      toast.error('暂不支持在线预览，我们会持续优化，敬请期待')
+    })
+}

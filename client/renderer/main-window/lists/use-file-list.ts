@@ -1,0 +1,52 @@
+import { useLayoutEffect, useMemo } from 'react'
+import { useLocation } from 'react-router'
+import type { DriveFile } from '../../api/drive-file.ts'
+import { placeOf } from '../../store/file-model-loaders.ts'
+import { dispatch, useSelector } from '../../store/index.ts'
+import { createListState, EViewMode, type ListState } from '../../store/list-view-settings.ts'
+import { ListControl } from './list-control.ts'
+import type { ListDescription } from './list-description.ts'
+
+export interface FileList {
+  readonly description: ListDescription
+  readonly control: ListControl
+  readonly state: ListState
+  readonly rows: readonly DriveFile[]
+  readonly selection: ReadonlySet<string>
+  readonly viewMode: EViewMode
+}
+
+const NOT_YET: ListState = createListState()
+
+/** The list that the address names, loaded and kept in step with it. */
+export function useFileList(description: ListDescription): FileList {
+  const { pathname, search } = useLocation()
+  const { listType } = description
+  const request = description.request(pathname, new URLSearchParams(search))
+  const place = placeOf({ listType, ...request })
+  // biome-ignore lint/correctness/useExhaustiveDependencies: the place tells all that the request does.
+  const control = useMemo(() => new ListControl(description, place, request), [description, place])
+
+  useLayoutEffect(() => {
+    dispatch.file.resetListFile({ listType: control.description.listType, url: pathnameNow() })
+    void control.load()
+  }, [control])
+
+  // Between a new address and its load the store still holds the list before.
+  const state =
+    useSelector(({ file }) =>
+      file.listType === listType && file[listType].place === place ? file[listType] : undefined,
+    ) ?? NOT_YET
+  const viewMode = useSelector(({ file }) => file.viewMode)
+  const selection = useMemo(() => new Set(state.selectedRowKeys), [state.selectedRowKeys])
+  return {
+    description,
+    control,
+    state,
+    rows: state.list,
+    selection,
+    viewMode: description.hasCards === false ? EViewMode.LIST : viewMode,
+  }
+}
+
+const pathnameNow = () => location.hash.replace(/^#/, '').split('?')[0]!

@@ -1,0 +1,53 @@
+import { Button, Spin } from 'antd'
+import { useEffect } from 'react'
+import { formatSize } from '#shared/formats/numbers.ts'
+import { useSelector } from '../../../store/index.ts'
+import type { FileList } from '../use-file-list.ts'
+
+interface EndLineProps {
+  readonly list: FileList
+  /** The last row that is here is on screen, or nearly so. */
+  readonly isInView: boolean
+}
+
+/** Below the last row: what is still to come, why it doesn't, or how much there is. */
+export function EndLine({ list, isInView }: EndLineProps) {
+  const { state, rows, control, description } = list
+  const { hasMore, error, loadingMore, loading } = state
+  const isDue = isInView && hasMore && !error && !loadingMore && !loading && rows.length > 0
+  useEffect(() => {
+    if (isDue) control.loadMore()
+  }, [isDue, control])
+  if (rows.length === 0) return null
+  if (error) {
+    return (
+      <div className="list-end" role="alert">
+        <span className="no-more-content">{error.tips}</span>
+        <Button type="link" size="small" onClick={error.page > 1 ? control.loadMore : () => control.load()}>
+          重试
+        </Button>
+      </div>
+    )
+  }
+  if (hasMore) {
+    return (
+      <div className="list-end recent-loading-more">
+        <Spin size="small" />
+      </div>
+    )
+  }
+  return description.hasEndLine ? <Summary count={rows.length} /> : <div className="list-end" />
+}
+
+function Summary({ count }: { readonly count: number }) {
+  const { total_capacity = 0, use_capacity = 0 } = useSelector(({ user }) => user.memberInfo) ?? {}
+  return (
+    <div className="list-end recent-loading-more">
+      <span className="no-more-line" />
+      <span className="no-more-content">
+        共 {count} 项 剩余可用空间 {formatSize(total_capacity - use_capacity)}
+      </span>
+      <span className="no-more-line" />
+    </div>
+  )
+}

@@ -1,0 +1,35 @@
+import { Button, Spin } from 'antd'
+import { EViewMode } from '../../../store/list-view-settings.ts'
+import type { FileList } from '../use-file-list.ts'
+import { CardView } from './card-view.tsx'
+import { TableView } from './table-view.tsx'
+import { useListKeys } from './use-list-keys.ts'
+
+/** A list in the view that the user chose, or why there is nothing in it. */
+export function FileListView({ list }: { readonly list: FileList }) {
+  const { description, control, state, rows, viewMode } = list
+  const { loading, bigLoading, error, firstFetched } = state
+  useListKeys(control)
+  const isEmpty = rows.length === 0
+  const View = viewMode === EViewMode.THUMBNAIL ? CardView : TableView
+  return (
+    <div className="file-list">
+      {/* Another place begins at its top. */}
+      <View key={control.place} list={list} />
+      {isEmpty && error && (
+        <div className="list-state" role="alert">
+          {error.tips}
+          <Button onClick={() => control.load({ bigLoading: true })}>重试</Button>
+        </div>
+      )}
+      {isEmpty && !error && !loading && firstFetched && (
+        <div className="list-state">{description.renderEmpty(list)}</div>
+      )}
+      {(loading || bigLoading) && (
+        <div className="list-state list-loading">
+          <Spin />
+        </div>
+      )}
+    </div>
+  )
+}

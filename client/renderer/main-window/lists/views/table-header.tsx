@@ -1,0 +1,74 @@
+import { clsx } from 'clsx'
+import type { SortOrder } from '../list-description.ts'
+import type { FileList } from '../use-file-list.ts'
+import { CheckBox } from './check-box.tsx'
+
+/** The field and order that the list is in, as the user chose them. */
+export function currentSort({ sort }: FileList['state']): { field: string; order: SortOrder } {
+  const entry = sort[0]?.includes('category') ? sort[0] : sort.at(-1)
+  const [field = '', order = 'desc'] = entry?.split(':') ?? []
+  return { field, order: order as SortOrder }
+}
+
+export function TableHeader({ list }: { readonly list: FileList }) {
+  const { description, control, rows, selection } = list
+  const { columns, sortsByName = true } = description
+  const count = selection.size
+  if (rows.length === 0) return null
+  const isAll = count === rows.length
+  return (
+    <div className="tr-header">
+      <div className="td-select">
+        <CheckBox
+          label="全选"
+          isTicked={isAll}
+          isPartly={count > 0 && !isAll}
+          onTick={isAll ? control.clear : control.selectAll}
+        />
+      </div>
+      <div className="td-file td-file-sort td-name">
+        <div className="row-select-col">
+          <SortTitle
+            list={list}
+            title={count > 0 ? '全选' : '文件名'}
+            sort={sortsByName ? { field: 'file_name', order: 'asc' } : undefined}
+          />
+          {count > 0 && (
+            <>
+              <span className="selected-tit">已选中</span>
+              <span className="selected-num">{count}</span>
+            </>
+          )}
+        </div>
+      </div>
+      {columns.map(({ key, title, sort, className }) => (
+        <div key={key} className={clsx('td-file', `td-${key}`, className)}>
+          <SortTitle list={list} title={title} sort={sort} />
+        </div>
+      ))}
+    </div>
+  )
+}
+
+interface SortTitleProps {
+  readonly list: FileList
+  readonly title: string
+  readonly sort: { readonly field: string; readonly order: SortOrder } | undefined
+}
+
+function SortTitle({ list, title, sort }: SortTitleProps) {
+  if (!sort) return <span>{title}</span>
+  const current = currentSort(list.state)
+  const isCurrent = current.field === sort.field
+  const next = isCurrent ? (current.order === 'asc' ? 'desc' : 'asc') : sort.order
+  return (
+    <button
+      type="button"
+      tabIndex={-1}
+      className={clsx('table-order', isCurrent && `order-${current.order}`)}
+      onClick={() => list.control.sortBy(sort.field, next, 'list')}
+    >
+      {title}
+    </button>
+  )
+}

@@ -1,0 +1,75 @@
+import { useEffect, useEffectEvent } from 'react'
+import type { ListControl } from '../list-control.ts'
+
+const EDITABLE = 'input, textarea, select, [contenteditable=true]'
+
+const isDialogOpen = () =>
+  [...document.querySelectorAll('[aria-modal=true]')].some(dialog => dialog.checkVisibility())
+
+/** The keyboard belongs to the list, unless the user writes somewhere, or is asked something. */
+export function useListKeys(control: ListControl): void {
+  const onKey = useEffectEvent((event: KeyboardEvent) => {
+    const target = event.target as Element
+    if (event.defaultPrevented || event.isComposing || event.altKey) return
+    if (target.closest?.(`${EDITABLE}, [role=menu]`) || isDialogOpen()) return
+    // A focused button is pressed by these two.
+    if (target.closest?.('button, a') && (event.key === 'Enter' || event.key === ' ')) return
+    if (runKey(control, event)) event.preventDefault()
+  })
+  useEffect(() => {
+    document.addEventListener('keydown', onKey)
+    return () => document.removeEventListener('keydown', onKey)
+  }, [])
+}
+
+/** Tells whether the key means something here. */
+function runKey(control: ListControl, event: KeyboardEvent): boolean {
+  const { key, shiftKey } = event
+  const isCtrl = event.ctrlKey || event.metaKey
+  if (!control.state || control.state.editingRowKey) return false
+  if (isCtrl) {
+    if (key.toLowerCase() !== 'a') return false
+    control.selectAll()
+    return true
+  }
+  const step = stepOf(key, control.perLine)
+  if (step !== undefined) {
+    control.move(step, shiftKey)
+    return true
+  }
+  switch (key) {
+    case ' ':
+      control.toggleCursor()
+      return true
+    case 'Escape':
+      control.clear()
+      return true
+    case 'Enter':
+      return control.runByKey('open')
+    case 'F2':
+      return control.runByKey('edit')
+    case 'Delete':
+      return control.runByKey('delete')
+    default:
+      return false
+  }
+}
+
+function stepOf(key: string, perLine: number): number | undefined {
+  switch (key) {
+    case 'ArrowDown':
+      return perLine
+    case 'ArrowUp':
+      return -perLine
+    case 'ArrowRight':
+      return perLine > 1 ? 1 : undefined
+    case 'ArrowLeft':
+      return perLine > 1 ? -1 : undefined
+    case 'Home':
+      return Number.NEGATIVE_INFINITY
+    case 'End':
+      return Number.POSITIVE_INFINITY
+    default:
+      return undefined
+  }
+}
