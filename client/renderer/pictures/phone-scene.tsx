@@ -25,26 +25,23 @@ export function PhoneScene({ playing }: { playing: boolean }) {
       <g className="phone">
         <rect x="58" y="38" width="64" height="128" rx="12" fill="#12161a" />
         <rect x="62" y="42" width="56" height="120" rx="9" fill="#fff" />
+        <path d="M79 92a9 9 0 0 1-1.5-17.9 12 12 0 0 1 23-1.2A9.8 9.8 0 0 1 101 92z" fill="#2696ff" />
         <path
-          d="M79 92a9 9 0 0 1-1.500-17.900 12 12 0 0 1 23-1.200A9.800 9.800 0 0 1 101 92z"
-          fill="#2696ff"
-        />
-        <path
-          d="m85.500 80 4.500 4.500 4.500-4.500M90 73v11"
+          d="m85.5 80 4.5 4.5 4.5-4.5M90 73v11"
           fill="none"
           stroke="#fff"
-          strokeWidth="2.400"
+          strokeWidth="2.4"
           strokeLinecap="round"
           strokeLinejoin="round"
         />
-        <rect x="72" y="106" width="36" height="5" rx="2.500" fill="#e0e5e8" />
+        <rect x="72" y="106" width="36" height="5" rx="2.5" fill="#e0e5e8" />
         <rect
           className="bar"
           x="72"
           y="106"
           width="36"
           height="5"
-          rx="2.500"
+          rx="2.5"
           fill="#2696ff"
           style={{ transformOrigin: '72px 0' }}
         />

@@ -39,17 +39,17 @@ export function RunningArrows({ kind }: RunningArrowsProps) {
     >
       {kind === 'transfer' ? (
         <>
-          <path className="up" d="M5 13V3M2.500 5.500 5 3l2.500 2.500" />
-          <path className="down" d="M11 3v10M8.500 10.500 11 13l2.500-2.500" />
+          <path className="up" d="M5 13V3M2.5 5.5 5 3l2.5 2.5" />
+          <path className="down" d="M11 3v10M8.5 10.5 11 13l2.5-2.5" />
         </>
       ) : (
         <>
           <path
             className="turn"
             style={{ transformOrigin: 'center' }}
-            d="M13.600 8a5.600 5.600 0 1 1-1.700-4M13.600 2.200v2.600H11"
+            d="M13.6 8a5.6 5.6 0 1 1-1.7-4M13.6 2.2v2.6H11"
           />
-          <path d="M8 5.400V8l1.700 1.200" />
+          <path d="M8 5.4V8l1.7 1.2" />
         </>
       )}
     </svg>

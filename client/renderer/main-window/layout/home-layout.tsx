@@ -8,6 +8,9 @@ import { dispatch, useSelector } from '../../store/index.ts'
 import { PlusButton } from '../add-menu/plus-button.tsx'
 import { HeaderToolbar } from '../header/header-toolbar.tsx'
 import { PrimarySider } from '../siders/primary-sider.tsx'
+import '../../controls/menus/menus.css'
+import '../../controls/numbers.css'
+import '../../controls/scroll-bars.css'
 import './home-layout.css'
 
 const REFRESH_MS = 3_600_000

@@ -1,0 +1,14 @@
+import { clsx } from 'clsx'
+import './dragging-mask.css'
+
+/** Covers its screen, as the last child, while files are dragged over it. */
+export function DraggingMask({ isDragging }: { isDragging: boolean }) {
+  return (
+    <div className={clsx('pc-dragging-mask', isDragging && 'show-dragging')}>
+      <div className="pc-dragging-icon">
+        <div className="pc-dragging-add" />
+      </div>
+      <div className="pc-dragging-text">拖拽上传到我的网盘</div>
+    </div>
+  )
+}
