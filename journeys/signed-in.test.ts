@@ -1,0 +1,112 @@
+import type { Page } from 'puppeteer-core'
+import { afterAll, beforeAll, expect, it } from 'vitest'
+import { startTestCloud, type TestCloud } from '../cloud/testing.ts'
+import type {} from './pages/store/store.ts'
+import { startClient, type TestClient } from './support/client.ts'
+import { signInWays } from './support/sign-in.ts'
+import { until } from './support/until.ts'
+
+const MAIN = 'index.html'
+const LOGIN = 'login-window.html'
+
+let cloud: TestCloud
+let running: TestClient
+
+beforeAll(async () => {
+  cloud = await startTestCloud({ seed: 'default' })
+  running = await startClient({ dataDir: cloud.dataDir })
+})
+afterAll(async () => {
+  await running?.quit()
+  await cloud?.close()
+})
+
+const account = (uid: string) => cloud.cloud.users.find(uid)!
+const textOf = (page: Page) => page.evaluate(() => document.body.textContent)
+
+/** The main window, once it knows its user. */
+function mainOf(uid: string): Promise<Page> {
+  return until(`the name of ${uid}`, async () => {
+    const main = await running.page(MAIN)
+    return (await textOf(main))?.includes(account(uid).nickname) ? main : null
+  })
+}
+
+async function signOut(main: Page): Promise<Page> {
+  await main.locator('button::-p-text(退出登录)').click()
+  await main.locator('.confirm-exit-ok').click()
+  return running.page(LOGIN)
+}
+
+/** All that a window knows of its users, this one's and earlier ones. */
+const knownTo = (page: Page) =>
+  page.evaluate(() => JSON.stringify([{ ...localStorage }, globalThis.user, globalThis.store?.getState()]))
+
+it('signs in by a code, also after one has expired, and stays signed in over a restart', async () => {
+  const login = await running.page(LOGIN)
+  const ways = signInWays(cloud, login)
+  await ways.choose('Vemlo扫码登录')
+  const first = await ways.code('scan')
+  await cloud.steer.post('/settings', { login_code_life: 1 })
+  await login.waitForSelector('::-p-text(二维码过期，请刷新)')
+  await cloud.steer.post('/settings', { login_code_life: 180_000 })
+  await login.locator('::-p-text(二维码过期，请刷新)').click()
+  await ways.confirm(await ways.code('scan', first), '1002')
+
+  const main = await mainOf('1002')
+  expect(await textOf(main)).toContain('超级会员')
+  expect(await textOf(main)).toContain(' / 6T')
+
+  expect(await running.quit()).toBe(0)
+  running = await startClient({ dataDir: cloud.dataDir })
+  await mainOf('1002')
+})
+
+it('leaves nothing of the user behind for the next one', async () => {
+  const { nickname } = account('1002')
+  const login = await signOut(await mainOf('1002'))
+  expect(await knownTo(login)).not.toMatch(new RegExp(`${nickname}|USER_INFO`))
+
+  // By an SMS code this time.
+  const ways = signInWays(cloud, login)
+  await ways.choose('短信登录')
+  const { mobile } = account('1001')
+  await ways.useSmsPage('#mobile', mobile)
+  await ways.useSmsPage('#send')
+  await ways.useSmsPage('#code', await ways.smsCode(mobile))
+  await ways.useSmsPage('#enter')
+  const main = await mainOf('1001')
+  expect(await knownTo(main)).not.toMatch(new RegExp(`${nickname}|"1002"`))
+})
+
+it('leads back to the login window when the service ends the session, and in again by the messenger', async () => {
+  const main = await mainOf('1001')
+  cloud.cloud.db.run('DELETE FROM sessions')
+  main.evaluate(() => store.dispatch.user.fetchMemberInfo()).catch(() => {}) // its window goes
+  const login = await running.page(LOGIN)
+  const ways = signInWays(cloud, login)
+  await ways.confirm(await ways.code('wechat'), '1003')
+  expect(await textOf(await mainOf('1003'))).toContain('至臻会员')
+})
+
+it('takes tickets from the sign-in page alone', async () => {
+  const login = await signOut(await mainOf('1003'))
+  const ways = signInWays(cloud, login)
+  const sms = await ways.smsPage()
+  const asked = async () => {
+    const { body } = await cloud.steer.get('/requests', { path: '/desktop/account/login' })
+    return body.length
+  }
+  const before = await asked()
+  const ticket = cloud.cloud.db.get<{ ticket: string }>('SELECT ticket FROM tickets')?.ticket ?? 'abc'
+  await sms.evaluate(() => postMessage('two words', '*'))
+  await sms
+    .goto(`${cloud.addresses.pages.replace('https://', 'https://other.')}/pages/agreement`)
+    .catch(() => {})
+  await sms.evaluate(word => console.info(`VemloAPI@${word}`), ticket)
+  await sms.evaluate(word => postMessage(word, '*'), ticket)
+  // The messenger's page is trusted, and its refused ticket comes after all the others.
+  await (await ways.messengerPage()).evaluate(() => console.log('VemloAPI@Ticketnone'))
+  await until('the exchange', async () => (await asked()) > before)
+  expect(await asked()).toBe(before + 1)
+})

@@ -1,0 +1,57 @@
+import type { Page } from 'puppeteer-core'
+import type { TestCloud } from '../../cloud/testing.ts'
+import { until } from './until.ts'
+
+/** The login window as its user sees it, and the phone in his other hand. */
+export function signInWays({ steer }: TestCloud, login: Page) {
+  /** A page of the service that lies in the window. */
+  const embedded = (path: string) =>
+    until(`the page ${path}`, async () => {
+      const targets = login.browser().targets()
+      const target = targets.find(target => target.type() === 'webview' && target.url().includes(path))
+      return target?.asPage()
+    })
+  const smsPage = () => embedded('/cas/custom/login')
+  return {
+    choose: (label: string) => login.locator(`[role=tab]::-p-text(${label})`).click(),
+
+    /** Waits until a code can be scanned, another one than `before`, and gives its token. */
+    async code(way: 'wechat' | 'scan', before = ''): Promise<string> {
+      const kind = way === 'wechat' ? 'messenger' : 'scan'
+      // Those of windows that are gone may still be waiting.
+      const opened = await login.evaluate(() => performance.timeOrigin)
+      const { token } = await until(`a code to scan (${way})`, async () => {
+        const waiting: { token: string; kind: string; made_at: number }[] = (await steer.get('/qr')).body
+        return waiting.find(code => code.kind === kind && code.made_at > opened && code.token !== before)
+      })
+      return token
+    },
+    confirm: (token: string, uid: string) => steer.post('/qr/confirm', { token, uid }),
+    messengerPage: () => embedded('/account/wxlogin'),
+    smsPage,
+
+    /** Clicks into the SMS page and types, by the window's own mouse and keys: those of a page inside it do nothing. */
+    async useSmsPage(selector: string, text = ''): Promise<void> {
+      const sms = await smsPage()
+      await sms.waitForSelector(`${selector}:enabled`)
+      const frame = await placeOf(login, '.login-phone-page')
+      const inner = await placeOf(sms, selector)
+      await login.mouse.click(frame.x + inner.x + inner.width / 2, frame.y + inner.y + inner.height / 2)
+      await login.keyboard.type(text)
+    },
+    async smsCode(mobile: string): Promise<string> {
+      const { code } = await until(`an SMS to ${mobile}`, async () => {
+        const { status, body } = await steer.get('/sms', { mobile })
+        return status === 200 && body
+      })
+      return code
+    },
+  }
+}
+
+function placeOf(page: Page, selector: string) {
+  return page.$eval(selector, element => {
+    const { x, y, width, height } = element.getBoundingClientRect()
+    return { x, y, width, height }
+  })
+}
