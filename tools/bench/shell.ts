@@ -4,6 +4,7 @@ import { createServer } from 'node:http'
 import type { AddressInfo } from 'node:net'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
+import { setTimeout as wait } from 'node:timers/promises'
 import { GROUND, startShellForTest } from '../../journeys/support/shell.ts'
 import { findBrowser } from '../../shell/host/browser-program.ts'
 import type { PageShell } from '../../shell/page/types.ts'
@@ -15,7 +16,8 @@ declare const ground: { shell: PageShell }
 
 const STARTS = 5
 const FILES = 100_000
-const IDLE_MS = 10_000
+const SETTLE_MS = 10_000
+const IDLE_MS = 20_000
 
 /** The desktop beside what the machine does without it. */
 export async function bench(): Promise<void> {
@@ -24,6 +26,7 @@ export async function bench(): Promise<void> {
   try {
     await benchFirstWindow(folder)
     await benchPage(folder)
+    await benchIdling(folder)
   } finally {
     await rm(folder, { recursive: true, force: true, maxRetries: 5 })
   }
@@ -83,19 +86,7 @@ async function bareWindow(profile: string): Promise<number> {
   await new Promise<void>(done => server.listen(0, '127.0.0.1', done))
   const address = `http://127.0.0.1:${(server.address() as AddressInfo).port}/`
   const start = performance.now()
-  const child = spawn(
-    findBrowser(),
-    [
-      `--app=${address}`,
-      `--user-data-dir=${profile}`,
-      '--no-first-run',
-      '--disable-gpu',
-      '--password-store=basic',
-      ...(process.getuid?.() === 0 ? ['--no-sandbox'] : []),
-      ...(process.env['DISPLAY'] ? [] : ['--headless=new']),
-    ],
-    { stdio: 'ignore' },
-  )
+  const child = startBare(address, profile)
   await painted.promise
   const taken = performance.now() - start
   child.kill()
@@ -103,6 +94,20 @@ async function bareWindow(profile: string): Promise<number> {
   server.close()
   server.closeAllConnections()
   return taken
+}
+
+/** Without --app it would be a window with tabs. */
+function startBare(address: string, profile: string): ChildProcess {
+  const options = [
+    `--app=${address}`,
+    `--user-data-dir=${profile}`,
+    '--no-first-run',
+    '--disable-gpu',
+    '--password-store=basic',
+    ...(process.getuid?.() === 0 ? ['--no-sandbox'] : []),
+    ...(process.env['DISPLAY'] ? [] : ['--headless=new']),
+  ]
+  return spawn(findBrowser(), options, { stdio: 'ignore', detached: true })
 }
 
 async function benchPage(folder: string): Promise<void> {
@@ -135,11 +140,27 @@ async function benchPage(folder: string): Promise<void> {
   console.log(
     `100,000 files listed for a page: ${ms(all)}, the first rows after ${ms(first)}; find -ls: ${ms(find)}; ${ratio(all, find)} (goal 3)`,
   )
+}
 
-  const before = await processorTime(test.browserPid())
-  await new Promise(done => setTimeout(done, IDLE_MS))
-  const idle = (await processorTime(test.browserPid())) - before
-  console.log(`idle with one window: ${((idle / IDLE_MS) * 100).toFixed(2)} % of a core (goal 1)`)
+/** Nobody drives this one: a debugger would be at work as well. */
+async function benchIdling(folder: string): Promise<void> {
+  await using test = await startShellForTest({ debugPort: false })
+  await test.shell.windows.open({ url: GROUND })
+  const bare = startBare('data:text/html,Bench', join(folder, 'idle'))
+  await wait(SETTLE_MS)
+  const now = () => Promise.all([processorTime(test.browserPid()), processorTime(bare.pid!)])
+  const { user, system } = process.cpuUsage()
+  const before = await now()
+  await wait(IDLE_MS)
+  const after = await now()
+  const host = process.cpuUsage()
+  const own = after[0] - before[0] + (host.user + host.system - user - system) / 1000
+  const share = (time: number) => `${((time / IDLE_MS) * 100).toFixed(2)} %`
+  console.log(
+    `idle with one window: ${share(own)} of a core (goal 1 %); bare Chromium window: ${share(after[1] - before[1])}`,
+  )
+  bare.kill()
+  await ended(bare)
 }
 
 async function fill(folder: string): Promise<void> {
@@ -147,7 +168,7 @@ async function fill(folder: string): Promise<void> {
   await ended(spawn('sh', ['-c', script, 'sh', folder], { stdio: 'inherit' }))
 }
 
-/** Of the browser with its processes and of this one, in ms. */
+/** Of a browser with all its processes, in ms. */
 async function processorTime(browser: number): Promise<number> {
   const { stdout } = spawn('ps', ['-eo', 'pgid=,pid='], { stdio: ['ignore', 'pipe', 'inherit'] })
   let text = ''
@@ -157,9 +178,8 @@ async function processorTime(browser: number): Promise<number> {
     .map(line => line.trim().split(/\s+/).map(Number))
     .filter(([group]) => group === browser)
     .map(([, pid]) => pid!)
-  const { user, system } = process.cpuUsage()
   const ticks = await Promise.all(pids.map(ticksOf))
-  return ticks.reduce((sum, one) => sum + one * 10, (user + system) / 1000)
+  return ticks.reduce((sum, one) => sum + one * 10, 0)
 }
 
 /** Hundredths of a second, as the kernel counts them. */
