@@ -1,36 +1,62 @@
 import { join } from 'node:path'
 import type { Page } from 'puppeteer-core'
-import { startClient } from '#journeys/support/client.ts'
-import { signInWays } from '#journeys/support/sign-in.ts'
+import { startShellForTest } from '#journeys/support/shell.ts'
 import { until } from '#journeys/support/until.ts'
-import { startTestCloud } from '../../cloud/testing.ts'
 
-/** The frame of the main window for a user of each tier, and what opens from it. */
+const TIERS = ['NORMAL', 'VIP', 'SUPER_VIP', 'Z_VIP', 'MINI_VIP', 'FAST_SVIP']
+const WINDOW = { width: 1200, height: 768 }
+
+/** The gallery: the main window's frame with everything in it, for users of each tier, around all controls. */
 export async function pictures({ folder }: { folder: string }): Promise<void> {
-  const cloud = await startTestCloud({ seed: 'default' })
-  const client = await startClient({ dataDir: cloud.dataDir })
-  const save = async (page: Page, name: string) => {
+  await using test = await startShellForTest({ answer: () => null })
+
+  async function open(query: string, size = WINDOW): Promise<Page> {
+    const { page } = await test.open({ url: `gallery.html?${query}`, ...size })
+    await page.waitForSelector('.primary-navigation-box')
+    await page.evaluate(() => document.fonts.ready)
+    return page
+  }
+  /** What opens and slides comes to rest; what runs for ever doesn't. */
+  async function rest(page: Page) {
+    await page.evaluate(() => new Promise(done => requestAnimationFrame(() => requestAnimationFrame(done))))
+    await until('the end of all motion', () =>
+      page.evaluate(() =>
+        document.getAnimations().every(({ playState, effect }) => {
+          return playState !== 'running' || effect?.getTiming().iterations === Number.POSITIVE_INFINITY
+        }),
+      ),
+    )
+  }
+  async function save(page: Page, name: string) {
+    await rest(page)
     await page.screenshot({ path: join(folder, `${name}.png`) })
   }
-  try {
-    const ways = signInWays(cloud, await client.page('login-window.html'))
-    await ways.confirm(await ways.code('wechat'), '1002')
-    const main = await client.page('index.html')
-    const { nickname } = cloud.cloud.users.find('1002')!
-    await until('the name', async () =>
-      (await main.evaluate(() => document.body.textContent))?.includes(nickname),
-    )
-    await save(main, 'frame')
-    await main.hover('.home-user-box')
-    await main.waitForSelector('.user-info-panel')
-    await new Promise(done => setTimeout(done, 500))
-    await save(main, 'user-panel')
-    await main.hover('.phone-download-ico')
-    await main.waitForSelector('.qrcode-ico')
-    await new Promise(done => setTimeout(done, 500))
-    await save(main, 'phone')
-  } finally {
-    await client.quit()
-    await cloud.close()
+
+  for (const tier of TIERS) {
+    const page = await open(`tier=${tier}`)
+    await page.hover('.home-user-box')
+    await page.waitForSelector('.user-info-panel')
+    await save(page, `tier-${tier.toLowerCase()}`)
+    await page.close()
   }
+
+  const page = await open('tier=SUPER_VIP')
+  await page.hover('.phone-download-ico')
+  await page.waitForSelector('.phone-download-qr-box')
+  await save(page, 'phone')
+  await page.hover('.plus-button-collection')
+  await page.waitForSelector('.upload-drawer-box')
+  await rest(page)
+  await page.hover('.upload-drawer-box > div:last-child')
+  await page.waitForSelector('.main-operation-popover-item')
+  await save(page, 'add-menu')
+  await page.locator('button::-p-text(文件菜单)').click()
+  await page.waitForSelector('.operation-menu')
+  await save(page, 'menu')
+  await page.evaluate(() => document.querySelector('.controls-sheet')!.scrollTo(0, 10_000))
+  await page.mouse.click(600, 300)
+  await save(page, 'controls')
+
+  await save(await open('path=/transport/upload', { width: 1200, height: 640 }), 'transfers-lowest')
+  await save(await open('path=/backup&tier=Z_VIP', { width: 1680, height: 1000 }), 'wide')
 }

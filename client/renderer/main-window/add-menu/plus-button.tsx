@@ -3,6 +3,7 @@ import { clsx } from 'clsx'
 import { useState } from 'react'
 import { useLocation } from 'react-router'
 import { appQuenta } from '#shared/tracking/index.ts'
+import { NewUserGuide } from '../../controls/guides/new-user-guide.tsx'
 import { useVipDisplayInfo } from '../../controls/members/vip-display-info.ts'
 import { type AddActions, useFramePart } from '../frame-parts.ts'
 import { getAddEntries } from './add-entries.ts'
@@ -26,27 +27,29 @@ export function PlusButton() {
   }
 
   return (
-    <Popover
-      placement="leftBottom"
-      arrow={false}
-      open={isOpen && hasMenu}
-      onOpenChange={change}
-      classNames={{ root: 'plus-button-popover', container: 'plus-button-popover-box' }}
-      content={<UploadDrawer entries={entries} handleClose={() => setOpen(false)} />}
-    >
-      <button
-        type="button"
-        className={clsx('plus-button-collection', vipCls)}
-        aria-label={upload ? '上传文件' : '添加'}
-        onClick={() => {
-          if (!upload) return
-          setOpen(false)
-          upload.run?.()
-        }}
+    <NewUserGuide name="uploadGuide" placement="leftBottom" offset={[0, -8]}>
+      <Popover
+        placement="leftBottom"
+        arrow={false}
+        open={isOpen && hasMenu}
+        onOpenChange={change}
+        classNames={{ root: 'plus-button-popover', container: 'plus-button-popover-box' }}
+        content={<UploadDrawer entries={entries} handleClose={() => setOpen(false)} />}
       >
-        <span className="plus-button-ico pure-bg" />
-      </button>
-    </Popover>
+        <button
+          type="button"
+          className={clsx('plus-button-collection', vipCls)}
+          aria-label={upload ? '上传文件' : '添加'}
+          onClick={() => {
+            if (!upload) return
+            setOpen(false)
+            upload.run?.()
+          }}
+        >
+          <span className="plus-button-ico pure-bg" />
+        </button>
+      </Popover>
+    </NewUserGuide>
   )
 }
 

@@ -1,5 +1,6 @@
 import { Tooltip } from 'antd'
 import { appQuenta } from '#shared/tracking/index.ts'
+import { NewUserGuide } from '../../controls/guides/new-user-guide.tsx'
 import { openPayPanel } from '../../controls/members/open-pay-panel.ts'
 import { useSelector } from '../../store/index.ts'
 import './member-entrance.css'
@@ -25,15 +26,17 @@ export function MemberEntrance({ width = 106, height = 32 }: MemberEntranceProps
   }
 
   return (
-    <Tooltip title="会员中心">
-      <button
-        type="button"
-        className={`pc-member-entrance ${look}`}
-        style={{ width, height, lineHeight: `${height}px` }}
-        onClick={open}
-      >
-        {text}
-      </button>
-    </Tooltip>
+    <NewUserGuide name="memberGuide" placement="bottomRight" offset={[0, -8]}>
+      <Tooltip title="会员中心">
+        <button
+          type="button"
+          className={`pc-member-entrance ${look}`}
+          style={{ width, height, lineHeight: `${height}px` }}
+          onClick={open}
+        >
+          {text}
+        </button>
+      </Tooltip>
+    </NewUserGuide>
   )
 }
