@@ -4,7 +4,6 @@ import { createServer, type ServerResponse } from 'node:http'
 import type { AddressInfo } from 'node:net'
 import { extname, join, normalize, sep } from 'node:path'
 import type { PageStart } from '../transport.ts'
-import { icon } from './app-icon.ts'
 import { appManifest } from './app-manifest.ts'
 
 const TYPES: Readonly<Record<string, string>> = {
@@ -25,6 +24,9 @@ const TYPES: Readonly<Record<string, string>> = {
   '.mp3': 'audio/mpeg',
   '.txt': 'text/plain; charset=utf-8',
 }
+
+/** Without one of at least 144 px the browser doesn't install our pages. */
+const ICON = join(import.meta.dirname, 'app-icon.png')
 
 /** A page that will never fetch its answer must not keep it in memory. */
 const ANSWER_KEPT_MS = 60_000
@@ -97,7 +99,7 @@ export class PageServer {
       const manifest = JSON.stringify(appManifest(this.#options.name, this.#options.version))
       return send(reply, 'application/manifest+json', manifest)
     }
-    if (url.pathname === '/icon.png') return send(reply, 'image/png', icon())
+    if (url.pathname === '/icon.png') return send(reply, 'image/png', await readFile(ICON))
     if (url.pathname === '/empty.html') return send(reply, 'text/html', '<!doctype html>')
     const path = decodeURIComponent(url.pathname)
     const file = await this.#file(path)
