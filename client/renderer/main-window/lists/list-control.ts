@@ -114,9 +114,9 @@ export class ListControl {
     this.selection = clickRow(this.keys, this.selection, this.keyOf(record), pressed)
   }
 
-  readonly tick = (record: DriveFile, pressed: Modifiers) => {
+  readonly tick = (record: DriveFile, { shiftKey }: Modifiers) => {
     trackClickFile(record)
-    this.selection = clickRow(this.keys, this.selection, this.keyOf(record), { ctrlKey: true, ...pressed })
+    this.selection = clickRow(this.keys, this.selection, this.keyOf(record), { ctrlKey: true, shiftKey })
   }
 
   readonly selectAll = () => this.select(this.keys)

@@ -55,7 +55,7 @@ export const Card = memo(function Card(props: CardProps) {
           {isVideo && record.duration ? (
             <span className="video-duration">{formatDuration(record.duration)}</span>
           ) : null}
-          {isVideo && hasPicture && <span className="icon-video-play" />}
+          {isVideo && <span className="icon-video-play" />}
           {isChanged && (
             <span className="item-tips">
               <RecentMark />

@@ -17,35 +17,37 @@ export function TableHeader({ list }: { readonly list: FileList }) {
   if (rows.length === 0) return null
   const isAll = count === rows.length
   return (
-    <div className="tr-header">
-      <div className="td-select">
-        <CheckBox
-          label="全选"
-          isTicked={isAll}
-          isPartly={count > 0 && !isAll}
-          onTick={isAll ? control.clear : control.selectAll}
-        />
-      </div>
-      <div className="td-file td-file-sort td-name">
-        <div className="row-select-col">
-          <SortTitle
-            list={list}
-            title={count > 0 ? '全选' : '文件名'}
-            sort={sortsByName ? { field: 'file_name', order: 'asc' } : undefined}
+    <div className="table-head">
+      <div className="tr-header">
+        <div className="td-select">
+          <CheckBox
+            label="全选"
+            isTicked={isAll}
+            isPartly={count > 0 && !isAll}
+            onTick={isAll ? control.clear : control.selectAll}
           />
-          {count > 0 && (
-            <>
-              <span className="selected-tit">已选中</span>
-              <span className="selected-num">{count}</span>
-            </>
-          )}
         </div>
+        <div className="td-file td-file-sort td-name">
+          <div className="row-select-col">
+            <SortTitle
+              list={list}
+              title={count > 0 ? '全选' : '文件名'}
+              sort={sortsByName ? { field: 'file_name', order: 'asc' } : undefined}
+            />
+            {count > 0 && (
+              <>
+                <span className="selected-tit">已选中</span>
+                <span className="selected-num">{count}</span>
+              </>
+            )}
+          </div>
+        </div>
+        {columns.map(({ key, title, sort, className }) => (
+          <div key={key} className={clsx('td-file', `td-${key}`, className)}>
+            <SortTitle list={list} title={title} sort={sort} />
+          </div>
+        ))}
       </div>
-      {columns.map(({ key, title, sort, className }) => (
-        <div key={key} className={clsx('td-file', `td-${key}`, className)}>
-          <SortTitle list={list} title={title} sort={sort} />
-        </div>
-      ))}
     </div>
   )
 }
