@@ -73,26 +73,34 @@ async function torture(
 ): Promise<void> {
   const end = Date.now() + SECONDS * 1000
   let client = startClient(work)
+  const troubles = { kills: 0, faults: 0, links: 0, changes: 0 }
   closers.push(async () => client.process.kill('SIGKILL'))
   while (Date.now() < end && client.process.exitCode === null) {
     await wait(100 + random() * 900)
     const kind = random()
     if (kind < 0.25) {
+      troubles.kills++
       client.process.kill('SIGKILL')
       await client.ended
       const room = random() < 0.5 ? { room: Math.floor(random() * 3e6) } : {}
       client = startClient({ ...work, ...room })
     } else if (kind < 0.8) {
+      troubles.faults++
       const [method, path] = ROADS[Math.floor(random() * ROADS.length)]!
       const fault = FAULTS[Math.floor(random() * FAULTS.length)]!(random)
       await cloud.steer.post('/faults', { method, path, times: 1 + Math.floor(random() * 5), fault })
     } else if (kind < 0.9) {
+      troubles.links++
       // All links that are out end; the next ones are good again.
       await cloud.steer.post('/clock', { offset: 5 * 3_600_000 })
       await wait(200)
       await cloud.steer.post('/clock', { offset: 0 })
-    } else await change?.()
+    } else if (change) {
+      troubles.changes++
+      await change()
+    }
   }
+  console.log(`${work.kind}:`, troubles)
   await cloud.steer.send('DELETE', '/faults')
   const patience = new AbortController()
   const late = wait(180_000, 'late', { signal: patience.signal }).catch(() => 'in time')

@@ -106,6 +106,8 @@ export interface DownloadJob {
    * or one of its numbered names, that attempt had moved it before it could say so: the download is complete.
    */
   readonly tempFile?: FileIdentity
+  /** An earlier attempt may have run, so that its file may be there, complete or not. */
+  readonly wasStarted?: boolean
 }
 
 /** Device and inode as texts: they outlive a rename, and exceed what a number holds. */

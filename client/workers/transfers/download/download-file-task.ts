@@ -50,6 +50,7 @@ export class DownloadFileTask extends FileTask {
   /** The service said how long the file is; 0 alone may also mean that nobody knows. */
   private sizeKnown: boolean
   private renewal: Promise<string> | undefined
+  private wasStarted: boolean
 
   constructor(record: TaskSource, context: TaskContext) {
     super(record, context, 'download')
@@ -62,6 +63,7 @@ export class DownloadFileTask extends FileTask {
     this.isShare = record['isShare'] ?? false
     this.isFastShare = record['isFastShare'] ?? false
     this.shareInfo = record['shareInfo']
+    this.wasStarted = record['interrupted'] ?? false
     this.sizeKnown = this.size > 0 || this.initData?.size === 0
     this.formatType = this.initData?.format_type ?? mime.getType(this.name) ?? 'application/octet-stream'
     if (this.initData?.download_url) this.initFinish = true
@@ -177,6 +179,8 @@ export class DownloadFileTask extends FileTask {
         this.requestType = previous ? 'qbs' : 'sorlix'
         this.sorlixError = previous
         const url: string = this.initData.download_url
+        const { wasStarted } = this
+        this.wasStarted = true
         this.serviceDomain = URL.parse(url)?.host ?? this.serviceDomain
         return this.attempt(signal, () =>
           this.context.bytes.download(
@@ -187,6 +191,7 @@ export class DownloadFileTask extends FileTask {
               size: this.sizeKnown ? this.size : undefined,
               linkMarginMinutes: this.detectDownExpireMin,
               requestType: this.requestType,
+              wasStarted,
               ...(this.checkpoint && { checkpoint: this.checkpoint }),
               ...(this.tempFile && { tempFile: this.tempFile }),
             },

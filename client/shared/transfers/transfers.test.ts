@@ -1,0 +1,65 @@
+import { afterEach, beforeEach, describe, expect, it, vi } from 'vitest'
+import { IGNORE_DIR_REGS, IGNORE_FILE_REGS, matchesAny } from './ignore-lists.ts'
+import {
+  ProgressSmoother,
+  SizeSnapshotQueue,
+  TransferSpeedCalculator,
+  TransportSpeedMeter,
+} from './speed-meters.ts'
+
+describe('speeds', () => {
+  beforeEach(() => void vi.useFakeTimers({ now: 1_700_000_000_000 }))
+  afterEach(() => void vi.useRealTimers())
+
+  it.each([
+    { why: 'too short a history', span: 999, speed: undefined },
+    { why: 'a second of it', span: 1000, speed: 5000 },
+  ])('come from $why', ({ span, speed }) => {
+    const queue = new SizeSnapshotQueue()
+    queue.safeInsert({ loaded: 0, ts: 1 })
+    queue.safeInsert({ loaded: 5000, ts: 1 + span })
+    expect(queue.caclSpeed()).toBe(speed)
+  })
+
+  it('of a counter follow its last four seconds', () => {
+    const calculator = new TransferSpeedCalculator({ snapshots: { minCalcRange: 900 } })
+    calculator.resetSpeed(true)
+    for (let step = 0; step < 20; step++) {
+      calculator.transferredSize += step < 10 ? 100 : 1000
+      vi.advanceTimersByTime(500)
+    }
+    expect(calculator.getRecentSpeed().speed).toBe(2000)
+    calculator.resetSpeed(false)
+    expect(vi.getTimerCount()).toBe(0)
+  })
+
+  it('start anew when a sample comes too soon', () => {
+    const smoother = new ProgressSmoother({ minShootInterval: 200 })
+    smoother.updateStatus({ loaded: 0 })
+    vi.advanceTimersByTime(150)
+    expect(smoother.updateStatus({ loaded: 10 })).toMatchObject({ avgSpeed: 0, loaded: 10 })
+  })
+
+  it('of a meter are the mean of five samples', () => {
+    const meter = new TransportSpeedMeter()
+    for (let sample = 1; sample <= 6; sample++) {
+      expect(meter.avgSpeed).toBe(sample <= 5 ? 0 : 3000)
+      meter.updateTransportSize(sample * 1000)
+      meter.updateSpeed(1000, sample)
+    }
+    expect(meter.avgSpeed).toBe(4000)
+  })
+})
+
+it.each([
+  { name: '.git', ignored: true },
+  { name: 'project.git', ignored: false },
+  { name: 'node_modules', ignored: true },
+])('the folder $name is ignored: $ignored', ({ name, ignored }) => {
+  expect(matchesAny(name, IGNORE_DIR_REGS)).toBe(ignored)
+})
+
+it.each(['.DS_Store', '~$letter.docx', '._photo.jpg', 'film.mp4.vemlodownloading', 'x.xltd.cfg', 'a.tmp'])(
+  'the file %s is ignored',
+  name => expect(matchesAny(name, IGNORE_FILE_REGS)).toBe(true),
+)
