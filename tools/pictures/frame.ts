@@ -20,10 +20,12 @@ export async function pictures({ folder }: { folder: string }): Promise<void> {
   async function rest(page: Page) {
     await page.evaluate(() => new Promise(done => requestAnimationFrame(() => requestAnimationFrame(done))))
     await until('the end of all motion', () =>
-      page.evaluate(() =>
-        document.getAnimations().every(({ playState, effect }) => {
-          return playState !== 'running' || effect?.getTiming().iterations === Number.POSITIVE_INFINITY
-        }),
+      page.evaluate(
+        () =>
+          !document.querySelector('[class*="ant-zoom"], [class*="ant-slide"]') &&
+          document.getAnimations().every(({ playState, effect }) => {
+            return playState !== 'running' || effect?.getTiming().iterations === Number.POSITIVE_INFINITY
+          }),
       ),
     )
   }

@@ -1,6 +1,7 @@
 import type { MemberTierKey } from '#shared/navigation/members.ts'
 
 const files = import.meta.glob<string>('./**/*.svg', { eager: true, import: 'default' })
+export const PICTURE_FILES = Object.keys(files)
 
 /** Line pictures on a grid of 16, drawn in the colour of the text around. */
 export const GLYPHS = [

@@ -2,14 +2,15 @@ import { type Motions, useMotions } from './animated.ts'
 
 const slide = (by: number): Keyframe[] => [
   { transform: `translateY(${by}px)`, opacity: 0 },
-  { transform: 'none', opacity: 1, offset: 0.35 },
-  { transform: 'none', opacity: 1, offset: 0.65 },
+  { transform: 'none', opacity: 1, offset: 0.3 },
+  { transform: 'none', opacity: 1, offset: 0.8 },
   { transform: `translateY(${-by}px)`, opacity: 0 },
 ]
-const timing = { duration: 1400, easing: 'ease-in-out' }
+const timing = { duration: 1600, easing: 'ease-in-out' }
 const MOTIONS: Motions = {
-  up: { frames: slide(5), timing },
-  down: { frames: slide(-5), timing },
+  up: { frames: slide(4), timing },
+  // Half a turn later, so that one of the two is always there.
+  down: { frames: slide(-4), timing: { ...timing, delay: -800 } },
   turn: {
     frames: [{ transform: 'rotate(0)' }, { transform: 'rotate(360deg)' }],
     timing: { duration: 2000 },

@@ -1,0 +1,36 @@
+import { expect, it } from 'vitest'
+import { NavigationHistory } from './navigation-history.ts'
+
+const at = (pathname: string, search = '') => ({ pathname, search, hash: '', state: null, key: '' }) as any
+
+it('goes back through the lists and forward again, until the user turns elsewhere', () => {
+  const history = new NavigationHistory()
+  for (const path of ['/list/all', '/list/all/1-a', '/list/doc']) history.visit(at(path))
+  const back = history.step('back')!
+  expect(back.pathname).toBe('/list/all/1-a')
+  // A second click comes before the window has got there.
+  expect(history.step('back')).toBeUndefined()
+  history.visit(back)
+  expect(history.steps).toEqual({ canGoBack: true, canGoForward: true })
+  const forward = history.step('next')!
+  expect(forward.pathname).toBe('/list/doc')
+  history.visit(forward)
+  history.visit(history.step('back')!)
+  history.visit(at('/list/video'))
+  expect(history.steps).toEqual({ canGoBack: true, canGoForward: false })
+})
+
+it('keeps the last 50, and no visit that leads nowhere new', () => {
+  const history = new NavigationHistory()
+  history.visit(at('/list/all'))
+  history.visit(at('/list/all', '?again'))
+  expect(history.steps.canGoBack).toBe(false)
+  for (let folder = 1; folder <= 60; folder++) history.visit(at(`/list/all/${folder}-x`))
+  const visited: string[] = []
+  for (let place = history.step('back'); place; place = history.step('back')) {
+    visited.push(place.pathname)
+    history.visit(place)
+  }
+  expect(visited).toHaveLength(50)
+  expect(visited.at(-1)).toBe('/list/all/10-x')
+})
