@@ -32,7 +32,8 @@ function mark(value: unknown): unknown {
     case 'boolean':
       return value
     case 'number':
-      return Number.isFinite(value) && !Object.is(value, -0) ? value : { [MARK]: 'number', is: String(value) }
+      if (Object.is(value, -0)) return { [MARK]: 'number', is: '-0' } // its text would be "0"
+      return Number.isFinite(value) ? value : { [MARK]: 'number', is: String(value) }
     case 'undefined':
       return { [MARK]: 'undefined' }
     case 'bigint':
@@ -75,7 +76,9 @@ function markRecord(record: Record<string, unknown>): object {
     copy ??= ownFields(record)
     copy[key] = marked
   }
-  return copy && Object.hasOwn(record, MARK) ? { [MARK]: 'record', is: Object.entries(copy) } : (copy ?? record)
+  return copy && Object.hasOwn(record, MARK)
+    ? { [MARK]: 'record', is: Object.entries(copy) }
+    : (copy ?? record)
 }
 
 /** Without a prototype "__proto__" is a field like any other. */
