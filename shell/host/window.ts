@@ -72,6 +72,8 @@ export class PageWindow extends Events<WindowEvents> implements ShellWindow {
   #maximized = false
   #alwaysOnTop: boolean
   #skipTaskbar: boolean
+  /** What the desktop was told. */
+  #skipsTaskbar = false
   /** What the page said last; only its changes tell what the user did. */
   #pageVisible = false
   #pageFocused = false
@@ -140,8 +142,7 @@ export class PageWindow extends Events<WindowEvents> implements ShellWindow {
     this.#visible = false
     if (this.#bridge) {
       await this.#setState('minimized')
-      const desktop = await this.#onDesktop()
-      await desktop?.set('skip_taskbar', true)
+      await this.#markInTaskbar()
     }
     this.emit('hide')
   }
@@ -261,8 +262,7 @@ export class PageWindow extends Events<WindowEvents> implements ShellWindow {
   async setSkipTaskbar(skip: boolean): Promise<void> {
     this.#refuseWhenDestroyed()
     this.#skipTaskbar = skip
-    const desktop = await this.#onDesktop()
-    if (this.#visible) await desktop?.set('skip_taskbar', skip)
+    await this.#markInTaskbar()
   }
 
   send(channel: string, payload?: unknown): void {
@@ -308,6 +308,7 @@ export class PageWindow extends Events<WindowEvents> implements ShellWindow {
     this.#bridge = null
     this.#browserWindow = null
     this.#desktopWindow = null
+    this.#skipsTaskbar = false
     this.#pageVisible = false
     this.#pageFocused = false
     for (const view of this.views()) (view as PageView).gone()
@@ -362,7 +363,7 @@ export class PageWindow extends Events<WindowEvents> implements ShellWindow {
     if (isLimited) await desktop?.limit({ width: minWidth, height: minHeight })
     if (hidden) await desktop?.place(this.#normalBounds)
     if (this.#alwaysOnTop) await desktop?.set('above', true)
-    if (this.#skipTaskbar || !this.#visible) await desktop?.set('skip_taskbar', true)
+    await this.#markInTaskbar()
   }
 
   #prepare({ targetId, session }: OpenedPage): void {
@@ -503,12 +504,21 @@ export class PageWindow extends Events<WindowEvents> implements ShellWindow {
       if (hidden || !this.#pageVisible) {
         await this.#setState(this.#maximized ? 'maximized' : 'normal')
         if (!this.#maximized) await this.#applyBounds()
-        if (hidden && !this.#skipTaskbar) await (await this.#onDesktop())?.set('skip_taskbar', false)
+        await this.#markInTaskbar()
       }
       if (active) await this.focus()
       else await giveFocusBack?.()
     }
     if (hidden) this.emit('show')
+  }
+
+  /** By the state of now: a window may be shown while it is still being hidden. */
+  async #markInTaskbar(): Promise<void> {
+    const desktop = await this.#onDesktop()
+    const skips = this.#skipTaskbar || !this.#visible
+    if (!desktop || skips === this.#skipsTaskbar) return
+    this.#skipsTaskbar = skips
+    await desktop.set('skip_taskbar', skips)
   }
 
   async #setState(windowState: 'normal' | 'minimized' | 'maximized'): Promise<void> {
