@@ -124,6 +124,7 @@ const IMAGE_SORT = 'l_created_at:desc'
 /** What the user last chose, in this list or one like it. */
 export function getStoredSort(listType: string): string {
   if (listType === EListType.IMG) return IMAGE_SORT
+  if (listType === EListType.SAVE) return NEWEST_FIRST
   const keys: Readonly<Record<string, string>> = {
     [EListType.RECENT_SUBTYPE]: SORT_RECENT_SUB,
     [EListType.ALL]: SORT_ALL,
@@ -132,7 +133,13 @@ export function getStoredSort(listType: string): string {
   return typeof sort === 'string' && /^\w+:(asc|desc)$/.test(sort) ? sort : NEWEST_FIRST
 }
 
-const OWN_SORT: readonly string[] = [EListType.RECENT, EListType.MYSHARE, EListType.SAVE, EListType.IMG]
+const OWN_SORT: readonly string[] = [
+  EListType.RECENT,
+  EListType.MYSHARE,
+  EListType.SAVE,
+  EListType.IMG,
+  EListType.RECYCLE,
+]
 
 /** A choice holds for the other lists too, as far as they know the field. */
 export function saveSortChoice(listType: string, sort: string): void {

@@ -15,13 +15,16 @@ export interface AddEntry {
   readonly items?: readonly PopoverItem[]
 }
 
-const reported = (name: string, run: () => void) => () => {
-  appQuenta.click(name, { c: 'function', d: 'upload', source: 'upload_float' })
-  run()
-}
-
-/** What can be added where the user is, in the order of the menu. */
-export function getAddEntries(actions: Partial<AddActions>, pathname: string): AddEntry[] {
+/** What can be added where the user is, in the order of the menu. `source` names the menu for analytics. */
+export function getAddEntries(
+  actions: Partial<AddActions>,
+  pathname: string,
+  source = 'upload_float',
+): AddEntry[] {
+  const reported = (name: string, run: () => void) => () => {
+    appQuenta.click(name, { c: 'function', d: 'upload', source })
+    run()
+  }
   const { uploadFile, uploadFolder, createFolder, createBt, createUrl, backups } = actions
   const entries: (AddEntry | false | undefined)[] = [
     uploadFile && {

@@ -1,10 +1,11 @@
-import { Input, type InputRef, Spin, Tree } from 'antd'
+import { ConfigProvider, Input, type InputRef, Spin, Tree } from 'antd'
 import { clsx } from 'clsx'
 import { type CSSProperties, useEffect, useMemo, useRef, useState } from 'react'
 import { FILE_NAME_MAX_LENGTH } from '#shared/file-types/keys.ts'
 import { appQuenta } from '#shared/tracking/index.ts'
 import { toast } from '../../foundation/toast.ts'
 import { getIconPicture } from '../../icons/pictures.ts'
+import { PALETTE } from '../../look/values.ts'
 import { BaseModal } from '../../modals/frames.tsx'
 import { dispatch } from '../../store/index.ts'
 import { timestampName } from '../lists/file-actions.ts'
@@ -23,6 +24,20 @@ import {
 } from './folder-tree.ts'
 
 export type { PathResult } from './folder-tree.ts'
+
+const TREE_LOOK = {
+  components: {
+    Tree: {
+      borderRadius: 0,
+      controlItemBgHover: PALETTE.hoverFill,
+      directoryNodeSelectedBg: PALETTE.hoverFill,
+      directoryNodeSelectedColor: PALETTE.primaryText,
+    },
+  },
+}
+
+/** Inside its border, in px. */
+const BOX_WIDTH = 670
 
 interface PickingProps {
   /** Folders that can't be chosen, and are not shown. */
@@ -181,28 +196,35 @@ function FolderPicking({
   return (
     <>
       <div className="path-selector-container">
-        <Tree.DirectoryTree
-          treeData={treeData}
-          height={278}
-          itemHeight={44}
-          scrollWidth={widthOf(tree)}
-          icon={<img className="task-name-icon" src={getIconPicture('file-folder')} alt="" />}
-          classNames={{ item: 'folder-item', itemSwitcher: 'folder-switcher', itemTitle: 'folder-title' }}
-          expandAction={false}
-          expandedKeys={[...expanded]}
-          loadedKeys={loadedKeys}
-          selectedKeys={[selected]}
-          loadData={({ key }) => loadOpened(String(key))}
-          onExpand={keys => setExpanded(keys.map(String))}
-          onSelect={(_, { node }) => setSelected(String(node.key))}
-          titleRender={({ key, title }) =>
-            key === editing ? (
-              <NameInput name={String(title)} onEnd={typed => endEditing(key, typed)} />
-            ) : (
-              String(title)
-            )
-          }
-        />
+        <ConfigProvider theme={TREE_LOOK}>
+          <Tree.DirectoryTree
+            treeData={treeData}
+            height={278}
+            itemHeight={44}
+            scrollWidth={widthOf(tree)}
+            icon={<img className="task-name-icon" src={getIconPicture('file-folder')} alt="" />}
+            classNames={{
+              item: 'folder-item',
+              itemSwitcher: 'folder-switcher',
+              itemIcon: 'folder-icon',
+              itemTitle: 'folder-title',
+            }}
+            expandAction={false}
+            expandedKeys={[...expanded]}
+            loadedKeys={loadedKeys}
+            selectedKeys={[selected]}
+            loadData={({ key }) => loadOpened(String(key))}
+            onExpand={keys => setExpanded(keys.map(String))}
+            onSelect={(_, { node }) => setSelected(String(node.key))}
+            titleRender={({ key, title }) =>
+              key === editing ? (
+                <NameInput name={String(title)} onEnd={typed => endEditing(key, typed)} />
+              ) : (
+                String(title)
+              )
+            }
+          />
+        </ConfigProvider>
         {!isRootLoaded && (
           <div className="all-file-loading">
             {expanded.includes(ROOT) ? (
@@ -259,7 +281,7 @@ function toTreeNode(tree: FolderTree, fid: string): TreeNode {
 
 /** Names never wrap, and only those in view are in the page: the width for all of them is reckoned. */
 function widthOf(tree: FolderTree): number {
-  let widest = 0
+  let widest = BOX_WIDTH
   for (const node of tree.values()) {
     let width = 90
     for (let above = node.parent; above !== undefined; above = tree.get(above)?.parent) width += 24

@@ -42,7 +42,7 @@ export async function fetchFolders(parent: string): Promise<FolderNode[]> {
       page,
       size: PAGE_SIZE,
       needSubDirs: 1,
-      sort: ['file_type:asc'],
+      sort: ['file_type:asc', 'file_name:asc'],
     })
     const found = data.list.filter(({ file_type }) => file_type === EFileType.FOLDER)
     for (const { fid, file_name = '', has_sub_dirs = false } of found) {

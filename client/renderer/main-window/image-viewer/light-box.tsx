@@ -90,7 +90,11 @@ export function ImgLightBox({
         onPointerUp={onPointerUp}
         onPointerCancel={onPointerUp}
       >
-        <div className="img-title">{size && `${file.file_name} ${size.y}×${size.x}`}</div>
+        {size && (
+          <div className="img-title">
+            <span title={file.file_name}>{file.file_name}</span> {size.y}×{size.x}
+          </div>
+        )}
         <div className="img-wrapper">
           {!size && !isReady && file.thumbnail && (
             <img

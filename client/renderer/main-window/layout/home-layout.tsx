@@ -7,6 +7,7 @@ import { ShareDialogHost } from '../../modals/share-dialog-host.tsx'
 import { dispatch, useSelector } from '../../store/index.ts'
 import { PlusButton } from '../add-menu/plus-button.tsx'
 import { HeaderToolbar } from '../header/header-toolbar.tsx'
+import { PreviewHostGroup } from '../previews/preview-host-group.tsx'
 import { PrimarySider } from '../siders/primary-sider.tsx'
 import '../../controls/menus/menus.css'
 import '../../controls/numbers.css'
@@ -55,6 +56,7 @@ export function HomeLayout() {
       <PlusButton />
       <ModalRegistry />
       <ShareDialogHost />
+      <PreviewHostGroup />
     </>
   )
 }

@@ -1,21 +1,25 @@
 import { Suspense } from 'react'
 import { Outlet } from 'react-router'
+import { BlankContextMenu } from '../blank-menu/blank-context-menu.tsx'
 import { SecondarySider, type SecondarySiderProps } from '../siders/secondary-sider.tsx'
 
 export const ListLayout = () => <SectionLayout type="file" />
 export const TransportLayout = () => <SectionLayout type="transport" />
 
 function SectionLayout({ type }: SecondarySiderProps) {
+  const content = (
+    <main className="homelayout-content">
+      <Suspense>
+        <Outlet />
+      </Suspense>
+    </main>
+  )
   return (
     <>
       <aside className="homelayout-sider-level2">
         <SecondarySider type={type} />
       </aside>
-      <main className="homelayout-content">
-        <Suspense>
-          <Outlet />
-        </Suspense>
-      </main>
+      {type === 'file' ? <BlankContextMenu>{content}</BlankContextMenu> : content}
     </>
   )
 }

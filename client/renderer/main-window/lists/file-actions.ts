@@ -13,7 +13,7 @@ import { getHashPath, parseListPath } from '../../store/list-route.ts'
 export type DeleteOutcome = 'deleted' | 'cancel' | 'failed'
 
 /** How long the recycle bin keeps the user's files, in days. */
-function getRecycleDays(): number {
+export function getRecycleDays(): number {
   const { userInfo, memberInfo } = store.getState().user
   const days = memberInfo?.deep_recycle_stat
   if (userInfo.isZVip) return days?.recycle_zvip_serve_days ?? 60

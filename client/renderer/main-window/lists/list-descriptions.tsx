@@ -4,7 +4,8 @@ import { EListType } from '#shared/navigation/lists.ts'
 import type { DriveFile } from '../../api/drive-file.ts'
 import { getEmptyPicture } from '../../icons/pictures.ts'
 import type { ListKey } from '../../store/file-model-state.ts'
-import { buildAllFilesHash, getFidFromPath } from '../../store/list-route.ts'
+import { buildAllFilesHash, buildFolderPath, getFidFromPath } from '../../store/list-route.ts'
+import { currentPath } from './list-control.ts'
 import type { ListDescription, MenuEntry } from './list-description.ts'
 import { dateColumn, sizeColumn, typeColumn } from './views/columns.tsx'
 import { EmptyList } from './views/empty-list.tsx'
@@ -66,6 +67,29 @@ const searchedFiles = categoryList(EListType.SEARCH, {
   renderEmpty: () => <EmptyList picture={getEmptyPicture()} text="在你的文件中未找到相关的内容" />,
 })
 
+/** Files that the user took over from shares of others, and below them the folders among these. */
+const savedFiles: ListDescription = {
+  ...allFiles,
+  listType: EListType.SAVE,
+  canDrag: false,
+  hasEndLine: false,
+  hoverMenu: ['openFilePath', 'unzip', { key: 'down', label: '下载到本地' }, 'share', 'delete', 'history'],
+  contextMenu: [
+    [{ key: 'open', label: openCategoryText }, 'openFilePath'],
+    ['down', 'share', 'delete'],
+    ['edit', 'move'],
+  ],
+  folderPath: ({ fid, file_name = '' }) => buildFolderPath(`${currentPath()}/staticdir`, fid, file_name),
+  renderMark: undefined,
+  renderEmpty: () => <EmptyList picture={getEmptyPicture(EListType.SAVE)} text="暂无转存文件" />,
+}
+
+const savedFolder: ListDescription = {
+  ...savedFiles,
+  listType: EListType.RECENT_SUBTYPE,
+  renderEmpty: allFiles.renderEmpty,
+}
+
 /** What each address below "/list" shows, by its type. */
 export const listDescriptions: Readonly<Record<string, ListDescription>> = {
   [EListType.ALL]: allFiles,
@@ -78,4 +102,6 @@ export const listDescriptions: Readonly<Record<string, ListDescription>> = {
   [EListType.MUSIC]: categoryList(EListType.MUSIC),
   [EListType.BT]: categoryList(EListType.BT),
   [EListType.SEARCH]: searchedFiles,
+  [EListType.SAVE]: savedFiles,
+  [EListType.RECENT_SUBTYPE]: savedFolder,
 }

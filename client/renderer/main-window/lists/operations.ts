@@ -16,6 +16,7 @@ import { locateCloudFile } from '../../store/cloud-location.ts'
 import { dispatch, store } from '../../store/index.ts'
 import { buildFolderPath } from '../../store/list-route.ts'
 import { openMoveTo, openVersionHistory } from '../file-dialogs/open-dialogs.ts'
+import { recoverFiles, removeForGood } from '../recycle/recycle-actions.ts'
 import { confirmAndDeleteFiles } from './file-actions.ts'
 import { canOpenFile, isFolder } from './file-kinds.ts'
 import { type CommandSource, currentPath, type ListControl } from './list-control.ts'
@@ -84,10 +85,16 @@ export const operations: { readonly [Key in MenuCommand]?: Operation } = {
       openVersionHistory({ fid: files[0]!.fid, source, trackParams, onRestored: list.load })
     },
   },
+  recover: { run: ({ files }) => recoverFiles(files) },
+  confirmRemove: { run: ({ files }) => removeForGood(files) },
 }
 
 function openFile(record: DriveFile, list: ListControl, source: CommandSource): void {
   const { description, rows } = list
+  if (description.listType === EListType.RECYCLE) {
+    toast.error('请先还原文件再预览')
+    return
+  }
   const fileListSource = listTabName(description.listType)
   if (store.getState().tips.file_tips[record.fid]?.showUpdateTips) {
     dispatch.tips.updateFileTips({ name: record.fid, data: { showUpdateTips: false } })

@@ -1,5 +1,6 @@
 import { matchRoutes, type RouteObject } from 'react-router'
 import { ListScreen } from '../lists/list-screen.tsx'
+import { RecycleScreen } from '../recycle/recycle-screen.tsx'
 
 /**
  * What is drawn for each address, by the section it lies in. A line here gives a screen its route, and its entry in the
@@ -14,6 +15,8 @@ export const screens: Readonly<Record<Section, readonly RouteObject[]>> = {
     { path: 'music', Component: ListScreen },
     { path: 'bt', Component: ListScreen },
     { path: 'search', Component: ListScreen },
+    { path: 'save/*', Component: ListScreen },
+    { path: 'recycle', Component: RecycleScreen },
   ],
   transport: [],
   backup: [],

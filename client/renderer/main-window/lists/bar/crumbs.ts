@@ -12,16 +12,17 @@ export interface Crumb {
 export function crumbsOf(pathname: string): Crumb[] {
   const [, section, type = EListType.ALL, ...folders] = pathname.split('/')
   const start = `/${section}/${type}`
-  const titles = getFileLevelFromPath(`/list/all/${folders.join('/')}`)
   const isDrive = type === EListType.ALL
   const root = { name: ROUTE_NAV_NAMES[`/${type}`] ?? type, path: start, ...(isDrive && { fid: '0' }) }
   return [
     root,
-    ...titles.map(({ fid, title }, index) => ({
-      name: title || fid,
-      path: `${start}/${folders.slice(0, index + 1).join('/')}`,
-      fid,
-    })),
+    ...folders.flatMap((folder, index) => {
+      const [level] = getFileLevelFromPath(`/list/all/${folder}`)
+      // Between the folders of a list that isn't the drive's own.
+      if (!level || folder === 'staticdir') return []
+      const path = `${start}/${folders.slice(0, index + 1).join('/')}`
+      return { name: level.title || level.fid, path, fid: level.fid }
+    }),
   ]
 }
 

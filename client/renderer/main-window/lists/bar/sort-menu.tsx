@@ -5,9 +5,14 @@ import type { FileList } from '../use-file-list.ts'
 import { currentSort } from '../views/table-header.tsx'
 import './sort-menu.css'
 
+/** Lists that show the type of each file. */
+const WITH_TYPES: readonly string[] = [EListType.ALL, EListType.SAVE, EListType.RECENT_SUBTYPE]
+
 const fieldsOf = (listType: string): SortField[] => [
   { field: 'file_name', text: '按文件名', order: 'asc' },
-  ...(listType === EListType.ALL ? [{ field: 'category', text: '按文件类型', order: 'asc' } as const] : []),
+  ...(WITH_TYPES.includes(listType)
+    ? [{ field: 'category', text: '按文件类型', order: 'asc' } as const]
+    : []),
   { field: 'updated_at', text: '按修改时间', order: 'desc' },
   { field: 'created_at', text: '按创建时间', order: 'desc' },
   ...(listType === EListType.SEARCH ? [] : [{ field: 'size', text: '按文件大小', order: 'desc' } as const]),

@@ -1,0 +1,50 @@
+import { Dropdown } from 'antd'
+import { type ReactElement, useEffect } from 'react'
+import { useLocation } from 'react-router'
+import { MENU_TEXTS } from '#shared/navigation/lists.ts'
+import { appQuenta } from '#shared/tracking/index.ts'
+import { changeIsOpenMenu, closeContextMenu } from '../../controls/menus/context-menu-switch.ts'
+import { useSelector } from '../../store/index.ts'
+import { getAddEntries } from '../add-menu/add-entries.ts'
+import { useFramePart } from '../frame-parts.ts'
+import { createNewFolder } from '../lists/file-actions.ts'
+import { refreshList } from '../refresh-current-view.ts'
+
+const SOURCE = 'shortcut_menu'
+const REFRESH = 'refresh'
+
+/** The menu of a right click beside the rows of a list. */
+export function BlankContextMenu({ children }: { readonly children: ReactElement }) {
+  const { pathname } = useLocation()
+  const isOpen = useSelector(({ dropdownMenu }) => dropdownMenu.isOpenMenu)
+  const addActions = useFramePart('addActions')
+  useEffect(() => () => changeIsOpenMenu({ open: false }), [])
+
+  const createFolder = () => void createNewFolder({ source: SOURCE })
+  const entries = getAddEntries({ ...addActions, createFolder }, pathname, SOURCE).filter(({ run }) => run)
+
+  return (
+    <Dropdown
+      trigger={['contextMenu']}
+      open={isOpen}
+      onOpenChange={open => changeIsOpenMenu({ open })}
+      classNames={{ root: 'contextmenu' }}
+      menu={{
+        className: 'operation-menu',
+        items: [
+          ...entries.map(({ key, text }) => ({ key, label: text })),
+          { key: REFRESH, label: MENU_TEXTS.refresh, className: entries.length > 0 ? 'split-line' : '' },
+        ],
+        onContextMenu: closeContextMenu,
+        onClick({ key }) {
+          appQuenta.click('function_shortcut_click', { c: 'function', d: 'menu', state: 'unselected' })
+          changeIsOpenMenu({ open: false })
+          if (key === REFRESH) refreshList()
+          else entries.find(entry => entry.key === key)?.run?.()
+        },
+      }}
+    >
+      {children}
+    </Dropdown>
+  )
+}

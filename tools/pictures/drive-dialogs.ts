@@ -1,0 +1,96 @@
+import { join } from 'node:path'
+import { startSignedIn } from '#journeys/support/main-window.ts'
+import { until } from '#journeys/support/until.ts'
+
+const UID = '1001'
+
+/** What opens over the drive's lists, the recycle bin and the saved files; full, empty and in trouble. */
+export async function pictures({ folder }: { folder: string }): Promise<void> {
+  await using running = await startSignedIn()
+  const { main, cloud } = running
+  const { steer } = cloud
+  const save = async (name: string) => {
+    await until('the end of all motion and loading', () =>
+      main.evaluate(
+        () =>
+          document.getAnimations().every(({ playState }) => playState !== 'running') &&
+          [...document.images].every(({ complete }) => complete),
+      ),
+    )
+    await main.screenshot({ path: join(folder, `${name}.png`) })
+  }
+  const open = async (hash: string, row = '.list-row') => {
+    await main.evaluate(hash => {
+      location.hash = hash
+    }, hash)
+    await main.waitForSelector(row)
+  }
+  const openFolder = (path: string) => {
+    const names = path.split('/').slice(1)
+    const levels = names.map((name, index) => {
+      const { fid } = cloud.files.tree.byPath(UID, `/${names.slice(0, index + 1).join('/')}`)!
+      return `${fid}-${encodeURIComponent(name)}`
+    })
+    return open(
+      `/list/all/${levels.join('/')}`,
+      `[data-row-key="${cloud.files.tree.children(UID, levels.at(-1)!.split('-')[0]!)[0]!.fid}"]`,
+    )
+  }
+  /** An entry of the menu of a row. */
+  const choose = async (row: string, text: string) => {
+    await main.click(`${row} .td-size`, { button: 'right' })
+    await main.locator(`.operation-menu li::-p-text(${text})`).click()
+  }
+  const closeDialog = async () => {
+    await main.locator('.kit-dialog-close').click()
+    await main.waitForSelector('.kit-dialog', { hidden: true })
+  }
+
+  await main.waitForSelector('.list-row')
+  await main.mouse.click(700, 700, { button: 'right' })
+  await save('blank-menu')
+  await main.keyboard.press('Escape')
+
+  await choose('.list-row:nth-child(3)', '移动到')
+  await main.waitForSelector('.folder-item:nth-child(3)')
+  await main.locator('.folder-item:nth-child(3) .folder-title').click()
+  await save('move-to')
+  await main.locator('.path-selector-footer .new-folder-btn').click()
+  await main.waitForSelector('.path-selector-container .input-edit')
+  await save('move-to-new-folder')
+  await closeDialog()
+  await steer.post('/faults', { path: '/1/clouddrive/file/sort', times: 0, fault: { status: 500 } })
+  await choose('.list-row:nth-child(3)', '移动到')
+  await main.waitForSelector('.all-file-loading button')
+  await save('move-to-failed')
+  await steer.send('DELETE', '/faults')
+  await closeDialog()
+
+  await openFolder('/旅行照片/2019 千岛湖')
+  await main.locator('.list-row:nth-child(2) .filename-text').click()
+  await main.waitForSelector('.real-img:not(.is-coming)')
+  await save('picture')
+  await main.locator('.rotate-left-icon').click()
+  await save('picture-turned')
+  await main.locator('.delete-icon').click()
+  await save('picture-delete')
+  await main.locator('.confirm-default-ok').click()
+  await main.locator('.viewer-cus .close').click()
+
+  await open('/list/recycle')
+  await save('recycle-bin')
+  await main.click('.list-row:nth-child(2) .check-btn')
+  await main.click('.list-row:nth-child(3) .check-btn')
+  await save('recycle-bin-selected')
+  await main.locator('.clean-recycle-bin-btn').click()
+  await save('recycle-bin-question')
+  await main.locator('.confirm-default-ok').click()
+  await main.waitForSelector('.empty-style')
+  await save('recycle-bin-empty')
+
+  await open('/list/save')
+  await save('saved-files')
+  await main.locator('.of-folder').click()
+  await main.waitForSelector('.list-breadcrumb .last:not(:first-child)')
+  await save('saved-folder')
+}
