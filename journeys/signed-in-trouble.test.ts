@@ -1,0 +1,108 @@
+import type { Page } from 'puppeteer-core'
+import { afterAll, beforeAll, expect, it } from 'vitest'
+import type { Fault } from '../cloud/core/faults.ts'
+import { startTestCloud, type TestCloud } from '../cloud/testing.ts'
+import type {} from './pages/store/store.ts'
+import { startClient, type TestClient } from './support/client.ts'
+import { signInWays } from './support/sign-in.ts'
+import { until } from './support/until.ts'
+
+let cloud: TestCloud
+let running: TestClient
+let login: Page
+
+const breakNext = (path: string, fault: Fault, times = 0) =>
+  cloud.steer.post('/faults', { path, fault, times })
+const mend = () => cloud.steer.send('DELETE', '/faults')
+const read = (page: Page, text: string) => page.waitForSelector(`::-p-text(${text})`)
+
+beforeAll(async () => {
+  cloud = await startTestCloud({ seed: 'default' })
+  await breakNext('/account/wxlogin', { drop: 'before' })
+  running = await startClient({ dataDir: cloud.dataDir })
+  login = await running.page('login-window.html')
+})
+afterAll(async () => {
+  await running?.quit()
+  await cloud?.close()
+})
+
+it('offers a new code whatever step of the sign-in fails', async () => {
+  const ways = signInWays(cloud, login)
+  await read(login, '网络异常，请稍后重试')
+  await mend()
+  await login.locator('.login-error-mask').click()
+  await ways.code('wechat')
+
+  await breakNext('/cas/ajax/getTokenForQrcodeLogin', { body: '{"status":50001}' }, 5)
+  await ways.choose('Vemlo扫码登录')
+  let token = ''
+  const exchange = '/desktop/account/login'
+  const steps: [what: string, path: string, fault: Fault, shown: string][] = [
+    [
+      'a question for the ticket',
+      '/cas/ajax/getServiceTicketByQrcodeToken',
+      { drop: 'before' },
+      '网络异常，请稍后重试',
+    ],
+    ['a refused ticket', exchange, { body: '{"success":false,"code":"NO","msg":"no"}' }, '网络异常'],
+    ['a session without cookies', exchange, { body: '{"success":true,"data":{"uid":"1"}}' }, '网络异常'],
+  ]
+  await read(login, '服务异常，请稍后重试')
+  for (const [what, path, fault, shown] of steps) {
+    await login.locator('.login-way[style*=visible] .login-error-mask').click()
+    token = await ways.code('scan', token)
+    await breakNext(path, fault)
+    if (path === exchange) await ways.confirm(token, '1006')
+    await read(login, shown).catch(cause => {
+      throw new Error(`Nothing is said of ${what}`, { cause })
+    })
+    await mend()
+  }
+  await login.locator('.login-way[style*=visible] .login-error-mask').click()
+  // The main window opens also while the service doesn't tell whose it is.
+  await breakNext('/desktop/account/userinfo', { status: 500 }, 3)
+  await ways.confirm(await ways.code('scan', token), '1006')
+  await running.page('index.html')
+})
+
+it('holds a user without a phone number until he has bound one', async () => {
+  const main = await running.page('index.html')
+  const title = '请先绑定手机号，再继续使用网盘'
+  await read(main, title)
+  await main.locator('.bind-real-name .cancel-btn').click()
+  await breakNext('/desktop/account/logout', { body: '{"success":false}' }, 3)
+  await main.locator('.confirm-exit-ok').click()
+  await read(main, '退登异常，请稍后重试')
+  await main.locator('.bind-real-name .cancel-btn').click()
+  await main.locator('.confirm-exit-cancel').click()
+
+  const [mobile, code] = ['.bind-real-name input', '.bind-real-name div:nth-child(2) > input']
+  await main.locator(mobile).click()
+  await main.keyboard.type('1390000x0009')
+  expect(await main.$eval(mobile, input => (input as HTMLInputElement).value)).toBe('139 0000 0009')
+  await main.locator('.smsCode-btn').click()
+  const sent = await signInWays(cloud, main).smsCode('13900000009')
+  await read(main, '重新获取(5')
+
+  const submit = () => main.locator('.submit-btn.active').click()
+  await main.locator(code).click()
+  await main.keyboard.type(String((Number(sent) + 1) % 10_000).padStart(4, '0'))
+  await submit()
+  await read(main, '验证码错误')
+  await main.locator(code).click()
+  for (let digit = 0; digit < 4; digit++) await main.keyboard.press('Backspace')
+  await main.keyboard.type(sent)
+  await breakNext('/desktop/account/setRealNameWithSmsCode', { drop: 'before' }, 1)
+  await submit()
+  await read(main, '绑定手机异常, 请稍后重试')
+  expect(await main.$eval('.bind-real-name-error-text', line => line.textContent)).toBe('')
+  await submit()
+  await until('the dialog to go', () => main.$eval('.bind-real-name', box => !box.checkVisibility()))
+  expect(await main.evaluate(() => store.getState().modal.modals.filter(({ visible }) => visible))).toEqual(
+    [],
+  )
+  await until('the number', () => main.evaluate(() => store.getState().user.userInfo.phoneVerified))
+  expect(cloud.cloud.users.find('1006')!.mobile).toBe('13900000009')
+  expect(running.log()).not.toContain(sent)
+})
