@@ -1,0 +1,185 @@
+import type { Page } from 'puppeteer-core'
+import { afterAll, beforeAll, expect, it } from 'vitest'
+import type { ShellWindow } from '#shell/host'
+import { startShellForTest, type TestShell } from './support/shell.ts'
+import { until } from './support/until.ts'
+
+const BLUE = 'rgb(38, 150, 255)'
+const INK = 'rgb(18, 22, 26)'
+const RED = 'rgb(247, 83, 79)'
+const WHITE = 'rgb(255, 255, 255)'
+
+let test: TestShell
+let window: ShellWindow
+/** The gallery: the whole frame, without a user. */
+let page: Page
+let calls: string[] = []
+
+beforeAll(async () => {
+  test = await startShellForTest({
+    answer(_, method) {
+      calls.push(method)
+      return null
+    },
+  })
+  ;({ window, page } = await test.open({ url: 'gallery.html', width: 1200, height: 768 }))
+  await page.waitForSelector('.primary-navigation-box')
+})
+afterAll(() => test?.close())
+
+const press = (text: string) => page.locator(`button::-p-text(${text})`).click()
+
+interface Seen {
+  /** Distances from the window's edges, and the size. */
+  readonly left: number
+  readonly top: number
+  readonly right: number
+  readonly bottom: number
+  readonly width: number
+  readonly height: number
+  readonly color: string
+  readonly fill: string
+}
+
+const look = (selector: string): Promise<Seen | null> =>
+  page.evaluate(selector => {
+    const box = document.querySelector(selector)
+    if (!box?.checkVisibility()) return null
+    const { left, top, right, bottom, width, height } = box.getBoundingClientRect()
+    const { color, backgroundColor } = getComputedStyle(box)
+    const round = Math.round
+    return {
+      left: round(left),
+      top: round(top),
+      right: round(innerWidth - right),
+      bottom: round(innerHeight - bottom),
+      width: round(width),
+      height: round(height),
+      color,
+      fill: backgroundColor,
+    }
+  }, selector)
+
+/** Where a part lies, and what it tells by its colour; null where it is not shown. */
+const CASES: readonly [section: string, tier: string, selector: string, seen: Partial<Seen> | null][] = [
+  ['云文件', 'NORMAL', '.homelayout-sider-level1', { left: 0, top: 0, bottom: 0, width: 80 }],
+  ['云文件', 'NORMAL', '.main-window', { left: 0, top: 0, right: 0, bottom: 0 }],
+  ['云文件', 'NORMAL', '.homelayout-header', { left: 80, top: 0, right: 0, height: 57 }],
+  ['云文件', 'NORMAL', '.homelayout-sider-level2', { left: 80, top: 57, bottom: 0, width: 160 }],
+  ['云文件', 'NORMAL', '.section-main', { left: 240, top: 57, right: 0, bottom: 0 }],
+  ['云文件', 'NORMAL', '.home-page-ico', { left: 16, top: 16, width: 48, height: 48 }],
+  ['云文件', 'NORMAL', '.function-block-box', { left: 20, bottom: 16, width: 40 }],
+  [
+    '云文件',
+    'NORMAL',
+    '.vemlo-nav-one-card.selected .vemlo-nav-one-card-warp-icon',
+    { width: 38, fill: INK },
+  ],
+  ['云文件', 'NORMAL', '.nav-link-item-selected', { left: 96, top: 73, width: 128, height: 32, fill: WHITE }],
+  ['云文件', 'NORMAL', '.nav-link-item-selected .nav-all-text', { color: INK }],
+  ['云文件', 'NORMAL', '.nav-ul-list', { top: 105, height: 249 }],
+  ['云文件', 'NORMAL', '.left-content .main', { left: 100 }],
+  ['云文件', 'NORMAL', '.pc-member-entrance', { width: 106, height: 32 }],
+  ['云文件', 'NORMAL', '.header-icon-close', { right: 16, width: 24, height: 24 }],
+  ['云文件', 'NORMAL', '.show-num-tips', { height: 20, fill: BLUE }],
+  ['云文件', 'NORMAL', '.progress-upgrade', { color: BLUE }],
+  ['云文件', 'NORMAL', '.plus-button-collection', { right: 24, bottom: 24, width: 80, height: 80 }],
+  ['传输', 'SUPER_VIP', '.history-button', null],
+  ['传输', 'SUPER_VIP', '.transport-task-box.selected', { left: 96, top: 74, width: 128, height: 32 }],
+  ['传输', 'SUPER_VIP', '.progress-upgrade', { color: 'rgb(206, 158, 112)' }],
+  ['传输', 'SUPER_VIP', '.progress-upgrade-ico', null],
+  ['传输', 'SUPER_VIP', '.home-user-box', { width: 40, fill: 'rgb(254, 224, 175)' }],
+  ['备份', 'Z_VIP', '.homelayout-sider-level2', null],
+  ['备份', 'Z_VIP', '.section-main', { left: 80, top: 57, right: 0 }],
+  ['云文件', 'MINI_VIP', '.capacity-tit', { color: RED }],
+]
+
+it('every part of the frame lies in its place and has its colour', async () => {
+  const told: unknown[] = []
+  for (const [section, tier, selector, wanted] of CASES) {
+    await page.evaluate(
+      texts => {
+        for (const part of document.querySelectorAll<HTMLElement>('button, .vemlo-nav-one-card-text')) {
+          if (texts.includes(part.textContent)) part.click()
+        }
+      },
+      [section, tier],
+    )
+    const seen = await look(selector)
+    const same =
+      wanted && seen && Object.fromEntries(Object.keys(wanted).map(key => [key, seen[key as keyof Seen]]))
+    told.push([section, tier, selector, same])
+  }
+  expect(told).toEqual(CASES)
+})
+
+it('the page never scrolls, and the lowest window shows the whole frame', async () => {
+  await press('云文件')
+  await window.setBounds({ height: 640 })
+  await until('the low window', () => page.evaluate(() => innerHeight <= 640))
+  await page.mouse.move(150, 300)
+  await page.mouse.wheel({ deltaY: 500 })
+  expect(await page.evaluate(() => [scrollY, document.querySelector('.main-window')!.scrollTop])).toEqual([
+    0, 0,
+  ])
+  expect(await look('.function-block-box')).toMatchObject({ bottom: 16 })
+  const overlap = await page.evaluate(() => {
+    const bottom = document.querySelector('.nav-recycle')!.getBoundingClientRect().bottom
+    return bottom > document.querySelector('.progress-box')!.getBoundingClientRect().top
+  })
+  expect(overlap).toBe(false)
+})
+
+it('folds the categories, steps back and forward, and paints another page at once', async () => {
+  await page.click('.nav-shrinkage')
+  await until('the folded list', async () => (await look('.nav-ul-list'))?.height === 0)
+  await page.click('.nav-shrinkage')
+  await until('the open list', async () => (await look('.nav-ul-list'))?.height === 249)
+
+  const paintedIn = await page.evaluate(async () => {
+    const times: number[] = []
+    for (const row of document.querySelectorAll<HTMLElement>('.nav-all-file-link')) {
+      const start = performance.now()
+      row.click()
+      await new Promise(done => requestAnimationFrame(() => setTimeout(done)))
+      times.push(performance.now() - start)
+    }
+    // Others may be using the machine; the quickest tells what the page itself needs.
+    return Math.min(...times)
+  })
+  expect(paintedIn).toBeLessThan(100)
+  const selected = () => page.$eval('.nav-link-item-selected', row => row.textContent)
+  expect(await selected()).toBe('回收站')
+  await page.click('.history-button')
+  expect(await selected()).toBe('我的分享')
+  await page.click('.forward-icon')
+  expect(await selected()).toBe('回收站')
+})
+
+it('the add menu and the user panel lead where they say', async () => {
+  await press('我的文件')
+  await page.hover('.plus-button-collection')
+  await page.waitForSelector('.upload-drawer-box')
+  expect(await page.$$eval('.subprojects-box', rows => rows.map(row => row.textContent))).toEqual([
+    '上传文件',
+    '上传文件夹',
+    '新建文件夹',
+    '新建 BT 任务',
+    '新建链接任务',
+    '添加备份',
+  ])
+  await page.hover('.home-user-box')
+  await page.locator('.user-info-panel .oper-btn').click()
+  await page.waitForSelector('::-p-text(暂不支持购买会员)')
+  await page.hover('.home-user-box')
+  await page.locator('.user-info-panel button::-p-text(退出登录)').click()
+  await page.locator('.confirm-exit-cancel').click()
+})
+
+it('the window buttons ask the main process', async () => {
+  calls = []
+  for (const button of ['mini', 'full', 'close']) await page.locator(`.header-icon-${button}`).click()
+  const asked = () => calls.filter(call => call.startsWith('app.'))
+  await until('three calls', () => asked().length === 3)
+  expect(asked()).toEqual(['app.minimize', 'app.maximize', 'app.close'])
+})
