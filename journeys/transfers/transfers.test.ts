@@ -171,6 +171,21 @@ describe('uploads', () => {
     expect(names()).toEqual(['once.txt'])
   })
 
+  it('begin afresh at the next try when the storage has lost their parts', async () => {
+    await cloud.steer.post('/faults', {
+      method: 'PUT',
+      path: '*',
+      times: 3,
+      fault: { status: 404, code: 'NoSuchUpload', message: 'lost' },
+    })
+    const [task] = await upload(await plant('lost.bin', bytes(9 * MIB)))
+    await client.reaches(task!.id, ETaskStatus.ERROR)
+    await cloud.steer.send('DELETE', '/faults')
+    await client.transfers.call('resume', { kind: 'upload', ids: [task!.id] })
+    await client.reaches(task!.id, ETaskStatus.FINISH)
+    expect(names()).toEqual(['lost.bin'])
+  })
+
   it('all pause when the drive is full', async () => {
     await client.transfers.close()
     session = signIn({ total_capacity: 10 })
@@ -248,6 +263,15 @@ describe('downloads', () => {
     await until('a temporary file', async () => (await readdir(join(folder, 'saved'))).length === 2)
     await client.transfers.call('remove', { kind: 'download', ids: [other.id], from: 'running' })
     expect(await readdir(join(folder, 'saved'))).toEqual(['film.bin'])
+  })
+
+  it('are counted for users under traffic control', async () => {
+    await put('/counted.bin', { size: 3 * MIB })
+    await client.transfers.call('setUser', { needReportFlow: true })
+    const task = await download('counted.bin')
+    await client.reaches(task.id, ETaskStatus.FINISH)
+    const told = await until('the quota', () => client.events.find(event => event.name === 'update:flow'))
+    expect(told).toMatchObject({ flow: { used: 3 * 1024 } })
   })
 
   it('of a folder ask again for the links that did not come', async () => {

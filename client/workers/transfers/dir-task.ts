@@ -184,6 +184,7 @@ export abstract class DirTask extends BaseTask {
     // What was still to come may have been removed while it stood still.
     if (this.status === ETaskStatus.PAUSE || this.status === ETaskStatus.ERROR) {
       if (isComplete) this.finishTask()
+      else if (this.initFinish && this.totalNum === 0) this.setStatus(ETaskStatus.CANCEL)
       return
     }
     const isListed = this.initFinish || this.listError

@@ -1,0 +1,22 @@
+import { EDriveErrorCode } from '../enumeration/error-codes.ts'
+import { envConfig } from '../env-config.ts'
+import { tryDriveRequest } from '../request/drive-request.ts'
+
+const GONE: readonly unknown[] = [EDriveErrorCode.NOT_EXIST_FILE, 14013]
+
+/**
+ * Whether the remembered upload folder (its levels, the top one first) can still take files. Only the service's word
+ * counts as "no": after a failure on the way the folder stays remembered.
+ */
+export async function checkUploadPosition(levels: readonly { readonly fid: string }[]): Promise<boolean> {
+  const last = levels.at(-1)
+  if (!last) return false
+  const [error, reply] = await tryDriveRequest<{ status?: number } | undefined>({
+    url: `${envConfig.cloudDriveUrl}/1/clouddrive/file/info`,
+    params: { fid: last.fid, _fetch_full_path: 0 },
+    retry: 2,
+  })
+  if (!error) return reply.data?.status === 1
+  console.log('checkUploadPosition error:', error.message)
+  return !GONE.includes(error.code)
+}
