@@ -2,8 +2,8 @@ import { createHash, hash } from 'node:crypto'
 import { workerData } from 'node:worker_threads'
 import { BizError } from '#shared/errors/biz-error.ts'
 import { type NetworkHandover, openThreadClients } from '#shell/threads'
-import { fetchRange, finishDownload, prepareDownload, probeLink } from './download-work.ts'
-import { checkUnchanged, openFilePort, readPieces, withBuffers, withFile } from './local-file.ts'
+import { fetchRange, fetchSmall, finishDownload, prepareDownload, probeLink } from './download-work.ts'
+import { checkUnchanged, openFilePort, readPieces, withBuffer, withFile } from './local-file.ts'
 import type { ByteOrders } from './orders.ts'
 import { openRequestPaths, textOf } from './request-paths.ts'
 import { serveOrders } from './serve-orders.ts'
@@ -23,6 +23,7 @@ const port = await openFilePort(filePort)
 serveOrders<ByteOrders>(
   {
     fetch: (order, work) => fetchRange(port, paths, order, work),
+    fetchSmall: (order, work) => fetchSmall(port, paths, order, work),
     prepare: order => prepareDownload(port, order),
     finish: order => finishDownload(order),
     probe: (order, { signal }) => probeLink(paths, order, signal),
@@ -30,9 +31,9 @@ serveOrders<ByteOrders>(
     sendPart: ({ file, start, end, requestType, ...request }, { signal, tell }) =>
       withFile(port, file.path, 'r', async handle => {
         await checkUnchanged(handle, file)
-        return withBuffers(end - start, async buffers => {
+        return withBuffer(end - start, async buffer => {
           async function* body() {
-            for await (const piece of readPieces(handle, file.path, start, end, buffers)) {
+            for await (const piece of readPieces(handle, file.path, start, end, buffer)) {
               tell(piece.length)
               yield piece
             }
@@ -55,9 +56,9 @@ serveOrders<ByteOrders>(
     hashFile: file =>
       withFile(port, file.path, 'r', async handle => {
         await checkUnchanged(handle, file)
-        return withBuffers(file.size, async buffers => {
-          const pieces = readPieces(handle, file.path, 0, file.size, buffers)
-          if (buffers[0].length === file.size) {
+        return withBuffer(file.size, async buffer => {
+          const pieces = readPieces(handle, file.path, 0, file.size, buffer)
+          if (buffer.length === file.size) {
             const { value = Buffer.alloc(0) } = await pieces.next()
             return { md5: hash('md5', value), sha1: hash('sha1', value) }
           }

@@ -3,7 +3,7 @@ import { isRetryableError, retryThrow } from '#shared/request/retry.ts'
 import type { AttemptScope } from './attempt.ts'
 import { checkDownloadUrlExpired, geneTempDownloadPath } from './download-paths.ts'
 import { Gatherer } from './gatherer.ts'
-import type { ByteOrders, FetchState, Prepared, PrepareOrder, RemoteFile } from './orders.ts'
+import type { ByteOrders, FetchOrder, FetchState, Prepared, PrepareOrder, RemoteFile } from './orders.ts'
 import {
   BIG_FILE_BYTES,
   PartitionDownload,
@@ -44,6 +44,7 @@ export class DownloadStarter {
   private tempFile: FileIdentity | undefined
   private tempFileStored: Promise<void> | undefined
   private finishedAs: string | undefined
+  private wasStarted: boolean
   private restarted = false
   private lastReport = 0
 
@@ -54,6 +55,7 @@ export class DownloadStarter {
     this.hooks = hooks
     this.url = job.url
     this.tempFile = job.tempFile
+    this.wasStarted = job.wasStarted ?? job.checkpoint !== undefined
     this.marginMinutes = job.linkMarginMinutes
     this.tempPath = geneTempDownloadPath(job.path, job.taskId)
     this.bytes = new Gatherer(sum => hooks.onBytes(sum))
@@ -94,13 +96,32 @@ export class DownloadStarter {
   }
 
   /** When it fails, nothing of it runs any more. */
-  private async fetchMissing(partition: PartitionDownload): Promise<void> {
-    // A small file brings its preparation along, which spares it two messages.
-    const isSmall = partition.fileSize < BIG_FILE_BYTES && !partition.isComplete
-    if (!isSmall) {
-      await this.takeFile(await this.scope.run(this.threads, 'prepare', this.preparation()))
-      if (this.finishedAs) return
-    }
+  private fetchMissing(partition: PartitionDownload): Promise<void> {
+    return partition.fileSize < BIG_FILE_BYTES ? this.fetchSmall(partition) : this.fetchBlocks(partition)
+  }
+
+  private fetchSmall(partition: PartitionDownload): Promise<void> {
+    const { fileSize } = partition
+    const block = partition.nextPart() ?? { start: 0, end: fileSize, received: fileSize, status: 'RUNNING' }
+    return this.fetchBlock(partition, block, async (rest, told) => {
+      const { taskId, path } = this.job
+      const order = { ...rest, taskId, path, wasStarted: this.wasStarted }
+      this.wasStarted = true
+      try {
+        const state = await this.scope.run(this.threads, 'fetchSmall', order, { onEvent: told })
+        this.finishedAs = state.path
+        return state
+      } catch (error) {
+        // A server that knows no ranges can still send all of it.
+        if ((error as BizError).code === WRONG_ANSWER) block.received = 0
+        throw error
+      }
+    })
+  }
+
+  private async fetchBlocks(partition: PartitionDownload): Promise<void> {
+    await this.takeFile(await this.scope.run(this.threads, 'prepare', this.preparation()))
+    if (this.finishedAs) return
     const round = new AbortController()
     let failure: { error: unknown } | undefined
     const fail = (error: unknown) => {
@@ -109,48 +130,47 @@ export class DownloadStarter {
     }
     const signal = AbortSignal.any([this.scope.signal, round.signal])
     const work = async () => {
-      for (let block = partition.nextPart(); block; block = partition.nextPart()) {
-        await this.fetchBlock(partition, block, signal, isSmall, fail)
-        if (signal.aborted) return
+      while (!signal.aborted) {
+        const block = partition.nextPart()
+        if (!block) return
+        await this.fetchBlock(partition, block, (order, told) => {
+          const onEvent = (state: FetchState) => {
+            // Blocks that began together may have met two versions.
+            if (state.version !== (partition.version || state.version)) fail(versionChanged())
+            else told(state)
+          }
+          return this.scope.run(this.threads, 'fetch', order, { signal, onEvent })
+        })
       }
     }
-    await Promise.all(Array.from({ length: isSmall ? 1 : partitionParallelNum }, () => work().catch(fail)))
+    await Promise.all(Array.from({ length: partitionParallelNum }, () => work().catch(fail)))
     if (failure) throw failure.error
-    if (!partition.isComplete) throw cancelled()
+    if (signal.aborted) throw cancelled()
   }
 
   private async fetchBlock(
     partition: PartitionDownload,
     block: RunningBlock,
-    signal: AbortSignal,
-    isSmall: boolean,
-    fail: (error: unknown) => void,
+    fetch: (order: FetchOrder, told: (state: FetchState) => void) => Promise<FetchState>,
   ): Promise<void> {
+    const { tempPath, job } = this
     const fetchRest = async () => {
       const url = await this.link()
-      if (signal.aborted) throw cancelled()
       const from = block.start + block.received
-      const onEvent = ({ received, version, prepared }: FetchState) => {
-        if (prepared) void this.takeFile(prepared)
+      const told = ({ received, version }: FetchState) => {
         partition.version ||= version
-        // Blocks that began together may have met two versions.
-        if (version !== partition.version) return fail(new BizError({ code: VERSION_CHANGED }))
         this.bytes.add(from + received - block.start - block.received)
         block.received = from + received - block.start
         if (performance.now() - this.lastReport >= PROGRESS_MS) this.report()
       }
-      const order = {
-        ...{ tempPath: this.tempPath, url, from, to: block.end, requestType: this.job.requestType },
-        ...{ fileSize: partition.fileSize, version: partition.version },
-        ...(isSmall && { prepare: this.preparation() }),
-      }
+      const { fileSize, version } = partition
+      const order = { tempPath, url, requestType: job.requestType, from, to: block.end, fileSize, version }
       try {
-        onEvent(await this.scope.run(this.threads, 'fetch', order, { signal, onEvent }))
-      } catch (thrown) {
-        const error = thrown as BizError
-        if (error.status === LINK_REFUSED && this.url === url) this.url = ''
-        // A server that knows no ranges can still send all of it.
-        if (error.code === WRONG_ANSWER && isSmall) block.received = 0
+        const last = await fetch(order, told)
+        if (last.version !== (partition.version || last.version)) throw versionChanged()
+        told(last)
+      } catch (error) {
+        if ((error as BizError).status === LINK_REFUSED && this.url === url) this.url = ''
         throw error
       }
     }
@@ -232,4 +252,8 @@ export class DownloadStarter {
     this.hooks.onProgress({ progress, weakProgress, checkpoint, ...(this.restarted && { restarted: true }) })
     this.restarted = false
   }
+}
+
+function versionChanged(): BizError {
+  return new BizError({ code: VERSION_CHANGED })
 }

@@ -1,13 +1,23 @@
+import { hash } from 'node:crypto'
+import { type BigIntStats, utimesSync } from 'node:fs'
 import { mkdir, readdir, stat } from 'node:fs/promises'
-import { basename, dirname, join, parse } from 'node:path'
+import { dirname, join, parse } from 'node:path'
 import { BizError } from '#shared/errors/biz-error.ts'
 import { SafeFiles } from '#shared/safe-files.ts'
 import { fileOperations } from '#shell/threads'
-import { type BufferPair, closing, FileWriter, withBuffers } from './local-file.ts'
-import type { ByteOrders, FetchOrder, FetchState, Prepared, PrepareOrder, RemoteFile } from './orders.ts'
+import { closing, FileWriter, withBuffer, withFile } from './local-file.ts'
+import type {
+  ByteOrders,
+  FetchOrder,
+  FetchSmallOrder,
+  FetchState,
+  Prepared,
+  PrepareOrder,
+  RemoteFile,
+} from './orders.ts'
 import type { SendTransfer, TransferAnswer } from './request-paths.ts'
 import type { Work } from './serve-orders.ts'
-import { local, TEMP_FILE_LOST, VERSION_CHANGED, WRONG_ANSWER } from './transfer-errors.ts'
+import { ioError, local, TEMP_FILE_LOST, VERSION_CHANGED, WRONG_ANSWER } from './transfer-errors.ts'
 import type { FileIdentity, FilePort, PortFile, RequestType } from './types.ts'
 
 type Paths = Record<RequestType, SendTransfer>
@@ -18,44 +28,70 @@ const WHERE = 'downloadAtomicity'
 
 const files = new SafeFiles(fileOperations)
 
-interface OpenTemp {
-  readonly file: PortFile
-  readonly prepared: Prepared
-}
-
-/** Makes the temporary file, or finds the one of an earlier attempt. */
+/** Makes the temporary file of a big download, or finds the one of an earlier attempt. */
 export async function prepareDownload(port: FilePort, order: PrepareOrder): Promise<Prepared> {
-  const opened = await openTemp(port, order)
-  if (!('file' in opened)) return opened.prepared
-  await opened.file.close()
-  return opened.prepared
+  const { tempPath, path, known, keep, fileSize } = order
+  const existing = await openExisting(port, tempPath)
+  if (!existing && known) {
+    const finishedAs = await findFinished(path, fileSize, state => isSame(identityOf(state), known))
+    if (finishedAs) return { file: known, finishedAs }
+  }
+  const file = existing ?? (await create(port, tempPath, keep))
+  return closing(file, async () => {
+    const state = await local('stat', file.stat({ bigint: true }))
+    const identity = identityOf(state)
+    if (keep > 0 && (state.size < keep || (known && !isSame(identity, known)))) throw lost(tempPath)
+    if (keep === 0 && state.size > 0n) await local('truncate', file.truncate(0))
+    return { file: identity }
+  })
 }
 
 /** One request. Whatever the file has taken when it fails has been told. */
-export async function fetchRange(
+export function fetchRange(
   port: FilePort,
   paths: Paths,
   order: FetchOrder,
   work: Work<FetchState>,
 ): Promise<FetchState> {
-  const { tempPath, from, to, fileSize, version, prepare } = order
-  const opened = prepare
-    ? await openTemp(port, prepare)
-    : { file: await local('open', port.open(tempPath, 'r+')) }
-  // The name is taken already: nothing is missing.
-  if (!('file' in opened)) return { received: to - from, fileSize, version, ...opened }
-  const { file, ...found } = opened
-  return closing(file, () =>
-    withBuffers(to - from, buffers => receive(file, buffers, paths, order, found, work)),
-  )
+  return withFile(port, order.tempPath, 'r+', file => receive(file, paths, order, work))
+}
+
+export async function fetchSmall(
+  port: FilePort,
+  paths: Paths,
+  order: FetchSmallOrder,
+  work: Work<FetchState>,
+): Promise<FetchState & { path: string }> {
+  const { tempPath, path, from, fileSize, version, taskId, wasStarted } = order
+  const mark = markOf(taskId)
+  const existing = wasStarted ? await openExisting(port, tempPath) : undefined
+  if (!existing && wasStarted) {
+    const found = await findFinished(
+      path,
+      fileSize,
+      ({ mtimeNs }) => Number((mtimeNs / 1000n) % 1_000_000n) === mark,
+    )
+    if (found) return { received: fileSize - from, fileSize, version, path: found }
+  }
+  const file = existing ?? (await create(port, tempPath, from))
+  const state = await closing(file, async () => {
+    if (existing) {
+      const { size } = await local('stat', file.stat({ bigint: true }))
+      if (size < from) throw lost(tempPath)
+      if (size > fileSize) await local('truncate', file.truncate(fileSize))
+    }
+    return from < fileSize ? receive(file, paths, order, work) : { received: 0, fileSize, version }
+  })
+  // The client may end before it can remember the name: then the file is known by this time.
+  const time = Math.floor(Date.now() / 1000) + (mark + 0.5) / 1e6
+  utimesSync(tempPath, time, time)
+  return { ...state, path: await moveTempToFinal(tempPath, path) }
 }
 
 async function receive(
   file: PortFile,
-  buffers: BufferPair,
   paths: Paths,
   order: FetchOrder,
-  found: { prepared?: Prepared },
   { signal, tell }: Work<FetchState>,
 ): Promise<FetchState> {
   const { url, from, to, requestType } = order
@@ -66,36 +102,37 @@ async function receive(
     successStatuses: [200, 206],
     signal,
   })
-  const writer = new FileWriter(file, from, buffers)
-  let lastReport = performance.now()
-  let told = 0
   try {
     const remote = checkAnswer(answer, order)
-    const state = () => ({ ...remote, ...found, received: writer.written })
-    const report = () => {
-      if (writer.written === told) return
-      told = writer.written
-      lastReport = performance.now()
-      tell(state())
-    }
-    let length = 0
-    try {
-      for await (const chunk of answer.stream) {
-        length += chunk.length
-        if (length > to - from) throw wrongAnswer('more bytes than asked for')
-        await writer.add(chunk)
-        if (performance.now() - lastReport >= REPORT_MS) report()
+    return await withBuffer(to - from, async buffer => {
+      const writer = new FileWriter(file, from, buffer)
+      const state = () => ({ ...remote, received: writer.written })
+      let lastReport = performance.now()
+      let told = 0
+      const report = () => {
+        if (writer.written === told) return
+        told = writer.written
+        lastReport = performance.now()
+        tell(state())
       }
-      await writer.flush()
-    } catch (error) {
-      // What came before the failure counts, unless the disk refuses it.
-      await writer.flush().catch(() => {})
-      report()
-      throw error
-    }
-    if (length === to - from) return state()
-    report()
-    throw new BizError({ code: 'ECONNRESET', where: WHERE, message: 'the body was cut short' })
+      try {
+        let length = 0
+        for await (const chunk of answer.stream) {
+          length += chunk.length
+          if (length > to - from) throw wrongAnswer('more bytes than asked for')
+          await writer.add(chunk)
+          if (performance.now() - lastReport >= REPORT_MS) report()
+        }
+        if (length < to - from) throw cutShort()
+        await writer.flush()
+        return state()
+      } catch (error) {
+        // What came before the failure counts, unless the disk refuses it.
+        await writer.flush().catch(() => {})
+        report()
+        throw error
+      }
+    })
   } catch (error) {
     answer.cancel()
     throw error
@@ -125,9 +162,11 @@ export async function finishDownload({
   size,
 }: ByteOrders['finish']['args']): Promise<string> {
   const { size: length } = await local('stat', stat(tempPath))
-  if (length !== size) {
-    throw new BizError({ code: 'SIZE_MISMATCH', where: tempPath, message: `${length} of ${size} bytes` })
-  }
+  if (length === size) return moveTempToFinal(tempPath, path)
+  throw new BizError({ code: 'SIZE_MISMATCH', where: tempPath, message: `${length} of ${size} bytes` })
+}
+
+async function moveTempToFinal(tempPath: string, path: string): Promise<string> {
   try {
     return await files.renameRetry(tempPath, path)
   } catch (thrown) {
@@ -161,30 +200,12 @@ function versionOf({ headers }: TransferAnswer, size: number): string {
   return headers['etag'] || `${size} ${headers['last-modified'] ?? ''}`
 }
 
-function wrongAnswer(what: string): BizError {
-  return new BizError({ code: WRONG_ANSWER, where: WHERE, message: `the answer holds ${what}` })
+function cutShort(): BizError {
+  return new BizError({ code: 'ECONNRESET', where: WHERE, message: 'the body was cut short' })
 }
 
-/** Without a file when an earlier attempt had given it its final name. */
-async function openTemp(port: FilePort, order: PrepareOrder): Promise<OpenTemp | { prepared: Prepared }> {
-  const { tempPath, path, known, keep, fileSize } = order
-  const existing = known || keep > 0 ? await local('open', openExisting(port, tempPath)) : undefined
-  if (!existing) {
-    const finishedAs = known && (await findFinished(path, known, fileSize))
-    if (finishedAs) return { prepared: { file: known, finishedAs } }
-    if (keep > 0) throw lost(tempPath)
-  }
-  const file = existing ?? (await local('open', create(port, tempPath)))
-  try {
-    const state = await local('stat', file.stat({ bigint: true }))
-    const identity = { dev: String(state.dev), ino: String(state.ino) }
-    if (keep > 0 && (state.size < keep || (known && !isSame(identity, known)))) throw lost(tempPath)
-    if (keep === 0 && state.size > 0n) await local('truncate', file.truncate(0))
-    return { file, prepared: { file: identity } }
-  } catch (error) {
-    await file.close()
-    throw error
-  }
+function wrongAnswer(what: string): BizError {
+  return new BizError({ code: WRONG_ANSWER, where: WHERE, message: `the answer holds ${what}` })
 }
 
 function lost(path: string): BizError {
@@ -196,18 +217,20 @@ async function openExisting(port: FilePort, path: string): Promise<PortFile | un
     return await port.open(path, 'r+')
   } catch (error) {
     if (isMissing(error)) return undefined
-    throw error
+    throw ioError(error as NodeJS.ErrnoException, 'open')
   }
 }
 
-async function create(port: FilePort, path: string): Promise<PortFile> {
+/** `needed`: bytes that an earlier attempt has written, and that can't be in a new file. */
+async function create(port: FilePort, path: string, needed: number): Promise<PortFile> {
+  if (needed > 0) throw lost(path)
   try {
     return await port.open(path, 'w+')
   } catch (error) {
-    if (!isMissing(error)) throw error
-    await mkdir(dirname(path), { recursive: true })
-    return port.open(path, 'w+')
+    if (!isMissing(error)) throw ioError(error as NodeJS.ErrnoException, 'open')
   }
+  await local('mkdir', mkdir(dirname(path), { recursive: true }))
+  return local('open', port.open(path, 'w+'))
 }
 
 function isMissing(error: unknown): boolean {
@@ -215,23 +238,32 @@ function isMissing(error: unknown): boolean {
 }
 
 /** The client may have ended between giving the file its final name and remembering that. */
-async function findFinished(path: string, known: FileIdentity, size: number): Promise<string | undefined> {
-  const { name, ext } = parse(path)
-  const names = await readdir(dirname(path)).catch(() => [])
+async function findFinished(
+  path: string,
+  size: number,
+  isIt: (state: BigIntStats) => boolean,
+): Promise<string | undefined> {
+  const { dir, name, ext, base } = parse(path)
+  const names = await readdir(dir).catch(() => [])
   for (const entry of names) {
-    const isNumbered =
-      entry.startsWith(name) &&
-      entry.endsWith(ext) &&
-      /^\(\d+\)$/.test(entry.slice(name.length, entry.length - ext.length))
-    if (entry !== basename(path) && !isNumbered) continue
-    const found = join(dirname(path), entry)
-    const state = await stat(found, { bigint: true }).catch(() => undefined)
-    if (!state?.isFile() || Number(state.size) !== size) continue
-    if (isSame({ dev: String(state.dev), ino: String(state.ino) }, known)) return found
+    const between = entry.slice(name.length, entry.length - ext.length)
+    const isNumbered = entry === `${name}${between}${ext}` && /^\(\d+\)$/.test(between)
+    if (entry !== base && !isNumbered) continue
+    const state = await stat(join(dir, entry), { bigint: true }).catch(() => undefined)
+    if (state?.isFile() && state.size === BigInt(size) && isIt(state)) return join(dir, entry)
   }
   return undefined
 }
 
+function identityOf({ dev, ino }: BigIntStats): FileIdentity {
+  return { dev: String(dev), ino: String(ino) }
+}
+
 function isSame(one: FileIdentity, other: FileIdentity): boolean {
   return one.dev === other.dev && one.ino === other.ino
+}
+
+/** Microseconds that tell the file of one task from all others. */
+function markOf(taskId: string): number {
+  return Number.parseInt(hash('sha1', taskId).slice(0, 12), 16) % 1_000_000
 }

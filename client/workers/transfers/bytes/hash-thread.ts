@@ -1,6 +1,6 @@
 import { workerData } from 'node:worker_threads'
 import { createMD5, createSHA1, type IHasher } from 'hash-wasm'
-import { openFilePort, readPieces, withBuffers, withFile } from './local-file.ts'
+import { openFilePort, readPieces, withBuffer, withFile } from './local-file.ts'
 import type { HashOrders } from './orders.ts'
 import { serveOrders } from './serve-orders.ts'
 import type { FilePortSource } from './types.ts'
@@ -22,9 +22,9 @@ serveOrders<HashOrders>({
     const hasher = (await make()).init()
     if (from > 0) hasher.load(withState(hasher, state, from))
     return withFile(port, path, 'r', file =>
-      withBuffers(end - from, async buffers => {
+      withBuffer(end - from, async buffer => {
         let offset = from
-        for await (const piece of readPieces(file, path, from, end, buffers)) {
+        for await (const piece of readPieces(file, path, from, end, buffer)) {
           signal.throwIfAborted()
           for (let start = 0; start < piece.length; ) {
             const length = Math.min(piece.length - start, partSize - (offset % partSize))

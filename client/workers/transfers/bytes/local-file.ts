@@ -1,30 +1,24 @@
-import { workerData } from 'node:worker_threads'
 import { closeSync, fstatSync, ftruncateSync, openSync, readSync, writeSync } from 'node:fs'
 import { fileChanged, local } from './transfer-errors.ts'
 import type { FilePort, FilePortSource, LocalFile, PortFile } from './types.ts'
 
-/** Small reads and writes cost more than the bytes in them. */
-const BUFFER_BYTES = Number(process.env['BUF'] ?? 512) * 1024
+/** Fits the processor's own memory, and keeps the file free for the threads that write to its other parts. */
+const BUFFER_BYTES = 256 * 1024
 /** On a slow line the bytes must not wait for a full buffer: what is not written counts as not received. */
 const LONGEST_WAIT_MS = 100
 const LARGEST_TIME_GAP_MS = 1
 
-const LOCK = process.env['LOCK'] === '1' ? new Int32Array((workerData as any).lock) : undefined
-/** One is filled while the other is in use. */
-export type BufferPair = readonly [Buffer, Buffer]
-
-const spare: BufferPair[] = []
+const spare: Buffer[] = []
 
 /**
- * Making new buffers for each block costs more memory than the rest of a thread. They are used again only after a
- * success: a broken connection may still read from them.
+ * Making a new buffer for each block costs more memory than the rest of a thread. It is used again only after a success:
+ * a broken connection may still read from it.
  */
-export async function withBuffers<T>(bytes: number, work: (buffers: BufferPair) => Promise<T>): Promise<T> {
-  if (bytes <= BUFFER_BYTES) return work([Buffer.allocUnsafe(bytes), Buffer.alloc(0)])
-  const make = () => Buffer.allocUnsafeSlow(BUFFER_BYTES)
-  const buffers: BufferPair = spare.pop() ?? [make(), make()]
-  const result = await work(buffers)
-  spare.push(buffers)
+export async function withBuffer<T>(bytes: number, work: (buffer: Buffer) => Promise<T>): Promise<T> {
+  if (bytes < BUFFER_BYTES) return work(Buffer.allocUnsafe(bytes))
+  const buffer = spare.pop() ?? Buffer.allocUnsafeSlow(BUFFER_BYTES)
+  const result = await work(buffer)
+  spare.push(buffer)
   return result
 }
 
@@ -40,16 +34,7 @@ async function openDirectly(path: string, flags: string): Promise<PortFile> {
   const fd = openSync(path, flags)
   return {
     read: async (...place) => ({ bytesRead: readSync(fd, ...place) }),
-    write: async (...place) => {
-      if (!LOCK) return { bytesWritten: writeSync(fd, ...place) }
-      while (Atomics.compareExchange(LOCK, 0, 0, 1) !== 0) Atomics.wait(LOCK, 0, 1, 5)
-      try {
-        return { bytesWritten: writeSync(fd, ...place) }
-      } finally {
-        Atomics.store(LOCK, 0, 0)
-        Atomics.notify(LOCK, 0, 1)
-      }
-    },
+    write: async (...place) => ({ bytesWritten: writeSync(fd, ...place) }),
     stat: async options => fstatSync(fd, options),
     truncate: async length => ftruncateSync(fd, length),
     close: async () => closeSync(fd),
@@ -90,17 +75,17 @@ export function checkSame(now: { size: number; mtimeMs: number }, known: LocalFi
 }
 
 /**
- * The bytes from `start` up to `end`, the next piece being read while one is in use. Each piece may be overwritten as
- * soon as the one after it is asked for. A file that ends earlier has changed.
+ * The bytes from `start` up to `end`. Each piece is overwritten when the next one is asked for. A file that ends earlier
+ * has changed.
  */
 export async function* readPieces(
   file: PortFile,
   path: string,
   start: number,
   end: number,
-  buffers: BufferPair,
+  buffer: Buffer,
 ): AsyncGenerator<Uint8Array> {
-  const read = async (position: number, buffer: Buffer) => {
+  for (let position = start; position < end; ) {
     const length = Math.min(buffer.length, end - position)
     for (let done = 0; done < length; ) {
       const reading = file.read(buffer, done, length - done, position + done)
@@ -108,94 +93,45 @@ export async function* readPieces(
       if (bytesRead === 0) throw fileChanged(path, `it ends at ${position + done}`)
       done += bytesRead
     }
-    return buffer.subarray(0, length)
-  }
-  let next: Promise<Uint8Array> | undefined = start < end ? read(start, buffers[0]) : undefined
-  try {
-    for (let position = start, turn = 1; next; turn++) {
-      const bytes: Uint8Array = await next
-      position += bytes.length
-      next = position < end ? read(position, buffers[turn % 2]!) : undefined
-      next?.catch(() => {})
-      yield bytes
-    }
-  } finally {
-    // The file is closed next.
-    await next?.catch(() => {})
+    yield buffer.subarray(0, length)
+    position += length
   }
 }
 
-/** Writes what comes in from `position` on, in large pieces, the next one filling while one is on its way to disk. */
+/** Writes what comes in from `position` on, in large pieces. */
 export class FileWriter {
   /** On disk. */
   written = 0
   private readonly file: PortFile
   private readonly position: number
-  private readonly buffers: BufferPair
-  private turns = 0
+  private readonly buffer: Buffer
   private filled = 0
-  private taken = 0
   private lastWrite = performance.now()
-  private writing: Promise<void> | undefined
-  private failure: { error: unknown } | undefined
 
-  constructor(file: PortFile, position: number, buffers: BufferPair) {
+  constructor(file: PortFile, position: number, buffer: Buffer) {
     this.file = file
     this.position = position
-    this.buffers = buffers
+    this.buffer = buffer
   }
 
   async add(chunk: Uint8Array): Promise<void> {
     for (let from = 0; from < chunk.length; ) {
-      const buffer = this.buffers[this.turns % 2]!
-      const length = Math.min(chunk.length - from, buffer.length - this.filled)
-      buffer.set(length === chunk.length ? chunk : chunk.subarray(from, from + length), this.filled)
+      const length = Math.min(chunk.length - from, this.buffer.length - this.filled)
+      this.buffer.set(length === chunk.length ? chunk : chunk.subarray(from, from + length), this.filled)
       this.filled += length
       from += length
-      if (this.filled === buffer.length) await this.writeOut()
+      if (this.filled === this.buffer.length) await this.flush()
     }
-    if (this.filled === 0 || this.writing) return
-    if (performance.now() - this.lastWrite > LONGEST_WAIT_MS) await this.writeOut()
+    if (performance.now() - this.lastWrite > LONGEST_WAIT_MS) await this.flush()
   }
 
   /** All that was added is on disk. */
   async flush(): Promise<void> {
-    if (this.filled > 0) await this.writeOut()
-    await this.settle()
-  }
-
-  /** Nothing is on its way any more. */
-  async settle(): Promise<void> {
-    await this.writing
-    if (this.failure) throw this.failure.error
-  }
-
-  private async writeOut(): Promise<void> {
-    await this.settle()
-    const bytes = this.buffers[this.turns % 2]!.subarray(0, this.filled)
-    this.turns++
+    const length = this.filled
     this.filled = 0
     this.lastWrite = performance.now()
-    this.writing = this.write(bytes).then(
-      () => {
-        this.writing = undefined
-      },
-      error => {
-        this.failure = { error }
-      },
-    )
-    // Without a second buffer there is nothing to fill meanwhile.
-    if (this.buffers[1].length === 0) {
-      this.turns = 0
-      await this.settle()
-    }
-  }
-
-  private async write(bytes: Uint8Array): Promise<void> {
-    const start = this.position + this.taken
-    this.taken += bytes.length
-    for (let done = 0; done < bytes.length; ) {
-      const writing = this.file.write(bytes, done, bytes.length - done, start + done)
+    for (let done = 0; done < length; ) {
+      const writing = this.file.write(this.buffer, done, length - done, this.position + this.written)
       const { bytesWritten } = await local('write', writing)
       done += bytesWritten
       this.written += bytesWritten

@@ -4,6 +4,8 @@ import type { FileHashes, FileIdentity, LocalFile, RequestType } from './types.t
 export interface ByteOrders {
   /** Fetches a range into the temporary file. */
   fetch: { args: FetchOrder; event: FetchState; result: FetchState }
+  /** All steps for a small file at once: waking a thread costs more than the file. */
+  fetchSmall: { args: FetchSmallOrder; event: FetchState; result: FetchState & { path: string } }
   prepare: { args: PrepareOrder; event: never; result: Prepared }
   /** Gives the complete file its final name. */
   finish: { args: { tempPath: string; path: string; size: number }; event: never; result: string }
@@ -55,14 +57,19 @@ export interface FetchOrder {
   readonly fileSize: number
   /** Empty: none is known yet. */
   readonly version: string
-  /** Small files spare a message of their own for it. */
-  readonly prepare?: PrepareOrder
+}
+
+/** `from` is also the length that the file must have; then nothing is fetched when it is complete. */
+export interface FetchSmallOrder extends FetchOrder {
+  readonly taskId: string
+  readonly path: string
+  /** Look for what earlier attempts have left. */
+  readonly wasStarted: boolean
 }
 
 export interface FetchState extends RemoteFile {
   /** Written to the file, from the start of the range on. */
   readonly received: number
-  readonly prepared?: Prepared
 }
 
 export interface StorageRequest {

@@ -80,14 +80,22 @@ export async function textOf({ stream }: Pick<TransferAnswer, 'stream'>, most = 
   return Buffer.concat(chunks).toString('utf8', 0, Math.min(length, most))
 }
 
-async function* guarded(
+/** Explains what breaks the body off. By hand, since a generator for each piece costs more than decrypting it. */
+function guarded(
   stream: AsyncIterable<Uint8Array>,
   explain: (error: unknown) => BizError,
-): AsyncGenerator<Uint8Array> {
-  try {
-    yield* stream
-  } catch (error) {
+): AsyncIterable<Uint8Array> {
+  const broken = (error: unknown) => {
     throw explain(error)
+  }
+  return {
+    [Symbol.asyncIterator]() {
+      const pieces = stream[Symbol.asyncIterator]()
+      return {
+        next: () => pieces.next().catch(broken),
+        return: async () => (await pieces.return?.()) ?? { done: true, value: undefined },
+      }
+    },
   }
 }
 
