@@ -1,4 +1,6 @@
 import { appInfoModel } from './app-model.ts'
+import { completeModel } from './complete-task-model.ts'
+import { downloadModel } from './download-model.ts'
 import { dropdownMenuModel } from './dropdown-menu-model.ts'
 import { fileModel } from './file-model.ts'
 import { modalModel } from './modal-model.ts'
@@ -9,6 +11,7 @@ import { previewModel } from './preview-model.ts'
 import { routeModel } from './route-model.ts'
 import { sysModel } from './sys-model.ts'
 import { tipsModel } from './tips-model.ts'
+import { uploadModel } from './upload-model.ts'
 import { userModel } from './user-model.ts'
 
 /** All state that screens share. The names are those of the groups in `dispatch` and in the root state. */
@@ -24,6 +27,9 @@ export const models = {
   file: fileModel,
   preview: previewModel,
   tips: tipsModel,
+  uploadTask: uploadModel,
+  downloadTask: downloadModel,
+  completeTask: completeModel,
 }
 
 type Models = typeof models

@@ -129,6 +129,8 @@ const DRIVE_TYPES: Readonly<Record<number, string>> = {
 }
 const FIXED = 3
 
+export const getDriveTypeName = (drivetype = 0) => DRIVE_TYPES[drivetype] ?? DRIVE_TYPES[0]!
+
 let disksReported = false
 
 /** Once in the life of a window. */
@@ -139,7 +141,7 @@ export function reportLocalDiskStats(
   const disks = user.localDisksInfo?.diskList
   if (!onWindows || disksReported || !disks?.length) return
   disksReported = true
-  const names = disks.map(disk => `${DRIVE_TYPES[disk.drivetype] ?? DRIVE_TYPES[0]}&${disk.mounted}`)
+  const names = disks.map(disk => `${getDriveTypeName(disk.drivetype)}&${disk.mounted}`)
   appQuenta.eventWeak('local_s_d', { source: names.join(',') })
   const fixed = disks.filter(disk => disk.drivetype === FIXED)
   const used = fixed.reduce((sum, disk) => sum + disk.used, 0)

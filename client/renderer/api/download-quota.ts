@@ -1,0 +1,61 @@
+import { ApiBase } from './api-base.ts'
+
+/** How many fast downloads the user has, and whether his speed is limited now. */
+export interface FastQuota {
+  readonly quota: number
+  readonly used: number
+  /** "off": there is no limit for him. "full": used up, downloads are slow. */
+  readonly spl: string
+}
+
+export interface FastQuotaInfo {
+  readonly quota?: FastQuota
+  readonly showRemainTime?: boolean
+  readonly showSpeedLimit?: boolean
+}
+
+/** A trial of the fast download. */
+export interface AccelCoupon {
+  /** "QUALIFIED", "EFFECTIVE" or "EXPIRED"; anything else means there is none. */
+  readonly qualification_status?: string
+  readonly coupon?: {
+    readonly product_id?: string
+    /** In s. */
+    readonly product_last?: number
+    /** In ms. */
+    readonly expired_left?: number
+  }
+}
+
+const KEY = 'vemlo_nor_dlt'
+
+const api = new ApiBase()
+
+export async function fetchFastDownloadQuota(): Promise<FastQuotaInfo> {
+  const path = '/1/clouddrive/quota/info'
+  const { data, metadata } = await api.post(path, { dlt_keys: [KEY] }, { retry: 2 })
+  const switches = { ...metadata, ...data }
+  return {
+    quota: data?.dlt?.[KEY],
+    showRemainTime: switches['frontend-tc_show'],
+    showSpeedLimit: switches['frontend-dlt_show'],
+  }
+}
+
+/** Answers what is left after these downloads. */
+export async function reportFastDownloadUse(fids: readonly string[]): Promise<FastQuota> {
+  const path = '/1/clouddrive/quota/dlt/report'
+  return (await api.post<FastQuota>(path, { dlt_key: KEY, fids }, { retry: 2 })).data
+}
+
+export async function checkAccelCouponQualification(): Promise<AccelCoupon> {
+  const path = '/1/clouddrive/dl_accel_coupon/qualification'
+  return (await api.post<AccelCoupon>(path, undefined, { retry: 1, interval: 500 })).data
+}
+
+export async function consumeAccelCoupon(coupon: {
+  readonly product_id: string
+  readonly product_last: number
+}): Promise<void> {
+  await api.post('/1/clouddrive/dl_accel_coupon/consume', coupon, { retry: 1, interval: 500 })
+}

@@ -1,0 +1,214 @@
+import type { ResourceItem } from '#shared/resources/groups.ts'
+import { getResourceData } from '#shared/resources/resource-config.ts'
+import type { DownloadInfo } from '#shared/transfers/commands.ts'
+import type { DownloadFlow, TaskRecord } from '#shared/transfers/records.ts'
+import {
+  checkAccelCouponQualification,
+  consumeAccelCoupon,
+  fetchFastDownloadQuota,
+  reportFastDownloadUse,
+} from '../api/download-quota.ts'
+import { getResourceConfig } from '../foundation/resource-config.ts'
+import { toast } from '../foundation/toast.ts'
+import { openCloudDir } from './cloud-location.ts'
+import {
+  type DownloadPrivilege,
+  type FastQuotaNews,
+  isTopMember,
+  noPrivilege,
+  readCoupon,
+  withFastQuota,
+} from './download-privilege.ts'
+import { defineModel } from './model.ts'
+import type { Store } from './models.ts'
+import { openTaskFolder } from './task-location.ts'
+import { askEngine } from './transfer-commands.ts'
+import { noTransfers, type TransferListState, transferEffects, transferReducers } from './transfer-effects.ts'
+import { closeTransfers, openTransfers } from './transfer-link.ts'
+import type { TransferPreview } from './upload-model.ts'
+import type { UserState } from './user-model.ts'
+
+export interface DownloadState extends TransferListState {
+  /** Traffic of users under traffic control. */
+  readonly downloadFlow?: DownloadFlow
+  readonly downloadFlowSwitch: boolean
+  readonly privilegeABTest?: ResourceItem
+  readonly privilege: DownloadPrivilege
+}
+
+const initial: DownloadState = { ...noTransfers, downloadFlowSwitch: false, privilege: noPrivilege }
+
+export interface CreateDownloads {
+  /** A folder on this computer. */
+  readonly savePath: string
+  readonly infos: readonly DownloadInfo[]
+}
+
+/** Dialogs about the traffic of a cycle, and where the cycle they were last shown in is kept. */
+const FLOW_NOTICES = {
+  left: { name: 'notice_download_flow', key: 'notice:download:flowTag:' },
+  over: { name: 'notice_download_flowover', key: 'notice:download:flowoverTag:' },
+}
+
+/** The service counts for another membership than this page knows. */
+const MEMBER_CHANGED = 14001
+
+interface TaskList {
+  readonly tasks: readonly TaskRecord[]
+}
+
+/** The user's downloads, and what his membership does for their speed. */
+export const downloadModel = defineModel({
+  state: initial,
+  reducers: {
+    ...transferReducers<DownloadState>(),
+    updateDownloadFlow: (state, downloadFlow: DownloadFlow) => ({ ...state, downloadFlow }),
+    updateDownloadFlowSwitch: (state, downloadFlowSwitch: boolean) =>
+      state.downloadFlowSwitch === downloadFlowSwitch ? state : { ...state, downloadFlowSwitch },
+    updatePrivilege: (state, part: Partial<DownloadPrivilege>) => ({
+      ...state,
+      privilege: { ...state.privilege, ...part },
+    }),
+    updateFastDownloadPrivilege: (state, news: FastQuotaNews) => ({
+      ...state,
+      privilege: withFastQuota(state.privilege, news),
+    }),
+    updatePrivilegeABTest: (state, privilegeABTest: ResourceItem) => ({
+      ...state,
+      privilegeABTest,
+    }),
+    initPrivilege: state => ({ ...state, privilege: noPrivilege }),
+  },
+  effects: (store: Store) => {
+    const { downloadTask } = store.dispatch
+    const model = () => store.getState().downloadTask
+    const memberType = () => store.getState().user.memberInfo?.member_type ?? 'NORMAL'
+    /** Fast downloads that the service hasn't heard of. */
+    let unreported: string[] = []
+    let reporting = false
+
+    /** Once in a cycle for each user. */
+    function openFlowNotice({ name, key }: { name: string; key: string }, flow: DownloadFlow): void {
+      const cycle = flow.cycle_flag ?? ''
+      const place = key + store.getState().user.uid
+      if (localStorage.getItem(place) === cycle) return
+      localStorage.setItem(place, cycle)
+      void store.dispatch.modal.openModalImmediately({ name })
+    }
+
+    return {
+      ...transferEffects('download', store),
+
+      async restore({ uid }: Pick<UserState, 'uid'>): Promise<void> {
+        if (uid) await openTransfers(store)
+      },
+      cleanup(): void {
+        downloadTask.toTopDir()
+        closeTransfers()
+        downloadTask.forgetTasks()
+        downloadTask.initPrivilege()
+      },
+
+      /** Answers the tasks, or nothing when the folder takes no files; the user has been told then. */
+      async createDownTask(request: CreateDownloads): Promise<TaskRecord[]> {
+        try {
+          return await askEngine('createDownloads', request)
+        } catch (error: any) {
+          console.error('[transfers] createDownloads', error)
+          toast.error(error?.tips || '下载失败，请稍后重试')
+          return []
+        }
+      },
+
+      openFolder: ({ tasks }: TaskList): Promise<void> => openTaskFolder(tasks),
+      async onCloudFolder({ tasks }: TaskList): Promise<void> {
+        await openCloudDir(tasks)
+      },
+      async openPreview({ tasks }: TransferPreview): Promise<void> {
+        const fid = tasks[0]?.fid
+        if (fid) await store.dispatch.preview.openWithFid({ fid, fileListSource: 'transfer_tab' })
+      },
+      async testSpeed(): Promise<void> {
+        await askEngine('testSpeed')
+      },
+
+      async fetchDownloadFlow(): Promise<void> {
+        await askEngine('fetchDownloadFlow')
+      },
+      checkFlowABTest({ memberInfo, abResUserMapData }: Partial<UserState>): void {
+        const [item] = getResourceData('download_flow_control', abResUserMapData)?.[0]?.items ?? []
+        const isOn = memberInfo?.member_type === 'NORMAL' && item?.['open_flow_ctrl'] === '1'
+        downloadTask.updateDownloadFlowSwitch(isOn)
+      },
+      noticeFlowIfNotVip(flow: DownloadFlow): void {
+        if (model().downloadFlowSwitch && flow.used < flow.total) openFlowNotice(FLOW_NOTICES.left, flow)
+      },
+      noticeFlowOverIfNotVip(flow: DownloadFlow): void {
+        if (model().downloadFlowSwitch && flow.used >= flow.total) openFlowNotice(FLOW_NOTICES.over, flow)
+      },
+
+      async checkPrivilegeABTest({ abResUserMapData }: Partial<UserState>): Promise<void> {
+        const [item] = getResourceConfig('download_privilege', abResUserMapData) ?? []
+        if (!item) return
+        downloadTask.updatePrivilegeABTest(item)
+        if (item['open'] === '1') await downloadTask.fetchDownloadAccelCoupon()
+      },
+      async fetchDownloadAccelCoupon(): Promise<void> {
+        if (store.getState().user.userInfo.isSVip) return
+        try {
+          downloadTask.updatePrivilege(readCoupon(await checkAccelCouponQualification()))
+        } catch (error) {
+          console.error('fetchDownloadAccelCoupon==>error', error)
+          downloadTask.updatePrivilege({ ...readCoupon({}), hasTrial: true })
+        }
+      },
+      async consumeDownloadCoupon(): Promise<void> {
+        const { product_id, duration } = model().privilege
+        if (!product_id || !duration) return
+        try {
+          await consumeAccelCoupon({ product_id, product_last: duration })
+          downloadTask.updatePrivilege({ isInPrivilege: true, isShowEntry: false })
+        } catch (error) {
+          console.error('consumeDownloadCoupon===>error', error)
+        }
+      },
+
+      async fetchUserFastDLQuota(): Promise<void> {
+        try {
+          const { quota, showRemainTime, showSpeedLimit } = await fetchFastDownloadQuota()
+          if (!quota) return
+          downloadTask.updateFastDownloadPrivilege({
+            fastDLQuota: quota,
+            member_type: memberType(),
+            fullLimitSpeed: quota.spl === 'full',
+            showRemainDownloadTime: showRemainTime,
+            showDownloadSpeedLimit: showSpeedLimit,
+          })
+        } catch (error) {
+          console.error('fetchUserFastDLQuota:error', error)
+        }
+      },
+      /** Takes finished downloads off the quota. Those that end while the service is asked go with the next question. */
+      async updateUploadTimes(fids: readonly string[]): Promise<void> {
+        if (isTopMember(memberType()) || model().privilege.fullLimitSpeed) return
+        unreported.push(...fids)
+        if (reporting) return
+        reporting = true
+        try {
+          while (unreported.length > 0) {
+            const next = unreported
+            unreported = []
+            const fastDLQuota = await reportFastDownloadUse(next)
+            downloadTask.updateFastDownloadPrivilege({ fastDLQuota, member_type: memberType() })
+          }
+        } catch (error: any) {
+          // The quota on screen stays the last one that the service told.
+          console.error('quota/dlt/report请求异常', error)
+          if (error?.code === MEMBER_CHANGED) void store.dispatch.user.fetchMemberInfo()
+        } finally {
+          reporting = false
+        }
+      },
+    }
+  },
+})

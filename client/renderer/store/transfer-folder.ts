@@ -1,0 +1,81 @@
+import { ETaskNodeType } from '#shared/enumeration.ts'
+import type { TaskRecord } from '#shared/transfers/records.ts'
+import { askEngine } from './transfer-commands.ts'
+import type { FolderView, TransferTab } from './transfer-lists.ts'
+
+/** The model that shows the folder. */
+export interface FolderPlace {
+  getTab(): TransferTab
+  getShown(): FolderView | undefined
+  show(view: FolderView | undefined): void
+}
+
+/** Rows on a high screen, and some before and after them. */
+const FIRST_STRETCH = 60
+
+/** Follows the content of one folder task at a time, as much of it as is in view. */
+export class OpenFolder {
+  private readonly place: FolderPlace
+  private folder: Pick<TaskRecord, 'id' | 'name'> | undefined
+  private range = { from: 0, count: FIRST_STRETCH }
+  private asking = false
+  private isStale = false
+
+  constructor(place: FolderPlace) {
+    this.place = place
+  }
+
+  /** The open folder, if its content is on screen: one without any in this tab shows the tasks around it. */
+  get shownId(): string | undefined {
+    return this.place.getShown()?.id
+  }
+
+  async open(folder: Pick<TaskRecord, 'id' | 'name' | 'nodeType'>): Promise<void> {
+    if (folder.nodeType !== ETaskNodeType.DIR) return
+    this.folder = folder
+    this.range = { from: 0, count: FIRST_STRETCH }
+    await this.load()
+  }
+
+  close(): void {
+    this.folder = undefined
+    this.place.show(undefined)
+  }
+
+  async show(range: { readonly from: number; readonly count: number }): Promise<void> {
+    const { from, count } = this.range
+    if (range.from === from && range.count === count) return
+    this.range = range
+    await this.load()
+  }
+
+  /** After each change in the engine's records. */
+  follow(changed: readonly TaskRecord[], removed: readonly string[]): void {
+    const id = this.folder?.id
+    if (id === undefined) return
+    if (removed.includes(id)) this.close()
+    else if (changed.some(task => task.id === id)) void this.load()
+  }
+
+  /** One question at a time; what changed meanwhile makes one more. */
+  private async load(): Promise<void> {
+    this.isStale = true
+    if (this.asking) return
+    this.asking = true
+    try {
+      while (this.isStale && this.folder) {
+        this.isStale = false
+        const { folder, range } = this
+        const tab = this.place.getTab()
+        const { total, tasks } = await askEngine('children', { id: folder.id, tab, ...range })
+        if (this.folder !== folder || this.place.getTab() !== tab) continue
+        const { id, name } = folder
+        this.place.show(total > 0 ? { id, name, total, from: range.from, tasks } : undefined)
+      }
+    } catch (error) {
+      console.error('[transfers] the content of a folder', error)
+    } finally {
+      this.asking = false
+    }
+  }
+}

@@ -1,0 +1,88 @@
+import { ETaskNodeType, ETaskStatus } from '#shared/enumeration.ts'
+import type { TaskRecord } from '#shared/transfers/records.ts'
+
+export type TransferTab = 'running' | 'complete'
+
+/** The folder task whose content is shown, and the stretch of its children that was loaded. */
+export interface FolderView {
+  readonly id: string
+  readonly name: string
+  /** How many children the tab has. */
+  readonly total: number
+  /** Place of the first loaded one. */
+  readonly from: number
+  readonly tasks: readonly TaskRecord[]
+}
+
+export interface TransferLists {
+  /** False until the engine has told what there is. */
+  readonly joined: boolean
+  /** What is still to be done, newest first. */
+  readonly tasks: readonly TaskRecord[]
+  /** What is done, newest first. A folder stands in both lists while it is at work. */
+  readonly completeTasks: readonly TaskRecord[]
+}
+
+export interface TaskChanges {
+  readonly changed: readonly TaskRecord[]
+  readonly removed: readonly string[]
+}
+
+type Order = (task: TaskRecord) => number
+
+const byCreation: Order = task => task.createTime
+export const byFinish: Order = task => task.finishTime || task.updateTime
+
+const isUnfinished = (task: TaskRecord) => task.status !== ETaskStatus.FINISH
+const hasFinished = (task: TaskRecord) =>
+  task.status === ETaskStatus.FINISH || (task.nodeType === ETaskNodeType.DIR && (task.finishNum ?? 0) > 0)
+
+/** Everything there is, in place of what was known. */
+export function listTasks(records: readonly TaskRecord[]): TransferLists {
+  return {
+    joined: true,
+    tasks: sorted(records.filter(isUnfinished), byCreation),
+    completeTasks: sorted(records.filter(hasFinished), byFinish),
+  }
+}
+
+/** Lists in which nothing moved stay the same, so that nobody draws them again. */
+export function mergeChanges<Lists extends TransferLists>(lists: Lists, changes: TaskChanges): Lists {
+  const tasks = mergeInto(lists.tasks, changes, isUnfinished, byCreation)
+  const completeTasks = mergeInto(lists.completeTasks, changes, hasFinished, byFinish)
+  if (tasks === lists.tasks && completeTasks === lists.completeTasks) return lists
+  return { ...lists, tasks, completeTasks }
+}
+
+function mergeInto(
+  list: readonly TaskRecord[],
+  { changed, removed }: TaskChanges,
+  belongs: (task: TaskRecord) => boolean,
+  order: Order,
+): readonly TaskRecord[] {
+  const touched = new Set(removed)
+  for (const { id } of changed) touched.add(id)
+  const kept = list.filter(({ id }) => !touched.has(id))
+  const fresh = changed.filter(belongs)
+  if (fresh.length === 0) return kept.length === list.length ? list : kept
+  return mergeSorted(kept, sorted(fresh, order), order)
+}
+
+const sorted = (tasks: readonly TaskRecord[], order: Order) =>
+  tasks.toSorted((one, other) => order(other) - order(one))
+
+/** Two lists, each newest first. */
+export function mergeSorted(
+  one: readonly TaskRecord[],
+  other: readonly TaskRecord[],
+  order: Order,
+): readonly TaskRecord[] {
+  const merged: TaskRecord[] = []
+  let next = 0
+  for (const task of one) {
+    while (next < other.length && order(other[next]!) > order(task)) merged.push(other[next++]!)
+    merged.push(task)
+  }
+  for (; next < other.length; next++) merged.push(other[next]!)
+  return merged
+}

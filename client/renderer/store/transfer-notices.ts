@@ -1,0 +1,119 @@
+import {
+  ETaskNodeType,
+  ETaskStatus,
+  ETaskType,
+  EUploadErrorCode,
+  NotificationType,
+} from '#shared/enumeration.ts'
+import type { TaskRecord } from '#shared/transfers/records.ts'
+import { WORKING_STATUSES } from '#shared/transfers/task-tables.ts'
+import type { Store } from './models.ts'
+import { promptUploadQuotaPurchase } from './quota-prompts.ts'
+
+/** What a transfer's notice on the desktop tells. */
+export interface TransferNotice {
+  readonly type: NotificationType
+  readonly content: string
+  readonly description?: string
+  readonly fid?: string
+  /** Bytes a second. */
+  readonly speed?: number
+  readonly bizParams?: { readonly localTaskId: string }
+}
+
+type ShowNotice = (notice: TransferNotice, task?: TaskRecord) => void
+
+let show: ShowNotice = () => {}
+
+/** The notices stand above the store; without them transfers end silently. */
+export function provideTransferNotices(showNotice: ShowNotice): void {
+  show = showNotice
+}
+
+/** Gathers finished files until all transfers of a kind have come to rest, and tells of them once. */
+abstract class TaskNotifier {
+  abstract readonly notifyType: 'upload' | 'download'
+  readonly disAllowNoticeTaskStatusList: readonly ETaskStatus[] = [...WORKING_STATUSES, ETaskStatus.PAUSE]
+  list: TaskRecord[] = []
+
+  add(task: TaskRecord): void {
+    this.list.push(task)
+  }
+
+  /** With the whole list, each time it has changed. */
+  updateStatus(tasks: readonly TaskRecord[]): void {
+    if (this.list.length === 0) return
+    if (tasks.some(({ status }) => this.disAllowNoticeTaskStatusList.includes(status))) return
+    this.notify()
+    this.list = []
+  }
+
+  abstract notify(): void
+}
+
+const speedOf = ({ instSpeed, avgSpeed }: TaskRecord) => Math.max(instSpeed, avgSpeed)
+const about = (task: TaskRecord) => ({
+  content: task.name,
+  fid: task.fid,
+  bizParams: { localTaskId: task.id },
+})
+
+class DownloadNotifier extends TaskNotifier {
+  readonly notifyType = 'download'
+
+  notify(): void {
+    const [first] = this.list
+    if (!first) return
+    const isSpeedup = first.taskType === ETaskType.SPEEDUP_DOWNLOAD
+    const type = isSpeedup ? NotificationType.speedupDownloadFinish : NotificationType.downloadFinish
+    if (this.list.length > 1) show({ type, content: `已成功下载${this.list.length}个文件`, speed: 0 })
+    else if (first.taskType === ETaskType.OFFLINE) {
+      show({ type: NotificationType.downloadOfflineFinish, ...about(first), description: '' }, first)
+    } else show({ type, ...about(first), speed: speedOf(first) }, first)
+  }
+}
+
+class UploadNotifier extends TaskNotifier {
+  readonly notifyType = 'upload'
+
+  notify(): void {
+    const [first] = this.list
+    const type = NotificationType.uploadFinish
+    if (!first) return
+    if (this.list.length > 1) show({ type, content: `已成功上传${this.list.length}个文件`, speed: 0 })
+    else show({ type, ...about(first), speed: speedOf(first) }, first)
+  }
+}
+
+export const downloadNotifier = new DownloadNotifier()
+export const uploadNotifier = new UploadNotifier()
+
+const isFile = ({ nodeType }: TaskRecord) => nodeType === ETaskNodeType.FILE
+
+export function tellFinished(tasks: readonly TaskRecord[]): void {
+  for (const task of tasks.filter(isFile)) {
+    if (task.taskType === ETaskType.UPLOAD) uploadNotifier.add(task)
+    else downloadNotifier.add(task)
+  }
+}
+
+/** Of failures that come together one is told: each notice takes the place of the one before. */
+export function tellFailures(store: Store, tasks: readonly TaskRecord[]): void {
+  const failed = tasks.filter(isFile)
+  const upload = failed.find(({ taskType }) => taskType === ETaskType.UPLOAD)
+  const download = failed.find(({ taskType }) => taskType !== ETaskType.UPLOAD)
+  if (download) {
+    const isSpeedup = download.taskType === ETaskType.SPEEDUP_DOWNLOAD
+    tellFailure(isSpeedup ? NotificationType.speedupDownloadError : NotificationType.downloadError, download)
+  }
+  if (!upload) return
+  const codes = new Set(failed.map(({ errorInfo }) => Number(errorInfo?.code)))
+  for (const code of codes) promptUploadQuotaPurchase(code)
+  const isTooLarge = Number(upload.errorInfo?.code) === EUploadErrorCode.UPLOAD_FILE_TOO_LARGE
+  if (isTooLarge && !store.getState().user.userInfo.isZVip) return
+  tellFailure(NotificationType.uploadError, upload)
+}
+
+function tellFailure(type: NotificationType, task: TaskRecord): void {
+  show({ type, ...about(task), description: task.errorInfo?.tips ?? '' }, task)
+}
