@@ -55,6 +55,8 @@ async function build(site: Site): Promise<void> {
     await mkdir(fresh, { recursive: true })
     if (pages.length) {
       const vite = await import('vite')
+      // Under a test it says "test", and the pages would come with React's development checks, and stay so.
+      process.env.NODE_ENV = 'production'
       await vite.build({
         root,
         configFile: join(root, 'vite.config.ts'),

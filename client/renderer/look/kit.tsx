@@ -3,10 +3,9 @@ import { App, ConfigProvider, type ConfigProviderProps } from 'antd'
 import chinese from 'antd/locale/zh_CN'
 import { type ReactNode, useLayoutEffect } from 'react'
 import { bindToast } from '../foundation/toast.ts'
+import './base.ts'
 import './kit.css'
-import { PALETTE, setStyleValues } from './values.ts'
-
-setStyleValues(document.documentElement)
+import { PALETTE } from './values.ts'
 
 const FONT = '"PingFang SC", "Microsoft YaHei", "Noto Sans CJK SC", "Noto Sans SC", system-ui, sans-serif'
 const INK = '#1f2026'
@@ -111,7 +110,7 @@ export function KitProvider({ children }: { children: ReactNode }) {
     // In a layer of their own the kit's styles yield to every sheet of ours, however short its selectors.
     <StyleProvider layer>
       <ConfigProvider locale={chinese} renderEmpty={() => null} {...look}>
-        <App component={false} message={{ top: 22 }}>
+        <App component={false} message={{ top: 30 }}>
           <ToastHost />
           {children}
         </App>

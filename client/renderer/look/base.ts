@@ -1,0 +1,4 @@
+import './base.css'
+import { setStyleValues } from './values.ts'
+
+setStyleValues(document.documentElement)
