@@ -112,7 +112,7 @@ export type TransferEvent =
   | { readonly name: 'update:flow'; readonly flow: DownloadFlow }
   /** The drive is full; the engine has paused all uploads. */
   | { readonly name: 'cloudNoSpace' }
-  /** Code 31001: the user has to sign in again. */
+  /** Code 31001: everything is paused until the user has signed in again. */
   | { readonly name: 'sessionEnded' }
   /** Code 32011: a phone number must be bound first. */
   | { readonly name: 'needRealName'; readonly url: string; readonly data: unknown }

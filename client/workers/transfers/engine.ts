@@ -51,6 +51,7 @@ export class TransferEngine {
   private finished: TaskRecord[] = []
   private failed: TaskRecord[] = []
   private quenta: QuentaEvent[] = []
+  private sessionEnded = false
 
   constructor(options: EngineOptions) {
     this.options = options
@@ -82,6 +83,19 @@ export class TransferEngine {
     }
     const handler = this.handlers[name] as (request: unknown) => ReturnType<TransferCommands[C]>
     return handler(request)
+  }
+
+  /** Nothing can go on until the user has signed in again; he is told once, not by each of his tasks. */
+  endSession(): void {
+    if (this.sessionEnded) return
+    this.sessionEnded = true
+    this.uploads.pause({})
+    this.downloads.pause({})
+    this.options.tell({ name: 'sessionEnded' })
+  }
+
+  renewSession(): void {
+    this.sessionEnded = false
   }
 
   /** Everything pauses and is stored. */

@@ -21,7 +21,7 @@ configureRequests({
   http: fromWebSite(clients.http),
   fallback: fromWebSite(clients.fallback),
   platform: start.platform,
-  onSessionEnded: () => tell({ op: 'event', event: { name: 'sessionEnded' } }),
+  onSessionEnded: () => engine.endSession(),
   onNeedRealName: (url, data) => tell({ op: 'event', event: { name: 'needRealName', url, data } }),
 })
 startMonitoring({ http: clients.http, runtime: 'main', deviceId: start.deviceId, getUid: () => start.uid })
@@ -66,6 +66,7 @@ port.on('message', async (message: ToEngine) => {
     case 'cookies':
       clients.setCookies(message.cookies as Cookie[])
       bytes.setCookies(message.cookies as Cookie[])
+      engine.renewSession()
       return
     case 'encrypted':
       encryptions.get(message.id)?.(message.text)
