@@ -83,6 +83,7 @@ export function openTransfers({
       uid,
       databaseFile: join(home, `${uid}.db`),
       logsFolder: home,
+      codeCache: join(dataDir, 'code-cache'),
       override,
       network: {
         network: {

@@ -71,6 +71,8 @@ export class TransferEngineHost {
 
   private async startThread(uid: string): Promise<Running> {
     const workerData = await this.parts.start(uid)
+    // Threads read it at their start, and the engine's own threads inherit it.
+    process.env['NODE_COMPILE_CACHE'] ??= workerData.codeCache
     const worker = new Worker(SCRIPT, { workerData, name: 'transfers' })
     const calls: Running['calls'] = new Map()
     const ended = new Promise<void>(resolve => worker.once('exit', () => resolve()))

@@ -28,6 +28,7 @@ export function createTransfers(main: () => Main): TransferEngineHost {
         uid,
         databaseFile: `${shell.system.path('userData')}/transfers/${uid}.db`,
         logsFolder: shell.system.path('logs'),
+        codeCache: `${shell.system.path('userData')}/code-cache`,
         ...(environment.override && { override: environment.override }),
         network: await shell.network.handover(),
         commonParams: { ...getCommonParams(), jorv: device.vaskeluid },
