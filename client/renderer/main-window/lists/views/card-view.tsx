@@ -62,7 +62,6 @@ export function CardView({ list }: { readonly list: FileList }) {
   }
 
   const shown = virtual.getVirtualItems()
-  const [first] = shown
   const last = shown.at(-1)
   const isAll = selection.size === rows.length
   return (
@@ -83,10 +82,10 @@ export function CardView({ list }: { readonly list: FileList }) {
       <ListBody list={list} box={box} className="view-thumbnail-content" rowsIn={rowsIn}>
         {({ dropTarget }) => (
           <>
-            <div style={{ height: virtual.getTotalSize() }}>
-              <div className="thumbnail-list" style={{ transform: `translateY(${first?.start ?? 0}px)` }}>
-                {first &&
-                  rows.slice(first.index * perLine, (last!.index + 1) * perLine).map(record => {
+            <div className="list-rows" style={{ height: virtual.getTotalSize() }}>
+              {shown.map(({ index: line, start }) => (
+                <div key={line} className="thumbnail-list" style={{ top: start }}>
+                  {rows.slice(line * perLine, (line + 1) * perLine).map(record => {
                     const key = control.keyOf(record)
                     return (
                       <Card
@@ -103,7 +102,8 @@ export function CardView({ list }: { readonly list: FileList }) {
                       />
                     )
                   })}
-              </div>
+                </div>
+              ))}
             </div>
             <EndLine list={list} isInView={last !== undefined && (last.index + 1) * perLine >= rows.length} />
           </>

@@ -9,6 +9,8 @@ import { CheckBox } from './check-box.tsx'
 import { NameEditor } from './name-editor.tsx'
 
 interface RowProps {
+  /** In px, from the top of all rows. */
+  readonly top: number
   readonly record: DriveFile
   readonly control: ListControl
   readonly isSelected: boolean
@@ -24,7 +26,7 @@ interface RowProps {
 }
 
 export const Row = memo(function Row(props: RowProps) {
-  const { record, control, isSelected, isHovered, isDropTarget, isFree, isEditing, isMarked } = props
+  const { top, record, control, isSelected, isHovered, isDropTarget, isFree, isEditing, isMarked } = props
   const { columns, canDrag = false, renderIcon, renderName, renderMark } = control.description
   return (
     <div
@@ -36,6 +38,7 @@ export const Row = memo(function Row(props: RowProps) {
         isMarked && 'anchor-file-top',
         isDropTarget && 'on-move-drop',
       )}
+      style={{ top }}
       draggable={canDrag && isSelected && !isEditing}
     >
       <div className="td-select">

@@ -32,7 +32,6 @@ export function TableView({ list }: { readonly list: FileList }) {
   }, [control, virtual])
 
   const shown = virtual.getVirtualItems()
-  const first = shown[0]?.index ?? 0
   return (
     <div className={clsx('list-table', tableClass)}>
       <TableHeader list={list} />
@@ -46,26 +45,24 @@ export function TableView({ list }: { readonly list: FileList }) {
       >
         {({ hovered, dropTarget }) => (
           <>
-            <div style={{ height: virtual.getTotalSize() }}>
-              <div style={{ transform: `translateY(${first * rowHeight}px)` }}>
-                {shown.map(({ index }) => {
-                  const record = rows[index]!
-                  const key = keys[index]!
-                  return (
-                    <Row
-                      key={key}
-                      record={record}
-                      control={control}
-                      isSelected={selection.has(key)}
-                      isHovered={hovered === key}
-                      isDropTarget={dropTarget === key}
-                      isFree={selection.size === 0}
-                      isEditing={state.editingRowKey === key}
-                      isMarked={marked.has(key)}
-                    />
-                  )
-                })}
-              </div>
+            <div className="list-rows" style={{ height: virtual.getTotalSize() }}>
+              {shown.map(({ index, start }) => {
+                const key = keys[index]!
+                return (
+                  <Row
+                    key={key}
+                    top={start}
+                    record={rows[index]!}
+                    control={control}
+                    isSelected={selection.has(key)}
+                    isHovered={hovered === key}
+                    isDropTarget={dropTarget === key}
+                    isFree={selection.size === 0}
+                    isEditing={state.editingRowKey === key}
+                    isMarked={marked.has(key)}
+                  />
+                )
+              })}
             </div>
             <EndLine list={list} isInView={shown.at(-1)?.index === rows.length - 1} />
           </>
