@@ -22,7 +22,7 @@ export interface FrameParts {
   readonly addActions: Partial<AddActions>
   readonly openSettings?: () => void
   /** Where work is under way, and the number of its tasks. */
-  readonly running: Readonly<Partial<Record<Section, { readonly count: number }>>>
+  readonly running: { readonly [section in Section]?: { readonly count: number } | undefined }
   readonly transportCounts: Readonly<Partial<Record<TransportType, number>>>
 }
 

@@ -7,9 +7,11 @@ import { dispatch } from '../store/index.ts'
 import { SESSION_ENDED } from '../store/user-model.ts'
 import { AppRoot } from './app-root.tsx'
 import { takeUser } from './take-user.ts'
+import { followTransfers } from './transfers/frame-state.ts'
 
 startPage({ onSessionEnded: () => dispatch.user.logout(SESSION_ENDED) })
 takeUser()
+followTransfers()
 perfMark.mark('win/willRender')
 createRoot(document.getElementById('root')!).render(
   <KitProvider>

@@ -112,7 +112,9 @@ export const downloadModel = defineModel({
       /** Answers the tasks, or nothing when the folder takes no files; the user has been told then. */
       async createDownTask(request: CreateDownloads): Promise<TaskRecord[]> {
         try {
-          return await askEngine('createDownloads', request)
+          const tasks = await askEngine('createDownloads', request)
+          downloadTask.addTasks(tasks)
+          return tasks
         } catch (error: any) {
           console.error('[transfers] createDownloads', error)
           toast.error(error?.tips || '下载失败，请稍后重试')

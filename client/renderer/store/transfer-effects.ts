@@ -5,6 +5,7 @@ import type { Store } from './models.ts'
 import { askEngine } from './transfer-commands.ts'
 import { OpenFolder } from './transfer-folder.ts'
 import {
+  addNew,
   type FolderView,
   listTasks,
   mergeChanges,
@@ -24,6 +25,7 @@ export const noTransfers: TransferListState = {
   name: '',
   activeTab: 'running',
   joined: false,
+  running: false,
   tasks: [],
   completeTasks: [],
 }
@@ -33,6 +35,7 @@ export const transferReducers = <State extends TransferListState>() => ({
   /** Everything there is. */
   setTasks: (state: State, records: readonly TaskRecord[]): State => ({ ...state, ...listTasks(records) }),
   updateTasks: (state: State, changes: TaskChanges): State => mergeChanges(state, changes),
+  addTasks: (state: State, made: readonly TaskRecord[]): State => addNew(state, made),
   setDetailTask: (state: State, detailTask: FolderView | undefined): State =>
     state.detailTask === detailTask ? state : { ...state, detailTask },
   setActiveTab: (state: State, activeTab: TransferTab): State =>

@@ -1,5 +1,6 @@
 import { ETaskNodeType, ETaskStatus } from '#shared/enumeration.ts'
 import type { TaskRecord } from '#shared/transfers/records.ts'
+import { WORKING_STATUSES } from '#shared/transfers/task-tables.ts'
 
 export type TransferTab = 'running' | 'complete'
 
@@ -17,6 +18,8 @@ export interface FolderView {
 export interface TransferLists {
   /** False until the engine has told what there is. */
   readonly joined: boolean
+  /** Some task is at work. */
+  readonly running: boolean
   /** What is still to be done, newest first. */
   readonly tasks: readonly TaskRecord[]
   /** What is done, newest first. A folder stands in both lists while it is at work. */
@@ -26,6 +29,7 @@ export interface TransferLists {
 export interface TaskChanges {
   readonly changed: readonly TaskRecord[]
   readonly removed: readonly string[]
+  readonly running: boolean
 }
 
 type Order = (task: TaskRecord) => number
@@ -41,6 +45,7 @@ const hasFinished = (task: TaskRecord) =>
 export function listTasks(records: readonly TaskRecord[]): TransferLists {
   return {
     joined: true,
+    running: records.some(({ status }) => WORKING_STATUSES.includes(status)),
     tasks: sorted(records.filter(isUnfinished), byCreation),
     completeTasks: sorted(records.filter(hasFinished), byFinish),
   }
@@ -50,13 +55,21 @@ export function listTasks(records: readonly TaskRecord[]): TransferLists {
 export function mergeChanges<Lists extends TransferLists>(lists: Lists, changes: TaskChanges): Lists {
   const tasks = mergeInto(lists.tasks, changes, isUnfinished, byCreation)
   const completeTasks = mergeInto(lists.completeTasks, changes, hasFinished, byFinish)
-  if (tasks === lists.tasks && completeTasks === lists.completeTasks) return lists
-  return { ...lists, tasks, completeTasks }
+  const { running } = changes
+  const isSame = tasks === lists.tasks && completeTasks === lists.completeTasks && running === lists.running
+  return isSame ? lists : { ...lists, tasks, completeTasks, running }
+}
+
+/** Those just made, before the engine tells of them. What it has told already is newer. */
+export function addNew<Lists extends TransferLists>(lists: Lists, made: readonly TaskRecord[]): Lists {
+  const known = new Set([...lists.tasks, ...lists.completeTasks].map(({ id }) => id))
+  const changed = made.filter(({ id }) => !known.has(id))
+  return mergeChanges(lists, { changed, removed: [], running: lists.running || changed.length > 0 })
 }
 
 function mergeInto(
   list: readonly TaskRecord[],
-  { changed, removed }: TaskChanges,
+  { changed, removed }: Omit<TaskChanges, 'running'>,
   belongs: (task: TaskRecord) => boolean,
   order: Order,
 ): readonly TaskRecord[] {

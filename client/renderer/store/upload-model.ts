@@ -45,7 +45,9 @@ export const uploadModel = defineModel({
     /** Rejects with `tips` for the user. What can't be read is passed over. */
     async create({ dirFid, paths, source = 'upload_click' }: CreateUploads): Promise<TaskRecord[]> {
       const winSource = await store.dispatch.uploadTask.getWinSource({ filePath: paths[0] ?? '' })
-      return askEngine('createUploads', { dirFid, paths, source, winSource })
+      const tasks = await askEngine('createUploads', { dirFid, paths, source, winSource })
+      store.dispatch.uploadTask.addTasks(tasks)
+      return tasks
     },
 
     async openFolder({ tasks }: { readonly tasks: readonly TaskRecord[] }): Promise<void> {

@@ -1,6 +1,8 @@
 import { matchRoutes, type RouteObject } from 'react-router'
 import { ListScreen } from '../lists/list-screen.tsx'
 import { RecycleScreen } from '../recycle/recycle-screen.tsx'
+import { DownloadPanel } from '../transfers/panels/download-panel.tsx'
+import { UploadPanel } from '../transfers/panels/upload-panel.tsx'
 
 /**
  * What is drawn for each address, by the section it lies in. A line here gives a screen its route, and its entry in the
@@ -18,7 +20,10 @@ export const screens: Readonly<Record<Section, readonly RouteObject[]>> = {
     { path: 'save/*', Component: ListScreen },
     { path: 'recycle', Component: RecycleScreen },
   ],
-  transport: [],
+  transport: [
+    { path: 'upload', Component: UploadPanel },
+    { path: 'download', Component: DownloadPanel },
+  ],
   backup: [],
 }
 

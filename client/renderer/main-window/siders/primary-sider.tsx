@@ -78,7 +78,7 @@ export function PrimarySider() {
             text={item.text}
             glyph={item.glyph}
             selected={item.id === selected}
-            showAnimation={item.id in running}
+            showAnimation={running[item.id] !== undefined}
             showTips={running[item.id]?.count ?? 0}
             onClick={() => open(item)}
           />

@@ -1,0 +1,19 @@
+import { useSelector } from '../../../store/index.ts'
+import { useTransferUserLook } from '../user-look.ts'
+import { MemberSpeedTips } from './member-speed-tips.tsx'
+import { TransferPanel } from './transfer-panel.tsx'
+
+export function UploadPanel() {
+  const user = useTransferUserLook()
+  const activeTab = useSelector(state => state.uploadTask.activeTab)
+  return (
+    <section className="section-main panel-container">
+      <TransferPanel
+        kind="upload"
+        user={user}
+        tips={<MemberSpeedTips user={user} tabKey={activeTab} />}
+        empty={null}
+      />
+    </section>
+  )
+}

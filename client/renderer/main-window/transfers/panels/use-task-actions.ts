@@ -1,0 +1,93 @@
+import { useMemo } from 'react'
+import { ETaskStatus } from '#shared/enumeration.ts'
+import { appQuenta } from '#shared/tracking/index.ts'
+import type { TaskRecord, TransferKind } from '#shared/transfers/records.ts'
+import { toast } from '../../../foundation/toast.ts'
+import { dispatch, store } from '../../../store/index.ts'
+import type { TaskActions } from '../rows/task-row.tsx'
+import { isFolderTask } from '../rows/task-texts.ts'
+
+const SPOT = { c: 'function', d: 'transfer' }
+
+export interface PanelActions extends TaskActions {
+  resumeAll(): void
+  pauseAll(): void
+  removeAll(): void
+}
+
+/** What a panel does, and what analytics hears of it. Stable, so that rows need not be drawn again. */
+export function useTaskActions(kind: TransferKind): PanelActions {
+  return useMemo(() => createActions(kind), [kind])
+}
+
+function createActions(kind: TransferKind): PanelActions {
+  const name = kind === 'upload' ? 'uploadTask' : 'downloadTask'
+  const model = dispatch[name]
+  const state = () => store.getState()[name]
+  const shownTasks = () => {
+    const { activeTab, tasks, completeTasks, detailTask } = state()
+    return detailTask?.tasks ?? (activeTab === 'running' ? tasks : completeTasks)
+  }
+  const place = () => ({
+    transport: kind,
+    tab: state().activeTab === 'running' ? 'going' : 'finished',
+    ...(kind === 'download' && { download_task_type: 'from_clouddrive' }),
+  })
+  const report = (event: string, more = {}) => appQuenta.click(event, { ...SPOT, ...place(), ...more })
+  const reportAll = (event: string) => report(event, { filecnt: shownTasks().length })
+
+  function onResume(task: TaskRecord): void {
+    const isRetry = task.status === ETaskStatus.ERROR || task.status === ETaskStatus.CANCEL
+    report(isRetry ? 'click_retry' : 'click_restart')
+    void model.resumeOne(task)
+  }
+
+  return {
+    onResume,
+    onPause(task) {
+      report('click_pause')
+      void model.pauseOne(task)
+    },
+    onRemove(task) {
+      report('click_cancle')
+      void model.removeOne({ task })
+    },
+    onFolder(task) {
+      appQuenta.click('filelist_going', { ...place(), c: 'filelist', d: 'going', transport: 'complete' })
+      if (kind === 'download') report('click_local_path')
+      void model.openFolder({ tasks: [task] })
+    },
+    onOpen(task) {
+      if (isFolderTask(task)) void model.intoDir(task)
+      else if (kind === 'upload' && state().activeTab === 'running') {
+        if (task.status === ETaskStatus.ERROR) onResume(task)
+        else toast.error('任务进行中，完成后再试')
+      } else void dispatch.uploadTask.openPreview({ tasks: [task], list: previewList(shownTasks()) })
+    },
+    resumeAll() {
+      reportAll('click_allrestart')
+      void model.resume()
+    },
+    pauseAll() {
+      reportAll('click_allpause')
+      void model.pause()
+    },
+    removeAll() {
+      reportAll('click_alldelete')
+      void model.remove(state().activeTab)
+    },
+  }
+}
+
+/** Each file once, as the viewers know it. */
+function previewList(tasks: readonly TaskRecord[]) {
+  const files = new Map<string, TaskRecord>()
+  for (const task of tasks) if (task.fid && !files.has(task.fid)) files.set(task.fid, task)
+  return [...files.values()].map(({ fid, name, formatType = '', nodeType, displayInfo }) => ({
+    fid,
+    file_name: name,
+    format_type: formatType,
+    file_type: nodeType,
+    ...(displayInfo?.thumbnail && { big_thumbnail: displayInfo.thumbnail }),
+  }))
+}

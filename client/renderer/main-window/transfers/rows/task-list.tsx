@@ -1,0 +1,86 @@
+import { useVirtualizer } from '@tanstack/react-virtual'
+import { clsx } from 'clsx'
+import { useCallback, useEffect, useRef, useState } from 'react'
+import { ticker } from '#shared/ticker.ts'
+import type { TaskRecord } from '#shared/transfers/records.ts'
+import type { TransferUserLook } from '../user-look.ts'
+import { type TaskActions, TransferTaskItem } from './task-row.tsx'
+
+const ROW_PX = 48
+const SPARE_ROWS = 8
+/** Children of a folder are asked for by steps, not with every row that a scroll brings. */
+const STEP = 30
+
+/** Any list of tasks, or the part of it that is loaded. */
+export interface TaskStretch {
+  readonly total: number
+  readonly from: number
+  readonly tasks: readonly TaskRecord[]
+}
+
+interface TransferTaskListProps {
+  readonly className?: string
+  readonly stretch: TaskStretch
+  readonly isCompleteTab: boolean
+  readonly user: TransferUserLook
+  readonly actions: TaskActions
+  readonly onRange: (range: { readonly from: number; readonly count: number }) => void
+}
+
+export function TransferTaskList(props: TransferTaskListProps) {
+  const { className, stretch, isCompleteTab, user, actions, onRange } = props
+  const { total, from, tasks } = stretch
+  const box = useRef<HTMLDivElement>(null)
+  const isAtTop = useRef(true)
+  const beat = useBeat()
+  const getItemKey = useCallback((index: number) => tasks[index - from]?.id ?? index, [tasks, from])
+  const virtual = useVirtualizer({
+    count: total,
+    getScrollElement: () => box.current,
+    getItemKey,
+    estimateSize: () => ROW_PX,
+    overscan: SPARE_ROWS,
+    // New rows come in above. They push nothing away from under the eyes of who has scrolled down.
+    anchorTo: isAtTop.current ? 'start' : 'end',
+    onChange: ({ scrollOffset }) => {
+      isAtTop.current = !scrollOffset
+    },
+  })
+
+  const shown = virtual.getVirtualItems()
+  const first = shown[0]?.index ?? 0
+  const askFrom = Math.max(0, Math.floor(first / STEP) - 1) * STEP
+  const askCount = Math.ceil((shown.length + 2 * STEP) / STEP) * STEP
+  useEffect(() => onRange({ from: askFrom, count: askCount }), [onRange, askFrom, askCount])
+
+  return (
+    <div ref={box} className={clsx('task-list-container', className)}>
+      <div style={{ height: virtual.getTotalSize() }}>
+        <div style={{ transform: `translateY(${first * ROW_PX}px)` }}>
+          {shown.map(({ index, key }) => {
+            const task = tasks[index - from]
+            return task ? (
+              <TransferTaskItem
+                key={key}
+                task={task}
+                isCompleteTab={isCompleteTab}
+                user={user}
+                actions={actions}
+                beat={beat}
+              />
+            ) : (
+              <div key={key} className="task-item" />
+            )
+          })}
+        </div>
+      </div>
+    </div>
+  )
+}
+
+/** Grows about once a second. */
+export function useBeat(): number {
+  const [beat, setBeat] = useState(0)
+  useEffect(() => ticker.listen('timer', () => setBeat(count => count + 1)), [])
+  return beat
+}

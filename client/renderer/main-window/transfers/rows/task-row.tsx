@@ -1,0 +1,168 @@
+import { clsx } from 'clsx'
+import { memo, useEffect, useMemo } from 'react'
+import { ETaskStatus, ETaskType } from '#shared/enumeration.ts'
+import { appQuenta } from '#shared/tracking/index.ts'
+import type { TaskRecord } from '#shared/transfers/records.ts'
+import { WORKING_STATUSES } from '#shared/transfers/task-tables.ts'
+import { FileIcon } from '../../../controls/files/file-icon.tsx'
+import { openPayPanel } from '../../../controls/members/open-pay-panel.ts'
+import { Glyph } from '../../../pictures/glyph.tsx'
+import { TaskNameIcon } from '../task-icon/task-icon.tsx'
+import type { TransferUserLook } from '../user-look.ts'
+import './task-row.css'
+import {
+  getRemainingText,
+  getSizeText,
+  getStatusText,
+  getTaskButtons,
+  isDownload,
+  isFolderTask,
+} from './task-texts.ts'
+
+export interface TaskActions {
+  onPause(task: TaskRecord): void
+  onResume(task: TaskRecord): void
+  onRemove(task: TaskRecord): void
+  /** Shows where the file is. */
+  onFolder(task: TaskRecord): void
+  /** Into a folder; anything else is shown. */
+  onOpen(task: TaskRecord): void
+}
+
+export interface TransferTaskItemProps {
+  readonly task: TaskRecord
+  readonly isCompleteTab: boolean
+  readonly user: TransferUserLook
+  readonly actions: TaskActions
+  /** Grows about once a second. */
+  readonly beat: number
+}
+
+const STATUS_CLASSES: Partial<Record<ETaskStatus, string>> = {
+  [ETaskStatus.INIT]: 'pre',
+  [ETaskStatus.RUNNING]: 'running',
+  [ETaskStatus.ERROR]: 'error',
+}
+
+export const TransferTaskItem = memo(function TransferTaskItem(props: TransferTaskItemProps) {
+  const { task, isCompleteTab, user, actions } = props
+  const { status } = task
+  const isFinished = status === ETaskStatus.FINISH
+  const canOpen = isFolderTask(task) || isDownload(task) || isFinished
+  return (
+    <div className="task-item" data-task-id={task.id}>
+      {!isFinished && task.progress > 0 && <TaskProgress task={task} user={user} />}
+      <div className="task-front">
+        <button
+          type="button"
+          className={clsx('task-open', canOpen && 'cursor-pointer')}
+          onClick={() => actions.onOpen(task)}
+        >
+          <TaskIcon task={task} />
+          <span className="task-name-text" title={task.name}>
+            {task.name}
+          </span>
+        </button>
+        <div className="task-size-wrap">
+          <span className="task-size">{getSizeText(task)}</span>
+        </div>
+        <ItemStatusStr task={task} user={user} />
+        <div className="task-op">
+          {getTaskButtons(task, isCompleteTab).map(({ action, className, glyph, text }) => (
+            <button
+              key={className}
+              type="button"
+              className={className}
+              aria-label={text}
+              onClick={() => actions[action](task)}
+            >
+              <Glyph name={glyph} />
+            </button>
+          ))}
+        </div>
+      </div>
+    </div>
+  )
+}, isDrawnAlready)
+
+/** Tasks at work change at every tick; their figures move with the beat, so that long lists stay cheap. */
+function isDrawnAlready(before: TransferTaskItemProps, next: TransferTaskItemProps): boolean {
+  if (before.user !== next.user || before.actions !== next.actions) return false
+  if (before.task === next.task) return true
+  return (
+    before.beat === next.beat &&
+    before.task.id === next.task.id &&
+    before.task.status === next.task.status &&
+    WORKING_STATUSES.includes(next.task.status)
+  )
+}
+
+function TaskIcon({ task }: { readonly task: TaskRecord }) {
+  const { name, formatType, displayInfo } = task
+  const thumbnail = displayInfo?.thumbnail
+  const file = useMemo(
+    () => ({
+      file_name: name,
+      file_type: 1,
+      ...(formatType && { format_type: formatType }),
+      ...(thumbnail && { thumbnail }),
+    }),
+    [name, formatType, thumbnail],
+  )
+  if (thumbnail) return <FileIcon file={file} clzName="task-name-icon" />
+  return <TaskNameIcon file={file} isFolder={isFolderTask(task)} />
+}
+
+interface TaskCellProps {
+  readonly task: TaskRecord
+  readonly user: TransferUserLook
+}
+
+/** The filled part of the row, and over it the light of faster downloads. */
+function TaskProgress({ task, user }: TaskCellProps) {
+  const isFast =
+    task.taskType === ETaskType.SPEEDUP_DOWNLOAD ||
+    (task.taskType === ETaskType.DOWNLOAD && user.hasFasterDownloads)
+  return (
+    <div className="task-progress-bg">
+      <div className={clsx('task-progress-inner', user.vipCls)} style={{ width: `${task.progress}%` }} />
+      {isFast && task.status === ETaskStatus.RUNNING && (
+        <>
+          <div className="task-progress-speedup-spin" />
+          <div className="task-progress-speedup-spin-2" />
+        </>
+      )}
+    </div>
+  )
+}
+
+function ItemStatusStr({ task, user }: TaskCellProps) {
+  const isFromDrive = task.taskType === ETaskType.DOWNLOAD
+  const isRunning = task.status === ETaskStatus.RUNNING
+  const text = getStatusText(task)
+  return (
+    <div
+      className={clsx(
+        'task-status',
+        STATUS_CLASSES[task.status],
+        user.vipCls,
+        user.hasFastDownloads && 'exp—vip',
+      )}
+      title={task.status === ETaskStatus.ERROR ? text : undefined}
+    >
+      {isFromDrive && isRunning && user.isLimited && <SpeedUpBadge />}
+      {text}
+      {isFromDrive && isRunning && user.showsRemainingTime && getRemainingText(task.remainDownloadTime)}
+    </div>
+  )
+}
+
+function SpeedUpBadge() {
+  useEffect(() => void appQuenta.exposure('accelerate_show', { c: 'accelerate', d: 'show' }), [])
+  return <button type="button" className="add-speed-btn" aria-label="加速" onClick={speedUp} />
+}
+
+function speedUp(): void {
+  appQuenta.click('accelerate_click', { c: 'accelerate', d: 'click' })
+  openPayPanel({ entry: 'download_speed', entry_source: 'limit_num_dl_speed' })
+}

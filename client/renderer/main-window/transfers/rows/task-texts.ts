@@ -1,0 +1,85 @@
+import { ETaskNodeType, ETaskStatus, ETaskType } from '#shared/enumeration.ts'
+import { formatSize } from '#shared/formats/numbers.ts'
+import { formatTimestamp } from '#shared/formats/times.ts'
+import type { TaskRecord } from '#shared/transfers/records.ts'
+import { TaskStatusText } from '#shared/transfers/task-tables.ts'
+import type { GlyphName } from '../../../pictures/pictures.ts'
+
+const DOWNLOADS: readonly ETaskType[] = [ETaskType.DOWNLOAD, ETaskType.SPEEDUP_DOWNLOAD]
+
+export const isDownload = ({ taskType }: TaskRecord) => DOWNLOADS.includes(taskType)
+export const isFolderTask = ({ nodeType }: TaskRecord) => nodeType === ETaskNodeType.DIR
+
+/** Bytes a second. */
+export function getSpeed({ instSpeed }: Pick<TaskRecord, 'instSpeed'>): number {
+  return Number.isFinite(instSpeed) ? instSpeed : 0
+}
+
+export function getSizeText(task: TaskRecord): string {
+  return isFolderTask(task) ? `${task.finishNum ?? 0}/${task.totalNum ?? 0}` : formatSize(task.size)
+}
+
+export function getStatusText(task: TaskRecord): string {
+  switch (task.status) {
+    case ETaskStatus.NEW:
+      if (isDownload(task)) return '等待下载'
+      return task.taskType === ETaskType.UPLOAD ? '等待上传' : TaskStatusText[task.status]
+    case ETaskStatus.RUNNING:
+      return `${formatSize(getSpeed(task))}/s`
+    case ETaskStatus.ERROR:
+      return task.errorInfo?.tips || TaskStatusText[task.status]
+    case ETaskStatus.FINISH:
+      return formatTimestamp(task.finishTime || task.updateTime, 'YYYY-MM-DD hh:mm')
+    default:
+      return TaskStatusText[task.status]
+  }
+}
+
+/** Begins with a blank, since it follows the speed. */
+export function getRemainingText(seconds = 0): string {
+  if (!(seconds > 0)) return ''
+  if (seconds < 60) return ` 约${Math.floor(seconds)}秒`
+  if (seconds < 3600) return ` 约${Math.floor(seconds / 60)}分钟`
+  return ` 约${(seconds / 3600).toFixed(1)}小时`
+}
+
+export interface TaskButton {
+  readonly action: 'onPause' | 'onResume' | 'onRemove' | 'onFolder'
+  readonly className: string
+  readonly glyph: GlyphName
+  readonly text: string
+}
+
+/** First what goes on with the task, then what ends it. */
+export function getTaskButtons(task: TaskRecord, isCompleteTab: boolean): readonly TaskButton[] {
+  const kind = isFolderTask(task) ? '' : isDownload(task) ? '下载' : '上传'
+  const cancel: TaskButton = {
+    action: 'onRemove',
+    className: 'task-op-delete',
+    glyph: 'cancel',
+    text: `取消${kind}`,
+  }
+  if (task.status === ETaskStatus.FINISH) {
+    const text = isDownload(task) ? '打开本地文件位置' : '打开文件位置'
+    return [
+      { action: 'onFolder', className: 'task-op-folder', glyph: 'open-folder', text },
+      { action: 'onRemove', className: 'task-op-trash', glyph: 'recycle-bin', text: '删除' },
+    ]
+  }
+  if (isCompleteTab) return [cancel]
+  switch (task.status) {
+    case ETaskStatus.PAUSE:
+      return [
+        { action: 'onResume', className: 'task-op-resume', glyph: 'resume', text: `继续${kind}` },
+        cancel,
+      ]
+    case ETaskStatus.ERROR:
+    case ETaskStatus.CANCEL:
+      return [
+        { action: 'onResume', className: 'task-op-refresh', glyph: 'retry', text: `重新${kind}` },
+        cancel,
+      ]
+    default:
+      return [{ action: 'onPause', className: 'task-op-pause', glyph: 'pause', text: `暂停${kind}` }, cancel]
+  }
+}
