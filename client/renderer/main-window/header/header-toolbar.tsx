@@ -1,12 +1,16 @@
+import { envConfig } from '#shared/env-config.ts'
 import { isMac } from '#shared/platform.ts'
 import { GlobalContextWrap } from '../../controls/menus/global-context-wrap.tsx'
+import { useFramePart } from '../frame-parts.ts'
 import './header-toolbar.css'
 import { HistoryButtons } from './history-buttons.tsx'
 import { MemberEntrance } from './member-entrance.tsx'
+import { SearchBox } from './search-box.tsx'
 import { WindowsHeaderToolbar } from './windows-header-toolbar.tsx'
 
 /** The window moves by it, except where its controls lie. */
 export function HeaderToolbar() {
+  const hasScreen = useFramePart('hasScreen')
   return (
     <div className="head-toolbar-wrap">
       <GlobalContextWrap className="left-content">
@@ -15,7 +19,9 @@ export function HeaderToolbar() {
         </div>
         <div className="placeholder-box" />
       </GlobalContextWrap>
-      <GlobalContextWrap className="main-content" />
+      <GlobalContextWrap className="main-content">
+        {envConfig.enableSearch && hasScreen('/list/search') && <SearchBox />}
+      </GlobalContextWrap>
       <GlobalContextWrap className="right-content">
         <div className="placeholder-box" />
         <div className="main">

@@ -5,6 +5,7 @@ import { MEMBER_TIER_NAMES } from '#shared/navigation/members.ts'
 import { appQuenta } from '#shared/tracking/index.ts'
 import { shell } from '#shell/page'
 import { useVipDisplayInfo } from '../../controls/members/vip-display-info.ts'
+import { DEFAULT_AVATAR } from '../../icons/pictures.ts'
 import { Glyph } from '../../pictures/glyph.tsx'
 import { useSelector } from '../../store/index.ts'
 import { useFramePart } from '../frame-parts.ts'
@@ -49,7 +50,18 @@ export function FunctionBlock() {
         content={<UserInfoPanel handleClose={() => setUserOpen(false)} />}
       >
         <div className={clsx('home-user-box', vipCls)}>
-          <div className="avatar-wrap">{avatar && <img className="home-user-ico" src={avatar} alt="" />}</div>
+          <div className="avatar-wrap">
+            {avatar && (
+              <img
+                className="home-user-ico"
+                src={avatar}
+                alt=""
+                onError={({ currentTarget }) => {
+                  currentTarget.src = DEFAULT_AVATAR
+                }}
+              />
+            )}
+          </div>
           {vipIcon && (
             <Tooltip title={vipName || MEMBER_TIER_NAMES.normal}>
               <img className="responsive" src={vipIcon} alt={vipName} />
