@@ -24,8 +24,10 @@ export class Database {
       throw new Error(`Another cloud uses ${file}`, { cause })
     }
     // With a write-ahead log and "normal", a killed process loses nothing; only a power cut costs the last moments.
+    // The log is folded into the file every 64 MB: each time everybody waits for the disk.
     this.connection.exec(`
       PRAGMA synchronous = NORMAL;
+      PRAGMA wal_autocheckpoint = 16000;
       PRAGMA foreign_keys = ON;
       PRAGMA cache_size = -65536;
       PRAGMA temp_store = MEMORY;

@@ -1,12 +1,11 @@
-import { write, writev } from 'node:fs'
 import { type FileHandle, open } from 'node:fs/promises'
 import type { IncomingMessage } from 'node:http'
-import type { Readable } from 'node:stream'
+import type { Readable, Writable } from 'node:stream'
 
-/** Small writes cost more than the bytes in them. */
-const WRITE_BYTES = 1024 * 1024
+/** Small writes cost more than the bytes in them, and the last one holds up the answer. */
+const STEP_BYTES = 256 * 1024
 /** So much may wait for the disk before the sender has to. */
-const MOST_WAITING = 4 * WRITE_BYTES
+const MOST_WAITING = 4 * 1024 * 1024
 
 /** Where the bytes of a body belong. */
 export interface BodyPlace {
@@ -23,39 +22,6 @@ export interface BodySource {
   compare(place: BodyPlace): Promise<boolean>
 }
 
-interface Body {
-  stream: Readable
-  raw: IncomingMessage
-}
-
-/** The body of a request that this thread has at hand. */
-export function bodyOf(body: Body): BodySource {
-  return {
-    write: (place, signal) => writeBody(body, place, signal),
-    compare: place => compareBody(body, place),
-  }
-}
-
-export async function writeBody(body: Body, place: BodyPlace, signal: AbortSignal): Promise<number> {
-  const file = await open(place.path, 'r+')
-  try {
-    return await writeStream(body, file.fd, place, signal)
-  } finally {
-    await file.close()
-  }
-}
-
-export async function compareBody({ stream, raw }: Body, place: BodyPlace): Promise<boolean> {
-  const file = await open(place.path)
-  try {
-    return await isSame(stream, file, place)
-  } catch (error) {
-    throw raw.destroyed && !raw.complete ? new CutOff() : error
-  } finally {
-    await file.close()
-  }
-}
-
 export class TooLong extends Error {
   override name = 'TooLong'
 }
@@ -64,81 +30,115 @@ export class CutOff extends Error {
   override name = 'CutOff'
 }
 
-function writeStream(
-  { stream, raw }: Body,
-  file: number,
-  { position, size: most }: BodyPlace,
-  signal: AbortSignal,
-): Promise<number> {
-  return new Promise((done, fail) => {
-    let chunks: Buffer[] = []
-    let waiting = 0
-    let length = 0
-    let written = 0
-    let writing = false
-    let ended = false
-    let failure: Error | undefined
-
-    const flush = () => {
-      if (writing) return
-      if (failure) return fail(failure)
-      if (waiting === 0) return ended ? done(length) : undefined
-      const batch = chunks
-      const size = waiting
-      chunks = []
-      waiting = 0
-      writing = true
-      const next = (error: Error | null, bytes: number) => {
-        writing = false
-        if (error) failure ??= error
-        else if (bytes < size) failure ??= new Error('the disk took only a part')
-        written += bytes
-        stream.resume()
-        if (ended || failure || waiting >= WRITE_BYTES) flush()
-      }
-      if (batch.length === 1) write(file, batch[0]!, 0, size, position + written, next)
-      else writev(file, batch, position + written, next)
-    }
-    const stop = (error: Error) => {
-      if (ended) return
-      ended = true
-      failure = error
-      stream.off('data', take)
-      stream.resume()
-      flush()
-    }
-    const take = (chunk: Buffer) => {
-      length += chunk.length
-      if (length > most) return stop(new TooLong())
-      chunks.push(chunk)
-      waiting += chunk.length
-      if (waiting < WRITE_BYTES) return
-      if (waiting >= MOST_WAITING) stream.pause()
-      flush()
-    }
-    stream.on('data', take)
-    stream.on('end', () => {
-      if (ended) return
-      ended = true
-      flush()
-    })
-    stream.on('error', stop)
-    raw.on('close', () => raw.complete || stop(new CutOff()))
-    signal.addEventListener('abort', () => stop(new CutOff()))
-    if (signal.aborted || (raw.destroyed && !raw.complete)) stop(new CutOff())
-  })
+interface Body {
+  stream: Readable
+  raw: IncomingMessage
 }
 
-async function isSame(stream: Readable, file: FileHandle, { position, size }: BodyPlace): Promise<boolean> {
-  let length = 0
-  let same = true
-  for await (const chunk of stream) {
-    if (same) {
-      const stored = Buffer.allocUnsafe(chunk.length)
-      await file.read(stored, 0, chunk.length, position + length)
-      same = chunk.equals(stored)
-    }
-    length += chunk.length
+type Step = (file: FileHandle, chunks: Buffer[], position: number) => Promise<void>
+
+/**
+ * A body on its way into a file. It is received from the start, also while somebody still thinks about where it
+ * belongs; the sender waits when too much has piled up.
+ */
+export class IncomingBody implements BodySource {
+  private readonly stream: Readable
+  private chunks: Buffer[] = []
+  private waiting = 0
+  private length = 0
+  private ended = false
+  private failure: Error | undefined
+  private wake = () => {}
+
+  constructor({ stream, raw }: Body) {
+    this.stream = stream
+    stream.on('data', this.take)
+    stream.on('end', () => {
+      this.ended = true
+      this.wake()
+    })
+    stream.on('error', () => this.stop(new CutOff()))
+    raw.on('close', () => raw.complete || this.stop(new CutOff()))
+    if (raw.destroyed && !raw.complete) this.stop(new CutOff())
   }
-  return same && length === size
+
+  write(place: BodyPlace, signal: AbortSignal): Promise<number> {
+    signal.addEventListener('abort', () => this.stop(new CutOff()))
+    if (signal.aborted) this.stop(new CutOff())
+    return this.run(place, 'r+', async (file, chunks, position) => {
+      const size = chunks.reduce((sum, { length }) => sum + length, 0)
+      const { bytesWritten } = await file.writev(chunks, position)
+      if (bytesWritten < size) throw new Error('the disk took only a part')
+    })
+  }
+
+  async compare(place: BodyPlace): Promise<boolean> {
+    let same = true
+    const length = await this.run(place, 'r', async (file, chunks, position) => {
+      const sent = Buffer.concat(chunks)
+      const stored = Buffer.alloc(sent.length)
+      await file.read(stored, 0, stored.length, position)
+      same &&= sent.equals(stored)
+    })
+    return same && length === place.size
+  }
+
+  /** Nobody wants it (any more); the rest is let through to the end. */
+  drop(): void {
+    this.stop(new CutOff())
+  }
+
+  private readonly take = (chunk: Buffer): void => {
+    if (this.failure) return
+    this.chunks.push(chunk)
+    this.waiting += chunk.length
+    if (this.waiting >= MOST_WAITING) this.stream.pause()
+    if (this.waiting >= STEP_BYTES) this.wake()
+  }
+
+  /** Sends it on elsewhere instead. */
+  pipe(target: Writable): void {
+    this.stream.off('data', this.take)
+    for (const chunk of this.chunks) target.write(chunk)
+    if (this.ended) target.end()
+    else this.stream.pipe(target)
+  }
+
+  private stop(error: Error): void {
+    if (this.ended) return
+    this.failure ??= error
+    this.chunks = []
+    this.stream.resume()
+    this.wake()
+  }
+
+  private async run({ path, position, size }: BodyPlace, flags: string, step: Step): Promise<number> {
+    const file = await open(path, flags)
+    try {
+      while (true) {
+        if (!this.ended && !this.failure && this.waiting < STEP_BYTES) {
+          await new Promise<void>(done => {
+            this.wake = done
+          })
+        }
+        if (this.failure) throw this.failure
+        if (this.waiting === 0) {
+          if (this.ended) return this.length
+          continue
+        }
+        const { chunks, waiting } = this
+        if (this.length + waiting > size) throw new TooLong()
+        this.chunks = []
+        this.waiting = 0
+        this.stream.resume()
+        await step(file, chunks, position + this.length)
+        this.length += waiting
+      }
+    } catch (error) {
+      this.drop()
+      throw error
+    } finally {
+      await file.close()
+    }
+  }
 }

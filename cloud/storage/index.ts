@@ -7,7 +7,7 @@ import { newId } from '../core/cipher.ts'
 import type { Cloud } from '../core/cloud.ts'
 import type { CloudRequest } from '../core/request.ts'
 import { HOST_NAMES } from '../core/secrets.ts'
-import { type BodySource, bodyOf } from './bodies.ts'
+import { type BodySource, IncomingBody } from './bodies.ts'
 import { DigestThreads } from './digests.ts'
 import { parseFormData } from './form-data.ts'
 import { Lanes } from './lanes.ts'
@@ -164,7 +164,12 @@ export function registerStorage(cloud: Cloud): Storage {
   cloud.storage(
     'PUT /*',
     async request => {
-      request.response.setHeader('ETag', await takePart(request, bodyOf(request)))
+      const body = new IncomingBody(request)
+      try {
+        request.response.setHeader('ETag', await takePart(request, body))
+      } finally {
+        body.drop()
+      }
     },
     { stream: true },
   )

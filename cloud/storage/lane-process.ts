@@ -1,16 +1,24 @@
 import { request as httpRequest, type IncomingMessage, type ServerResponse } from 'node:http'
 import { createServer } from 'node:https'
 import type { Socket } from 'node:net'
-import { pipeline } from 'node:stream'
+import { pipeline, type Writable } from 'node:stream'
 import { RANGE_REFUSED } from '../core/answers.ts'
-import { compareBody, writeBody } from './bodies.ts'
+import { IncomingBody } from './bodies.ts'
 import type { LaneAnswer, LaneOptions, LaneOrder, LaneReport } from './lanes.ts'
 import { sendFile } from './send-file.ts'
 
 // Encrypting and moving bytes takes all of a thread, so large transfers get processes of their own. They decide
 // nothing: the main process hears of each request and says which file to send or to write.
 
-const open = new Map<number, { raw: IncomingMessage; response: ServerResponse; abort: AbortController }>()
+interface Exchange {
+  raw: IncomingMessage
+  response: ServerResponse
+  abort: AbortController
+  /** Of a part; all other bodies are forwarded. */
+  body: IncomingBody | undefined
+}
+
+const open = new Map<number, Exchange>()
 let lastId = 0
 
 process.on('disconnect', () => process.exit())
@@ -27,7 +35,8 @@ process.once('message', ({ cert, key, browserPort }: LaneOptions) => {
 
 function take(raw: IncomingMessage, response: ServerResponse): void {
   const id = ++lastId
-  open.set(id, { raw, response, abort: new AbortController() })
+  const body = raw.method === 'PUT' ? new IncomingBody({ stream: raw, raw }) : undefined
+  open.set(id, { raw, response, abort: new AbortController(), body })
   response.on('error', () => {})
   response.on('close', () => open.delete(id))
   report({ id, request: { method: raw.method!, url: raw.url!, headers: raw.headers } })
@@ -41,15 +50,18 @@ function follow(order: LaneOrder, browserPort: number): void {
     if (order.kind === 'write' || order.kind === 'compare') report({ id, error: 'CutOff' })
     return
   }
-  const { raw, response, abort } = exchange
+  const { raw, response, abort, body } = exchange
   const failed = (error: Error) => report({ id, error: error.name === 'Error' ? error.message : error.name })
   if (order.kind === 'write') {
-    writeBody({ stream: raw, raw }, order, abort.signal).then(length => report({ id, length }), failed)
+    body?.write(order, abort.signal).then(length => report({ id, length }), failed)
   } else if (order.kind === 'compare') {
-    compareBody({ stream: raw, raw }, order).then(same => report({ id, same }), failed)
-  } else if (order.kind === 'answer') answer(response, order)
-  else if (order.kind === 'forward') forward(raw, response, browserPort)
-  else abort.abort()
+    body?.compare(order).then(same => report({ id, same }), failed)
+  } else if (order.kind === 'abort') abort.abort()
+  else if (order.kind === 'forward') forward(raw, response, browserPort, body ?? raw)
+  else if (order.kind === 'answer') {
+    answer(response, order)
+    body?.drop()
+  }
 }
 
 function answer(response: ServerResponse, { status, headers, body, file }: LaneAnswer): void {
@@ -67,7 +79,12 @@ function report(message: LaneReport): void {
 }
 
 /** Whatever is no plain transfer goes to the main process as it is. */
-function forward(raw: IncomingMessage, response: ServerResponse, port: number): void {
+function forward(
+  raw: IncomingMessage,
+  response: ServerResponse,
+  port: number,
+  body: { pipe(target: Writable): void },
+): void {
   const { method, url } = raw
   // A connection of its own, for it may be cut on purpose. The other side must not close it: an early answer to a
   // long body would be lost.
@@ -84,5 +101,5 @@ function forward(raw: IncomingMessage, response: ServerResponse, port: number): 
     // The next request comes behind the rest of this body.
     raw.unpipe().resume()
   })
-  raw.pipe(sent)
+  body.pipe(sent)
 }

@@ -108,7 +108,9 @@ export class Lanes {
   }
 
   private async addLane(): Promise<void> {
-    const lane = fork(new URL('./lane-process.ts', import.meta.url), { execArgv: [] })
+    // With so small a heap, helping threads cost more than they take off.
+    const options = { execArgv: ['--single-threaded-gc'] }
+    const lane = fork(new URL('./lane-process.ts', import.meta.url), options)
     const id = lane.pid
     lane.on('error', error => console.error('A lane failed:', error))
     lane.on('exit', () => {
@@ -121,11 +123,11 @@ export class Lanes {
       if ('request' in report) void this.answer(lane, report)
       else if ('id' in report) this.bodies.get(`${id} ${report.id}`)?.report(report)
     })
-    const options: LaneOptions = {
+    const setup: LaneOptions = {
       ...this.cloud.tls,
       browserPort: Number(new URL(this.cloud.addresses.browser).port),
     }
-    lane.send(options)
+    lane.send(setup)
     await new Promise((ready, fail) => {
       lane.once('message', ready)
       lane.once('exit', code => fail(new Error(`a lane ended with ${code}`)))

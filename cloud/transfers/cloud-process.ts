@@ -24,5 +24,6 @@ if (process.argv[2] === 'serve' && process.send) {
   const cloud = await startTestCloud({ dataDir: process.argv[3]! })
   const { cookies, uid } = cloud.signIn({ member_type: 'Z_VIP', total_capacity: 1024 ** 4 })
   const cookie = Array.from(cookies, ([name, value]) => `${name}=${value}`).join('; ')
+  process.on('disconnect', () => void cloud.close().then(() => process.exit()))
   process.send({ drive: cloud.addresses.drive, certificate: cloud.certificate, uid, cookie })
 }

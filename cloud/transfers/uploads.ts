@@ -102,8 +102,7 @@ export class Uploads {
         state INTEGER NOT NULL,
         path TEXT NOT NULL,
         created_at INTEGER NOT NULL
-      ) WITHOUT ROWID;
-      CREATE INDEX uploads_created ON uploads (created_at);`,
+      ) WITHOUT ROWID;`,
     ])
     storage.onStored((task, object) => this.stored(task, object))
     this.sweep()

@@ -32,7 +32,7 @@ export async function bench(): Promise<void> {
     await small(cloud)
   } finally {
     const ended = [once(cloud.process, 'exit'), once(web.process, 'exit')]
-    cloud.process.kill()
+    cloud.process.disconnect()
     web.process.kill()
     await Promise.all(ended)
     rmSync(folder, { recursive: true, force: true })
