@@ -172,7 +172,8 @@ async function plantTree(root: string, random: () => number): Promise<Versions> 
   ]
   for (const name of names) await plant(`strange/${name}`, Math.floor(random() * 5000))
   for (let i = 0; i < 6; i++) await plant(`empty/${i}`, 0)
-  for (let i = 0; i < 150; i++) await plant(`small/${i % 7}/${i}.bin`, Math.floor(random() * 60_000))
+  // Enough of them that most kills meet one at work.
+  for (let i = 0; i < SECONDS * 80; i++) await plant(`small/${i % 7}/${i}.bin`, Math.floor(random() * 20_000))
   await plant('edge/just-below', 8_388_607)
   await plant('edge/just-big', 8_388_608)
   for (let i = 0; i < 3; i++) await plant(`large/${i}.bin`, 9e6 + Math.floor(random() * 2e7))

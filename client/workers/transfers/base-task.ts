@@ -302,7 +302,7 @@ export function toTaskError(error: Partial<BizError>): TaskError {
 /** A child of which there is only its row. */
 export function rowToRecord(pid: string, row: StoredTask): TaskRecord {
   const { initData: _, initStart: _start, initFinish: _finish, checkpoint: _check, ...shown } = row
-  const { hashCheckpoint: _hash, tempFile: _temp, ...rest } = shown
+  const { hashCheckpoint: _hash, tempFile: _temp, interrupted: _asked, ...rest } = shown
   const zeros = { fid: '', progress: 0, doneSize: 0, status: ETaskStatus.NEW, size: 0, flashFinish: false }
   const times = { finishTime: 0, createTime: 0, updateTime: 0, costTime: 0, failTimes: 0 }
   const speeds = { instSpeed: 0, avgSpeed: 0, randSpeed: 0 }

@@ -57,7 +57,7 @@ export class UploadFileTask extends FileTask {
   birthtimeMs: number
   mtimeMs: number
   readonly formatType: string
-  /** The client ended while the service was asked: the answer may be there already. */
+  /** The service was asked, but its answer never came: it may have done what it was asked for. */
   private interrupted: boolean
   /** The pre-upload answer is of this run: the storage holds nothing yet. */
   private fresh = false
@@ -127,6 +127,7 @@ export class UploadFileTask extends FileTask {
       }
       const [error, answer] = await this.askForUpload(signal)
       if (signal.aborted) return true
+      this.interrupted = error?.code === 'NET_ERROR'
       if (error) throw error
       return await this.takeAnswer(answer, signal)
     } catch (error: any) {
@@ -156,7 +157,7 @@ export class UploadFileTask extends FileTask {
 
   private async askForUpload(signal: AbortSignal): Promise<ResultPair<PreUploadAnswer>> {
     const repeated = this.interrupted
-    this.interrupted = false
+    this.interrupted = true
     this.initStart = true
     if (this.shotAt === undefined) this.shotAt = (await readExifShotTime(this.path, this.name)).shotAt
     const file = this.descriptor()
@@ -312,6 +313,7 @@ export class UploadFileTask extends FileTask {
 
   override serialize(): StoredTask {
     const { dirFid, relativePath, hashCheckpoint, shotAt, birthtimeMs, mtimeMs } = this
-    return { ...super.serialize(), dirFid, relativePath, hashCheckpoint, shotAt, birthtimeMs, mtimeMs }
+    const own = { dirFid, relativePath, hashCheckpoint, shotAt, birthtimeMs, mtimeMs }
+    return { ...super.serialize(), ...own, ...(this.interrupted && { interrupted: true }) }
   }
 }
