@@ -1,4 +1,4 @@
-import { type RefObject, useEffect, useEffectEvent, useRef } from 'react'
+import { type RefObject, useEffectEvent, useLayoutEffect, useRef } from 'react'
 import type { WebView } from '#shell/page'
 import { shell } from '#shell/page'
 
@@ -30,7 +30,8 @@ export function useSignInPage(options: SignInPageOptions): {
   const onFailed = useEffectEvent(() => options.onFailed?.())
   const onNewWindow = useEffectEvent((url: string) => options.onNewWindow?.(url))
 
-  useEffect(() => {
+  // Before the first paint: the code is what the user waits for.
+  useLayoutEffect(() => {
     const { origin } = new URL(address)
     // Of no other page is a word taken: it could sign the user in to an account that is not his.
     let trusted = false
