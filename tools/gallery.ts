@@ -15,7 +15,12 @@ const shell = await startShell({
   pageDirs: [pagesDir],
   pageScheme: 'vemlocd',
   startRecord: () => ({}),
-  answer: (_, method) => (method === 'app.close' ? window.destroy() : null),
+  answer(_, method) {
+    if (method === 'app.close') return window.destroy()
+    if (method === 'app.minimize') return window.minimize()
+    if (method === 'app.maximize') return window.maximize()
+    return method === 'app.normalize' ? window.restore() : null
+  },
   log: (level, text) => console.log(level, text),
 })
 const window = await shell.windows.open({ url: 'gallery.html', width: 1200, height: 768 })
