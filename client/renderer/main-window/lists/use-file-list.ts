@@ -6,6 +6,7 @@ import { dispatch, useSelector } from '../../store/index.ts'
 import { createListState, EViewMode, type ListState } from '../../store/list-view-settings.ts'
 import { ListControl } from './list-control.ts'
 import type { ListDescription } from './list-description.ts'
+import { useListNews } from './use-list-news.ts'
 
 export interface FileList {
   readonly description: ListDescription
@@ -31,6 +32,8 @@ export function useFileList(description: ListDescription): FileList {
     dispatch.file.resetListFile({ listType: control.description.listType, url: pathnameNow() })
     void control.load()
   }, [control])
+
+  useListNews(control)
 
   // Between a new address and its load the store still holds the list before.
   const state =

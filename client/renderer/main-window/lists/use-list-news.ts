@@ -1,0 +1,36 @@
+import { useEffect } from 'react'
+import { EListType } from '#shared/navigation/lists.ts'
+import { fileListBus } from '../../store/buses.ts'
+import { dispatch, store } from '../../store/index.ts'
+import type { ListControl } from './list-control.ts'
+
+/** What others tell of the list on screen: finished uploads, and that the user is back from elsewhere. */
+export function useListNews(control: ListControl): void {
+  useEffect(() => {
+    const { place, description } = control
+    const { listType } = description
+    const isFolder = listType === EListType.ALL || listType === EListType.RECENT_SUBTYPE
+    const ends = [
+      fileListBus.listen('SET_SCROLL_TOP', top => top === 0 && control.reveal(0)),
+      fileListBus.listen('REFRESH_TABLEALL_TAB', () => listType === EListType.ALL && control.refresh()),
+      fileListBus.listen('REFRESH_SAVE_TAB', () => listType === EListType.SAVE && control.refresh()),
+      fileListBus.listen('UPLOAD_SUCCESS', uploads => {
+        if (isFolder && uploads.some(({ dirFid }) => dirFid === place)) {
+          void dispatch.file.silentRefreshList({ listType, fid: place })
+        }
+      }),
+    ]
+    // He may have changed the folder on another device meanwhile.
+    const look = () => {
+      if (!isFolder || document.visibilityState !== 'visible' || store.getState().file.refreshing) return
+      void dispatch.file.pollLoadSoures({ isPoll: true, listType, fid: place })
+    }
+    addEventListener('focus', look)
+    document.addEventListener('visibilitychange', look)
+    return () => {
+      for (const end of ends) end()
+      removeEventListener('focus', look)
+      document.removeEventListener('visibilitychange', look)
+    }
+  }, [control])
+}

@@ -1,0 +1,282 @@
+import type { Page } from 'puppeteer-core'
+import { afterAll, beforeAll, beforeEach, describe, expect, it } from 'vitest'
+import type { Store } from '../client/renderer/store/models.ts'
+import { type SignedInClient, startSignedIn } from './support/main-window.ts'
+import { until } from './support/until.ts'
+
+declare const store: Store
+
+const UID = '1001'
+const SORT = '/1/clouddrive/file/sort'
+
+let running: SignedInClient
+let main: Page
+
+beforeAll(async () => {
+  running = await startSignedIn({ uid: UID })
+  main = running.main
+})
+afterAll(async () => {
+  await running?.[Symbol.asyncDispose]()
+})
+beforeEach(async () => {
+  await running.cloud.steer.send('DELETE', '/faults')
+  await main.evaluate(() => store.dispatch.file.changeViewMode('list'))
+})
+
+const tree = () => running.cloud.files.tree
+const fidOf = (path: string) => tree().byPath(UID, path)!.fid
+const namesIn = (path: string) =>
+  tree()
+    .children(UID, fidOf(path))
+    .map(({ file_name }) => file_name)
+    .sort()
+const put = (path: string, more: object = {}) =>
+  running.cloud.steer.post('/files', { uid: UID, path, ...more })
+const fault = (path: string, what: object, times = 1) =>
+  running.cloud.steer.post('/faults', { path, times, fault: what })
+
+/** As the user reads them. */
+const shown = () =>
+  main.$$eval('[data-row-key] :is(.filename-text, .item-tit)', names => names.map(name => name.textContent))
+const selected = () =>
+  main.$$eval(':is(.selected, .item-on) :is(.filename-text, .item-tit)', names =>
+    names.map(name => name.textContent),
+  )
+const name = (text: string) => `.filename-text::-p-text(${text})`
+
+async function goTo(hash: string): Promise<void> {
+  await main.evaluate(hash => {
+    location.hash = hash
+  }, hash)
+}
+
+async function openFolder(path: string): Promise<void> {
+  const names = path.split('/').filter(Boolean)
+  const levels = names.map(
+    (name, index) => `${fidOf(`/${names.slice(0, index + 1).join('/')}`)}-${encodeURIComponent(name)}`,
+  )
+  await goTo(`/list/all/${levels.join('/')}`)
+  const fid = path === '/' ? '0' : fidOf(path)
+  await until(`the folder ${path}`, () =>
+    main.evaluate(fid => {
+      const { all, listType } = store.getState().file
+      return listType === 'all' && all.place === fid && !all.loading
+    }, fid),
+  )
+}
+
+/** From the middle of one element to that of another. */
+async function drag(from: string, to: string): Promise<void> {
+  await main.locator(from).hover()
+  await main.mouse.down()
+  const { x, y } = await main.$eval(to, element => {
+    const box = element.getBoundingClientRect()
+    return { x: box.x + box.width / 2, y: box.y + box.height / 2 }
+  })
+  await main.mouse.move(x, y, { steps: 8 })
+  await main.waitForSelector(`${to}.on-move-drop`)
+  await main.mouse.up()
+}
+
+describe('finds its way', () => {
+  it('into folders, up by the path, back and forward', async () => {
+    await openFolder('/')
+    await main.locator(name('工作')).click()
+    await main.locator(name('会议')).click()
+    await main.waitForSelector(name('会议纪要 3月.txt'))
+    const crumbs = await main.$$eval('.table-all-breadcrumb .bcrumb-filename', all =>
+      all.map(e => e.textContent),
+    )
+    expect(crumbs).toEqual(['我的文件', '工作', '会议'])
+    await main.locator('.bcrumb-filename::-p-text(工作)').click()
+    await until('the folder above', async () => (await shown()).includes('会议'))
+    await main.goBack()
+    await main.waitForSelector(name('会议纪要 3月.txt'))
+    await main.goForward()
+    await until('the folder above', async () => (await shown()).includes('会议'))
+  })
+
+  it('by kind and by name', async () => {
+    for (const [type, ending] of [
+      ['video', /\.mp4$/],
+      ['music', /\.(mp3|wav|flac)$/],
+      ['bt', /\.torrent$/],
+    ] as const) {
+      await goTo(`/list/${type}`)
+      await until(type, async () => {
+        const names = await shown()
+        return names.length > 0 && names.every(text => ending.test(text!))
+      })
+    }
+    await goTo(`/list/search?key=${encodeURIComponent('湖')}&from=enter`)
+    await main.waitForSelector('.filename-real span')
+    const found = await main.$$eval('.filename-real', names =>
+      names.map(name => name.querySelector('span')?.textContent),
+    )
+    expect(new Set(found)).toEqual(new Set(['湖']))
+    await goTo(`/list/search?key=${encodeURIComponent('没有这样的名字')}&from=enter`)
+    await main.waitForSelector('::-p-text(在你的文件中未找到相关的内容)')
+  })
+
+  it('through five thousand files', async () => {
+    await openFolder('/杂物间/气象站日志')
+    await main.keyboard.press('End')
+    await until('all of them', async () => {
+      await main.$eval('.list-body', body => body.scrollTo(0, body.scrollHeight))
+      return (await main.$('.no-more-content')) !== null
+    })
+    expect(await main.$eval('.no-more-content', line => line.textContent)).toContain('共 5000 项')
+    expect((await main.$$('.list-row')).length).toBeLessThan(150)
+  })
+})
+
+describe('selects', () => {
+  beforeAll(() => put('/选择/文件.txt', { count: 12 }))
+  beforeEach(() => openFolder('/选择'))
+
+  it('by the keyboard', async () => {
+    const names = await shown()
+    await main.keyboard.press('ArrowDown')
+    await main.keyboard.press('ArrowDown')
+    expect(await selected()).toEqual([names[1]])
+    await main.keyboard.down('Shift')
+    await main.keyboard.press('ArrowDown')
+    await main.keyboard.press('ArrowDown')
+    await main.keyboard.up('Shift')
+    expect(await selected()).toEqual(names.slice(1, 4))
+    await main.keyboard.press('Space')
+    expect(await selected()).toEqual(names.slice(1, 3))
+    await main.keyboard.down('Control')
+    await main.keyboard.press('a')
+    await main.keyboard.up('Control')
+    expect(await selected()).toEqual(names)
+    await main.keyboard.press('Escape')
+    expect(await selected()).toEqual([])
+  })
+
+  it.each(['list', 'view'] as const)('by a rectangle (%s)', async view => {
+    await main.evaluate(view => store.dispatch.file.changeViewMode(view), view)
+    await main.waitForSelector('[data-row-key]')
+    const boxes = await main.$$eval('[data-row-key]', rows =>
+      rows.map(row => {
+        const { left, right, top, bottom } = row.getBoundingClientRect()
+        return { left, right, top, bottom }
+      }),
+    )
+    const names = await shown()
+    const [from, to] = [boxes[1]!, boxes[3]!]
+    const isTable = view === 'list'
+    await main.mouse.move(isTable ? from.right - 40 : from.left - 6, from.top + 5)
+    await main.mouse.down()
+    await main.mouse.move(isTable ? to.right - 200 : to.right - 20, to.top + 10, { steps: 5 })
+    await main.mouse.up()
+    expect(await selected()).toEqual(names.slice(1, 4))
+  })
+})
+
+describe('puts files in order', () => {
+  let folder = ''
+  let rounds = 0
+  beforeEach(async () => {
+    folder = `/收拾 ${++rounds}`
+    for (const file of ['旧的.txt', '另一个.txt', '盒子/里面.txt']) await put(`${folder}/${file}`)
+    await openFolder(folder)
+  })
+
+  it('makes a folder and names it at once', async () => {
+    await main.locator('.new-folder-btn').click()
+    await main.waitForSelector('.input-edit')
+    await main.keyboard.type('<b>新的 & "好的"')
+    await main.keyboard.press('Enter')
+    // "<" and ">" are refused, and the field stays for another try.
+    await main.waitForSelector('::-p-text(文件名不能包含字符)')
+    await main.waitForSelector('.input-edit')
+    await main.keyboard.down('Control')
+    await main.keyboard.press('a')
+    await main.keyboard.up('Control')
+    await main.keyboard.type('新的 & "好的"')
+    await main.keyboard.press('Enter')
+    await until('its name', async () => namesIn(folder).includes('新的 & "好的"'))
+    expect(await shown()).toContain('新的 & "好的"')
+  })
+
+  it('renames in place, and gives the old name back when the service refuses', async () => {
+    await selectRow('旧的.txt')
+    await main.keyboard.press('F2')
+    await main.waitForSelector('.input-edit')
+    // Only the part before ".txt" is marked.
+    await main.keyboard.type('另一个')
+    await main.keyboard.press('Enter')
+    await main.waitForSelector('::-p-text(存在同名文件，命名失败)')
+    expect((await shown()).toSorted()).toContain('旧的.txt')
+    await main.keyboard.press('F2')
+    await main.keyboard.type('改过的')
+    await main.keyboard.press('Enter')
+    await until('the new name', async () => namesIn(folder).includes('改过的.txt'))
+  })
+
+  it('moves the selection by dragging it onto a folder', async () => {
+    await selectRow('另一个.txt')
+    const fid = fidOf(`${folder}/盒子`)
+    await drag('.list-row.selected .td-size', `[data-row-key="${fid}"]`)
+    await until('the file in its folder', async () => namesIn(`${folder}/盒子`).includes('另一个.txt'))
+    expect(await shown()).not.toContain('另一个.txt')
+  })
+
+  it('deletes after a question', async () => {
+    await selectRow('旧的.txt')
+    await main.keyboard.press('Delete')
+    await main.locator('::-p-text(确认删除已选文件)').wait()
+    await main.locator('.confirm-default-cancel').click()
+    expect(await shown()).toContain('旧的.txt')
+    await until('the dialog to go', () =>
+      main.evaluate(() =>
+        [...document.querySelectorAll('[aria-modal=true]')].every(e => !e.checkVisibility()),
+      ),
+    )
+    await main.keyboard.press('Delete')
+    await main.locator('.confirm-default-ok').click()
+    await until('the file to go', async () => !namesIn(folder).includes('旧的.txt'))
+    expect(await shown()).not.toContain('旧的.txt')
+  })
+})
+
+async function selectRow(text: string): Promise<void> {
+  const fid = await until(text, () =>
+    main.evaluate(text => store.getState().file.all.list.find(row => row.file_name === text)?.fid, text),
+  )
+  await main.locator(`[data-row-key="${fid}"] .td-size`).click()
+}
+
+describe('tells the truth in trouble', () => {
+  it('says that a folder could not be loaded, and tries again', async () => {
+    await openFolder('/')
+    await fault(SORT, { drop: 'before' }, 0)
+    await openFolder('/工作')
+    await main.waitForSelector('.list-state[role=alert]')
+    expect(await shown()).toEqual([])
+    await running.cloud.steer.send('DELETE', '/faults')
+    await main.locator('.list-state button').click()
+    await main.waitForSelector(name('会议'))
+  })
+
+  it('goes on where a further page failed', async () => {
+    await openFolder('/杂物间/气象站日志')
+    await fault(SORT, { drop: 'before' }, 0)
+    await main.$eval('.list-body', body => body.scrollTo(0, body.scrollHeight))
+    await main.waitForSelector('.list-end[role=alert]')
+    await running.cloud.steer.send('DELETE', '/faults')
+    await main.locator('.list-end button').click()
+    await until('the next page', () => main.evaluate(() => store.getState().file.all.list.length === 200))
+  })
+
+  it('shows a folder that was deleted elsewhere as gone', async () => {
+    await put('/不久/文件.txt')
+    await openFolder('/不久')
+    tree().remove(UID, [fidOf('/不久')])
+    await main.locator('.fl-refresh').click()
+    await main.waitForSelector('.list-state[role=alert]')
+    expect(await shown()).toEqual([])
+  })
+})
