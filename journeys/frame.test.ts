@@ -1,6 +1,7 @@
 import type { Page } from 'puppeteer-core'
 import { afterAll, beforeAll, expect, it } from 'vitest'
 import type { ShellWindow } from '#shell/host'
+import type {} from './pages/store/store.ts'
 import { startShellForTest, type TestShell } from './support/shell.ts'
 import { until } from './support/until.ts'
 
@@ -174,6 +175,27 @@ it('the add menu and the user panel lead where they say', async () => {
   await page.hover('.home-user-box')
   await page.locator('.user-info-panel button::-p-text(退出登录)').click()
   await page.locator('.confirm-exit-cancel').click()
+})
+
+it('a guide of the service opens at its control, closes and is counted', async () => {
+  const closedGuides = () => page.evaluate(() => localStorage.getItem('UID_NEWPEOPlLE_GUIDE_STATE') ?? '')
+  await page.evaluate(() => {
+    const guide = {
+      activity_key: 'memberGuide',
+      key: 'member-first',
+      title: '会员中心',
+      subtitle_data: [{ subtitle: '在这里查看会员特权' }],
+    }
+    store.dispatch.user.SET_STATE({ newPeopleGuideList: [guide] })
+  })
+  await until('the guide to be known', () =>
+    page.evaluate(() => 'memberGuide' in store.getState().popover.popovers),
+  )
+  await page.evaluate(() => store.dispatch.popover.openPop({ name: 'memberGuide', immediate: true }))
+  await page.waitForSelector('.guide-container ::-p-text(在这里查看会员特权)')
+  await page.locator('.guide-container .close-btn').click()
+  await until('the count', async () => (await closedGuides()).includes('member-first'))
+  expect(await page.evaluate(() => store.getState().popover.popovers['memberGuide']?.visible)).toBe(false)
 })
 
 it('the window buttons ask the main process', async () => {

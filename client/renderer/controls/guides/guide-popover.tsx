@@ -22,8 +22,6 @@ export interface GuidePopoverProps {
   readonly isNewPeople?: boolean
   readonly overlayClassName?: string
   readonly placement?: PopoverProps['placement']
-  /** Across and down, in px. */
-  readonly offset?: readonly [number, number]
   /** Without it the guide is only a title, in a tooltip. */
   readonly content?: ReactNode
   readonly children: ReactNode
@@ -37,7 +35,6 @@ export function GuidePopover({
   isNewPeople = false,
   overlayClassName,
   placement,
-  offset,
   content,
   children,
 }: GuidePopoverProps) {
@@ -63,7 +60,6 @@ export function GuidePopover({
   const shared = {
     open: visible,
     placement,
-    align: offset && { offset: [...offset] },
     classNames: { root: clsx('guide-popover', overlayClassName), container: 'guide-popover-box' },
   }
   if (content) {

@@ -27,7 +27,7 @@ export function PlusButton() {
   }
 
   return (
-    <NewUserGuide name="uploadGuide" placement="leftBottom" offset={[0, -8]}>
+    <NewUserGuide name="uploadGuide" placement="leftBottom">
       <Popover
         placement="leftBottom"
         arrow={false}

@@ -26,7 +26,7 @@ export function MemberEntrance({ width = 106, height = 32 }: MemberEntranceProps
   }
 
   return (
-    <NewUserGuide name="memberGuide" placement="bottomRight" offset={[0, -8]}>
+    <NewUserGuide name="memberGuide" placement="bottomRight">
       <Tooltip title="会员中心">
         <button
           type="button"
