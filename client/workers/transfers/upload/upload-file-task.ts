@@ -57,7 +57,7 @@ export class UploadFileTask extends FileTask {
   birthtimeMs: number
   mtimeMs: number
   readonly formatType: string
-  /** The service was asked, but its answer never came: it may have done what it was asked for. */
+  /** The service was asked and hasn't said yes: an answer that got lost may have been one. */
   private interrupted: boolean
   /** The pre-upload answer is of this run: the storage holds nothing yet. */
   private fresh = false
@@ -127,8 +127,8 @@ export class UploadFileTask extends FileTask {
       }
       const [error, answer] = await this.askForUpload(signal)
       if (signal.aborted) return true
-      this.interrupted = error?.code === 'NET_ERROR'
       if (error) throw error
+      this.interrupted = false
       return await this.takeAnswer(answer, signal)
     } catch (error: any) {
       if (signal.aborted || isCancel(error)) return true
