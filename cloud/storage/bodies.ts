@@ -133,6 +133,7 @@ export class IncomingBody implements BodySource {
         this.stream.resume()
         await step(file, chunks, position + this.length)
         this.length += waiting
+        for (const chunk of chunks) release(chunk)
       }
     } catch (error) {
       this.drop()
@@ -141,4 +142,13 @@ export class IncomingBody implements BodySource {
       await file.close()
     }
   }
+}
+
+/**
+ * Gives the memory of a chunk back at once. Left to the garbage collector, gigabytes wander through memory that no
+ * cache knows, and receiving takes twice the time.
+ */
+function release({ buffer, byteLength }: Buffer): void {
+  // Small buffers share their memory with others.
+  if (byteLength * 2 > buffer.byteLength) (buffer as ArrayBuffer).transfer(0)
 }
