@@ -210,6 +210,8 @@ function FolderPicking({
               itemTitle: 'folder-title',
             }}
             expandAction={false}
+            // A folder that grows into its place would lose the name that is being typed in it.
+            motion={{}}
             expandedKeys={[...expanded]}
             loadedKeys={loadedKeys}
             selectedKeys={[selected]}
@@ -232,7 +234,13 @@ function FolderPicking({
             ) : (
               <>
                 文件夹加载失败，请
-                <button type="button" onClick={() => setExpanded([ROOT])}>
+                <button
+                  type="button"
+                  onClick={() => {
+                    setExpanded([ROOT])
+                    void loadOpened(ROOT)
+                  }}
+                >
                   重试
                 </button>
               </>
@@ -293,7 +301,6 @@ function widthOf(tree: FolderTree): number {
 
 /** The name of a new folder, all of it marked. */
 function NameInput({ name, onEnd }: { name: string; onEnd: (typed: string) => void }) {
-  const [typed, setTyped] = useState(name)
   const input = useRef<InputRef>(null)
   useEffect(() => input.current?.focus({ cursor: 'all' }), [])
   return (
@@ -303,9 +310,8 @@ function NameInput({ name, onEnd }: { name: string; onEnd: (typed: string) => vo
       variant="borderless"
       maxLength={FILE_NAME_MAX_LENGTH}
       spellCheck={false}
-      value={typed}
-      onChange={event => setTyped(event.target.value)}
-      onBlur={() => onEnd(typed)}
+      defaultValue={name}
+      onBlur={event => onEnd(event.target.value)}
       onPressEnter={event => event.currentTarget.blur()}
       // The tree has keys and clicks of its own.
       onClick={event => event.stopPropagation()}

@@ -1,0 +1,34 @@
+import { expect, it } from 'vitest'
+import { MAX_SCALE, MIN_SCALE, move, type PictureView, START_VIEW, turnLeft, zoom } from './picture-view.ts'
+
+/** Where a point of the picture, counted from its middle, lies in the window. */
+const placeOf = ({ x, y, scale }: PictureView, point: { x: number; y: number }) => [
+  x + point.x * scale,
+  y + point.y * scale,
+]
+
+it('keeps the point under the pointer in its place, also where the zoom ends', () => {
+  const pointer = { x: 100, y: -40 }
+  let view = move(START_VIEW, { x: 30, y: 10 })
+  const point = { x: pointer.x - view.x, y: pointer.y - view.y }
+  for (let step = 0; step < 20; step++) view = zoom(view, 0.1, pointer)
+  expect(view.scale).toBe(MAX_SCALE)
+  const [x, y] = placeOf(view, point)
+  expect(x).toBeCloseTo(pointer.x)
+  expect(y).toBeCloseTo(pointer.y)
+})
+
+it('ends at one percent after 44 steps, and there changes nothing more', () => {
+  let view = START_VIEW
+  for (let step = 0; step < 44; step++) view = zoom(view, -0.1)
+  expect(view).toEqual({ ...START_VIEW, scale: MIN_SCALE })
+  expect(zoom(view, -0.1, { x: 5, y: 5 })).toBe(view)
+})
+
+it('fits a picture that lies on its side into the window', () => {
+  const size = { x: 800, y: 600 }
+  const room = { x: 1000, y: 600 }
+  const onSide = turnLeft(START_VIEW, size, room)
+  expect(onSide).toMatchObject({ rotate: -90, fit: 0.75 })
+  expect(turnLeft(onSide, size, room)).toMatchObject({ rotate: -180, fit: 1 })
+})

@@ -1,0 +1,260 @@
+import type { Page } from 'puppeteer-core'
+import { afterAll, beforeAll, beforeEach, expect, it } from 'vitest'
+import type { TestCloud } from '../cloud/testing.ts'
+import { type SignedInClient, startSignedIn } from './support/main-window.ts'
+import { until } from './support/until.ts'
+
+const UID = '1001'
+
+let running: SignedInClient
+let cloud: TestCloud
+let main: Page
+
+beforeAll(async () => {
+  running = await startSignedIn({ uid: UID })
+  // Earlier versions are for members.
+  await running.cloud.steer.post(`/accounts/${UID}`, { member_type: 'SUPER_VIP' })
+  ;({ cloud, main } = running)
+  main.setDefaultTimeout(8000)
+})
+afterAll(() => running?.[Symbol.asyncDispose]())
+beforeEach(async () => {
+  await cloud.steer.send('DELETE', '/faults')
+  await main.reload()
+  await main.waitForSelector('.section-main')
+})
+
+const tree = () => cloud.files.tree
+const fault = (path: string, what: object, times = 0) =>
+  cloud.steer.post('/faults', { path: `/1/clouddrive/file/${path}`, times, fault: what })
+const says = (text: string) => main.waitForSelector(`.kit-toast ::-p-text(${text})`)
+const names = () =>
+  main.$$eval('.list-row .filename-text', cells => cells.map(cell => cell.textContent.trim()))
+
+/** Opens an address, and waits until its list is on screen. */
+async function open(path: string): Promise<void> {
+  await main.evaluate(path => {
+    location.hash = path
+  }, path)
+  await until(path, () =>
+    main.evaluate(path => {
+      const { file } = store.getState()
+      const { loading, firstFetched } = file[file.listType]
+      return location.hash === `#${path}` && firstFetched && !loading
+    }, path),
+  )
+}
+const openFolder = (fid: string) => open(`/list/all/${fid}-x`)
+
+async function choose(name: string, command: string): Promise<void> {
+  await main.locator(`.list-row ::-p-text(${name})`).click({ button: 'right' })
+  await main.locator(`.operation-menu li::-p-text(${command})`).click()
+}
+
+/** A folder of its own for one test. Names that end in "/" are folders. */
+function makeFolder(name: string, entries: readonly string[]): string {
+  const { fid } = tree().createFolder(UID, '0', name)
+  const content = cloud.files.contents.add(Buffer.from(name))
+  for (const entry of entries) {
+    if (entry.endsWith('/')) tree().createFolder(UID, fid, entry.slice(0, -1))
+    else tree().addFile(UID, { pdir_fid: fid, file_name: entry, content })
+  }
+  return fid
+}
+
+const node = (name: string) => `.folder-item:has([title="${name}"])`
+
+/** Scrolls the picker until a folder is in sight. */
+async function findFolder(name: string): Promise<void> {
+  await until(`the folder ${name}`, async () => {
+    if (await main.$(node(name))) return true
+    await main.$eval('.ant-tree-list-holder', ({ scrollTop, scrollHeight, clientHeight }) => {
+      const isAtEnd = scrollTop + clientHeight >= scrollHeight
+      document.querySelector('.ant-tree-list-holder')!.scrollTop = isAtEnd ? 0 : scrollTop + 176
+    })
+    return false
+  })
+}
+
+it('moves files into any folder but themselves, also into one made on the way', async () => {
+  const boxes = Array.from({ length: 120 }, (_, index) => `箱${index + 100}/`)
+  const folder = makeFolder('搬家', [...boxes, '信.txt', '相册/'])
+  const fidOf = (name: string) => tree().child(UID, folder, name)!.fid
+  const [letter, album, last] = [fidOf('信.txt'), fidOf('相册'), fidOf('箱219')]
+  await openFolder(folder)
+  await main.evaluate(keys => store.dispatch.file.changeListFile({ selectedRowKeys: keys }), [letter, album])
+  await main.locator('.operate-button-default-btn[aria-label=更多]').hover()
+  await main.locator('.main-operation-popover-item::-p-text(移动到)').click()
+  await findFolder('搬家')
+  await main.locator(`${node('搬家')} .folder-switcher`).click()
+  await findFolder('箱219')
+  expect(await main.$(node('相册'))).toBeNull()
+  await main.locator(`${node('箱219')} .folder-title`).click()
+
+  await main.locator('.path-selector-footer .new-folder-btn').click()
+  await main.waitForSelector('.folder-item .input-edit')
+  await main.keyboard.type('抽屉')
+  await main.keyboard.press('Enter')
+  await main.locator('.folder-btn-ok').click()
+  await says('移动成功')
+  const drawer = tree().child(UID, last, '抽屉')!
+  expect([letter, album].map(fid => tree().find(UID, fid)!.pdir_fid)).toEqual([drawer.fid, drawer.fid])
+  expect(await names()).not.toContain('信.txt')
+})
+
+it('keeps the picker open when a folder, a name or a move is refused', async () => {
+  const folder = makeFolder('挑剔', ['已有/', '纸.txt'])
+  await openFolder(folder)
+  await fault('sort', { status: 500 })
+  await choose('纸.txt', '移动到')
+  const again = await main.waitForSelector('.all-file-loading button')
+  await cloud.steer.send('DELETE', '/faults')
+  await again!.click()
+  await findFolder('挑剔')
+  await main.locator(`${node('挑剔')} .folder-title`).click()
+
+  await main.locator('.path-selector-footer .new-folder-btn').click()
+  await main.waitForSelector('.folder-item .input-edit')
+  await main.keyboard.type('已有')
+  await main.keyboard.press('Enter')
+  await says('重命名失败，存在同名文件')
+  const made = tree()
+    .children(UID, folder)
+    .find(({ file_name }) => file_name.startsWith('新建文件夹'))!
+  await main.waitForSelector(node(made.file_name))
+
+  await fault('move', { code: 23003, message: '移动失败[文件夹层级过深]' })
+  await main.locator('.folder-btn-ok').click()
+  await says('文件夹层级过深')
+  await cloud.steer.send('DELETE', '/faults')
+  expect(await names()).toContain('纸.txt')
+  await main.locator('.folder-btn-ok').click()
+  await until('the move', () => tree().child(UID, made.fid, '纸.txt'))
+})
+
+it('brings an earlier version back', async () => {
+  const folder = makeFolder('版本', ['稿.txt'])
+  const { fid } = tree().child(UID, folder, '稿.txt')!
+  const second = cloud.files.contents.add(Buffer.from('第二稿，长一些'))
+  tree().addVersion(UID, fid, second)
+  cloud.cloud.db.run('UPDATE files SET updated_at = updated_at - 60000 WHERE fid = ?', fid)
+  await openFolder(folder)
+  await main.locator('.list-row .filename-text').hover()
+  await main.locator('.hoitem-history').click()
+  const versions = () => main.$$eval('.list-item_name', cells => cells.map(cell => cell.textContent))
+  await until('two versions', async () => (await versions()).length === 2)
+  expect(await versions()).toEqual(['当前版本稿.txt', '稿.txt(2)'])
+  await fault('revision/revert', { status: 500 }, 1)
+  await main.locator('.recover_icon').click()
+  await says('恢复异常，请稍候再试')
+  await main.locator('.recover_icon').click()
+  await says('版本恢复成功')
+  expect(tree().find(UID, fid)!.size).toBe(Buffer.byteLength('版本'))
+  await main.locator('.footer-cancel').click()
+  await until('the size in the list', () =>
+    main.$eval('.list-row .td-size', cell => cell.textContent === '6B'),
+  )
+})
+
+it('shows pictures one after the other, and drops only what was deleted', async () => {
+  const album = tree().byPath(UID, '/旅行照片/2019 千岛湖')!.fid
+  await openFolder(album)
+  const pictures = await names()
+  const shown = (name: string | undefined) => main.waitForSelector(`.real-img:not(.is-coming)[alt="${name}"]`)
+  await main.locator(`.list-row ::-p-text(${pictures[1]})`).click()
+  await shown(pictures[1])
+  await main.keyboard.press('ArrowLeft')
+  await shown(pictures[0])
+  await main.keyboard.press('ArrowLeft')
+  await says('当前已是第一张图片')
+  await main.keyboard.press('ArrowRight')
+  await shown(pictures[1])
+
+  await fault('delete', { status: 500 })
+  await main.locator('.delete-icon').click()
+  await main.locator('.confirm-default-ok').click()
+  await says('删除失败，请重试')
+  await shown(pictures[1])
+  await cloud.steer.send('DELETE', '/faults')
+  await main.locator('.delete-icon').click()
+  await main.locator('.confirm-default-ok').click()
+  await shown(pictures[2])
+  // The keys still belong to the viewer.
+  await main.keyboard.press('ArrowLeft')
+  await shown(pictures[0])
+  await main.keyboard.press('Escape')
+  await main.waitForSelector('.image-viewer', { hidden: true })
+  expect(await names()).toEqual(pictures.filter((_, index) => index !== 1))
+})
+
+it('says so when it has nothing to show a file with', async () => {
+  await openFolder(makeFolder('其他', ['片.mp4']))
+  await main.locator('.list-row .filename-text').click()
+  await says('暂不支持在线预览')
+})
+
+it('restores files from the recycle bin, removes them for good, and empties it', async () => {
+  const folder = makeFolder('旧物', ['甲.txt', '乙.txt', '丙.txt'])
+  const fids = tree()
+    .children(UID, folder)
+    .map(({ fid }) => fid)
+  tree().remove(UID, fids)
+  await open('/list/recycle')
+  await main.locator('.list-row ::-p-text(甲.txt)').click()
+  await says('请先还原文件再预览')
+
+  await fault('recycle/recover', { code: 32003 })
+  await choose('甲.txt', '还原')
+  await says('网盘空间不足，无法还原')
+  expect(await names()).toContain('甲.txt')
+  await cloud.steer.send('DELETE', '/faults')
+  await choose('甲.txt', '还原')
+  await says('文件已还原到原目录')
+  expect(tree().child(UID, folder, '甲.txt')).toBeDefined()
+  expect(await names()).not.toContain('甲.txt')
+
+  await choose('乙.txt', '删除')
+  await main.locator('.confirm-default-ok').click()
+  await says('已删除选中文件')
+  expect(await names()).toContain('丙.txt')
+
+  await main.locator('.clean-recycle-bin-btn').click()
+  await main.locator('.confirm-default-ok').click()
+  await main.waitForSelector('.list-state ::-p-text(暂无文件)')
+  const { body } = await cloud.signIn({ uid: UID }).get('/1/clouddrive/file/recycle/list')
+  expect(body.data.list).toEqual([])
+})
+
+it('opens folders of saved files below them, and finds back', async () => {
+  await open('/list/save')
+  const saved = await names()
+  await main.locator('.list-row:has(.of-folder) .filename-text').click()
+  await main.waitForSelector('.list-breadcrumb .last:not(:first-child)')
+  await until('the inside of the folder', async () => {
+    const inside = await names()
+    return inside.length > 0 && !inside.some(name => saved.includes(name))
+  })
+  await main.locator('.list-breadcrumb .bcrumb-filename::-p-text(转存文件)').click()
+  await until('the saved files', async () => (await names()).join() === saved.join())
+})
+
+it('has a menu beside the rows, and another one on them', async () => {
+  const folder = makeFolder('空地', ['石.txt'])
+  await openFolder(folder)
+  const entries = () =>
+    main.$$eval('.operation-menu li', items =>
+      items.filter(item => item.checkVisibility()).map(item => item.textContent),
+    )
+  const { x, y, height } = (await (await main.$('.list-row'))!.boundingBox())!
+  await main.mouse.click(x + 300, y + height + 200, { button: 'right' })
+  await until('the menu of the list', async () => (await entries()).join() === '新建文件夹,刷新')
+  await main.mouse.click(x + 300, y + height / 2, { button: 'right' })
+  await until('the menu of the row alone', async () => {
+    const shown = await entries()
+    return shown.includes('重命名') && !shown.includes('刷新')
+  })
+  await main.keyboard.press('Escape')
+  await main.mouse.click(x + 300, y + height + 200, { button: 'right' })
+  await main.locator('.operation-menu li::-p-text(新建文件夹)').click()
+  await until('the folder', () => tree().children(UID, folder).length === 2)
+})
