@@ -1,8 +1,11 @@
 import { Button } from 'antd'
 import { useEffect, useState } from 'react'
 import { RouterProvider } from 'react-router'
+import { isMac } from '#shared/platform.ts'
 import { appQuenta, logPageView, perfMark } from '#shared/tracking/index.ts'
 import { dispatch } from '../store/index.ts'
+import { WindowsHeaderToolbar } from './header/windows-header-toolbar.tsx'
+import './offline-header.css'
 import { usePhoneBindingGate } from './phone-binding-gate.ts'
 import { mainRouter } from './routes/main-router.tsx'
 
@@ -46,6 +49,7 @@ export function AppRoot() {
       <RouterProvider router={mainRouter} useTransitions={false} />
       {offline && (
         <div className="offline-tips">
+          <div className="offline-header">{!isMac() && <WindowsHeaderToolbar />}</div>
           <div className="offline-ico-box" />
           页面加载失败，请检查你的网络设置
           <Button type="primary" className="btn-reload" onClick={() => location.reload()}>

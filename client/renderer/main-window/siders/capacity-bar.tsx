@@ -35,22 +35,21 @@ export function CapacityBar() {
     openPayPanel({ entry: 'space_home_right' })
   }
 
+  if (!memberInfo) return null
   return (
     <div className={clsx('nav2-capacity-progress', view.state, vipCls)}>
-      {memberInfo && (
-        <div className="wrap">
-          <div className="capacity-tit">
-            <span className="tit-left">
-              {formatSize(use_capacity)}/{formatSize(total_capacity)}
-            </span>
-          </div>
-          <BaseProgressBar className="progress-wrap" progress={`${view.percent}%`} />
-          <button type="button" className="progress-upgrade" onClick={buy}>
-            {view.text}
-            {!isSVip && <Glyph name="arrow-right" size={12} className="progress-upgrade-ico" />}
-          </button>
+      <div className="wrap">
+        <div className="capacity-tit">
+          <span className="tit-left">
+            {formatSize(use_capacity)}/{formatSize(total_capacity)}
+          </span>
         </div>
-      )}
+        <BaseProgressBar className="progress-wrap" progress={`${view.percent}%`} />
+        <button type="button" className="progress-upgrade" onClick={buy}>
+          {view.text}
+          {!isSVip && <Glyph name="arrow-right" size={12} className="progress-upgrade-ico" />}
+        </button>
+      </div>
     </div>
   )
 }
