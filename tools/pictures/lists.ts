@@ -2,55 +2,80 @@ import { join } from 'node:path'
 import type { Page } from 'puppeteer-core'
 import { startSignedIn } from '#journeys/support/main-window.ts'
 import { until } from '#journeys/support/until.ts'
+import type { Store } from '../../client/renderer/store/models.ts'
 
-/** The drive's lists: each kind, each view, and what becomes of them under the user's hands and in trouble. */
+declare const store: Store
+
+const UID = '1001'
+const SORT = '/1/clouddrive/file/sort'
+
+/** The drive's lists: each kind, both views, and what becomes of them under the user's hands and in trouble. */
 export async function pictures({ folder }: { folder: string }): Promise<void> {
-  await using running = await startSignedIn()
+  await using running = await startSignedIn({ uid: UID })
   const { main, cloud } = running
   const save = async (name: string) => {
     await atRest(main)
     await main.screenshot({ path: join(folder, `${name}.png`) })
   }
-  const fidOf = (path: string) => cloud.files.tree.byPath('1001', path)!.fid
   const open = async (hash: string) => {
     await main.evaluate(hash => {
       location.hash = hash
     }, hash)
     await until('the list', () =>
-      main.evaluate(() => {
+      main.evaluate(hash => {
         const { file } = store.getState()
-        return !file[file.listType].loading
-      }),
+        return hash.startsWith(`/list/${file.listType}`) && !file[file.listType].loading
+      }, hash),
     )
   }
   const openFolder = (path: string) => {
     const names = path.split('/').filter(Boolean)
     const levels = names.map((name, index) => {
-      const fid = fidOf(`/${names.slice(0, index + 1).join('/')}`)
+      const { fid } = cloud.files.tree.byPath(UID, `/${names.slice(0, index + 1).join('/')}`)!
       return `${fid}-${encodeURIComponent(name)}`
     })
     return open(`/list/all/${levels.join('/')}`)
   }
+  const view = (mode: 'list' | 'view') =>
+    main.evaluate(mode => store.dispatch.file.changeViewMode(mode), mode)
   const row = (index: number) => `.list-row:nth-child(${index})`
 
   await main.waitForSelector('.list-row')
   await save('folders')
-  await main.hover(`${row(4)} .filename-text`)
+  await main.locator('.tips-close').click()
+
+  await openFolder('/工作')
+  await main.hover(`${row(2)} .filename-text`)
   await save('hovered')
-  await main.click(`${row(2)} .check-btn`)
-  await main.click(`${row(4)} .check-btn`)
+  await main.hover(`${row(2)} .hoitem-more`)
+  await main.waitForSelector('.hover-more-menu-wrap')
+  await save('more')
+  await main.click(`${row(1)} .check-btn`)
+  await main.click(`${row(3)} .check-btn`)
   await save('selected')
-  await main.click(`${row(4)} .td-size`, { button: 'right' })
+  await main.click(`${row(3)} .td-size`, { button: 'right' })
+  await main.waitForSelector('.list-item-contextmenu')
   await save('menu')
   await main.keyboard.press('Escape')
-  await main.click(`${row(4)} .td-size`)
+  await main.click(`${row(2)} .td-size`)
   await main.keyboard.press('F2')
   await main.waitForSelector('.input-edit')
   await save('renaming')
   await main.keyboard.press('Escape')
   await main.click('.fl-sort')
+  await main.waitForSelector('.listfile-sort-menu')
   await save('sort-menu')
   await main.keyboard.press('Escape')
+  await main.waitForSelector('.listfile-sort-menu', { hidden: true })
+  await main.keyboard.press('Delete')
+  await main.waitForSelector('::-p-text(确认删除已选文件)')
+  await save('delete')
+  await main.click('.confirm-default-cancel')
+
+  await openFolder('/杂物间/奇怪的名字')
+  await save('names')
+  await openFolder('/杂物间/空文件夹')
+  await save('empty')
 
   for (const type of ['video', 'doc', 'music', 'bt']) {
     await open(`/list/${type}`)
@@ -61,23 +86,55 @@ export async function pictures({ folder }: { folder: string }): Promise<void> {
   await open(`/list/search?key=${encodeURIComponent('没有这样的名字')}&from=enter`)
   await save('search-empty')
 
-  await main.evaluate(() => store.dispatch.file.changeViewMode('view'))
+  await view('view')
   await openFolder('/手机相册')
+  await main.click('.item:nth-child(2) .item-tit', { button: 'right' })
+  await main.keyboard.press('Escape')
+  await main.hover('.item:nth-child(4) .item-icon')
+  await main.waitForSelector('.file-tooltips')
   await save('thumbnails')
+  await openFolder('/杂物间/奇怪的名字')
+  await save('thumbnails-names')
   await open('/list/video')
-  await save('video-thumbnails')
-  await main.evaluate(() => store.dispatch.file.changeViewMode('list'))
+  await save('thumbnails-video')
+  await view('list')
 
-  const { body: names } = await cloud.steer.get('/users')
-  void names
+  await cloud.steer.post('/faults', { path: SORT, times: 0, fault: { delay: 3000 } })
+  await main.evaluate(() => {
+    location.hash = '/list/all'
+  })
+  await main.waitForSelector('.list-loading')
+  await save('loading')
+  await cloud.steer.send('DELETE', '/faults')
+  await cloud.steer.post('/faults', { path: SORT, times: 0, fault: { drop: 'before' } })
+  await openFolder('/工作')
+  await save('failed')
+  await cloud.steer.send('DELETE', '/faults')
+
+  await openFolder('/杂物间/奇怪的名字')
+  for (const [name, width, height] of [
+    ['narrow', 960, 600],
+    ['wide', 1920, 1000],
+  ] as const) {
+    await main.setViewport({ width, height })
+    await main.click(`${row(2)} .td-size`)
+    await save(name)
+  }
 }
 
+/** Motions have ended, and pictures have come. */
 async function atRest(page: Page): Promise<void> {
-  await until('the end of all motion and loading', () =>
-    page.evaluate(
-      () =>
-        document.getAnimations().every(({ playState }) => playState !== 'running') &&
-        [...document.images].every(({ complete }) => complete),
-    ),
+  await until('the end of all motion', () =>
+    page.evaluate(() => {
+      const isWaiting = (picture: Element) => {
+        const { top, bottom } = picture.getBoundingClientRect()
+        return bottom > 0 && top < innerHeight && !picture.closest('.loaded, .plain')
+      }
+      return (
+        document.getAnimations().every(({ playState, effect }) => {
+          return playState !== 'running' || effect?.getTiming().iterations === Number.POSITIVE_INFINITY
+        }) && ![...document.querySelectorAll('.lazy-picture')].some(isWaiting)
+      )
+    }),
   )
 }

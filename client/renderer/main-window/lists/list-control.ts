@@ -2,6 +2,7 @@ import { CustomMonitor } from '#shared/enumeration.ts'
 import type { MenuCommand } from '#shared/navigation/lists.ts'
 import { appQuenta, rendererTracker, trackClickFile } from '#shared/tracking/index.ts'
 import type { DriveFile } from '../../api/drive-file.ts'
+import { toast } from '../../foundation/toast.ts'
 import type { ListChange } from '../../store/file-model-state.ts'
 import { dispatch, store } from '../../store/index.ts'
 import { getHashPath } from '../../store/list-route.ts'
@@ -71,22 +72,30 @@ export class ListControl {
   readonly load = (options: { readonly sort?: readonly string[]; readonly bigLoading?: boolean } = {}) =>
     dispatch.file.loadTableFiles({ ...this.request, listType: this.description.listType, ...options })
 
-  readonly refresh = () => {
+  readonly refresh = async () => {
     this.change({ selectedRowKeys: [] })
     this.reveal(0)
-    return this.load()
+    await this.load()
+    this.tellFailure()
   }
 
   readonly loadMore = () => void (this.state && dispatch.file.loadNextPage())
 
-  readonly sortBy = (field: string, order: SortOrder, source = 'button') => {
+  readonly sortBy = async (field: string, order: SortOrder, source = 'button') => {
     const { listType } = this.description
     const options = { w_succ2: 1, c2: `${field}_${order}` }
     rendererTracker.Monitor(CustomMonitor.mainListShow, { forceNew: true, options })
     appQuenta.click(`sort_by_${field}`, { c: 'function', d: 'sorting', source, order })
     saveSortChoice(listType, `${field}:${order}`)
     this.reveal(0)
-    return this.load({ sort: toListSort(`${field}:${order}`) })
+    await this.load({ sort: toListSort(`${field}:${order}`) })
+    this.tellFailure()
+  }
+
+  /** The rows are still there, so nothing on screen says that they are old. */
+  private tellFailure(): void {
+    const { error, list } = this.state ?? {}
+    if (error && list?.length) toast.error(error.tips)
   }
 
   // Selection
@@ -104,9 +113,7 @@ export class ListControl {
 
   readonly select = (selectedRowKeys: readonly string[]) => {
     if (this.state?.editingRowKey) return
-    if (selectedRowKeys.length > 0 && store.getState().file.locationAnchorInfo.fid) {
-      dispatch.file.changeLocationAnchorInfo({ fid: '' })
-    }
+    if (selectedRowKeys.length > 0) forgetMarks()
     this.change({ selectedRowKeys })
   }
 
@@ -211,6 +218,17 @@ export class ListControl {
   private change(part: ListChange): void {
     if (this.state) dispatch.file.changeListFile({ listType: this.description.listType, ...part })
   }
+}
+
+/** Whoever works with the list has seen what was marked in it. */
+function forgetMarks(): void {
+  if (store.getState().file.locationAnchorInfo.fid) dispatch.file.changeLocationAnchorInfo({ fid: '' })
+  forgetArrivals()
+}
+
+export function forgetArrivals(): void {
+  if (store.getState().file.receivingFileHoverShowInfo.fids.length === 0) return
+  dispatch.file.changeReceivingFileHoverShowInfo({ fids: [], isFinished: false })
 }
 
 /** The address of a folder below the one on screen. */

@@ -7,6 +7,7 @@ import { createListState, EViewMode, type ListState } from '../../store/list-vie
 import { ListControl } from './list-control.ts'
 import type { ListDescription } from './list-description.ts'
 import { useListNews } from './use-list-news.ts'
+import { usePageView } from './use-page-view.ts'
 
 export interface FileList {
   readonly description: ListDescription
@@ -34,6 +35,7 @@ export function useFileList(description: ListDescription): FileList {
   }, [control])
 
   useListNews(control)
+  usePageView(listType)
 
   // Between a new address and its load the store still holds the list before.
   const state =

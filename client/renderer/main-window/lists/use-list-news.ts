@@ -2,7 +2,7 @@ import { useEffect } from 'react'
 import { EListType } from '#shared/navigation/lists.ts'
 import { fileListBus } from '../../store/buses.ts'
 import { dispatch, store } from '../../store/index.ts'
-import type { ListControl } from './list-control.ts'
+import { forgetArrivals, type ListControl } from './list-control.ts'
 
 /** What others tell of the list on screen: finished uploads, and that the user is back from elsewhere. */
 export function useListNews(control: ListControl): void {
@@ -29,6 +29,7 @@ export function useListNews(control: ListControl): void {
     document.addEventListener('visibilitychange', look)
     return () => {
       for (const end of ends) end()
+      forgetArrivals()
       removeEventListener('focus', look)
       document.removeEventListener('visibilitychange', look)
     }

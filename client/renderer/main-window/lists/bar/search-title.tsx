@@ -1,13 +1,21 @@
+import { useEffect } from 'react'
 import { useLocation } from 'react-router'
 import { appQuenta } from '#shared/tracking/index.ts'
 import { useSelector } from '../../../store/index.ts'
 import { goTo } from '../list-routes.ts'
 import './search-title.css'
 
+/** Where the last search was; an address without a text leads back there. */
+let lastSearch = ''
+
 /** What was searched for, how much was found, and the way back. */
 export function SearchTitle() {
   const { search } = useLocation()
   const key = new URLSearchParams(search).get('key') ?? ''
+  useEffect(() => {
+    if (key) lastSearch = search
+    else if (lastSearch) location.replace(`#/list/search${lastSearch}`)
+  }, [key, search])
   const total = useSelector(({ file }) => file.search.total)
 
   function leave(): void {

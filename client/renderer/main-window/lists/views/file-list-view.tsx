@@ -1,4 +1,5 @@
 import { Button, Spin } from 'antd'
+import noAnswer from '../../../look/pictures/offline.svg'
 import { EViewMode } from '../../../store/list-view-settings.ts'
 import type { FileList } from '../use-file-list.ts'
 import { CardView } from './card-view.tsx'
@@ -18,6 +19,7 @@ export function FileListView({ list }: { readonly list: FileList }) {
       <View key={control.place} list={list} />
       {isEmpty && error && (
         <div className="list-state" role="alert">
+          <img src={noAnswer} alt="" />
           {error.tips}
           <Button onClick={() => control.load({ bigLoading: true })}>重试</Button>
         </div>

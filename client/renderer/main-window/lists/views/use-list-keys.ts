@@ -3,15 +3,17 @@ import type { ListControl } from '../list-control.ts'
 
 const EDITABLE = 'input, textarea, select, [contenteditable=true]'
 
-const isDialogOpen = () =>
-  [...document.querySelectorAll('[aria-modal=true]')].some(dialog => dialog.checkVisibility())
+/** Dialogs and menus of the whole window; closed ones may stay in the page. */
+const LAYERS = '[aria-modal=true], .ant-dropdown, .ant-popover'
+
+const isLayerOpen = () => [...document.querySelectorAll(LAYERS)].some(layer => layer.checkVisibility())
 
 /** The keyboard belongs to the list, unless the user writes somewhere, or is asked something. */
 export function useListKeys(control: ListControl): void {
   const onKey = useEffectEvent((event: KeyboardEvent) => {
     const target = event.target as Element
     if (event.defaultPrevented || event.isComposing || event.altKey) return
-    if (target.closest?.(`${EDITABLE}, [role=menu]`) || isDialogOpen()) return
+    if (target.closest?.(EDITABLE) || isLayerOpen()) return
     // A focused button is pressed by these two.
     if (target.closest?.('button, a') && (event.key === 'Enter' || event.key === ' ')) return
     if (runKey(control, event)) event.preventDefault()

@@ -1,0 +1,26 @@
+import { expect, it } from 'vitest'
+import { crumbsOf, fitCrumbs } from './crumbs.ts'
+
+it('names the way to a folder, each step with its address', () => {
+  const path = `/list/all/1-${encodeURIComponent('工作')}/2-a*101b*100c`
+  expect(crumbsOf(path).map(({ name, path, fid }) => [name, decodeURIComponent(path), fid])).toEqual([
+    ['我的文件', '/list/all', '0'],
+    ['工作', '/list/all/1-工作', '1'],
+    ['a-b/c', '/list/all/1-工作/2-a*101b*100c', '2'],
+  ])
+})
+
+it.each([
+  { why: 'all have room', widths: [50, 50, 50], room: 200, isCollapsed: false, isClipped: false },
+  { why: 'the middle goes first', widths: [50, 90, 90, 50], room: 230, isCollapsed: true, isClipped: false },
+  { why: 'two that are too long', widths: [50, 300], room: 200, isCollapsed: false, isClipped: true },
+  {
+    why: 'a last one that is too long',
+    widths: [50, 50, 300],
+    room: 200,
+    isCollapsed: true,
+    isClipped: true,
+  },
+])('$why', ({ widths, room, isCollapsed, isClipped }) => {
+  expect(fitCrumbs(widths, room)).toEqual({ isCollapsed, isClipped })
+})
