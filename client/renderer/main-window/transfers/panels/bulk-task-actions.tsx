@@ -17,7 +17,11 @@ export function BulkTaskActions({
   onRemoveAll,
 }: BulkTaskActionsProps) {
   const askAndRemove = () =>
-    void dispatch.modal.openConfirmModal({ title: '确定要删除全部任务？', onOk: onRemoveAll })
+    void dispatch.modal.openConfirmModal({
+      title: '提示',
+      content: '确定要删除全部任务？',
+      onOk: onRemoveAll,
+    })
   const items = clearAll
     ? [{ text: '清空全部记录', run: askAndRemove }]
     : [
