@@ -47,6 +47,7 @@ export class DownloadStarter {
   private wasStarted: boolean
   private restarted = false
   private lastReport = 0
+  private timer: NodeJS.Timeout | undefined
 
   constructor(threads: ThreadPool<ByteOrders>, scope: AttemptScope, job: DownloadJob, hooks: DownloadHooks) {
     this.threads = threads
@@ -161,7 +162,7 @@ export class DownloadStarter {
         partition.version ||= version
         this.bytes.add(from + received - block.start - block.received)
         block.received = from + received - block.start
-        if (performance.now() - this.lastReport >= PROGRESS_MS) this.report()
+        this.reportSoon()
       }
       const { fileSize, version } = partition
       const order = { tempPath, url, requestType: job.requestType, from, to: block.end, fileSize, version }
@@ -243,7 +244,16 @@ export class DownloadStarter {
     if (checkDownloadUrlExpired(this.url, this.marginMinutes)) this.marginMinutes = 0
   }
 
+  /** Not later than what comes in last, or a stalled download would forget it. */
+  private reportSoon(): void {
+    const wait = this.lastReport + PROGRESS_MS - performance.now()
+    if (wait <= 0) this.report()
+    else this.timer ??= setTimeout(() => this.report(), wait)
+  }
+
   private report(): void {
+    clearTimeout(this.timer)
+    this.timer = undefined
     if (this.scope.signal.aborted) return
     this.bytes.flush()
     this.lastReport = performance.now()

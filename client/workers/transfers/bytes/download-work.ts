@@ -22,7 +22,7 @@ import type { FileIdentity, FilePort, PortFile, RequestType } from './types.ts'
 
 type Paths = Record<RequestType, SendTransfer>
 
-const REPORT_MS = 50
+const REPORT_MS = 100
 const NO_CACHE = 'no-store, no-cache, must-revalidate, proxy-revalidate, max-age=0'
 const WHERE = 'downloadAtomicity'
 
@@ -107,21 +107,20 @@ async function receive(
     return await withBuffer(to - from, async buffer => {
       const writer = new FileWriter(file, from, buffer)
       const state = () => ({ ...remote, received: writer.written })
-      let lastReport = performance.now()
       let told = 0
       const report = () => {
         if (writer.written === told) return
         told = writer.written
-        lastReport = performance.now()
         tell(state())
       }
+      // What is not written counts as not received, and on a slow line a buffer takes long to fill.
+      const timer = setInterval(() => writer.flush().then(report, () => {}), REPORT_MS)
       try {
         let length = 0
         for await (const chunk of answer.stream) {
           length += chunk.length
           if (length > to - from) throw wrongAnswer('more bytes than asked for')
           await writer.add(chunk)
-          if (performance.now() - lastReport >= REPORT_MS) report()
         }
         if (length < to - from) throw cutShort()
         await writer.flush()
@@ -131,6 +130,8 @@ async function receive(
         await writer.flush().catch(() => {})
         report()
         throw error
+      } finally {
+        clearInterval(timer)
       }
     })
   } catch (error) {

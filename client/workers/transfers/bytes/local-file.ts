@@ -4,8 +4,6 @@ import type { FilePort, FilePortSource, LocalFile, PortFile } from './types.ts'
 
 /** Fits the processor's own memory, and keeps the file free for the threads that write to its other parts. */
 const BUFFER_BYTES = 256 * 1024
-/** On a slow line the bytes must not wait for a full buffer: what is not written counts as not received. */
-const LONGEST_WAIT_MS = 100
 const LARGEST_TIME_GAP_MS = 1
 
 const spare: Buffer[] = []
@@ -106,7 +104,8 @@ export class FileWriter {
   private readonly position: number
   private readonly buffer: Buffer
   private filled = 0
-  private lastWrite = performance.now()
+  private writing: Promise<void> | undefined
+  private failure: { error: unknown } | undefined
 
   constructor(file: PortFile, position: number, buffer: Buffer) {
     this.file = file
@@ -115,6 +114,7 @@ export class FileWriter {
   }
 
   async add(chunk: Uint8Array): Promise<void> {
+    if (this.writing) await this.writing
     for (let from = 0; from < chunk.length; ) {
       const length = Math.min(chunk.length - from, this.buffer.length - this.filled)
       this.buffer.set(length === chunk.length ? chunk : chunk.subarray(from, from + length), this.filled)
@@ -122,19 +122,29 @@ export class FileWriter {
       from += length
       if (this.filled === this.buffer.length) await this.flush()
     }
-    if (performance.now() - this.lastWrite > LONGEST_WAIT_MS) await this.flush()
   }
 
-  /** All that was added is on disk. */
-  async flush(): Promise<void> {
+  /** All that was added is on disk. Rejects for ever once the disk has refused something. */
+  flush(): Promise<void> {
+    this.writing ??= this.writeOut().finally(() => {
+      this.writing = undefined
+    })
+    return this.writing
+  }
+
+  private async writeOut(): Promise<void> {
     const length = this.filled
     this.filled = 0
-    this.lastWrite = performance.now()
-    for (let done = 0; done < length; ) {
-      const writing = this.file.write(this.buffer, done, length - done, this.position + this.written)
-      const { bytesWritten } = await local('write', writing)
-      done += bytesWritten
-      this.written += bytesWritten
+    try {
+      for (let done = 0; done < length && !this.failure; ) {
+        const writing = this.file.write(this.buffer, done, length - done, this.position + this.written)
+        const { bytesWritten } = await local('write', writing)
+        done += bytesWritten
+        this.written += bytesWritten
+      }
+    } catch (error) {
+      this.failure = { error }
     }
+    if (this.failure) throw this.failure.error
   }
 }

@@ -56,10 +56,8 @@ export class PartitionDownload {
 
   /** Up to here the file must exist. */
   get reach(): number {
-    return this.partitionBlocks.reduce(
-      (end, { start, received }) => Math.max(end, start + received),
-      this.beginPos,
-    )
+    const begun = this.partitionBlocks.filter(({ received }) => received > 0)
+    return begun.reduce((end, { start, received }) => Math.max(end, start + received), this.beginPos)
   }
 
   nextPart(): RunningBlock | undefined {

@@ -121,10 +121,11 @@ async function refusal(
   costTime: number,
 ): Promise<BizError> {
   const { status, statusText, headers } = answer
-  const text = await textOf(answer, MOST_ERROR_TEXT).catch(() => '')
-  const xml = headers['content-type']?.startsWith('application/xml')
-    ? await parseXml(text).catch(() => undefined)
-    : undefined
+  const type = headers['content-type'] ?? ''
+  const isText = /text|xml|json/.test(type)
+  const text = isText ? await textOf(answer, MOST_ERROR_TEXT).catch(() => '') : ''
+  if (!isText) answer.cancel()
+  const xml = type.startsWith('application/xml') ? await parseXml(text).catch(() => undefined) : undefined
   const { server } = headers
   const fakeServer = name === 'QBS_ERROR' && server !== undefined && !isGenuine(server)
   const lines = {
