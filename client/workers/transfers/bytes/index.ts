@@ -19,6 +19,7 @@ export function openByteThreads({ network, filePort }: ByteThreadOptions): ByteT
     module: new URL('./byte-thread.ts', import.meta.url),
     data,
     most: BYTE_THREADS,
+    heavy: ['fetch', 'sendPart'],
   })
   const hashing = (algorithm: HashThreadData['algorithm']) =>
     new ThreadPool<HashOrders>({

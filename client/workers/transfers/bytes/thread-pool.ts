@@ -14,23 +14,28 @@ interface OpenOrder {
   readonly reject: (error: Error) => void
 }
 
-export interface PoolOptions {
+export interface PoolOptions<Name> {
   readonly module: URL
   /** Read for each thread that starts. */
   readonly data: () => unknown
   readonly most: number
+  /** These take a thread for themselves, as long as there are enough. */
+  readonly heavy?: readonly Name[]
 }
+
+/** Waking a thread costs more than a light order, so one thread does them until so many wait for it. */
+const MOST_LIGHT_ORDERS = 6
 
 /** Keeps the memory of all threads together below that of one usual thread, without losing speed. */
 const LIMITS = { maxYoungGenerationSizeMb: 4, maxOldGenerationSizeMb: 32 }
 
 /** Threads that start when there is work for them, and are replaced when they break. */
 export class ThreadPool<Orders extends OrderTable<Orders>> {
-  private readonly options: PoolOptions
+  private readonly options: PoolOptions<keyof Orders>
   private threads: Thread[] = []
   private closed = false
 
-  constructor(options: PoolOptions) {
+  constructor(options: PoolOptions<keyof Orders>) {
     this.options = options
   }
 
@@ -45,7 +50,7 @@ export class ThreadPool<Orders extends OrderTable<Orders>> {
     onEvent?: (event: Orders[Name]['event']) => void,
   ): Promise<Orders[Name]['result']> {
     if (signal.aborted || this.closed) return Promise.reject(cancelled())
-    return this.choose().run(name, args, signal, onEvent)
+    return this.choose(name).run(name, args, signal, onEvent)
   }
 
   tell(news: unknown): void {
@@ -57,9 +62,13 @@ export class ThreadPool<Orders extends OrderTable<Orders>> {
     await Promise.all(this.threads.map(thread => thread.end()))
   }
 
-  private choose(): Thread {
+  private choose(name: keyof Orders): Thread {
+    const isHeavy = this.options.heavy?.includes(name)
+    const busy = !isHeavy && this.threads.find(({ load }) => load < MOST_LIGHT_ORDERS)
+    if (busy) return busy
     let best: Thread | undefined
-    for (const thread of this.threads) if (!best || thread.load < best.load) best = thread
+    // The first thread is the one that has the light orders.
+    for (const thread of this.threads.toReversed()) if (!best || thread.load < best.load) best = thread
     if (best && (best.load === 0 || this.threads.length === this.options.most)) return best
     const { module, data } = this.options
     const started = new Thread(module, data(), () => {
