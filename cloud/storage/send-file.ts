@@ -1,7 +1,7 @@
 import { type FileHandle, open } from 'node:fs/promises'
 import type { ServerResponse } from 'node:http'
 
-const CHUNK = 1024 * 1024
+const CHUNK = 256 * 1024
 
 /** The bytes of a file from `from` up to and without `to`. */
 export interface FileRange {
@@ -10,20 +10,26 @@ export interface FileRange {
   to: number
 }
 
-/** Reads the next piece while one is on its way, never more. Resolves early when the receiver goes away. */
+/** Never holds more than a few pieces, however large the file. Resolves early when the receiver goes away. */
 export async function sendFile({ path, from, to }: FileRange, response: ServerResponse): Promise<void> {
   const file = await open(path)
   try {
     const size = Math.min(CHUNK, to - from)
-    const buffers = [Buffer.allocUnsafeSlow(size), Buffer.allocUnsafeSlow(size)] as const
-    let sent: Promise<void> = Promise.resolve()
-    for (let position = from, turn = 0; position < to; turn = 1 - turn) {
-      const piece = await readPiece(file, buffers[turn as 0 | 1], position, to)
-      await sent
-      sent = write(response, piece)
+    // One is being read, one waits, one is on its way.
+    const slots = Array.from({ length: 3 }, () => ({
+      buffer: Buffer.allocUnsafeSlow(size),
+      sent: Promise.resolve(),
+    }))
+    for (let position = from, turn = 0; position < to; turn++) {
+      const slot = slots[turn % slots.length]!
+      await slot.sent
+      const piece = await readPiece(file, slot.buffer, position, to)
+      slot.sent = write(response, piece)
+      // Whoever awaits it later still hears of a failure.
+      slot.sent.catch(() => {})
       position += piece.length
     }
-    await sent
+    await Promise.all(slots.map(({ sent }) => sent))
     response.end()
   } catch (error) {
     // A receiver that goes away is nothing to tell of.
