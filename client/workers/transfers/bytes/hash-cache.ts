@@ -30,7 +30,6 @@ export class HashCache {
   private readonly begin: number
   private hashInfo: FileHashes | undefined
   private filling: Promise<unknown> = Promise.resolve()
-  private failure: Promise<never> | undefined
 
   constructor(
     threads: HashThreads,
@@ -54,7 +53,10 @@ export class HashCache {
     this.begin = this.newest
   }
 
-  /** The header that lets the storage continue the hash with this part; empty for the first. */
+  /**
+   * The header that lets the storage continue the hash with this part; empty for the first. Waits until `getHashInfo`
+   * has come so far: when that fails, the attempt has failed.
+   */
   async getHashCtx(partNumber: number): Promise<string> {
     if (partNumber <= 1) return ''
     const offset = (partNumber - 1) * this.partSize
@@ -64,10 +66,7 @@ export class HashCache {
   /** Reads the file to its end. */
   async getHashInfo(): Promise<FileHashes> {
     if (this.hashInfo) return this.hashInfo
-    const whole = Promise.all([this.follow('sha1', 'sha1H'), this.follow('md5', 'md5H')])
-    this.failure = whole.then(() => new Promise<never>(() => {}))
-    this.failure.catch(() => {})
-    const [sha1, md5] = await whole
+    const [sha1, md5] = await Promise.all([this.follow('sha1', 'sha1H'), this.follow('md5', 'md5H')])
     this.hashInfo = { md5, sha1 }
     return this.hashInfo
   }
@@ -102,7 +101,7 @@ export class HashCache {
       waiting = Promise.withResolvers()
       this.waiting.set(partNumber, waiting)
     }
-    return this.failure ? Promise.race([waiting.promise, this.failure]) : waiting.promise
+    return waiting.promise
   }
 
   /** Hashes again what leads from the nearest known state to this part. */

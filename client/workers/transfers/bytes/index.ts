@@ -28,13 +28,16 @@ export function openByteThreads({ network, filePort }: ByteThreadOptions): ByteT
       most: 1,
     })
   const hashes = { sha1: hashing('sha1'), md5: hashing('md5') }
+  const { userAgent = '' } = network.network
   const both = (signal: AbortSignal) => AbortSignal.any([signal, closing.signal])
 
   return {
     download: (job, hooks, signal) =>
       startAttempt(both(signal), scope => new DownloadStarter(bytes, scope, job, hooks).start()),
     upload: (job, hooks, signal) =>
-      startAttempt(both(signal), scope => new UploadStarter(bytes, hashes, scope, job, hooks).start()),
+      startAttempt(both(signal), scope =>
+        new UploadStarter({ bytes, hashes, userAgent }, scope, job, hooks).start(),
+      ),
     hashFile: (file, signal) => startAttempt(both(signal), scope => scope.run(bytes, 'hashFile', file)),
     setCookies(news) {
       cookies = news

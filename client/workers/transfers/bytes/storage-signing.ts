@@ -1,6 +1,10 @@
 import type { UploadParams } from './types.ts'
 
-export type SignMeta = (authMeta: string) => Promise<string>
+export interface Signer {
+  readonly userAgent: string
+  /** Text to sign in, value of "authorization" out. */
+  sign(authMeta: string): Promise<string>
+}
 
 /** Address of the object; the query in the order in which it is signed. */
 export function buildQbsUrl(
@@ -26,9 +30,13 @@ export async function signQbsRequest(
   url: URL,
   { data }: UploadParams,
   extra: Readonly<Record<string, string>>,
-  sign: SignMeta,
+  { sign, userAgent }: Signer,
 ): Promise<Record<string, string>> {
-  const headers: Record<string, string> = { 'x-qbs-date': new Date().toUTCString(), ...extra }
+  const headers: Record<string, string> = {
+    'x-qbs-date': new Date().toUTCString(),
+    'x-qbs-user-agent': userAgent,
+    ...extra,
+  }
   const named = Object.keys(headers)
     .filter(name => name.startsWith('x-qbs-'))
     .sort()

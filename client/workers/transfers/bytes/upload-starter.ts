@@ -11,7 +11,7 @@ import { checkSame } from './local-file.ts'
 import { runWithLookAhead } from './look-ahead.ts'
 import type { ByteOrders } from './orders.ts'
 import { BIG_FILE_BYTES } from './partition-download.ts'
-import { buildQbsUrl, secure, signQbsRequest } from './storage-signing.ts'
+import { buildQbsUrl, type Signer, secure, signQbsRequest } from './storage-signing.ts'
 import type { ThreadPool } from './thread-pool.ts'
 import { local } from './transfer-errors.ts'
 import { FILE_CHANGED, type UploadHooks, type UploadJob, type UploadResult } from './types.ts'
@@ -30,6 +30,12 @@ const FINAL_CODES: readonly unknown[] = [
   'CallbackFailed',
 ]
 
+export interface UploadTools {
+  readonly bytes: ThreadPool<ByteOrders>
+  readonly hashes: HashThreads
+  readonly userAgent: string
+}
+
 interface PartResult {
   readonly number: number
   readonly etag: string
@@ -43,22 +49,16 @@ const retry = retryThrow(
 export class UploadStarter {
   private readonly job: UploadJob
   private readonly hooks: UploadHooks
+  private readonly tools: UploadTools
   private readonly threads: ThreadPool<ByteOrders>
-  private readonly hashThreads: HashThreads
   private readonly scope: AttemptScope
   private readonly bytes: Gatherer
   private readonly partSize: number
   private readonly type: string
 
-  constructor(
-    threads: ThreadPool<ByteOrders>,
-    hashThreads: HashThreads,
-    scope: AttemptScope,
-    job: UploadJob,
-    hooks: UploadHooks,
-  ) {
-    this.threads = threads
-    this.hashThreads = hashThreads
+  constructor(tools: UploadTools, scope: AttemptScope, job: UploadJob, hooks: UploadHooks) {
+    this.tools = tools
+    this.threads = tools.bytes
     this.scope = scope
     this.job = job
     this.hooks = hooks
@@ -93,7 +93,7 @@ export class UploadStarter {
 
   private async uploadAllPart(): Promise<void> {
     const { file, params, fresh, hashCheckpoint } = this.job
-    const hashes = new HashCache(this.hashThreads, this.scope, file, this.partSize, hashCheckpoint)
+    const hashes = new HashCache(this.tools.hashes, this.scope, file, this.partSize, hashCheckpoint)
     const count = Math.ceil(file.size / this.partSize)
     const results = new Map((fresh ? [] : await this._listAllParts(count)).map(part => [part.number, part]))
     for (const number of results.keys()) hashes.remove(number)
@@ -134,7 +134,7 @@ export class UploadStarter {
       : {}
     return retry(
       async () => {
-        const headers = await signQbsRequest('PUT', url, params, extra, this.hooks.sign)
+        const headers = await signQbsRequest('PUT', url, params, extra, this.signer())
         await gate
         const order = {
           where: 'uploadAtomicity',
@@ -182,6 +182,10 @@ export class UploadStarter {
     })
   }
 
+  private signer(): Signer {
+    return { userAgent: this.tools.userAgent, sign: text => this.hooks.sign(text) }
+  }
+
   /** A signed request with a short body or none. */
   private ask(
     method: string,
@@ -194,7 +198,7 @@ export class UploadStarter {
     const url = buildQbsUrl(params, query)
     return retry(
       async () => {
-        const headers = await signQbsRequest(method, url, params, extra, this.hooks.sign)
+        const headers = await signQbsRequest(method, url, params, extra, this.signer())
         const order = {
           where,
           method,
