@@ -67,7 +67,7 @@ async function openFolder(path: string): Promise<void> {
 }
 
 /** From the middle of one element to that of another. */
-async function drag(from: string, to: string): Promise<void> {
+async function drag(from: string, to: string, taken = `${to}.on-move-drop`): Promise<void> {
   await main.locator(from).hover()
   await main.mouse.down()
   const { x, y } = await main.$eval(to, element => {
@@ -75,7 +75,9 @@ async function drag(from: string, to: string): Promise<void> {
     return { x: box.x + box.width / 2, y: box.y + box.height / 2 }
   })
   await main.mouse.move(x, y, { steps: 8 })
-  await main.waitForSelector(`${to}.on-move-drop`)
+  // The first move onto an element only enters it.
+  await main.mouse.move(x + 2, y)
+  await main.waitForSelector(taken)
   await main.mouse.up()
 }
 
@@ -117,6 +119,14 @@ describe('finds its way', () => {
     expect(new Set(found)).toEqual(new Set(['湖']))
     await goTo(`/list/search?key=${encodeURIComponent('没有这样的名字')}&from=enter`)
     await main.waitForSelector('::-p-text(在你的文件中未找到相关的内容)')
+  })
+
+  it('to the folder of a file, and marks it', async () => {
+    await goTo(`/list/search?key=${encodeURIComponent('会议纪要 3月')}&from=enter`)
+    await main.locator('.filename-real').hover()
+    await main.locator('.hoitem-openFilePath').click()
+    await main.waitForSelector('.anchor-file-top ::-p-text(会议纪要 3月.txt)')
+    expect(decodeURIComponent(main.url())).toMatch(/-工作\/.*-会议$/)
   })
 
   it('through five thousand files', async () => {
@@ -224,6 +234,19 @@ describe('puts files in order', () => {
     expect(await shown()).not.toContain('另一个.txt')
   })
 
+  it('moves it up by the path, and gives it back when the service fails in the end', async () => {
+    await openFolder(`${folder}/盒子`)
+    await selectRow('里面.txt')
+    const above = '.bcrumb-filename:nth-last-of-type(2)'
+    await running.cloud.steer.post('/tasks', { kind: 'move', polls: 1, end: 'fail' })
+    await drag('.list-row.selected .td-size', above, `${above}.drop-hover`)
+    await main.waitForSelector('::-p-text(文件移动失败)')
+    expect(await selected()).toEqual(['里面.txt'])
+    await drag('.list-row.selected .td-size', above, `${above}.drop-hover`)
+    await until('the file above', async () => namesIn(folder).includes('里面.txt'))
+    await main.waitForSelector('.list-state')
+  })
+
   it('deletes after a question', async () => {
     await selectRow('旧的.txt')
     await main.keyboard.press('Delete')
@@ -259,6 +282,18 @@ describe('tells the truth in trouble', () => {
     await running.cloud.steer.send('DELETE', '/faults')
     await main.locator('.list-state button').click()
     await main.waitForSelector(name('会议'))
+  })
+
+  it('shows no rows below the title of another folder', async () => {
+    await openFolder('/')
+    await fault(SORT, { delay: 800 })
+    await goTo(`/list/all/${fidOf('/家')}-x`)
+    expect(await shown()).toEqual([])
+    await openFolder('/工作')
+    const rows = await shown()
+    await new Promise(done => setTimeout(done, 1000)) // longer than the late answer takes
+    expect(await shown()).toEqual(rows)
+    expect(rows).toContain('会议')
   })
 
   it('goes on where a further page failed', async () => {

@@ -14,8 +14,8 @@ export function useListKeys(control: ListControl): void {
     const target = event.target as Element
     if (event.defaultPrevented || event.isComposing || event.altKey) return
     if (target.closest?.(EDITABLE) || isLayerOpen()) return
-    // A focused button is pressed by these two.
-    if (target.closest?.('button, a') && (event.key === 'Enter' || event.key === ' ')) return
+    // These two press the button that the keyboard stands on. One that was clicked has had its turn.
+    if (target.matches?.('button:focus-visible, a:focus-visible') && /^(Enter| )$/.test(event.key)) return
     if (runKey(control, event)) event.preventDefault()
   })
   useEffect(() => {
@@ -51,7 +51,7 @@ function runKey(control: ListControl, event: KeyboardEvent): boolean {
     case 'F2':
       return control.runByKey('edit')
     case 'Delete':
-      return control.runByKey('delete')
+      return control.runByKey('delete') || control.runByKey('confirmRemove')
     default:
       return false
   }
