@@ -4,6 +4,7 @@ import {
   access,
   constants,
   copyFile,
+  link,
   mkdir,
   open,
   opendir,
@@ -145,13 +146,28 @@ export const fileOperations: PageFiles = {
 }
 
 /**
- * An empty placeholder, which only one can create, reserves the name; the file then replaces it. Looking for a free
- * name first would let two files that arrive together take the same one. Null: `to` is on another file system.
+ * A second link never replaces a file, and a process that is killed in between leaves no broken one under the final
+ * name: the file then has both. Where there are no links, an empty placeholder, which only one can create, reserves the
+ * name, and the file replaces it. Looking for a free name first would let two files that arrive together take the same
+ * one. Null: `to` is on another file system.
  */
 async function renameToFreeName(from: string, to: string): Promise<string | null> {
   const { dir, name, ext } = parse(to)
   for (let number = 0; ; number++) {
     const target = number === 0 ? to : join(dir, `${name}(${number})${ext}`)
+    try {
+      await link(from, target)
+      await unlink(from)
+      return target
+    } catch (error) {
+      if (isOneOf(error, 'EEXIST')) continue
+      if (isOneOf(error, 'EXDEV')) return null
+      if ((error as NodeJS.ErrnoException).syscall === 'unlink') {
+        // One name or the other, never two: the caller tries again.
+        await unlink(target)
+        throw error
+      }
+    }
     try {
       await createEmpty(target)
     } catch (error) {

@@ -1,6 +1,6 @@
 import { hash } from 'node:crypto'
 import { type BigIntStats, utimesSync } from 'node:fs'
-import { mkdir, readdir, stat } from 'node:fs/promises'
+import { mkdir, readdir, stat, unlink } from 'node:fs/promises'
 import { dirname, join, parse } from 'node:path'
 import { BizError } from '#shared/errors/biz-error.ts'
 import { SafeFiles } from '#shared/safe-files.ts'
@@ -40,6 +40,8 @@ export async function prepareDownload(port: FilePort, order: PrepareOrder): Prom
   return closing(file, async () => {
     const state = await local('stat', file.stat({ bigint: true }))
     const identity = identityOf(state)
+    const finishedAs = existing && (await findSecondName(tempPath, path, state))
+    if (finishedAs) return { file: identity, finishedAs }
     if (keep > 0 && (state.size < keep || (known && !isSame(identity, known)))) throw lost(tempPath)
     if (keep === 0 && state.size > 0n) await local('truncate', file.truncate(0))
     return { file: identity }
@@ -74,14 +76,19 @@ export async function fetchSmall(
     if (found) return { received: fileSize - from, fileSize, version, path: found }
   }
   const file = existing ?? (await create(port, tempPath, from))
+  let secondName: string | undefined
   const state = await closing(file, async () => {
     if (existing) {
-      const { size } = await local('stat', file.stat({ bigint: true }))
+      const found = await local('stat', file.stat({ bigint: true }))
+      const { size } = found
+      secondName = await findSecondName(tempPath, path, found)
+      if (secondName) return { received: fileSize - from, fileSize, version }
       if (size < from) throw lost(tempPath)
       if (size > fileSize) await local('truncate', file.truncate(fileSize))
     }
     return from < fileSize ? receive(file, paths, order, work) : { received: 0, fileSize, version }
   })
+  if (secondName) return { ...state, path: secondName }
   // The client may end before it can remember the name: then the file is known by this time.
   const time = Math.floor(Date.now() / 1000) + (mark + 0.5) / 1e6
   utimesSync(tempPath, time, time)
@@ -236,6 +243,20 @@ async function create(port: FilePort, path: string, needed: number): Promise<Por
 
 function isMissing(error: unknown): boolean {
   return (error as NodeJS.ErrnoException).code === 'ENOENT'
+}
+
+/** A client that was killed while it gave the file its final name left it with both. */
+async function findSecondName(
+  tempPath: string,
+  path: string,
+  file: BigIntStats,
+): Promise<string | undefined> {
+  if (file.nlink < 2n) return undefined
+  const found = await findFinished(path, Number(file.size), state =>
+    isSame(identityOf(state), identityOf(file)),
+  )
+  if (found) await local('unlink', unlink(tempPath))
+  return found
 }
 
 /** The client may have ended between giving the file its final name and remembering that. */
