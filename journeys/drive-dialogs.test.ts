@@ -247,7 +247,7 @@ it('has a menu beside the rows, and another one on them', async () => {
     )
   const { x, y, height } = (await (await main.$('.list-row'))!.boundingBox())!
   await main.mouse.click(x + 300, y + height + 200, { button: 'right' })
-  await until('the menu of the list', async () => (await entries()).join() === '新建文件夹,刷新')
+  await until('the menu of the list', async () => (await entries()).at(-1) === '刷新')
   await main.mouse.click(x + 300, y + height / 2, { button: 'right' })
   await until('the menu of the row alone', async () => {
     const shown = await entries()

@@ -1,6 +1,7 @@
 import { join } from 'node:path'
 import { startSignedIn } from '#journeys/support/main-window.ts'
 import { until } from '#journeys/support/until.ts'
+import { sleep } from '#shared/sleep.ts'
 
 const UID = '1001'
 
@@ -13,6 +14,7 @@ export async function pictures({ folder }: { folder: string }): Promise<void> {
     await until('the end of all motion and loading', () =>
       main.evaluate(
         () =>
+          !document.querySelector('.kit-toast') &&
           document.getAnimations().every(({ playState }) => playState !== 'running') &&
           [...document.images].every(({ complete }) => complete),
       ),
@@ -46,10 +48,9 @@ export async function pictures({ folder }: { folder: string }): Promise<void> {
     await main.waitForSelector('.kit-dialog', { hidden: true })
   }
 
+  await cloud.steer.post(`/accounts/${UID}`, { member_type: 'SUPER_VIP' })
+  await main.reload()
   await main.waitForSelector('.list-row')
-  await main.mouse.click(700, 700, { button: 'right' })
-  await save('blank-menu')
-  await main.keyboard.press('Escape')
 
   await choose('.list-row:nth-child(3)', '移动到')
   await main.waitForSelector('.folder-item:nth-child(3)')
@@ -66,10 +67,33 @@ export async function pictures({ folder }: { folder: string }): Promise<void> {
   await steer.send('DELETE', '/faults')
   await closeDialog()
 
+  await openFolder('/工作/方案')
+  await main.mouse.click(700, 600, { button: 'right' })
+  await main.waitForSelector('.operation-menu')
+  await save('blank-menu')
+  await main.keyboard.press('Escape')
+  await main.hover('.list-row:has([data-tip=name]) ::-p-text(首页改版方案.txt)')
+  await main.locator('.hoitem-history').click()
+  await main.waitForSelector('.history-list .list-item')
+  await save('version-history')
+  await closeDialog()
+
   await openFolder('/旅行照片/2019 千岛湖')
+  await save('pictures')
+  await steer.post('/faults', { path: '/thumbnails/*', times: 0, fault: { delay: 2000 } })
   await main.locator('.list-row:nth-child(2) .filename-text').click()
+  await main.waitForSelector('.placeholder-img')
+  await sleep(800)
+  await main.screenshot({ path: join(folder, 'picture-coming.png') })
+  await steer.send('DELETE', '/faults')
   await main.waitForSelector('.real-img:not(.is-coming)')
   await save('picture')
+  await main.mouse.move(600, 350)
+  for (let step = 0; step < 5; step++) {
+    await main.mouse.wheel({ deltaY: -100 })
+    await sleep(50)
+  }
+  await save('picture-zoomed')
   await main.locator('.rotate-left-icon').click()
   await save('picture-turned')
   await main.locator('.delete-icon').click()

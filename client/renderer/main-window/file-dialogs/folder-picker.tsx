@@ -114,9 +114,14 @@ function FolderPicking({
   const loads = useRef(new Map<string, Promise<void>>())
   const renaming = useRef<Promise<void>>(undefined)
   const latest = useRef(tree)
-  latest.current = tree
 
   const isRootLoaded = tree.get(ROOT)?.children !== undefined
+
+  /** At once also for what is under way. */
+  function change(apply: (before: FolderTree) => FolderTree) {
+    latest.current = apply(latest.current)
+    setTree(latest.current)
+  }
 
   /** The folders of a folder come once, however many ask. */
   function load(fid: string): Promise<void> {
@@ -126,7 +131,7 @@ function FolderPicking({
     const started = fetchFolders(fid)
       .then(folders => {
         const shown = folders.filter(folder => !hideFids?.includes(folder.fid))
-        setTree(before => withFolders(before, fid, shown))
+        change(before => withFolders(before, fid, shown))
       })
       .finally(() => loads.current.delete(fid))
     loads.current.set(fid, started)
@@ -151,7 +156,7 @@ function FolderPicking({
       await load(selected)
       const fileName = timestampName('新建文件夹')
       const { data } = await dispatch.file.createFolder({ parentFid: selected, fileName })
-      setTree(before => withNewFolder(before, selected, data.fid, fileName))
+      change(before => withNewFolder(before, selected, data.fid, fileName))
       setExpanded(keys => [...new Set([...keys, selected])])
       setSelected(data.fid)
       setEditing(data.fid)
@@ -166,11 +171,11 @@ function FolderPicking({
     const before = tree.get(fid)!.name
     const name = typed.trim()
     if (name === '' || name === before) return
-    setTree(nodes => withName(nodes, fid, name))
+    change(nodes => withName(nodes, fid, name))
     renaming.current = dispatch.file.rename({ fid, fileName: name }).then(
       () => {},
       error => {
-        setTree(nodes => withName(nodes, fid, before))
+        change(nodes => withName(nodes, fid, before))
         toast.error(error?.tips || '重命名失败，请重试')
       },
     )

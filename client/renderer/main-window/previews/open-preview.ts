@@ -6,7 +6,7 @@ import type { DriveFile } from '../../api/drive-file.ts'
 import { toast } from '../../foundation/toast.ts'
 import { uiActionBus } from '../../store/buses.ts'
 import { type PreviewRequest, provideFileActions } from '../../store/file-actions.ts'
-import { canOpenFile, isRichTextPreview } from '../lists/file-kinds.ts'
+import { canOpenFile, isFolder, isRichTextPreview } from '../lists/file-kinds.ts'
 
 export const EPreviewHostType = {
   VIDEO: 'video',
@@ -49,6 +49,11 @@ export function previewKindOf(record: DriveFile): EPreviewHostType | null {
     default:
       return null
   }
+}
+
+/** Files of other kinds can only be found or downloaded. */
+export function canPreview(record: DriveFile): boolean {
+  return HOSTED_KINDS.has(previewKindOf(record)) && !isFolder(record)
 }
 
 export function openPreview(request: PreviewRequest): void {

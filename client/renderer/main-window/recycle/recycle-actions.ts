@@ -1,6 +1,7 @@
 import { EShareErrorCode, EUploadErrorCode } from '#shared/enumeration.ts'
 import { appQuenta } from '#shared/tracking/index.ts'
 import type { DriveFile } from '../../api/drive-file.ts'
+import { openPayPanel } from '../../controls/members/open-pay-panel.ts'
 import { toast } from '../../foundation/toast.ts'
 import { MODAL_NAMES } from '../../modals/registry.tsx'
 import { dispatch } from '../../store/index.ts'
@@ -14,7 +15,6 @@ const CONFIRM_LOOK = {
 
 /** Failures that "try again" doesn't cure. */
 const FAILURES: Readonly<Record<string | number, string>> = {
-  [EUploadErrorCode.NO_MORE_SPACE]: '网盘空间不足，无法还原',
   [EShareErrorCode.SAVE_COUNT_LIMIT]: '单次还原文件个数太多，请分批操作',
   [EShareErrorCode.SAVE_COUNT_LIMIT_VIP]: '单次还原文件个数太多，请分批操作',
 }
@@ -37,7 +37,9 @@ async function runWithMessages({ verb, success, name, num, run }: Task): Promise
   } catch (error: any) {
     endLoading()
     console.warn('[recycle bin]', error)
-    toast.error(FAILURES[error?.code] ?? `文件${verb}失败，请重试`)
+    if (error?.code === EUploadErrorCode.NO_MORE_SPACE) {
+      openPayPanel({ entry: 'space_recycle', reason: '网盘空间不足，无法还原' })
+    } else toast.error(FAILURES[error?.code] ?? `文件${verb}失败，请重试`)
     appQuenta.event(`${name}_fail`, { ...about, reason: error?.code })
     return
   }
