@@ -2,6 +2,7 @@ import type { Page } from 'puppeteer-core'
 import { startSignedIn } from '#journeys/support/main-window.ts'
 import { until } from '#journeys/support/until.ts'
 import type { Store } from '../../client/renderer/store/models.ts'
+import { busiest } from '../lib/busiest.ts'
 
 declare const store: Store
 
@@ -100,26 +101,6 @@ async function selectAll(main: Page): Promise<void> {
   await until('the selection', () =>
     main.evaluate(() => store.getState().file.all.selectedRowKeys.length === 10_000),
   )
-}
-
-/**
- * The longest that the page's own thread was at work without a pause, in ms. Its processor time, since a machine that is
- * busy with other things says nothing about the list.
- */
-async function busiest(main: Page, work: () => Promise<void>): Promise<number> {
-  await main.tracing.start({ categories: ['toplevel', '__metadata'] })
-  await work()
-  const trace = JSON.parse(new TextDecoder().decode(await main.tracing.stop()))
-  const events: { name: string; pid: number; tid: number; tdur?: number; args: { name?: string } }[] =
-    trace.traceEvents
-  const threads = new Set(
-    events.filter(({ args }) => args.name === 'CrRendererMain').map(({ pid, tid }) => `${pid}:${tid}`),
-  )
-  const durations = events
-    .filter(({ name, pid, tid }) => name.endsWith('RunTask') && threads.has(`${pid}:${tid}`))
-    .map(({ tdur = 0 }) => tdur / 1000)
-  if (durations.length === 0) throw new Error('The browser told nothing of its work')
-  return durations.reduce((longest, next) => Math.max(longest, next), 0)
 }
 
 const ms = (value: number) => `${value.toFixed(0)} ms`

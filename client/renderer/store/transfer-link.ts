@@ -104,7 +104,10 @@ class TransferLink {
         handleNeedRealName(event.url, event.data)
         return
       case 'quenta':
-        for (const { event: name, params } of event.events) appQuenta.event(name, params)
+        // Twenty at once would hold up a frame.
+        for (const { event: name, params } of event.events) {
+          void scheduler.postTask(() => appQuenta.event(name, params), { priority: 'background' })
+        }
         return
       case 'restarted':
         void this.join()

@@ -53,9 +53,12 @@ export function listTasks(records: readonly TaskRecord[]): TransferLists {
 
 /** Lists in which nothing moved stay the same, so that nobody draws them again. */
 export function mergeChanges<Lists extends TransferLists>(lists: Lists, changes: TaskChanges): Lists {
-  const tasks = mergeInto(lists.tasks, changes, isUnfinished, byCreation)
-  const completeTasks = mergeInto(lists.completeTasks, changes, hasFinished, byFinish)
-  const { running } = changes
+  const { changed, removed, running } = changes
+  const byId = new Map<string, TaskRecord | null>()
+  for (const id of removed) byId.set(id, null)
+  for (const task of changed) byId.set(task.id, task)
+  const tasks = mergeInto(lists.tasks, byId, isUnfinished, byCreation)
+  const completeTasks = mergeInto(lists.completeTasks, byId, hasFinished, byFinish)
   const isSame = tasks === lists.tasks && completeTasks === lists.completeTasks && running === lists.running
   return isSame ? lists : { ...lists, tasks, completeTasks, running }
 }
@@ -69,16 +72,29 @@ export function addNew<Lists extends TransferLists>(lists: Lists, made: readonly
 
 function mergeInto(
   list: readonly TaskRecord[],
-  { changed, removed }: Omit<TaskChanges, 'running'>,
+  changed: ReadonlyMap<string, TaskRecord | null>,
   belongs: (task: TaskRecord) => boolean,
   order: Order,
 ): readonly TaskRecord[] {
-  const touched = new Set(removed)
-  for (const { id } of changed) touched.add(id)
-  const kept = list.filter(({ id }) => !touched.has(id))
-  const fresh = changed.filter(belongs)
-  if (fresh.length === 0) return kept.length === list.length ? list : kept
-  return mergeSorted(kept, sorted(fresh, order), order)
+  const kept: TaskRecord[] = []
+  const placed = new Set<TaskRecord>()
+  let isSame = true
+  for (const task of list) {
+    const change = changed.get(task.id)
+    if (change === undefined) {
+      kept.push(task)
+      continue
+    }
+    isSame = false
+    if (!change || !belongs(change) || order(change) !== order(task)) continue
+    kept.push(change)
+    placed.add(change)
+  }
+  const fresh = [...changed.values()].filter(
+    (task): task is TaskRecord => task !== null && !placed.has(task) && belongs(task),
+  )
+  if (fresh.length > 0) return mergeSorted(kept, sorted(fresh, order), order)
+  return isSame ? list : kept
 }
 
 const sorted = (tasks: readonly TaskRecord[], order: Order) =>
@@ -91,11 +107,10 @@ export function mergeSorted(
   order: Order,
 ): readonly TaskRecord[] {
   const merged: TaskRecord[] = []
-  let next = 0
-  for (const task of one) {
-    while (next < other.length && order(other[next]!) > order(task)) merged.push(other[next++]!)
+  let at = 0
+  for (const task of other) {
+    while (at < one.length && order(one[at]!) >= order(task)) merged.push(one[at++]!)
     merged.push(task)
   }
-  for (; next < other.length; next++) merged.push(other[next]!)
-  return merged
+  return merged.concat(one.slice(at))
 }

@@ -1,3 +1,4 @@
+import { throttle } from '#shared/throttle.ts'
 import { store } from '../../store/index.ts'
 import { downloadNotifier, uploadNotifier } from '../../store/transfer-notices.ts'
 import { provideToFrame } from '../frame-parts.ts'
@@ -12,9 +13,11 @@ export function followTransfers(): void {
   })
 }
 
+// Nobody reads numbers that change six times a second.
+const FRAME_MS = 500
 let told = ''
 
-function tellFrame(): void {
+const tellFrame = throttle(() => {
   const { uploadTask, downloadTask } = store.getState()
   const count = uploadTask.tasks.length + downloadTask.tasks.length
   const transportCounts = {
@@ -26,4 +29,4 @@ function tellFrame(): void {
   if (news === told) return
   told = news
   provideToFrame({ running: { transport }, transportCounts })
-}
+}, FRAME_MS)

@@ -1,0 +1,21 @@
+import type { Page } from 'puppeteer-core'
+
+/**
+ * The longest that the page's own thread was at work without a pause, in ms. Its processor time, since a machine that is
+ * busy with other things says nothing about the list.
+ */
+export async function busiest(page: Page, work: () => Promise<void>): Promise<number> {
+  await page.tracing.start({ categories: ['toplevel', '__metadata'] })
+  await work()
+  const trace = JSON.parse(new TextDecoder().decode(await page.tracing.stop()))
+  const events: { name: string; pid: number; tid: number; tdur?: number; args: { name?: string } }[] =
+    trace.traceEvents
+  const threads = new Set(
+    events.filter(({ args }) => args.name === 'CrRendererMain').map(({ pid, tid }) => `${pid}:${tid}`),
+  )
+  const durations = events
+    .filter(({ name, pid, tid }) => name.endsWith('RunTask') && threads.has(`${pid}:${tid}`))
+    .map(({ tdur = 0 }) => tdur / 1000)
+  if (durations.length === 0) throw new Error('The browser told nothing of its work')
+  return durations.reduce((longest, next) => Math.max(longest, next), 0)
+}
