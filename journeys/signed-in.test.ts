@@ -60,7 +60,12 @@ it('signs in by a code, also after one has expired, and stays signed in over a r
 
   expect(await running.quit()).toBe(0)
   running = await startClient({ dataDir: cloud.dataDir })
-  await mainOf('1002')
+  const again = await mainOf('1002')
+
+  // As after a window that ended before it could clean up.
+  await again.evaluate(() => localStorage.setItem('USER_INFO', '{"uid":"1001","avatarUri":"left-over"}'))
+  await again.reload()
+  expect(await knownTo(await mainOf('1002'))).not.toContain('left-over')
 })
 
 it('leaves nothing of the user behind for the next one', async () => {

@@ -15,8 +15,9 @@ import { isTicket, useSignInPage } from './use-sign-in-page.ts'
 
 const INFO = 0
 
-// The page posts the ticket to its own window. Frames inside it may post there too, and are not heard.
-const SCRIPT = `addEventListener('message', ({ source, data }) => {
+// The page posts the ticket to its own window. Frames inside it may post there too, and are not heard. A document can
+// be told of as loaded more than once.
+const SCRIPT = `globalThis.isHeard ??= !addEventListener('message', ({ source, data }) => {
   if (source === window && typeof data === 'string') console.info('VemloAPI@' + data)
 })`
 

@@ -7,7 +7,7 @@ const TICKET = /^\S{1,512}$/
 
 export interface SignInPageOptions {
   readonly address: string
-  /** Put into the page, in a world of its own. */
+  /** Run in each document of the page, in a world of its own. */
   readonly script?: string
   /** What a page of this host says to the client, without the prefix; all else that it writes is its own affair. */
   readonly onMessage: (message: string, level: number) => void
@@ -36,10 +36,7 @@ export function useSignInPage(options: SignInPageOptions): {
     // Of no other page is a word taken: it could sign the user in to an account that is not his.
     let trusted = false
     let failed = false
-    const view = shell.createWebView({
-      partition: 'sign-in',
-      scripts: script ? [{ name: 'ticket', urlPatterns: [`${origin}/*`], code: script }] : [],
-    })
+    const view = shell.createWebView({ partition: 'sign-in' })
     const ends = [
       view.on('loadstart', ({ isTopLevel }) => {
         if (isTopLevel) failed = false
@@ -53,7 +50,10 @@ export function useSignInPage(options: SignInPageOptions): {
         onFailed()
       }),
       view.on('loadstop', () => {
-        if (trusted && !failed) onLoaded()
+        if (!trusted || failed) return
+        // Scripts that the browser puts in by itself come too late on a busy machine, and then not at all.
+        if (script) view.run(script).catch(error => console.warn('[useSignInPage]', error))
+        onLoaded()
       }),
       view.on('console', ({ message, level }) => {
         if (trusted && message.startsWith(PREFIX)) onMessage(message.slice(PREFIX.length), level)
