@@ -1,0 +1,46 @@
+import { expect, it } from 'vitest'
+import { noPrivilege, readCoupon, withFastQuota } from './download-privilege.ts'
+
+const limited = { ...noPrivilege, fullLimitSpeed: true, showRemainDownloadTime: true }
+
+it.each([
+  { why: 'some are left', used: 2, spl: 'on', expected: [true, false, false] },
+  { why: 'none is left', used: 3, spl: 'on', expected: [false, true, false] },
+  { why: 'none is left, where nothing is limited', used: 3, spl: 'off', expected: [false, false, false] },
+  { why: 'the speed is limited', used: 0, spl: 'full', full: true, expected: [false, true, true] },
+  {
+    why: 'the highest members need none',
+    used: 3,
+    spl: 'full',
+    full: true,
+    member: 'Z_VIP',
+    expected: [true, false, false],
+  },
+])('fast downloads: $why', ({ used, spl, full, member, expected }) => {
+  const news = { fastDLQuota: { quota: 3, used, spl }, fullLimitSpeed: full, member_type: member }
+  const { hasFastDownloadPrivilege, needShowFastSpeedGuide, fullLimitSpeed } = withFastQuota(
+    noPrivilege,
+    news,
+  )
+  expect([hasFastDownloadPrivilege, needShowFastSpeedGuide, fullLimitSpeed]).toEqual(expected)
+})
+
+it('a limit that the service takes back is gone, and what it doesn’t tell stays', () => {
+  const fastDLQuota = { quota: 3, used: 0, spl: 'on' }
+  expect(withFastQuota(limited, { fastDLQuota })).toMatchObject({ fullLimitSpeed: true })
+  expect(withFastQuota(limited, { fastDLQuota, fullLimitSpeed: false })).toMatchObject({
+    fullLimitSpeed: false,
+    hasFastDownloadPrivilege: true,
+    showRemainDownloadTime: true,
+  })
+})
+
+it.each([
+  ['QUALIFIED', { isShowEntry: true, isInPrivilege: false, duration: 600, hasTrial: true }],
+  ['EFFECTIVE', { isShowEntry: false, isInPrivilege: true, duration: 90, hasTrial: true }],
+  ['EXPIRED', { isEndPrivilege: true, duration: 0, hasTrial: true }],
+  ['NONE', { isShowEntry: false, isInPrivilege: false, isEndPrivilege: false, hasTrial: false }],
+])('a coupon that is %s', (qualification_status, expected) => {
+  const coupon = { product_id: 'p', product_last: 600, expired_left: 90_900 }
+  expect(readCoupon({ qualification_status, coupon })).toMatchObject(expected)
+})
