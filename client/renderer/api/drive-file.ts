@@ -62,6 +62,8 @@ export interface DriveFile {
     readonly recent_created_at?: number
     readonly fromwhere?: string
   }
+  /** Rows that aren't known by their file. */
+  readonly rowId?: string
   /** Brought to the top of its folder, since the user asked where it is. */
   readonly isAnchorFile?: boolean
 }

@@ -1,5 +1,6 @@
 import type { DriveFile } from '../api/drive-file.ts'
 import type { ListKey } from './file-model-state.ts'
+import { changeFiles } from './recent-rows.ts'
 
 export interface ListPlace {
   readonly listType: ListKey
@@ -68,7 +69,7 @@ export class OwnChanges {
       entry.metAnswers = true
       isOutdated ||= knownSince < Number.POSITIVE_INFINITY
       const before = rows.length
-      rows = rows.flatMap(row => change.apply(row) ?? [])
+      rows = rows.flatMap(row => changeFiles(row, file => change.apply(file)) ?? [])
       total -= before - rows.length
       const { added } = change
       if (added && isFirst && !rows.some(({ fid }) => fid === added.fid)) {

@@ -4,13 +4,19 @@ import {
   generalSearch,
   getCategoryFiles,
   getSortedFileList,
-  type ListReply,
+  type PageMetadata,
   type PageRequest,
   searchFiles,
 } from '../api/files.ts'
 import { RecycleApi } from '../api/recycle-bin.ts'
 import type { ListKey } from './file-model-state.ts'
-import { filterUnconsumedRecentFolders, LIST_PAGE_SIZE, saveRootList } from './list-view-settings.ts'
+import {
+  filterUnconsumedRecentFolders,
+  LIST_PAGE_SIZE,
+  type ListState,
+  saveRootList,
+} from './list-view-settings.ts'
+import { loadRecentSubFiles, loadRecentTab } from './recent-loaders.ts'
 
 /** What a list was asked for; all its pages answer the same. */
 export interface Question {
@@ -22,25 +28,36 @@ export interface Question {
   readonly searchKey?: string
   /** Where pictures come from, when not from everywhere. */
   readonly source?: readonly string[] | undefined
+  /** Which records, as a query. */
+  readonly filter?: string | undefined
 }
 
 export interface Page {
   readonly rows: readonly DriveFile[]
   /** Of the whole list. */
   readonly total: number
+  /** Lists that are asked for by time tell it; for the others it follows from the total. */
+  readonly hasMore?: boolean
+  readonly tagsMenu?: ListState['tagsMenu']
   readonly recentUpdateFolders?: readonly string[]
 }
 
-type Loader = (question: Question, page: number) => Promise<Page>
+/** `before`: the rows that the page goes on from. */
+export type Loader = (question: Question, page: number, before: readonly DriveFile[]) => Promise<Page>
 
-const pageOf = ({ size, sort }: Question, page: number): PageRequest => ({
+export const pageOf = ({ size, sort }: Question, page: number): PageRequest => ({
   page,
   size,
   sort,
   needTotalNum: 1,
 })
 
-function readPage({ data, metadata }: Pick<ListReply, 'data' | 'metadata'>): Page {
+interface ListAnswer<Row> {
+  readonly data: { readonly list?: readonly Row[] }
+  readonly metadata?: PageMetadata
+}
+
+export function readPage<Row = DriveFile>({ data, metadata }: ListAnswer<Row>) {
   // A gateway's text in place of the service's record: an empty folder would be a lie.
   if (typeof data !== 'object' || data === null) throw new Error('The answer holds no list')
   const rows = data.list ?? []
@@ -62,9 +79,6 @@ const loadAllFiles: Loader = async (question, page) => {
   if (question.fid === '0') saveRootList(reply)
   return { ...answer, recentUpdateFolders: filterUnconsumedRecentFolders(reply.data.recent_file_list) }
 }
-
-const loadRecentSubFolder: Loader = async (question, page) =>
-  readPage(await getSortedFileList({ parentDirFid: question.fid, ...pageOf(question, page) }))
 
 const loadCategoryFiles: Loader = async (question, page) => {
   const { listType: category, source } = question
@@ -88,7 +102,9 @@ const loadRecycleFiles: Loader = async ({ sort, size }, page) => {
 /** One way to ask for each list. */
 export const loaders: Readonly<Record<ListKey, Loader>> = {
   all: loadAllFiles,
-  recent_sublist: loadRecentSubFolder,
+  // Called late: these modules know each other.
+  recent: (...request) => loadRecentTab(...request),
+  recent_sublist: (...request) => loadRecentSubFiles(...request),
   video: loadCategoryFiles,
   doc: loadCategoryFiles,
   music: loadCategoryFiles,
@@ -110,6 +126,7 @@ export function placeOf({
   fid = '0',
   searchKey = '',
   source = [],
+  filter = '',
 }: Omit<Question, 'sort' | 'size'>): string {
   switch (listType) {
     case 'all':
@@ -117,6 +134,8 @@ export function placeOf({
       return fid
     case 'search':
       return searchKey
+    case 'recent':
+      return filter
     case 'img':
       return source.join(',')
     default:

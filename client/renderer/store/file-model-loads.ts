@@ -71,17 +71,19 @@ export function createListLoads(context: FileModelContext): ListLoads {
     const tellSearch = listType === EListType.SEARCH ? trackSearch() : undefined
     reportLoadStart(question)
     try {
-      const answer = await loaders[listType](question, page)
+      const answer = await loaders[listType](question, page, isFirst ? [] : listOf(listType).list)
       tellSearch?.({ rows: answer.rows.length })
       if (!isWanted()) return false
       const known = listOf(listType).total
       const overlaid = changes.overlay({ listType, place }, request, isFirst, answer)
-      const { rows, total, recentUpdateFolders, isOutdated } = overlaid
-      const hasMore = page * size < answer.total && answer.rows.length > 0
-      file.takePage({ listType, request, page, rows, total, hasMore, recentUpdateFolders })
+      const { rows, total, recentUpdateFolders, tagsMenu, isOutdated } = overlaid
+      const isByTime = answer.hasMore !== undefined
+      const hasMore = answer.hasMore ?? (page * size < answer.total && answer.rows.length > 0)
+      file.takePage({ listType, request, page, rows, total, hasMore, recentUpdateFolders, tagsMenu })
       if (isFirst) answered.set(listType, question)
       // Entries have moved to pages that were already here.
-      if (isOutdated || (!isFirst && total !== known)) void file.silentRefreshList({ listType, fid: place })
+      if (isOutdated || (!isFirst && !isByTime && total !== known))
+        void file.silentRefreshList({ listType, fid: place })
     } catch (error: any) {
       tellSearch?.({ error })
       if (!isWanted()) return false
@@ -145,6 +147,7 @@ export function createListLoads(context: FileModelContext): ListLoads {
         ...(listType === EListType.SEARCH && {
           searchKey: request.searchKey ?? getHashQuery().get('key') ?? '',
         }),
+        ...(listType === EListType.RECENT && { filter: request.filter ?? list.place }),
         source: request.source ?? answered.get(listType)?.source,
       }
       // The list as it was last time is there at once, and needs no sign that it is loading.

@@ -23,6 +23,8 @@ import { ESaveForbidden, pickShareControl } from '../api/shares.ts'
 import type { FileModelContext } from './file-model.ts'
 import type { ListPlace } from './file-model-changes.ts'
 import { isFolderList } from './file-model-state.ts'
+import { isFolderPlace } from './recent-loaders.ts'
+import { findFile } from './recent-rows.ts'
 
 type BinAnswer = Promise<{ data: ServerTask }>
 type Records = {
@@ -133,6 +135,7 @@ export function createFileOperations(context: FileModelContext): FileOperations 
           isFolderList(listType) &&
           isFolderList(list.listType) &&
           list.place === place &&
+          isFolderPlace(place) &&
           place !== targetFid,
       )
       try {
@@ -173,7 +176,7 @@ export function createFileOperations(context: FileModelContext): FileOperations 
     },
 
     async rename({ fid, fileName }) {
-      const nameOnShow = () => shownList().list.find(row => row.fid === fid)?.file_name
+      const nameOnShow = () => findFile(shownList().list, fid)?.file_name
       const before = nameOnShow()
       const apply = (row: DriveFile) => (row.fid === fid ? { ...row, file_name: fileName } : row)
       const change = changes.begin({ concerns: ({ listType }) => listType !== EListType.RECYCLE, apply })

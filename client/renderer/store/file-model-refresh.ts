@@ -61,16 +61,25 @@ export function createListRefresh(context: FileModelContext): ListRefresh {
     const before = store.getState().file[listType]
     const number = context.nextNumber()
     const question = context.questionOf(listType)
-    const ask = (page: number) => loaders[listType](question, page)
+    const ask = (page: number, rows: readonly DriveFile[] = []) => loaders[listType](question, page, rows)
     const pages: Page[] = []
     try {
       pages.push(await ask(1))
-      const { total } = pages[0]!
+      const { total, hasMore } = pages[0]!
+      const isByTime = hasMore !== undefined
       // What is chosen must still be there, however many new entries come before it.
       const isHeld = before.selectedRowKeys.length > 0 || before.editingRowKey !== ''
       const rows = before.list.length + (isHeld ? Math.max(0, total - before.total) : 0)
       const last = Math.max(1, Math.ceil(Math.min(rows, total) / question.size))
-      while (pages.length < last) {
+      for (
+        let known = pages[0]!.rows;
+        isByTime && pages.at(-1)!.hasMore;
+        known = [...known, ...pages.at(-1)!.rows]
+      ) {
+        if (known.length >= before.list.length) break
+        pages.push(await ask(pages.length + 1, known))
+      }
+      while (!isByTime && pages.length < last) {
         const next = Array.from({ length: Math.min(PAGES_AT_ONCE, last - pages.length) }, (_, n) =>
           ask(pages.length + 1 + n),
         )
@@ -87,17 +96,17 @@ export function createListRefresh(context: FileModelContext): ListRefresh {
     if (state[listType].request !== before.request || underWay.has(listType)) return 'again'
 
     const all: readonly DriveFile[] = pages.flatMap(({ rows }) => rows)
-    const { total } = pages.at(-1)!
+    const { total, hasMore } = pages.at(-1)!
     const answer = { rows: all, total, recentUpdateFolders: pages[0]!.recentUpdateFolders }
     const { isOutdated, ...news } = changes.overlay({ listType, place: fid }, number, true, answer)
     file.refreshRows({
       listType,
       request: before.request,
       page: pages.length,
-      hasMore: pages.length * question.size < total,
+      hasMore: hasMore ?? pages.length * question.size < total,
       ...news,
     })
-    if (isOutdated || pages.some(page => page.total !== total)) return 'again'
+    if (isOutdated || (hasMore === undefined && pages.some(page => page.total !== total))) return 'again'
     return store.getState().file === state ? 'same' : 'changed'
   }
 

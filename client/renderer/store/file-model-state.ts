@@ -10,6 +10,7 @@ import {
   type LoadError,
   readViewMode,
 } from './list-view-settings.ts'
+import { changeFiles, findFile, keyOfRow, keysInRow } from './recent-rows.ts'
 
 const LISTS = [
   'all',
@@ -21,6 +22,7 @@ const LISTS = [
   'search',
   'save',
   'recycle',
+  'recent',
   'recent_sublist',
 ] as const
 
@@ -66,6 +68,7 @@ export function createFileState(): FileState {
     bt: category(EListType.BT),
     img: category(EListType.IMG),
     recent_sublist: category(EListType.RECENT_SUBTYPE),
+    recent: createListState(),
     search: createListState({ sort: ['file_type:desc', getStoredSort(EListType.SEARCH)] }),
     save: createListState({ sort: ['updated_at:desc'] }),
     recycle: createListState({ sort: ['move_recycle_at:desc'] }),
@@ -97,6 +100,7 @@ export interface LoadedRows {
   readonly page: number
   /** Of the folder as a whole; first pages have them. */
   readonly recentUpdateFolders?: readonly string[]
+  readonly tagsMenu?: ListState['tagsMenu']
 }
 
 export interface FailedLoad {
@@ -145,12 +149,12 @@ export const listReducers = {
     state: FileState,
     { fid, fileData, listType = state.listType }: InList<{ fid: string; fileData: Partial<DriveFile> }>,
   ) {
-    const { list } = state[listType]
-    const index = list.findIndex(row => row.fid === fid)
-    if (index < 0) return state
+    const before = state[listType]
+    if (!findFile(before.list, fid)) return state
+    const change = (file: DriveFile) => (file.fid === fid ? { ...file, ...fileData } : file)
     return withList(state, listType, {
-      ...state[listType],
-      list: list.with(index, { ...list[index]!, ...fileData }),
+      ...before,
+      list: before.list.flatMap(row => changeFiles(row, change) ?? []),
     })
   },
 
@@ -189,12 +193,20 @@ export const listReducers = {
       return withList(state, listType, { ...before, ...ended, list })
     }
     const { recentUpdateFolders } = answer
+    const { tagsMenu = before.tagsMenu } = answer
     const fresh = withKnownRecords(appendNew([], answer.rows), before.list)
     const { fid, item } = state.locationAnchorInfo
     const isItem = item && listType === 'all' && item.pdir_fid === before.place
     const list = isItem ? withAnchor(fresh, item) : fresh
     const next = isItem ? { ...state, locationAnchorInfo: { fid } } : state
-    return withList(next, listType, { ...before, ...ended, list, recentUpdateFolders, selectedRowKeys: [] })
+    return withList(next, listType, {
+      ...before,
+      ...ended,
+      list,
+      tagsMenu,
+      recentUpdateFolders,
+      selectedRowKeys: [],
+    })
   },
 
   failLoad(state: FileState, { listType, request, error, sort, isGone }: FailedLoad) {
@@ -217,8 +229,8 @@ export const listReducers = {
     const list = isHeld ? withAnchor(fresh, first) : fresh
     const isSameList = list.length === before.list.length && list.every((row, n) => row === before.list[n])
     if (isSameList && !error && total === before.total && hasMore === before.hasMore) return state
-    const known = new Set(list.map(row => row.fid))
-    const stays = (fid: string) => known.has(fid)
+    const known = new Set(list.flatMap(keysInRow))
+    const stays = (key: string) => known.has(key)
     return withList(state, listType, {
       ...before,
       list: isSameList ? before.list : list,
@@ -284,8 +296,8 @@ export const listReducers = {
 
 /** Entries move between pages while a list is loaded, so a page can bring some that are here. */
 function appendNew(rows: readonly DriveFile[], page: readonly DriveFile[]): readonly DriveFile[] {
-  const known = new Set(rows.map(row => row.fid))
-  const added = page.filter(({ fid }) => !known.has(fid) && known.add(fid))
+  const known = new Set(rows.map(keyOfRow))
+  const added = page.filter(row => !known.has(keyOfRow(row)) && known.add(keyOfRow(row)))
   return added.length === 0 ? rows : [...rows, ...added]
 }
 
@@ -297,9 +309,9 @@ function withAnchor(rows: readonly DriveFile[], item: DriveFile): readonly Drive
 /** A record that says nothing new stays the one it was, so its row isn't drawn again. */
 function withKnownRecords(rows: readonly DriveFile[], before: readonly DriveFile[]): readonly DriveFile[] {
   if (before.length === 0) return rows
-  const known = new Map(before.map(row => [row.fid, row]))
+  const known = new Map(before.map(row => [keyOfRow(row), row]))
   return rows.map(row => {
-    const old = known.get(row.fid)
+    const old = known.get(keyOfRow(row))
     return old && isSameRecord(old, row) ? old : row
   })
 }

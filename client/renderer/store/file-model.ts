@@ -71,7 +71,7 @@ export const fileModel = defineModel({
         const question = answered.get(listType)
         if (question && placeOf(question) === place) return question
         // The root folder as it was last time comes without one.
-        return { listType, fid: place, searchKey: place, sort, size }
+        return { listType, fid: place, searchKey: place, filter: place, sort, size }
       },
     }
     return {

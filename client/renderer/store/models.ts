@@ -8,6 +8,7 @@ import type { DispatchOf, StateOf } from './model.ts'
 import { popoverModel } from './popover-model.ts'
 import { preferenceModel } from './preference-model.ts'
 import { previewModel } from './preview-model.ts'
+import { recentModel } from './recent-model.ts'
 import { routeModel } from './route-model.ts'
 import { sysModel } from './sys-model.ts'
 import { tipsModel } from './tips-model.ts'
@@ -25,6 +26,7 @@ export const models = {
   popover: popoverModel,
   dropdownMenu: dropdownMenuModel,
   file: fileModel,
+  recent: recentModel,
   preview: previewModel,
   tips: tipsModel,
   uploadTask: uploadModel,

@@ -1,0 +1,190 @@
+import { envConfig } from '#shared/env-config.ts'
+import { type DriveReply, driveRequest } from '#shared/request/index.ts'
+import type { DriveFile } from './drive-file.ts'
+import type { ListReply, PageMetadata } from './files.ts'
+
+/** One action on files, from one device. Times in ms. */
+export interface RecentRecord {
+  readonly record_id: string
+  /** The first of them. */
+  readonly files: readonly DriveFile[]
+  readonly total_files: number
+  /** What was done: "SAVE_SHARE", "UPLOAD_FILE" … */
+  readonly source?: string
+  /** "PC", "IPHONE" … */
+  readonly platform?: string
+  readonly min_tm?: number
+  readonly max_tm?: number
+}
+
+/** Only records and files from there, of this category, without that one; empty for all. */
+export interface RecentQuery {
+  readonly q_plat: string
+  readonly q_cat: string
+  readonly ex_cat: string
+}
+
+function get<Reply extends DriveReply>(path: string, params: object, retry = 0): Promise<Reply> {
+  const headers = { 'Content-Type': 'application/json' }
+  const url = `${envConfig.cloudDriveUrl}/1/clouddrive/${path}`
+  return driveRequest({ url, params: params as Record<string, string>, headers, retry }) as Promise<Reply>
+}
+
+export interface RecentListRequest extends Partial<RecentQuery> {
+  /** Records a page. */
+  item_size: number
+  /** Only older ones. */
+  max_tm?: number
+  /** "TRANSFER_FILE_LIST": what was sent between phone and PC. */
+  file_source?: string
+  q_source?: string
+  fetch_device_info?: number
+  fetch_pdir_name?: number
+}
+
+export function getRecentList(
+  request: RecentListRequest,
+): Promise<DriveReply<{ readonly list?: readonly RecentRecord[] }, { readonly server_tm?: number }>> {
+  return get('behavior/recent/list', request, 2)
+}
+
+export interface RecordFilesRequest extends Partial<RecentQuery> {
+  record_id: string
+  file_size: number
+  /** Only files of an earlier time. */
+  max_tm?: number | ''
+  fetch_total?: number
+  scene?: string
+}
+
+/** `total` counts those below `max_tm`. */
+export function getBehaviorFileList(
+  request: RecordFilesRequest,
+): Promise<DriveReply<{ readonly list?: readonly DriveFile[]; readonly total?: number }>> {
+  return get('behavior/file/list', request, 2)
+}
+
+/** Folders in which something was done last, the latest first. */
+export function getRecentDirs(): Promise<ListReply> {
+  return get('behavior/recent/dirs', {})
+}
+
+/** A saved folder of videos. */
+export interface Series {
+  readonly series_id: string
+  readonly title: string
+  /** How many videos. */
+  readonly series_cnt: number
+  readonly update_time: number
+  readonly series_cover_url?: string
+}
+
+export interface SeriesTag {
+  readonly name: string
+  readonly tag_id: string
+}
+
+interface SeriesPage {
+  page?: number
+  size?: number
+  sort?: string
+}
+
+const NEWEST_FIRST = 'updated_at:desc'
+
+export function getSeriesList({
+  page = 1,
+  size = 30,
+  sort = NEWEST_FIRST,
+}: SeriesPage = {}): Promise<DriveReply<{ readonly series_list?: readonly Series[] }, PageMetadata>> {
+  return get('series/list', { source: 'save_as', page, sort, size })
+}
+
+type VideosReply = DriveReply<
+  { readonly list?: readonly DriveFile[]; readonly tags?: readonly SeriesTag[] },
+  PageMetadata
+>
+
+export interface SeriesRequest extends SeriesPage {
+  series_id: string
+  /** In seconds. */
+  min_duration?: number
+  max_duration?: number
+}
+
+export function getSeriesDetail({
+  page = 1,
+  size = 50,
+  sort = NEWEST_FIRST,
+  ...rest
+}: SeriesRequest): Promise<VideosReply> {
+  const given = Object.fromEntries(Object.entries(rest).filter(([, value]) => value !== undefined))
+  return get('series/detail', { ...given, page, size, sort })
+}
+
+export function getSeriesTagFiles({
+  tag_id,
+  page = 1,
+  size = 50,
+  sort = NEWEST_FIRST,
+}: SeriesPage & { tag_id: string }): Promise<VideosReply> {
+  return get('series/tag', { tag_id, page, size, sort })
+}
+
+interface RecordPage {
+  /** Those that weren't known yet. */
+  readonly files: readonly DriveFile[]
+  /** Of the whole record, as far as `known` holds all before them. */
+  readonly total: number
+}
+
+/**
+ * Goes on where the known files end. Pages are cut by time, and files of one time can lie on both sides of a cut: the
+ * last time is asked for again, and what comes twice is left out.
+ */
+export async function getNextRecordFiles(
+  request: Omit<RecordFilesRequest, 'fetch_total'>,
+  known: readonly DriveFile[],
+): Promise<RecordPage> {
+  const last = known.at(-1)?.event_extra?.event_tm
+  const max_tm = last === undefined ? request.max_tm : last + 1
+  const { data } = await getBehaviorFileList({ ...request, max_tm, fetch_total: 1 })
+  const { list = [], total = 0 } = data
+  const fids = new Set(known.map(({ fid }) => fid))
+  const files = list.filter(({ fid }) => !fids.has(fid) && fids.add(fid))
+  const again = last === undefined ? 0 : known.filter(file => file.event_extra?.event_tm === last).length
+  const missing = total - again
+  if (files.length === 0 && missing > 0)
+    throw new Error(`The service keeps back ${missing} files of a record`)
+  return { files, total: known.length + Math.max(missing, files.length) }
+}
+
+interface LoadAllOptions {
+  /** Stops once there are more. */
+  readonly max_size?: number
+  readonly file_size?: number
+  readonly filter?: Partial<RecentQuery>
+  readonly onUpdate?: (files: readonly DriveFile[]) => void
+}
+
+/** All files of a record, not only the first that came with it. */
+export async function loadAllRecordFiles(
+  { record_id, files, total_files, max_tm }: RecentRecord,
+  { max_size = Number.POSITIVE_INFINITY, file_size = 100, filter, onUpdate }: LoadAllOptions = {},
+): Promise<readonly DriveFile[]> {
+  if (total_files <= files.length) return [...files]
+  const request = {
+    ...filter,
+    record_id,
+    file_size,
+    max_tm: max_tm === undefined ? ('' as const) : max_tm + 1,
+  }
+  let all: readonly DriveFile[] = []
+  for (;;) {
+    const page = await getNextRecordFiles(request, all)
+    if (page.files.length === 0) return all
+    all = [...all, ...page.files]
+    onUpdate?.(page.files)
+    if (all.length >= page.total || all.length > max_size) return all
+  }
+}
