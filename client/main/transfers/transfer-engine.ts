@@ -18,6 +18,9 @@ export interface TransferEngineParts {
 
 const SCRIPT = fileURLToPath(new URL('../../workers/transfers/thread.ts', import.meta.url))
 
+/** Short-lived records would fill 60 MB before anybody looks; this costs no speed. */
+const LIMITS = { maxYoungGenerationSizeMb: 8 }
+
 interface Running {
   readonly uid: string
   readonly worker: Worker
@@ -73,7 +76,7 @@ export class TransferEngineHost {
     const workerData = await this.parts.start(uid)
     // Threads read it at their start, and the engine's own threads inherit it.
     process.env['NODE_COMPILE_CACHE'] ??= workerData.codeCache
-    const worker = new Worker(SCRIPT, { workerData, name: 'transfers' })
+    const worker = new Worker(SCRIPT, { workerData, name: 'transfers', resourceLimits: LIMITS })
     const calls: Running['calls'] = new Map()
     const ended = new Promise<void>(resolve => worker.once('exit', () => resolve()))
     const running = { uid, worker, calls, ended }
