@@ -164,6 +164,11 @@ export interface PushMessages {
   'updater:error': unknown
   'updater:quit-and-install': unknown
 
+  /** What the desktop or a command line asks for: files to upload, folders to back up. */
+  'system:activate': {
+    readonly options: Readonly<Record<string, unknown>>
+    readonly values: readonly string[]
+  }
   'browser:openRemoteUrl': unknown
   'browser:toTab': unknown
   'browser:openNotifyTask': unknown

@@ -3,10 +3,12 @@ import { perfMark, StartupMetrics } from '#shared/tracking/index.ts'
 import { log, scopedLoggers } from '../log/loggers.ts'
 import { appIconPath } from '../log/paths.ts'
 import type { Main } from '../main.ts'
+import { type NotificationRequest, NotificationWindows } from '../notices/notification-windows.ts'
 import { PageUrlMap, pageNameOf } from '../windows/page-table.ts'
 
 export const sysHandlers = ({ shell, applicationManager, windowManager }: Main) => {
   const { cookies } = shell.network
+  const notices = new NotificationWindows(windowManager)
   const startupMetrics = new StartupMetrics(true, scopedLoggers.perf)
 
   const openSubWindow = async ({ name, query, browserOptions, windowOptions }: SubWindowRequest) => {
@@ -40,7 +42,7 @@ export const sysHandlers = ({ shell, applicationManager, windowManager }: Main) 
         log.warn('sys.openNotificationWindow 未指定弹窗类型， 阻止处理！')
         return
       }
-      await openSubWindow({ ...request, browserOptions: { skipTaskbar: true, ...request.browserOptions } })
+      if (pageNameOf(request.name) === 'notification') await notices.open(request as NotificationRequest)
     },
     'sys.openUrlWindow': ({ url, ...size }) => windowManager.openUrlWindow(url, size),
     'sys.openExternal': url => shell.system.openExternal(url),

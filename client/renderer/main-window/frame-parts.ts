@@ -5,7 +5,8 @@ import { hasScreen, type Section } from './routes/screens.ts'
 
 /** What the add menu can begin. */
 export interface AddActions {
-  readonly uploadFile: () => void
+  /** `source` names the menu for analytics. */
+  readonly uploadFile: (source: string) => void
   readonly uploadFolder: () => void
   /** Into the folder on screen. */
   readonly createFolder: () => void

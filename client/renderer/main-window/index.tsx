@@ -4,17 +4,33 @@ import { startPage } from '../foundation/start-page.ts'
 import { KitProvider } from '../look/kit.tsx'
 import '../look/window.css'
 import { dispatch } from '../store/index.ts'
+import { provideTransferNotices } from '../store/transfer-notices.ts'
 import { SESSION_ENDED } from '../store/user-model.ts'
 import { AppRoot } from './app-root.tsx'
 import { provideToFrame } from './frame-parts.ts'
 import { createNewFolder } from './lists/file-actions.ts'
+import { subscribeMainEvents } from './main-events.ts'
+import { showDesktopNotification } from './notices/show-desktop-notification.ts'
 import { takeUser } from './take-user.ts'
+import { registerTransferDialogs } from './transfer-dialogs.ts'
 import { followTransfers } from './transfers/frame-state.ts'
+import { refuseOtherDrops } from './uploads/dropped-files.ts'
+import { uploadFile, uploadFolder } from './uploads/upload-actions.ts'
 
 startPage({ onSessionEnded: () => dispatch.user.logout(SESSION_ENDED) })
 takeUser()
 followTransfers()
-provideToFrame({ addActions: { createFolder: () => void createNewFolder({ source: 'upload_float' }) } })
+refuseOtherDrops()
+registerTransferDialogs()
+provideTransferNotices(showDesktopNotification)
+subscribeMainEvents()
+provideToFrame({
+  addActions: {
+    uploadFile,
+    uploadFolder: () => uploadFolder(),
+    createFolder: () => void createNewFolder({ source: 'upload_float' }),
+  },
+})
 perfMark.mark('win/willRender')
 createRoot(document.getElementById('root')!).render(
   <KitProvider>

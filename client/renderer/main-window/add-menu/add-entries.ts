@@ -31,7 +31,7 @@ export function getAddEntries(
       key: 'uploadFile',
       text: '上传文件',
       glyph: 'add-file',
-      run: reported('upload_file', uploadFile),
+      run: reported('upload_file', () => uploadFile(source)),
     },
     uploadFolder &&
       !isMac() && {

@@ -9,6 +9,8 @@ import { PlusButton } from '../add-menu/plus-button.tsx'
 import { HeaderToolbar } from '../header/header-toolbar.tsx'
 import { PreviewHostGroup } from '../previews/preview-host-group.tsx'
 import { PrimarySider } from '../siders/primary-sider.tsx'
+import { NoticeCardStack } from '../task-cards/notice-card-stack.tsx'
+import { usePasteUpload } from '../uploads/use-paste-upload.ts'
 import '../../controls/menus/menus.css'
 import '../../controls/numbers.css'
 import '../../controls/scroll-bars.css'
@@ -38,6 +40,8 @@ export function HomeLayout() {
     return () => clearInterval(timer)
   }, [isLogin])
 
+  usePasteUpload(isLogin)
+
   return (
     <>
       <div className={clsx('homelayout-wrapper', systemClass)}>
@@ -57,6 +61,7 @@ export function HomeLayout() {
       <ModalRegistry />
       <ShareDialogHost />
       <PreviewHostGroup />
+      <NoticeCardStack />
     </>
   )
 }

@@ -5,6 +5,7 @@ import type { DriveFile } from '../../api/drive-file.ts'
 import { getEmptyPicture } from '../../icons/pictures.ts'
 import type { ListKey } from '../../store/file-model-state.ts'
 import { buildAllFilesHash, buildFolderPath, getFidFromPath } from '../../store/list-route.ts'
+import { EmptyFolder } from '../uploads/empty-folder.tsx'
 import { currentPath } from './list-control.ts'
 import type { ListDescription, MenuEntry } from './list-description.ts'
 import { dateColumn, sizeColumn, typeColumn } from './views/columns.tsx'
@@ -37,7 +38,7 @@ export const allFiles: ListDescription = {
   contextMenu: [[{ key: 'open', label: openText }], ['down', 'share', 'delete'], ['edit', 'move']],
   renderName: record => <FileName record={record} />,
   renderMark: record => <AllFilesMark record={record} />,
-  renderEmpty: () => <EmptyList picture={getEmptyPicture()} text="没有文件" />,
+  renderEmpty: () => <EmptyFolder />,
 }
 
 const categoryFiles: Omit<ListDescription, 'listType' | 'renderEmpty'> = {
@@ -87,7 +88,7 @@ const savedFiles: ListDescription = {
 const savedFolder: ListDescription = {
   ...savedFiles,
   listType: EListType.RECENT_SUBTYPE,
-  renderEmpty: allFiles.renderEmpty,
+  renderEmpty: () => <EmptyList picture={getEmptyPicture()} text="没有文件" />,
 }
 
 /** What each address below "/list" shows, by its type. */

@@ -2,9 +2,11 @@ import type { ReactNode } from 'react'
 import { useLocation } from 'react-router'
 import { EListType } from '#shared/navigation/lists.ts'
 import { listTypeFromPath } from '../../store/list-route.ts'
+import { uploadPathsInto } from '../uploads/drop-into-folder.ts'
+import { DropSection } from '../uploads/drop-section.tsx'
 import { Breadcrumb } from './bar/breadcrumb.tsx'
 import { ListBar } from './bar/list-bar.tsx'
-import { MainOperations } from './bar/main-operations.tsx'
+import { hasMainOperations, MainOperations } from './bar/main-operations.tsx'
 import { SearchTitle } from './bar/search-title.tsx'
 import type { ListDescription } from './list-description.ts'
 import { allFiles, listDescriptions } from './list-descriptions.tsx'
@@ -21,7 +23,11 @@ export function ListOf({ description }: { readonly description: ListDescription 
   const list = useFileList(description)
   const isDrive = description === allFiles
   return (
-    <section className="section-main list-section">
+    <DropSection
+      className="section-main list-section"
+      hasMask={!isDrive}
+      onPaths={isDrive ? paths => uploadPathsInto(list.control.place, paths) : undefined}
+    >
       <ListBar list={list} title={titleOf(description.listType)} />
       {isDrive && (
         <div className="tableall-breadcrumb-wrap">
@@ -29,11 +35,11 @@ export function ListOf({ description }: { readonly description: ListDescription 
         </div>
       )}
       <FileListView list={list} />
-    </section>
+    </DropSection>
   )
 }
 
 function titleOf(listType: string): ReactNode {
-  if (listType === EListType.ALL) return <MainOperations />
+  if (hasMainOperations(listType)) return <MainOperations />
   return listType === EListType.SEARCH ? <SearchTitle /> : undefined
 }

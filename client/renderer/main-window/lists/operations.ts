@@ -15,6 +15,7 @@ import { toast } from '../../foundation/toast.ts'
 import { locateCloudFile } from '../../store/cloud-location.ts'
 import { dispatch, store } from '../../store/index.ts'
 import { buildFolderPath } from '../../store/list-route.ts'
+import { downloadSelectedFiles } from '../downloads/download-files.ts'
 import { openMoveTo, openVersionHistory } from '../file-dialogs/open-dialogs.ts'
 import { recoverFiles, removeForGood } from '../recycle/recycle-actions.ts'
 import { confirmAndDeleteFiles } from './file-actions.ts'
@@ -55,6 +56,7 @@ export const operations: { readonly [Key in MenuCommand]?: Operation } = {
       return locateCloudFile(file!)
     },
   },
+  down: { run: ({ files, source }) => downloadSelectedFiles(files, { source }) },
   delete: {
     run({ files, source }) {
       const fids = files.map(({ fid }) => fid)

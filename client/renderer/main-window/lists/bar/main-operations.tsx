@@ -1,20 +1,78 @@
+import { useLocation } from 'react-router'
+import { EListType } from '#shared/navigation/lists.ts'
+import { isMac } from '#shared/platform.ts'
+import { appQuenta } from '#shared/tracking/index.ts'
+import { OperationPopover } from '../../../controls/menus/operation-popover.tsx'
+import { isAllFilesRoute } from '../../../store/list-route.ts'
+import { uploadFile, uploadFolder } from '../../uploads/upload-actions.ts'
 import { createNewFolder } from '../file-actions.ts'
 import newFolder from '../pictures/new-folder.svg'
+import upload from '../pictures/upload.svg'
 import './main-operations.css'
 
-/** What can be added to the open folder. */
+const LISTS: readonly string[] = [
+  EListType.ALL,
+  EListType.DOC,
+  EListType.IMG,
+  EListType.MUSIC,
+  EListType.VIDEO,
+  EListType.BT,
+]
+
+/** The bars of the others begin with the way to their list. */
+export const hasMainOperations = (listType: string) => LISTS.includes(listType)
+
+const SOURCE = 'upload_click'
+
+function report(name: string): void {
+  appQuenta.click(name, { c: 'function', d: 'upload', source: SOURCE })
+}
+
+function pickFiles(): void {
+  report('upload_file')
+  uploadFile(SOURCE)
+}
+
+function pickFolders(): void {
+  report('upload_folder')
+  uploadFolder()
+}
+
+/** What can be added to the drive, and to the open folder. */
 export function MainOperations() {
+  const { pathname } = useLocation()
+  const uploadButton = (
+    <button type="button" tabIndex={-1} className="upload-file-btn" onClick={pickFiles}>
+      <img src={upload} width={16} height={16} alt="" />
+      <span className="text">上传文件</span>
+    </button>
+  )
   return (
     <div className="main-operation-container">
-      <button
-        type="button"
-        tabIndex={-1}
-        className="new-folder-btn"
-        onClick={() => createNewFolder({ source: 'upload_click' })}
-      >
-        <img src={newFolder} width={16} height={16} alt="" />
-        <span className="text">新建文件夹</span>
-      </button>
+      {isMac() ? (
+        uploadButton
+      ) : (
+        <OperationPopover
+          placement="bottomLeft"
+          items={[
+            { text: '上传文件', handleClick: pickFiles },
+            { text: '上传文件夹', handleClick: pickFolders },
+          ]}
+        >
+          {uploadButton}
+        </OperationPopover>
+      )}
+      {isAllFilesRoute(pathname) && (
+        <button
+          type="button"
+          tabIndex={-1}
+          className="new-folder-btn"
+          onClick={() => createNewFolder({ source: SOURCE })}
+        >
+          <img src={newFolder} width={16} height={16} alt="" />
+          <span className="text">新建文件夹</span>
+        </button>
+      )}
     </div>
   )
 }

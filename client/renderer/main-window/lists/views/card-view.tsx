@@ -2,6 +2,7 @@ import { useVirtualizer } from '@tanstack/react-virtual'
 import { clsx } from 'clsx'
 import { useLayoutEffect, useMemo, useRef, useState } from 'react'
 import { EListType } from '#shared/navigation/lists.ts'
+import { isFolder } from '../file-kinds.ts'
 import { selectBetween } from '../selection.ts'
 import type { FileList } from '../use-file-list.ts'
 import { Card } from './card.tsx'
@@ -9,7 +10,7 @@ import './card-view.css'
 import { CheckBox } from './check-box.tsx'
 import { EndLine } from './end-line.tsx'
 import { ListBody } from './list-body.tsx'
-import { useMarkedRows } from './table-view.tsx'
+import { isNearEnd, useMarkedRows, withLine } from './table-view.tsx'
 import type { Area } from './use-rectangle.ts'
 
 /** In px, with the gap after a card. The sheet knows them too. */
@@ -34,6 +35,7 @@ export function CardView({ list }: { readonly list: FileList }) {
     estimateSize: () => card.height,
     overscan: SPARE_LINES,
     paddingStart: TOP_PX,
+    rangeExtractor: range => withLine(range, Math.floor(keys.indexOf(state.editingRowKey) / perLine)),
   })
   useLayoutEffect(() => {
     control.reveal = index => virtual.scrollToIndex(Math.floor(index / perLine), { align: 'auto' })
@@ -62,7 +64,6 @@ export function CardView({ list }: { readonly list: FileList }) {
   }
 
   const shown = virtual.getVirtualItems()
-  const last = shown.at(-1)
   const isAll = selection.size === rows.length
   return (
     <div className={clsx('view-thumbnail', description.tableClass)}>
@@ -80,7 +81,7 @@ export function CardView({ list }: { readonly list: FileList }) {
         </div>
       )}
       <ListBody list={list} box={box} className="view-thumbnail-content" rowsIn={rowsIn}>
-        {({ dropTarget }) => (
+        {({ dropTarget, uploadTarget }) => (
           <>
             <div className="list-rows" style={{ height: virtual.getTotalSize() }}>
               {shown.map(({ index: line, start }) => (
@@ -94,7 +95,7 @@ export function CardView({ list }: { readonly list: FileList }) {
                         control={control}
                         isVideo={isVideo}
                         isSelected={selection.has(key)}
-                        isDropTarget={dropTarget === key}
+                        isDropTarget={dropTarget === key || (uploadTarget === key && isFolder(record))}
                         isFree={selection.size === 0}
                         isEditing={state.editingRowKey === key}
                         isMarked={marked.has(key)}
@@ -105,7 +106,7 @@ export function CardView({ list }: { readonly list: FileList }) {
                 </div>
               ))}
             </div>
-            <EndLine list={list} isInView={last !== undefined && (last.index + 1) * perLine >= rows.length} />
+            <EndLine list={list} isNear={isNearEnd(virtual, SPARE_LINES)} />
           </>
         )}
       </ListBody>

@@ -2,19 +2,20 @@ import { Button, Spin } from 'antd'
 import { useEffect } from 'react'
 import { formatSize } from '#shared/formats/numbers.ts'
 import { useSelector } from '../../../store/index.ts'
+import { DropBottom } from '../../uploads/drop-bottom.tsx'
 import type { FileList } from '../use-file-list.ts'
 
 interface EndLineProps {
   readonly list: FileList
   /** The last row that is here is on screen, or nearly so. */
-  readonly isInView: boolean
+  readonly isNear: boolean
 }
 
 /** Below the last row: what is still to come, why it doesn't, or how much there is. */
-export function EndLine({ list, isInView }: EndLineProps) {
+export function EndLine({ list, isNear }: EndLineProps) {
   const { state, rows, control, description } = list
   const { hasMore, error, loadingMore, loading } = state
-  const isDue = isInView && hasMore && !error && !loadingMore && !loading && rows.length > 0
+  const isDue = isNear && hasMore && !error && !loadingMore && !loading && rows.length > 0
   useEffect(() => {
     if (isDue) control.loadMore()
   }, [isDue, control])
@@ -36,7 +37,13 @@ export function EndLine({ list, isInView }: EndLineProps) {
       </div>
     )
   }
-  return description.hasEndLine ? <Summary count={rows.length} /> : <div className="list-end" />
+  if (!description.hasEndLine) return <div className="list-end" />
+  return (
+    <>
+      <Summary count={rows.length} />
+      <DropBottom />
+    </>
+  )
 }
 
 function Summary({ count }: { readonly count: number }) {

@@ -10,6 +10,9 @@ import {
 } from 'react'
 import type { DriveFile } from '../../../api/drive-file.ts'
 import { closeContextMenu } from '../../../controls/menus/context-menu-switch.ts'
+import { uploadInto } from '../../uploads/drop-into-folder.ts'
+import { holdsFiles } from '../../uploads/dropped-files.ts'
+import { isFolder } from '../file-kinds.ts'
 import { type MenuPoint, SelectionMenu } from '../menus/selection-menu.tsx'
 import { isAdding } from '../selection.ts'
 import type { FileList } from '../use-file-list.ts'
@@ -23,6 +26,8 @@ export interface PointerState {
   readonly hovered: string
   /** The folder that would take what is being dragged. */
   readonly dropTarget: string
+  /** The row over which files of this computer are held. */
+  readonly uploadTarget: string
 }
 
 interface ListBodyProps {
@@ -43,6 +48,7 @@ export function ListBody({ list, box, className, rowsIn, children }: ListBodyPro
   const [menu, setMenu] = useState<MenuPoint>()
   const [hovered, setHovered] = useState('')
   const [dropTarget, setDropTarget] = useState('')
+  const [uploadTarget, setUploadTarget] = useState('')
   const isEditing = state.editingRowKey !== ''
 
   useRectangle(box, {
@@ -89,6 +95,10 @@ export function ListBody({ list, box, className, rowsIn, children }: ListBodyPro
   }
 
   function onDragOver(event: DragEvent): void {
+    if (holdsFiles(event)) {
+      setUploadTarget(keyUnder(event))
+      return
+    }
     const record = recordUnder(event)
     const isTaken = record !== undefined && takesDropOnRow(record)
     setDropTarget(isTaken ? control.keyOf(record) : '')
@@ -97,10 +107,20 @@ export function ListBody({ list, box, className, rowsIn, children }: ListBodyPro
     event.dataTransfer.dropEffect = 'move'
   }
 
-  function onDrop(event: DragEvent): void {
+  function onDragLeave(): void {
     setDropTarget('')
+    setUploadTarget('')
+  }
+
+  function onDrop(event: DragEvent): void {
+    onDragLeave()
     const record = recordUnder(event)
     if (!record) return
+    if (holdsFiles(event)) {
+      // On anything else they go into the folder on screen, as beside the rows.
+      if (isFolder(record)) uploadInto(record.fid, event)
+      return
+    }
     if (takesDropOnRow(record)) {
       event.preventDefault()
       dropInto(record.fid)
@@ -122,10 +142,10 @@ export function ListBody({ list, box, className, rowsIn, children }: ListBodyPro
         onDragStart,
         onDragOver,
         onDrop,
-        onDragLeave: () => setDropTarget(''),
+        onDragLeave,
       })}
     >
-      {children({ hovered: showsIcons ? hovered : '', dropTarget })}
+      {children({ hovered: showsIcons ? hovered : '', dropTarget, uploadTarget })}
       {menu && <SelectionMenu control={control} at={menu} onClose={() => setMenu(undefined)} />}
       <RestingTip list={list} box={box} />
     </div>

@@ -2,7 +2,7 @@ import { clsx } from 'clsx'
 import { memo } from 'react'
 import type { DriveFile } from '../../../api/drive-file.ts'
 import { FileIcon } from '../../../controls/files/file-icon.tsx'
-import { canOpenFile } from '../file-kinds.ts'
+import { canOpenFile, isFolder } from '../file-kinds.ts'
 import type { ListControl } from '../list-control.ts'
 import { HoverMenu } from '../menus/hover-menu.tsx'
 import { CheckBox } from './check-box.tsx'
@@ -18,6 +18,8 @@ interface RowProps {
   readonly isHovered: boolean
   /** It would take what is being dragged. */
   readonly isDropTarget: boolean
+  /** Files of this computer are held over it. */
+  readonly isUploadTarget: boolean
   /** Nothing is selected: its name can be dragged at once, the rest of it draws a rectangle. */
   readonly isFree: boolean
   readonly isEditing: boolean
@@ -27,6 +29,7 @@ interface RowProps {
 
 export const Row = memo(function Row(props: RowProps) {
   const { top, record, control, isSelected, isHovered, isDropTarget, isFree, isEditing, isMarked } = props
+  const { isUploadTarget } = props
   const { columns, canDrag = false, renderIcon, renderName, renderMark } = control.description
   return (
     <div
@@ -37,6 +40,7 @@ export const Row = memo(function Row(props: RowProps) {
         isHovered && 'hover-oper-show',
         isMarked && 'anchor-file-top',
         isDropTarget && 'on-move-drop',
+        isUploadTarget && 'on-upload-drop',
       )}
       style={{ top }}
       draggable={canDrag && isSelected && !isEditing}
@@ -46,6 +50,9 @@ export const Row = memo(function Row(props: RowProps) {
       </div>
       <div className="td-file td-file-sort td-name">
         <div className="filename">
+          {isUploadTarget && (
+            <div className="upload-drop-hover">上传到{isFolder(record) ? '当前' : '同级'}目录</div>
+          )}
           <div className="file-click-wrap" data-opens draggable={canDrag && isFree && !isEditing}>
             {renderIcon ? renderIcon(record) : <FileIcon file={record} clzName="mr-16" />}
             {isEditing ? (

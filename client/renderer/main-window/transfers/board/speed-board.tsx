@@ -2,14 +2,14 @@ import { clsx } from 'clsx'
 import { useEffect, useMemo, useRef, useState } from 'react'
 import { ETaskStatus } from '#shared/enumeration.ts'
 import { formatSize } from '#shared/formats/numbers.ts'
-import { appQuenta } from '#shared/tracking/index.ts'
 import type { TaskRecord, TransferKind } from '#shared/transfers/records.ts'
 import { WORKING_STATUSES } from '#shared/transfers/task-tables.ts'
 import { openPayPanel } from '../../../controls/members/open-pay-panel.ts'
 import { Glyph } from '../../../pictures/glyph.tsx'
 import { dispatch, useSelector } from '../../../store/index.ts'
+import { speedTrackers } from '../../task-cards/speed-trackers.ts'
 import { useBeat } from '../rows/task-list.tsx'
-import { getSpeed } from '../rows/task-texts.ts'
+import { getDisplaySpeed } from '../rows/task-texts.ts'
 import type { TransferUserLook } from '../user-look.ts'
 import './speed-board.css'
 import { SpeedScene } from './speed-scene.tsx'
@@ -88,7 +88,7 @@ function useTotalSpeed(tasks: readonly TaskRecord[]): number {
   // biome-ignore lint/correctness/useExhaustiveDependencies: the beat is the reason to measure.
   useEffect(() => {
     const running = latest.current.filter(({ status }) => status === ETaskStatus.RUNNING)
-    if (running.length > 0) setSpeed(running.reduce((sum, task) => sum + getSpeed(task), 0))
+    if (running.length > 0) setSpeed(running.reduce((sum, task) => sum + getDisplaySpeed(task), 0))
   }, [beat])
   return speed
 }
@@ -113,15 +113,15 @@ function SpeedLimit({ isRunning }: { readonly isRunning: boolean }) {
   const about = { download: isRunning ? 1 : 0, limit: used >= quota && spl !== 'off' ? 1 : 0 }
   const first = useRef(about)
   useEffect(() => {
-    appQuenta.exposure('bottom_speed_show', { c: 'bottom_speed', d: 'show', ...first.current })
+    speedTrackers.bottomSpeedShow(first.current)
   }, [])
 
   function explain() {
-    appQuenta.click('bottom_speed_intro', { c: 'bottom_speed', d: 'intro', ...about })
+    speedTrackers.bottomSpeedIntro(about)
     void dispatch.modal.openModalImmediately({ name: 'search_fast_download_quota' })
   }
   function buy() {
-    appQuenta.click('bottom_speed_member', { c: 'bottom_speed', d: 'member', ...about })
+    speedTrackers.bottomSpeedMember(about)
     openPayPanel({ entry: 'download_speed', entry_source: 'limit_num_bottom_speed' })
   }
 

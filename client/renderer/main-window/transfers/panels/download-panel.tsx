@@ -1,5 +1,6 @@
 import { useEffect } from 'react'
 import { dispatch, store, useSelector } from '../../../store/index.ts'
+import { DropPanel } from '../../uploads/drop-section.tsx'
 import { useTransferUserLook } from '../user-look.ts'
 import { DownloadEmpty } from './download-empty.tsx'
 import { LongPressTrigger } from './long-press-trigger.tsx'
@@ -16,7 +17,7 @@ export function DownloadPanel() {
     if (privilegeABTest?.['open'] === '1') void dispatch.downloadTask.fetchDownloadAccelCoupon()
   }, [joined])
   return (
-    <section className="section-main panel-container">
+    <DropPanel>
       <LongPressTrigger className="test-speed-button" action={() => void dispatch.downloadTask.testSpeed()} />
       <TransferPanel
         kind="download"
@@ -24,6 +25,6 @@ export function DownloadPanel() {
         user={user}
         empty={<DownloadEmpty emptyType={activeTab} user={user} />}
       />
-    </section>
+    </DropPanel>
   )
 }

@@ -1,4 +1,6 @@
 import { useSelector } from '../../../store/index.ts'
+import { DropPanel } from '../../uploads/drop-section.tsx'
+import { EmptyFolder } from '../../uploads/empty-folder.tsx'
 import { useTransferUserLook } from '../user-look.ts'
 import { MemberSpeedTips } from './member-speed-tips.tsx'
 import { TransferPanel } from './transfer-panel.tsx'
@@ -7,13 +9,13 @@ export function UploadPanel() {
   const user = useTransferUserLook()
   const activeTab = useSelector(state => state.uploadTask.activeTab)
   return (
-    <section className="section-main panel-container">
+    <DropPanel>
       <TransferPanel
         kind="upload"
         user={user}
         tips={<MemberSpeedTips user={user} tabKey={activeTab} />}
-        empty={null}
+        empty={<EmptyFolder />}
       />
-    </section>
+    </DropPanel>
   )
 }

@@ -1,17 +1,17 @@
 import { clsx } from 'clsx'
 import { memo, useEffect, useMemo } from 'react'
 import { ETaskStatus, ETaskType } from '#shared/enumeration.ts'
-import { appQuenta } from '#shared/tracking/index.ts'
 import type { TaskRecord } from '#shared/transfers/records.ts'
 import { WORKING_STATUSES } from '#shared/transfers/task-tables.ts'
 import { FileIcon } from '../../../controls/files/file-icon.tsx'
 import { openPayPanel } from '../../../controls/members/open-pay-panel.ts'
 import { Glyph } from '../../../pictures/glyph.tsx'
+import { speedTrackers } from '../../task-cards/speed-trackers.ts'
 import { TaskNameIcon } from '../task-icon/task-icon.tsx'
 import type { TransferUserLook } from '../user-look.ts'
 import './task-row.css'
 import {
-  getRemainingText,
+  formatRemainingTime,
   getSizeText,
   getStatusText,
   getTaskButtons,
@@ -152,17 +152,17 @@ function ItemStatusStr({ task, user }: TaskCellProps) {
     >
       {isFromDrive && isRunning && user.isLimited && <SpeedUpBadge />}
       {text}
-      {isFromDrive && isRunning && user.showsRemainingTime && getRemainingText(task.remainDownloadTime)}
+      {isFromDrive && isRunning && user.showsRemainingTime && formatRemainingTime(task.remainDownloadTime)}
     </div>
   )
 }
 
 function SpeedUpBadge() {
-  useEffect(() => void appQuenta.exposure('accelerate_show', { c: 'accelerate', d: 'show' }), [])
+  useEffect(() => speedTrackers.accelerateShow(), [])
   return <button type="button" className="add-speed-btn" aria-label="加速" onClick={speedUp} />
 }
 
 function speedUp(): void {
-  appQuenta.click('accelerate_click', { c: 'accelerate', d: 'click' })
+  speedTrackers.accelerateClick()
   openPayPanel({ entry: 'download_speed', entry_source: 'limit_num_dl_speed' })
 }

@@ -8,10 +8,11 @@ import type { GlyphName } from '../../../pictures/pictures.ts'
 const DOWNLOADS: readonly ETaskType[] = [ETaskType.DOWNLOAD, ETaskType.SPEEDUP_DOWNLOAD]
 
 export const isDownload = ({ taskType }: TaskRecord) => DOWNLOADS.includes(taskType)
+const isUpload = ({ taskType }: TaskRecord) => taskType === ETaskType.UPLOAD
 export const isFolderTask = ({ nodeType }: TaskRecord) => nodeType === ETaskNodeType.DIR
 
 /** Bytes a second. */
-export function getSpeed({ instSpeed }: Pick<TaskRecord, 'instSpeed'>): number {
+export function getDisplaySpeed({ instSpeed }: Pick<TaskRecord, 'instSpeed'>): number {
   return Number.isFinite(instSpeed) ? instSpeed : 0
 }
 
@@ -23,9 +24,9 @@ export function getStatusText(task: TaskRecord): string {
   switch (task.status) {
     case ETaskStatus.NEW:
       if (isDownload(task)) return '等待下载'
-      return task.taskType === ETaskType.UPLOAD ? '等待上传' : TaskStatusText[task.status]
+      return isUpload(task) ? '等待上传' : TaskStatusText[task.status]
     case ETaskStatus.RUNNING:
-      return `${formatSize(getSpeed(task))}/s`
+      return `${formatSize(getDisplaySpeed(task))}/s`
     case ETaskStatus.ERROR:
       return task.errorInfo?.tips || TaskStatusText[task.status]
     case ETaskStatus.FINISH:
@@ -36,7 +37,7 @@ export function getStatusText(task: TaskRecord): string {
 }
 
 /** Begins with a blank, since it follows the speed. */
-export function getRemainingText(seconds = 0): string {
+export function formatRemainingTime(seconds = 0): string {
   if (!(seconds > 0)) return ''
   if (seconds < 60) return ` 约${Math.floor(seconds)}秒`
   if (seconds < 3600) return ` 约${Math.floor(seconds / 60)}分钟`
@@ -52,7 +53,7 @@ export interface TaskButton {
 
 /** First what goes on with the task, then what ends it. */
 export function getTaskButtons(task: TaskRecord, isCompleteTab: boolean): readonly TaskButton[] {
-  const kind = isFolderTask(task) ? '' : isDownload(task) ? '下载' : '上传'
+  const kind = isFolderTask(task) ? '' : isDownload(task) ? '下载' : isUpload(task) ? '上传' : ''
   const cancel: TaskButton = {
     action: 'onRemove',
     className: 'task-op-delete',

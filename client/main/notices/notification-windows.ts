@@ -1,0 +1,95 @@
+import type { SubWindowRequest } from '#shared/bridge-methods.ts'
+import { NotificationType } from '#shared/enumeration.ts'
+import {
+  type NotificationPayload,
+  NotificationWindowSize,
+  noticeSizeOf,
+} from '#shared/notices/notification-payload.ts'
+import type { ShellWindow } from '#shell/host'
+import { log } from '../log/loggers.ts'
+import { PageUrlMap } from '../windows/page-table.ts'
+import type { WindowManager } from '../windows/window-manager.ts'
+
+/** As pages ask for it, with the notice as start data. */
+export interface NotificationRequest extends SubWindowRequest {
+  readonly windowOptions: NonNullable<SubWindowRequest['windowOptions']> & {
+    readonly initData: NotificationPayload
+  }
+}
+
+/** Notices of which several are told in one window. */
+const MERGEABLE_NOTIFICATION_TYPES: readonly NotificationType[] = [NotificationType.receivingFile]
+
+/**
+ * One notice at a time. Received files join those that are shown, or wait until another notice has closed; of the
+ * others, one that comes meanwhile is not worth telling late.
+ */
+export class NotificationWindows {
+  private readonly windowManager: WindowManager
+  private showing: { readonly type: NotificationType } | undefined
+  private notificationQueue: NotificationRequest[] = []
+
+  constructor(windowManager: WindowManager) {
+    this.windowManager = windowManager
+  }
+
+  async open(request: NotificationRequest): Promise<void> {
+    const { browserOptions, windowOptions } = request
+    const { type } = windowOptions.initData
+    const { win, firstOpen } = await this.windowManager.createSubWindow(
+      PageUrlMap.notification,
+      request.query,
+      { skipTaskbar: true, ...browserOptions },
+      windowOptions,
+    )
+    if (firstOpen) this.follow(win, type)
+    else if (MERGEABLE_NOTIFICATION_TYPES.includes(type)) {
+      if (this.showing?.type === type) await this.merge(win, windowOptions.initData)
+      else this.notificationQueue.push(request)
+    }
+  }
+
+  private follow(window: ShellWindow, type: NotificationType): void {
+    this.showing = { type }
+    const end = () => {
+      this.showing = undefined
+      this.openWaiting().catch(error => log.error('[notice] what has waited can not be shown', error))
+    }
+    if (window.isDestroyed()) end()
+    else window.once('closed', end)
+  }
+
+  /** The window grows from its lower right corner. */
+  private async merge(window: ShellWindow, notice: NotificationPayload): Promise<void> {
+    const windowSize = NotificationWindowSize.multiple
+    const { x, y, width, height } = window.bounds()
+    await window.setBounds({
+      ...windowSize,
+      x: x - (windowSize.width - width),
+      y: y - (windowSize.height - height),
+    })
+    const tell = () => window.send('browser:init', { ...notice, windowSize })
+    // It is shown once its page has its own start data.
+    if (window.isVisible()) tell()
+    else window.once('show', tell)
+  }
+
+  /** All that have waited, in one. */
+  private async openWaiting(): Promise<void> {
+    const waiting = this.notificationQueue
+    this.notificationQueue = []
+    const newest = waiting.at(-1)
+    if (!newest) return
+    const { initData } = newest.windowOptions
+    const receivingFile = waiting.flatMap(
+      ({ windowOptions }) => windowOptions.initData.bizParams?.receivingFile ?? [],
+    )
+    const notice = { ...initData, bizParams: { ...initData.bizParams, receivingFile } }
+    const windowSize = noticeSizeOf(notice)
+    await this.open({
+      ...newest,
+      browserOptions: { ...newest.browserOptions, ...windowSize },
+      windowOptions: { ...newest.windowOptions, initData: { ...notice, windowSize } },
+    })
+  }
+}

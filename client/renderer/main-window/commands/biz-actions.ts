@@ -1,0 +1,138 @@
+import type { OpenDialogRequest } from '#shared/bridge-methods.ts'
+import type { DownloadInfo } from '#shared/transfers/commands.ts'
+import { checkUploadPosition } from '#shared/transfers/upload-position.ts'
+import { openPayPanel } from '../../controls/members/open-pay-panel.ts'
+import { bridge } from '../../foundation/bridge.ts'
+import { safeFiles } from '../../foundation/files.ts'
+import { getStorage, setStorage } from '../../foundation/local-storage.ts'
+import { toast } from '../../foundation/toast.ts'
+import { dispatch, store } from '../../store/index.ts'
+
+export interface UploadTarget {
+  /** The drive's folder; "0" is the top one. */
+  readonly pFid: string
+  /** The folder that the user has set for uploads takes the place of `pFid`, as long as it exists. */
+  readonly isDefault?: boolean | undefined
+  readonly source?: string | undefined
+}
+
+interface PickUploads extends UploadTarget {
+  readonly folderConfig?: OpenDialogRequest | undefined
+}
+
+interface DirectUpload extends UploadTarget {
+  readonly filePaths: readonly string[]
+}
+
+interface PickDownload {
+  readonly infos: readonly DownloadInfo[]
+  /** Asks nobody. */
+  readonly downloadPath?: string | undefined
+  readonly folderConfig?: OpenDialogRequest | undefined
+}
+
+interface OpenDialogAnswer {
+  readonly canceled: boolean
+  readonly filePaths: readonly string[]
+}
+
+/** The command failed, or its answer. */
+type Outcome<Value> =
+  readonly [error: unknown, value: Record<string, never>] | readonly [error: null, value: Value]
+
+/** Where the user last had something saved; the next question begins there. */
+const LAST_FOLDER = 'last_download_folder'
+
+const NOTHING = {}
+const DONE = [null, NOTHING] as const
+
+async function targetOf({ pFid, isDefault }: UploadTarget): Promise<string> {
+  const { enable, where } = store.getState().preference.uploadPosition
+  const last = where.at(-1)
+  return enable && isDefault && last && (await checkUploadPosition(where)) ? last.fid : pFid
+}
+
+async function upload(paths: readonly string[], target: UploadTarget): Promise<void> {
+  const { source } = target
+  try {
+    const dirFid = await targetOf(target)
+    await dispatch.uploadTask.create({ dirFid, paths, ...(source && { source }) })
+  } catch (error: any) {
+    console.error('[upload]', error)
+    toast.error(error?.tips || '上传失败，请稍后重试')
+  }
+}
+
+/** Where downloads go without a question: a folder that is gone or full of locks is no such place. */
+async function rememberedFolder(): Promise<string> {
+  const { enable, where } = (await bridge.invoke('user.getUserPreference')).downloadPosition
+  if (!enable || !where || !(await safeFiles.pathExistsSafe(where))) return ''
+  const [, isWritable] = await safeFiles.probeWritable(where)
+  return isWritable ? where : ''
+}
+
+/** What the window does by name, for its own screens and for other windows. */
+export const bizActions = {
+  async bizUpload({ folderConfig, ...target }: PickUploads): Promise<Outcome<object>> {
+    const [error, answer] = await bridge.invoke(
+      'sys.showOpenDialog',
+      folderConfig ?? { properties: ['openFile', 'openDirectory', 'multiSelections', 'showHiddenFiles'] },
+    )
+    if (error) return [error, NOTHING]
+    if (answer && !answer.canceled && answer.filePaths.length > 0) await upload(answer.filePaths, target)
+    return DONE
+  },
+
+  async bizUploadDirect({ filePaths, ...target }: DirectUpload): Promise<Outcome<object>> {
+    if (!target.pFid || !filePaths) return ['not has pFid or filepaths', NOTHING]
+    await upload(filePaths, target)
+    return DONE
+  },
+
+  async bizDownload({ infos, downloadPath, folderConfig }: PickDownload): Promise<Outcome<OpenDialogAnswer>> {
+    let answer: OpenDialogAnswer = { canceled: false, filePaths: [] }
+    let savePath = downloadPath || (await rememberedFolder())
+    if (!savePath) {
+      const { enable, where } = store.getState().preference.downloadPosition
+      const defaultPath = (enable && where) || getStorage<string>(LAST_FOLDER, true)
+      const [error, picked] = await bridge.invoke(
+        'sys.showOpenDialog',
+        folderConfig ?? {
+          properties: ['openDirectory'],
+          buttonLabel: '保存',
+          ...(defaultPath && { defaultPath }),
+        },
+      )
+      if (error || !picked) return [error, NOTHING]
+      answer = picked
+      savePath = picked.canceled ? '' : (picked.filePaths[0] ?? '')
+    }
+    if (!savePath) return [null, answer]
+    setStorage(LAST_FOLDER, savePath, true)
+    await dispatch.downloadTask.createDownTask({ infos, savePath })
+    return [null, { ...answer, filePaths: [savePath] }]
+  },
+
+  /** A dialog by its name, or the cashier as "buysvip". */
+  async bizOpenModal({
+    name,
+    data = {},
+  }: {
+    readonly name: string
+    readonly data?: Record<string, any>
+  }): Promise<Outcome<object>> {
+    if (name === 'buysvip') openPayPanel({ entry: data['entry'] || 'homepage' })
+    else await dispatch.modal.openModalImmediately({ name, modalProps: data })
+    return DONE
+  },
+
+  async bizEncription({ plainStr }: { readonly plainStr?: string }): Promise<Outcome<unknown>> {
+    if (!plainStr) return ['缺少plainStr 参数', NOTHING]
+    return [null, (await bridge.invoke('kravo.encryption', { plainStr })) || NOTHING]
+  },
+
+  async bizDescription({ secretStr }: { readonly secretStr?: string }): Promise<Outcome<string>> {
+    if (!secretStr) return ['缺少secretStr 参数', NOTHING]
+    return [null, JSON.stringify(await bridge.invoke('kravo.decryption', { secretStr }))]
+  },
+}

@@ -1,0 +1,80 @@
+import { Spin } from 'antd'
+import { useEffect, useEffectEvent, useMemo, useRef, useState } from 'react'
+import { envConfig } from '#shared/env-config.ts'
+import { openPayPanel } from '../../controls/members/open-pay-panel.ts'
+import type { RegisteredModalProps } from '../../modals/confirm-modals.tsx'
+import { CommonModal } from '../../modals/frames.tsx'
+import { useSelector } from '../../store/index.ts'
+import { speedTrackers } from '../task-cards/speed-trackers.ts'
+import './fast-quota-modal.css'
+
+const ADDRESS = envConfig.flowPagesUrl ?? ''
+
+/** Without it the browser shows no foreign page inside ours. React's types don't know it yet. */
+const FOREIGN = { credentialless: '' }
+
+/** What the service says of the month's fast downloads. Its page gets no right but to ask for the cashier. */
+export function FastDownloadQuotaModal({ visible, modalId, close }: RegisteredModalProps) {
+  const quota = useSelector(state => state.downloadTask.privilege.fastDLQuota)
+  const [isLoaded, setLoaded] = useState(false)
+  const frame = useRef<HTMLIFrameElement>(null)
+  const address = useMemo(
+    () =>
+      visible && ADDRESS
+        ? `${ADDRESS}&current_time=${Date.now()}&fast_quota=${encodeURIComponent(JSON.stringify(quota))}`
+        : '',
+    [visible, quota],
+  )
+
+  useEffect(() => {
+    if (visible) speedTrackers.speedLimitPopShow()
+    else setLoaded(false)
+  }, [visible])
+
+  const onMessage = useEffectEvent(({ source, origin, data }: MessageEvent) => {
+    if (!source || source !== frame.current?.contentWindow || origin !== new URL(ADDRESS).origin) return
+    if (!wantsToPay(data)) return
+    speedTrackers.speedLimitPopMember()
+    close()
+    openPayPanel({ entry: 'download_speed', entry_source: 'limit_num_intro' })
+  })
+  useEffect(() => {
+    addEventListener('message', onMessage)
+    return () => removeEventListener('message', onMessage)
+  }, [])
+
+  return (
+    <CommonModal
+      visible={visible}
+      modalId={modalId}
+      title="网盘极速下载说明"
+      width={720}
+      wrapClassName="search-fast-download-quota-modal"
+      footer={null}
+    >
+      {address && (
+        <iframe
+          {...FOREIGN}
+          ref={frame}
+          title="search-fast-download-quota"
+          src={address}
+          width={672}
+          height={272}
+          sandbox="allow-scripts allow-forms allow-same-origin"
+          onLoad={() => setLoaded(true)}
+        />
+      )}
+      <Spin className="iframe-loading" spinning={visible && !isLoaded} />
+    </CommonModal>
+  )
+}
+
+function wantsToPay(message: unknown): boolean {
+  try {
+    const { from, data } = JSON.parse(String(message))
+    return from === 'flow-page' && data === 'open-pay'
+  } catch (error) {
+    console.error('[receiveMessageFromIframe Error] => ', error)
+    return false
+  }
+}

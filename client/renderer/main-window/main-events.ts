@@ -1,0 +1,88 @@
+import type { DownloadInfo } from '#shared/transfers/commands.ts'
+import { openPayPanel } from '../controls/members/open-pay-panel.ts'
+import { bridge } from '../foundation/bridge.ts'
+import { toast } from '../foundation/toast.ts'
+import { loginBus } from '../store/buses.ts'
+import { locateCloudFile, openCloudDir } from '../store/cloud-location.ts'
+import { dispatch, store } from '../store/index.ts'
+import { bizActions } from './commands/biz-actions.ts'
+import { handleNoticeClick, type NoticeOpenRequest } from './notices/notice-click.ts'
+import { goToHash, gotoTransportTab, type TabRequest } from './notices/transport-tab.ts'
+import { queueUploadModal, type UploadRequest } from './uploads/upload-requests.ts'
+
+/** Files chosen together come one by one. */
+const GATHER_MS = 200
+
+/** What other windows, and the desktop, ask of this one. */
+export function subscribeMainEvents(): void {
+  bridge.on('user:preference:change', dispatch.preference.updateInfo)
+  bridge.on('browser:toTab', request => gotoTransportTab(request as TabRequest))
+  bridge.on('browser:openNotifyTask', notice => handleNoticeClick(notice as NoticeOpenRequest))
+  bridge.on('browser:startUpload', request => queueUploadModal(request as UploadRequest))
+  bridge.on('browser:openRemoteUrl', request => {
+    bridge.invoke('sys.openUrlWindow', request as { url: string }).catch(error => console.error(error))
+  })
+  bridge.on('browser:mainWindowShowMessage', message => {
+    const { type, msg } = message as { type?: string; msg?: string }
+    if (msg && (type === 'error' || type === 'success')) toast[type](msg)
+  })
+  bridge.on('evokeApp:dispatch', payload => {
+    const command = Object.hasOwn(commands, String(payload['name'])) && commands[String(payload['name'])]
+    if (command) void command(payload)
+    else console.warn('[handleEvokeAppDispatch] miss handle payload', payload)
+  })
+  followUploadsOfTheDesktop()
+}
+
+function followUploadsOfTheDesktop(): void {
+  let filePaths: string[] = []
+  let timer: ReturnType<typeof setTimeout> | undefined
+  function ask() {
+    if (!store.getState().user.isLogin) return
+    queueUploadModal({ isDefault: true, filePaths, source: 'upload_menu' })
+    filePaths = []
+  }
+  bridge.on('system:activate', ({ options, values }) => {
+    if (options['action'] !== 'upload' || !values[0]) return
+    filePaths.push(values[0])
+    clearTimeout(timer)
+    timer = setTimeout(ask, GATHER_MS)
+  })
+  loginBus.on('login', ask)
+}
+
+type Command = (payload: Record<string, any>) => unknown
+
+function showDownloads(): void {
+  dispatch.downloadTask.setActiveTab('running')
+  goToHash('#/transport/download')
+}
+
+const pay: Command = ({ entry = 'homepage' }) => openPayPanel({ entry })
+
+/** By the name that the other window sends. */
+const commands: Readonly<Record<string, Command>> = {
+  hashchange: ({ hash }) => goToHash(hash),
+  openPay: pay,
+  openCapacity: pay,
+  refreshUserInfo: () => dispatch.user.updateAllInfo(),
+  download: request => bizActions.bizDownload(request as { infos: readonly DownloadInfo[] }),
+  upload: ({ isDefault }) =>
+    bizActions.bizUpload({
+      pFid: '0',
+      isDefault,
+      source: 'function_guidance',
+      folderConfig: { properties: ['multiSelections', 'showHiddenFiles', 'openFile'] },
+    }),
+  openWindow: ({ url }) => bridge.invoke('sys.openUrlWindow', { url }),
+  async downloadPrivilege() {
+    await dispatch.downloadTask.consumeDownloadCoupon()
+    showDownloads()
+  },
+  downloadNoPrivilege(request) {
+    pay(request)
+    showDownloads()
+  },
+  openCloudFolder: ({ tasks, dirName }) => openCloudDir(tasks, dirName),
+  openCloudFolderWithAnchor: ({ fid, dirFid, dirName }) => locateCloudFile({ fid, dirFid, dirName }),
+}

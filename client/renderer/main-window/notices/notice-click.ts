@@ -1,0 +1,55 @@
+import { NotificationType } from '#shared/enumeration.ts'
+import type { TransferKind } from '#shared/transfers/records.ts'
+import { openPayPanel } from '../../controls/members/open-pay-panel.ts'
+import { bridge } from '../../foundation/bridge.ts'
+import { dispatch, store } from '../../store/index.ts'
+import { openTask } from './open-task.ts'
+import { gotoTransportTab, navigateTo } from './transport-tab.ts'
+
+/** What the window of a desktop notice asks for when the user wants to see what is behind it. */
+export interface NoticeOpenRequest {
+  readonly type?: string
+  readonly fid?: string | undefined
+  readonly bizParams?: { readonly localTaskId?: string; readonly [field: string]: unknown } | undefined
+}
+
+const showTasks = (kind: TransferKind, tab: 'running' | 'complete') =>
+  gotoTransportTab({ hash: `#/transport/${kind}`, tab })
+
+function showFinished(kind: TransferKind, { bizParams }: NoticeOpenRequest): void {
+  const { completeTasks } = store.getState()[`${kind}Task`]
+  const task = completeTasks.find(({ id }) => id === bizParams?.localTaskId)
+  if (task) openTask(task, 'notice')
+  else showTasks(kind, 'complete')
+}
+
+const { uploadFinish, uploadError, uploadSizeLimit, downloadFinish, downloadError } = NotificationType
+const { speedupDownloadFinish, speedupDownloadError } = NotificationType
+const { speedupDownloadHasPrivilege, speedupDownloadEndPrivilege, inactiveTransfer } = NotificationType
+
+const actions: { readonly [Type in NotificationType]?: (notice: NoticeOpenRequest) => void } = {
+  [uploadFinish]: notice => showFinished('upload', notice),
+  [uploadError]: () => showTasks('upload', 'running'),
+  [uploadSizeLimit]: () => openPayPanel({ entry: 'upload_size' }),
+  [downloadFinish]: notice => showFinished('download', notice),
+  [downloadError]: () => showTasks('download', 'running'),
+  [speedupDownloadFinish]: notice => showFinished('download', notice),
+  [speedupDownloadError]: () => showTasks('download', 'running'),
+  [speedupDownloadEndPrivilege]: () => openPayPanel({ entry: 'download_noticeball_trial' }),
+  [speedupDownloadHasPrivilege]() {
+    void dispatch.downloadTask.consumeDownloadCoupon()
+    showTasks('download', 'running')
+  },
+  [inactiveTransfer]({ bizParams }) {
+    const series = bizParams?.localTaskId
+    navigateTo(series ? `/list/recent/series/${series}` : '/list/recent')
+  },
+}
+
+export function handleNoticeClick(notice: NoticeOpenRequest): void {
+  const { type = '' } = notice
+  const action = Object.hasOwn(actions, type) ? actions[type as NotificationType] : undefined
+  if (action) action(notice)
+  else navigateTo('/list/all')
+  bridge.invoke('sys.closeWindow', { name: 'notification' }).catch(() => {})
+}

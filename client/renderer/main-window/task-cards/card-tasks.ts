@@ -1,0 +1,88 @@
+import { ETaskStatus } from '#shared/enumeration.ts'
+import { formatSize } from '#shared/formats/numbers.ts'
+import type { TaskRecord } from '#shared/transfers/records.ts'
+import { TaskStatusText, TaskTypeName, WORKING_STATUSES } from '#shared/transfers/task-tables.ts'
+import type { GlyphName } from '../../pictures/pictures.ts'
+import { formatRemainingTime, getDisplaySpeed, isDownload } from '../transfers/rows/task-texts.ts'
+
+/** How long a finished task is still told of. */
+export const RECENT_MS = 5000
+export const CARDS = 3
+
+/** Of a list with the newest first; those that the user has taken away are left out. */
+export function recentlyFinished(
+  completeTasks: readonly TaskRecord[],
+  cancelled: ReadonlySet<string>,
+  now = Date.now(),
+): TaskRecord[] {
+  const recent: TaskRecord[] = []
+  for (const task of completeTasks) {
+    // A folder stands in this list while its other files are on their way.
+    if (task.status !== ETaskStatus.FINISH) continue
+    if (now - (task.finishTime || task.updateTime) > RECENT_MS) break
+    if (!cancelled.has(task.id)) recent.push(task)
+  }
+  return recent
+}
+
+export function runningFirst(tasks: readonly TaskRecord[]): TaskRecord[] {
+  const isRunning = ({ status }: TaskRecord) => status === ETaskStatus.RUNNING
+  return [...tasks.filter(isRunning), ...tasks.filter(task => !isRunning(task))]
+}
+
+export interface NoticeStatus {
+  readonly statusStr: string
+  readonly statusClassName: '' | 'preparing' | 'running' | 'error'
+}
+
+export function getNoticeStatusText(task: TaskRecord, showsRemainingTime: boolean): NoticeStatus {
+  const { status, taskType, progress, errorInfo, remainDownloadTime } = task
+  const name = TaskTypeName[taskType]
+  const told = (text: string, statusClassName: NoticeStatus['statusClassName'] = '') => ({
+    statusStr: name ? `${name} - ${text}` : text,
+    statusClassName,
+  })
+  switch (status) {
+    case ETaskStatus.INIT:
+      return told(TaskStatusText[status], 'preparing')
+    case ETaskStatus.RUNNING: {
+      const figures = `${progress.toFixed(1)}% ${formatSize(getDisplaySpeed(task))}/s`
+      if (!isDownload(task)) return told(`上传中... ${figures}`)
+      return told(figures + (showsRemainingTime ? formatRemainingTime(remainDownloadTime) : ''), 'running')
+    }
+    case ETaskStatus.ERROR:
+      return told(errorInfo?.tips || TaskStatusText[status], 'error')
+    case ETaskStatus.FINISH:
+      return told('已完成  100%')
+    default:
+      return told(TaskStatusText[status])
+  }
+}
+
+export type CardCommand = 'open' | 'pause' | 'resume' | 'cancel' | 'forget'
+
+export interface CardButton {
+  readonly command: CardCommand
+  readonly className: string
+  readonly glyph: GlyphName
+  readonly text: string
+}
+
+const CANCEL: CardButton = { command: 'cancel', className: 'delete', glyph: 'cancel', text: '取消任务' }
+
+export function noticeCardOperations({ status }: TaskRecord): readonly CardButton[] {
+  if (WORKING_STATUSES.includes(status)) {
+    return [{ command: 'pause', className: 'suspended', glyph: 'pause', text: '暂停任务' }, CANCEL]
+  }
+  switch (status) {
+    case ETaskStatus.PAUSE:
+      return [{ command: 'resume', className: 'start', glyph: 'resume', text: '开始任务' }, CANCEL]
+    case ETaskStatus.FINISH:
+      return [
+        { command: 'open', className: 'open', glyph: 'open-folder', text: '打开文件' },
+        { command: 'forget', className: 'delete', glyph: 'recycle-bin', text: '删除记录' },
+      ]
+    default:
+      return [{ command: 'resume', className: 'refresh', glyph: 'retry', text: '重试' }, CANCEL]
+  }
+}

@@ -1,0 +1,162 @@
+import { clsx } from 'clsx'
+import { useCallback, useEffect, useMemo, useRef, useState } from 'react'
+import { appQuenta } from '#shared/tracking/index.ts'
+import type { TaskRecord, TransferKind } from '#shared/transfers/records.ts'
+import { Glyph } from '../../pictures/glyph.tsx'
+import { dispatch, useSelector } from '../../store/index.ts'
+import { useBeat } from '../transfers/rows/task-list.tsx'
+import { isDownload } from '../transfers/rows/task-texts.ts'
+import { CARDS, type CardCommand, RECENT_MS, recentlyFinished, runningFirst } from './card-tasks.ts'
+import { NoticeCard } from './notice-card.tsx'
+import './notice-card-stack.css'
+
+const SPOT = { c: 'function', d: 'position' }
+
+/** How a card lies in a deck, by how many lie before it. */
+const DEPTHS = [
+  {},
+  { transform: 'translateY(-6px) scale(0.95)' },
+  { transform: 'translateY(-12px) scale(0.9)' },
+]
+
+const KINDS: readonly TransferKind[] = ['upload', 'download']
+
+/** Over every screen: what is on its way, and what has just arrived. */
+export function NoticeCardStack() {
+  const isLogin = useSelector(state => state.user.isLogin)
+  return isLogin ? <Stack /> : null
+}
+
+function Stack() {
+  const [isExpanded, setExpanded] = useState(true)
+  const [cancelled, setCancelled] = useState<ReadonlySet<string>>(new Set())
+  const decks = {
+    upload: useDeck('upload', cancelled),
+    download: useDeck('download', cancelled),
+  }
+  const isShown = KINDS.some(kind => decks[kind].length > 0)
+
+  useExposure(isShown, isExpanded)
+
+  const onCommand = useCallback((command: CardCommand, task: TaskRecord) => {
+    if (command === 'cancel') setCancelled(before => new Set(before).add(task.id))
+    runCommand(command, task)
+  }, [])
+
+  function toggle() {
+    appQuenta.click(isExpanded ? 'notice_floating_stop' : 'notice_floating_open', SPOT)
+    setExpanded(!isExpanded)
+  }
+
+  return (
+    <div
+      className={clsx(
+        'receive-ball-box',
+        !isShown && 'receive-hidden-popup',
+        !isExpanded && 'receive-pack-hiddn',
+      )}
+    >
+      <div
+        className={clsx('receive-ball-content', !isExpanded && 'receive-content-hiddn')}
+        inert={!isExpanded}
+      >
+        {KINDS.map(kind => (
+          <Deck key={kind} kind={kind} tasks={decks[kind]} onCommand={onCommand} />
+        ))}
+      </div>
+      <button
+        type="button"
+        className="receive-pack"
+        aria-label={isExpanded ? '折叠' : '展开'}
+        aria-expanded={isExpanded}
+        onClick={toggle}
+      >
+        <span className={clsx('receive-ball-name', !isExpanded && 'receive-ball-name-hidden')}>折叠</span>
+        <Glyph name="fold" className={clsx('receive-ball-ico', !isExpanded && 'receive-ball-ico-hidden')} />
+      </button>
+    </div>
+  )
+}
+
+interface DeckProps {
+  readonly kind: TransferKind
+  readonly tasks: readonly TaskRecord[]
+  readonly onCommand: (command: CardCommand, task: TaskRecord) => void
+}
+
+/** The cards of one kind, the first in front. */
+function Deck({ kind, tasks, onCommand }: DeckProps) {
+  const beat = useBeat()
+  const privilege = useSelector(state => state.downloadTask.privilege)
+  if (tasks.length === 0) return null
+  return (
+    <div className={clsx('receive-conten-box', kind)}>
+      {tasks
+        .map((task, depth) => (
+          <div key={task.id} className="incomplete-wrap" style={DEPTHS[depth]} inert={depth > 0}>
+            <NoticeCard
+              task={task}
+              idx={tasks.length - 1 - depth}
+              onCommand={onCommand}
+              isLimited={privilege.needShowFastSpeedGuide || privilege.fullLimitSpeed}
+              showsRemainingTime={privilege.showRemainDownloadTime}
+              beat={beat}
+            />
+          </div>
+        ))
+        .toReversed()}
+    </div>
+  )
+}
+
+/** The first cards of a kind. What has finished leaves by itself, also when nothing else happens. */
+function useDeck(kind: TransferKind, cancelled: ReadonlySet<string>): readonly TaskRecord[] {
+  const { tasks, completeTasks } = useSelector(state => state[`${kind}Task`])
+  const [looks, setLooks] = useState(0)
+  // biome-ignore lint/correctness/useExhaustiveDependencies: time passes with each look.
+  const recent = useMemo(() => recentlyFinished(completeTasks, cancelled), [completeTasks, cancelled, looks])
+  useEffect(() => {
+    if (recent.length === 0) return
+    const timer = setTimeout(() => setLooks(count => count + 1), RECENT_MS / 5)
+    return () => clearTimeout(timer)
+  }, [recent])
+  return useMemo(() => {
+    const known = new Set(recent.map(({ id }) => id))
+    const live = runningFirst(tasks).filter(({ id }) => !known.has(id))
+    return [...recent, ...live].slice(0, CARDS)
+  }, [recent, tasks])
+}
+
+/** Once for each time that there is something to see. */
+function useExposure(isShown: boolean, isExpanded: boolean): void {
+  const isDue = useRef(true)
+  useEffect(() => {
+    if (!isShown) isDue.current = true
+    else if (isExpanded && isDue.current) {
+      isDue.current = false
+      appQuenta.exposure('notice_floating_window', SPOT)
+    }
+  }, [isShown, isExpanded])
+}
+
+function runCommand(command: CardCommand, task: TaskRecord): void {
+  const model = dispatch[isDownload(task) ? 'downloadTask' : 'uploadTask']
+  switch (command) {
+    case 'open':
+      void model.openFolder({ tasks: [task] })
+      appQuenta.click('notice_floating_click', SPOT)
+      return
+    case 'pause':
+      void model.pauseOne(task)
+      return
+    case 'resume':
+      void model.resumeOne(task)
+      return
+    case 'cancel':
+      void model.removeOne({ task, fromTab: 'running' })
+      return
+    case 'forget':
+      void model.removeOne({ task, fromTab: 'complete' })
+      appQuenta.click('notice_floating_delete', SPOT)
+  }
+}

@@ -1,0 +1,107 @@
+import { Tooltip } from 'antd'
+import { clsx } from 'clsx'
+import { memo, useEffect } from 'react'
+import { ETaskStatus } from '#shared/enumeration.ts'
+import { formatSize } from '#shared/formats/numbers.ts'
+import type { TaskRecord } from '#shared/transfers/records.ts'
+import { openPayPanel } from '../../controls/members/open-pay-panel.ts'
+import { BaseProgressBar } from '../../controls/progress/base-progress-bar.tsx'
+import { Glyph } from '../../pictures/glyph.tsx'
+import { openTask } from '../notices/open-task.ts'
+import { isDownload, isFolderTask } from '../transfers/rows/task-texts.ts'
+import { TaskNameIcon } from '../transfers/task-icon/task-icon.tsx'
+import { CARDS, type CardCommand, getNoticeStatusText, noticeCardOperations } from './card-tasks.ts'
+import { speedTrackers } from './speed-trackers.ts'
+
+export interface NoticeCardProps {
+  readonly task: TaskRecord
+  /** 0 is the backmost. */
+  readonly idx: number
+  readonly onCommand: (command: CardCommand, task: TaskRecord) => void
+  readonly isLimited: boolean
+  readonly showsRemainingTime: boolean
+  /** Grows about once a second; figures move with it. */
+  readonly beat: number
+}
+
+export const NoticeCard = memo(function NoticeCard(props: NoticeCardProps) {
+  const { task, idx, onCommand, isLimited, showsRemainingTime } = props
+  const { name, formatType, size, progress, status } = task
+  const isFolder = isFolderTask(task)
+
+  const isFrontDownload = idx === CARDS - 1 && isDownload(task)
+  useEffect(() => {
+    if (isFrontDownload) speedTrackers.downloadPopShow()
+  }, [isFrontDownload])
+
+  const { statusStr, statusClassName } = getNoticeStatusText(task, showsRemainingTime)
+  return (
+    <div className="incomplete-content notification-card-wrap">
+      {/* biome-ignore lint/a11y/noStaticElementInteractions: the buttons below and the transfers page do the same. */}
+      <div className="incomplete-icon can-open" onDoubleClick={() => openTask(task, 'notice_floating')}>
+        <TaskNameIcon
+          file={{ file_name: name, file_type: 1, ...(formatType && { format_type: formatType }) }}
+          isFolder={isFolder}
+        />
+      </div>
+      <div className="incomplete-right">
+        {/* biome-ignore lint/a11y/noStaticElementInteractions: as above. */}
+        <div className="task-title can-open" onDoubleClick={() => openTask(task, 'notice_floating')}>
+          <span className="incomplete-task-name" title={name}>
+            {name}
+          </span>
+          {!isFolder && <span className="incomplete-task-size">{formatSize(size)}</span>}
+        </div>
+        <div className="progress">
+          <BaseProgressBar progress={`${status === ETaskStatus.FINISH ? 100 : progress}%`} height={6} />
+        </div>
+        <div className="oper">
+          <div className={clsx('oper-tips', statusClassName === 'error' && 'oper-tips-error')}>
+            {isLimited && (
+              <button
+                type="button"
+                aria-label="加速"
+                className={clsx('add-speed-btn', statusClassName)}
+                onClick={speedUp}
+              />
+            )}
+            <span className="oper-text" title={statusStr}>
+              {statusStr}
+            </span>
+          </div>
+          <div className="notification-oper-wrap">
+            {noticeCardOperations(task).map(({ command, className, glyph, text }) => (
+              <Tooltip key={command} title={text} arrow={false}>
+                <button
+                  type="button"
+                  className={clsx('oper-btn', className)}
+                  aria-label={text}
+                  onClick={() => onCommand(command, task)}
+                >
+                  <Glyph name={glyph} />
+                </button>
+              </Tooltip>
+            ))}
+          </div>
+        </div>
+      </div>
+    </div>
+  )
+}, isDrawnAlready)
+
+/** Tasks change at every tick; a card follows once a second, and at once when its state changes. */
+function isDrawnAlready(before: NoticeCardProps, next: NoticeCardProps): boolean {
+  return (
+    before.beat === next.beat &&
+    before.idx === next.idx &&
+    before.isLimited === next.isLimited &&
+    before.showsRemainingTime === next.showsRemainingTime &&
+    before.task.id === next.task.id &&
+    before.task.status === next.task.status
+  )
+}
+
+function speedUp(): void {
+  speedTrackers.downloadPopMember()
+  openPayPanel({ entry: 'download_speed', entry_source: 'limit_num_dlpop' })
+}

@@ -1,0 +1,36 @@
+import type { DragEvent } from 'react'
+import { uploadSwitch } from '#shared/request/index.ts'
+import { shell } from '#shell/page'
+import { toast } from '../../foundation/toast.ts'
+
+/** Files of this computer are over the page; rows of a list and texts are not. */
+export const holdsFiles = ({ dataTransfer }: Pick<DragEvent, 'dataTransfer'>) =>
+  dataTransfer.types.includes('Files')
+
+/** Hands on where the dropped files and folders lie. While a dialog is open, nothing is taken. */
+export async function takeDropped(
+  files: Iterable<File>,
+  use: (paths: readonly string[]) => unknown,
+): Promise<void> {
+  // The event keeps its files only until its listeners have returned.
+  const dropped = [...files]
+  if (!uploadSwitch.canUseUpload) return
+  const paths = await shell.localPaths(dropped).catch(error => {
+    console.error('[upload] the dropped files have no place', error)
+    return []
+  })
+  if (paths.length > 0) await use(paths)
+  else toast.error('读取文件信息时遇到意外，请尝试其他方式进行上传')
+}
+
+/** Beside the places that take files, a dropped one would be opened in place of the window's page. */
+export function refuseOtherDrops(): void {
+  addEventListener('dragover', event => {
+    if (event.defaultPrevented || !event.dataTransfer?.types.includes('Files')) return
+    event.preventDefault()
+    event.dataTransfer.dropEffect = 'none'
+  })
+  addEventListener('drop', event => {
+    if (event.dataTransfer?.types.includes('Files')) event.preventDefault()
+  })
+}

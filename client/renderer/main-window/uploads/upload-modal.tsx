@@ -1,0 +1,135 @@
+import { useEffect, useRef, useState } from 'react'
+import { appQuenta } from '#shared/tracking/index.ts'
+import { checkUploadPosition } from '#shared/transfers/upload-position.ts'
+import type { RegisteredModalProps } from '../../modals/confirm-modals.tsx'
+import { CommonButton, CommonModal } from '../../modals/frames.tsx'
+import { useSelector } from '../../store/index.ts'
+import { getHashPath } from '../../store/list-route.ts'
+import { bizActions } from '../commands/biz-actions.ts'
+import { PathSelectorModal } from '../file-dialogs/folder-picker.tsx'
+import { TaskNameIcon } from '../transfers/task-icon/task-icon.tsx'
+import './upload-modal.css'
+import type { UploadRequest } from './upload-requests.ts'
+
+const ROOT_NAME = '我的文件'
+
+interface Folder {
+  readonly fid: string
+  readonly path: string
+}
+
+interface UploadModalProps extends RegisteredModalProps {
+  readonly title?: string
+  readonly uploadData?: UploadRequest
+}
+
+/** Asks before files go up that came without the upload buttons, and says where they will be. */
+export function UploadModal({ visible, modalId, close, title = '文件上传', uploadData }: UploadModalProps) {
+  const { filePaths = [], pFid = '0', isDefault = false, fullPath = '', source } = uploadData ?? {}
+  const { enable, where } = useSelector(state => state.preference.uploadPosition)
+  const isStillThere = useStillThere(where, visible)
+  const [chosen, setChosen] = useState<Folder>()
+  const [isPicking, setPicking] = useState(false)
+  const isSubmitted = useRef(false)
+
+  useEffect(() => {
+    if (!visible) {
+      setChosen(undefined)
+      return
+    }
+    isSubmitted.current = false
+    const pop_source = getPopSource(getHashPath())
+    appQuenta.exposure('directory_path', { c: 'function', d: 'upload', source, pop_source })
+  }, [visible, source])
+
+  const isRemembered = isDefault && enable && where.length > 0 && isStillThere
+  const remembered = [ROOT_NAME, ...where.map(({ name }) => name)].join('/')
+  const shownPath = chosen?.path || (isRemembered ? remembered : isDefault ? '' : fullPath) || ROOT_NAME
+
+  function confirm() {
+    if (isSubmitted.current) return
+    isSubmitted.current = true
+    const target = chosen ? { pFid: chosen.fid } : isDefault ? { pFid: '0', isDefault } : { pFid }
+    void bizActions.bizUploadDirect({ ...target, filePaths, source })
+    close()
+  }
+
+  const name = filePaths[0]?.split(/[\\/]/).findLast(Boolean) ?? ''
+  return (
+    <CommonModal
+      visible={visible}
+      modalId={modalId}
+      title={title}
+      width={550}
+      wrapClassName="upload-modal"
+      footer={
+        <div className="footer-box">
+          <div className="file-default-path">
+            上传到：
+            <span className="file-default-text" title={shownPath}>
+              {shownPath}
+            </span>
+            <button type="button" className="select-path" onClick={() => setPicking(true)}>
+              更改
+            </button>
+            {!chosen && isDefault && enable && !isStillThere && (
+              <span className="path-error">
+                <span className="error-icon" />
+                原默认上传路径已删除
+              </span>
+            )}
+          </div>
+          <div className="buttom-box">
+            <CommonButton className="buttom-cancel" onClick={close}>
+              取消
+            </CommonButton>
+            <CommonButton type="primary" className="buttom-ok" onClick={confirm}>
+              确认
+            </CommonButton>
+          </div>
+        </div>
+      }
+    >
+      <div className="file-information-box">
+        <TaskNameIcon file={{ file_name: name, file_type: 1 }} />
+        <div className="file-name">
+          「
+          <span className="file-name-text" title={name}>
+            {name}
+          </span>
+          」{filePaths.length > 1 && '等'}文件
+        </div>
+      </div>
+      <PathSelectorModal
+        visible={isPicking}
+        close={() => setPicking(false)}
+        onSyncConfirm={({ fid, pathName }) => setChosen({ fid, path: pathName })}
+      />
+    </CommonModal>
+  )
+}
+
+/** Whether the folder set for uploads still exists; asked at each opening. */
+function useStillThere(where: readonly { readonly fid: string }[], visible: boolean): boolean {
+  const [isThere, setThere] = useState(true)
+  useEffect(() => {
+    if (!visible || where.length === 0) return
+    let isCurrent = true
+    void checkUploadPosition(where).then(answer => isCurrent && setThere(answer))
+    return () => {
+      isCurrent = false
+    }
+  }, [where, visible])
+  return isThere
+}
+
+const POP_SOURCES: readonly (readonly [source: string, paths: RegExp])[] = [
+  ['1', /^\/list\/all/],
+  ['3', /^\/(transport\/(upload|download|cloud)|backup)/],
+  ['2', /^\/list\/(doc|recent|img|video|music|search|bt|myshare)/],
+]
+
+/** What analytics calls the screen over which the dialog opened. */
+export function getPopSource(path: string): string {
+  return POP_SOURCES.find(([, paths]) => paths.test(path))?.[0] ?? '4'
+}

@@ -1,0 +1,37 @@
+import { useEffect } from 'react'
+import { EFileType } from '#shared/enumeration.ts'
+import { EListType } from '#shared/navigation/lists.ts'
+import { uploadSwitch } from '#shared/request/index.ts'
+import { shell } from '#shell/page'
+import { store } from '../../store/index.ts'
+import { getFileLevelFromPath, getHashPath, parseListPath } from '../../store/list-route.ts'
+import { openUploadModal, type UploadRequest } from './upload-requests.ts'
+
+/** Files that the user has copied elsewhere go up when he pastes them. */
+export function usePasteUpload(isOn: boolean): void {
+  useEffect(() => {
+    if (!isOn) return
+    async function paste({ clipboardData }: ClipboardEvent) {
+      const files = [...(clipboardData?.files ?? [])]
+      if (!uploadSwitch.canUseUpload || files.length === 0) return
+      const target = pasteTarget()
+      const filePaths = await shell.localPaths(files)
+      openUploadModal({ ...target, filePaths, source: 'upload_copy' })
+    }
+    document.addEventListener('paste', paste)
+    return () => document.removeEventListener('paste', paste)
+  }, [isOn])
+}
+
+/** The folder under the pointer, else the one on screen. */
+function pasteTarget(): Omit<UploadRequest, 'filePaths'> {
+  const path = getHashPath()
+  const { type, fid } = parseListPath(path)
+  if (type !== EListType.ALL) return { pFid: '0', isDefault: true, fullPath: '' }
+  const key = document.querySelector<HTMLElement>('.hover-oper-show[data-row-key]')?.dataset['rowKey']
+  const row = store.getState().file.all.list.find(row => row.fid === key)
+  const folder = row?.file_type === EFileType.FOLDER ? row : undefined
+  const titles = getFileLevelFromPath(path).map(({ title }) => title)
+  if (folder) titles.push(folder.file_name ?? '')
+  return { pFid: folder?.fid ?? (fid || '0'), isDefault: false, fullPath: titles.filter(Boolean).join('/') }
+}

@@ -1,0 +1,169 @@
+import { clsx } from 'clsx'
+import { Fragment, type ReactNode } from 'react'
+import { NotificationType } from '#shared/enumeration.ts'
+import { getFileTypeKeyByName } from '#shared/file-types/extensions.ts'
+import { formatSize } from '#shared/formats/numbers.ts'
+import { getReceivingFileFidList, type SniffedFile } from '#shared/notices/notification-payload.ts'
+import { FileIcon } from '../controls/files/file-icon.tsx'
+import { getIconByType } from '../icons/file-icons.ts'
+import { confirmNotice, type NoticeView, openReceivedFile } from './notice-requests.ts'
+import type { ShownNotice } from './notice-types.ts'
+import { deviceNames } from './received-files.ts'
+
+interface BodyProps {
+  readonly view: NoticeView
+}
+
+export function NoticeBody({ view }: BodyProps) {
+  const { notice } = view
+  switch (notice.type) {
+    case NotificationType.backupSniffer:
+      return (
+        <>
+          <p className="notice-subtitle">{withEmphasis(notice.bizParams?.subTitle)}</p>
+          <SniffedFileList files={notice.bizParams?.newlySniffingList ?? []} />
+        </>
+      )
+    case NotificationType.receivingFile:
+      return <ReceivedFiles view={view} />
+    case NotificationType.backupFinish:
+      return (
+        <>
+          <BackupCounts notice={notice} />
+          <GeneralBody view={view} badge />
+        </>
+      )
+    default:
+      return <GeneralBody view={view} />
+  }
+}
+
+/** Names of local files may stand in it, so nothing but the emphasis is markup. */
+export function withEmphasis(text = ''): ReactNode {
+  return text.split(/<em>(.*?)<\/em>/s).map((part, index) =>
+    // biome-ignore lint/suspicious/noArrayIndexKey: parts have nothing else, and never move.
+    index % 2 ? <em key={index}>{part}</em> : <Fragment key={index}>{part}</Fragment>,
+  )
+}
+
+function SniffedFileList({ files }: { readonly files: readonly SniffedFile[] }) {
+  return (
+    <ul className="notice-files">
+      {files.map(({ name, size, relativePath }) => (
+        <li key={relativePath} className="notice-file">
+          <img
+            src={getIconByType({ fileType: getFileTypeKeyByName(name), fileName: name })}
+            width={24}
+            height={24}
+            alt=""
+          />
+          <span className="notice-file-name">{name}</span>
+          <span className="notice-file-note">{formatSize(size)}</span>
+        </li>
+      ))}
+    </ul>
+  )
+}
+
+function ReceivedFiles({ view }: BodyProps) {
+  const { records, entries } = view
+  return (
+    <>
+      <p className="notice-subtitle">
+        接收到来自「<span className="notice-devices">{deviceNames(records)}</span>」的
+        {getReceivingFileFidList(records).length}个文件
+      </p>
+      <ul className="notice-files">
+        {entries.map(entry => (
+          <li key={entry.fid}>
+            <button
+              type="button"
+              className={clsx('notice-file', entry.isMissing && 'missing')}
+              disabled={entry.isMissing}
+              onClick={() => openReceivedFile(view, entry)}
+            >
+              <FileIcon file={entry} clzName="notice-file-icon" />
+              <span className="notice-file-name">
+                {entry.isMissing ? '当前文件获取错误，请重试' : entry.file_name}
+              </span>
+              {!entry.isMissing && (
+                <span className="notice-file-note">
+                  {entry.event_time_format}
+                  {entries.length > 1 && <b>打开</b>}
+                </span>
+              )}
+            </button>
+          </li>
+        ))}
+      </ul>
+    </>
+  )
+}
+
+function BackupCounts({ notice }: { readonly notice: ShownNotice }) {
+  const { backupSuccessNum = 0, backupFailNum = 0 } = notice
+  return (
+    <p className="notice-subtitle">
+      备份成功:<em className="done"> {backupSuccessNum} </em>个文件
+      {backupFailNum > 0 && (
+        <>
+          ｜备份失败:<em className="failed"> {backupFailNum} </em>个文件
+        </>
+      )}
+    </p>
+  )
+}
+
+function GeneralBody({ view, badge = false }: BodyProps & { readonly badge?: boolean }) {
+  const { type, content = '', image, icon } = view.notice
+  const picture = image || icon
+  const open = () => confirmNotice(view)
+  const wraps = type === NotificationType.speedupDownloadEndPrivilege
+  return (
+    // biome-ignore lint/a11y/noStaticElementInteractions: the first button does the same.
+    <div className="notice-main" onDoubleClick={open}>
+      {picture && (
+        <span className={clsx('notice-picture', image && 'wide', badge && 'saved')}>
+          <img src={picture} alt="" />
+        </span>
+      )}
+      <div className="notice-text">
+        {content.split('\n').map((line, index) => (
+          // biome-ignore lint/suspicious/noArrayIndexKey: lines have nothing else, and never move.
+          <p key={index} className={clsx('notice-line', wraps && 'wraps')} title={wraps ? undefined : line}>
+            {line}
+          </p>
+        ))}
+        <Description notice={view.notice} />
+      </div>
+    </div>
+  )
+}
+
+/** From how many bytes a second on a transfer is worth a remark. */
+const FAST: Readonly<Partial<Record<NotificationType, number>>> = {
+  uploadFinish: 1024 * 1024,
+  downloadFinish: 2355.2 * 1024,
+  speedupDownloadFinish: 2355.2 * 1024,
+}
+
+export function speedRemark({ type, speed = 0 }: Pick<ShownNotice, 'type' | 'speed'>): string {
+  const fast = FAST[type]
+  if (!fast || !Number.isFinite(speed) || speed < fast) return ''
+  return `速度超快！超过 90% 的用户，平均速度 ${formatSize(speed)}/s`
+}
+
+function Description({ notice }: { readonly notice: ShownNotice }) {
+  const { descType, description, title } = notice
+  if (descType === 'error') {
+    if (!description) return null
+    return (
+      <p className="notice-description error">
+        {title && `${title} - `}
+        {description}
+      </p>
+    )
+  }
+  const text = description || (descType === 'speed' ? speedRemark(notice) : '')
+  return text ? <p className={clsx('notice-description', descType)}>{text}</p> : null
+}

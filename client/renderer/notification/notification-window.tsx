@@ -1,0 +1,100 @@
+import { type ReactNode, useEffect, useEffectEvent, useRef, useState } from 'react'
+import { NotificationType } from '#shared/enumeration.ts'
+import type { NotificationPayload } from '#shared/notices/notification-payload.ts'
+import { appQuenta, logPageView } from '#shared/tracking/index.ts'
+import { bridge } from '../foundation/bridge.ts'
+import logo from '../look/pictures/logo.svg'
+import { NoticeBody } from './notice-body.tsx'
+import { closeNotice, type NoticeView } from './notice-requests.ts'
+import { describeNotice, notificationAutoCloseDelay } from './notice-types.ts'
+import { NotificationButtons } from './notification-buttons.tsx'
+import './notification.css'
+import { fetchFidListData, newestFirst } from './received-files.ts'
+
+/** One notice in the corner of the screen. It leaves by itself, unless the pointer rests on it. */
+export function NotificationWindow() {
+  const view = useNotice()
+  const { hold, release } = useAutoClose(view?.notice.type)
+
+  useEffect(() => {
+    if (view) report(view)
+  }, [view])
+
+  return (
+    <div className="notice" role="alert" onPointerEnter={hold} onPointerLeave={release}>
+      <header className="notice-header">
+        <img src={logo} width={20} height={20} alt="" />
+        <span className="notice-title">{view && titleOf(view)}</span>
+        <button type="button" className="notice-close" aria-label="关闭" onClick={closeNotice} />
+      </header>
+      {view && (
+        <>
+          <NoticeBody view={view} />
+          <NotificationButtons view={view} />
+        </>
+      )}
+    </div>
+  )
+}
+
+function titleOf({ notice: { customTitle, title } }: NoticeView): ReactNode {
+  if (title === undefined) return ''
+  return customTitle || (title ? `Vemlo网盘 - ${title}` : 'Vemlo网盘')
+}
+
+/** Start data comes once, and again with each further notice of received files. */
+function useNotice(): NoticeView | undefined {
+  const [view, setView] = useState<NoticeView>()
+  useEffect(() => {
+    let records: NoticeView['records'] = []
+    return bridge.on('browser:init', async data => {
+      const payload = data as NotificationPayload
+      let entries: NoticeView['entries'] = []
+      if (payload.type === NotificationType.receivingFile) {
+        const added = (payload.bizParams?.receivingFile ?? []).filter(Boolean)
+        records = newestFirst([...records, ...added])
+        entries = await fetchFidListData(records)
+        if (entries.length === 0) {
+          closeNotice()
+          return
+        }
+      }
+      setView({ notice: describeNotice(payload), records, entries })
+    })
+  }, [])
+  return view
+}
+
+function useAutoClose(type: NotificationType | undefined) {
+  const timer = useRef<ReturnType<typeof setTimeout>>(undefined)
+  const hold = () => clearTimeout(timer.current)
+  const release = () => {
+    hold()
+    timer.current = setTimeout(closeNotice, notificationAutoCloseDelay(type))
+  }
+  const restart = useEffectEvent(release)
+  // biome-ignore lint/correctness/useExhaustiveDependencies: each type has its own time.
+  useEffect(() => {
+    restart()
+    const off = bridge.on('browser:init', () => restart())
+    return () => {
+      off()
+      clearTimeout(timer.current)
+    }
+  }, [type])
+  return { hold, release }
+}
+
+function report({ notice }: NoticeView): void {
+  const { type, logSource: source, logParams, commonLogParams } = notice
+  appQuenta.baseParam({ source, ...logParams, ...commonLogParams })
+  logPageView('NOTIFICATION', { notification_type: type })
+  if (type === NotificationType.receivingFile) {
+    appQuenta.exposure('news_show', {
+      c: 'news',
+      d: 'show',
+      news_type: type,
+      notice_type: 'desktop_notice',
+    })
+  }
+}

@@ -1,0 +1,66 @@
+import { getReceivingFileFidList, type ReceivingFileRecord } from '#shared/notices/notification-payload.ts'
+import type { DriveFile } from '../api/drive-file.ts'
+import { getFileInfoList } from '../api/files.ts'
+
+const SHOWN = 4
+
+/** A received file as the service knows it; of one that it doesn't know, `isMissing` says so. */
+export interface ReceivedFileEntry extends DriveFile {
+  readonly isMissing: boolean
+  readonly deviceName: string
+  readonly event_time: number
+  readonly open_source: string
+  readonly event_time_format: string
+}
+
+export const newestFirst = (records: readonly ReceivingFileRecord[]) =>
+  records.toSorted((one, other) => (other.event_time ?? 0) - (one.event_time ?? 0))
+
+/** The first files of the records; none when nothing is to be shown. */
+export async function fetchFidListData(
+  records: readonly ReceivingFileRecord[],
+): Promise<ReceivedFileEntry[]> {
+  const fids = getReceivingFileFidList(records).slice(0, SHOWN)
+  if (fids.length === 0) return []
+  try {
+    const { data } = await getFileInfoList({ fids: fids.join(',') })
+    if (!data?.length) return []
+    return fids.map(fid => {
+      const record = records.find(({ fid_list }) => fid_list?.includes(fid))!
+      const file = data.find(file => file.fid === fid)
+      const event_time = record.event_time ?? 0
+      return {
+        ...file,
+        fid,
+        isMissing: !file,
+        deviceName: record.device_info?.device_name ?? '',
+        event_time,
+        open_source: record.extra?.fromwhere ?? '',
+        event_time_format: formatRelativeTime(event_time),
+      }
+    })
+  } catch (error) {
+    console.error('[notice] received files', error)
+    return []
+  }
+}
+
+const UNITS = [
+  [86_400_000, '天前'],
+  [3_600_000, '小时前'],
+  [60_000, '分钟前'],
+] as const
+
+export function formatRelativeTime(time: number, now = Date.now()): string {
+  const age = now - time
+  const unit = UNITS.find(([length]) => age > length)
+  return unit ? `${Math.floor(age / unit[0])}${unit[1]}` : '刚刚'
+}
+
+const distinct = (texts: readonly (string | undefined)[]) => [...new Set(texts.filter(Boolean))]
+
+export const deviceNames = (records: readonly ReceivingFileRecord[]) =>
+  distinct(records.map(({ device_info }) => device_info?.device_name)).join('、')
+
+export const openSources = (records: readonly ReceivingFileRecord[]) =>
+  distinct(records.map(({ extra }) => extra?.fromwhere)).join(',')

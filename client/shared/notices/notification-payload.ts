@@ -1,0 +1,86 @@
+import { NotificationType, type NotificationWindowSizeType } from '../enumeration.ts'
+import type { EFileTypeKey } from '../file-types/keys.ts'
+
+/** One notice on the desktop, as its window gets it. All but the type may be missing. */
+export interface NotificationPayload {
+  readonly type: NotificationType
+  /** Lines are parted by line feeds. Without it the type's own text. */
+  readonly content?: string | undefined
+  readonly description?: string | undefined
+  /** Bytes a second; 0 for several files. */
+  readonly speed?: number | undefined
+  /** Addresses of pictures: a square one, or a wide one in its place. */
+  readonly icon?: string | undefined
+  readonly image?: string | undefined
+  /** In the drive. */
+  readonly fid?: string | undefined
+  /** For the gaps in the type's own text. */
+  readonly holderMap?: Readonly<Record<string, string>> | undefined
+  readonly bizParams?: NoticeDetails | undefined
+  readonly backupSuccessNum?: number
+  readonly backupFailNum?: number
+  readonly logParams?: Readonly<Record<string, unknown>>
+  readonly fileType?: EFileTypeKey | 'unzip'
+  readonly commonLogParams?: { readonly user_type: string }
+  readonly windowSize?: NoticeSize
+}
+
+export interface NoticeDetails {
+  /** Of a task or a series. */
+  readonly localTaskId?: string
+  readonly receivingFile?: readonly ReceivingFileRecord[]
+  readonly backupType?: string
+  /** Emphasised runs stand between "<em>" and "</em>". */
+  readonly subTitle?: string
+  readonly newlySniffingList?: readonly SniffedFile[]
+  readonly [field: string]: unknown
+}
+
+export interface SniffedFile {
+  readonly name: string
+  readonly size: number
+  readonly relativePath: string
+}
+
+/** Files that another device of the user has sent. */
+export interface ReceivingFileRecord {
+  readonly fid_list?: readonly string[]
+  readonly device_info?: { readonly device_name?: string }
+  /** ms since 1970 */
+  readonly event_time?: number
+  readonly extra?: { readonly fromwhere?: string }
+}
+
+export interface NoticeSize {
+  readonly width: number
+  readonly height: number
+}
+
+/** In px. */
+export const NotificationWindowSize: Readonly<Record<NotificationWindowSizeType, NoticeSize>> = {
+  general: { width: 368, height: 184 },
+  single: { width: 368, height: 178 },
+  multiple: { width: 368, height: 298 },
+}
+
+export function getReceivingFileFidList(records: readonly ReceivingFileRecord[]): string[] {
+  return records.flatMap(({ fid_list = [] }) => fid_list)
+}
+
+export function getReceivingFileIsMultiple(records: readonly ReceivingFileRecord[]): boolean {
+  return records.length > 1 || getReceivingFileFidList(records).length > 1
+}
+
+export function noticeSizeOf({ type, bizParams }: NotificationPayload): NoticeSize {
+  const { general, single, multiple } = NotificationWindowSize
+  switch (type) {
+    case NotificationType.receivingFile:
+      return getReceivingFileIsMultiple(bizParams?.receivingFile ?? []) ? multiple : single
+    case NotificationType.backupSniffer:
+      return multiple
+    case NotificationType.backupFinish:
+      return single
+    default:
+      return general
+  }
+}
