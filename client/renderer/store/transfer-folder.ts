@@ -11,7 +11,7 @@ export interface FolderPlace {
 }
 
 /** Rows on a high screen, and some before and after them. */
-const FIRST_STRETCH = 60
+const FIRST_STRETCH = 90
 
 /** Follows the content of one folder task at a time, as much of it as is in view. */
 export class OpenFolder {

@@ -1,5 +1,5 @@
 import { clsx } from 'clsx'
-import { type ReactNode, useCallback, useEffect, useMemo } from 'react'
+import { type ReactNode, useCallback, useEffect, useMemo, useRef } from 'react'
 import { appQuenta, logPageView } from '#shared/tracking/index.ts'
 import type { TransferKind } from '#shared/transfers/records.ts'
 import { dispatch, store, useSelector } from '../../../store/index.ts'
@@ -36,6 +36,11 @@ export function TransferPanel({ kind, className, user, empty, tips }: TransferPa
 
   useOpening(kind, joined)
 
+  const openFolder = detailTask?.id
+  const rootPlace = useRef({ top: 0 })
+  // biome-ignore lint/correctness/useExhaustiveDependencies: each folder begins at its top.
+  const folderPlace = useMemo(() => ({ top: 0 }), [openFolder])
+
   const shown = isRunningTab ? tasks : completeTasks
   const stretch = useMemo(
     () => detailTask ?? { total: shown.length, from: 0, tasks: shown },
@@ -48,6 +53,7 @@ export function TransferPanel({ kind, className, user, empty, tips }: TransferPa
 
   function open(tab: TransferTab) {
     if (tab === activeTab) return
+    rootPlace.current.top = 0
     model.changeTab(tab)
     appQuenta.click(tab === 'running' ? 'click_ing' : 'click_finish', { c: 'function', d: 'transfer' })
     logPageView(kind, { tab: TAB_NAMES[tab] })
@@ -97,9 +103,9 @@ export function TransferPanel({ kind, className, user, empty, tips }: TransferPa
         <div className="common-task-list">
           {stretch.total > 0 ? (
             <TransferTaskList
-              // Another list begins at its top.
-              key={`${activeTab} ${detailTask?.id ?? ''}`}
+              key={`${activeTab} ${openFolder ?? ''}`}
               stretch={stretch}
+              place={openFolder ? folderPlace : rootPlace.current}
               isCompleteTab={!isRunningTab}
               user={user}
               actions={actions}

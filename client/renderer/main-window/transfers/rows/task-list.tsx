@@ -18,9 +18,15 @@ export interface TaskStretch {
   readonly tasks: readonly TaskRecord[]
 }
 
+/** Where a list was left, so that it goes on there. */
+export interface ScrollPlace {
+  top: number
+}
+
 interface TransferTaskListProps {
   readonly className?: string
   readonly stretch: TaskStretch
+  readonly place: ScrollPlace
   readonly isCompleteTab: boolean
   readonly user: TransferUserLook
   readonly actions: TaskActions
@@ -28,10 +34,9 @@ interface TransferTaskListProps {
 }
 
 export function TransferTaskList(props: TransferTaskListProps) {
-  const { className, stretch, isCompleteTab, user, actions, onRange } = props
+  const { className, stretch, place, isCompleteTab, user, actions, onRange } = props
   const { total, from, tasks } = stretch
   const box = useRef<HTMLDivElement>(null)
-  const isAtTop = useRef(true)
   const beat = useBeat()
   const getItemKey = useCallback((index: number) => tasks[index - from]?.id ?? index, [tasks, from])
   const virtual = useVirtualizer({
@@ -41,10 +46,8 @@ export function TransferTaskList(props: TransferTaskListProps) {
     estimateSize: () => ROW_PX,
     overscan: SPARE_ROWS,
     // New rows come in above. They push nothing away from under the eyes of who has scrolled down.
-    anchorTo: isAtTop.current ? 'start' : 'end',
-    onChange: ({ scrollOffset }) => {
-      isAtTop.current = !scrollOffset
-    },
+    anchorTo: place.top > 0 ? 'end' : 'start',
+    initialOffset: place.top,
   })
 
   const shown = virtual.getVirtualItems()
@@ -54,7 +57,13 @@ export function TransferTaskList(props: TransferTaskListProps) {
   useEffect(() => onRange({ from: askFrom, count: askCount }), [onRange, askFrom, askCount])
 
   return (
-    <div ref={box} className={clsx('task-list-container', className)}>
+    <div
+      ref={box}
+      className={clsx('task-list-container', className)}
+      onScroll={({ currentTarget }) => {
+        place.top = currentTarget.scrollTop
+      }}
+    >
       <div style={{ height: virtual.getTotalSize() }}>
         <div style={{ transform: `translateY(${first * ROW_PX}px)` }}>
           {shown.map(({ index, key }) => {
