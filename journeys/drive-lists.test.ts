@@ -121,6 +121,36 @@ describe('finds its way', () => {
     await main.waitForSelector('::-p-text(在你的文件中未找到相关的内容)')
   })
 
+  it('through every entry of the navigation, and back and forward again', async () => {
+    await openFolder('/')
+    const entries = await main.$$eval('.nav-all-file-link', links => links.map(link => link.textContent!))
+    expect(entries.length).toBeGreaterThanOrEqual(7)
+    // How many rows are in the page depends on the moment.
+    const top = async () => (await shown()).slice(0, 8).join()
+    const visits: { entry: string; rows: string }[] = []
+    const settled = () =>
+      until('the list', () =>
+        main.evaluate(() => {
+          const { file } = store.getState()
+          const { list, loading, firstFetched } = file[file.listType]
+          return firstFetched && !loading && list.length > 0 && location.hash.includes(`/${file.listType}`)
+        }),
+      )
+    for (const entry of entries) {
+      await main.locator(`.nav-all-file-link::-p-text(${entry})`).click()
+      await settled()
+      visits.push({ entry, rows: await top() })
+    }
+    for (const { entry, rows } of visits.toReversed().slice(1)) {
+      await main.locator('[aria-label=后退]').click()
+      await until(`${entry} again`, async () => (await top()) === rows)
+    }
+    for (const { entry, rows } of visits.slice(1)) {
+      await main.locator('[aria-label=前进]').click()
+      await until(`${entry} once more`, async () => (await top()) === rows)
+    }
+  })
+
   it('to the folder of a file, and marks it', async () => {
     await goTo(`/list/search?key=${encodeURIComponent('会议纪要 3月')}&from=enter`)
     await main.locator('.filename-real').hover()
