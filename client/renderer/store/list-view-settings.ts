@@ -29,6 +29,8 @@ export interface ListState {
   /** The folder's id, the search text, or the tab of sources; empty where the list type says it all. */
   readonly place: string
   readonly selectedRowKeys: readonly string[]
+  /** Rows that show what they are made of. */
+  readonly openRowKeys?: readonly string[]
   /** The entry whose name is being edited. */
   readonly editingRowKey: string
   /** Whole pages that are here; `loadNextPage` goes on from it. */

@@ -18,7 +18,8 @@ function toRow(record: RecentRecord): RecentRow | undefined {
   const [first] = record.files
   if (!first) return undefined
   const isGroup = record.files.length > 1 && getFileTypeKey(first) !== EFileTypeKey.IMAGE
-  return { ...first, rowId: record.record_id, record, isGroup }
+  const names = isGroup && { file_name: record.files.map(({ file_name }) => file_name).join('、') }
+  return { ...first, ...names, rowId: record.record_id, record, isGroup }
 }
 
 export const buildRecentRows = (records: readonly RecentRecord[]): RecentRow[] =>

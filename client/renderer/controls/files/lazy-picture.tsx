@@ -1,5 +1,6 @@
 import { clsx } from 'clsx'
 import { type CSSProperties, useEffect, useRef, useState } from 'react'
+import { takePicturePlace } from './picture-places.ts'
 
 /** Pictures that pass by in a quick scroll are never asked for. */
 const LOAD_DELAY_MS = 100
@@ -8,6 +9,11 @@ const watched = new WeakMap<Element, (isInView: boolean) => void>()
 const observer = new IntersectionObserver(entries => {
   for (const { target, isIntersecting } of entries) watched.get(target)?.(isIntersecting)
 })
+
+/** A picture that leaves the page is fetched to its end, unless it loses its address. */
+const endFetch = (picture: HTMLImageElement) => () => {
+  if (!picture.complete) picture.removeAttribute('src')
+}
 
 interface LazyPictureProps {
   readonly src: string
@@ -23,6 +29,8 @@ export function LazyPicture({ src, fallback, className, style, onFail }: LazyPic
   const box = useRef<HTMLDivElement>(null)
   const [isWanted, setIsWanted] = useState(false)
   const [state, setState] = useState<{ src: string; is: 'loaded' | 'failed' }>()
+  /** Lets another picture be fetched in its place. */
+  const leave = useRef(() => {})
   const isLazy = src !== fallback
   const outcome = isLazy && state?.src === src ? state.is : undefined
 
@@ -32,8 +40,12 @@ export function LazyPicture({ src, fallback, className, style, onFail }: LazyPic
     let timer: ReturnType<typeof setTimeout>
     watched.set(element, isInView => {
       clearTimeout(timer)
-      if (isInView) timer = setTimeout(setIsWanted, LOAD_DELAY_MS, true)
-      else {
+      leave.current()
+      if (isInView) {
+        timer = setTimeout(() => {
+          leave.current = takePicturePlace(() => setIsWanted(true))
+        }, LOAD_DELAY_MS)
+      } else {
         setIsWanted(false)
         setState(undefined)
       }
@@ -41,6 +53,7 @@ export function LazyPicture({ src, fallback, className, style, onFail }: LazyPic
     observer.observe(element)
     return () => {
       clearTimeout(timer)
+      leave.current()
       observer.unobserve(element)
     }
   }, [isLazy])
@@ -58,11 +71,16 @@ export function LazyPicture({ src, fallback, className, style, onFail }: LazyPic
         isWanted && (
           <img
             key={src}
+            ref={endFetch}
             src={src}
             alt=""
             decoding="async"
-            onLoad={() => setState({ src, is: 'loaded' })}
+            onLoad={() => {
+              leave.current()
+              setState({ src, is: 'loaded' })
+            }}
             onError={() => {
+              leave.current()
               setState({ src, is: 'failed' })
               onFail?.()
             }}

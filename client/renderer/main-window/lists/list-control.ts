@@ -9,8 +9,15 @@ import { getHashPath } from '../../store/list-route.ts'
 import { type ListState, saveSortChoice, toListSort } from '../../store/list-view-settings.ts'
 import { createNewFolder } from './file-actions.ts'
 import type { ListDescription, ListRequest, SortOrder } from './list-description.ts'
-import { operations } from './operations.ts'
-import { clickRow, type Modifiers, moveCursor, NOTHING_SELECTED, type Selection } from './selection.ts'
+import { type Operation, operations } from './operations.ts'
+import {
+  clickRow,
+  isAdding,
+  type Modifiers,
+  moveCursor,
+  NOTHING_SELECTED,
+  type Selection,
+} from './selection.ts'
 
 /** Where a command was given: "list" (a row's own icons), "menu", "toolbar", "keyboard". */
 export type CommandSource = 'list' | 'menu' | 'toolbar' | 'keyboard' | (string & {})
@@ -36,6 +43,8 @@ export class ListControl {
   reveal: (index: number) => void = () => {}
   /** Cards side by side; the arrow keys go by it. */
   perLine = 1
+  /** From a row to the one above or below it, where lines end early. */
+  lineStep?: ((index: number, direction: 1 | -1) => number) | undefined
 
   constructor(description: ListDescription, place: string, request: ListRequest) {
     this.description = description
@@ -51,7 +60,8 @@ export class ListControl {
   }
 
   get rows(): readonly DriveFile[] {
-    return this.state?.list ?? []
+    const { state } = this
+    return state ? (this.description.arrange?.(state) ?? state.list) : []
   }
 
   readonly keyOf = (record: DriveFile) => this.description.rowKey?.(record) ?? record.fid
@@ -63,7 +73,22 @@ export class ListControl {
   /** In the order of the list. */
   get selected(): readonly DriveFile[] {
     const keys = new Set(this.state?.selectedRowKeys)
-    return keys.size === 0 ? [] : this.rows.filter(record => keys.has(this.keyOf(record)))
+    if (keys.size === 0) return []
+    return this.rows.filter(record => {
+      const parts = this.partsOf(record)
+      // What is made of others stands for them.
+      return parts.every(key => keys.has(key)) && (parts.length === 1 || parts.every(key => keys.delete(key)))
+    })
+  }
+
+  /** What a row is in the selection: itself, unless it is made of others. */
+  private partsOf(record: DriveFile): readonly string[] {
+    return this.description.partsOf?.(record) ?? [this.keyOf(record)]
+  }
+
+  private isSelected(record: DriveFile): boolean {
+    const keys = this.state?.selectedRowKeys ?? []
+    return this.partsOf(record).every(key => keys.includes(key))
   }
 
   // Loading
@@ -114,16 +139,34 @@ export class ListControl {
   readonly select = (selectedRowKeys: readonly string[]) => {
     if (this.state?.editingRowKey) return
     if (selectedRowKeys.length > 0) forgetMarks()
-    this.change({ selectedRowKeys })
+    this.change({ selectedRowKeys: this.withParts(selectedRowKeys) })
+  }
+
+  private withParts(keys: readonly string[]): readonly string[] {
+    if (!this.description.partsOf || keys.length === 0) return keys
+    const rows = new Map(this.rows.map(record => [this.keyOf(record), record]))
+    return [
+      ...new Set(
+        keys.flatMap(key => {
+          const record = rows.get(key)
+          return record ? this.partsOf(record) : key
+        }),
+      ),
+    ]
   }
 
   readonly click = (record: DriveFile, pressed: Modifiers) => {
-    this.selection = clickRow(this.keys, this.selection, this.keyOf(record), pressed)
+    const key = this.keyOf(record)
+    if (this.description.partsOf && isAdding(pressed) && !pressed.shiftKey && this.isSelected(record)) {
+      const parts = this.partsOf(record)
+      const keys = this.selection.keys.filter(other => !parts.includes(other))
+      this.selection = { keys, anchor: key, cursor: key }
+    } else this.selection = clickRow(this.keys, this.selection, key, pressed)
   }
 
   readonly tick = (record: DriveFile, { shiftKey }: Modifiers) => {
     trackClickFile(record)
-    this.selection = clickRow(this.keys, this.selection, this.keyOf(record), { ctrlKey: true, shiftKey })
+    this.click(record, { ctrlKey: true, shiftKey })
   }
 
   readonly selectAll = () => this.select(this.keys)
@@ -135,7 +178,7 @@ export class ListControl {
   /** A command for this row alone, unless it is one of the selected. */
   readonly selectForMenu = (record: DriveFile) => {
     const key = this.keyOf(record)
-    if (this.state?.selectedRowKeys.includes(key)) return
+    if (this.isSelected(record)) return
     appQuenta.click('right_menu', { c: 'function', d: 'select' })
     this.selection = { keys: [key], anchor: key, cursor: key }
   }
@@ -153,6 +196,13 @@ export class ListControl {
     this.selection = moveCursor(keys, this.selection, step, extend)
     const index = keys.indexOf(this.cursor)
     if (index >= 0) this.reveal(index)
+  }
+
+  /** To the row above or below. */
+  readonly moveLine = (direction: 1 | -1, extend: boolean) => {
+    const index = this.keys.indexOf(this.cursor)
+    const step = index < 0 ? undefined : this.lineStep?.(index, direction)
+    this.move(step ?? direction * this.perLine, extend)
   }
 
   readonly toggleCursor = () => {
@@ -176,8 +226,11 @@ export class ListControl {
 
   // Commands
 
+  readonly operationOf = (key: MenuCommand): Operation | undefined =>
+    this.description.operations?.[key] ?? (Object.hasOwn(operations, key) ? operations[key] : undefined)
+
   readonly canOperate = (key: MenuCommand, files = this.selected): boolean => {
-    const operation = Object.hasOwn(operations, key) && operations[key]
+    const operation = this.operationOf(key)
     if (!operation || files.length === 0) return false
     return operation.isOffered?.(files, this) !== false && operation.isEnabled?.(files, this) !== false
   }
@@ -187,7 +240,7 @@ export class ListControl {
 
   readonly operate = (key: MenuCommand, { files = this.selected, source }: OperateOptions) => {
     const [target] = files
-    const operation = Object.hasOwn(operations, key) && operations[key]
+    const operation = this.operationOf(key)
     if (!this.state || !target || !operation) return
     rendererTracker.Monitor(CustomMonitor.menuAction, { forceNew: true }).success({
       msg: `${key}:操作`,

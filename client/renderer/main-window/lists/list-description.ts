@@ -2,6 +2,8 @@ import type { ReactNode } from 'react'
 import type { MenuCommand } from '#shared/navigation/lists.ts'
 import type { DriveFile } from '../../api/drive-file.ts'
 import type { ListKey } from '../../store/file-model-state.ts'
+import type { ListState } from '../../store/list-view-settings.ts'
+import type { Operation } from './operations.ts'
 import type { FileList } from './use-file-list.ts'
 
 /** What a list asks the service for, beside its type. */
@@ -9,6 +11,7 @@ export interface ListRequest {
   readonly fid?: string
   readonly searchKey?: string
   readonly source?: readonly string[]
+  readonly filter?: string
 }
 
 export interface ListColumn {
@@ -44,6 +47,12 @@ export interface ListDescription {
   readonly request: (path: string, query: URLSearchParams) => ListRequest
   /** What a row is known by in the selection; `fid` unless said. */
   readonly rowKey?: (record: DriveFile) => string
+  /** The rows as they are drawn, where some are made of others. The same state must give the same array. */
+  readonly arrange?: (state: ListState) => readonly DriveFile[]
+  /** The keys of what such a row is made of: it is selected when they all are. */
+  readonly partsOf?: (record: DriveFile) => readonly string[] | undefined
+  /** Commands that mean something else here. */
+  readonly operations?: { readonly [Key in MenuCommand]?: Operation }
   /** The name comes before them. */
   readonly columns: readonly ListColumn[]
   /** In px; 48 unless said. */

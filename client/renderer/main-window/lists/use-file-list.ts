@@ -14,7 +14,9 @@ export interface FileList {
   readonly control: ListControl
   readonly state: ListState
   readonly rows: readonly DriveFile[]
+  /** What is made of others is in it with them. */
   readonly selection: ReadonlySet<string>
+  readonly isAllSelected: boolean
   readonly viewMode: EViewMode
 }
 
@@ -43,15 +45,35 @@ export function useFileList(description: ListDescription): FileList {
       file.listType === listType && file[listType].place === place ? file[listType] : undefined,
     ) ?? NOT_YET
   const viewMode = useSelector(({ file }) => file.viewMode)
-  const selection = useMemo(() => new Set(state.selectedRowKeys), [state.selectedRowKeys])
+  const rows = description.arrange?.(state) ?? state.list
+  const selection = useMemo(
+    () => withWholes(state.selectedRowKeys, rows, description),
+    [state.selectedRowKeys, rows, description],
+  )
   return {
     description,
     control,
     state,
-    rows: state.list,
+    rows,
     selection,
+    isAllSelected: description.partsOf
+      ? rows.every(record => selection.has(control.keyOf(record)))
+      : selection.size === rows.length,
     viewMode: description.hasCards === false ? EViewMode.LIST : viewMode,
   }
+}
+
+function withWholes(
+  keys: readonly string[],
+  rows: readonly DriveFile[],
+  { partsOf, rowKey }: ListDescription,
+): ReadonlySet<string> {
+  const selection = new Set(keys)
+  if (!partsOf || !rowKey || keys.length === 0) return selection
+  for (const record of rows) {
+    if (partsOf(record)?.every(key => selection.has(key))) selection.add(rowKey(record))
+  }
+  return selection
 }
 
 const pathnameNow = () => location.hash.replace(/^#/, '').split('?')[0]!

@@ -1,5 +1,8 @@
 import { matchRoutes, type RouteObject } from 'react-router'
 import { ListScreen } from '../lists/list-screen.tsx'
+import { PicturesScreen } from '../pictures-by-date/pictures-screen.tsx'
+import { RecentHome } from '../recent/recent-home.tsx'
+import { RecentSubScreen } from '../recent/recent-sub-screen.tsx'
 import { RecycleScreen } from '../recycle/recycle-screen.tsx'
 import { DownloadPanel } from '../transfers/panels/download-panel.tsx'
 import { UploadPanel } from '../transfers/panels/upload-panel.tsx'
@@ -12,6 +15,9 @@ import { UploadPanel } from '../transfers/panels/upload-panel.tsx'
 export const screens: Readonly<Record<Section, readonly RouteObject[]>> = {
   list: [
     { path: 'all/*', Component: ListScreen },
+    { path: 'recent', Component: RecentHome },
+    { path: 'recent/*', Component: RecentSubScreen },
+    { path: 'img', Component: PicturesScreen },
     { path: 'video', Component: ListScreen },
     { path: 'doc', Component: ListScreen },
     { path: 'music', Component: ListScreen },

@@ -1,3 +1,4 @@
+import { type EFileTypeKey, FILE_TYPE_NAMES } from '#shared/file-types/keys.ts'
 import { EListType, ROUTE_NAV_NAMES } from '#shared/navigation/lists.ts'
 import { getFileLevelFromPath } from '../../../store/list-route.ts'
 
@@ -14,6 +15,12 @@ export function crumbsOf(pathname: string): Crumb[] {
   const start = `/${section}/${type}`
   const isDrive = type === EListType.ALL
   const root = { name: ROUTE_NAV_NAMES[`/${type}`] ?? type, path: start, ...(isDrive && { fid: '0' }) }
+  const [kind = ''] = folders
+  // A record or series has no name, and the folders in it are its own matter.
+  if (type === EListType.RECENT && Object.hasOwn(FILE_TYPE_NAMES, kind)) {
+    const name = FILE_TYPE_NAMES[kind as EFileTypeKey]
+    return [root, { name, path: `${start}/${folders.slice(0, 2).join('/')}` }]
+  }
   return [
     root,
     ...folders.flatMap((folder, index) => {

@@ -4,7 +4,6 @@ import { MENU_TEXTS, type MenuCommand } from '#shared/navigation/lists.ts'
 import type { DriveFile } from '../../../api/drive-file.ts'
 import type { ListControl } from '../list-control.ts'
 import type { MenuEntry } from '../list-description.ts'
-import { operations } from '../operations.ts'
 
 export interface CommandItem {
   readonly key: MenuCommand
@@ -22,7 +21,7 @@ export function commandsFor(
   if (!first) return []
   return entries.flatMap(entry => {
     const { key, label } = typeof entry === 'string' ? { key: entry, label: MENU_TEXTS[entry] } : entry
-    const operation = operations[key]
+    const operation = list.operationOf(key)
     if (!operation || operation.isOffered?.(files, list) === false) return []
     const disabled = operation.isEnabled?.(files, list) === false
     return [{ key, label: typeof label === 'function' ? label(first) : label, disabled }]

@@ -1,6 +1,8 @@
+import type { ReactNode } from 'react'
+
 interface EmptyListProps {
   readonly picture: string
-  readonly text: string
+  readonly text: ReactNode
 }
 
 export function EmptyList({ picture, text }: EmptyListProps) {

@@ -1,4 +1,5 @@
 import { Button, Spin } from 'antd'
+import type { ReactNode } from 'react'
 import noAnswer from '../../../look/pictures/offline.svg'
 import { EViewMode } from '../../../store/list-view-settings.ts'
 import type { FileList } from '../use-file-list.ts'
@@ -6,8 +7,14 @@ import { CardView } from './card-view.tsx'
 import { TableView } from './table-view.tsx'
 import { useListKeys } from './use-list-keys.ts'
 
+interface FileListViewProps {
+  readonly list: FileList
+  /** A view of its own, in place of the one that the user chose. */
+  readonly children?: ReactNode
+}
+
 /** A list in the view that the user chose, or why there is nothing in it. */
-export function FileListView({ list }: { readonly list: FileList }) {
+export function FileListView({ list, children }: FileListViewProps) {
   const { description, control, state, rows, viewMode } = list
   const { loading, bigLoading, error, firstFetched } = state
   useListKeys(control)
@@ -16,7 +23,7 @@ export function FileListView({ list }: { readonly list: FileList }) {
   return (
     <div className="file-list">
       {/* Another place begins at its top. */}
-      <View key={control.place} list={list} />
+      {children ?? <View key={control.place} list={list} />}
       {isEmpty && error && (
         <div className="list-state" role="alert">
           <img src={noAnswer} alt="" />

@@ -11,11 +11,10 @@ export function currentSort({ sort }: FileList['state']): { field: string; order
 }
 
 export function TableHeader({ list }: { readonly list: FileList }) {
-  const { description, control, rows, selection } = list
+  const { description, control, rows, state, isAllSelected: isAll } = list
   const { columns, sortsByName = true } = description
-  const count = selection.size
+  const count = state.selectedRowKeys.length
   if (rows.length === 0) return null
-  const isAll = count === rows.length
   return (
     <div className="table-head">
       <div className="tr-header">

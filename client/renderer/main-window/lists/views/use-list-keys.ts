@@ -34,6 +34,10 @@ function runKey(control: ListControl, event: KeyboardEvent): boolean {
     control.selectAll()
     return true
   }
+  if (key === 'ArrowDown' || key === 'ArrowUp') {
+    control.moveLine(key === 'ArrowDown' ? 1 : -1, shiftKey)
+    return true
+  }
   const step = stepOf(key, control.perLine)
   if (step !== undefined) {
     control.move(step, shiftKey)
@@ -59,10 +63,6 @@ function runKey(control: ListControl, event: KeyboardEvent): boolean {
 
 function stepOf(key: string, perLine: number): number | undefined {
   switch (key) {
-    case 'ArrowDown':
-      return perLine
-    case 'ArrowUp':
-      return -perLine
     case 'ArrowRight':
       return perLine > 1 ? 1 : undefined
     case 'ArrowLeft':

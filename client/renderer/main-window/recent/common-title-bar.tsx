@@ -1,0 +1,75 @@
+import { clsx } from 'clsx'
+import { type ReactNode, useRef } from 'react'
+import { GlobalContextWrap } from '../../controls/menus/global-context-wrap.tsx'
+import './common-title-bar.css'
+
+const REFRESH_PAUSE_MS = 1000
+
+interface CommonTitleBarProps {
+  readonly titleName: string
+  /** Its block is open. */
+  readonly show: boolean
+  readonly onToggleShow: () => void
+  readonly onRefresh: () => void
+  /** Before the two buttons. */
+  readonly titleContent?: ReactNode
+}
+
+/** Above each block of the recent page. */
+export function CommonTitleBar({
+  titleName,
+  show,
+  onToggleShow,
+  onRefresh,
+  titleContent,
+}: CommonTitleBarProps) {
+  const refreshedAt = useRef(Number.NEGATIVE_INFINITY)
+
+  function refresh(): void {
+    const now = performance.now()
+    if (now - refreshedAt.current < REFRESH_PAUSE_MS) return
+    refreshedAt.current = now
+    onRefresh()
+  }
+
+  return (
+    <div className="common-title-bar">
+      <GlobalContextWrap className="left-wrap">
+        <h2 className="title-text">{titleName}</h2>
+      </GlobalContextWrap>
+      <GlobalContextWrap className="right-wrap">
+        {titleContent}
+        <button
+          type="button"
+          tabIndex={-1}
+          aria-label={`${show ? '隐藏' : '显示'}${titleName}`}
+          className={clsx('common-icon', show ? 'icon-show' : 'icon-hide')}
+          onClick={onToggleShow}
+        />
+        <button
+          type="button"
+          tabIndex={-1}
+          aria-label={`刷新${titleName}`}
+          className="common-icon icon-refresh"
+          onClick={refresh}
+        />
+      </GlobalContextWrap>
+    </div>
+  )
+}
+
+interface HiddenBlockTipProps {
+  readonly desc: ReactNode
+  readonly height: number
+  readonly picture?: string
+}
+
+/** In place of a block that the user has hidden. */
+export function HiddenBlockTip({ desc, height, picture }: HiddenBlockTipProps) {
+  return (
+    <div className="folder-list-hide" style={{ height }}>
+      {picture && <img className="folder-hide-img" src={picture} alt="" />}
+      <div className="folder-hide-text">{desc}</div>
+    </div>
+  )
+}

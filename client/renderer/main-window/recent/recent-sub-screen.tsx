@@ -1,0 +1,134 @@
+import { useState } from 'react'
+import { Navigate, useLocation, useNavigate, useSearchParams } from 'react-router'
+import { EFileTypeKey } from '#shared/file-types/keys.ts'
+import { EListType } from '#shared/navigation/lists.ts'
+import { getEmptyPicture } from '../../icons/pictures.ts'
+import { buildFolderPath, getRecentSubRequest } from '../../store/list-route.ts'
+import { ALL_TAGS, subListPlace } from '../../store/recent-loaders.ts'
+import { ListBar } from '../lists/bar/list-bar.tsx'
+import { currentPath } from '../lists/list-control.ts'
+import type { ListDescription } from '../lists/list-description.ts'
+import { useFileList } from '../lists/use-file-list.ts'
+import { dateColumn, sizeColumn, typeColumn } from '../lists/views/columns.tsx'
+import { EmptyList } from '../lists/views/empty-list.tsx'
+import { FileListView } from '../lists/views/file-list-view.tsx'
+import { FileName } from '../lists/views/names.tsx'
+import { TimelineView } from '../pictures-by-date/timeline-view.tsx'
+import { DropSection } from '../uploads/drop-section.tsx'
+import { SimpleMenu } from './simple-menu.tsx'
+import './recent-sub-screen.css'
+
+const subList: ListDescription = {
+  listType: EListType.RECENT_SUBTYPE,
+  request: (path, query) => ({ fid: subListPlace(path, query.get('tag') ?? '') }),
+  columns: [sizeColumn, typeColumn, dateColumn],
+  tableClass: 'table-list-all',
+  hoverMenu: ['openFilePath', { key: 'down', label: '下载到本地' }, 'share', 'delete', 'history'],
+  moreMenu: [{ key: 'move', label: '移动' }, 'edit'],
+  contextMenu: [
+    ['open', 'openFilePath'],
+    ['down', 'share', 'delete'],
+    ['edit', 'move'],
+  ],
+  folderPath: ({ fid, file_name = '' }) => buildFolderPath(`${currentPath()}/staticdir`, fid, file_name),
+  renderName: record => <FileName record={record} />,
+  renderEmpty: () => <EmptyList picture={getEmptyPicture()} text="没有文件" />,
+}
+
+/** The files of a record come by their times, in no other order. */
+const recordFiles: ListDescription = {
+  ...subList,
+  columns: subList.columns.map(column => ({ ...column, sort: undefined })),
+  sortsByName: false,
+}
+
+const recordPictures: ListDescription = {
+  ...recordFiles,
+  hasCards: false,
+  contextMenu: [['open', 'openFilePath'], ['down', 'share', 'delete'], ['move']],
+  toolbarMore: [{ key: 'move', label: '移动到...' }],
+  renderEmpty: () => <EmptyList picture={getEmptyPicture('image')} text="没有图片" />,
+}
+
+/** What opens below the recent page: the files of a record, a folder, a series. */
+export function RecentSubScreen() {
+  const { pathname } = useLocation()
+  const { pathSnippets, subRequestType } = getRecentSubRequest(pathname)
+  const [, , kind, id] = pathSnippets
+  if (!id) return <Navigate to="/list/recent" replace />
+  if (subRequestType !== 'record') return <SubList description={subList} isSorted />
+  return kind === EFileTypeKey.IMAGE ? <PictureList /> : <SubList description={recordFiles} />
+}
+
+interface SubListProps {
+  readonly description: ListDescription
+  readonly isSorted?: boolean
+}
+
+function SubList({ description, isSorted = false }: SubListProps) {
+  const list = useFileList(description)
+  return (
+    <DropSection className="section-main list-section">
+      <ListBar list={list} hidesSort={!isSorted} />
+      <SeriesTags tags={list.state.tagsMenu} />
+      <FileListView list={list} />
+    </DropSection>
+  )
+}
+
+interface SeriesTagsProps {
+  /** Those of the list on screen; only the whole series tells them. */
+  readonly tags: readonly { readonly name: string; readonly key: string }[]
+}
+
+function SeriesTags({ tags }: SeriesTagsProps) {
+  const { pathname } = useLocation()
+  const [query] = useSearchParams()
+  const navigate = useNavigate()
+  const [known, setKnown] = useState({ pathname: '', tags })
+  if (tags.length > 0 && (known.tags !== tags || known.pathname !== pathname)) setKnown({ pathname, tags })
+  if (getRecentSubRequest(pathname).subRequestType !== 'series') return null
+  const shown = known.pathname === pathname ? known.tags : []
+  if (shown.length === 0) return null
+  return (
+    <div className="series-tags-menu-wrap">
+      <SimpleMenu
+        items={shown}
+        selectedKey={query.get('tag') ?? ALL_TAGS}
+        onSelect={key =>
+          void navigate(key === ALL_TAGS ? pathname : `${pathname}?tag=${encodeURIComponent(key)}`, {
+            replace: true,
+          })
+        }
+      />
+    </div>
+  )
+}
+
+const DAY_NAMES = ['今天', '昨天']
+
+/** "今天" and "昨天" for the last two days. */
+function nameOfDay(time: number, label: string): string {
+  const midnight = new Date().setHours(0, 0, 0, 0)
+  const days = Math.round((midnight - new Date(time).setHours(0, 0, 0, 0)) / 86_400_000)
+  return DAY_NAMES[days] ?? label
+}
+
+function PictureList() {
+  const list = useFileList(recordPictures)
+  return (
+    <DropSection className="section-main list-section">
+      <ListBar list={list} hidesSort />
+      <FileListView list={list}>
+        <TimelineView
+          key={list.control.place}
+          list={list}
+          grouping="day"
+          cardPx={144}
+          timeOf={({ event_extra, updated_at }) => event_extra?.event_tm ?? updated_at ?? 0}
+          nameOf={nameOfDay}
+        />
+      </FileListView>
+    </DropSection>
+  )
+}

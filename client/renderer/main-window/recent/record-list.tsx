@@ -1,0 +1,145 @@
+import { type ReactNode, useMemo } from 'react'
+import { formatSize } from '#shared/formats/numbers.ts'
+import { EListType } from '#shared/navigation/lists.ts'
+import { getActionText, getSourceDeviceName } from '#shared/navigation/recent.ts'
+import type { DriveFile } from '../../api/drive-file.ts'
+import type { RecentQuery } from '../../api/recent.ts'
+import { getEmptyPicture } from '../../icons/pictures.ts'
+import type { ListState } from '../../store/list-view-settings.ts'
+import { partIdsOf, partsOfGroup, type RecentRow } from '../../store/recent-rows.ts'
+import { isFolder } from '../lists/file-kinds.ts'
+import type { ListColumn, ListDescription } from '../lists/list-description.ts'
+import { type FileList, useFileList } from '../lists/use-file-list.ts'
+import { formatTime } from '../lists/views/columns.tsx'
+import { EmptyList } from '../lists/views/empty-list.tsx'
+import { FileListView } from '../lists/views/file-list-view.tsx'
+import { TableHeader } from '../lists/views/table-header.tsx'
+import { TableView } from '../lists/views/table-view.tsx'
+import { isPictureRecord, RecordIcon } from './record-cells.tsx'
+import './record-list.css'
+import { recordOperations } from './record-operations.ts'
+
+/** All rows of this list are records. */
+const asRow = (record: DriveFile) => record as RecentRow
+
+const columns: readonly ListColumn[] = [
+  {
+    key: 'source',
+    title: '来源',
+    render(row) {
+      const { platform = '', source = '' } = asRow(row).record
+      return (getSourceDeviceName(platform) ?? 'PC') + (getActionText(source) ?? '')
+    },
+  },
+  {
+    key: 'size',
+    title: '大小',
+    render(row) {
+      const { files } = asRow(row).record
+      if (isFolder(files[0]!)) return '-'
+      return formatSize(files.reduce((sum, file) => sum + (isFolder(file) ? 0 : (file.size ?? 0)), 0))
+    },
+  },
+  { key: 'date', title: '操作日期', render: row => formatTime(asRow(row).record.max_tm) },
+]
+
+const arranged = new WeakMap<
+  readonly DriveFile[],
+  { readonly open: ListState['openRowKeys']; readonly rows: readonly DriveFile[] }
+>()
+
+/** Open groups have a row for each of their files. */
+function arrange({ list, openRowKeys: open }: ListState): readonly DriveFile[] {
+  if (!open?.length) return list
+  const known = arranged.get(list)
+  if (known?.open === open) return known.rows
+  const rows = list.flatMap(row =>
+    asRow(row).isGroup && open.includes(asRow(row).rowId) ? [row, ...partsOfGroup(asRow(row))] : [row],
+  )
+  arranged.set(list, { open, rows })
+  return rows
+}
+
+function RecordName({ row }: { readonly row: RecentRow }) {
+  return isPictureRecord(row) ? null : row.file_name
+}
+
+const recentRecords: Omit<ListDescription, 'request' | 'renderEmpty'> = {
+  listType: EListType.RECENT,
+  rowKey: row => asRow(row).rowId,
+  arrange,
+  partsOf: row => (asRow(row).isGroup ? partIdsOf(asRow(row)) : undefined),
+  operations: recordOperations,
+  columns,
+  rowHeight: 56,
+  tableClass: 'recent-table',
+  hasCards: false,
+  sortsByName: false,
+  hoverMenu: ['openFilePath', { key: 'down', label: '下载到本地' }, 'share', { key: 'move', label: '移动' }],
+  moreMenu: ['edit'],
+  toolbar: [
+    'down',
+    'share',
+    { key: 'openFilePath', label: '文件位置' },
+    'edit',
+    { key: 'move', label: '移动到...' },
+  ],
+  toolbarMore: [],
+  contextMenu: [
+    ['open', 'openFilePath'],
+    ['down', 'share'],
+    ['edit', 'move'],
+  ],
+  renderIcon: row => <RecordIcon row={asRow(row)} />,
+  renderName: row => <RecordName row={asRow(row)} />,
+  renderMark: row =>
+    asRow(row).isGroup && <span className="multi-count-text">等{asRow(row).record.total_files}个文件</span>,
+}
+
+interface RecordListProps {
+  readonly query: RecentQuery
+  /** Key of the tab, for the picture of an empty list. */
+  readonly category: string
+  /** Scrolled away with the rows. */
+  readonly top: ReactNode
+  /** Stays above them. */
+  readonly renderBar: (list: FileList) => ReactNode
+}
+
+/** What the user did last, here and on his other devices. */
+export function RecordList({ query, category, top, renderBar }: RecordListProps) {
+  const description = useMemo<ListDescription>(() => {
+    const filter = new URLSearchParams(Object.entries(query).filter(([, value]) => value)).toString()
+    return {
+      ...recentRecords,
+      request: () => ({ filter }),
+      renderEmpty: () => (
+        <EmptyList
+          picture={getEmptyPicture(category)}
+          text={
+            <>
+              近期没有该类文件，可以去 <a href="#/list/all">我的文件</a> 看
+            </>
+          }
+        />
+      ),
+    }
+  }, [query, category])
+  const list = useFileList(description)
+  return (
+    <FileListView list={list}>
+      <TableView
+        list={list}
+        lead={
+          <>
+            {top}
+            <div className="recent-bar">
+              {renderBar(list)}
+              <TableHeader list={list} />
+            </div>
+          </>
+        }
+      />
+    </FileListView>
+  )
+}
