@@ -1,0 +1,28 @@
+import { basename } from 'node:path'
+import { expect, it } from 'vitest'
+import { checkDownloadUrlExpired, geneTempDownloadPath } from './download-paths.ts'
+
+const now = 1_700_000_000_000
+
+it.each([
+  { why: 'ends within 30 minutes', link: 'https://a.test/f?auth_key=1700001799-x', expired: true },
+  { why: 'lasts longer', link: 'https://a.test/f?auth_key=1700001801-x', expired: false },
+  { why: 'names its end in milliseconds', link: 'https://a.test/f?Expires=1700001801000', expired: false },
+  {
+    why: 'lasts longer than a smaller margin',
+    link: 'https://a.test/f?Expires=1700000301',
+    margin: 5,
+    expired: false,
+  },
+  { why: 'names no end', link: 'https://a.test/f', expired: false },
+  { why: 'is empty', link: '', expired: true },
+])('a link that $why', ({ link, margin, expired }) => {
+  expect(checkDownloadUrlExpired(link, margin, now)).toBe(expired)
+})
+
+it('an unfinished file has a name that the disk takes, whatever the final one is', () => {
+  expect(geneTempDownloadPath('/dl/movie.mp4', 'a1-b2-c3')).toBe('/dl/movie-c3.mp4.vemlodownloading')
+  const long = basename(geneTempDownloadPath(`/dl/${'影'.repeat(83)}.mp4`, 'a1-c3'))
+  expect(Buffer.byteLength(long)).toBeLessThanOrEqual(255)
+  expect(long).toMatch(/^影+-c3\.vemlodownloading$/)
+})
