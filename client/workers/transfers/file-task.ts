@@ -63,6 +63,11 @@ export abstract class FileTask extends BaseTask {
     return value as T
   }
 
+  /** What an earlier attempt had sent but nobody stored comes again, and must not count twice. */
+  protected countFromProgress(): void {
+    this.doneSize = Math.round((this.size * this.progress) / 100)
+  }
+
   /** Resolves when the record is on disk. */
   protected save(): Promise<void> {
     const { database } = this.context

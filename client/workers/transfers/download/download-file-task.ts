@@ -178,6 +178,7 @@ export class DownloadFileTask extends FileTask {
         if (previous?.name === 'IoError') throw Object.assign(previous, { breakRetry: true })
         this.requestType = previous ? 'qbs' : 'sorlix'
         this.sorlixError = previous
+        this.countFromProgress()
         const url: string = this.initData.download_url
         const { wasStarted } = this
         this.wasStarted = true

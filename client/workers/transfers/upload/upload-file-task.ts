@@ -202,6 +202,7 @@ export class UploadFileTask extends FileTask {
         if (isFinal) throw Object.assign(previous, { breakRetry: true })
         this.requestType = previous ? 'qbs' : 'sorlix'
         this.sorlixError = previous
+        this.countFromProgress()
         const fresh = this.fresh
         this.fresh = false
         return this.attempt(signal, () =>
