@@ -4,10 +4,12 @@ import { join } from 'node:path'
 import type { Page } from 'puppeteer-core'
 import { startSignedIn } from '#journeys/support/main-window.ts'
 import { until } from '#journeys/support/until.ts'
-import { busiest } from '../lib/busiest.ts'
+import { busiest, measureWork } from '../lib/busiest.ts'
 
 const TASKS = 5000
 const WATCHED_MS = 4000
+/** The engine tells what changed as often. */
+const TICK_MS = 150
 
 /** Five thousand uploads on screen, while they end by hundreds. */
 export async function bench(): Promise<void> {
@@ -38,15 +40,16 @@ export async function bench(): Promise<void> {
         main.evaluate(() => store.getState().uploadTask.completeTasks.length > 100),
       )
       const before = await finished(main)
-      const resting = await busiest(main, () => watch(main, 0).then(() => {}))
+      const resting = await measureWork(main, () => watch(main, 0).then(() => {}))
       let frames = { median: 0, worst: 0 }
       const scrolling = await busiest(main, async () => {
         frames = await watch(main, 40)
       })
       const rate = ((await finished(main)) - before) / ((2 * WATCHED_MS) / 1000)
       console.log(
-        `${tab}, ${rate.toFixed(0)} files a second end: busiest refresh ${ms(resting)} (goal 16), while scrolling ` +
-          `${ms(scrolling)}; frames ${ms(frames.median)} apart, at worst ${ms(frames.worst)}`,
+        `${tab}, ${rate.toFixed(0)} files a second end: a refresh takes ${ms((resting.total * TICK_MS) / WATCHED_MS)} ` +
+          `(goal 16), the page stands still for ${ms(resting.longest)} at most, while scrolling ${ms(scrolling)}; ` +
+          `frames ${ms(frames.median)} apart, at worst ${ms(frames.worst)}`,
       )
     }
   } finally {

@@ -1,10 +1,16 @@
 import type { Page } from 'puppeteer-core'
 
+export interface PageWork {
+  /** Without a pause. */
+  readonly longest: number
+  readonly total: number
+}
+
 /**
- * The longest that the page's own thread was at work without a pause, in ms. Its processor time, since a machine that is
- * busy with other things says nothing about the list.
+ * How long the page's own thread was at work, in ms. Its processor time, since a machine that is busy with other things
+ * says nothing about the page.
  */
-export async function busiest(page: Page, work: () => Promise<void>): Promise<number> {
+export async function measureWork(page: Page, work: () => Promise<void>): Promise<PageWork> {
   await page.tracing.start({ categories: ['toplevel', '__metadata'] })
   await work()
   const trace = JSON.parse(new TextDecoder().decode(await page.tracing.stop()))
@@ -17,5 +23,12 @@ export async function busiest(page: Page, work: () => Promise<void>): Promise<nu
     .filter(({ name, pid, tid }) => name.endsWith('RunTask') && threads.has(`${pid}:${tid}`))
     .map(({ tdur = 0 }) => tdur / 1000)
   if (durations.length === 0) throw new Error('The browser told nothing of its work')
-  return durations.reduce((longest, next) => Math.max(longest, next), 0)
+  return {
+    longest: durations.reduce((longest, next) => Math.max(longest, next), 0),
+    total: durations.reduce((sum, next) => sum + next, 0),
+  }
+}
+
+export async function busiest(page: Page, work: () => Promise<void>): Promise<number> {
+  return (await measureWork(page, work)).longest
 }

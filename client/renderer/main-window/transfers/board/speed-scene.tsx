@@ -20,7 +20,7 @@ const flow = (duration: number): Motions[string] => ({
 const streak = (delay: number): Motions[string] => ({
   frames: [
     { transform: 'translateX(-60px)', opacity: 0 },
-    { opacity: 1, offset: 0.3 },
+    { opacity: 0.35, offset: 0.3 },
     { transform: 'translateX(230px)', opacity: 0 },
   ],
   timing: { duration: 2400, delay, easing: 'ease-in', fill: 'backwards' },
@@ -34,6 +34,26 @@ const MOTIONS: Motions = {
   'streak-3': streak(1500),
 }
 
+/** Water below a line at `top`, with waves `height` high. */
+function wave(top: number, height: number, shift = 0): string {
+  const crests = Array.from({ length: 4 }, (_, index) => {
+    const x = -shift + index * WAVE
+    return `C${x + 40} ${top - height} ${x + 80} ${top - height} ${x + 120} ${top}S${x + 200} ${top + height} ${x + WAVE} ${top}`
+  })
+  return `M${-shift} ${top}${crests.join('')}V110H${-shift}z`
+}
+
+const WAVES = [
+  { name: 'far', path: wave(10, 6), opacity: 0.07 },
+  { name: 'middle', path: wave(22, 8, 70), opacity: 0.08 },
+  { name: 'near', path: wave(38, 7, 150), opacity: 0.09 },
+]
+const STREAKS = [
+  { name: 'streak-1', top: 34, width: 34 },
+  { name: 'streak-2', top: 98, width: 46 },
+  { name: 'streak-3', top: 20, width: 22 },
+]
+
 const TIER_COLORS: Readonly<Record<string, string>> = { svip: '#ce9e70', zvip: '#4e499c' }
 
 interface SpeedSceneProps {
@@ -43,9 +63,9 @@ interface SpeedSceneProps {
   readonly speed: number
 }
 
-/** Water that runs faster with the transfers. */
+/** Water that runs faster with the transfers. Whole boxes move, which needs no new drawing in any frame. */
 export function SpeedScene({ tier, playing, speed }: SpeedSceneProps) {
-  const picture = useMotions<SVGSVGElement>(MOTIONS, playing)
+  const picture = useMotions<HTMLDivElement>(MOTIONS, playing)
   const rate = RATES.find(([below]) => speed < below)![1]
   // biome-ignore lint/correctness/useExhaustiveDependencies: a new start makes new animations.
   useEffect(() => {
@@ -54,33 +74,15 @@ export function SpeedScene({ tier, playing, speed }: SpeedSceneProps) {
     }
   }, [picture, rate, playing])
   return (
-    <svg
-      ref={picture}
-      className="speed-scene"
-      aria-hidden="true"
-      viewBox="0 0 240 110"
-      width="240"
-      height="110"
-      fill="none"
-      color={TIER_COLORS[tier] ?? '#2696ff'}
-    >
-      <path className="far" d={wave(10, 6)} fill="currentColor" opacity="0.07" />
-      <path className="middle" d={wave(22, 8, 70)} fill="currentColor" opacity="0.08" />
-      <path className="near" d={wave(38, 7, 150)} fill="currentColor" opacity="0.09" />
-      <g stroke="currentColor" strokeLinecap="round" strokeWidth="1.5" opacity="0.35">
-        <path className="streak-1" opacity="0" d="M0 34h34" />
-        <path className="streak-2" opacity="0" d="M0 98h46" />
-        <path className="streak-3" opacity="0" d="M0 20h22" />
-      </g>
-    </svg>
+    <div ref={picture} className="speed-scene" style={{ color: TIER_COLORS[tier] ?? '#2696ff' }}>
+      {WAVES.map(({ name, path, opacity }) => (
+        <svg key={name} className={name} aria-hidden="true" viewBox="0 0 480 110" width="480" height="110">
+          <path d={path} fill="currentColor" opacity={opacity} />
+        </svg>
+      ))}
+      {STREAKS.map(({ name, top, width }) => (
+        <div key={name} className={`speed-streak ${name}`} style={{ top, width }} />
+      ))}
+    </div>
   )
-}
-
-/** Two and a half lengths of water below a line at `top`, waves `height` high. */
-function wave(top: number, height: number, shift = 0): string {
-  const crests = Array.from({ length: 4 }, (_, index) => {
-    const x = -shift + index * WAVE
-    return `C${x + 40} ${top - height} ${x + 80} ${top - height} ${x + 120} ${top}S${x + 200} ${top + height} ${x + WAVE} ${top}`
-  })
-  return `M${-shift} ${top}${crests.join('')}V110H${-shift}z`
 }

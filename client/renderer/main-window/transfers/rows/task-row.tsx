@@ -5,7 +5,6 @@ import type { TaskRecord } from '#shared/transfers/records.ts'
 import { WORKING_STATUSES } from '#shared/transfers/task-tables.ts'
 import { FileIcon } from '../../../controls/files/file-icon.tsx'
 import { openPayPanel } from '../../../controls/members/open-pay-panel.ts'
-import { Glyph } from '../../../pictures/glyph.tsx'
 import { speedTrackers } from '../../task-cards/speed-trackers.ts'
 import { TaskNameIcon } from '../task-icon/task-icon.tsx'
 import type { TransferUserLook } from '../user-look.ts'
@@ -68,16 +67,14 @@ export const TransferTaskItem = memo(function TransferTaskItem(props: TransferTa
         </div>
         <ItemStatusStr task={task} user={user} />
         <div className="task-op">
-          {getTaskButtons(task, isCompleteTab).map(({ action, className, glyph, text }) => (
+          {getTaskButtons(task, isCompleteTab).map(({ action, className, text }) => (
             <button
               key={className}
               type="button"
               className={className}
               aria-label={text}
               onClick={() => actions[action](task)}
-            >
-              <Glyph name={glyph} />
-            </button>
+            />
           ))}
         </div>
       </div>

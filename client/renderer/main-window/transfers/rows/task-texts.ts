@@ -3,7 +3,6 @@ import { formatSize } from '#shared/formats/numbers.ts'
 import { formatTimestamp } from '#shared/formats/times.ts'
 import type { TaskRecord } from '#shared/transfers/records.ts'
 import { TaskStatusText } from '#shared/transfers/task-tables.ts'
-import type { GlyphName } from '../../../pictures/pictures.ts'
 
 const DOWNLOADS: readonly ETaskType[] = [ETaskType.DOWNLOAD, ETaskType.SPEEDUP_DOWNLOAD]
 
@@ -47,7 +46,6 @@ export function formatRemainingTime(seconds = 0): string {
 export interface TaskButton {
   readonly action: 'onPause' | 'onResume' | 'onRemove' | 'onFolder'
   readonly className: string
-  readonly glyph: GlyphName
   readonly text: string
 }
 
@@ -57,30 +55,23 @@ export function getTaskButtons(task: TaskRecord, isCompleteTab: boolean): readon
   const cancel: TaskButton = {
     action: 'onRemove',
     className: 'task-op-delete',
-    glyph: 'cancel',
     text: `取消${kind}`,
   }
   if (task.status === ETaskStatus.FINISH) {
     const text = isDownload(task) ? '打开本地文件位置' : '打开文件位置'
     return [
-      { action: 'onFolder', className: 'task-op-folder', glyph: 'open-folder', text },
-      { action: 'onRemove', className: 'task-op-trash', glyph: 'recycle-bin', text: '删除' },
+      { action: 'onFolder', className: 'task-op-folder', text },
+      { action: 'onRemove', className: 'task-op-trash', text: '删除' },
     ]
   }
   if (isCompleteTab) return [cancel]
   switch (task.status) {
     case ETaskStatus.PAUSE:
-      return [
-        { action: 'onResume', className: 'task-op-resume', glyph: 'resume', text: `继续${kind}` },
-        cancel,
-      ]
+      return [{ action: 'onResume', className: 'task-op-resume', text: `继续${kind}` }, cancel]
     case ETaskStatus.ERROR:
     case ETaskStatus.CANCEL:
-      return [
-        { action: 'onResume', className: 'task-op-refresh', glyph: 'retry', text: `重新${kind}` },
-        cancel,
-      ]
+      return [{ action: 'onResume', className: 'task-op-refresh', text: `重新${kind}` }, cancel]
     default:
-      return [{ action: 'onPause', className: 'task-op-pause', glyph: 'pause', text: `暂停${kind}` }, cancel]
+      return [{ action: 'onPause', className: 'task-op-pause', text: `暂停${kind}` }, cancel]
   }
 }
