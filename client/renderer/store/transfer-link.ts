@@ -9,7 +9,7 @@ import { handleNeedRealName } from '../foundation/real-name.ts'
 import { fileListBus } from './buses.ts'
 import type { RootState, Store } from './models.ts'
 import { askEngine } from './transfer-commands.ts'
-import { tellFailures, tellFinished } from './transfer-notices.ts'
+import { downloadNotifier, tellFailures, tellFinished, uploadNotifier } from './transfer-notices.ts'
 import { SESSION_ENDED } from './user-model.ts'
 
 const RETRY_MS = 2000
@@ -120,6 +120,10 @@ class TransferLink {
 
   private finish(tasks: readonly TaskRecord[]): void {
     tellFinished(tasks)
+    // The lists may have come to rest before this was heard.
+    const { uploadTask, downloadTask } = this.store.getState()
+    uploadNotifier.updateStatus(uploadTask.tasks)
+    downloadNotifier.updateStatus(downloadTask.tasks)
     const uploads = tasks.filter(({ taskType, pid }) => taskType === ETaskType.UPLOAD && !pid)
     if (uploads.length > 0) {
       eventBus.emit('cloudFileListChange')
