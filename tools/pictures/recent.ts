@@ -6,9 +6,16 @@ import type { Store } from '../../client/renderer/store/models.ts'
 declare const store: Store
 
 const UID = '1001'
+/** His drive is empty. */
+const NEWCOMER = '1010'
 
 /** What the user touched last, and his pictures by date: full, hovered, selected, empty and failed. */
 export async function pictures({ folder }: { folder: string }): Promise<void> {
+  await picturesOfAll(folder)
+  await picturesOfNothing(folder)
+}
+
+async function picturesOfAll(folder: string): Promise<void> {
   await using running = await startSignedIn({ uid: UID })
   const { main, cloud } = running
   const { steer } = cloud
@@ -85,11 +92,23 @@ export async function pictures({ folder }: { folder: string }): Promise<void> {
     await open(`/list/recent/series/${id}`)
     await save(`series-${index + 1}`)
   }
-  const records = await main.evaluate(async () => {
-    await store.dispatch.file.loadTableFiles()
-    return 0
-  })
-  void records
+  await open('/list/recent')
+  await tick('隐藏图片')
+  await main.waitForSelector('.image-mask')
+  await main.$$eval('.image-mask', masks => masks.at(-1)!.closest('button')!.click())
+  await main.waitForSelector('.timeline-date')
+  await save('record-of-pictures')
+  await open('/list/recent')
+  await tab('视频')
+  await main.waitForSelector('button.expand-icon-wrap')
+  await main.click('.list-row .multi-count-text')
+  await main.waitForSelector('.bcrumb-filename.last::-p-text(视频)')
+  await main.waitForSelector('.list-row')
+  await save('record-of-videos')
+  await open('/list/recent')
+  await main.locator('.folder-list-item').click()
+  await main.waitForSelector('.bcrumb-filename.last')
+  await save('common-folder')
 
   await open('/list/img')
   await main.waitForSelector('.image-card-item')
@@ -121,4 +140,16 @@ export async function pictures({ folder }: { folder: string }): Promise<void> {
   await main.waitForSelector('.list-state[role=alert]')
   await save('recent-failed')
   await steer.send('DELETE', '/faults')
+}
+
+async function picturesOfNothing(folder: string): Promise<void> {
+  await using running = await startSignedIn({ uid: NEWCOMER })
+  const { main } = running
+  for (const name of ['recent', 'img']) {
+    await main.evaluate(name => {
+      location.hash = `/list/${name}`
+    }, name)
+    await main.waitForSelector('.list-state img, .list-state .drop-empty')
+    await main.screenshot({ path: join(folder, `${name}-empty.png`) })
+  }
 }

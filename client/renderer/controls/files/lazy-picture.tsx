@@ -1,5 +1,6 @@
 import { clsx } from 'clsx'
 import { type CSSProperties, useEffect, useRef, useState } from 'react'
+import { flushSync } from 'react-dom'
 import { takePicturePlace } from './picture-places.ts'
 
 /** Pictures that pass by in a quick scroll are never asked for. */
@@ -30,7 +31,7 @@ export function LazyPicture({ src, fallback, className, style, onFail }: LazyPic
   const [isWanted, setIsWanted] = useState(false)
   const [state, setState] = useState<{ src: string; is: 'loaded' | 'failed' }>()
   /** Lets another picture be fetched in its place. */
-  const leave = useRef(() => {})
+  const leave = useRef((_isDone?: boolean) => {})
   const isLazy = src !== fallback
   const outcome = isLazy && state?.src === src ? state.is : undefined
 
@@ -38,23 +39,37 @@ export function LazyPicture({ src, fallback, className, style, onFail }: LazyPic
     const element = box.current
     if (!isLazy || !element) return
     let timer: ReturnType<typeof setTimeout>
+    let hasPlace = false
     watched.set(element, isInView => {
       clearTimeout(timer)
+      if (isInView && hasPlace) {
+        // At once: by the next frame it can be elsewhere.
+        flushSync(() => setIsWanted(true))
+        return
+      }
+      hasPlace = false
       leave.current()
-      if (isInView) {
-        timer = setTimeout(() => {
-          leave.current = takePicturePlace(() => setIsWanted(true))
-        }, LOAD_DELAY_MS)
-      } else {
+      if (!isInView) {
         setIsWanted(false)
         setState(undefined)
+        return
       }
+      timer = setTimeout(() => {
+        leave.current = takePicturePlace(() => {
+          hasPlace = true
+          // Another look: it may have been scrolled away while it waited.
+          observer.unobserve(element)
+          observer.observe(element)
+        })
+      }, LOAD_DELAY_MS)
     })
     observer.observe(element)
     return () => {
       clearTimeout(timer)
       leave.current()
       observer.unobserve(element)
+      // What it has already noticed is still told.
+      watched.delete(element)
     }
   }, [isLazy])
 
@@ -76,11 +91,11 @@ export function LazyPicture({ src, fallback, className, style, onFail }: LazyPic
             alt=""
             decoding="async"
             onLoad={() => {
-              leave.current()
+              leave.current(true)
               setState({ src, is: 'loaded' })
             }}
             onError={() => {
-              leave.current()
+              leave.current(true)
               setState({ src, is: 'failed' })
               onFail?.()
             }}

@@ -4,8 +4,14 @@ const PLACES = 9
 const waiting = new Set<() => void>()
 let taken = 0
 
-/** Calls back when a picture may be fetched, which can be at once. Returns what ends that, or the waiting. */
-export function takePicturePlace(start: () => void): () => void {
+/** The browser needs a moment to give up a fetch. */
+const GIVE_UP_MS = 50
+
+/**
+ * Calls back when a picture may be fetched, which can be at once. Returns what ends that, or the waiting; `isDone` says
+ * that the picture is there, or never will be.
+ */
+export function takePicturePlace(start: () => void): (isDone?: boolean) => void {
   let isTaken = false
   const begin = () => {
     waiting.delete(begin)
@@ -15,12 +21,17 @@ export function takePicturePlace(start: () => void): () => void {
   }
   if (taken < PLACES) begin()
   else waiting.add(begin)
-  return () => {
+  return (isDone = false) => {
     waiting.delete(begin)
     if (!isTaken) return
     isTaken = false
-    taken--
-    const [next] = waiting
-    next?.()
+    if (isDone) giveOn()
+    else setTimeout(giveOn, GIVE_UP_MS)
   }
+}
+
+function giveOn(): void {
+  taken--
+  const [next] = waiting
+  next?.()
 }

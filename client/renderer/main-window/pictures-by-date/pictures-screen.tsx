@@ -41,11 +41,8 @@ const pictures: Omit<ListDescription, 'request' | 'renderEmpty'> = {
   columns: [],
   hasCards: false,
   hoverMenu: [],
-  contextMenu: [
-    ['open', 'openFilePath'],
-    ['down', 'share', 'delete'],
-    ['edit', 'move'],
-  ],
+  contextMenu: [['open', 'openFilePath'], ['down', 'share', 'delete'], ['move']],
+  toolbarMore: [{ key: 'move', label: '移动到...' }],
 }
 
 const timeOf = ({ l_created_at, created_at = 0 }: DriveFile) => l_created_at || created_at
