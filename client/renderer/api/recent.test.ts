@@ -1,0 +1,58 @@
+import { beforeEach, expect, it } from 'vitest'
+import { configureRequests } from '#shared/request/index.ts'
+import type { DriveFile } from './drive-file.ts'
+import { loadAllRecordFiles } from './recent.ts'
+
+/** Newest first. */
+let times: number[]
+let asked: (string | null)[]
+/** A service may hand out less than a page of one time. */
+let pageSize: number
+
+const file = (event_tm: number, index: number): DriveFile => ({ fid: `f${index}`, event_extra: { event_tm } })
+
+beforeEach(() => {
+  asked = []
+  pageSize = 100
+  const request = async ({ url }: { url: string }) => {
+    const below = new URL(url).searchParams.get('max_tm')
+    asked.push(below)
+    const found = times.map(file).filter(({ event_extra }) => event_extra!.event_tm! < Number(below))
+    const reply = { code: 0, data: { list: found.slice(0, pageSize), total: found.length } }
+    return { status: 200, headers: {}, body: new TextEncoder().encode(JSON.stringify(reply)) }
+  }
+  configureRequests({ platform: 'linux', http: { request } })
+})
+
+const record = (files: readonly DriveFile[] = []) => ({
+  record_id: 'r',
+  files,
+  total_files: times.length,
+  max_tm: times[0]!,
+})
+const load = async () => (await loadAllRecordFiles(record())).map(({ fid }) => fid)
+const all = () => times.map((_, index) => `f${index}`)
+
+it.each([
+  { why: 'more than two pages', of: Array.from({ length: 250 }, (_, n) => 1000 - n) },
+  { why: 'one time on both sides of a cut', of: Array.from({ length: 250 }, (_, n) => 1000 - (n >> 4)) },
+  { why: 'exactly one page', of: Array.from({ length: 100 }, (_, n) => 1000 - n) },
+])('gathers all files of a record: $why', async ({ of }) => {
+  times = of
+  expect(await load()).toEqual(all())
+})
+
+it('asks for nothing when all files are there', async () => {
+  times = [3, 2]
+  expect(await loadAllRecordFiles(record([file(3, 0), file(2, 1)]))).toHaveLength(2)
+  expect(asked).toEqual([])
+})
+
+it.each([
+  { why: 'it keeps back files of one time', size: 100 },
+  { why: 'an empty page promises some', size: 0 },
+])('fails rather than leave files out: $why', async ({ size }) => {
+  times = Array.from({ length: 250 }, () => 1000)
+  pageSize = size
+  await expect(load()).rejects.toThrow('keeps back')
+})
