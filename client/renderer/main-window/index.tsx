@@ -7,6 +7,9 @@ import { dispatch } from '../store/index.ts'
 import { provideTransferNotices } from '../store/transfer-notices.ts'
 import { SESSION_ENDED } from '../store/user-model.ts'
 import { AppRoot } from './app-root.tsx'
+import { followDownloadStatistics } from './behaviours/download-statistics.ts'
+import { followDownloadTrial } from './behaviours/download-trial.ts'
+import { reportFirstLogin } from './behaviours/first-login.ts'
 import { provideToFrame } from './frame-parts.ts'
 import { createNewFolder } from './lists/file-actions.ts'
 import { subscribeMainEvents } from './main-events.ts'
@@ -24,6 +27,9 @@ refuseOtherDrops()
 registerTransferDialogs()
 provideTransferNotices(showDesktopNotification)
 subscribeMainEvents()
+followDownloadTrial()
+followDownloadStatistics()
+reportFirstLogin()
 provideToFrame({
   addActions: {
     uploadFile,

@@ -1,13 +1,13 @@
 import { clsx } from 'clsx'
-import { Fragment, type ReactNode } from 'react'
 import { NotificationType } from '#shared/enumeration.ts'
 import { getFileTypeKeyByName } from '#shared/file-types/extensions.ts'
 import { formatSize } from '#shared/formats/numbers.ts'
 import { getReceivingFileFidList, type SniffedFile } from '#shared/notices/notification-payload.ts'
 import { FileIcon } from '../controls/files/file-icon.tsx'
 import { getIconByType } from '../icons/file-icons.ts'
+import { withEmphasis } from './emphasis.tsx'
 import { confirmNotice, type NoticeView, openReceivedFile } from './notice-requests.ts'
-import type { ShownNotice } from './notice-types.ts'
+import { type ShownNotice, speedRemark } from './notice-types.ts'
 import { deviceNames } from './received-files.ts'
 
 interface BodyProps {
@@ -36,14 +36,6 @@ export function NoticeBody({ view }: BodyProps) {
     default:
       return <GeneralBody view={view} />
   }
-}
-
-/** Names of local files may stand in it, so nothing but the emphasis is markup. */
-export function withEmphasis(text = ''): ReactNode {
-  return text.split(/<em>(.*?)<\/em>/s).map((part, index) =>
-    // biome-ignore lint/suspicious/noArrayIndexKey: parts have nothing else, and never move.
-    index % 2 ? <em key={index}>{part}</em> : <Fragment key={index}>{part}</Fragment>,
-  )
 }
 
 function SniffedFileList({ files }: { readonly files: readonly SniffedFile[] }) {
@@ -138,19 +130,6 @@ function GeneralBody({ view, badge = false }: BodyProps & { readonly badge?: boo
       </div>
     </div>
   )
-}
-
-/** From how many bytes a second on a transfer is worth a remark. */
-const FAST: Readonly<Partial<Record<NotificationType, number>>> = {
-  uploadFinish: 1024 * 1024,
-  downloadFinish: 2355.2 * 1024,
-  speedupDownloadFinish: 2355.2 * 1024,
-}
-
-export function speedRemark({ type, speed = 0 }: Pick<ShownNotice, 'type' | 'speed'>): string {
-  const fast = FAST[type]
-  if (!fast || !Number.isFinite(speed) || speed < fast) return ''
-  return `速度超快！超过 90% 的用户，平均速度 ${formatSize(speed)}/s`
 }
 
 function Description({ notice }: { readonly notice: ShownNotice }) {

@@ -1,4 +1,5 @@
 import { NotificationType } from '#shared/enumeration.ts'
+import { formatSize } from '#shared/formats/numbers.ts'
 import type { NotificationPayload } from '#shared/notices/notification-payload.ts'
 import { FILE_TYPE_ICONS } from '../icons/pictures.ts'
 import speedPicture from '../pictures/notices/speed.svg'
@@ -101,4 +102,17 @@ export function describeNotice(payload: NotificationPayload): ShownNotice {
   const content = row.content && holderMap ? fillNoticeTemplate(row.content, holderMap) : row.content
   const given = Object.fromEntries(Object.entries(payload).filter(([, value]) => value != null))
   return { ...row, ...(content && { content }), ...given } as ShownNotice
+}
+
+/** From how many bytes a second on a transfer is worth a remark. */
+const FAST: Readonly<Partial<Record<NotificationType, number>>> = {
+  uploadFinish: 1024 * 1024,
+  downloadFinish: 2355.2 * 1024,
+  speedupDownloadFinish: 2355.2 * 1024,
+}
+
+export function speedRemark({ type, speed = 0 }: Pick<ShownNotice, 'type' | 'speed'>): string {
+  const fast = FAST[type]
+  if (!fast || !Number.isFinite(speed) || speed < fast) return ''
+  return `速度超快！超过 90% 的用户，平均速度 ${formatSize(speed)}/s`
 }

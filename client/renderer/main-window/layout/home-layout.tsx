@@ -1,5 +1,5 @@
 import { clsx } from 'clsx'
-import { useEffect, useState } from 'react'
+import { useEffect, useLayoutEffect, useState } from 'react'
 import { Outlet, useLocation } from 'react-router'
 import { isMac } from '#shared/platform.ts'
 import { ModalRegistry } from '../../modals/registry.tsx'
@@ -8,6 +8,7 @@ import { dispatch, useSelector } from '../../store/index.ts'
 import { PlusButton } from '../add-menu/plus-button.tsx'
 import { HeaderToolbar } from '../header/header-toolbar.tsx'
 import { PreviewHostGroup } from '../previews/preview-host-group.tsx'
+import { popoverManager } from '../prompts/popover-manager.ts'
 import { PrimarySider } from '../siders/primary-sider.tsx'
 import { NoticeCardStack } from '../task-cards/notice-card-stack.tsx'
 import { usePasteUpload } from '../uploads/use-paste-upload.ts'
@@ -27,6 +28,12 @@ export function HomeLayout() {
 
   useEffect(() => {
     void dispatch.sys.initAll()
+  }, [])
+
+  // Before the effects of the screens, which may have something to say at once.
+  useLayoutEffect(() => {
+    popoverManager.init()
+    return () => popoverManager.destroy()
   }, [])
 
   useEffect(() => {

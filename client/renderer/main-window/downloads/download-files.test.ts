@@ -1,0 +1,15 @@
+import { expect, it } from 'vitest'
+import { ERiskType } from '#shared/enumeration.ts'
+import { sortForDownload } from './download-files.ts'
+
+const file = { fid: '1', file_name: 'a.txt', file_type: 1, size: 3, pdir_fid: '0' }
+const risky = { ...file, fid: '2', risk_type: ERiskType.HIGH }
+const nameless = { fid: '3' }
+
+it('leaves out what may not or can not be downloaded', () => {
+  const { infos, incomplete, isRefused } = sortForDownload([file, risky, nameless])
+  expect(infos).toMatchObject([{ fid: '1', file_name: 'a.txt', dir_fid: '0' }])
+  expect(incomplete).toMatchObject([{ fid: '3' }])
+  expect(isRefused).toBe(false)
+  expect(sortForDownload([risky])).toMatchObject({ infos: [], isRefused: true })
+})
