@@ -1,3 +1,4 @@
+import type { UserPreference } from '#shared/user-preference.ts'
 import type { DriveFile } from '../api/drive-file.ts'
 import { getFilePathList } from '../api/files.ts'
 import { getRecentDirs, getSeriesDetail, getSeriesList, type Series } from '../api/recent.ts'
@@ -63,6 +64,12 @@ const toSeriesFileItems = (list: readonly DriveFile[]): SeriesCard[] =>
     file,
   }))
 
+/** The folder that the user has chosen for his uploads. */
+function ownPath(position: Partial<UserPreference['uploadPosition']> = {}): string[] {
+  const steps = (position.enable ? position.where : undefined)?.filter(({ fid }) => fid !== '0') ?? []
+  return steps.length > 0 ? [steps.map(({ name }) => `/${name}`).join('')] : []
+}
+
 const initial: RecentState = {
   recent_dirs: { list: [], loading: false, firstFetched: false, hasFailed: false },
   recent_series: { seriesList: [], page: 1, hasMore: false, loading: false, singleSeriesId: '' },
@@ -116,9 +123,7 @@ export const recentModel = defineModel({
       async loadRecentDirs(): Promise<void> {
         const asked = ++dirsAsked
         recent.changeDirs({ loading: true })
-        const { enable, where } = getState().preference.uploadPosition
-        const own = enable && where.length > 0 ? [where.map(({ name }) => `/${name}`).join('')] : []
-        const file_path = [...new Set([...PINNED_PATHS, ...own])]
+        const file_path = [...new Set([...PINNED_PATHS, ...ownPath(getState().preference.uploadPosition)])]
         try {
           const [dirs, pinned] = await Promise.all([getRecentDirs(), getFilePathList({ file_path })])
           if (asked !== dirsAsked) return

@@ -1,0 +1,254 @@
+import type { Page } from 'puppeteer-core'
+import { afterAll, beforeAll, beforeEach, describe, expect, it } from 'vitest'
+import type { Store } from '../client/renderer/store/models.ts'
+import { type SignedInClient, startSignedIn } from './support/main-window.ts'
+import { until } from './support/until.ts'
+
+declare const store: Store
+
+const UID = '1001'
+const RECORDS = '/1/clouddrive/behavior/recent/list'
+
+let running: SignedInClient
+let main: Page
+
+beforeAll(async () => {
+  running = await startSignedIn({ uid: UID })
+  main = running.main
+})
+afterAll(async () => {
+  await running?.[Symbol.asyncDispose]()
+})
+beforeEach(() => running.cloud.steer.send('DELETE', '/faults'))
+
+const tree = () => running.cloud.files.tree
+const recent = () => running.cloud.files.recent
+const fault = (path: string, what: object, times = 1) =>
+  running.cloud.steer.post('/faults', { path, times, fault: what })
+
+async function put(path: string, more: object = {}): Promise<string> {
+  await running.cloud.steer.post('/files', { uid: UID, path, ...more })
+  return tree().byPath(UID, path)?.fid ?? ''
+}
+
+async function goTo(hash: string): Promise<void> {
+  await main.evaluate(hash => {
+    location.hash = hash
+  }, hash)
+  await until(`the list at ${hash}`, () =>
+    main.evaluate(hash => {
+      const { file } = store.getState()
+      const { loading, firstFetched, error } = file[file.listType]
+      const isThere = !loading && (firstFetched || error !== undefined)
+      return location.hash === `#${hash}` && document.querySelector('.list-body') && isThere
+    }, hash),
+  )
+}
+
+/** Anew, as by a user who comes from elsewhere. */
+async function openRecent(): Promise<void> {
+  await goTo('/list/doc')
+  await goTo('/list/recent')
+}
+
+/** Names and sources of the rows. */
+const rows = () =>
+  main.$$eval('.list-row', rows =>
+    rows.map(row => {
+      const text = (part: string) => row.querySelector(part)?.textContent ?? ''
+      return `${text('.filename-flex-box')} ${text('.td-source')}`
+    }),
+  )
+const row = (name: string) => `.list-row ::-p-text(${name})`
+const crumbs = () => main.$$eval('.bcrumb-filename', names => names.map(name => name.textContent))
+const listed = () => main.evaluate(() => store.getState().file.recent_sublist.list.map(({ fid }) => fid))
+const selected = () =>
+  main.evaluate(() => store.getState().file[store.getState().file.listType].selectedRowKeys)
+
+async function scrollToEnd(count: number): Promise<void> {
+  await until(`${count} files`, () =>
+    main.evaluate(count => {
+      const body = document.querySelector('.list-body')!
+      body.scrollTo(0, body.scrollHeight)
+      const { list, hasMore } = store.getState().file.recent_sublist
+      return list.length >= count && !hasMore
+    }, count),
+  )
+}
+
+describe('what the user touched last', () => {
+  it('stands on top, from here and from other devices', async () => {
+    await openRecent()
+    const here = [await put('/随手/一.txt'), await put('/随手/二.txt')]
+    const there = await put('/随手/路上.txt')
+    recent().add(UID, 'SAVE_TO', [there], { platform: 'IPHONE', device_name: '手机' })
+    recent().add(UID, 'VIEW_FILE', here)
+    await main.locator('[aria-label="刷新最近"]').click()
+    await until('the news', async () => (await rows())[0]?.includes('一.txt'))
+    expect((await rows()).slice(0, 2)).toEqual(['一.txt、二.txt等2个文件 PC查看', '路上.txt iPhone云收藏'])
+  })
+
+  it('opens as lists of its own: a record, a series, a common folder', async () => {
+    await openRecent()
+    await main.locator(row('等2个文件')).click()
+    await main.locator(row('二.txt')).wait()
+    expect(await crumbs()).toEqual(['最近', '文档'])
+
+    await openRecent()
+    await main.locator('.series-card ::-p-text(四季湖光)').click()
+    await main.locator(row('四季湖光 春 清晨.mp4')).wait()
+    expect(await crumbs()).toEqual(['最近', '合辑'])
+    await main.locator('.simple-menu-item::-p-text(冬)').click()
+    await until('the videos of one tag', async () => (await listed()).length === 2)
+
+    await openRecent()
+    await main.locator('.folder-list-item ::-p-text(来自：分享)').click()
+    await main.locator(row('一分钟看湖')).click()
+    await until('the folder below', async () => (await crumbs()).at(-1) === '一分钟看湖')
+    expect(await crumbs()).toEqual(['最近', '来自：分享', '一分钟看湖'])
+  })
+
+  it('has the folder of the uploads among those that are pinned', async () => {
+    const fid = tree().byPath(UID, '/工作/会议')!.fid
+    await main.evaluate(fid => {
+      const { preference } = store.getState()
+      const where = [
+        { name: '工作', fid: '' },
+        { name: '会议', fid },
+      ]
+      store.dispatch.preference.replace({ ...preference, uploadPosition: { enable: true, where } })
+    }, fid)
+    await openRecent()
+    await until('the pin', () =>
+      main.$$eval('.folder-list-item:has(.item-top) .item-title', names =>
+        names.some(name => name.textContent === '会议'),
+      ),
+    )
+  })
+
+  it('selects a group with all its files, and each of them alone', async () => {
+    await openRecent()
+    await main.locator('.list-row .expand-icon-wrap[aria-expanded=false]').click()
+    await main.locator('.list-row:nth-child(3) .check-btn').wait()
+    const tick = (index: number) => main.locator(`.list-row:nth-child(${index}) .check-btn`).click()
+    const ticked = () =>
+      main.$$eval('.list-row .check-btn', boxes =>
+        boxes.slice(0, 3).map(box => box.getAttribute('aria-pressed') === 'true'),
+      )
+    await tick(1)
+    expect(await ticked()).toEqual([true, true, true])
+    expect(await selected()).toHaveLength(2)
+    await tick(2)
+    expect(await ticked()).toEqual([false, false, true])
+    await tick(2)
+    expect(await ticked()).toEqual([true, true, true])
+    await tick(1)
+    expect(await ticked()).toEqual([false, false, false])
+  })
+
+  it('takes a new name in place', async () => {
+    const fid = await put('/随手/旧名.txt')
+    recent().add(UID, 'SAVE_TO', [fid])
+    await openRecent()
+    await main.locator('.list-row:first-child .td-size').click()
+    await main.keyboard.press('F2')
+    await main.locator('.input-edit').fill('新名.txt')
+    await main.keyboard.press('Enter')
+    await until('the new name', () => tree().find(UID, fid)?.file_name === '新名.txt')
+    expect((await rows())[0]).toBe('新名.txt PC云收藏')
+  })
+
+  it.each([
+    { why: 'of one time', source: 'UPLOAD_FILE', count: 200 },
+    { why: 'over several pages', source: 'UPLOAD_PIC', count: 250 },
+  ])('lists all $count files of a record $why', async ({ source, count }) => {
+    await main.evaluate(() => localStorage.setItem('__rc_rq__', '{"ex_cat":""}'))
+    await main.reload()
+    await main.waitForSelector('.list-body')
+    await openRecent()
+    const { id, kind } = await until('the record', () =>
+      main.evaluate(
+        (source, count) => {
+          const rows = store.getState().file.recent.list as any[]
+          const row = rows.find(({ record }) => record.source === source && record.total_files === count)
+          return (
+            row && { id: row.record.record_id as string, kind: source === 'UPLOAD_PIC' ? 'image' : 'doc' }
+          )
+        },
+        source,
+        count,
+      ),
+    )
+    await goTo(`/list/recent/${kind}/${id}`)
+    await scrollToEnd(count)
+    expect(new Set(await listed()).size).toBe(count)
+  })
+})
+
+describe('in trouble', () => {
+  it('leaves out what is gone, and what it was all there was of', async () => {
+    const fids = [await put('/随手/留下.txt'), await put('/随手/删去.txt')]
+    recent().add(UID, 'UNZIP', fids)
+    await openRecent()
+    expect((await rows())[0]).toBe('留下.txt、删去.txt等2个文件 PC云解压')
+    tree().remove(UID, [fids[1]!])
+    await main.locator('[aria-label="刷新最近"]').click()
+    await until('the rest', async () => (await rows())[0] === '留下.txt PC云解压')
+    tree().remove(UID, [fids[0]!])
+    await openRecent()
+    expect((await rows())[0]).not.toContain('留下.txt')
+  })
+
+  it('shows what was asked for last, whichever answer comes last', async () => {
+    await openRecent()
+    await fault(RECORDS, { delay: 800 })
+    await main.locator('.simple-menu-item::-p-text(视频)').click()
+    await main.locator('.simple-menu-item::-p-text(压缩包)').click()
+    await main.locator(row('小说手稿.zip')).wait()
+    const shown = await rows()
+    await new Promise(done => setTimeout(done, 1000)) // longer than the late answer takes
+    expect(await rows()).toEqual(shown)
+  })
+
+  it('takes an answer without records for none, and a failure for a failure', async () => {
+    await fault(RECORDS, { body: '{"status":200,"code":0,"message":"ok","data":{},"metadata":{}}' })
+    await openRecent()
+    await main.locator('::-p-text(近期没有该类文件)').wait()
+    await fault(RECORDS, { drop: 'before' }, 0)
+    await openRecent()
+    await main.waitForSelector('.list-state[role=alert]')
+    await running.cloud.steer.send('DELETE', '/faults')
+    await main.locator('.list-state button').click()
+    await main.waitForSelector('.list-row')
+  })
+})
+
+describe('pictures by date', () => {
+  it('stand by year, month and day; a day is selected at once', async () => {
+    await put('/老照片/湖.jpg', { count: 3, from: Date.UTC(2031, 0, 5, 4), to: Date.UTC(2031, 0, 5, 6) })
+    await put('/老照片/山.jpg', { from: Date.UTC(2031, 0, 9, 4), to: Date.UTC(2031, 0, 9, 4) })
+    await goTo('/list/img')
+    const dates = () => main.$$eval('.timeline-date', dates => dates.map(date => date.textContent))
+    expect((await dates()).slice(0, 2)).toEqual(['2031年01月09日', '2031年01月05日'])
+    await main.locator('[aria-label="选择2031年01月05日"]').click()
+    expect(await selected()).toHaveLength(3)
+    await main.locator('.image-list-grouping::-p-text(月)').click()
+    expect((await dates())[0]).toBe('2031年01月')
+    await main.locator('[aria-label="选择2031年01月"]').click()
+    expect(await selected()).toHaveLength(4)
+    await main.locator('.image-list-grouping::-p-text(年)').click()
+    await main.locator('[aria-label="选择2031年"]').click()
+    expect(await selected()).toEqual([])
+  })
+
+  it('come from where the user says', async () => {
+    await goTo('/list/img')
+    await main.locator('.timeline-source-item::-p-text(QQ)').click()
+    await until('the pictures', () =>
+      main.evaluate(() => {
+        const { place, loading, list } = store.getState().file.img
+        return place === 'qq' && !loading && list.length > 0 && list.length < 100
+      }),
+    )
+  })
+})
