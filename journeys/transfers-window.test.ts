@@ -126,9 +126,8 @@ it('uploads go on without their window, come back paused after a restart, and co
   expect((await rows()).length).toBe(2)
   await press('清空全部记录')
   await main.locator('.kit-dialog button::-p-text(确定)').click()
-  await until(
-    'the empty list',
-    async () => (await texts('.download-empty-title')).join() === '暂无已完成任务',
+  await until('the empty list', async () =>
+    (await texts('.download-empty-title')).join().startsWith('暂无已完成任务'),
   )
   expect(await readFile(join(saved, 'film.mp4'))).toHaveLength(large.length)
 })

@@ -4,7 +4,6 @@ import { defaultSettingGlobal } from '#shared/user-preference.ts'
 import { shell } from '#shell/page'
 import { modalBus } from '../foundation/modal-bus.ts'
 import { createStore } from './create-store.ts'
-import { joinSteps } from './later-steps.ts'
 import { models, type Store } from './models.ts'
 
 let store: Store
@@ -61,8 +60,6 @@ it('draws the dialog opened last on top, with its new properties', async () => {
 })
 
 it('offers files from outside once the dialogs are there, and downloads them to the chosen folder', async () => {
-  const started: unknown[] = []
-  const leave = joinSteps('downloadTask', { createDownTask: task => void started.push(task) })
   const dataList = [{ fid: 'f1' }]
   const { modal } = store.dispatch
   const opening = modal.openContinueDownloadModal({ dataList })
@@ -78,11 +75,15 @@ it('offers files from outside once the dialogs are there, and downloads them to 
   dialog.mockResolvedValue([null, { canceled: true, filePaths: [] }])
   await modalProps.onOk()
   expect(modals()[0]![1]).toBe(true)
-  dialog.mockResolvedValue([null, { canceled: false, filePaths: ['/home/a'] }])
+  dialog.mockImplementation(async method =>
+    method === 'transfer.call' ? [] : [null, { canceled: false, filePaths: ['/home/a'] }],
+  )
   await modalProps.onOk()
   expect(modals()[0]![1]).toBe(false)
-  expect(started).toEqual([{ infos: dataList, savePath: '/home/a' }])
-  leave()
+  expect(dialog).toHaveBeenLastCalledWith('transfer.call', 'createDownloads', {
+    infos: dataList,
+    savePath: '/home/a',
+  })
 })
 
 it('tells the end of the guides for new users before the last one is forgotten', () => {

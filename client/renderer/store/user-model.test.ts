@@ -38,6 +38,7 @@ beforeEach(() => {
   vi.spyOn(shell, 'call').mockImplementation(async (method, payload) => {
     if (method === 'sys.cookiesRaw') return [null, cookies]
     if (method === 'user.getUserPreference') return { permissionSwitch: {} }
+    if (method === 'transfer.call') return { upload: [], download: [] }
     done.push([method, payload])
   })
   bindToast({ success: text => done.push([text]), error: text => done.push([text]) })
@@ -143,8 +144,8 @@ it('starts and ends all that belongs to the user in one order, also what joins l
     )
   const joined = [
     record('share', 'restore', 'cleanup'),
-    record('downloadTask', 'restore', 'cleanup'),
-    record('uploadTask', 'restore', 'cleanup'),
+    record('cloudTask', 'restore', 'cleanup'),
+    record('backupTask', 'restore', 'cleanup'),
     joinSteps('award', { init: () => Promise.reject(new Error('fails alone')) }),
   ]
   const onLogin = () => void steps.push('login')
@@ -152,12 +153,12 @@ it('starts and ends all that belongs to the user in one order, also what joins l
   await signIn()
   await settle(store.dispatch.user.logout('manual'))
   expect(steps).toEqual([
-    'uploadTask.restore',
-    'downloadTask.restore',
+    'backupTask.restore',
+    'cloudTask.restore',
     'share.restore',
     'login',
-    'uploadTask.cleanup',
-    'downloadTask.cleanup',
+    'backupTask.cleanup',
+    'cloudTask.cleanup',
     'share.cleanup',
   ])
   loginBus.off('login', onLogin)
