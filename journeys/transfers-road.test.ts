@@ -176,3 +176,15 @@ it('a disk or a drive that is full says so, in the row, on the desktop, and for 
   await main.waitForSelector('.kit-toast::-p-text(网盘空间不足，请清理文件后重试)')
   await noticeSays('上传失败 - 空间不足')
 })
+
+it("the service's page on fast downloads can ask for the cashier, and for nothing else", async () => {
+  await main.evaluate(() => store.dispatch.modal.openModalImmediately({ name: 'search_fast_download_quota' }))
+  const quota = await until('the page', () =>
+    main.frames().find(frame => frame.url().includes('/pages/fast-quota')),
+  )
+  await main.evaluate(() => postMessage(JSON.stringify({ from: 'flow-page', data: 'open-pay' }), '*'))
+  expect(await main.$eval('.kit-dialog', dialog => dialog.checkVisibility())).toBe(true)
+  await quota.locator('#buy').click()
+  await main.waitForSelector('.kit-toast::-p-text(暂不支持购买会员)')
+  await main.waitForSelector('.kit-dialog', { hidden: true })
+})

@@ -8,20 +8,19 @@ import { useSelector } from '../../store/index.ts'
 import { speedTrackers } from '../task-cards/speed-trackers.ts'
 import './fast-quota-modal.css'
 
-const ADDRESS = envConfig.flowPagesUrl ?? ''
-
-/** Without it the browser shows no foreign page inside ours. React's types don't know it yet. */
-const FOREIGN = { credentialless: '' }
+/** Without it the browser shows no foreign page inside ours. The types don't know it yet. */
+const FOREIGN = { credentialless: true }
 
 /** What the service says of the month's fast downloads. Its page gets no right but to ask for the cashier. */
 export function FastDownloadQuotaModal({ visible, modalId, close }: RegisteredModalProps) {
   const quota = useSelector(state => state.downloadTask.privilege.fastDLQuota)
+  const { flowPagesUrl = '' } = envConfig
   const [isLoaded, setLoaded] = useState(false)
   const frame = useRef<HTMLIFrameElement>(null)
   const address = useMemo(
     () =>
-      visible && ADDRESS
-        ? `${ADDRESS}&current_time=${Date.now()}&fast_quota=${encodeURIComponent(JSON.stringify(quota))}`
+      visible && flowPagesUrl
+        ? `${flowPagesUrl}&current_time=${Date.now()}&fast_quota=${encodeURIComponent(JSON.stringify(quota))}`
         : '',
     [visible, quota],
   )
@@ -32,7 +31,7 @@ export function FastDownloadQuotaModal({ visible, modalId, close }: RegisteredMo
   }, [visible])
 
   const onMessage = useEffectEvent(({ source, origin, data }: MessageEvent) => {
-    if (!source || source !== frame.current?.contentWindow || origin !== new URL(ADDRESS).origin) return
+    if (!source || source !== frame.current?.contentWindow || origin !== new URL(flowPagesUrl).origin) return
     if (!wantsToPay(data)) return
     speedTrackers.speedLimitPopMember()
     close()
