@@ -26,8 +26,11 @@ export interface PoolOptions<Name> {
 /** Waking a thread costs more than a light order, so one thread does them until so many wait for it. */
 const MOST_LIGHT_ORDERS = 6
 
-/** Keeps the memory of all threads together below that of one usual thread, without losing speed. */
-const LIMITS = { maxYoungGenerationSizeMb: 4, maxOldGenerationSizeMb: 32 }
+/**
+ * The pieces that come in lie outside the heap, and only collecting the young part frees them soon. With 4 MB of it they
+ * pile up until the whole heap is searched, again and again: that takes half of a download's processor time.
+ */
+const LIMITS = { maxYoungGenerationSizeMb: 1, maxOldGenerationSizeMb: 32 }
 
 /** Threads that start when there is work for them, and are replaced when they break. */
 export class ThreadPool<Orders extends OrderTable<Orders>> {
