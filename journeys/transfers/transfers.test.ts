@@ -318,6 +318,13 @@ it('tells the page when the session has ended', async () => {
   await until('the event', () => client.events.some(event => event.name === 'sessionEnded'))
 })
 
+it('leaves all others alone when a folder is gone for which a command was meant', async () => {
+  await upload(await plant('kept.txt', 'kept'))
+  await until('the end', () => client.events.some(({ name }) => name === 'finish'))
+  await client.transfers.call('remove', { kind: 'upload', folder: 'gone', from: 'complete' })
+  expect((await client.transfers.call('join')).upload).toMatchObject([{ name: 'kept.txt' }])
+})
+
 it('never begins by itself after a restart', async () => {
   const path = await plant('waiting.txt', 'waiting')
   await utimes(path, 1, 1)

@@ -136,7 +136,9 @@ export abstract class BaseManager {
     return task instanceof DirTask ? task : undefined
   }
 
-  private chosen(ids: readonly string[] | undefined): BaseTask[] {
+  /** Outside of folders. What was meant for a folder that is gone meanwhile must not hit all others. */
+  private chosen({ folder, ids }: Omit<TaskChoice, 'kind'>): BaseTask[] {
+    if (folder !== undefined) return []
     return ids ? ids.flatMap(id => this.activeTasks.get(id) ?? []) : [...this.activeTasks.values()]
   }
 
@@ -148,13 +150,14 @@ export abstract class BaseManager {
       this.planStep()
       return
     }
-    for (const task of this.chosen(ids)) if (WORKING_STATUSES.includes(task.status)) task.pause()
+    for (const task of this.chosen({ folder: folderId, ids }))
+      if (WORKING_STATUSES.includes(task.status)) task.pause()
   }
 
   resume({ folder: folderId, ids }: Omit<TaskChoice, 'kind'>): boolean {
     const folder = this.folder(folderId)
     if (!folder) {
-      for (const task of this.chosen(ids)) {
+      for (const task of this.chosen({ folder: folderId, ids })) {
         if (task.status === ETaskStatus.PAUSE || task.status === ETaskStatus.ERROR) this.resumeTask(task)
       }
       return true
@@ -189,7 +192,7 @@ export abstract class BaseManager {
       if (from === 'running') return !isFinished
       return isFinished || (task instanceof DirTask && task.finishNum > 0)
     }
-    const tasks = ids ? this.chosen(ids) : this.chosen(undefined).filter(isShown)
+    const tasks = this.chosen({ folder: folderId, ids }).filter(task => ids || isShown(task))
     await Promise.all(tasks.map(task => task.remove(from, removeLocal)))
   }
 

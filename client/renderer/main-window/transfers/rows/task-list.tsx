@@ -1,6 +1,6 @@
 import { useVirtualizer } from '@tanstack/react-virtual'
 import { clsx } from 'clsx'
-import { useCallback, useEffect, useRef, useState } from 'react'
+import { useCallback, useEffect, useLayoutEffect, useRef, useState } from 'react'
 import { ticker } from '#shared/ticker.ts'
 import type { TaskRecord } from '#shared/transfers/records.ts'
 import type { TransferUserLook } from '../user-look.ts'
@@ -49,6 +49,13 @@ export function TransferTaskList(props: TransferTaskListProps) {
     anchorTo: place.top > 0 ? 'end' : 'start',
     initialOffset: place.top,
   })
+
+  useLayoutEffect(() => {
+    const list = box.current!
+    return () => {
+      place.top = list.scrollTop
+    }
+  }, [place])
 
   const shown = virtual.getVirtualItems()
   const first = shown[0]?.index ?? 0
