@@ -7,6 +7,7 @@ import { writeCookies } from '../shell/host/network/cookie-file.ts'
 import { startClient as spawnClient } from '../tools/lib/client.ts'
 import type { client as clientOfPage } from './pages/bridge/bridge.ts'
 import { startClient, type TestClient } from './support/client.ts'
+import { openedOver } from './support/dialogs.ts'
 import { until } from './support/until.ts'
 
 declare const client: typeof clientOfPage
@@ -98,12 +99,9 @@ it('quits by the menu of the title area', async () => {
   running = await startClient({ dataDir: cloud.dataDir })
   const login = await running.page(LOGIN)
   await login.mouse.click(60, 20, { button: 'right' })
-  const quit = await until('the menu', async () => {
-    const entries = await Promise.all(login.frames().map(frame => frame.$('::-p-text(退出)')))
-    return entries.find(entry => entry !== null)
-  })
+  const menu = await openedOver(login, 'menu')
   const ended = once(running.process, 'exit')
-  await quit.click()
+  await menu.locator('::-p-text(退出)').click()
   expect(await ended).toEqual([0, null])
   running = undefined
 })
