@@ -65,7 +65,7 @@ function startDocument(boot) {
     return false
   }
   // The browser keeps clicks on the title area to itself; the host hears of them by the display, in its pixels.
-  window.shellRightClick = ({ x, y, window: corner }) => {
+  window.shellClick = ({ kind, x, y, window: corner }) => {
     const isHere = [screenX - corner.x / devicePixelRatio, screenY - corner.y / devicePixelRatio]
     if (isHere.some(distance => Math.abs(distance) > 2)) return
     const border = (outerWidth - innerWidth) / 2
@@ -73,6 +73,10 @@ function startDocument(boot) {
     const clientY = (y - corner.y) / devicePixelRatio - border
     const element = document.elementFromPoint(clientX, clientY)
     if (!inTitleArea(element)) return
+    if (kind === 'double') {
+      tell('title-double')
+      return
+    }
     const event = {
       clientX,
       clientY,

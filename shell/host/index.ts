@@ -15,7 +15,7 @@ import { createSystem } from './system.ts'
 import type { Caller, Off, Shell, ShellAbilities, ShellOptions } from './types.ts'
 import { WindowList } from './windows.ts'
 import { openDesktop } from './x11.ts'
-import { watchRightClicks } from './x11-clicks.ts'
+import { watchClicks } from './x11-clicks.ts'
 
 export { BrowserError } from './browser-program.ts'
 export { fileOperations } from './files.ts'
@@ -141,11 +141,11 @@ export async function startShell(options: ShellOptions): Promise<Shell> {
     },
   }
   if (!headless) {
-    clicks = watchRightClicks(
+    clicks = watchClicks(
       async () => (await keeper.browser()).program.pid,
-      click => list.rightClicked(click),
+      click => list.clicked(click),
     ).catch(error => {
-      log('warn', `Title areas have no menu: ${error}`)
+      log('warn', `Title areas hear no clicks: ${error}`)
       return null
     })
   }

@@ -13,7 +13,7 @@ import type {
 } from './types.ts'
 import { cssColor, PageView } from './views.ts'
 import type { Desktop, DesktopWindow } from './x11.ts'
-import type { RightClick } from './x11-clicks.ts'
+import type { ScreenClick } from './x11-clicks.ts'
 
 const USUAL_SIZE = { width: 800, height: 600 }
 
@@ -292,8 +292,8 @@ export class PageWindow extends Events<WindowEvents> implements ShellWindow {
   }
 
   /** Somewhere on a window of the browser, perhaps on this one. */
-  async rightClicked(click: RightClick): Promise<void> {
-    if (this.#pageVisible) await this.#bridge?.run(`shellRightClick(${JSON.stringify(click)})`)
+  async clicked(click: ScreenClick): Promise<void> {
+    if (this.#pageVisible) await this.#bridge?.run(`shellClick(${JSON.stringify(click)})`)
   }
 
   /** What a document finds at its start. */
@@ -420,7 +420,15 @@ export class PageWindow extends Events<WindowEvents> implements ShellWindow {
       if (name === 'blur') this.#views.get(viewId)?.emit('blur')
     } else if (name === 'ready') this.emit('ready-to-show')
     else if (name === 'title-menu') this.emit('title-menu', detail)
+    else if (name === 'title-double') this.#toggleMaximized()
     else if (name === 'state') this.#pageState(detail)
+  }
+
+  #toggleMaximized(): void {
+    const { resizable = true, maximizable = resizable } = this.#options
+    if (!maximizable) return
+    const changed = this.#maximized ? this.restore() : this.maximize()
+    changed.catch(() => {}) // it is just closing
   }
 
   #pageState({ visible, focused, maximized, bounds }: PageState): void {

@@ -3,7 +3,7 @@ import { FOREIGN_PAGE } from './asks.ts'
 import { Events } from './emitter.ts'
 import type { Bounds, ShellWindow, WindowOptions, Windows } from './types.ts'
 import { PageWindow, type WindowParts } from './window.ts'
-import type { RightClick } from './x11-clicks.ts'
+import type { ScreenClick } from './x11-clicks.ts'
 
 interface Screen {
   readonly bounds: Bounds
@@ -98,8 +98,8 @@ export class WindowList
     }
   }
 
-  rightClicked(click: RightClick): void {
-    for (const window of this.#open.values()) window.rightClicked(click).catch(() => {}) // it is just closing
+  clicked(click: ScreenClick): void {
+    for (const window of this.#open.values()) window.clicked(click).catch(() => {}) // it is just closing
   }
 
   /** The browser has ended. */

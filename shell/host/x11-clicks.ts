@@ -1,7 +1,8 @@
 import { Display, textRequest, words16, words32 } from './x11-display.ts'
 
 /** In pixels of the screen. */
-export interface RightClick {
+export interface ScreenClick {
+  readonly kind: 'menu' | 'double'
   /** Upper left corner of the window that was clicked. */
   readonly window: { readonly x: number; readonly y: number }
   readonly x: number
@@ -15,16 +16,21 @@ const QUERY_EXTENSION = 98
 const SELECT_EVENTS = 46
 const QUERY_VERSION = 47
 const RAW_BUTTON_PRESS = 15
+const RAW_BUTTON_RELEASE = 16
 const ALL_MASTER_DEVICES = 1
+const LEFT_BUTTON = 1
 const RIGHT_BUTTON = 3
+/** Two presses are one double click when they lie this near to each other, in ms and pixels. */
+const DOUBLE_MS = 400
+const DOUBLE_PX = 4
 
 /**
- * Tells right clicks on the windows of a process. The browser keeps those on a title area to itself, and no other
- * program is told of them but by the display. Ends with the display; nothing is heard where there is none.
+ * Tells right and double clicks on the windows of a process. The browser keeps those on a title area to itself, and no
+ * other program is told of them but by the display. Ends with the display; nothing is heard where there is none.
  */
-export async function watchRightClicks(
+export async function watchClicks(
   pid: () => Promise<number>,
-  clicked: (click: RightClick) => void,
+  clicked: (click: ScreenClick) => void,
 ): Promise<() => void> {
   const display = await Display.open()
   const extension = await display.ask(QUERY_EXTENSION, 0, textRequest('XInputExtension'))
@@ -33,7 +39,7 @@ export async function watchRightClicks(
   await display.ask(input, QUERY_VERSION, words16(2, 2))
   const pidAtom = (await display.ask(INTERN_ATOM, 0, textRequest('_NET_WM_PID'))).readUInt32LE(8)
 
-  async function clickedWindow(): Promise<RightClick | null> {
+  async function clickedWindow(): Promise<Omit<ScreenClick, 'kind'> | null> {
     // From the screen down to the innermost window under the pointer; that of the browser knows its process.
     for (let window = display.root; window; ) {
       const pointer = await display.ask(QUERY_POINTER, 0, words32(window))
@@ -49,18 +55,46 @@ export async function watchRightClicks(
     return null
   }
 
+  let last = { at: Number.NEGATIVE_INFINITY, x: 0, y: 0 }
+  let isDouble = false
+
+  /** `at` is the display's time, in ms. */
+  async function press(at: number): Promise<void> {
+    const pointer = await display.ask(QUERY_POINTER, 0, words32(display.root))
+    const [x, y] = [pointer.readInt16LE(16), pointer.readInt16LE(18)]
+    const isNear = Math.abs(x - last.x) <= DOUBLE_PX && Math.abs(y - last.y) <= DOUBLE_PX
+    isDouble = isNear && at - last.at <= DOUBLE_MS
+    // A third press begins anew.
+    last = { at: isDouble ? Number.NEGATIVE_INFINITY : at, x, y }
+  }
+
+  async function tell(kind: ScreenClick['kind']): Promise<void> {
+    const click = await clickedWindow()
+    if (click) clicked({ kind, ...click })
+  }
+
+  async function hear(event: Buffer): Promise<void> {
+    const type = event.readUInt16LE(8)
+    const button = event.readUInt32LE(16)
+    if (button === RIGHT_BUTTON && type === RAW_BUTTON_PRESS) await tell('menu')
+    if (button !== LEFT_BUTTON) return
+    if (type === RAW_BUTTON_PRESS) await press(event.readUInt32LE(12))
+    // Until then the window manager holds the window, to move it.
+    else if (type === RAW_BUTTON_RELEASE && isDouble) {
+      isDouble = false
+      await tell('double')
+    }
+  }
+
+  let heard = Promise.resolve()
   display.heard = event => {
-    const isPress = event[1] === input && event.readUInt16LE(8) === RAW_BUTTON_PRESS
-    if (!isPress || event.readUInt32LE(16) !== RIGHT_BUTTON) return
-    void clickedWindow().then(
-      click => click && clicked(click),
-      () => {}, // the display is gone
-    )
+    if (event[1] !== input) return
+    heard = heard.then(() => hear(event)).catch(() => {}) // the display is gone
   }
   const mask = Buffer.concat([
     words32(display.root),
     words16(1, 0, ALL_MASTER_DEVICES, 1),
-    words32(1 << RAW_BUTTON_PRESS),
+    words32((1 << RAW_BUTTON_PRESS) | (1 << RAW_BUTTON_RELEASE)),
   ])
   display.tell(input, SELECT_EVENTS, mask)
   return () => display.close()
