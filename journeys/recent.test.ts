@@ -146,6 +146,26 @@ describe('what the user touched last', () => {
     expect(await ticked()).toEqual([false, false, false])
   })
 
+  it('moves all files of a record, not only those that it came with', async () => {
+    const count = 30
+    await put('/随手/多/文件.txt', { count })
+    const fids = tree()
+      .children(UID, tree().byPath(UID, '/随手/多')!.fid)
+      .map(({ fid }) => fid)
+    recent().add(UID, 'OFFLINE_DOWNLOAD', fids)
+    await openRecent()
+    await main.locator('.list-row:first-child .check-btn').click()
+    await main.locator('.operate-button-default-btn::-p-text(移动到)').click()
+    await main.waitForSelector('.folder-item')
+    const moved = await main.evaluate(
+      () => store.getState().modal.modals.find(({ name }) => name === 'move_to')?.modalProps['fids'],
+    )
+    expect([...moved].sort()).toEqual(fids.sort())
+    await main.locator('.kit-dialog-close').click()
+    await main.waitForSelector('.kit-dialog', { hidden: true })
+    expect(await selected()).not.toEqual([])
+  })
+
   it('takes a new name in place', async () => {
     const fid = await put('/随手/旧名.txt')
     recent().add(UID, 'SAVE_TO', [fid])

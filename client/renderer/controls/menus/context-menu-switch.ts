@@ -12,7 +12,8 @@ let skipNext = false
 /** Opens and closes the menu of a list's blank area. */
 export function changeIsOpenMenu({ open, isSkipNext = false }: MenuSwitch): void {
   if (skipNext) {
-    skipNext = false
+    // Areas that lie in one another say the same of one click.
+    if (!isSkipNext) skipNext = false
     return
   }
   if (isSkipNext) {

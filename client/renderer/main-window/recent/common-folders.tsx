@@ -165,7 +165,7 @@ function FolderCard({ folder, isEditing, onEdit }: FolderCardProps) {
       <div
         role="button"
         tabIndex={-1}
-        className="folder-list-item"
+        className="folder-list-item drag-block"
         onClick={() => !isEditing && openFolder(folder)}
         onKeyDown={({ key }) => key === 'Enter' && !isEditing && openFolder(folder)}
       >

@@ -83,21 +83,26 @@ export function RecentHome() {
   const top = <TopBlocks />
   return (
     <DropSection className={clsx('section-main list-section recent-home', hasSeries && 'with-series')}>
-      {isShown && !hidesAll ? (
-        <RecordList query={query} category={category} top={top} renderBar={renderBar} />
-      ) : (
-        <div className="file-list recent-closed">
-          {top}
-          {renderBar()}
-          {isShown ? (
-            <div className="list-state">
-              <EmptyList picture={getEmptyPicture(category)} text="您当前选择隐藏图片，请取消隐藏图片查看" />
-            </div>
-          ) : (
-            <HiddenBlockTip desc="最近文件已隐藏" height={328} picture={getEmptyPicture()} />
-          )}
-        </div>
-      )}
+      <GlobalContextWrap className="recent-area">
+        {isShown && !hidesAll ? (
+          <RecordList query={query} category={category} top={top} renderBar={renderBar} />
+        ) : (
+          <div className="file-list recent-closed">
+            {top}
+            {renderBar()}
+            {isShown ? (
+              <div className="list-state">
+                <EmptyList
+                  picture={getEmptyPicture(category)}
+                  text="您当前选择隐藏图片，请取消隐藏图片查看"
+                />
+              </div>
+            ) : (
+              <HiddenBlockTip desc="最近文件已隐藏" height={328} picture={getEmptyPicture()} />
+            )}
+          </div>
+        )}
+      </GlobalContextWrap>
     </DropSection>
   )
 }

@@ -133,7 +133,8 @@ export function RecordList({ query, category, top, renderBar }: RecordListProps)
         lead={
           <>
             {top}
-            <div className="recent-bar">
+            {/* biome-ignore lint/a11y/noStaticElementInteractions lint/a11y/useKeyWithClickEvents: it only keeps clicks from the list, which would give up its selection. */}
+            <div className="recent-bar drag-block" onClick={event => event.stopPropagation()}>
               {renderBar(list)}
               <TableHeader list={list} />
             </div>
