@@ -3,6 +3,7 @@ import { useCallback, useEffect, useMemo, useRef, useState } from 'react'
 import { appQuenta } from '#shared/tracking/index.ts'
 import type { TaskRecord, TransferKind } from '#shared/transfers/records.ts'
 import { Glyph } from '../../pictures/glyph.tsx'
+import { useCalmSelector } from '../../store/calm-selector.ts'
 import { dispatch, useSelector } from '../../store/index.ts'
 import { useBeat } from '../transfers/rows/task-list.tsx'
 import { isDownload } from '../transfers/rows/task-texts.ts'
@@ -111,7 +112,7 @@ function Deck({ kind, tasks, onCommand }: DeckProps) {
 
 /** The first cards of a kind. What has finished leaves by itself, also when nothing else happens. */
 function useDeck(kind: TransferKind, cancelled: ReadonlySet<string>): readonly TaskRecord[] {
-  const { tasks, completeTasks } = useSelector(state => state[`${kind}Task`])
+  const { tasks, completeTasks } = useCalmSelector(state => state[`${kind}Task`])
   const [looks, setLooks] = useState(0)
   // biome-ignore lint/correctness/useExhaustiveDependencies: time passes with each look.
   const recent = useMemo(() => recentlyFinished(completeTasks, cancelled), [completeTasks, cancelled, looks])

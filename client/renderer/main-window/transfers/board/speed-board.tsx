@@ -6,6 +6,7 @@ import type { TaskRecord, TransferKind } from '#shared/transfers/records.ts'
 import { WORKING_STATUSES } from '#shared/transfers/task-tables.ts'
 import { openPayPanel } from '../../../controls/members/open-pay-panel.ts'
 import { Glyph } from '../../../pictures/glyph.tsx'
+import { useCalmSelector } from '../../../store/calm-selector.ts'
 import { dispatch, useSelector } from '../../../store/index.ts'
 import { speedTrackers } from '../../task-cards/speed-trackers.ts'
 import { useBeat } from '../rows/task-list.tsx'
@@ -27,7 +28,7 @@ interface SpeedBoardProps {
 
 /** The speed of all transfers of a kind. It comes into view when they start, and leaves when nothing is left to do. */
 export function SpeedBoard({ type, user }: SpeedBoardProps) {
-  const tasks = useSelector(state => (type === 'upload' ? state.uploadTask : state.downloadTask).tasks)
+  const tasks = useCalmSelector(state => state[type === 'upload' ? 'uploadTask' : 'downloadTask'].tasks)
   const isWorking = useMemo(() => tasks.some(({ status }) => WORKING_STATUSES.includes(status)), [tasks])
   const isPaused = !isWorking && tasks.some(({ status }) => status === ETaskStatus.PAUSE)
   const state = useBoardState(isWorking ? 'running' : tasks.length > 0 ? 'pause' : 'finish')
