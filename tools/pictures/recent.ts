@@ -87,6 +87,10 @@ async function picturesOfAll(folder: string): Promise<void> {
   await main.click('[aria-label="显示常用文件夹"]')
   await main.waitForSelector('.list-row')
 
+  await main.setViewport({ width: 960, height: 600 })
+  await save('recent-narrow')
+  await main.setViewport({ width: 1192, height: 760 })
+
   const { seriesList } = await main.evaluate(() => store.getState().recent.recent_series)
   for (const [index, { id }] of seriesList.entries()) {
     await open(`/list/recent/series/${id}`)
