@@ -82,18 +82,26 @@ export class PageFinder {
   async findWhere(matches: (windowId: number, url: string) => boolean, what: string): Promise<Page> {
     return until(`the page of ${what}`, async () => {
       const browser = await this.#connect()
+      const others: string[] = []
       for (const target of browser.targets()) {
         // The browser calls the windows of an app now "page", now "other".
-        if (!target.url().startsWith('isolated-app:') || !['page', 'other'].includes(target.type())) continue
+        if (!target.url().startsWith('isolated-app:') || !['page', 'other'].includes(target.type())) {
+          others.push(`${target.type()} ${target.url()}`)
+          continue
+        }
         const page = (await target.page()) ?? (await target.asPage())
-        const id = await page
-          .evaluate(() =>
-            document.readyState === 'complete' ? (globalThis as any).shellHost?.start.windowId : null,
-          )
-          .catch(() => null) // a page that is just loading or closing
-        if (id && matches(id, page.url())) return page
+        const state = await page
+          .evaluate(() => ({
+            id: (globalThis as any).shellHost?.start.windowId as number | undefined,
+            readyState: document.readyState,
+          }))
+          .catch(String) // a page that is just loading or closing
+        if (typeof state === 'object' && state.id && state.readyState === 'complete') {
+          if (matches(state.id, page.url())) return page
+        }
+        others.push(`${page.url()} ${JSON.stringify(state)}`)
       }
-      return null
+      throw new Error(`There are only: ${others.join(', ')}`)
     })
   }
 
