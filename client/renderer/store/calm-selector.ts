@@ -1,0 +1,32 @@
+import { useEffect, useEffectEvent, useState } from 'react'
+import { throttle } from '#shared/throttle.ts'
+import { type RootState, store } from './index.ts'
+
+const CALM_MS = 400
+
+/**
+ * For lists that hundreds of changes a second may run through: what the user does shows at once, a flood of changes
+ * a few times a second, which is as much as anybody can read.
+ */
+export function useCalmSelector<Value>(select: (state: RootState) => Value): Value {
+  const [value, setValue] = useState(() => select(store.getState()))
+  const read = useEffectEvent((state: RootState) => select(state))
+  useEffect(() => {
+    let isGone = false
+    const update = throttle(() => {
+      if (isGone) return
+      const next = read(store.getState())
+      setValue(() => next)
+    }, CALM_MS)
+    // It may have changed between the first drawing and now.
+    update()
+    const end = store.subscribe((state, before) => {
+      if (read(state) !== read(before)) update()
+    })
+    return () => {
+      isGone = true
+      end()
+    }
+  }, [])
+  return value
+}
