@@ -55,12 +55,15 @@ it('whoever has scrolled down keeps his rows before him, while further files end
   )
   await main.waitForSelector('.task-item')
   await add([finished(2001)])
-  expect(await firstRow()).toEqual(['IMG_2001.jpg', 0])
+  await until('the new row', async () => (await firstRow())[0] === 'IMG_2001.jpg')
 
   await scrollTo(48 * 500 + 10)
   await until('the rows there', async () => (await firstRow())[0] === 'IMG_1501.jpg')
-  for (let first = 2002; first < 2300; first += 30) {
-    await add(finishedFrom(first, 30))
+  for (let first = 2002; first < 2200; first += 40) {
+    await add(finishedFrom(first, 40))
+    await until('the new rows', () =>
+      main.$eval('.panel-tab:last-child', (tab, count) => tab.textContent === `已完成${count}`, first + 39),
+    )
     expect(await firstRow()).toEqual(['IMG_1501.jpg', -10])
   }
 

@@ -32,22 +32,27 @@ export async function bench(): Promise<void> {
     console.log(`${TASKS} tasks into the list: busiest ${ms(creating)}`)
 
     await main.evaluate(() => store.dispatch.uploadTask.pause())
+    await until('the pause', () => main.evaluate(() => !store.getState().uploadTask.running))
     await cloud.steer.send('DELETE', '/faults')
+    const look = () => measureWork(main, () => watch(main, 0).then(() => {}))
+    const still = await look()
     await main.evaluate(() => store.dispatch.uploadTask.resume())
     for (const tab of ['running', 'complete'] as const) {
       await main.evaluate(tab => store.dispatch.uploadTask.changeTab(tab), tab)
       await until('finished files', () =>
         main.evaluate(() => store.getState().uploadTask.completeTasks.length > 100),
       )
+      await main.waitForSelector('.task-item')
       const before = await finished(main)
-      const resting = await measureWork(main, () => watch(main, 0).then(() => {}))
+      const resting = await look()
+      const refresh = ((resting.total - still.total) * TICK_MS) / WATCHED_MS
       let frames = { median: 0, worst: 0 }
       const scrolling = await busiest(main, async () => {
         frames = await watch(main, 40)
       })
       const rate = ((await finished(main)) - before) / ((2 * WATCHED_MS) / 1000)
       console.log(
-        `${tab}, ${rate.toFixed(0)} files a second end: a refresh takes ${ms((resting.total * TICK_MS) / WATCHED_MS)} ` +
+        `${tab}, ${rate.toFixed(0)} files a second end: a refresh takes ${ms(refresh)} ` +
           `(goal 16), the page stands still for ${ms(resting.longest)} at most, while scrolling ${ms(scrolling)}; ` +
           `frames ${ms(frames.median)} apart, at worst ${ms(frames.worst)}`,
       )

@@ -29,8 +29,8 @@ export interface EngineOptions {
   tell(event: TransferEvent): void
 }
 
-// Statistics, no accounts: a folder of small files would drown the page in them.
-const MOST_QUENTA = 20
+// In a tick. Statistics, no accounts: each is a request, and a folder of small files would drown the page in them.
+const MOST_QUENTA = 3
 
 type Handlers = {
   readonly [C in TransferCommand]: (

@@ -2,6 +2,7 @@ import { clsx } from 'clsx'
 import { type ReactNode, useCallback, useEffect, useMemo, useRef } from 'react'
 import { appQuenta, logPageView } from '#shared/tracking/index.ts'
 import type { TransferKind } from '#shared/transfers/records.ts'
+import { useCalmSelector } from '../../../store/calm-selector.ts'
 import { dispatch, store, useSelector } from '../../../store/index.ts'
 import type { TransferTab } from '../../../store/transfer-lists.ts'
 import { SpeedBoard } from '../board/speed-board.tsx'
@@ -27,9 +28,11 @@ interface TransferPanelProps {
 
 /** All tasks of a kind, those at work and the finished ones apart, and the inside of a folder. */
 export function TransferPanel({ kind, className, user, empty, tips }: TransferPanelProps) {
-  const state = useSelector(({ uploadTask, downloadTask }) => (kind === 'upload' ? uploadTask : downloadTask))
-  const { activeTab, joined, tasks, completeTasks, detailTask } = state
-  const model = dispatch[kind === 'upload' ? 'uploadTask' : 'downloadTask']
+  const name = kind === 'upload' ? 'uploadTask' : 'downloadTask'
+  const activeTab = useSelector(state => state[name].activeTab)
+  const detailTask = useSelector(state => state[name].detailTask)
+  const { joined, tasks, completeTasks } = useCalmSelector(state => state[name])
+  const model = dispatch[name]
   const actions = useTaskActions(kind)
   const word = WORDS[kind]
   const isRunningTab = activeTab === 'running'
