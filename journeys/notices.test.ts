@@ -1,0 +1,65 @@
+import { afterAll, afterEach, beforeAll, expect, it } from 'vitest'
+import { PageMessageHub } from '../client/main/bridge/page-messages.ts'
+import { type NotificationRequest, NotificationWindows } from '../client/main/notices/notification-windows.ts'
+import { MainWindowsStoreHelper } from '../client/main/windows/main-windows-store.ts'
+import { PageUrlMap } from '../client/main/windows/page-table.ts'
+import { WindowManager } from '../client/main/windows/window-manager.ts'
+import { type NotificationPayload, noticeSizeOf } from '../client/shared/notices/notification-payload.ts'
+import { startShellForTest, type TestShell } from './support/shell.ts'
+import { until } from './support/until.ts'
+
+let test: TestShell
+let windowManager: WindowManager
+let notices: NotificationWindows
+
+beforeAll(async () => {
+  // Whatever the notice's page asks for, it stays until the journey closes it.
+  test = await startShellForTest({ answer: () => null })
+  const mainWindows = new MainWindowsStoreHelper(console)
+  const pageMessages = new PageMessageHub()
+  windowManager = new WindowManager({ shell: test.shell, log: console, mainWindows, pageMessages })
+  notices = new NotificationWindows(windowManager)
+})
+afterAll(() => test?.close())
+afterEach(() => windowManager.closeAllChildWin())
+
+const shown = () => windowManager.getChildBrowserWindow(PageUrlMap.notification)
+const corner = () => {
+  const { x, y, width, height } = shown()!.bounds()
+  return { right: x + width, bottom: y + height, height }
+}
+
+async function tell(payload: NotificationPayload): Promise<void> {
+  const request: NotificationRequest = {
+    name: 'notification',
+    browserOptions: noticeSizeOf(payload),
+    windowOptions: { initData: payload, browserPosition: { right: 14, bottom: 10 }, isShowInactive: true },
+  }
+  await notices.open(request)
+  await until('the notice', () => shown()?.isVisible())
+}
+const received = (...fid_list: string[]): NotificationPayload => ({
+  type: 'receivingFile',
+  bizParams: { receivingFile: [{ fid_list }] },
+})
+
+it('further received files join those that are shown, and the window keeps its corner', async () => {
+  await tell(received('a'))
+  const before = corner()
+  expect(before.height).toBe(178)
+  await tell(received('b'))
+  expect(corner()).toEqual({ ...before, height: 298 })
+})
+
+it('received files wait for another notice to leave, and others are not told late', async () => {
+  await tell({ type: 'downloadFinish', content: 'a.txt' })
+  for (const notice of [received('a'), { type: 'uploadFinish' } as const, received('b')]) await tell(notice)
+  const first = shown()
+  expect(first!.bounds().height).toBe(184)
+  await first!.close()
+  await until('the received files', () => shown() !== first && shown()?.isVisible())
+  expect(shown()!.bounds().height).toBe(298)
+  const last = shown()
+  await last!.close()
+  await expect(until('a further notice', () => shown() !== null, 500)).rejects.toThrow()
+})
