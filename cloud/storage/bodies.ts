@@ -1,8 +1,11 @@
-import { type FileHandle, open } from 'node:fs/promises'
+import { closeSync, openSync, readSync, writevSync } from 'node:fs'
 import type { IncomingMessage } from 'node:http'
 import type { Readable, Writable } from 'node:stream'
 
-/** Small writes cost more than the bytes in them, and the last one holds up the answer. */
+/**
+ * Small writes cost more than the bytes in them, and parts of one file wait for each other at every one. What no longer
+ * fits into a core's cache costs more again.
+ */
 const STEP_BYTES = 256 * 1024
 /** So much may wait for the disk before the sender has to. */
 const MOST_WAITING = 4 * 1024 * 1024
@@ -35,7 +38,7 @@ interface Body {
   raw: IncomingMessage
 }
 
-type Step = (file: FileHandle, chunks: Buffer[], position: number) => Promise<void>
+type Step = (file: number, chunks: Buffer[], position: number) => void
 
 /**
  * A body on its way into a file. It is received from the start, also while somebody still thinks about where it
@@ -65,19 +68,18 @@ export class IncomingBody implements BodySource {
   write(place: BodyPlace, signal: AbortSignal): Promise<number> {
     signal.addEventListener('abort', () => this.stop(new CutOff()))
     if (signal.aborted) this.stop(new CutOff())
-    return this.run(place, 'r+', async (file, chunks, position) => {
+    return this.run(place, 'r+', (file, chunks, position) => {
       const size = chunks.reduce((sum, { length }) => sum + length, 0)
-      const { bytesWritten } = await file.writev(chunks, position)
-      if (bytesWritten < size) throw new Error('the disk took only a part')
+      if (writevSync(file, chunks, position) < size) throw new Error('the disk took only a part')
     })
   }
 
   async compare(place: BodyPlace): Promise<boolean> {
     let same = true
-    const length = await this.run(place, 'r', async (file, chunks, position) => {
+    const length = await this.run(place, 'r', (file, chunks, position) => {
       const sent = Buffer.concat(chunks)
       const stored = Buffer.alloc(sent.length)
-      await file.read(stored, 0, stored.length, position)
+      readSync(file, stored, 0, stored.length, position)
       same &&= sent.equals(stored)
     })
     return same && length === place.size
@@ -113,7 +115,8 @@ export class IncomingBody implements BodySource {
   }
 
   private async run({ path, position, size }: BodyPlace, flags: string, step: Step): Promise<number> {
-    const file = await open(path, flags)
+    // Handing each step to another thread takes longer than the step itself, above all on a busy machine.
+    const file = openSync(path, flags)
     try {
       while (true) {
         if (!this.ended && !this.failure && this.waiting < STEP_BYTES) {
@@ -131,7 +134,7 @@ export class IncomingBody implements BodySource {
         this.chunks = []
         this.waiting = 0
         this.stream.resume()
-        await step(file, chunks, position + this.length)
+        step(file, chunks, position + this.length)
         this.length += waiting
         for (const chunk of chunks) release(chunk)
       }
@@ -139,7 +142,7 @@ export class IncomingBody implements BodySource {
       this.drop()
       throw error
     } finally {
-      await file.close()
+      closeSync(file)
     }
   }
 }
