@@ -1,4 +1,4 @@
-import { useEffect, useEffectEvent, useState } from 'react'
+import { useEffect, useLayoutEffect, useRef, useState } from 'react'
 import { throttle } from '#shared/throttle.ts'
 import { type RootState, store } from './index.ts'
 
@@ -10,8 +10,12 @@ const CALM_MS = 400
  */
 export function useCalmSelector<Value>(select: (state: RootState) => Value): Value {
   const [value, setValue] = useState(() => select(store.getState()))
-  const read = useEffectEvent((state: RootState) => select(state))
+  const latest = useRef(select)
+  useLayoutEffect(() => {
+    latest.current = select
+  })
   useEffect(() => {
+    const read = (state: RootState) => latest.current(state)
     let isGone = false
     const update = throttle(() => {
       if (isGone) return
