@@ -75,6 +75,14 @@ async function lists({ main, cloud }: SignedInClient, file: string, save: Save):
     document.querySelector('.list-table-body')!.scrollTop = 1e6
   })
   await save('end-of-list')
+  await main.hover('.plus-button-collection')
+  await main.waitForSelector('.upload-drawer-box')
+  await save('add-menu')
+  await main.mouse.move(0, 0)
+  await main.click('.drag-bottom', { button: 'right' })
+  await main.waitForSelector('.contextmenu .operation-menu')
+  await save('menu-beside-rows')
+  await main.keyboard.press('Escape')
   const empty = cloud.files.tree.byPath(UID, '/杂物间/空文件夹')!.fid
   await open(`/list/all/${empty}-空文件夹`)
   await main.waitForSelector('.list-all-empty-container')
