@@ -5,12 +5,11 @@ import { afterAll, beforeAll, expect, it } from 'vitest'
 import { startTestCloud, type TestCloud } from '../cloud/testing.ts'
 import { writeCookies } from '../shell/host/network/cookie-file.ts'
 import { startClient as spawnClient } from '../tools/lib/client.ts'
-import type { client as clientOfPage } from './pages/bridge/bridge.ts'
+import type {} from './pages/bridge/bridge.ts'
 import { startClient, type TestClient } from './support/client.ts'
 import { openedOver } from './support/dialogs.ts'
 import { until } from './support/until.ts'
 
-declare const client: typeof clientOfPage
 declare const heard: Record<'deeplink:dispatch' | 'zelt:message:received', any[]>
 
 const MAIN = 'index.html'

@@ -183,6 +183,22 @@ it('quits in the middle of writing without losing a row', async () => {
   expect(await readIds(again)).toHaveLength(50_002)
 })
 
+it('quits although a statement does not end', async () => {
+  const main = await running.page(MAIN)
+  await main.evaluate(() => {
+    const sql = 'WITH RECURSIVE n (i) AS (SELECT 1 UNION ALL SELECT i + 1 FROM n) SELECT count(*) FROM n'
+    client.bridge.db.sqlCall({ dbId: 'backup', sql }).catch(() => {}) // its page goes
+    return client.bridge.invoke('biz.getAppInfo')
+  })
+  const before = performance.now()
+  await running.quit()
+  expect(performance.now() - before).toBeLessThan(12_000)
+  await start()
+  const again = await running.page(MAIN)
+  await become(again, '1001')
+  expect(await readIds(again)).toHaveLength(50_002)
+})
+
 it('a second start brings the window forward, except to save a link', async () => {
   const main = await running.page(MAIN)
   const changes = () => heard(main, 'biz:mainVisibilityChange')

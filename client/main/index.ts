@@ -65,15 +65,22 @@ async function secondInstance(args: readonly string[]): Promise<void> {
 function quit(code = 0): Promise<void> {
   quitting ??= (async () => {
     memoryStore.willQuitApp = true
-    setTimeout(() => process.exit(code), QUIT_PATIENCE_MS + CLOSING_PATIENCE_MS).unref()
+    setTimeout(endAtOnce, QUIT_PATIENCE_MS + CLOSING_PATIENCE_MS).unref()
+    let allDone = true
     if (main) {
-      await runQuitSteps(quitSteps, main, log, QUIT_PATIENCE_MS)
+      allDone = await runQuitSteps(quitSteps, main, log, QUIT_PATIENCE_MS)
       await main.shell.close().catch(error => log.error('[quit] the windows did not close', error))
       // Pages could change settings until now.
       await main.stores.flush().catch(() => {}) // has logged it
     }
     if (instance.first) await instance.release()
+    if (!allDone) endAtOnce()
     process.exit(code)
   })()
   return quitting
+}
+
+/** `process.exit` waits for threads, and one in the middle of a long statement hears nothing. Its file stands this. */
+function endAtOnce(): void {
+  process.kill(process.pid, 'SIGKILL')
 }

@@ -24,7 +24,8 @@ it('starts in order, and a step that fails keeps no other from its turn', async 
 it('quits when all is stored, and in any case when the time is up', async () => {
   const { lines, log } = listing()
   const stored = { name: 'stored', run: async () => log.log('stored') }
-  await runQuitSteps([stored], main, log, 60_000)
-  await runQuitSteps([{ name: 'stuck', run: () => new Promise(() => {}) }, stored], main, log, 20)
+  const stuck = { name: 'stuck', run: () => new Promise(() => {}) }
+  expect(await runQuitSteps([stored], main, log, 60_000)).toBe(true)
+  expect(await runQuitSteps([stuck, stored], main, log, 20)).toBe(false)
   expect(lines).toEqual(['stored', 'stored', '[quit] not done in time: stuck'])
 })

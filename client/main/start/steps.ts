@@ -19,13 +19,13 @@ export async function runStartSteps(steps: readonly StartStep[], main: Main, log
   for (const step of steps) await attempt(step, main, log)
 }
 
-/** Resolves when all are done, or when the time is up. */
+/** Resolves when all are done, or when the time is up; tells whether everything was done. */
 export async function runQuitSteps(
   steps: readonly QuitStep[],
   main: Main,
   log: Logger,
   patienceMs: number,
-): Promise<void> {
+): Promise<boolean> {
   const open = new Set(steps.map(({ name }) => name))
   const all = steps.map(step => attempt(step, main, log).then(() => open.delete(step.name)))
   const timeUp = new AbortController()
@@ -37,6 +37,7 @@ export async function runQuitSteps(
     ),
   ])
   timeUp.abort()
+  return open.size === 0
 }
 
 async function attempt({ name, run }: StartStep | QuitStep, main: Main, log: Logger): Promise<void> {
