@@ -2,7 +2,7 @@
 import type { ChildProcess } from 'node:child_process'
 import { join, resolve } from 'node:path'
 import { parseArgs } from 'node:util'
-import { startCloud } from '#cloud'
+import { openDoors } from '../cloud/doors.ts'
 import { takeInstance } from '../shell/host/instance.ts'
 import { buildPages } from './build-pages.ts'
 import { startClient } from './lib/client.ts'
@@ -19,12 +19,12 @@ const dataDir = resolve(values.data ?? join(root, 'data/client'))
 
 /** Usually one. A second one only hands over what it was started with, unless the first is just ending. */
 const clients = new Set<ChildProcess>()
-const cloudIsThere = Promise.withResolvers<void>()
+const firstRuns = Promise.withResolvers<void>()
 const allEnded = Promise.withResolvers<number>()
 let stopping = false
 
 const instance = await takeInstance(join(dataDir, 'start'), positionals, async (args, folder) => {
-  await cloudIsThere.promise
+  await firstRuns.promise
   run(args, folder)
 })
 if (!instance.first) {
@@ -33,10 +33,14 @@ if (!instance.first) {
 }
 for (const signal of ['SIGINT', 'SIGTERM', 'SIGHUP'] as const) process.on(signal, stop)
 
-const [cloud] = await Promise.all([startCloud({ dataDir, demo: values.demo }), buildPages()])
-console.log(`Control page of the cloud: ${cloud.control.address}/#${cloud.control.token}`)
+const doors = await openDoors({ dataDir })
+await buildPages()
 run(positionals, process.cwd())
-cloudIsThere.resolve()
+firstRuns.resolve()
+// Loaded while the client starts: its first requests wait a moment.
+const { startCloud } = await import('#cloud')
+const cloud = await startCloud({ dataDir, doors, demo: values.demo })
+console.log(`Control page of the cloud: ${cloud.control.address}/#${cloud.control.token}`)
 const code = stopping && clients.size === 0 ? 0 : await allEnded.promise
 stopping = true
 // In this order: two clouds must never work with one folder.

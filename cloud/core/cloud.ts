@@ -4,22 +4,16 @@ import type { WebSocket } from 'ws'
 import { driveForm, type Form, gatewayForm, jsonForm, pageForm, storageForm } from './answers.ts'
 import { Cipher } from './cipher.ts'
 import { Database } from './database.ts'
+import type { Addresses, Doors } from './doors.ts'
 import { textField } from './fields.ts'
 import type { CloudRequest } from './request.ts'
-import { deriveKey, type HOST_NAMES, type Secrets } from './secrets.ts'
+import { deriveKey } from './secrets.ts'
 import { CloudServer, type EntryOptions, type Handler } from './server.ts'
 import { Settings } from './settings.ts'
 import { Tasks } from './tasks.ts'
 import { Users } from './users.ts'
 
 export type Seed = 'default' | 'empty'
-
-/** Where each role is reached; without a slash at the end. */
-export type Addresses = Record<keyof typeof HOST_NAMES, string> & {
-  /** Plain HTTP, for pages that a person opens in his own browser. */
-  browser: string
-  control: string
-}
 
 /** What every domain builds on. */
 export class Cloud {
@@ -31,19 +25,21 @@ export class Cloud {
   readonly server: CloudServer
   /** For further listeners under the cloud's names. */
   readonly tls: { cert: string; key: string }
-  /** Known from the start, and the same after a restart as long as the ports are free. */
-  addresses!: Addresses
+  /** The same after a restart as long as the ports are free. */
+  readonly addresses: Addresses
   private readonly dataDir: string
   private readonly serviceKey: string
   private readonly clockOffset: () => number
   private readonly seeds: ((seed: Seed) => void | Promise<void>)[] = []
   private readonly closers: (() => void | Promise<void>)[] = []
 
-  constructor(dataDir: string, secrets: Secrets) {
-    this.dataDir = dataDir
+  constructor(doors: Doors) {
+    const { folder, secrets } = doors
+    this.dataDir = folder
+    this.addresses = doors.addresses
     this.serviceKey = secrets.serviceKey
     this.tls = { cert: secrets.certificate, key: secrets.privateKey }
-    this.db = new Database(join(dataDir, 'records.sqlite'))
+    this.db = new Database(join(folder, 'records.sqlite'))
     this.db.migrate('seeded', ['CREATE TABLE seeded (at INTEGER NOT NULL)'])
     this.cipher = new Cipher(Buffer.from(secrets.cipherKey, 'base64'))
     this.settings = new Settings(this.db)
@@ -54,7 +50,7 @@ export class Cloud {
       db: this.db,
       cipher: this.cipher,
       callers: this.users,
-      controlToken: secrets.controlToken,
+      doors,
     })
     this.drive('GET /1/clouddrive/task', ({ uid, query }) =>
       this.tasks.read(uid, textField(query, 'task_id')),

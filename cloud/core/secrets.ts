@@ -1,6 +1,5 @@
 import { hkdfSync, randomBytes } from 'node:crypto'
 import { existsSync, readFileSync, renameSync, writeFileSync } from 'node:fs'
-import { generate } from 'selfsigned'
 
 /** Names that the cloud answers to. All of them lead to the loopback address. */
 export const HOST_NAMES = {
@@ -27,6 +26,8 @@ export interface Secrets {
 /** Keys and certificate of one data folder: made at its first start, then kept. */
 export async function loadSecrets(file: string): Promise<Secrets> {
   if (existsSync(file)) return JSON.parse(readFileSync(file, 'utf8'))
+  // Needed once for each data folder, and it takes long to load.
+  const { generate } = await import('selfsigned')
   const names = ['localhost', ...Object.values(HOST_NAMES), `*.${HOST_NAMES.storage}`]
   const { cert, private: privateKey } = await generate([{ name: 'commonName', value: HOST_NAMES.drive }], {
     keyType: 'ec',

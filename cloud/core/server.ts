@@ -1,12 +1,11 @@
-import { createServer as createHttpServer, type IncomingMessage, ServerResponse } from 'node:http'
-import { createServer as createHttpsServer } from 'node:https'
-import type { AddressInfo, Server } from 'node:net'
+import { type IncomingMessage, ServerResponse } from 'node:http'
 import type { Duplex } from 'node:stream'
 import fastify, { type FastifyInstance, type HTTPMethods, type RouteHandlerMethod } from 'fastify'
 import { type WebSocket, WebSocketServer } from 'ws'
 import { type Answer, type Form, jsonForm, RANGE_REFUSED, Refusal, storageForm } from './answers.ts'
 import type { Cipher } from './cipher.ts'
 import type { Database } from './database.ts'
+import type { Doors } from './doors.ts'
 import { answerWithFault, Faults } from './faults.ts'
 import { RepeatedWrites } from './repeats.ts'
 import { type Callers, CloudRequest } from './request.ts'
@@ -57,18 +56,17 @@ export class CloudServer {
   private readonly cipher: Cipher
   private readonly callers: Callers
   private readonly controlToken: string
+  private readonly doors: Doors
   private readonly routers: Record<Group, FastifyInstance>
-  private readonly servers: Server[] = []
   private readonly sockets = new Map<string, (socket: WebSocket, request: CloudRequest) => void>()
   private readonly webSockets = new WebSocketServer({ noServer: true, maxPayload: 1024 * 1024 })
-  /** Ports are known before the domains are; whoever calls in between waits a moment. */
-  private readonly opened = Promise.withResolvers<void>()
 
-  constructor(parts: { db: Database; cipher: Cipher; callers: Callers; controlToken: string }) {
+  constructor(parts: { db: Database; cipher: Cipher; callers: Callers; doors: Doors }) {
     this.db = parts.db
     this.cipher = parts.cipher
     this.callers = parts.callers
-    this.controlToken = parts.controlToken
+    this.controlToken = parts.doors.secrets.controlToken
+    this.doors = parts.doors
     this.routers = {
       services: this.router('services', jsonForm),
       storage: this.router('storage', storageForm),
@@ -86,33 +84,18 @@ export class CloudServer {
     this.sockets.set(path, handler)
   }
 
-  /** Takes `port` when it is free, else any. */
-  async listen(port: number, tls?: { cert: string; key: string }, only?: Group): Promise<number> {
-    const server = tls ? createHttpsServer(tls) : createHttpServer()
-    // A part of an upload may take as long as it takes, and a client keeps its connections for a while.
-    server.requestTimeout = 0
-    server.keepAliveTimeout = 75_000
-    server.on('request', (request, response) => void this.route(request, response, only))
-    if (!only) server.on('upgrade', (request, socket, head) => void this.upgrade(request, socket, head))
-    await listenOn(server, port).catch(() => listenOn(server, 0))
-    this.servers.push(server)
-    return (server.address() as AddressInfo).port
-  }
-
+  /** From now on callers are answered, also those who came before. */
   async open(): Promise<void> {
     await Promise.all(Object.values(this.routers).map(router => router.ready()))
-    this.opened.resolve()
+    this.doors.open({
+      request: (raw, response, isControl) => this.route(raw, response, isControl),
+      upgrade: (raw, socket, head) => this.upgrade(raw, socket, head),
+    })
   }
 
   async close(): Promise<void> {
     for (const socket of this.webSockets.clients) socket.terminate()
-    await Promise.all(
-      this.servers.map(server => {
-        const closed = new Promise(done => server.close(done))
-        ;(server as ReturnType<typeof createHttpServer>).closeAllConnections()
-        return closed
-      }),
-    )
+    await this.doors.close()
   }
 
   private raw(group: Group, entry: Entry): RouteHandlerMethod {
@@ -134,8 +117,7 @@ export class CloudServer {
     return router
   }
 
-  private async route(raw: IncomingMessage, response: ServerResponse, only?: Group): Promise<void> {
-    await this.opened.promise
+  private route(raw: IncomingMessage, response: ServerResponse, isControl: boolean): void {
     const host = hostName(raw)
     // Without this, any web page could give a name of its own to this machine and read the answers.
     if (host !== 'localhost' && host !== '127.0.0.1' && !host.endsWith('.localhost')) {
@@ -143,7 +125,7 @@ export class CloudServer {
       return
     }
     const stored = host === HOST_NAMES.storage || host.endsWith(`.${HOST_NAMES.storage}`)
-    this.routers[only ?? (stored ? 'storage' : 'services')].routing(raw, response)
+    this.routers[isControl ? 'control' : stored ? 'storage' : 'services'].routing(raw, response)
   }
 
   private async serve(
@@ -227,8 +209,7 @@ export class CloudServer {
     if (this.requests.length >= 2 * REMEMBERED_REQUESTS) this.requests.splice(0, REMEMBERED_REQUESTS)
   }
 
-  private async upgrade(raw: IncomingMessage, socket: Duplex, head: Buffer): Promise<void> {
-    await this.opened.promise
+  private upgrade(raw: IncomingMessage, socket: Duplex, head: Buffer): void {
     socket.on('error', () => {})
     const request = new CloudRequest(raw, new ServerResponse(raw), this.callers)
     const handler = hostName(raw).endsWith('localhost') ? this.sockets.get(request.path) : undefined
@@ -252,16 +233,6 @@ function send(response: ServerResponse, { status, headers, body }: Answer): void
 
 function hostName(raw: IncomingMessage): string {
   return (raw.headers.host ?? '').replace(/:\d+$/, '').toLowerCase()
-}
-
-function listenOn(server: Server, port: number): Promise<void> {
-  return new Promise((done, fail) => {
-    server.once('error', fail)
-    server.listen(port, '127.0.0.1', () => {
-      server.off('error', fail)
-      done()
-    })
-  })
 }
 
 async function readBody(raw: IncomingMessage): Promise<Buffer> {

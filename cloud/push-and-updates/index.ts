@@ -3,7 +3,6 @@ import { Push } from './push.ts'
 import { Releases } from './releases.ts'
 
 export type { Push, PushMessage, SentFiles } from './push.ts'
-export { ReleaseKey } from './release-key.ts'
 
 export function registerPush(cloud: Cloud): Push {
   new Releases(cloud)
