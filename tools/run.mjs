@@ -30,6 +30,8 @@ if (NEEDS_BROWSER.includes(command)) await installDesktop()
 
 // Folders that the user names are meant from where he is.
 const folder = command === 'start' || command === 'cloud' ? (process.env.INIT_CWD ?? root) : root
+// Modules that were compiled once load in half the time, in each process and thread.
+process.env.NODE_COMPILE_CACHE ??= join(root, 'dist', 'code-cache')
 process.exit(await run([node, '--disable-warning=ExperimentalWarning', script, ...args], folder))
 
 /**
