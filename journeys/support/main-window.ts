@@ -10,8 +10,15 @@ export interface SignedInClient extends AsyncDisposable {
 }
 
 /** The client with a cloud of its own, and the main window of one of its sample users. */
-export async function startSignedIn({ uid = '1001' } = {}): Promise<SignedInClient> {
-  const cloud = await startTestCloud({ seed: 'default' })
+export async function startSignedIn({
+  uid = '1001',
+  dataDir,
+}: {
+  uid?: string
+  /** Kept at the end. */
+  dataDir?: string
+} = {}): Promise<SignedInClient> {
+  const cloud = await startTestCloud({ seed: 'default', ...(dataDir && { dataDir }) })
   const client = await startClient({ dataDir: cloud.dataDir })
   const ways = signInWays(cloud, await client.page('login-window.html'))
   await ways.choose('Vemlo扫码登录')
