@@ -16,6 +16,7 @@ import { Emitter } from '#shared/emitter.ts'
 import { DatabaseError, EWorkerError } from '#shared/errors/database-error.ts'
 import type { Logger } from '#shared/logger.ts'
 import { DB_CONFIG } from './db-config.ts'
+import { reportWorkerError } from './db-reports.ts'
 
 export interface DatabaseRequest {
   readonly dbId: string
@@ -104,6 +105,7 @@ export class WorkerMaster extends Emitter<MasterEvents> {
 
 export class Connection {
   readonly dbId: string
+  private readonly dbPath: string
   private readonly worker: Worker
   private readonly log: DatabaseLog
   private readonly gone: (expected: boolean) => void
@@ -122,6 +124,7 @@ export class Connection {
     events: { online: () => void; gone: (expected: boolean) => void },
   ) {
     this.dbId = start.dbId
+    this.dbPath = start.dbPath
     this.log = log
     this.gone = events.gone
     // Whoever waits for these gets the failure; nobody has to.
@@ -225,12 +228,13 @@ export class Connection {
   private fail(error: any, where: string): void {
     this.log.main.error('[WorkerMaster]', where, error)
     this.lastError = error
-    if (!this.ready || !this.running) return
     const built =
       error?.name === 'SqliteError'
         ? new DatabaseError(EWorkerError.QUERY_ERROR, '数据库查询异常', { where, originErr: error })
         : new DatabaseError(EWorkerError.WORKER_ERROR, 'worker 执行异常', { where, originErr: error })
-    const job = this.running
+    const { dbId, dbPath, ready, waiting, running: job } = this
+    reportWorkerError({ dbId, dbPath, error: built, ready, waiting: waiting.length, message: job?.message })
+    if (!ready || !job) return
     this.running = null
     job.reject(built)
   }

@@ -7,7 +7,8 @@ export const linkHandlers = ({ deeplinkHandler }: Main) =>
   ({ 'biz.getDeeplinkInfo': () => deeplinkHandler.latest }) satisfies Partial<BridgeHandlers>
 
 /** Takes the link of this start, and those of later ones. */
-export function followLinks({ shell, argv, deeplinkHandler, nivoltLinkCache, events }: Main): void {
+export function followLinks(main: Main): void {
+  const { shell, argv, deeplinkHandler, nivoltLinkCache, launchSource, events } = main
   // A run that nobody sees leaves the user's desktop as it is.
   if (shell.abilities.visibleWindows) {
     const ownWords = process.argv.slice(1, process.argv.length - argv.length + 1)
@@ -19,5 +20,8 @@ export function followLinks({ shell, argv, deeplinkHandler, nivoltLinkCache, eve
     deeplinkHandler.parseArgvAndBroadcast(argv)
     nivoltLinkCache.parse(argv)
   })
-  events.on('signed-out', () => deeplinkHandler.clearInfo())
+  events.on('signed-out', () => {
+    deeplinkHandler.clearInfo()
+    launchSource.resetSource()
+  })
 }

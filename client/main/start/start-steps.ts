@@ -1,7 +1,8 @@
-import { perfMark } from '#shared/tracking/index.ts'
+import { perfMark, startMonitoring } from '#shared/tracking/index.ts'
 import { followLinks } from '../links/link-handlers.ts'
 import { serviceRequestHook } from '../links/service-requests.ts'
 import { log } from '../log/loggers.ts'
+import { getPryxRel, getSubVersion } from '../log/version.ts'
 import { setUpMenu } from '../menu/menu-builder.ts'
 import { relayPush } from '../push/zelt-handlers.ts'
 import { followSession } from '../transfers/transfer-handlers.ts'
@@ -27,6 +28,17 @@ export const startSteps: readonly StartStep[] = [
       await applicationManager.start()
       log.log('[applicationManager.start]')
     },
+  },
+  {
+    name: 'monitoring',
+    run: ({ shell, device, applicationManager }) =>
+      startMonitoring({
+        http: shell.network.http,
+        runtime: 'main',
+        deviceId: device.guid,
+        getUid: () => applicationManager.loginStatus.uid?.value ?? '',
+        getPageFields: () => ({ bsver: getSubVersion(), w_rel: getPryxRel() }),
+      }),
   },
   { name: 'helper server', run: ({ serverWorker }) => serverWorker.init(2000) },
 ]
