@@ -41,6 +41,7 @@ export class Browser {
   readonly #opening = new Set<Promise<unknown>>()
   readonly #gone = new Map<string, () => void>()
   #lastWords = ''
+  #userAgent = ''
 
   static async start(options: ProgramOptions, strayPage: (url: string) => void): Promise<Browser> {
     const browser = new Browser(await startProgram(options), strayPage)
@@ -72,6 +73,11 @@ export class Browser {
 
   get session(): Session {
     return this.program.protocol.browser
+  }
+
+  /** As an ordinary window of it tells web sites. */
+  get userAgent(): string {
+    return this.#userAgent
   }
 
   /** What it said last, for the log. */
@@ -126,10 +132,14 @@ export class Browser {
       this.#arrived.delete(targetId)
       gone?.()
     })
-    const installed = await session.send('PWA.getOsAppState', APP).then(
-      () => true,
-      () => false,
-    )
+    const [installed, version] = await Promise.all([
+      session.send('PWA.getOsAppState', APP).then(
+        () => true,
+        () => false,
+      ),
+      session.send('Browser.getVersion'),
+    ])
+    this.#userAgent = version.userAgent.replace('HeadlessChrome', 'Chrome')
     if (!installed) await session.send('PWA.install', { ...APP, installUrlOrBundleUrl: PAGES_ADDRESS })
     await Promise.all([
       // Each time, before the first window: without "windowManagement" windows get a title bar.

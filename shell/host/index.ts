@@ -29,7 +29,8 @@ const DIALOG_METHODS = 'dialogs.'
 export async function startShell(options: ShellOptions): Promise<Shell> {
   const { dataDir, name, version, pageDirs, log = () => {} } = options
   const headless = options.headless || !hasDisplay()
-  const networkOptions = options.network ?? {}
+  // Its user agent is known once the browser runs; until then nobody can send anything.
+  const networkOptions = { ...options.network }
   await mkdir(dataDir, { recursive: true, mode: 0o700 })
 
   // Everything that takes time begins at once; the browser takes most of it.
@@ -78,7 +79,8 @@ export async function startShell(options: ShellOptions): Promise<Shell> {
       throw error
     },
   )
-  const [network, system, desktop] = started
+  const [network, system, desktop, { userAgent }] = started
+  if (options.userAgent) networkOptions.userAgent = options.userAgent(userAgent)
   const abilities: ShellAbilities = {
     visibleWindows: !headless,
     transparentWindows: false,

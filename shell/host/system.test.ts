@@ -37,6 +37,18 @@ it("finds the user's folders, as the desktop named them", async () => {
   expect(() => system.path('constructor' as 'home')).toThrow('constructor')
 })
 
+it('keeps the computer awake until it may sleep again', async () => {
+  const state = join(folder, 'state')
+  const tool = `#!/bin/sh\nprintf '%s|' "$@" > ${state}\ncat\necho over >> ${state}\n`
+  await writeFile(join(folder, 'systemd-inhibit'), tool, { mode: 0o755 })
+  system = await createSystem({ name: 'Client', dataDir: folder })
+  const allow = system.preventSuspension()
+  const read = () => readFile(state, 'utf8')
+  await vi.waitFor(async () => expect(await read()).toMatch(/--what=idle\|.*--who=Client\|.*\|cat\|$/), 5000)
+  allow()
+  await vi.waitFor(async () => expect(await read()).toMatch(/over$/m), 5000)
+})
+
 describe('addresses for the browser outside', () => {
   it('open as one argument', async () => {
     system = await createSystem({ name: 'Client', dataDir: folder })

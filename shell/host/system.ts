@@ -25,6 +25,7 @@ export async function createSystem(
   const paths = new Map(Object.entries(findPaths(options.dataDir)))
   const power = new Events<PowerEvents>()
   const monitors = watchPower(event => power.emit(event), options.log)
+  const blockers = new Set<Monitor>()
   return {
     path(name) {
       const path = paths.get(name)
@@ -33,10 +34,15 @@ export async function createSystem(
     },
     openExternal,
     power,
+    preventSuspension() {
+      const blocker = blockIdleSleep(options.name)
+      if (blocker) blockers.add(blocker)
+      return () => void (blocker && blockers.delete(blocker) && blocker.kill())
+    },
     powerEvents: monitors.length > 0,
     fileManager: (await hasFileManager()) ? showInFileManager : null,
     close() {
-      for (const monitor of monitors) monitor.kill()
+      for (const helper of [...monitors, ...blockers]) helper.kill()
     },
   }
 }
@@ -96,10 +102,7 @@ type Monitor = { kill(): void }
 
 /** The login service tells of sleep, shutdown and the lock screen; the battery service, where one is, of the mains. */
 function watchPower(tell: (event: keyof PowerEvents) => void, log: ShellOptions['log']): Monitor[] {
-  const tool = (process.env['PATH'] ?? '')
-    .split(delimiter)
-    .map(folder => join(folder, 'gdbus'))
-    .find(existsSync)
+  const tool = findProgram('gdbus')
   const bus = process.env['DBUS_SYSTEM_BUS_ADDRESS'] || existsSync('/run/dbus/system_bus_socket')
   if (!tool || !bus) return []
   const services = ['org.freedesktop.login1', ...(hasBattery() ? ['org.freedesktop.UPower'] : [])]
@@ -114,6 +117,22 @@ function watchPower(tell: (event: keyof PowerEvents) => void, log: ShellOptions[
     })
     return monitor
   })
+}
+
+function findProgram(name: string): string | undefined {
+  const folders = (process.env['PATH'] ?? '').split(delimiter)
+  return folders.map(folder => join(folder, name)).find(existsSync)
+}
+
+/** Holds for as long as the login service's tool runs, and that ends with its input, so with us in any case. */
+function blockIdleSleep(who: string): Monitor | null {
+  const tool = findProgram('systemd-inhibit')
+  if (!tool) return null
+  const words = ['--what=idle', '--mode=block', `--who=${who}`, '--why=Transfers', 'cat']
+  const blocker = spawn(tool, words, { stdio: ['pipe', 'ignore', 'ignore'] })
+  blocker.on('error', () => {}) // the computer may sleep then
+  blocker.stdin.on('error', () => {})
+  return { kill: () => blocker.stdin.end() }
 }
 
 function hasBattery(): boolean {

@@ -41,6 +41,8 @@ export interface ShellOptions {
   /** One-way messages of the client's own pages. */
   message?(caller: Caller, channel: string, args: readonly unknown[]): void
   readonly network?: NetworkOptions
+  /** What windows and requests call themselves, made of the browser's own name; else the one of `network`. */
+  userAgent?(browser: string): string
   /** Runs without visible windows even where a display is. */
   readonly headless?: boolean
   /** Opens the browser's debugging port as well, for journeys; its number lands in the profile's DevToolsActivePort. */
@@ -375,6 +377,8 @@ export interface System {
   /** http and https addresses only. */
   openExternal(url: string): Promise<void>
   readonly power: Emitter<PowerEvents>
+  /** While nobody sits at it, the computer stays awake; its screen may go dark. Needs the system's login service. */
+  preventSuspension(): Off
 }
 
 export interface Shell extends Emitter<{ 'browser-restarted': [] }> {

@@ -49,6 +49,7 @@ export async function createMain({ own, argv, environment, quit }: Given): Promi
     headless: own.headless,
     debugPort: own.debugPort,
     network: networkOptions(environment),
+    userAgent: browser => getUA(browser, resolveAppChannel(null).channel),
     startRecord: () => ({ ...startRecord }),
     answer: (_caller, method, args) => dispatch(method, args),
     message: (caller, channel, args) => pageMessages.receive(caller, channel, args),
@@ -120,7 +121,6 @@ function networkOptions({ certificate }: Environment): NetworkOptions {
   return {
     ...(certificate && { certificate, loopbackHosts: ['.localhost'] }),
     cookieHosts: cookieHost ? [cookieHost, ...hosts] : hosts,
-    userAgent: getUA(resolveAppChannel(null).channel),
   }
 }
 

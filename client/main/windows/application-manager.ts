@@ -44,6 +44,8 @@ export class ApplicationManager extends Emitter<{ loginStatusChange: { login: bo
 
   async start(): Promise<void> {
     this.startTime = Date.now()
+    // Transfers go on while the user is away.
+    this.parts.shell.system.preventSuspension()
     perfMark.mark('app/willUpdateLogin')
     await this.updateLoginStatus()
     perfMark.mark('app/createWindow')
