@@ -147,7 +147,8 @@ it('files go up picked, dropped and pasted, come down where the user wants them,
   await shown.waitForSelector('[aria-label="预算 2026.xlsx"][aria-selected="true"]')
 })
 
-it('a disk or a drive that is full says so, in the row, on the desktop, and for the drive what helps', async () => {
+// Only root can make a small disk.
+it.skipIf(process.getuid?.() !== 0)('a full disk says so, in the row and on the desktop', async () => {
   const disk = join(folder, 'disk')
   await mkdir(disk)
   execFileSync('mount', ['-t', 'tmpfs', '-o', 'size=64k', 'tmpfs', disk])
@@ -164,7 +165,9 @@ it('a disk or a drive that is full says so, in the row, on the desktop, and for 
   } finally {
     execFileSync('umount', ['--lazy', disk])
   }
+})
 
+it('a full drive says so on the desktop, and what helps', async () => {
   await running.cloud.steer.post('/faults', {
     path: '/1/clouddrive/file/formupload/pre',
     times: 0,
@@ -177,14 +180,16 @@ it('a disk or a drive that is full says so, in the row, on the desktop, and for 
   await noticeSays('上传失败 - 空间不足')
 })
 
+const DIALOG = '.search-fast-download-quota-modal .kit-dialog'
+
 it("the service's page on fast downloads can ask for the cashier, and for nothing else", async () => {
   await main.evaluate(() => store.dispatch.modal.openModalImmediately({ name: 'search_fast_download_quota' }))
   const quota = await until('the page', () =>
     main.frames().find(frame => frame.url().includes('/pages/fast-quota')),
   )
   await main.evaluate(() => postMessage(JSON.stringify({ from: 'flow-page', data: 'open-pay' }), '*'))
-  expect(await main.$eval('.kit-dialog', dialog => dialog.checkVisibility())).toBe(true)
+  expect(await main.$eval(DIALOG, dialog => dialog.checkVisibility())).toBe(true)
   await quota.locator('#buy').click()
   await main.waitForSelector('.kit-toast::-p-text(暂不支持购买会员)')
-  await main.waitForSelector('.kit-dialog', { hidden: true })
+  await main.waitForSelector(DIALOG, { hidden: true })
 })
