@@ -8,6 +8,7 @@ export default defineConfig({
     testTimeout: 20_000,
     hookTimeout: 20_000,
     expect: { poll: { timeout: 10_000 } },
+    setupFiles: ['tools/lib/patient-tests.ts'],
     projects: [
       {
         extends: true,
