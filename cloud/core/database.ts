@@ -12,6 +12,8 @@ export class Database {
   private readonly writes = new Map<string, StatementSync>()
   private depth = 0
   private afterCommit: (() => void)[] = []
+  /** Settled when the open transaction ends. */
+  private open: PromiseWithResolvers<void> | undefined
 
   constructor(file: string) {
     this.connection = new DatabaseSync(file)
@@ -50,35 +52,38 @@ export class Database {
 
   /** The number of rows that changed. */
   run(sql: string, ...values: SqlValue[]): number {
-    return Number(this.writing(sql).run(...values).changes)
+    const { changes } = this.writing(sql).run(...values)
+    // Whoever writes without a transaction relies on it from here on.
+    if (this.depth === 0) this.commit()
+    return Number(changes)
   }
 
   /**
-   * Everything in `work` happens or nothing does. Inside another transaction it joins that one. `work` must be
-   * synchronous: other requests run during an `await`.
+   * Everything in `work` happens or nothing does, and is stored on return. Inside another transaction it joins that one.
+   * `work` must be synchronous: other requests run during an `await`.
    */
   transaction<T>(work: () => T): T {
     if (this.depth > 0) return work()
-    this.writing('BEGIN').run()
-    this.depth++
-    let result: T
+    this.begin()
     try {
-      result = work()
-      if (result instanceof Promise) throw new Error('A transaction must not wait for anything.')
-      this.writing('COMMIT').run()
-    } catch (error) {
-      this.afterCommit = []
-      if (this.connection.isTransaction) this.writing('ROLLBACK').run()
-      throw error
+      return this.attempt(work)
     } finally {
-      this.depth--
+      this.commit()
     }
-    const jobs = this.afterCommit
-    if (jobs.length > 0) {
-      this.afterCommit = []
-      for (const job of jobs) job()
+  }
+
+  /**
+   * Like `transaction`, but stored together with what else comes in at this moment: a commit often takes longer than
+   * the work before it. Resolves, or rejects with the failure of `work`, when everything is stored.
+   */
+  async sharedTransaction<T>(work: () => T): Promise<T> {
+    if (!this.open) setImmediate(() => this.commitShared())
+    const { promise } = this.begin()
+    try {
+      return this.attempt(work)
+    } finally {
+      await promise
     }
-    return result
   }
 
   /** Runs `job` once the present transaction is safely stored, never when it fails: for messages and files. */
@@ -100,6 +105,7 @@ export class Database {
 
   /** Removes every record and keeps the tables. */
   clear(): void {
+    this.commit()
     const tables = this.all<{ name: string }>(
       `SELECT name FROM pragma_table_list WHERE schema = 'main' AND type <> 'shadow'
        AND name NOT LIKE 'sqlite_%' AND name <> 'migrations'`,
@@ -115,9 +121,81 @@ export class Database {
   }
 
   close(): void {
+    this.commit()
     this.statements.clear()
     this.writes.clear()
     this.connection.close()
+  }
+
+  private begin(): PromiseWithResolvers<void> {
+    if (!this.open) {
+      this.writing('BEGIN').run()
+      this.open = Promise.withResolvers()
+      // Not everybody waits for it.
+      this.open.promise.catch(() => {})
+    }
+    return this.open
+  }
+
+  /** A failure undoes only this work, not what others have done in the same transaction. */
+  private attempt<T>(work: () => T): T {
+    const jobs = this.afterCommit.length
+    this.writing('SAVEPOINT work').run()
+    this.depth++
+    try {
+      const result = work()
+      if (result instanceof Promise) throw new Error('A transaction must not wait for anything.')
+      this.writing('RELEASE work').run()
+      return result
+    } catch (error) {
+      this.afterCommit.length = jobs
+      if (this.connection.isTransaction) {
+        this.writing('ROLLBACK TO work').run()
+        this.writing('RELEASE work').run()
+      } else this.lose(error)
+      throw error
+    } finally {
+      this.depth--
+    }
+  }
+
+  private commit(): void {
+    const { open } = this
+    if (!open) return
+    try {
+      this.writing('COMMIT').run()
+    } catch (error) {
+      if (this.connection.isTransaction) this.writing('ROLLBACK').run()
+      this.lose(error)
+      throw error
+    }
+    this.open = undefined
+    const jobs = this.afterCommit
+    this.afterCommit = []
+    for (const job of jobs) {
+      try {
+        job()
+      } catch (error) {
+        // What it belongs to is stored, also for the others.
+        console.error('A change is stored, but what follows it failed:', error)
+      }
+    }
+    open.resolve()
+  }
+
+  private commitShared(): void {
+    try {
+      this.commit()
+    } catch {
+      // All who share it hear of it.
+    }
+  }
+
+  /** After a failure like a full disk nothing is left of the open transaction. */
+  private lose(error: unknown): void {
+    this.afterCommit = []
+    this.open?.reject(error)
+    this.open = undefined
   }
 
   /** Full-text search leaves row ids behind that are no safe numbers, and the next result would fail on them. */

@@ -175,8 +175,9 @@ export class CloudServer {
   private async work(entry: Entry, request: CloudRequest): Promise<Answer | undefined> {
     const { form, handler } = entry
     try {
-      const reply =
-        entry.waits || entry.stream ? await handler(request) : this.db.transaction(() => handler(request))
+      const reply = await (entry.waits || entry.stream
+        ? handler(request)
+        : this.db.sharedTransaction(() => handler(request)))
       if (request.response.headersSent || request.raw.socket.destroyed) return undefined
       return reply instanceof Refusal ? form.refuse(reply) : form.answer(reply)
     } catch (error) {

@@ -112,7 +112,8 @@ export class Storage {
         await writeFile(path, file, { mode: 0o600 })
         digests = await this.threads.ofFile(path, size)
       }
-      this.cloud.db.transaction(() => this.tell(text('callback'), { ...digests, obj_key: key, size, path }))
+      const object = { ...digests, obj_key: key, size, path }
+      await this.cloud.db.sharedTransaction(() => this.tell(text('callback'), object))
     } catch (error) {
       rmSync(path, { force: true })
       throw error

@@ -1,0 +1,61 @@
+import { mkdtempSync, rmSync } from 'node:fs'
+import { tmpdir } from 'node:os'
+import { join } from 'node:path'
+import { afterAll, beforeEach, expect, it } from 'vitest'
+import { Database } from './database.ts'
+
+const folder = mkdtempSync(join(tmpdir(), 'database-'))
+const db = new Database(join(folder, 'records.sqlite'))
+db.migrate('notes', [
+  `CREATE TABLE notes (
+    text TEXT PRIMARY KEY,
+    -- Checked when everything is stored, so that a commit can fail.
+    before TEXT REFERENCES notes DEFERRABLE INITIALLY DEFERRED
+  )`,
+])
+let told: string[]
+
+beforeEach(() => {
+  db.clear()
+  told = []
+})
+afterAll(() => {
+  db.close()
+  rmSync(folder, { recursive: true })
+})
+
+const add = (text: string, before: string | null = null) => {
+  db.run('INSERT INTO notes VALUES (?, ?)', text, before)
+  db.onceStored(() => told.push(text))
+  if (text.startsWith('bad')) throw new Error(text)
+}
+const notes = () => db.all<{ text: string }>('SELECT text FROM notes ORDER BY text').map(({ text }) => text)
+const outcome = async (works: Promise<void>[]) =>
+  (await Promise.allSettled(works)).map(({ status }) => status === 'fulfilled')
+
+it('undoes only the work that fails, however many share a commit', async () => {
+  const works = ['a', 'bad', 'b'].map(text => db.sharedTransaction(() => add(text)))
+  expect(told).toEqual([])
+  expect(await outcome(works)).toEqual([true, false, true])
+  expect([notes(), told]).toEqual([
+    ['a', 'b'],
+    ['a', 'b'],
+  ])
+})
+
+it('tells everybody when the common commit fails', async () => {
+  const works = [db.sharedTransaction(() => add('a')), db.sharedTransaction(() => add('b', 'nobody'))]
+  expect(await outcome(works)).toEqual([false, false])
+  expect([notes(), told]).toEqual([[], []])
+  await db.sharedTransaction(() => add('c'))
+  expect([notes(), told]).toEqual([['c'], ['c']])
+})
+
+it('has stored a plain transaction on return, also while others wait for a common commit', async () => {
+  const shared = db.sharedTransaction(() => add('a'))
+  db.transaction(() => add('b'))
+  expect(told).toEqual(['a', 'b'])
+  expect(() => db.transaction(() => add('bad'))).toThrow('bad')
+  await shared
+  expect(notes()).toEqual(['a', 'b'])
+})
