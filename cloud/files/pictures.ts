@@ -13,6 +13,12 @@ import type { Studio } from './studio.ts'
 const SIDES: Record<string, number> = { thumbnail: 150, quick: 400, preview: 1600 }
 const LARGEST_SOURCE = 512 * 1024 * 1024
 
+interface Making {
+  /** Requests that are still open. */
+  waiting: number
+  done?: Promise<void>
+}
+
 /** Smaller versions of pictures and videos: made when first asked for, then kept for each content. */
 export function registerPictures(
   cloud: Cloud,
@@ -21,12 +27,17 @@ export function registerPictures(
   studio: Studio,
 ): void {
   const folder = cloud.folder('thumbnails')
-  const making = new Map<string, Promise<void>>()
+  const making = new Map<string, Making>()
   const broken = new Set<string>()
   const pathOf = (content: string, size: string) =>
     join(folder, content.slice(0, 2), `${content}-${SIDES[size]}.jpg`)
 
-  async function make(content: string, size: string, isVideo: boolean): Promise<void> {
+  async function make(
+    content: string,
+    size: string,
+    isVideo: boolean,
+    isWanted: () => boolean,
+  ): Promise<void> {
     const recipe = files.contents.recipe(content)
     const known = isPainted(recipe)
     const source = known ? undefined : await files.contents.path(content)
@@ -35,13 +46,10 @@ export function registerPictures(
     // Whoever scrolls by small ones soon wants the next size; one reading of the large file serves both.
     const sizes = size === 'preview' ? [size] : ['quick', 'thumbnail']
     const targets = sizes.map(name => ({ side: SIDES[name]!, file: pathOf(content, name) }))
-    await studio.do({
-      kind: 'shrink',
-      recipe: known ? recipe : '',
-      source: source ?? '',
-      isVideo,
-      targets,
-    })
+    await studio.do(
+      { kind: 'shrink', recipe: known ? recipe : '', source: source ?? '', isVideo, targets },
+      isWanted,
+    )
   }
 
   cloud.json(
@@ -60,15 +68,19 @@ export function registerPictures(
       if (!existsSync(path)) {
         if (broken.has(row.content)) throw none
         const key = size === 'preview' ? `${row.content} large` : row.content
-        let made = making.get(key)
-        if (!made) {
-          made = make(row.content, size, row.category === Category.video).finally(() => making.delete(key))
-          making.set(key, made)
-        }
+        const made: Making = making.get(key) ?? { waiting: 0 }
+        making.set(key, made)
+        made.waiting++
+        // Pictures that were scrolled past don't hold up those in view.
+        response.once('close', () => made.waiting--)
+        const isVideo = row.category === Category.video
+        made.done ??= make(row.content, size, isVideo, () => made.waiting > 0).finally(() =>
+          making.delete(key),
+        )
         try {
-          await made
+          await made.done
         } catch {
-          broken.add(row.content)
+          if (made.waiting > 0) broken.add(row.content)
           throw none
         }
       }

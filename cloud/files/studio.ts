@@ -13,6 +13,7 @@ export type StudioJob =
 
 interface Wish {
   job: StudioJob
+  isWanted: () => boolean
   done: PromiseWithResolvers<void>
 }
 
@@ -28,8 +29,9 @@ export class Studio {
     this.size = size
   }
 
-  do(job: StudioJob): Promise<void> {
-    const wish = { job, done: Promise.withResolvers<void>() }
+  /** Rejects when nobody wants it any more by the time a thread is free. */
+  do(job: StudioJob, isWanted = () => true): Promise<void> {
+    const wish = { job, isWanted, done: Promise.withResolvers<void>() }
     this.wishes.push(wish)
     this.next()
     return wish.done.promise
@@ -45,7 +47,13 @@ export class Studio {
     if (this.isClosed || this.wishes.length === 0) return
     const worker = this.idle.pop() ?? (this.workers.size < this.size ? this.hire() : undefined)
     if (!worker) return
-    const { job, done } = this.wishes.shift()!
+    const { job, isWanted, done } = this.wishes.shift()!
+    if (!isWanted()) {
+      done.reject(new Error('Nobody waits for it'))
+      this.idle.push(worker)
+      this.next()
+      return
+    }
     const end = (message: string | undefined) => {
       worker.off('message', end)
       worker.off('exit', gone)

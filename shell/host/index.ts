@@ -41,7 +41,7 @@ export async function startShell(options: ShellOptions): Promise<Shell> {
     name,
     version,
     pageDirs,
-    picture: async url => (await networkReady).picture(url),
+    picture: async (url, signal) => (await networkReady).picture(url, signal),
     start: (windowId, viewId) => windows?.start(windowId, viewId) ?? null,
   })
   const pagesPort = await server.listen()

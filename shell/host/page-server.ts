@@ -35,7 +35,8 @@ export interface PageServerOptions {
   readonly name: string
   readonly version: string
   readonly pageDirs: readonly string[]
-  picture(url: string): Promise<{ type: string; bytes: Uint8Array }>
+  /** `signal`: the page no longer waits for it. */
+  picture(url: string, signal: AbortSignal): Promise<{ type: string; bytes: Uint8Array }>
   /** What a document finds at its start; null for a page that is gone. */
   start(windowId: number, viewId: number): PageStart | null
 }
@@ -124,8 +125,10 @@ export class PageServer {
     }
     const picture = url.searchParams.get('url')
     if (path !== 'picture' || !picture) return notFound(reply)
+    const gone = new AbortController()
+    reply.once('close', () => gone.abort())
     try {
-      const { type, bytes } = await this.#options.picture(picture)
+      const { type, bytes } = await this.#options.picture(picture, gone.signal)
       if (!type.startsWith('image/')) return notFound(reply)
       // An SVG opened as a page would run with the rights of ours.
       reply.setHeader('content-security-policy', "sandbox; default-src 'none'; style-src 'unsafe-inline'")

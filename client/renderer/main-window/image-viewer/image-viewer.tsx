@@ -63,6 +63,7 @@ export function ImageViewer({
   async function show(next: DriveFile, direction: Direction): Promise<void> {
     latest.current = next
     setView(START_VIEW)
+    loads.makeWay(addressOf(next.fid))
     setShown({ file: next, address: addressOf(next.fid) })
     if (!getPreviewRecord(next.fid)) {
       try {

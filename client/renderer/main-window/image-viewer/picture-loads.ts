@@ -9,13 +9,19 @@ export class PictureLoads {
     return this.images.get(address)?.complete === true
   }
 
+  /** The user waits for this picture: others on their way are given up, or it would come after them. */
+  makeWay(address: string | undefined): void {
+    if (address && this.has(address)) return
+    for (const [other, image] of this.images) {
+      if (other !== address && !image.complete) this.giveUp(other, image)
+    }
+  }
+
   /** Loads the pictures around one of a row; those further off are given up. */
   loadAround(addresses: readonly (string | undefined)[], index: number): void {
     const near = addresses.slice(Math.max(0, index - BEHIND), index + AHEAD + 1)
     for (const [address, image] of this.images) {
-      if (near.includes(address)) continue
-      image.src = ''
-      this.images.delete(address)
+      if (!near.includes(address)) this.giveUp(address, image)
     }
     // The next one first.
     const behind = Math.min(index, BEHIND)
@@ -29,5 +35,10 @@ export class PictureLoads {
 
   dispose(): void {
     this.loadAround([], 0)
+  }
+
+  private giveUp(address: string, image: HTMLImageElement): void {
+    image.src = ''
+    this.images.delete(address)
   }
 }
