@@ -8,8 +8,8 @@ export default defineConfig({
   publicDir: false,
   build: {
     target: 'esnext',
-    // The pages' policy allows no inline module scripts, and all files lie on this machine.
-    modulePreload: false,
+    // All scripts of a page are fetched at once, not each after the one that names it.
+    modulePreload: { polyfill: false },
     assetsInlineLimit: 4096,
     reportCompressedSize: false,
     chunkSizeWarningLimit: 2000,
