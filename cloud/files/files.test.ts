@@ -100,6 +100,27 @@ describe('lists', () => {
     if (hl) expect(data.list[0].hl_file_name).toBe(hl)
   })
 
+  it.each(['file_type:asc,updated_at:desc', 'file_name:desc', 'size:asc', 'file_type:desc,l_created_at:asc'])(
+    'find a common word in the same order by pages as at once, by %s',
+    async _sort => {
+      const entries = Array.from({ length: 90 }, (_, at) => {
+        const name = `${at % 3 ? '湖' : '山'} ${at}.${['jpg', 'txt', 'zip', 'jpg', 'mp4'][at % 5]}`
+        return [at % 10 ? name : `湖 ${at}/${name}`, 'x'.repeat(at % 7)]
+      })
+      const user = drive(Object.fromEntries(entries))
+      const search = async (query: object) => {
+        const { data, metadata } = (await user.get('/2/clouddrive/file/search', { q: '湖', _sort, ...query }))
+          .body
+        return { found: names(data.list), total: metadata._total }
+      }
+      const all = await search({ _size: 1000 })
+      expect(all.total).toBe(all.found.length)
+      const pages = await Promise.all([1, 2, 3].map(_page => search({ _page, _size: 1 })))
+      expect(pages.flatMap(({ found }) => found)).toEqual(all.found.slice(0, 3))
+      expect(pages[0]!.total).toBe(all.total)
+    },
+  )
+
   it('give the neighbours of a picture, with itself', async () => {
     const user = drive({ 'other/text.txt': '' })
     await put(user.uid, 'p/i.jpg', { count: 5, from: 1000, to: 5000 })

@@ -9,6 +9,7 @@ import { registerPictures } from './pictures.ts'
 import { registerRecent } from './recent.ts'
 import { RecentRecords } from './recent-records.ts'
 import { registerRecycleBin } from './recycle-bin.ts'
+import { registerSearch } from './search.ts'
 import { Studio } from './studio.ts'
 import { type FileRow, FileTree } from './tree.ts'
 import { registerViewer } from './viewer.ts'
@@ -48,6 +49,7 @@ export function registerFiles(cloud: Cloud): Files {
     })
   }
   registerListing(cloud, files)
+  registerSearch(cloud, files)
   registerChanging(cloud, files)
   registerRecycleBin(cloud, files)
   registerRecent(cloud, files)

@@ -5,7 +5,7 @@ import { flagField, listField, numberField, textField } from '../core/fields.ts'
 import { orderBy, pageMetadata, pageOf } from '../core/lists.ts'
 import type { Files } from './index.ts'
 import { Category } from './kinds.ts'
-import { highlight, indexQuery } from './names.ts'
+import { indexQuery } from './names.ts'
 import { type FileRow, ROOT } from './tree.ts'
 
 /** Categories by the names that queries use. */
@@ -38,7 +38,8 @@ function order(sort: string, columns: Readonly<Record<string, string>>, standard
 }
 
 /** The order that a query's `_sort` asks for, for lists of files elsewhere. */
-export const fileOrder = (sort: string) => order(sort, ORDER, 'file_type:asc,file_name:asc')
+export const fileOrder = (sort: string, standard = 'file_type:asc,file_name:asc') =>
+  order(sort, ORDER, standard)
 
 export function registerListing(cloud: Cloud, files: Files): void {
   const { db } = cloud
@@ -148,39 +149,6 @@ export function registerListing(cloud: Cloud, files: Files): void {
   cloud.drive('GET /1/clouddrive/file/general_search', ({ uid, query }) =>
     byCategory(uid, query, CATEGORY_NAMES[query['cat'] || 'image'] ?? Category.image),
   )
-
-  cloud.drive('GET /2/clouddrive/file/search', ({ uid, query }) => {
-    const page = pageOf(query, 100)
-    const wanted = (query['q'] ?? '').trim()
-    if (wanted === '') return { data: { list: [] }, metadata: pageMetadata(page, 0, () => 0) }
-    const from = `FROM file_names CROSS JOIN files ON files.id = file_names.rowid
-       WHERE file_names MATCH ? AND files.bin = 0 AND files.uid = ?`
-    const match = indexQuery(uid, wanted)
-    const sort = order(query['_sort'] ?? '', ORDER, 'file_type:asc,updated_at:desc')
-    // Only what is sorted by goes through the sorting: a short word may be in a hundred thousand names.
-    const rows = db.all<FileRow>(
-      `SELECT files.* FROM (
-         SELECT files.id ${from} ORDER BY ${sort} LIMIT ? OFFSET ?
-       ) CROSS JOIN files USING (id) ORDER BY ${sort}`,
-      match,
-      uid,
-      page.size,
-      page.offset,
-    )
-    const total = () =>
-      page.page === 1 && rows.length < page.size
-        ? rows.length
-        : count(`SELECT count(*) AS number ${from}`, match, uid)
-    return {
-      data: {
-        list: rows.map(row => ({
-          ...files.describe(row),
-          ...(flagField(query, '_is_hl') && { hl_file_name: highlight(row.file_name, wanted) }),
-        })),
-      },
-      metadata: pageMetadata(page, rows.length, total),
-    }
-  })
 
   cloud.drive('GET /1/clouddrive/file/advanced_preview', ({ uid, query }) => {
     const current = tree.need(uid, textField(query, 'cur_fid'))

@@ -51,6 +51,12 @@ export function indexQuery(uid: string, text: string): string {
   return `"${words.join(' ')}"`
 }
 
+/** Tells of single names what the index tells of all. */
+export function isIn(text: string): (name: string) => boolean {
+  const wanted = letters(text).join('')
+  return name => letters(name).join('').includes(wanted)
+}
+
 const escaped = (text: string) =>
   text.replace(/[&<>"]/g, mark => ({ '&': '&amp;', '<': '&lt;', '>': '&gt;' })[mark] ?? '&quot;')
 

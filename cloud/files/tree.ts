@@ -691,4 +691,5 @@ const SCHEMA = [
     INSERT INTO file_counts VALUES (new.uid, new.category, new.file_source, new.bin = 0)
       ON CONFLICT DO UPDATE SET number = number + (new.bin = 0);
   END;`,
+  'CREATE INDEX files_folders ON files (uid) WHERE bin = 0 AND file_type = 0',
 ]

@@ -1,0 +1,90 @@
+import type { Cloud } from '../core/cloud.ts'
+import { flagField } from '../core/fields.ts'
+import { type Page, pageMetadata, pageOf } from '../core/lists.ts'
+import type { Files } from './index.ts'
+import { Category } from './kinds.ts'
+import { fileOrder } from './listing.ts'
+import { highlight, indexQuery, isIn } from './names.ts'
+import type { FileRow } from './tree.ts'
+
+type FirstRow = Pick<FileRow, 'fid' | 'file_name' | 'file_type'>
+
+/** All folders, and of each category as many files as wanted: for these an index has the order. */
+function firstRows(sort: string): string {
+  const existing = 'SELECT * FROM files WHERE uid = ?1 AND bin = 0'
+  const firsts = Object.values(Category).map(
+    category =>
+      `SELECT * FROM (${existing} AND file_type = 1 AND category = ${category} ORDER BY ${sort} LIMIT ?2)`,
+  )
+  return `SELECT fid, file_name, file_type FROM (
+    ${[`${existing} AND file_type = 0`, ...firsts].join(' UNION ALL ')}
+  ) AS files ORDER BY ${sort}`
+}
+
+export function registerSearch(cloud: Cloud, files: Files): void {
+  const { db } = cloud
+  /** How many names hold a word, for the next pages. Forgotten when the drive changes. */
+  const totals = new Map<string, Map<string, number>>()
+  files.tree.onChange(({ uid }) => totals.delete(uid))
+  cloud.onSeed(() => totals.clear())
+
+  const found = `FROM file_names CROSS JOIN files ON files.id = file_names.rowid
+    WHERE file_names MATCH ? AND files.bin = 0 AND files.uid = ?`
+
+  const count = (uid: string, match: string): number => {
+    const known = totals.get(uid) ?? new Map<string, number>()
+    const total =
+      known.get(match) ?? db.get<{ number: number }>(`SELECT count(*) AS number ${found}`, match, uid)!.number
+    if (known.size >= 100) known.clear()
+    totals.set(uid, known.set(match, total))
+    return total
+  }
+
+  /**
+   * A page of what many names hold, taken from all folders and the first files of the drive: sorting a hundred thousand
+   * finds takes longer than anything else. Undefined when there is too little among them.
+   */
+  const amongFirst = (uid: string, wanted: string, sort: string, page: Page): FileRow[] | undefined => {
+    const end = page.offset + page.size
+    let filesLeft = 2 * end
+    const isWanted = isIn(wanted)
+    const fids: string[] = []
+    for (const row of db.all<FirstRow>(firstRows(sort), uid, filesLeft)) {
+      if (isWanted(row.file_name)) fids.push(row.fid)
+      // Behind the last of them, files of another category may be missing.
+      if (fids.length === end || (row.file_type === 1 && --filesLeft === 0)) break
+    }
+    if (fids.length < end) return undefined
+    return fids.slice(page.offset).map(fid => files.tree.need(uid, fid))
+  }
+
+  cloud.drive('GET /2/clouddrive/file/search', ({ uid, query }) => {
+    const page = pageOf(query, 100)
+    const wanted = (query['q'] ?? '').trim()
+    if (wanted === '') return { data: { list: [] }, metadata: pageMetadata(page, 0, () => 0) }
+    const match = indexQuery(uid, wanted)
+    const sort = fileOrder(query['_sort'] ?? '', 'file_type:asc,updated_at:desc')
+    const total = count(uid, match)
+    const isCommon = total > 20 * (page.offset + page.size)
+    const rows =
+      (isCommon && amongFirst(uid, wanted, sort, page)) ||
+      // Only what is sorted by goes through the sorting.
+      db.all<FileRow>(
+        `SELECT files.* FROM (SELECT files.id ${found} ORDER BY ${sort} LIMIT ? OFFSET ?)
+         CROSS JOIN files USING (id) ORDER BY ${sort}`,
+        match,
+        uid,
+        page.size,
+        page.offset,
+      )
+    return {
+      data: {
+        list: rows.map(row => ({
+          ...files.describe(row),
+          ...(flagField(query, '_is_hl') && { hl_file_name: highlight(row.file_name, wanted) }),
+        })),
+      },
+      metadata: pageMetadata(page, rows.length, () => total),
+    }
+  })
+}
