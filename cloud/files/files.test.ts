@@ -104,7 +104,7 @@ describe('lists', () => {
     'find a common word in the same order by pages as at once, by %s',
     async _sort => {
       const entries = Array.from({ length: 90 }, (_, at) => {
-        const name = `${at % 3 ? '湖' : '山'} ${at}.${['jpg', 'txt', 'zip', 'jpg', 'mp4'][at % 5]}`
+        const name = `${at % 3 ? '湖' : '山'} ${at}.${['jpg', 'txt', 'zip'][Math.floor(at / 30)]}`
         return [at % 10 ? name : `湖 ${at}/${name}`, 'x'.repeat(at % 7)]
       })
       const user = drive(Object.fromEntries(entries))
