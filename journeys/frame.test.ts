@@ -205,3 +205,10 @@ it('the window buttons ask the main process', async () => {
   await until('three calls', () => asked().length === 3)
   expect(asked()).toEqual(['app.minimize', 'app.maximize', 'app.close'])
 })
+
+it('a screen that breaks leaves a window that can be closed and loaded anew', async () => {
+  await page.evaluate(() => store.dispatch.user.SET_STATE({ userInfo: null as never }))
+  await page.waitForSelector('.offline-tips .header-icon-close')
+  await press('刷新页面')
+  await page.waitForSelector('.primary-navigation-box')
+})

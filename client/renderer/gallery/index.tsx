@@ -7,6 +7,7 @@ import '../look/window.css'
 import { provideToFrame } from '../main-window/frame-parts.ts'
 import { HomeLayout } from '../main-window/layout/home-layout.tsx'
 import { ListLayout, TransportLayout } from '../main-window/layout/section-layouts.tsx'
+import { RouteErrorPage } from '../main-window/routes/route-error-page.tsx'
 import { ControlsSheet } from './controls-sheet.tsx'
 import { showUser } from './users.ts'
 
@@ -43,6 +44,7 @@ const router = createMemoryRouter(
     {
       path: '/',
       Component: HomeLayout,
+      ErrorBoundary: RouteErrorPage,
       children: [
         { path: 'list', Component: ListLayout, children: anySheet },
         { path: 'transport', Component: TransportLayout, children: anySheet },

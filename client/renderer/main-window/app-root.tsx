@@ -1,11 +1,8 @@
-import { Button } from 'antd'
 import { useEffect, useState } from 'react'
 import { RouterProvider } from 'react-router'
-import { isMac } from '#shared/platform.ts'
 import { appQuenta, logPageView, perfMark } from '#shared/tracking/index.ts'
 import { dispatch } from '../store/index.ts'
-import { WindowsHeaderToolbar } from './header/windows-header-toolbar.tsx'
-import './offline-header.css'
+import { LoadFailure } from './load-failure.tsx'
 import { usePhoneBindingGate } from './phone-binding-gate.ts'
 import { mainRouter } from './routes/main-router.tsx'
 
@@ -47,16 +44,7 @@ export function AppRoot() {
   return (
     <div className="main-window">
       <RouterProvider router={mainRouter} useTransitions={false} />
-      {offline && (
-        <div className="offline-tips">
-          <div className="offline-header">{!isMac() && <WindowsHeaderToolbar />}</div>
-          <div className="offline-ico-box" />
-          页面加载失败，请检查你的网络设置
-          <Button type="primary" className="btn-reload" onClick={() => location.reload()}>
-            刷新页面
-          </Button>
-        </div>
-      )}
+      {offline && <LoadFailure text="页面加载失败，请检查你的网络设置" />}
     </div>
   )
 }

@@ -3,6 +3,7 @@ import { useNavigate, useRouteError } from 'react-router'
 import { CustomMonitor } from '#shared/enumeration.ts'
 import { getUnknownErrStr } from '#shared/errors/error-text.ts'
 import { rendererTracker } from '#shared/tracking/index.ts'
+import { LoadFailure } from '../load-failure.tsx'
 
 /** Stands in for the whole frame when an address leads nowhere, or a screen breaks. */
 export function RouteErrorPage() {
@@ -20,5 +21,12 @@ export function RouteErrorPage() {
     })
     if (error?.status === 404) void navigate('/list/all', { replace: true })
   }, [error, navigate])
-  return null
+  if (error?.status === 404) return null
+  return <LoadFailure text="页面加载失败" onReload={startAgain} />
+}
+
+/** Not where it broke: it could break there again. */
+function startAgain(): void {
+  location.replace('#/list/all')
+  location.reload()
 }
