@@ -1,7 +1,9 @@
 import { useState } from 'react'
+import { envConfig } from '#shared/env-config.ts'
 import { appQuenta } from '#shared/tracking/index.ts'
 import { openPayPanel } from '../../controls/members/open-pay-panel.ts'
 import { useVipDisplayInfo } from '../../controls/members/vip-display-info.ts'
+import { bridge } from '../../foundation/bridge.ts'
 import { MODAL_NAMES } from '../../modals/registry.tsx'
 import { getMemberBanner, getRightPicture } from '../../pictures/pictures.ts'
 import { dispatch } from '../../store/index.ts'
@@ -22,6 +24,12 @@ export function UserInfoPanel({ handleClose }: UserInfoPanelProps) {
   function buy() {
     handleClose()
     openPayPanel({ entry: 'homepage' })
+  }
+
+  function showAllRights() {
+    const url = envConfig.cashier?.['allRaiLink']
+    if (panel.showFastRights || typeof url !== 'string') return buy()
+    bridge.invoke('sys.openUrlWindow', { url }).catch(error => console.error('[UserInfoPanel]', error))
   }
 
   function help() {
@@ -54,7 +62,7 @@ export function UserInfoPanel({ handleClose }: UserInfoPanelProps) {
               </>
             )
             return text === MORE ? (
-              <button key={text} type="button" className="rights-item" onClick={buy}>
+              <button key={text} type="button" className="rights-item" onClick={showAllRights}>
                 {content}
               </button>
             ) : (
