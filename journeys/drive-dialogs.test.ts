@@ -15,7 +15,6 @@ beforeAll(async () => {
   // Earlier versions are for members.
   await running.cloud.steer.post(`/accounts/${UID}`, { member_type: 'SUPER_VIP' })
   ;({ cloud, main } = running)
-  main.setDefaultTimeout(8000)
 })
 afterAll(() => running?.[Symbol.asyncDispose]())
 beforeEach(async () => {

@@ -36,7 +36,6 @@ it('offers a new code whatever step of the sign-in fails', async () => {
 
   await breakNext('/cas/ajax/getTokenForQrcodeLogin', { body: '{"status":50001}' }, 5)
   await ways.choose('Vemlo扫码登录')
-  let token = ''
   const exchange = '/desktop/account/login'
   const steps: [what: string, path: string, fault: Fault, shown: string][] = [
     [
@@ -51,7 +50,7 @@ it('offers a new code whatever step of the sign-in fails', async () => {
   await read(login, '服务异常，请稍后重试')
   for (const [what, path, fault, shown] of steps) {
     await login.locator('.login-way[style*=visible] .login-error-mask').click()
-    token = await ways.code('scan', token)
+    const token = await ways.code('scan')
     await breakNext(path, fault)
     if (path === exchange) await ways.confirm(token, '1006')
     await read(login, shown).catch(cause => {
@@ -62,7 +61,7 @@ it('offers a new code whatever step of the sign-in fails', async () => {
   await login.locator('.login-way[style*=visible] .login-error-mask').click()
   // The main window opens also while the service doesn't tell whose it is.
   await breakNext('/desktop/account/userinfo', { status: 500 }, 3)
-  await ways.confirm(await ways.code('scan', token), '1006')
+  await ways.confirm(await ways.code('scan'), '1006')
   await running.page('index.html')
 })
 

@@ -12,18 +12,21 @@ export function signInWays({ steer }: TestCloud, login: Page) {
       return target?.asPage()
     })
   const smsPage = () => embedded('/cas/custom/login')
+  /** A code that was never confirmed stays valid, though the page shows another one. */
+  const scanned = new Set<string>()
   return {
     choose: (label: string) => login.locator(`[role=tab]::-p-text(${label})`).click(),
 
-    /** Waits until a code can be scanned, another one than `before`, and gives its token. */
-    async code(way: 'wechat' | 'scan', before = ''): Promise<string> {
+    /** Waits until a code can be scanned, another one than before, and gives its token. */
+    async code(way: 'wechat' | 'scan'): Promise<string> {
       const kind = way === 'wechat' ? 'messenger' : 'scan'
       // Those of windows that are gone may still be waiting.
       const opened = await login.evaluate(() => performance.timeOrigin)
       const { token } = await until(`a code to scan (${way})`, async () => {
         const waiting: { token: string; kind: string; made_at: number }[] = (await steer.get('/qr')).body
-        return waiting.find(code => code.kind === kind && code.made_at > opened && code.token !== before)
+        return waiting.find(code => code.kind === kind && code.made_at > opened && !scanned.has(code.token))
       })
+      scanned.add(token)
       return token
     },
     confirm: (token: string, uid: string) => steer.post('/qr/confirm', { token, uid }),
