@@ -16,12 +16,13 @@ const folder = (name: string) => entry(name, { isFile: false, isDirectory: true 
 const names = (entries: readonly FolderEntry[]) => entries.map(one => one.name)
 
 it.each([
-  { by: 'name', descending: false, order: ['资料', 'a2.txt', 'a10.txt', 'b.zip'] },
-  { by: 'name', descending: true, order: ['资料', 'b.zip', 'a10.txt', 'a2.txt'] },
-  { by: 'size', descending: true, order: ['资料', 'a10.txt', 'a2.txt', 'b.zip'] },
-  { by: 'type', descending: true, order: ['资料', 'b.zip', 'a2.txt', 'a10.txt'] },
+  { by: 'name', descending: false, order: ['资料', 'a2.txt', 'a10.txt', 'b.zip', '.cache', '.a'] },
+  { by: 'name', descending: true, order: ['资料', 'b.zip', 'a10.txt', 'a2.txt', '.cache', '.a'] },
+  { by: 'size', descending: true, order: ['资料', 'a10.txt', 'a2.txt', 'b.zip', '.cache', '.a'] },
+  { by: 'type', descending: true, order: ['资料', 'b.zip', 'a2.txt', 'a10.txt', '.cache', '.a'] },
 ] as const)('sorts by $by, descending: $descending', ({ by, descending, order }) => {
-  const entries = [entry('a10.txt', { size: 5 }), entry('b.zip'), folder('资料'), entry('a2.txt')]
+  const hidden = [entry('.a'), folder('.cache')]
+  const entries = [...hidden, entry('a10.txt', { size: 5 }), entry('b.zip'), folder('资料'), entry('a2.txt')]
   expect(names(entries.sort(comparison({ by, descending })))).toEqual(order)
 })
 

@@ -62,7 +62,7 @@ export function dateText(ms: number): string {
 }
 
 export function isWanted(entry: FolderEntry, { files, hidden, filter }: Wanted): boolean {
-  if (!hidden && entry.name.startsWith('.')) return false
+  if (!hidden && isHidden(entry)) return false
   if (entry.isDirectory) return true
   if (!files) return false
   if (!filter || filter.extensions.includes('*')) return true
@@ -70,10 +70,13 @@ export function isWanted(entry: FolderEntry, { files, hidden, filter }: Wanted):
   return filter.extensions.some(extension => name.endsWith(`.${extension.toLowerCase().replace(/^\./, '')}`))
 }
 
-/** Folders stay on top whatever the order; equal entries go by their name. */
+const isHidden = ({ name }: FolderEntry) => name.startsWith('.')
+
+/** Hidden ones come last and folders first, whatever the order; equal entries go by their name. */
 export function comparison({ by, descending }: Sort): (a: FolderEntry, b: FolderEntry) => number {
   const sign = descending ? -1 : 1
   return (a, b) => {
+    if (isHidden(a) !== isHidden(b)) return isHidden(a) ? 1 : -1
     if (a.isDirectory !== b.isDirectory) return a.isDirectory ? -1 : 1
     return sign * compareBy(by, a, b) || collator.compare(a.name, b.name)
   }

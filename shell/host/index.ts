@@ -9,6 +9,7 @@ import { createDialogs } from './dialogs.ts'
 import { Events } from './emitter.ts'
 import { fileOperations } from './files.ts'
 import { signInForeign } from './foreign-cookies.ts'
+import { createLastFolders } from './last-folders.ts'
 import { createNetwork } from './network/index.ts'
 import { PageServer } from './page-server.ts'
 import { createSystem } from './system.ts'
@@ -123,6 +124,7 @@ export async function startShell(options: ShellOptions): Promise<Shell> {
   const dialogs = createDialogs({
     windows: list,
     system,
+    lastFolders: createLastFolders(dataDir),
     name,
     fileManager: system.fileManager,
     acceleratorsChanged(changed) {

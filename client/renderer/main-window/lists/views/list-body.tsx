@@ -72,8 +72,10 @@ export function ListBody({ list, box, className, rowsIn, children }: ListBodyPro
     if (!record) {
       if (!isAdding(event) && !event.shiftKey) control.clear()
     } else if (target.closest('.check-btn')) control.tick(record, event)
-    else if (target.closest('[data-opens]') && !isAdding(event) && !event.shiftKey) control.open(record)
-    else control.click(record, event)
+    else if (target.closest('[data-opens]') && !isAdding(event) && !event.shiftKey) {
+      // The second click of a double click may already hit a row of the folder that the first one opened.
+      if (event.detail < 2) control.open(record)
+    } else control.click(record, event)
   }
 
   function onContextMenu(event: MouseEvent): void {

@@ -1,0 +1,53 @@
+import { readFile, writeFile } from 'node:fs/promises'
+import { dirname, join } from 'node:path'
+import type { OpenDialogOptions } from './types.ts'
+
+/** Where the user last took files from, and the folder he last chose to put some into. */
+interface Folders {
+  from?: string
+  into?: string
+}
+
+export interface LastFolders {
+  /** Where a dialog without a path begins. */
+  startOf(options: OpenDialogOptions): Promise<string | null>
+  keep(options: OpenDialogOptions, picked: string): Promise<void>
+}
+
+/** The next dialog begins where the user was with the last one, also after a restart. */
+export function createLastFolders(dataDir: string): LastFolders {
+  const file = join(dataDir, 'last-folders.json')
+  let known: Promise<Folders> | undefined
+  const read = () =>
+    (known ??= readFile(file, 'utf8')
+      .then(readFolders)
+      .catch((): Folders => ({})))
+
+  return {
+    async startOf(options) {
+      const { from, into } = await read()
+      return (isTarget(options) ? (into ?? from) : (from ?? into)) ?? null
+    },
+    async keep(options, picked) {
+      const folders = await read()
+      if (isTarget(options)) folders.into = picked
+      else folders.from = dirname(picked)
+      // A full disk must not cost the user his choice.
+      await writeFile(file, JSON.stringify(folders), { mode: 0o600 }).catch(() => {})
+    },
+  }
+}
+
+/** One folder, and nothing but a folder: something is to be put there. */
+function isTarget({ properties = [] }: OpenDialogOptions): boolean {
+  return (
+    properties.includes('openDirectory') &&
+    !properties.includes('openFile') &&
+    !properties.includes('multiSelections')
+  )
+}
+
+function readFolders(text: string): Folders {
+  const { from, into } = JSON.parse(text)
+  return { ...(typeof from === 'string' && { from }), ...(typeof into === 'string' && { into }) }
+}
