@@ -40,7 +40,10 @@ firstRuns.resolve()
 // Loaded while the client starts: its first requests wait a moment.
 const { startCloud } = await import('#cloud')
 const cloud = await startCloud({ dataDir, doors, demo: values.demo })
-console.log(`Control page of the cloud: ${cloud.control.address}/#${cloud.control.token}`)
+const signIn = values.demo
+  ? 'The code in the window is scanned by itself. All else that a phone does is on this page:'
+  : 'To sign in, choose on this page who scans the code in the window:'
+console.log(`\n${signIn}\n${cloud.control.address}/#${cloud.control.token}\n`)
 const code = stopping && clients.size === 0 ? 0 : await allEnded.promise
 stopping = true
 // In this order: two clouds must never work with one folder.

@@ -1,3 +1,4 @@
+import { createInterface } from 'node:readline'
 import { fileURLToPath } from 'node:url'
 import { Worker } from 'node:worker_threads'
 import { BizError } from '#shared/errors/biz-error.ts'
@@ -76,7 +77,17 @@ export class TransferEngineHost {
     const workerData = await this.parts.start(uid)
     // Threads read it at their start, and the engine's own threads inherit it.
     process.env['NODE_COMPILE_CACHE'] ??= workerData.codeCache
-    const worker = new Worker(SCRIPT, { workerData, name: 'transfers', resourceLimits: LIMITS })
+    const worker = new Worker(SCRIPT, {
+      workerData,
+      name: 'transfers',
+      resourceLimits: LIMITS,
+      stdout: true,
+      stderr: true,
+    })
+    // What the engine says belongs to the log, not to the terminal that the client was started from.
+    const { log } = this.parts
+    createInterface(worker.stdout).on('line', line => log.log('[transfers]', line))
+    createInterface(worker.stderr).on('line', line => log.warn('[transfers]', line))
     const calls: Running['calls'] = new Map()
     const ended = new Promise<void>(resolve => worker.once('exit', () => resolve()))
     const running = { uid, worker, calls, ended }
