@@ -28,7 +28,7 @@ const instance = await takeInstance(join(dataDir, 'start'), positionals, async (
   run(args, folder)
 })
 if (!instance.first) {
-  console.log('The client already runs with this data folder; it has been told.')
+  console.log('The client already runs with this data folder; its window comes to the front.')
   process.exit(0)
 }
 for (const signal of ['SIGINT', 'SIGTERM', 'SIGHUP'] as const) process.on(signal, stop)
