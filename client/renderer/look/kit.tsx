@@ -15,6 +15,7 @@ const FAINT_FILL = 'rgb(6 10 38 / 4%)'
 const look = {
   theme: {
     token: {
+      motion: !matchMedia('(prefers-reduced-motion: reduce)').matches,
       fontFamily: FONT,
       colorPrimary: PALETTE.primaryText,
       colorLink: PALETTE.accentBlue,
