@@ -13,6 +13,22 @@ export interface CommonModalProps extends ModalProps {
   readonly close?: () => void
 }
 
+/** The kit puts the focus on the close mark, so that Enter would refuse what the dialog asks. */
+function useMainButton(afterOpenChange: ModalProps['afterOpenChange']): Partial<ModalProps> {
+  const panel = useRef<HTMLDivElement>(null)
+  return {
+    panelRef: panel,
+    afterOpenChange(open) {
+      if (open && document.activeElement?.matches('.ant-modal-close')) {
+        panel.current
+          ?.querySelector<HTMLElement>('.btn-common-primary, .ant-btn-primary')
+          ?.focus({ preventScroll: true })
+      }
+      afterOpenChange?.(open)
+    },
+  }
+}
+
 /** The frame of most registered dialogs: it closes itself by its name. */
 export function CommonModal({
   modalId,
@@ -20,8 +36,10 @@ export function CommonModal({
   close: _,
   okButtonProps,
   cancelButtonProps,
+  afterOpenChange,
   ...options
 }: CommonModalProps) {
+  const mainButton = useMainButton(afterOpenChange)
   useEffect(() => uploadSwitch.trigger(!visible), [visible])
   return (
     <Modal
@@ -33,6 +51,7 @@ export function CommonModal({
       onCancel={() => dispatch.modal.closeModal({ name: modalId })}
       okButtonProps={{ className: 'common-modal-button', ...okButtonProps }}
       cancelButtonProps={{ className: 'common-modal-button', ...cancelButtonProps }}
+      {...mainButton}
       {...options}
     />
   )
@@ -43,7 +62,8 @@ export interface BaseModalProps extends ModalProps {
 }
 
 /** A plainer frame, whose owner opens and closes it. */
-export function BaseModal({ visible = false, className, ...options }: BaseModalProps) {
+export function BaseModal({ visible = false, className, afterOpenChange, ...options }: BaseModalProps) {
+  const mainButton = useMainButton(afterOpenChange)
   const before = useRef(false)
   useEffect(() => {
     // A hidden one says nothing, or it would free the uploads under another's dialog.
@@ -58,6 +78,7 @@ export function BaseModal({ visible = false, className, ...options }: BaseModalP
       closeIcon={<img src={CLOSE_PICTURE} width={16} height={16} alt="关闭" />}
       open={visible}
       className={clsx('origin-base-modal', className)}
+      {...mainButton}
       {...options}
     />
   )
