@@ -1,5 +1,5 @@
 import { readFileSync } from 'node:fs'
-import { afterAll, beforeAll, describe, expect, it } from 'vitest'
+import { afterAll, beforeAll, describe, expect, it, vi } from 'vitest'
 import { startTestCloud, type TestCloud } from '../testing.ts'
 import type { Files } from './index.ts'
 import type { FileTree } from './tree.ts'
@@ -77,6 +77,25 @@ describe('the tree of a drive', () => {
     ])
     expect(() => tree.copy(from, fids, small, '0')).toThrow(code(32003))
     expect([paths(small), used(small)]).toEqual([[], 0])
+  })
+
+  it('copies very much in slices, without what is deleted in between', async () => {
+    const [from, to] = [newDrive(10_000), newDrive(10_000)]
+    const content = files.contents.add('byte')
+    for (const folder of ['all/gone', 'all/kept']) {
+      const pdir_fid = tree.ensureFolder(from, '0', folder)
+      for (let at = 0; at < 600; at++) tree.addFile(from, { pdir_fid, file_name: `${at}.txt`, content })
+    }
+    const { signal } = new AbortController()
+    const fids = [tree.byPath(from, 'all')!.fid]
+    const copying = tree.copyInSlices(signal, from, fids, to, '0')
+    expect(copying).toBeInstanceOf(Promise)
+    await vi.waitFor(() => tree.remove(to, [tree.byPath(to, 'all/gone')!.fid]), { interval: 1 })
+    put(to, 'all/kept/599.txt', 'mine')
+    const [copy] = await copying
+    expect([copy!.file_name, copy!.include_items, paths(to).length, used(to)]).toEqual(['all', 1, 603, 2404])
+    expect(tree.byPath(to, 'all/kept')!.include_items).toBe(601)
+    expect(tree.byPath(to, 'all/kept/599(1).txt')).toBeDefined()
   })
 
   it('keeps the bytes as long as anybody uses them', async () => {

@@ -1,3 +1,4 @@
+import { setImmediate } from 'node:timers/promises'
 import { Refusal } from '../core/answers.ts'
 import { newId } from '../core/cipher.ts'
 import type { Cloud } from '../core/cloud.ts'
@@ -73,6 +74,24 @@ export interface NewFile extends FileFacts {
   /** The id that was promised to the sender; a new one unless said. */
   fid?: string
 }
+
+/** Owner and entries, receiver and folder. */
+type CopyWish = [
+  fromUid: string,
+  fids: readonly string[],
+  toUid: string,
+  toPdirFid: string,
+  options?: {
+    file_source?: string
+    labels?: string
+    leaveOut?: (row: FileRow) => boolean
+    /** Refuses the whole, by its size, before anything is copied. */
+    approve?: (size: number) => void
+  },
+]
+
+/** So many entries are copied in some milliseconds; until then everybody else waits. */
+const SLICE = 250
 
 export interface FileChange {
   uid: string
@@ -374,53 +393,109 @@ export class FileTree {
 
   /**
    * Copies entries with all below them, also to another account; contents are shared. Names that are taken get a
-   * number. Files that `leaveOut` names are skipped. Answers the new entries, in the order of `fids`.
+   * number. Answers the new entries, in the order of `fids`.
    */
-  copy(
-    fromUid: string,
-    fids: readonly string[],
-    toUid: string,
-    toPdirFid: string,
-    {
-      file_source = 'SAVE_AS',
-      labels = '',
-      leaveOut = () => false,
-    }: { file_source?: string; labels?: string; leaveOut?: (row: FileRow) => boolean } = {},
-  ): FileRow[] {
+  copy(...wish: CopyWish): FileRow[] {
     return this.db.transaction(() => {
-      const to = this.needFolder(toUid, toPdirFid)
-      const trees = fids
-        .map(fid => this.subtree(fromUid, fid).filter(row => row.file_type === 0 || !leaveOut(row)))
-        .filter(rows => rows.length > 0)
-      this.checkRoom(
-        toUid,
-        trees.flat().reduce((sum, row) => sum + row.size, 0),
-      )
-      const now = this.cloud.now()
-      const copies = trees.map(rows => {
-        const newFids = new Map<string, string>()
-        let top: FileRow | undefined
-        for (const row of rows) {
-          const name = top ? row.file_name : this.freeName(toUid, to, row.file_name, row.file_type === 0)
-          const copy = this.insert({
-            ...row,
-            uid: toUid,
-            pdir_fid: newFids.get(row.pdir_fid) ?? to,
-            file_name: name,
-            file_source,
-            labels: top ? '' : labels,
-            created_at: now,
-            updated_at: now,
-          })
-          newFids.set(row.fid, copy.fid)
-          if (top) this.countChildren(copy.pdir_fid, copy, 1)
-          top ??= copy
-        }
-        return top!
-      })
-      this.arrived(toUid, to, copies)
-      return copies.map(({ fid }) => this.need(toUid, fid))
+      const steps = this.copying(...wish)
+      while (true) {
+        const { done, value } = steps.next()
+        if (done) return value
+      }
     })
+  }
+
+  /**
+   * The same for any number of entries: all but the first few hundred come behind the answer, so that others get their
+   * turn in between. What its owner deletes meanwhile, on either side, is left out.
+   */
+  copyInSlices(signal: AbortSignal, ...wish: CopyWish): FileRow[] | Promise<FileRow[]> {
+    const steps = this.copying(...wish)
+    const slice = () =>
+      this.db.transaction(() => {
+        let step = steps.next()
+        for (let number = 1; number < SLICE && !step.done; number++) step = steps.next()
+        return step
+      })
+    const first = slice()
+    if (first.done) return first.value
+    const rest = async () => {
+      while (true) {
+        await setImmediate()
+        signal.throwIfAborted()
+        const { done, value } = slice()
+        if (done) return value
+      }
+    }
+    return rest()
+  }
+
+  private *copying(
+    ...[fromUid, fids, toUid, toPdirFid, options = {}]: CopyWish
+  ): Generator<undefined, FileRow[]> {
+    const { file_source = 'SAVE_AS', labels = '', leaveOut = () => false, approve = () => {} } = options
+    this.needFolder(toUid, toPdirFid)
+    const found: (Pick<FileRow, 'fid' | 'pdir_fid'> & { isTop: boolean })[] = []
+    let size = 0
+    for (const fid of fids) {
+      for (const row of this.below(fromUid, fid)) {
+        yield
+        if (row.file_type === 1 && leaveOut(row)) continue
+        found.push({ fid: row.fid, pdir_fid: row.pdir_fid, isTop: row.fid === fid })
+        size += row.size
+      }
+    }
+    this.checkRoom(toUid, size)
+    approve(size)
+    const now = this.cloud.now()
+    const copies: string[] = []
+    const newFids = new Map<string, string>()
+    for (const { fid, pdir_fid, isTop } of found) {
+      const row = this.find(fromUid, fid)
+      const pdir = isTop ? this.needFolder(toUid, toPdirFid) : newFids.get(pdir_fid)
+      if (!row || !pdir || !(isTop || this.countChildren(pdir, row, 1))) continue
+      const copy = this.insert({
+        ...row,
+        uid: toUid,
+        pdir_fid: pdir,
+        file_name: this.freeName(toUid, pdir, row.file_name, row.file_type === 0),
+        file_source,
+        labels: isTop ? labels : '',
+        created_at: now,
+        updated_at: now,
+      })
+      newFids.set(fid, copy.fid)
+      if (isTop) {
+        copies.push(copy.fid)
+        this.arrived(toUid, pdir, [copy])
+      }
+      yield
+    }
+    this.tell({ uid: toUid, kind: 'added', fids: copies })
+    return copies.flatMap(fid => this.alive(toUid, fid) ?? [])
+  }
+
+  /** An entry and all below it, folders before what they hold. */
+  private *below(uid: string, fid: string): Generator<FileRow> {
+    const top = this.need(uid, fid)
+    yield top
+    const folders = top.file_type === 0 ? [fid] : []
+    for (const folder of folders) {
+      let rows: FileRow[] = []
+      do {
+        rows = this.db.all<FileRow>(
+          `SELECT * FROM files WHERE uid = ? AND pdir_fid = ? AND bin = 0 AND file_name > ?
+           ORDER BY file_name LIMIT ${SLICE}`,
+          uid,
+          folder,
+          rows.at(-1)?.file_name ?? '',
+        )
+        for (const row of rows) {
+          if (row.file_type === 0) folders.push(row.fid)
+          yield row
+        }
+      } while (rows.length === SLICE)
+    }
   }
 
   /** Into the recycle bin, each with all below it as one entry. 23004 when they are all there already. */
@@ -558,13 +633,15 @@ export class FileTree {
     this.db.run('INSERT INTO file_names (rowid, letters) VALUES (?, ?)', row.id, indexText(row.uid, name))
   }
 
-  private countChildren(pdirFid: string, row: Pick<FileRow, 'file_type'>, change: 1 | -1): void {
-    this.db.run(
-      'UPDATE files SET include_items = include_items + ?, sub_dirs = sub_dirs + ? WHERE fid = ?',
+  /** False when the folder does not exist (any more), and for the root, which has no record. */
+  private countChildren(pdirFid: string, row: Pick<FileRow, 'file_type'>, change: 1 | -1): boolean {
+    const changed = this.db.run(
+      'UPDATE files SET include_items = include_items + ?, sub_dirs = sub_dirs + ? WHERE fid = ? AND bin = 0',
       change,
       row.file_type === 0 ? change : 0,
       pdirFid,
     )
+    return changed > 0
   }
 
   /** Clients show a mark on folders that something new has come into. */

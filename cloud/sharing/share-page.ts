@@ -80,20 +80,24 @@ export function registerSharePage(cloud: Cloud, files: Files, shares: Shares): v
       shares.entry(share, fid)
     }
     const to = textField(body, 'to_pdir_fid', '') || ROOT
-    const reply = cloud.tasks.start(user.uid, 'save', () => {
-      const before = cloud.users.find(user.uid)!.use_capacity
-      const copies = tree.copy(share.uid, fids, user.uid, to, {
+    const reply = cloud.tasks.start(user.uid, 'save', ({ signal }) => {
+      const copies = tree.copyInSlices(signal, share.uid, fids, user.uid, to, {
         labels: 'SAVE_AS_TOP_LAYER',
         leaveOut: isForbidden,
+        approve: size => {
+          if (user.member_type === 'NORMAL' && size > freeSize())
+            throw new Refusal(41035, 'more than this membership may save at once')
+          useAllowance(cloud.users, user.uid, 'save_share', 32017)
+        },
       })
-      const size = cloud.users.find(user.uid)!.use_capacity - before
-      if (user.member_type === 'NORMAL' && size > freeSize())
-        throw new Refusal(41035, 'more than this membership may save at once')
-      useAllowance(cloud.users, user.uid, 'save_share', 32017)
-      shares.countDownload(share)
-      const saved = copies.map(({ fid }) => fid)
-      files.recent.add(user.uid, 'SAVE_SHARE', saved)
-      return { save_as: { save_as_top_fids: saved, to_pdir_fid: to } }
+      const finish = (rows: readonly FileRow[]) =>
+        db.transaction(() => {
+          shares.countDownload(share)
+          const saved = rows.map(({ fid }) => fid)
+          files.recent.add(user.uid, 'SAVE_SHARE', saved)
+          return { save_as: { save_as_top_fids: saved, to_pdir_fid: to } }
+        })
+      return copies instanceof Promise ? copies.then(finish) : finish(copies)
     })
     return { ...reply, metadata: { ...reply.metadata, share_control: {} } }
   })
