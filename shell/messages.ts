@@ -1,10 +1,12 @@
 /** How values travel, for threads and others that write or read an answer themselves. */
 import { encode, Serialized } from './wire.ts'
 
-export { decode, encode, Serialized, serialize } from './wire.ts'
+export { aroundRows, decode, encode, Serialized, serialize } from './wire.ts'
 
 /** Begins a text that is plain JSON from there on. */
 export const PLAIN_JSON = '='
+/** Begins one that holds more than JSON can say, as rows do. */
+export const MARKED_JSON = '*'
 
 /**
  * Blanks that mean nothing to JSON. A long text with these behind its first character and at its end can be put into a

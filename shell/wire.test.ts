@@ -1,5 +1,5 @@
 import { expect, it } from 'vitest'
-import { decode, encode } from './wire.ts'
+import { aroundRows, decode, encode } from './wire.ts'
 
 class Named {
   readonly name = 'kept'
@@ -38,4 +38,10 @@ it('keeps what tells one error from another', () => {
 it('takes fields of an object, not its class, and refuses what has no copy', () => {
   expect(decode(encode(new Named()))).toEqual({ name: 'kept' })
   expect(() => encode({ run: () => {} })).toThrow("can't cross")
+})
+
+it.each(['', '[1,null],[2,{"a":[]}]'])('brings rows as records: %s', rows => {
+  const [head, tail] = aroundRows(['id', 'info'])
+  const records = JSON.parse(`[${rows}]`).map(([id, info]: unknown[]) => ({ id, info }))
+  expect(decode(`*[null,${head}${rows}${tail}]`)).toEqual([null, records])
 })

@@ -99,6 +99,11 @@ function errorFields(error: Error): Record<string, unknown> {
   return fields
 }
 
+/** The text around rows that are lists of values in the order of the columns; they arrive as records. */
+export function aroundRows(columns: readonly string[]): readonly [head: string, tail: string] {
+  return [`{"${MARK}":"rows","is":{"columns":${JSON.stringify(columns)},"rows":[`, ']}}']
+}
+
 function unmark(value: any): any {
   if (typeof value !== 'object' || value === null) return value
   if (Array.isArray(value)) {
@@ -131,6 +136,8 @@ function revive(kind: string, is: any): unknown {
       return new Map(unmark(is))
     case 'set':
       return new Set(unmark(is))
+    case 'rows':
+      return toRecords(is.columns, is.rows)
     case 'record': {
       const record = {}
       for (const [key, inner] of is) define(record, key, unmark(inner))
@@ -147,6 +154,17 @@ function revive(kind: string, is: any): unknown {
     default:
       throw new TypeError(`Unknown mark "${kind}"`)
   }
+}
+
+/** Copies of a whole record are made several times faster than records that grow field by field. */
+function toRecords(columns: readonly string[], rows: readonly unknown[][]): Record<string, unknown>[] {
+  const first: Record<string, unknown> = {}
+  for (const [i, column] of columns.entries()) define(first, column, rows[0]?.[i])
+  return rows.map(row => {
+    const record = { ...first }
+    for (let i = 0; i < columns.length; i++) record[columns[i]!] = row[i]
+    return record
+  })
 }
 
 function define(record: object, key: string, value: unknown): void {

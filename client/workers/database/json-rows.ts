@@ -1,11 +1,15 @@
-import { PLAIN_JSON, ROOM, Serialized } from '#shell/messages'
+import { aroundRows, MARKED_JSON, ROOM, Serialized } from '#shell/messages'
 
 const CHUNK_BYTES = 1024 * 1024
 // A character of a string takes three bytes at most.
 const BYTES_PER_CHAR = 3
 
-/** A list made of records that are JSON already, as bytes with room around it. */
-export function writeJsonRows(rows: Iterable<string>): Serialized {
+/** Records whose values are JSON lists already, as bytes with room around them. */
+export function writeJsonRows(
+  columns: readonly string[],
+  rows: Iterable<readonly [json: string]>,
+): Serialized {
+  const [head, tail] = aroundRows(columns)
   // One buffer that grows would be copied, and cleared, again and again.
   const full: Buffer[] = []
   let chunk = Buffer.allocUnsafe(4096)
@@ -19,12 +23,12 @@ export function writeJsonRows(rows: Iterable<string>): Serialized {
     }
     length += chunk.write(text, length)
   }
-  write(`${PLAIN_JSON}${ROOM}[`)
+  write(`${MARKED_JSON}${ROOM}${head}`)
   let separator = ''
-  for (const row of rows) {
+  for (const [row] of rows) {
     write(separator + row)
     separator = ','
   }
-  write(`]${ROOM}`)
+  write(`${tail}${ROOM}`)
   return new Serialized(Buffer.concat([...full, chunk.subarray(0, length)]))
 }

@@ -52,14 +52,15 @@ export class BaseOrm {
     return this.select(table, this.where(table, condition), columns)
   }
 
-  /** SQLite writes the records as JSON itself: making them here first takes three times as long. */
+  /** SQLite writes the values as JSON itself: making records here first takes three times as long. */
   protected select(table: string, where: Where, wanted: readonly string[] = []): Serialized {
     const columns = this.columns(table, wanted)
     const from = `FROM ${table} ${where.sql}`
-    const record = columns.map(column => `'${column}', ${column}`).join(', ')
-    const statement = this.db.prepare(`SELECT json_object(${record}) AS json ${from}`)
+    const statement = this.db.prepare(`SELECT json_array(${columns.join(', ')}) ${from}`)
+    statement.setReturnArrays(true)
     try {
-      return writeJsonRows(statement.iterate(...where.values).map(row => row['json'] as string))
+      const rows = statement.iterate(...where.values) as unknown as IterableIterator<[json: string]>
+      return writeJsonRows(columns, rows)
     } catch {
       // JSON has no bytes, but a cell may hold some. What else is wrong shows here again.
       return serialize(this.db.prepare(`SELECT ${columns.join(', ')} ${from}`).all(...where.values))
