@@ -19,7 +19,7 @@ function useMainButton(afterOpenChange: ModalProps['afterOpenChange']): Partial<
   return {
     panelRef: panel,
     afterOpenChange(open) {
-      if (open && document.activeElement?.matches('.ant-modal-close')) {
+      if (open && document.activeElement?.matches('.kit-dialog-close')) {
         panel.current
           ?.querySelector<HTMLElement>('.btn-common-primary, .ant-btn-primary')
           ?.focus({ preventScroll: true })

@@ -30,7 +30,6 @@ export function DropSection({ className, onPaths = askWhere, hasMask = true, chi
     if (!currentTarget.contains(relatedTarget as Node | null)) setOver(false)
   }
   function drop(event: DragEvent) {
-    setOver(false)
     if (!holdsFiles(event)) return
     event.preventDefault()
     void takeDropped(event.dataTransfer.files, onPaths)
@@ -38,7 +37,15 @@ export function DropSection({ className, onPaths = askWhere, hasMask = true, chi
 
   return (
     // biome-ignore lint/a11y/noStaticElementInteractions: buttons and the clipboard do the same without a pointer.
-    <section className={className} onDragEnter={over} onDragOver={over} onDragLeave={leave} onDrop={drop}>
+    <section
+      className={className}
+      onDragEnter={over}
+      onDragOver={over}
+      onDragLeave={leave}
+      // Also when something inside keeps the files for itself.
+      onDropCapture={() => setOver(false)}
+      onDrop={drop}
+    >
       {children}
       {hasMask && <DraggingMask isDragging={isOver} />}
     </section>
