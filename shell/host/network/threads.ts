@@ -1,4 +1,5 @@
 import type { Cookie, HttpClient, NetworkHandover } from '../types.ts'
+import { ByteClient } from './byte-client.ts'
 import { Client, createTrust } from './client.ts'
 import { CookieStore } from './cookies.ts'
 import { Hooks } from './hooks.ts'
@@ -6,6 +7,7 @@ import { Hooks } from './hooks.ts'
 export interface ThreadClients {
   readonly http: HttpClient
   readonly fallback: HttpClient
+  readonly bytes: ByteClient
   /** The main process tells when its cookies changed; these take the place of all that the thread has. */
   setCookies(cookies: readonly Cookie[]): void
   close(): Promise<void>
@@ -18,10 +20,15 @@ export function openThreadClients({ network, cookies: known }: NetworkHandover):
   const parts = { network, cookies, hooks: new Hooks(log), trust: createTrust(network.certificate) }
   const http = new Client(parts, { connections: 'shared' })
   const fallback = new Client(parts, { connections: 'fresh' })
+  const bytes = new ByteClient(parts)
   return {
     http,
     fallback,
+    bytes,
     setCookies: cookies => parts.cookies.replace(cookies),
-    close: async () => void (await Promise.all([http.close(), fallback.close()])),
+    async close() {
+      bytes.close()
+      await Promise.all([http.close(), fallback.close()])
+    },
   }
 }

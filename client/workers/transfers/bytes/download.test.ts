@@ -276,14 +276,12 @@ describe.each(sizes)('a $kind file', ({ length, part }) => {
 
   it('asks for one new link when the service refuses the old one', async () => {
     serve(length)
-    const refused = new Set<number>()
-    service.trouble = (from, _to, response) => {
-      if (refused.has(from)) return false
-      refused.add(from)
+    const task = new Task()
+    service.trouble = (_from, _to, response) => {
+      if (task.renewals > 0) return false
       response.writeHead(403).end()
       return true
     }
-    const task = new Task()
     await expectWhole(task)
     expect(task.renewals).toBeGreaterThan(0)
   })

@@ -12,9 +12,8 @@ const BYTE_THREADS = 4
 
 export function openByteThreads({ network, filePort }: ByteThreadOptions): ByteThreads {
   let { cookies } = network
-  const lock = new SharedArrayBuffer(4)
   const closing = new AbortController()
-  const data = (): ByteThreadData => ({ network: { ...network, cookies }, filePort, lock }) as any
+  const data = (): ByteThreadData => ({ network: { ...network, cookies }, filePort })
   const bytes = new ThreadPool<ByteOrders>({
     module: new URL('./byte-thread.ts', import.meta.url),
     data,

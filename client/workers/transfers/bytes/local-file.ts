@@ -115,6 +115,7 @@ export class FileWriter {
 
   async add(chunk: Uint8Array): Promise<void> {
     if (this.writing) await this.writing
+    if (this.filled === 0 && chunk.length >= this.buffer.length) return this.writeNow(chunk, chunk.length)
     for (let from = 0; from < chunk.length; ) {
       const length = Math.min(chunk.length - from, this.buffer.length - this.filled)
       this.buffer.set(length === chunk.length ? chunk : chunk.subarray(from, from + length), this.filled)
@@ -126,18 +127,23 @@ export class FileWriter {
 
   /** All that was added is on disk. Rejects for ever once the disk has refused something. */
   flush(): Promise<void> {
-    this.writing ??= this.writeOut().finally(() => {
+    if (this.writing) return this.writing
+    const length = this.filled
+    this.filled = 0
+    return this.writeNow(this.buffer, length)
+  }
+
+  private writeNow(bytes: Uint8Array, length: number): Promise<void> {
+    this.writing = this.writeOut(bytes, length).finally(() => {
       this.writing = undefined
     })
     return this.writing
   }
 
-  private async writeOut(): Promise<void> {
-    const length = this.filled
-    this.filled = 0
+  private async writeOut(bytes: Uint8Array, length: number): Promise<void> {
     try {
       for (let done = 0; done < length && !this.failure; ) {
-        const writing = this.file.write(this.buffer, done, length - done, this.position + this.written)
+        const writing = this.file.write(bytes, done, length - done, this.position + this.written)
         const { bytesWritten } = await local('write', writing)
         done += bytesWritten
         this.written += bytesWritten

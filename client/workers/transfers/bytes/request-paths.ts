@@ -15,6 +15,7 @@ export interface TransferRequest {
   readonly signal: AbortSignal
 }
 
+type Stream = HttpClient['stream']
 export type TransferAnswer = Awaited<ReturnType<HttpClient['stream']>>
 export type SendTransfer = (request: TransferRequest) => Promise<TransferAnswer>
 
@@ -25,19 +26,27 @@ const HARMLESS_HEADERS = ['range', 'content-range', 'content-length', 'content-t
 const MOST_ERROR_TEXT = 4096
 
 /** The two ways to the storage. A repeated attempt takes the second one. */
-export function openRequestPaths({ http, fallback }: ThreadClients): Record<RequestType, SendTransfer> {
+export function openRequestPaths({
+  http,
+  fallback,
+  bytes,
+}: ThreadClients): Record<RequestType, SendTransfer> {
+  const first: Stream = async request => {
+    const isDownload = request.method === undefined && request.body === undefined
+    return (isDownload && (await bytes.get(request))) || http.stream(request)
+  }
   return {
-    sorlix: request => send(http, 'QBS_ERROR_SORLIX', request),
-    qbs: request => send(fallback, 'QBS_ERROR', request),
+    sorlix: request => send(first, 'QBS_ERROR_SORLIX', request),
+    qbs: request => send(fallback.stream.bind(fallback), 'QBS_ERROR', request),
   }
 }
 
-async function send(client: HttpClient, name: string, request: TransferRequest): Promise<TransferAnswer> {
+async function send(stream: Stream, name: string, request: TransferRequest): Promise<TransferAnswer> {
   const { url, method, headers, body, signal, successStatuses = [200] } = request
   const started = Date.now()
   let answer: TransferAnswer
   try {
-    answer = await client.stream({
+    answer = await stream({
       url,
       signal,
       ...(method && { method }),
@@ -73,7 +82,8 @@ export async function textOf({ stream }: Pick<TransferAnswer, 'stream'>, most = 
   const chunks: Uint8Array[] = []
   let length = 0
   for await (const chunk of stream) {
-    chunks.push(chunk)
+    // It may be overwritten by the next one.
+    chunks.push(Buffer.from(chunk))
     length += chunk.length
     if (length >= most) break
   }

@@ -1,0 +1,318 @@
+import { connect, isIP, type Socket } from 'node:net'
+import { connect as connectSecurely } from 'node:tls'
+import type { HttpClient, HttpRequest } from '../types.ts'
+import type { ClientParts } from './client.ts'
+import { NetworkError, networkError } from './errors.ts'
+import { createLookup } from './hosts.ts'
+
+type Answer = Awaited<ReturnType<HttpClient['stream']>>
+export type ByteRequest = Pick<HttpRequest, 'url' | 'headers' | 'signal' | 'cookies'>
+
+/** Fits the processor's own memory, and is worth a step of its reader. */
+const PIECE_BYTES = 256 * 1024
+/** On a slow line a piece takes long to fill. */
+const MOST_WAIT_MS = 100
+const READ_BYTES = 64 * 1024
+const MOST_HEAD_BYTES = 64 * 1024
+const NOTHING = Buffer.alloc(0)
+const CONNECT_TIMEOUT_MS = 15_000
+const SILENCE_BEFORE_ANSWER_MS = 120_000
+const SILENCE_IN_BODY_MS = 60_000
+const IDLE_MS = 4000
+
+/**
+ * Fetches the bytes of files with a quarter of the usual client's work: they pass through a few buffers that are used
+ * again and again. It knows only answers of a stated length.
+ */
+export class ByteClient {
+  readonly #parts: ClientParts
+  readonly #connections = new Set<Connection>()
+
+  constructor(parts: ClientParts) {
+    this.#parts = parts
+  }
+
+  /**
+   * Undefined: the usual client must ask, for this answer is another one. Each piece of the stream is overwritten when
+   * the next one is asked for.
+   */
+  async get({ url, headers, signal, cookies }: ByteRequest): Promise<Answer | undefined> {
+    const { network, cookies: store } = this.#parts
+    const address = new URL(url)
+    const where = `GET ${address.origin}${address.pathname}`
+    if (signal?.aborted) throw new NetworkError('ABORTED', `${where}: aborted before it was sent`)
+    const cookie = cookies === false ? '' : store.header(url)
+    const sent = {
+      ...{ host: address.host, accept: '*/*' },
+      ...(network.userAgent && { 'user-agent': network.userAgent }),
+      ...(cookie && { cookie }),
+      ...headers,
+    }
+    const lines = Object.entries(sent).map(([name, value]) => `${name}: ${value}`)
+    if (lines.some(line => /[\r\n]/.test(line))) return undefined
+    const text = [`GET ${address.pathname}${address.search} HTTP/1.1`, ...lines, '\r\n'].join('\r\n')
+
+    const known = [...this.#connections].find(one => one.isIdle && one.origin === address.origin)
+    const connection = known ?? this.#connect(address)
+    const abort = () => connection.end(new NetworkError('ABORTED', `${where}: aborted`))
+    signal?.addEventListener('abort', abort)
+    try {
+      const answer = await connection.ask(text, () => signal?.removeEventListener('abort', abort))
+      if (!answer) return undefined
+      const { setCookies, ...rest } = answer
+      if (cookies !== false) store.receive(url, setCookies)
+      return { ...rest, url, cancel: () => answer.stream.cancel() }
+    } catch (error) {
+      // The service may have closed it just when it was wanted again.
+      if (known && !signal?.aborted) return undefined
+      throw networkError(error, where)
+    }
+  }
+
+  close(): void {
+    for (const one of this.#connections) one.end(new NetworkError('ABORTED', 'the client is closed'))
+  }
+
+  #connect({ protocol, hostname, port, origin }: URL): Connection {
+    const isSecure = protocol === 'https:'
+    const host = hostname.replace(/^\[|\]$/g, '')
+    const secureContext = isSecure ? this.#parts.trust() : undefined
+    const connection = new Connection(origin, onread => {
+      const lookup = createLookup(this.#parts.network.loopbackHosts)
+      const options = { host, port: Number(port) || (isSecure ? 443 : 80), lookup, onread }
+      if (!isSecure) return connect(options)
+      const servername = isIP(host) ? '' : host
+      return connectSecurely({ ...options, servername, ...(secureContext && { secureContext }) })
+    })
+    this.#connections.add(connection)
+    connection.socket.on('close', () => this.#connections.delete(connection))
+    return connection
+  }
+}
+
+interface Head {
+  readonly status: number
+  readonly statusText: string
+  readonly headers: Readonly<Record<string, string>>
+  readonly setCookies: readonly string[]
+}
+
+interface OnRead {
+  readonly buffer: Uint8Array
+  callback(length: number): boolean
+}
+
+/** Carries one request at a time. */
+class Connection {
+  readonly origin: string
+  readonly socket: Socket
+  #head = NOTHING
+  #asked: PromiseWithResolvers<(Head & { stream: Body }) | undefined> | undefined
+  #body: Body | undefined
+  #staysOpen = true
+  #isPaused = false
+  #failure: NetworkError | undefined
+  #whenFree = () => {}
+
+  constructor(origin: string, open: (onread: OnRead) => Socket) {
+    this.origin = origin
+    const buffer = Buffer.allocUnsafeSlow(READ_BYTES)
+    this.socket = open({ buffer, callback: length => this.#take(buffer.subarray(0, length)) })
+    this.socket.setNoDelay(true)
+    this.socket.setTimeout(CONNECT_TIMEOUT_MS)
+    this.socket.on('timeout', () => {
+      // Perhaps it is the reader who takes so long.
+      if (this.#body?.isAhead) this.socket.setTimeout(SILENCE_IN_BODY_MS)
+      else this.end(new NetworkError('TIMEOUT', `${origin}: silent for too long`))
+    })
+    this.socket.on('error', error => this.end(networkError(error, origin)))
+    this.socket.on('close', () =>
+      this.end(new NetworkError('ECONNRESET', `${origin}: the connection was closed`)),
+    )
+  }
+
+  get isIdle(): boolean {
+    return !this.#asked && !this.#body && !this.#failure
+  }
+
+  /** `whenFree` is called once, when nothing of the answer is to come any more. */
+  ask(text: string, whenFree: () => void): Promise<(Head & { stream: Body }) | undefined> {
+    this.#whenFree = whenFree
+    this.#asked = Promise.withResolvers()
+    this.socket.write(text, () => {
+      if (this.#asked) this.socket.setTimeout(SILENCE_BEFORE_ANSWER_MS)
+    })
+    return this.#asked.promise
+  }
+
+  end(reason: NetworkError): void {
+    if (this.#failure) return
+    this.#failure = reason
+    this.#asked?.reject(reason)
+    this.#body?.fail(reason)
+    this.#whenFree()
+    this.socket.destroy()
+  }
+
+  /** False: no more for now. */
+  #take(bytes: Buffer): boolean {
+    const rest = this.#body ? bytes : this.#takeHead(bytes)
+    const body = this.#body
+    if (!rest || !body) return true
+    if (rest.length > body.missing) {
+      this.end(new NetworkError('ECONNRESET', `${this.origin}: more bytes than announced`))
+      return true
+    }
+    body.take(rest)
+    this.#isPaused = body.isAhead && body.missing > 0
+    if (body.missing === 0) this.#free()
+    return !this.#isPaused
+  }
+
+  /** What stands behind the head, once that is complete. */
+  #takeHead(bytes: Buffer): Buffer | undefined {
+    const text = Buffer.concat([this.#head, bytes])
+    const end = text.indexOf('\r\n\r\n')
+    const asked = this.#asked
+    if (!asked || (end < 0 && text.length > MOST_HEAD_BYTES)) {
+      this.end(new NetworkError('ECONNRESET', `${this.origin}: no answer to a request`))
+      return undefined
+    }
+    this.#head = end < 0 ? text : NOTHING
+    if (end < 0) return undefined
+    const head = readHead(text.toString('latin1', 0, end))
+    this.#asked = undefined
+    if (!head) {
+      asked.resolve(undefined)
+      this.end(new NetworkError('ABORTED', `${this.origin}: left to the usual client`))
+      return undefined
+    }
+    this.#staysOpen = head.headers['connection']?.toLowerCase() !== 'close'
+    this.socket.setTimeout(SILENCE_IN_BODY_MS)
+    const stream = new Body(Number(head.headers['content-length']), {
+      goOn: () => this.#goOn(),
+      giveUp: () => this.end(new NetworkError('ABORTED', `${this.origin}: not read to its end`)),
+    })
+    this.#body = stream
+    asked.resolve({ ...head, stream })
+    return text.subarray(end + 4)
+  }
+
+  #goOn(): void {
+    if (!this.#isPaused) return
+    this.#isPaused = false
+    this.socket.resume()
+  }
+
+  #free(): void {
+    this.#body = undefined
+    this.#whenFree()
+    if (this.#staysOpen) this.socket.setTimeout(IDLE_MS)
+    else this.end(new NetworkError('ABORTED', `${this.origin}: nothing more to come`))
+  }
+}
+
+/** Undefined for whatever has no body of a stated length. */
+function readHead(text: string): Head | undefined {
+  const [first = '', ...lines] = text.split('\r\n')
+  const [, code, statusText = ''] = /^HTTP\/1\.1 (\d{3}) ?(.*)$/.exec(first) ?? []
+  const status = Number(code)
+  const headers: Record<string, string> = {}
+  const setCookies: string[] = []
+  for (const line of lines) {
+    const colon = line.indexOf(':')
+    const name = line.slice(0, colon).toLowerCase()
+    const value = line.slice(colon + 1).trim()
+    if (name === 'set-cookie') setCookies.push(value)
+    else headers[name] = headers[name] === undefined ? value : `${headers[name]}, ${value}`
+  }
+  const isStated = /^\d+$/.test(headers['content-length'] ?? '')
+  const isOther = headers['transfer-encoding'] || headers['content-encoding']
+  if (!isStated || isOther || !(status === 200 || status === 206 || status >= 400)) return undefined
+  return { status, statusText, headers, setCookies }
+}
+
+/** Buffers that nobody reads or fills. */
+const spare: Buffer[] = []
+
+class Body implements AsyncIterable<Uint8Array> {
+  missing: number
+  readonly #connection: { goOn(): void; giveUp(): void }
+  #full: { readonly buffer: Buffer; readonly length: number }[] = []
+  #filling: Buffer | undefined
+  #filled = 0
+  #lent: Buffer | undefined
+  #error: NetworkError | undefined
+  #wake: (() => void) | undefined
+  #timer: NodeJS.Timeout | undefined
+
+  constructor(length: number, connection: { goOn(): void; giveUp(): void }) {
+    this.missing = length
+    this.#connection = connection
+  }
+
+  /** Its reader has enough to do. */
+  get isAhead(): boolean {
+    return this.#full.length > 1
+  }
+
+  take(bytes: Buffer): void {
+    for (let from = 0; from < bytes.length; ) {
+      this.#filling ??= spare.pop() ?? Buffer.allocUnsafeSlow(PIECE_BYTES)
+      const copied = bytes.copy(this.#filling, this.#filled, from)
+      from += copied
+      this.#filled += copied
+      this.missing -= copied
+      if (this.#filled === PIECE_BYTES || this.missing === 0) this.#handOver()
+    }
+    if (this.#filled > 0) this.#timer ??= setTimeout(() => this.#handOver(), MOST_WAIT_MS)
+    if (this.missing === 0) this.#wake?.()
+  }
+
+  /** Nobody wants the rest. */
+  cancel(): void {
+    if (this.missing > 0) this.#connection.giveUp()
+  }
+
+  /** What had come is still there to be read. */
+  fail(error: NetworkError): void {
+    this.#error = error
+    this.#handOver()
+    this.#wake?.()
+  }
+
+  [Symbol.asyncIterator](): AsyncIterator<Uint8Array> {
+    return {
+      next: async () => {
+        if (this.#lent) spare.push(this.#lent)
+        this.#lent = undefined
+        while (this.#full.length === 0) {
+          if (this.#error) throw this.#error
+          if (this.missing === 0) return { done: true, value: undefined }
+          await new Promise<void>(resolve => {
+            this.#wake = resolve
+          })
+          this.#wake = undefined
+        }
+        const { buffer, length } = this.#full.shift()!
+        this.#lent = buffer
+        if (this.missing > 0) this.#connection.goOn()
+        return { done: false, value: buffer.subarray(0, length) }
+      },
+      return: async () => {
+        this.cancel()
+        return { done: true, value: undefined }
+      },
+    }
+  }
+
+  #handOver(): void {
+    clearTimeout(this.#timer)
+    this.#timer = undefined
+    if (!this.#filling || this.#filled === 0) return
+    this.#full.push({ buffer: this.#filling, length: this.#filled })
+    this.#filling = undefined
+    this.#filled = 0
+    this.#wake?.()
+  }
+}
