@@ -48,6 +48,17 @@ export function getRecentList(
   return get('behavior/recent/list', request, 2)
 }
 
+/** Files with which one of these things was done, after the first time and up to the second. */
+export function getRecentCount(request: {
+  /** Joined by commas. */
+  q_source: string
+  min_tm: number
+  max_tm: number
+  q_plat?: string | undefined
+}): Promise<DriveReply<{ readonly total?: number }, { readonly server_tm?: number }>> {
+  return get('behavior/recent/count', request)
+}
+
 export interface RecordFilesRequest extends Partial<RecentQuery> {
   record_id: string
   file_size: number

@@ -1,5 +1,6 @@
 import { afterEach, beforeEach, expect, it, vi } from 'vitest'
 import { setLocalEnvironment } from '#shared/env-config.ts'
+import { configureRequests } from '#shared/request/index.ts'
 import { createStore } from './create-store.ts'
 import { models, type Store } from './models.ts'
 
@@ -63,4 +64,35 @@ it('shows where torrents are once a day, on three days', async () => {
   }
   expect(days).toEqual([0, 1, 2])
   expect([...kept.values()]).toEqual(['{"num":3,"lastTime":"2026/0/3"}'])
+})
+
+it('tells of files that came lately, and only once of each', async () => {
+  const events = [{ at: START - 4 * DAY }, { at: START - 2 * DAY }, { at: START - DAY }, { at: START - HOUR }]
+  const request = async ({ url }: { url: string }) => {
+    const { pathname, searchParams: query } = new URL(url)
+    const [after, until] = [Number(query.get('min_tm')), Number(query.get('max_tm'))]
+    const total = events.filter(({ at }) => at > after && at <= until).length
+    const min_tm = events.at(-1)!.at
+    const records = [
+      { record_id: '2', source: 'PLAY', platform: 'PC' },
+      { record_id: '1', source: 'UPLOAD_PIC', platform: 'IPHONE', min_tm },
+    ]
+    const data = pathname.endsWith('/count') ? { total } : { list: records }
+    const reply = { code: 0, data, metadata: { server_tm: Date.now() } }
+    return { status: 200, headers: {}, body: new TextEncoder().encode(JSON.stringify(reply)) }
+  }
+  configureRequests({ platform: 'linux', http: { request } })
+  const told = async () => {
+    await store.dispatch.tips.queryRecentList()
+    const { show, text } = store.getState().tips.recent_tab
+    store.dispatch.tips.close('recent_tab')
+    return show && text
+  }
+  expect(await told()).toBe('手机最近上传了3个文件')
+  vi.setSystemTime(START + HOUR)
+  expect(await told()).toBe(false)
+  events.push({ at: START + MINUTE })
+  expect(await told()).toBe('手机最近上传了1个文件')
+  vi.setSystemTime(START + 4 * DAY)
+  expect(await told()).toBe(false)
 })

@@ -1,6 +1,8 @@
 import { envConfig } from '#shared/env-config.ts'
 import { getActLock } from '#shared/lock.ts'
+import { isPcSource } from '#shared/navigation/recent.ts'
 import type { DriveFile } from '../api/drive-file.ts'
+import { getRecentCount, getRecentList, type RecentRecord } from '../api/recent.ts'
 import { EStorageKey, getStorage, setStorage } from '../foundation/local-storage.ts'
 import { startStep } from './later-steps.ts'
 import { defineModel } from './model.ts'
@@ -57,15 +59,25 @@ interface SeenFolder {
   preShowTime?: number
 }
 
+/** What counts as the same as the latest record's source, and what the user did. */
+const RECENT_DEEDS = [
+  { kind: 'SAVE_SHARE', sources: 'SAVE_SHARE', text: '最近转存了' },
+  { kind: 'UPLOAD', sources: 'UPLOAD_FILE,UPLOAD_PIC,UPLOAD_VIDEO', text: '上传了' },
+  { kind: 'BACKUP', sources: 'BACKUP,BACKUP_QQ,BACKUP_WX', text: '刚备份了' },
+]
+const deedOf = ({ source = '' }: RecentRecord) => RECENT_DEEDS.find(({ kind }) => source.includes(kind))
+
 const REFRESH_MS = 3000
 const HOUR_MS = 3_600_000
 const DAY_MS = 24 * HOUR_MS
+const RECENT_MS = 3 * DAY_MS
+const RECENT_RECORDS = 20
 const CLOUD_TIP_DAYS = 3
 const BUBBLES_PER_FOLDER = 2
 const BUBBLES_AT_ONCE = 2
 
 /** A tip that can't be remembered would come again and again. */
-function remember(key: string, value: object): boolean {
+function remember(key: string, value: object | number): boolean {
   try {
     setStorage(key, value, true)
     return true
@@ -97,6 +109,33 @@ export const tipsModel = defineModel({
         if (getActLock('tips.updateAllTips', REFRESH_MS).locked) return
         startStep(store, 'tips.queryRecentList')
         startStep(store, 'tips.onCloudTipsHook')
+      },
+
+      /** Tells of files that came in the last days, and only of those since it last did. */
+      async queryRecentList(): Promise<void> {
+        try {
+          const { data, metadata } = await getRecentList({ item_size: RECENT_RECORDS })
+          const record = data.list?.find(deedOf)
+          const now = metadata.server_tm!
+          const oldest = now - RECENT_MS
+          if (!record || !((record.min_tm ?? -1) >= oldest)) return
+          const { kind, sources, text } = deedOf(record)!
+          const toldAt = Number(getStorage(EStorageKey.RECENT_OPERATE_TIME, true)) || 0
+          const count = await getRecentCount({
+            q_source: sources,
+            min_tm: Math.max(oldest, toldAt),
+            max_tm: now,
+            q_plat: record.platform,
+          })
+          const { total = 0 } = count.data
+          if (total === 0 || !remember(EStorageKey.RECENT_OPERATE_TIME, count.metadata.server_tm!)) return
+          const device =
+            kind === 'SAVE_SHARE' ? '' : isPcSource(record.platform ?? '') ? 'PC最近' : '手机最近'
+          tips.open({ name: ETipsName.RECENT_TAB, data: { text: `${device}${text}${total}个文件` } })
+        } catch (error) {
+          console.warn('[tips] recent files', error)
+          tips.close(ETipsName.RECENT_TAB)
+        }
       },
 
       /** Once a day, on three days. */
