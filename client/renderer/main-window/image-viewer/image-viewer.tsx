@@ -65,14 +65,14 @@ export function ImageViewer({
     setView(START_VIEW)
     loads.makeWay(addressOf(next.fid))
     setShown({ file: next, address: addressOf(next.fid) })
-    if (!getPreviewRecord(next.fid)) {
+    if (!addressOf(next.fid)) {
       try {
         addNeighbours(await fetchPreviewRecords(next, direction, otherParams))
       } catch (error) {
         console.warn('[ImageViewer]', error)
       }
       if (latest.current !== next) return
-      if (!getPreviewRecord(next.fid)) return onFailed()
+      if (!addressOf(next.fid)) return onFailed(next)
       setShown({ file: next, address: addressOf(next.fid) })
     }
     dispatch.file.reportUserAct({ source: EFileAction.VIEW_PIC, targets: [next.fid] })
@@ -108,9 +108,9 @@ export function ImageViewer({
     close()
   }
 
-  function onFailed() {
+  function onFailed({ fid } = file) {
     toast.error('预览图片加载失败')
-    forgetPreviewRecord(file.fid)
+    forgetPreviewRecord(fid)
     quit()
   }
 
@@ -131,6 +131,8 @@ export function ImageViewer({
     const next = neighbour('after') ?? neighbour('before')
     setFiles(before => before.filter(({ fid }) => fid !== file.fid))
     forgetPreviewRecord(file.fid)
+    // The user has gone on while the service was busy.
+    if (latest.current !== file) return
     if (next) return show(next, 'after')
     click('img_del')
     close()
@@ -189,7 +191,7 @@ export function ImageViewer({
         view={view}
         onView={setView}
         onShown={onShown}
-        onFailed={onFailed}
+        onFailed={() => onFailed()}
       />
       <div className="viewer-cus">
         <button type="button" className="close" title="关闭" onClick={quit}>

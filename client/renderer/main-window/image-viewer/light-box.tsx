@@ -6,6 +6,9 @@ import type { DriveFile } from '../../api/drive-file.ts'
 import { getHighQualityThumbnail } from '../../icons/file-icons.ts'
 import { move, type PictureView, type Point, toTransform, ZOOM_STEP, zoom } from './picture-view.ts'
 
+/** Addresses; for the reports. */
+const shownBefore = new Set<string>()
+
 const ZOOM_PAUSE_MS = 25
 const PERCENT_MS = 1500
 /** The longer side of a thumbnail: a picture of this size is larger itself. */
@@ -42,10 +45,15 @@ export function ImgLightBox({
   const [monitor] = useState(() =>
     rendererTracker.Monitor(CustomMonitor.imgPreview, { key: file.fid, forceNew: true }),
   )
+  const [openedAt] = useState(() => Date.now())
   const picture = useRef<HTMLImageElement>(null)
   const lastZoom = useRef(0)
   const last = useRef<Point>(undefined)
-  const report = { w_succ1: isReady ? 1 : 0, c2: address ? '' : 'url-invalid', c3: source }
+  const report = {
+    w_succ1: isReady ? 1 : 0,
+    w_succ2: address && shownBefore.has(address) ? 1 : 0,
+    c3: source,
+  }
 
   function onWheel({ deltaY, clientX, clientY, target, timeStamp }: WheelEvent) {
     if (!size || deltaY === 0 || timeStamp - lastZoom.current < ZOOM_PAUSE_MS) return
@@ -117,7 +125,8 @@ export function ImgLightBox({
               style={{ transform: toTransform(view) }}
               onLoad={({ currentTarget: { naturalWidth, naturalHeight } }) => {
                 setSize({ x: naturalWidth, y: naturalHeight })
-                monitor.success({ ...report, msg: '预览图片展示成功' })
+                monitor.success({ ...report, msg: '预览图片展示成功', wl_avgv1: Date.now() - openedAt })
+                shownBefore.add(address)
                 onShown()
               }}
               onError={() => {

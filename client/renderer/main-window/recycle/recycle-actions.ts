@@ -13,11 +13,8 @@ const CONFIRM_LOOK = {
   border: '1px solid var(--divider)',
 }
 
-/** Failures that "try again" doesn't cure. */
-const FAILURES: Readonly<Record<string | number, string>> = {
-  [EShareErrorCode.SAVE_COUNT_LIMIT]: '单次还原文件个数太多，请分批操作',
-  [EShareErrorCode.SAVE_COUNT_LIMIT_VIP]: '单次还原文件个数太多，请分批操作',
-}
+/** Trying again doesn't cure them. */
+const TOO_MANY: readonly unknown[] = [EShareErrorCode.SAVE_COUNT_LIMIT, EShareErrorCode.SAVE_COUNT_LIMIT_VIP]
 
 interface Task {
   /** "还原" */
@@ -39,7 +36,8 @@ async function runWithMessages({ verb, success, name, num, run }: Task): Promise
     console.warn('[recycle bin]', error)
     if (error?.code === EUploadErrorCode.NO_MORE_SPACE) {
       openPayPanel({ entry: 'space_recycle', reason: '网盘空间不足，无法还原' })
-    } else toast.error(FAILURES[error?.code] ?? `文件${verb}失败，请重试`)
+    } else if (TOO_MANY.includes(error?.code)) toast.error(`单次${verb}文件个数太多，请分批操作`)
+    else toast.error(`文件${verb}失败，请重试`)
     appQuenta.event(`${name}_fail`, { ...about, reason: error?.code })
     return
   }

@@ -1,8 +1,9 @@
 import { clsx } from 'clsx'
 import { useEffect } from 'react'
 import { EListType } from '#shared/navigation/lists.ts'
-import { appQuenta } from '#shared/tracking/index.ts'
+import { appQuenta, logPageView } from '#shared/tracking/index.ts'
 import type { DriveFile } from '../../api/drive-file.ts'
+import { store } from '../../store/index.ts'
 import { ListBar } from '../lists/bar/list-bar.tsx'
 import { getRecycleDays } from '../lists/file-actions.ts'
 import type { ListDescription } from '../lists/list-description.ts'
@@ -58,8 +59,12 @@ export function RecycleScreen() {
 
   useEffect(() => {
     if (!state.firstFetched) return
+    const num = store.getState().file.recycle.total
+    appQuenta.baseParam({ num })
+    logPageView(EListType.RECYCLE, { num })
     const page = 'page_clouddrive_recycle'
     appQuenta.exposure('clean_all_show', { c: 'function', d: 'clean_all', page, page_h5: page })
+    return () => appQuenta.baseParam({ num: '' })
   }, [state.firstFetched])
 
   return (
