@@ -5,6 +5,7 @@ import { FileIcon } from '../../../controls/files/file-icon.tsx'
 import { CommonTips } from '../../../controls/tips/common-tips.tsx'
 import { useSelector } from '../../../store/index.ts'
 import { isMiddleOrHighRisk } from '../file-kinds.ts'
+import { partsOfFoundName } from './matches.ts'
 import { RecentMark } from './recent-mark.tsx'
 
 interface NameProps {
@@ -36,16 +37,12 @@ export function VideoIcon({ record }: NameProps) {
   )
 }
 
-/** The service puts each match between these two; everything else is the name, whatever it looks like. */
-const MATCH = /&lt;hl&gt;(.*?)&lt;\/hl&gt;/s
-
 export function SearchedName({ record }: NameProps) {
-  const parts = (record.hl_file_name ?? record.file_name ?? '').split(new RegExp(MATCH, 'gs'))
   return (
     <>
       <NotShareTip record={record} />
       <span className="filename-real">
-        {parts.map((part, index) =>
+        {partsOfFoundName(record).map((part, index) =>
           // biome-ignore lint/suspicious/noArrayIndexKey: parts have nothing else, and never move.
           index % 2 ? <span key={index}>{part}</span> : <Fragment key={index}>{part}</Fragment>,
         )}

@@ -1,0 +1,26 @@
+import { expect, it } from 'vitest'
+import { partsOfFoundName } from './matches.ts'
+
+it.each([
+  { why: 'nothing marked', file_name: 'a&lt;b', hl: undefined, parts: ['a&lt;b'] },
+  {
+    why: 'two matches',
+    file_name: 'xaya',
+    hl: 'x&lt;hl&gt;a&lt;/hl&gt;y&lt;hl&gt;a&lt;/hl&gt;',
+    parts: ['x', 'a', 'y', 'a', ''],
+  },
+  {
+    why: 'a name with markup',
+    file_name: '<b>R&D</b>',
+    hl: '&lt;b&gt;&lt;hl&gt;R&amp;D&lt;/hl&gt;&lt;/b&gt;',
+    parts: ['<b>', 'R&D', '</b>'],
+  },
+  {
+    why: 'a name that looks escaped, from a service that escapes nothing',
+    file_name: 'a&amp;b',
+    hl: '&lt;hl&gt;a&lt;/hl&gt;&amp;b',
+    parts: ['', 'a', '&amp;b'],
+  },
+])('reads $why', ({ file_name, hl, parts }) => {
+  expect(partsOfFoundName({ fid: '1', file_name, ...(hl && { hl_file_name: hl }) })).toEqual(parts)
+})

@@ -1,0 +1,21 @@
+import type { DriveFile } from '../../../api/drive-file.ts'
+
+/** The service puts each match between these two. */
+const MATCH = /&lt;hl&gt;(.*?)&lt;\/hl&gt;/gs
+
+const CHARACTERS: Readonly<Record<string, string>> = {
+  '&amp;': '&',
+  '&lt;': '<',
+  '&gt;': '>',
+  '&quot;': '"',
+  '&#39;': "'",
+}
+
+const unescaped = (text: string) => text.replace(/&(?:amp|lt|gt|quot|#39);/g, found => CHARACTERS[found]!)
+
+/** A found name in parts; every second one is what matches. */
+export function partsOfFoundName({ hl_file_name, file_name = '' }: DriveFile): readonly string[] {
+  const parts = hl_file_name?.split(MATCH) ?? [file_name]
+  // The name itself tells whether its own "&" was escaped on the way.
+  return parts.join('') === file_name ? parts : parts.map(unescaped)
+}
