@@ -301,6 +301,13 @@ describe('recent records', () => {
     expect(sent.map((record: any) => [record.files[0].pdir_name, record.files[0].device_info])).toEqual([
       ['b', { device_name: '手机' }],
     ])
+    const times = { min_tm: Date.now() - 60_000, max_tm: Date.now() + 1 }
+    const count = await user.get(`${DRIVE}/behavior/recent/count`, {
+      q_source: 'UPLOAD_FILE,UPLOAD_PIC',
+      q_plat: 'PC',
+      ...times,
+    })
+    expect(count.body.data).toEqual({ total: 2 })
     const dirs = (await user.get(`${DRIVE}/behavior/recent/dirs`)).body.data.list
     expect(names(dirs)).toEqual(['b', 'a'])
 

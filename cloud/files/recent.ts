@@ -132,7 +132,7 @@ export function registerRecent(cloud: Cloud, files: Files): void {
   cloud.drive('GET /1/clouddrive/behavior/recent/count', ({ uid, query }) => {
     const isTransfer = query['file_source'] === 'TRANSFER_FILE_LIST'
     const { total } = db.get<{ total: number }>(
-      `SELECT count(*) AS total FROM recent_records JOIN recent_files ON record = id JOIN files USING (fid)
+      `SELECT count(*) AS total FROM recent_records JOIN recent_files ON record = recent_records.id JOIN files USING (fid)
        WHERE recent_records.uid = ? AND max_tm > ? AND event_tm > ? AND event_tm <= ? AND files.bin = 0
          AND (? = '' OR platform = ?) AND source IN (SELECT value FROM json_each(?))`,
       uid,
