@@ -113,6 +113,8 @@ function programArguments(profile: string, options: ProgramOptions): string[] {
     '--disable-backgrounding-occluded-windows',
     '--disable-renderer-backgrounding',
     '--metrics-recording-only',
+    // Else each script is parsed a second time when it makes its first error, since we listen to the pages.
+    '--js-flags=--no-enable-lazy-source-positions',
     // Takes away the browser's own menus (reload, page source …), also that of the title area.
     '--force-app-mode',
     '--password-store=basic',

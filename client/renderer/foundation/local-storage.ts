@@ -42,7 +42,6 @@ export function getStorage<Value = any>(key: string, perUser = false): Value | n
 
 export function readJsonStorage(key: string, asObject = false): any {
   try {
-    // An error thrown while the first scripts run, caught or not, costs as much time as all of them.
     const value = JSON.parse(localStorage.getItem(key) || 'null')
     if (typeof value === 'object' && value !== null) return value
   } catch {
