@@ -40,7 +40,8 @@ export function registerQuotas(cloud: Cloud): void {
     const quota = fastQuota(user)
     return {
       data: { dlt: keys.includes(FAST) ? { [FAST]: quota } : {} },
-      metadata: { 'frontend-tc_show': quota.spl !== 'off', 'frontend-dlt_show': quota.spl !== 'off' },
+      // How long a download still takes is for everyone, how slow it is kept only for those who are slowed.
+      metadata: { 'frontend-tc_show': true, 'frontend-dlt_show': quota.spl !== 'off' },
     }
   })
 
