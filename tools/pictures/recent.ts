@@ -73,7 +73,7 @@ async function picturesOfAll(folder: string): Promise<void> {
   await main.keyboard.press('Escape')
   await main.$eval('.list-body', body => body.scrollTo(0, 600))
   await save('recent-scrolled')
-  await tab('音乐')
+  await tab('音频')
   await save('recent-music')
   await tab('图片')
   await save('recent-pictures')

@@ -8,8 +8,6 @@ import { getHashPath, parseListPath } from './list-route.ts'
 
 /** How many entries a page of a drive list holds. */
 export const LIST_PAGE_SIZE = 100
-/** Records a page, in lists of transfers between phone and PC. */
-export const RECENT_PAGE_SIZE = 20
 
 export const EViewMode = { LIST: 'list', THUMBNAIL: 'view', COLUMN: 'col' } as const
 export type EViewMode = (typeof EViewMode)[keyof typeof EViewMode]

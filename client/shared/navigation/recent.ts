@@ -81,5 +81,5 @@ export const CATEGORY_FILTER_LIST = [
   { name: '文档', key: 'doc' },
   { name: '图片', key: 'image' },
   { name: '压缩包', key: 'zip' },
-  { name: '音乐', key: 'music' },
+  { name: '音频', key: 'music' },
 ] as const

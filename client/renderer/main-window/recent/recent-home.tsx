@@ -43,6 +43,9 @@ export function RecentHome() {
   const [query, setQuery] = useState(startQuery)
   const [isShown, toggleShown] = useShowFlag('recent', 'recently')
   const hasSeries = useSelector(({ recent }) => recent.recent_series.seriesList.length > 0)
+  const hasTop = useSelector(
+    ({ recent: { recent_dirs: dirs } }) => !dirs.firstFetched || dirs.hasFailed || dirs.list.length > 0,
+  )
   const category = Object.keys(CATEGORY_WORDS).find(key => CATEGORY_WORDS[key] === query.q_cat) ?? 'all'
   const hidesAll = query.ex_cat !== '' && query.ex_cat === query.q_cat
 
@@ -82,7 +85,12 @@ export function RecentHome() {
 
   const top = <TopBlocks />
   return (
-    <DropSection className={clsx('section-main list-section recent-home', hasSeries && 'with-series')}>
+    <DropSection
+      className={clsx(
+        'section-main list-section recent-home',
+        hasSeries ? 'with-series' : !hasTop && 'without-top',
+      )}
+    >
       <GlobalContextWrap className="recent-area">
         {isShown && !hidesAll ? (
           <RecordList query={query} category={category} top={top} renderBar={renderBar} />
