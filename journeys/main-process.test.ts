@@ -89,6 +89,7 @@ it('opens a child window with its start data, and relays between windows', async
   await until('its start data', async () => (await heard(child, 'browser:init')).length)
   expect(await heard(child, 'browser:init')).toEqual([{ a: [1, null] }])
   expect(await child.evaluate(() => location.search)).toBe('?tab=about')
+  expect(await child.evaluate(() => navigator.userAgent)).toMatch(/ Channel\/\S+ AppVersion\/1\.8\.8$/)
 
   // It is one window, which shows what was asked for last.
   for (const tab of ['update', 'about']) {

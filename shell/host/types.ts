@@ -90,6 +90,8 @@ export interface WindowOptions {
   readonly alwaysOnTop?: boolean
   readonly skipTaskbar?: boolean
   readonly backgroundColor?: string
+  /** Stands at the end of what its page calls itself. */
+  readonly userAgentEnd?: string
 }
 
 export interface WindowEvents {

@@ -386,9 +386,11 @@ export class PageWindow extends Events<WindowEvents> implements ShellWindow {
       session.tell('Page.reload')
     })
     session.tell('Inspector.enable')
+    const { backgroundColor, userAgentEnd = '' } = this.#options
     const { userAgent } = this.#parts
-    if (userAgent) session.tell('Emulation.setUserAgentOverride', { userAgent })
-    const { backgroundColor } = this.#options
+    if (userAgent) {
+      session.tell('Emulation.setUserAgentOverride', { userAgent: `${userAgent} ${userAgentEnd}`.trim() })
+    }
     const color = backgroundColor && rgba(cssColor(backgroundColor))
     if (color) session.tell('Emulation.setDefaultBackgroundColorOverride', { color })
     this.#bridge = new Bridge(session, targetId, this.#bridgeOwner())

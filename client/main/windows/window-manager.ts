@@ -2,6 +2,7 @@ import type { PushChannel, PushMessages } from '#shared/bridge-methods.ts'
 import type { Logger } from '#shared/logger.ts'
 import type { Bounds, Shell, ShellView, ShellWindow, WindowOptions } from '#shell/host'
 import type { PageMessageHub } from '../bridge/page-messages.ts'
+import { getMainVersion } from '../log/version.ts'
 import { APP_NAME } from '../start/app-name.ts'
 import type { MainWindowsStoreHelper } from './main-windows-store.ts'
 import { appendQuery, type PageName, type PageQuery, PageUrlMap, pageNameOf } from './page-table.ts'
@@ -228,7 +229,9 @@ export class WindowManager {
   }
 
   private open(options: WindowOptions): Promise<ShellWindow> {
-    return this.shell.windows.open({ title: APP_NAME, show: false, ...options })
+    // Their pages tell the user the version.
+    const userAgentEnd = `AppVersion/${getMainVersion()}`
+    return this.shell.windows.open({ title: APP_NAME, show: false, userAgentEnd, ...options })
   }
 
   private async load(entry: ChildEntry): Promise<void> {

@@ -39,7 +39,7 @@ export interface ClickRecorderServices {
     page: number
     sort: string
     size: number
-  }): Promise<{ data: { series_list: SavedSeries[] } }>
+  }): Promise<{ data: { series_list?: readonly SavedSeries[] } }>
   showDesktopNotification(notice: {
     type: NotificationType
     content: string
@@ -88,7 +88,9 @@ export const ClickRecorder = {
   },
 }
 
-async function recentSeries({ fetchRecentSeriesList }: ClickRecorderServices): Promise<SavedSeries[]> {
+async function recentSeries({
+  fetchRecentSeriesList,
+}: ClickRecorderServices): Promise<readonly SavedSeries[]> {
   try {
     const query = { source: 'save_as', page: 1, sort: 'updated_at:desc', size: 5 }
     return (await fetchRecentSeriesList(query)).data.series_list ?? []

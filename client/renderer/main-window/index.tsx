@@ -10,6 +10,7 @@ import { AppRoot } from './app-root.tsx'
 import { followDownloadStatistics } from './behaviours/download-statistics.ts'
 import { followDownloadTrial } from './behaviours/download-trial.ts'
 import { reportFirstLogin } from './behaviours/first-login.ts'
+import { remindInactiveUser } from './behaviours/inactive-user.ts'
 import { provideToFrame } from './frame-parts.ts'
 import { createNewFolder } from './lists/file-actions.ts'
 import { subscribeMainEvents } from './main-events.ts'
@@ -30,6 +31,7 @@ subscribeMainEvents()
 followDownloadTrial()
 followDownloadStatistics()
 reportFirstLogin()
+remindInactiveUser()
 provideToFrame({
   addActions: {
     uploadFile,

@@ -3,6 +3,7 @@ import { NotificationType } from '#shared/enumeration.ts'
 import { getFileTypeKeyByName } from '#shared/file-types/extensions.ts'
 import { formatSize } from '#shared/formats/numbers.ts'
 import { getReceivingFileFidList, type SniffedFile } from '#shared/notices/notification-payload.ts'
+import { shell } from '#shell/page'
 import { FileIcon } from '../controls/files/file-icon.tsx'
 import { getIconByType } from '../icons/file-icons.ts'
 import { withEmphasis } from './emphasis.tsx'
@@ -116,7 +117,7 @@ function GeneralBody({ view, badge = false }: BodyProps & { readonly badge?: boo
     <div className="notice-main" onDoubleClick={open}>
       {picture && (
         <span className={clsx('notice-picture', image && 'wide', badge && 'saved')}>
-          <img src={picture} alt="" />
+          <img src={/^https?:/.test(picture) ? shell.pictureUrl(picture) : picture} alt="" />
         </span>
       )}
       <div className="notice-text">
