@@ -51,7 +51,9 @@ describe('scanning a code', () => {
       data: { uid: '1001', originUid: '1001', nickname: '林小满' },
     })
     for (const cookie of login.headers['set-cookie']!) expect(cookie).toMatch(/; HttpOnly; Secure/)
-    expect((await client.get('/desktop/account/userinfo')).body.data.pus).toBe(client.cookies.get('__pus'))
+    const { pus, avatarUri } = (await client.get('/desktop/account/userinfo')).body.data
+    expect(pus).toBe(client.cookies.get('__pus'))
+    expect((await client.get(avatarUri.replace(cloud.addresses.drive, ''))).status).toBe(200)
 
     const token1 = client.cookies.get('__pus')!
     expect((await client.get('/desktop/account/logout')).body.success).toBe(true)

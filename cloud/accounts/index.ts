@@ -3,7 +3,7 @@ import { Refusal } from '../core/answers.ts'
 import type { Cloud } from '../core/cloud.ts'
 import { textField } from '../core/fields.ts'
 import type { CloudRequest } from '../core/request.ts'
-import { SESSION_MS, type User } from '../core/users.ts'
+import { avatarAddress, SESSION_MS, type User } from '../core/users.ts'
 import { registerClientConfig } from './client-config.ts'
 import { registerAccountActions } from './control-actions.ts'
 import { ResourceMaps } from './resource-map.ts'
@@ -107,7 +107,7 @@ function registerSession(cloud: Cloud, signIn: SignIn): void {
       uid: user.uid,
       originUid: user.uid,
       nickname: user.nickname,
-      avatarUri: user.avatar,
+      avatarUri: avatarAddress(user, cloud.addresses.drive),
       timestamp: cloud.now(),
       vaskelUid: user.uid,
       mobilekps: users.badge(user.uid),

@@ -2,15 +2,18 @@ import { TIB, type UserChange } from '../core/users.ts'
 
 const DAY = 86_400_000
 
+const picture = (number: number) => `/static/pictures/avatar-${number}.svg`
+
 type SampleAccount = UserChange & { uid: string }
 
 /** The accounts of a fresh data folder: one for each kind of member, and for each that is refused something. */
 export function sampleAccounts(now: number): SampleAccount[] {
   const inAYear = now + 365 * DAY
   const accounts: SampleAccount[] = [
-    { uid: '1001', mobile: '13800000001', nickname: '林小满' },
+    { uid: '1001', avatar: picture(1), mobile: '13800000001', nickname: '林小满' },
     {
       uid: '1002',
+      avatar: picture(2),
       mobile: '13800000002',
       nickname: '周远',
       member_type: 'SUPER_VIP',
@@ -20,6 +23,7 @@ export function sampleAccounts(now: number): SampleAccount[] {
     },
     {
       uid: '1003',
+      avatar: picture(3),
       mobile: '13800000003',
       nickname: '苏雨晴',
       member_type: 'Z_VIP',
@@ -30,6 +34,7 @@ export function sampleAccounts(now: number): SampleAccount[] {
     },
     {
       uid: '1004',
+      avatar: picture(4),
       mobile: '13800000004',
       nickname: '陈默',
       member_type: 'VIP',
@@ -38,6 +43,7 @@ export function sampleAccounts(now: number): SampleAccount[] {
     },
     {
       uid: '1005',
+      avatar: picture(5),
       mobile: '13800000005',
       nickname: '何田',
       member_type: 'MINI_VIP',
@@ -45,10 +51,11 @@ export function sampleAccounts(now: number): SampleAccount[] {
       total_capacity: 2 * TIB,
     },
     { uid: '1006', nickname: '访客' },
-    { uid: '1007', mobile: '13800000007', nickname: '方圆' },
-    { uid: '1008', mobile: '13800000008', nickname: '许诺', barred: ['share', 'save'] },
+    { uid: '1007', avatar: picture(6), mobile: '13800000007', nickname: '方圆' },
+    { uid: '1008', avatar: picture(7), mobile: '13800000008', nickname: '许诺', barred: ['share', 'save'] },
     {
       uid: '1009',
+      avatar: picture(8),
       mobile: '13800000009',
       nickname: '高山',
       member_type: 'SUPER_VIP',

@@ -12,6 +12,7 @@ export interface User {
   /** "" until a phone is bound. */
   mobile: string
   nickname: string
+  /** An address; of the service's own pictures only the path, since its port may change. */
   avatar: string
   is_real_name: boolean
   member_type: MemberType
@@ -36,6 +37,10 @@ export interface Session {
   uid: string
   device: string
   created_at: number
+}
+
+export function avatarAddress({ avatar }: User, service: string): string {
+  return avatar && new URL(avatar, service).href
 }
 
 /** How long a login holds, in the cookies too. */

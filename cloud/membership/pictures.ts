@@ -57,12 +57,28 @@ export function icon(path: string): string {
 
 export const AVATARS = 8
 
+const SKIN = ['#ffd9b8', '#f6c39c', '#e0a47a']
+const HAIR = ['#2b2a33', '#5a3a2a', '#3a3f55']
+const FRINGE =
+  'M10.600 16.500c-1-6.500 2.600-10 7.400-10s8.400 3.500 7.400 10c-1-3.600-2.600-5-4.400-5.600-3.600 1.400-8 1-10.400 5.600Z'
+const LONG =
+  'M9.500 27c-1.200-4.500-.8-10 .3-13.500C11.200 8.800 14.200 6.500 18 6.500s6.800 2.300 8.200 7c1.100 3.500 1.500 9 .3 13.500Z'
+
+/** Somebody from the chest up; every other one with long hair. */
 export function avatar(number: number): string {
   const hue = (number * 137) % 360
+  const skin = SKIN[number % SKIN.length]
+  const hair = HAIR[(number >> 1) % HAIR.length]
   return svg(
     36,
     36,
-    `<rect width="36" height="36" fill="hsl(${hue} 75% 86%)"/><circle cx="18" cy="14.500" r="6.500" fill="hsl(${hue} 60% 58%)"/><path d="M4 38a14 14 0 0 1 28 0Z" fill="hsl(${hue} 60% 58%)"/>`,
+    `<rect width="36" height="36" fill="hsl(${hue} 80% 88%)"/>
+    ${number % 2 ? `<path d="${LONG}" fill="${hair}"/>` : ''}
+    <path d="M4.500 37c0-8 5.500-11.500 13.500-11.500S31.500 29 31.500 37Z" fill="hsl(${hue} 62% 58%)"/>
+    <path d="M15 20h6v5.500a3 3 0 0 1-6 0Z" fill="${skin}"/>
+    <circle cx="18" cy="16" r="7" fill="${skin}"/>
+    <path d="${FRINGE}" fill="${hair}"/>
+    <path d="M15.300 16.800v.1M20.700 16.800v.1M16 19.600q2 1.500 4 0" fill="none" stroke="#4a3230" stroke-width="1.300" stroke-linecap="round"/>`,
   )
 }
 

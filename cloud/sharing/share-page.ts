@@ -4,7 +4,7 @@ import type { Cloud } from '../core/cloud.ts'
 import { listField, textField } from '../core/fields.ts'
 import { pageMetadata, pageOf } from '../core/lists.ts'
 import type { CloudRequest } from '../core/request.ts'
-import { GIB } from '../core/users.ts'
+import { avatarAddress, GIB } from '../core/users.ts'
 import { type FileRow, type Files, ROOT, ServiceFolder } from '../files/index.ts'
 import { fileOrder } from '../files/listing.ts'
 import { isForbidden, isSame, type Share, type Shares } from './shares.ts'
@@ -30,7 +30,10 @@ export function registerSharePage(cloud: Cloud, files: Files, shares: Shares): v
     return {
       data: {
         stoken: shares.token(share, user.uid),
-        author: { nick_name: sharer?.nickname ?? '', avatar_url: sharer?.avatar ?? '' },
+        author: {
+          nick_name: sharer?.nickname ?? '',
+          avatar_url: sharer ? avatarAddress(sharer, cloud.addresses.drive) : '',
+        },
         title: share.title,
       },
     }
