@@ -211,16 +211,22 @@ describe('the sign-out', () => {
     expect(calls('biz.updateUserInfo')).toMatchObject([{ isLogout: true }])
   })
 
-  it.each(['updateAllInfo', 'fetchMemberInfo'] as const)('is not undone by a late %s', async refresh => {
-    const member = Promise.withResolvers<unknown>()
-    service['/1/clouddrive/member'] = member.promise
+  it.each([
+    ['updateAllInfo', '/1/clouddrive/member'],
+    ['fetchMemberInfo', '/1/clouddrive/member'],
+    ['fetchUserInfo', '/desktop/account/userinfo'],
+  ] as const)('is not undone by a late %s', async (refresh, path) => {
+    const answer = service[path]
+    const { promise, resolve } = Promise.withResolvers<unknown>()
+    service[path] = promise
     const late = store.dispatch.user[refresh]()
     await settle(store.dispatch.user.logout('manual'))
     done = []
-    member.resolve({ code: 0, data: { member_type: 'VIP' } })
+    resolve(answer)
     await settle(late)
     expect(store.getState().user).toEqual(store.getInitialState().user)
     expect(done).toEqual([])
+    expect(stored).toEqual(new Map())
   })
 })
 

@@ -159,10 +159,16 @@ export const userModel = defineModel({
       },
 
       async getUserInfo(source?: string): Promise<AccountPart> {
+        const started = session
         try {
           const guid = getDeviceGuid()
           const uid = await getUidFromCookies()
           const account = await fetchUserInfoByNode(source, guid ? { guid } : {})
+          if (session !== started) {
+            // It has just been put into the cache again.
+            userStorage.clear()
+            return {}
+          }
           if (!account) {
             logger.error('[user.model] 获取账号信息出错！')
             return {}
