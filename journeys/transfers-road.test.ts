@@ -20,6 +20,7 @@ const LOCAL: Readonly<Record<string, string>> = {
   '拖入/封面.txt': 'cover',
   '粘贴.txt': 'pasted',
   '空白处.txt': 'beside the rows',
+  '空列表.txt': 'on an empty list',
 }
 
 let running: SignedInClient
@@ -82,6 +83,12 @@ async function paste(path: string): Promise<void> {
 it('files go up picked, dropped and pasted, come down where the user wants them, and are found', {
   timeout: 120_000,
 }, async () => {
+  await open('#/transport/upload')
+  await dropOn(main, '.list-all-empty-container', [join(folder, '空列表.txt')])
+  await main.waitForSelector('.show-dragging', { hidden: true })
+  await arrived('/空列表.txt')
+  await open('#/list/all')
+
   await press('上传文件')
   await pickIn(main, join(folder, '选中'), ['预算 2026.xlsx', '说明 & 100%.txt'])
   await arrived('/预算 2026.xlsx')
