@@ -4,8 +4,9 @@ import { appQuenta } from '#shared/tracking/index.ts'
 import type { TaskRecord, TransferKind } from '#shared/transfers/records.ts'
 import { toast } from '../../../foundation/toast.ts'
 import { dispatch, store } from '../../../store/index.ts'
+import { canPreview } from '../../previews/open-preview.ts'
 import type { TaskActions } from '../rows/task-row.tsx'
-import { isFolderTask } from '../rows/task-texts.ts'
+import { isDownload, isFolderTask } from '../rows/task-texts.ts'
 
 const SPOT = { c: 'function', d: 'transfer' }
 
@@ -42,8 +43,15 @@ function createActions(kind: TransferKind): PanelActions {
     void model.resumeOne(task)
   }
 
+  function onFolder(task: TaskRecord): void {
+    appQuenta.click('filelist_going', { ...place(), c: 'filelist', d: 'going', transport: 'complete' })
+    if (kind === 'download') report('click_local_path')
+    void model.openFolder({ tasks: [task] })
+  }
+
   return {
     onResume,
+    onFolder,
     onPause(task) {
       report('click_pause')
       void model.pauseOne(task)
@@ -52,16 +60,14 @@ function createActions(kind: TransferKind): PanelActions {
       report('click_cancle')
       void model.removeOne({ task })
     },
-    onFolder(task) {
-      appQuenta.click('filelist_going', { ...place(), c: 'filelist', d: 'going', transport: 'complete' })
-      if (kind === 'download') report('click_local_path')
-      void model.openFolder({ tasks: [task] })
-    },
     onOpen(task) {
       if (isFolderTask(task)) void model.intoDir(task)
       else if (kind === 'upload' && state().activeTab === 'running') {
         if (task.status === ETaskStatus.ERROR) onResume(task)
         else toast.error('任务进行中，完成后再试')
+      } else if (isDownload(task) && task.status === ETaskStatus.FINISH && !hasViewer(task)) {
+        // It lies on this computer, where other programs can open it.
+        onFolder(task)
       } else void dispatch.uploadTask.openPreview({ tasks: [task], list: previewList(shownTasks()) })
     },
     resumeAll() {
@@ -78,6 +84,9 @@ function createActions(kind: TransferKind): PanelActions {
     },
   }
 }
+
+const hasViewer = ({ fid, name, formatType = '' }: TaskRecord) =>
+  canPreview({ fid, file_name: name, format_type: formatType, file_type: 1 })
 
 /** Each file once, as the viewers know it. */
 function previewList(tasks: readonly TaskRecord[]) {
