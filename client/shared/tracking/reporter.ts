@@ -1,6 +1,7 @@
 import { CLIENT_VERSION, envConfig } from '../env-config.ts'
 import { type BizError, EErrorLevel } from '../errors/biz-error.ts'
 import { safeStringify } from '../errors/error-text.ts'
+import { devLogger } from '../logger.ts'
 import type { HttpPort } from '../request/http-port.ts'
 import { maskSecrets } from '../request/mask.ts'
 import { ELogCategory, getLogTypeName, type MonitorFields, type MonitorRecord } from './monitor-record.ts'
@@ -27,6 +28,8 @@ const FORMS = {
 const QUEUE_LIMIT = 500
 const BODY_LIMIT = 60_000
 const encoder = new TextEncoder()
+// For developers who ask: whoever is offline needs no line for each record.
+const logger = devLogger('pryx-utils')
 
 /** Collects monitoring records and sends them in bundles, once. It never throws and never waits for an answer. */
 export class Reporter {
@@ -105,7 +108,7 @@ export class Reporter {
     try {
       await http.request({ url, method: 'POST', headers, body, timeout: 5000, cookies: false })
     } catch (error) {
-      console.debug('[monitoring] not sent', error)
+      logger.warn('not sent', error)
     }
   }
 
@@ -114,7 +117,7 @@ export class Reporter {
       return this.addFields(record, settings)
     } catch (error) {
       // One record that can't be read must not take the others along.
-      console.debug('[monitoring] dropped', error)
+      logger.warn('dropped', error)
       return undefined
     }
   }
