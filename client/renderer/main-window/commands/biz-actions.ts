@@ -4,7 +4,6 @@ import { checkUploadPosition } from '#shared/transfers/upload-position.ts'
 import { openPayPanel } from '../../controls/members/open-pay-panel.ts'
 import { bridge } from '../../foundation/bridge.ts'
 import { safeFiles } from '../../foundation/files.ts'
-import { getStorage, setStorage } from '../../foundation/local-storage.ts'
 import { toast } from '../../foundation/toast.ts'
 import { dispatch, store } from '../../store/index.ts'
 
@@ -39,9 +38,6 @@ interface OpenDialogAnswer {
 /** The command failed, or its answer. */
 type Outcome<Value> =
   readonly [error: unknown, value: Record<string, never>] | readonly [error: null, value: Value]
-
-/** Where the user last had something saved; the next question begins there. */
-const LAST_FOLDER = 'last_download_folder'
 
 const NOTHING = {}
 const DONE = [null, NOTHING] as const
@@ -94,13 +90,12 @@ export const bizActions = {
     let savePath = downloadPath || (await rememberedFolder())
     if (!savePath) {
       const { enable, where } = store.getState().preference.downloadPosition
-      const defaultPath = (enable && where) || getStorage<string>(LAST_FOLDER, true)
       const [error, picked] = await bridge.invoke(
         'sys.showOpenDialog',
         folderConfig ?? {
           properties: ['openDirectory'],
           buttonLabel: '保存',
-          ...(defaultPath && { defaultPath }),
+          ...(enable && where && { defaultPath: where }),
         },
       )
       if (error || !picked) return [error, NOTHING]
@@ -108,7 +103,6 @@ export const bizActions = {
       savePath = picked.canceled ? '' : (picked.filePaths[0] ?? '')
     }
     if (!savePath) return [null, answer]
-    setStorage(LAST_FOLDER, savePath, true)
     await dispatch.downloadTask.createDownTask({ infos, savePath })
     return [null, { ...answer, filePaths: [savePath] }]
   },
