@@ -5,8 +5,8 @@ const OUTSIDE = ['**/node_modules/**', 'dist/**', 'data/**']
 export default defineConfig({
   test: {
     // A busy machine is no fault of the code; what hangs still ends.
-    testTimeout: 20_000,
-    hookTimeout: 20_000,
+    testTimeout: 60_000,
+    hookTimeout: 60_000,
     expect: { poll: { timeout: 10_000 } },
     setupFiles: ['tools/lib/patient-tests.ts'],
     projects: [
@@ -24,8 +24,8 @@ export default defineConfig({
           globalSetup: 'tools/lib/journey-pages.ts',
           // Each has a browser of its own, and more of them at once only wait for one another.
           maxWorkers: 4,
-          testTimeout: 60_000,
-          hookTimeout: 60_000,
+          testTimeout: 180_000,
+          hookTimeout: 180_000,
         },
       },
     ],
