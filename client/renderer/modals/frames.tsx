@@ -1,10 +1,17 @@
-import { Modal, type ModalProps } from 'antd'
+import { Modal as KitModal, type ModalProps } from 'antd'
 import { clsx } from 'clsx'
-import { type CSSProperties, type ReactNode, useEffect, useRef } from 'react'
+import { type CSSProperties, type ReactNode, useEffect, useRef, useState } from 'react'
 import { uploadSwitch } from '#shared/request/index.ts'
 import { CLOSE_PICTURE } from '../icons/pictures.ts'
 import { dispatch } from '../store/index.ts'
 import './frames.css'
+
+/** The kit prepares a lot for a dialog, and the window has many that are never opened. */
+function Modal(props: ModalProps) {
+  const [isNeeded, setNeeded] = useState(false)
+  if (props.open && !isNeeded) setNeeded(true)
+  return isNeeded && <KitModal {...props} />
+}
 
 export interface CommonModalProps extends ModalProps {
   /** Under which it is registered. */
