@@ -1,5 +1,6 @@
 import { envConfig } from '#shared/env-config.ts'
 import { getActLock } from '#shared/lock.ts'
+import { EListType } from '#shared/navigation/lists.ts'
 import { isPcSource } from '#shared/navigation/recent.ts'
 import type { DriveFile } from '../api/drive-file.ts'
 import { getRecentCount, getRecentList, type RecentRecord } from '../api/recent.ts'
@@ -129,6 +130,8 @@ export const tipsModel = defineModel({
           })
           const { total = 0 } = count.data
           if (total === 0 || !remember(EStorageKey.RECENT_OPERATE_TIME, count.metadata.server_tm!)) return
+          // Whoever is looking at them needs no word.
+          if (store.getState().file.listType === EListType.RECENT) return
           const device =
             kind === 'SAVE_SHARE' ? '' : isPcSource(record.platform ?? '') ? 'PC最近' : '手机最近'
           tips.open({ name: ETipsName.RECENT_TAB, data: { text: `${device}${text}${total}个文件` } })

@@ -9,6 +9,7 @@ import { getEmptyPicture } from '../../icons/pictures.ts'
 import { fileListBus } from '../../store/buses.ts'
 import { dispatch, useSelector } from '../../store/index.ts'
 import { recentSettingsStore } from '../../store/recent-settings.ts'
+import { ETipsName } from '../../store/tips-model.ts'
 import { OperateButtons } from '../lists/bar/operate-buttons.tsx'
 import type { FileList } from '../lists/use-file-list.ts'
 import { EmptyList } from '../lists/views/empty-list.tsx'
@@ -48,6 +49,8 @@ export function RecentHome() {
   )
   const category = Object.keys(CATEGORY_WORDS).find(key => CATEGORY_WORDS[key] === query.q_cat) ?? 'all'
   const hidesAll = query.ex_cat !== '' && query.ex_cat === query.q_cat
+
+  useEffect(() => dispatch.tips.close(ETipsName.RECENT_TAB), [])
 
   useEffect(() => {
     if (!isShown) return
