@@ -140,7 +140,7 @@ async function refresh(): Promise<void> {
         ),
         element('a', { href: code.address, target: '_blank', textContent: 'as on the phone' }),
       ),
-    'No client shows a code at the moment.',
+    'No client shows a code at the moment. One that is signed in needs none.',
   )
   show(
     'sms',
