@@ -134,7 +134,9 @@ export class DownloadStarter {
       while (!signal.aborted) {
         const block = partition.nextPart()
         if (!block) return
-        await this.fetchBlock(partition, block, (order, told) => {
+        await this.fetchBlock(partition, block, async (order, told) => {
+          // A pause or a failure may come between the last byte and the mark that all are there.
+          if (order.from === order.to) return { ...order, received: 0 }
           const onEvent = (state: FetchState) => {
             // Blocks that began together may have met two versions.
             if (state.version !== (partition.version || state.version)) fail(versionChanged())

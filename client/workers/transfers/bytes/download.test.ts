@@ -178,6 +178,18 @@ const sizes = [
   { kind: 'big', length: BIG, part: 9 * MIB },
 ]
 
+it('asks for nothing of a block that was paused right after its last byte', async () => {
+  serve(BIG)
+  const task = new Task()
+  await task.pauseAfter(9 * MIB)
+  const { beginPos, partitionBlocks, ...rest } = task.checkpoint!
+  const whole = { start: 0, end: beginPos, received: beginPos, status: 'RUNNING' } as const
+  task.checkpoint = { ...rest, beginPos: 0, partitionBlocks: [whole, ...partitionBlocks] }
+  await expectWhole(task)
+  expect(service.ranges.filter(range => Number(/\d+/.exec(range)![0]) <= beginPos - 1)).toEqual([])
+  expect(task.restarts).toBe(0)
+})
+
 describe.each(sizes)('a $kind file', ({ length, part }) => {
   it('goes on after a pause with what is missing', async () => {
     serve(length)
