@@ -146,9 +146,13 @@ it('lays views over a page; they may call, other frames may not', async () => {
 it('starts a killed browser again and shows the windows that were there', async () => {
   const { window } = await test.open({ url: `${GROUND}?kept`, width: 700, height: 500 })
   const hidden = (await test.open({ url: `${GROUND}?hidden`, show: false })).window
+  const loading = await test.shell.windows.open({ url: `${GROUND}?loading` })
+  const view = loading.openView({ url: `${GROUND}?view`, bounds: { x: 0, y: 0, width: 300, height: 200 } })
   const restarted = new Promise<void>(done => test.shell.once('browser-restarted', done))
   process.kill(test.browserPid(), 'SIGKILL')
   await restarted
+  // What waited for a page of the old browser gets that of the new one.
+  expect((await view).windowId).toBe(loading.id)
   const page = await test.page(window)
   expect(page.url()).toContain('?kept')
   expect(await page.evaluate(() => ground.shell.call('again'))).toMatchObject([
@@ -156,7 +160,7 @@ it('starts a killed browser again and shows the windows that were there', async 
     'again',
   ])
   expect([window.bounds().width, window.isVisible(), hidden.isVisible()]).toEqual([700, true, false])
-  for (const one of [window, hidden] satisfies ShellWindow[]) await one.destroy()
+  for (const one of [window, hidden, loading] satisfies ShellWindow[]) await one.destroy()
 })
 
 it('runs beside another shell with its own data folder, and refuses the same one', async () => {

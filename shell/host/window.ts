@@ -119,8 +119,7 @@ export class PageWindow extends Events<WindowEvents> implements ShellWindow {
     this.#url = url
     this.#address = address
     if (!this.#bridge) return this.#create()
-    this.#loaded = Promise.withResolvers()
-    this.#loaded.promise.catch(() => {})
+    this.#expectPage()
     const { session } = this.#bridge
     const { loaderId, errorText } = await session.send('Page.navigate', { url: `${ORIGIN}/${address}` })
     if (errorText) throw new Error(`${address} can't be loaded: ${errorText}`)
@@ -320,9 +319,16 @@ export class PageWindow extends Events<WindowEvents> implements ShellWindow {
     if (!this.#destroyed && this.#address && !this.#bridge) await this.#create()
   }
 
-  async #create(): Promise<void> {
+  /** Whoever still waits for a page that another one overtakes, or that went with its browser, waits for the next. */
+  #expectPage(): void {
+    const { promise, resolve, reject } = this.#loaded
+    promise.catch(() => {}) // perhaps nobody does
     this.#loaded = Promise.withResolvers()
-    this.#loaded.promise.catch(() => {})
+    this.#loaded.promise.then(resolve, reject)
+  }
+
+  async #create(): Promise<void> {
+    this.#expectPage()
     const { width, height } = this.#normalBounds
     if (!this.#placed) {
       Object.assign(this.#normalBounds, await this.#parts.place(this.#options, { width, height }))
