@@ -8,7 +8,7 @@ import { numberField, textField } from '../core/fields.ts'
 import type { TaskScript } from '../core/tasks.ts'
 
 const SECRET_FIELDS =
-  /([?&](?:st|token|stoken|pus|pwd|passcode|code|sms_code|sign|signature|auth_key|jorv)=)[^&]*/gi
+  /([?&](?:st|token|stoken|order_token|pus|kps|pwd|passcode|_c|code|sms_code|sign|signature|auth_key|jorv)=)[^&]*/gi
 
 /** Steering for a person, a journey or a test. Domains add their own actions. */
 export function registerControl(cloud: Cloud): void {

@@ -238,9 +238,9 @@ describe('tasks', () => {
 })
 
 it('shows the last requests without their secrets', async () => {
-  await caller.get('/notes', { passcode: 'ab12', page: 1 })
+  await caller.get('/notes', { passcode: 'ab12', page: 1, _c: 'ab12' })
   const [last] = (await cloud.steer.get('/requests', { path: '/notes' })).body
-  expect(last).toMatchObject({ url: '/notes?passcode=…&page=1', status: 200, uid: caller.uid })
+  expect(last).toMatchObject({ url: '/notes?passcode=…&page=1&_c=…', status: 200, uid: caller.uid })
   const stranger = await cloud.guest.get(`${cloud.control.address}/requests`)
   expect(stranger.status).toBe(403)
 })
