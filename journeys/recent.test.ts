@@ -231,9 +231,11 @@ describe('in trouble', () => {
   })
 
   it('takes an answer without records for none, and a failure for a failure', async () => {
-    await fault(RECORDS, { body: '{"status":200,"code":0,"message":"ok","data":{},"metadata":{}}' })
+    // The navigation asks for them too.
+    await fault(RECORDS, { body: '{"status":200,"code":0,"message":"ok","data":{},"metadata":{}}' }, 0)
     await openRecent()
     await main.locator('::-p-text(近期没有该类文件)').wait()
+    await running.cloud.steer.send('DELETE', '/faults')
     await fault(RECORDS, { drop: 'before' }, 0)
     await openRecent()
     await main.waitForSelector('.list-state[role=alert]')
