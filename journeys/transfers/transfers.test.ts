@@ -171,6 +171,21 @@ describe('uploads', () => {
     expect(names()).toEqual(['once.txt'])
   })
 
+  it('are not made twice when the user tries again after the last step got no answer at all', async () => {
+    await fault('/1/clouddrive/file/upload/finish', { drop: 'after' }, 3)
+    const [task] = await upload(await plant('again.txt', 'again'))
+    await client.reaches(task!.id, ETaskStatus.ERROR)
+    await client.transfers.call('resume', { kind: 'upload', ids: [task!.id] })
+    await client.reaches(task!.id, ETaskStatus.FINISH)
+    expect(names()).toEqual(['again.txt'])
+  })
+
+  it('are over when the service says so, whatever a picture of them still takes', async () => {
+    await fault('/1/clouddrive/file/info', { delay: 60_000 })
+    const [task] = await upload(await plant('photo.jpg', 'no real one'))
+    await client.reaches(task!.id, ETaskStatus.FINISH)
+  })
+
   it('begin afresh at the next try when the storage has lost their parts', async () => {
     await cloud.steer.post('/faults', {
       method: 'PUT',
@@ -283,6 +298,21 @@ describe('downloads', () => {
     await client.transfers.call('resume', { kind: 'download' })
     expect(await client.reaches(task.id, ETaskStatus.FINISH)).toMatchObject({ finishNum: 650, totalNum: 650 })
     expect(await readdir(join(folder, 'saved/album'))).toHaveLength(650)
+  })
+
+  it('of a folder go on when the finished ones are cleared while it is still being listed', async () => {
+    await put('/long/page.txt', { content: 'page', count: 310 })
+    await fault('/1/clouddrive/file/download', { delay: 1 }, 1)
+    await fault('/1/clouddrive/file/download', { delay: 8000 }, 1)
+    const { id } = await download('long')
+    const chosen = { kind: 'download', folder: id } as const
+    await until('the first 300', async () => {
+      const { total } = await client.transfers.call('children', { id, tab: 'complete', from: 0, count: 0 })
+      return total >= 300
+    })
+    await client.transfers.call('remove', { ...chosen, from: 'complete' })
+    await client.reaches(id, ETaskStatus.FINISH)
+    expect(await readdir(join(folder, 'saved/long'))).toHaveLength(310)
   })
 
   it('of a folder take away only what they brought', async () => {

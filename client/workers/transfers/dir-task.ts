@@ -125,7 +125,12 @@ export abstract class DirTask extends BaseTask {
 
   private replenishQueue(): void {
     if (this.rawNum === 0) return
-    const records = this.context.database.takeChildren(this.id, 3 * this.q.maxInitQueue)
+    const { database } = this.context
+    const records = database.takeChildren(this.id, 3 * this.q.maxInitQueue)
+    if (!records) {
+      void database.whenWritten().then(() => this.emit('stage'))
+      return
+    }
     this.rawNum = records.length === 0 ? 0 : this.rawNum - records.length
     for (const record of records) this.q.queueTask(this.adopt({ ...record, status: ETaskStatus.NEW }))
   }
@@ -180,17 +185,19 @@ export abstract class DirTask extends BaseTask {
     }
     this.totalNum = this.finishNum + this.errorNum + this.rawNum + this.activeTasks.size
     if (this.totalNum > 0) this.setProgress(Math.floor((10_000 * this.finishNum) / this.totalNum) / 100)
-    const isComplete = this.initFinish && this.totalNum > 0 && this.finishNum === this.totalNum
+    if (this.initFinish && this.totalNum === 0) {
+      this.setStatus(ETaskStatus.CANCEL)
+      return
+    }
+    const isComplete = this.initFinish && this.finishNum === this.totalNum
     // What was still to come may have been removed while it stood still.
     if (this.status === ETaskStatus.PAUSE || this.status === ETaskStatus.ERROR) {
       if (isComplete) this.finishTask()
-      else if (this.initFinish && this.totalNum === 0) this.setStatus(ETaskStatus.CANCEL)
       return
     }
     const isListed = this.initFinish || this.listError
     if (this.status !== ETaskStatus.RUNNING || !isListed || !this.isOverStatus()) return
-    if (this.totalNum === 0 && !this.listError) this.setStatus(ETaskStatus.CANCEL)
-    else if (this.pauseNum > 0) this.setStatus(ETaskStatus.PAUSE)
+    if (this.pauseNum > 0) this.setStatus(ETaskStatus.PAUSE)
     else if (this.listError) this.errorTask(this.listError)
     else if (this.errorNum > 0) this.errorTask(this.childrenFailed())
     else if (isComplete) this.finishTask()
@@ -266,17 +273,18 @@ export abstract class DirTask extends BaseTask {
       this.endAddTasksLoop()
       const live = [...this.activeTasks.values()]
       this.activeTasks.clear()
-      const failed = database.children(this.id, ChildList.failed)
+      const tried = database.triedChildren(this.id)
       void database.removeChildren(this.id, ChildList.active, ChildList.raw, ChildList.failed)
       this.rawNum = 0
       this.errorNum = 0
       this.q.cleanUp()
       // Their files are deleted once the threads have closed them, which nobody has to wait for.
       for (const task of live) void task.remove('running', removeLocal)
-      for (const record of failed) void this.forget(record)
+      for (const record of tried) void this.forget(record)
     }
     this.totalNum = this.finishNum + this.errorNum + this.rawNum + this.activeTasks.size
-    if (this.totalNum === 0) this.setStatus(ETaskStatus.CANCEL)
+    // While it is still being listed, more may come.
+    if (this.totalNum === 0 && this.initFinish) this.setStatus(ETaskStatus.CANCEL)
     this.needUpdate = true
     this.emit('stage')
   }

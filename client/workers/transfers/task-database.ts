@@ -1,4 +1,4 @@
-import { mkdirSync } from 'node:fs'
+import { existsSync, mkdirSync, renameSync } from 'node:fs'
 import { dirname } from 'node:path'
 import { DatabaseSync, type StatementSync } from 'node:sqlite'
 import type { TransferKind } from '#shared/transfers/records.ts'
@@ -51,9 +51,7 @@ export class TaskDatabase {
 
   constructor(file: string) {
     mkdirSync(dirname(file), { recursive: true })
-    this.db = new DatabaseSync(file)
-    // A killed client loses nothing this way; after a power cut the last moments may be missing, never half there.
-    this.db.exec('PRAGMA journal_mode = WAL; PRAGMA synchronous = NORMAL; PRAGMA busy_timeout = 3000')
+    this.db = openFile(file)
     const { user_version: version } = this.db.prepare('PRAGMA user_version').get() as { user_version: number }
     for (let next = version; next < MIGRATIONS.length; next++) {
       this.db.exec(`BEGIN; ${MIGRATIONS[next]}; PRAGMA user_version = ${next + 1}; COMMIT`)
@@ -124,13 +122,29 @@ export class TaskDatabase {
     })
   }
 
-  /** Takes the first waiting children into the active list. */
-  takeChildren(pid: string, count: number): StoredTask[] {
+  /**
+   * Takes the first waiting children into the active list. None while the disk refuses writes: the rows would still name
+   * those that were taken last, and they would be transferred twice.
+   */
+  takeChildren(pid: string, count: number): StoredTask[] | undefined {
     const taken = this.children(pid, ChildList.raw, 0, count)
+    if (this.waiting.length > 0) return undefined
     void this.write(() => {
       for (const { id } of taken) this.run('UPDATE child SET list = ? WHERE id = ?', ChildList.active, id)
     })
     return taken
+  }
+
+  /** Resolves when nothing waits to be written. */
+  whenWritten(): Promise<void> {
+    return this.written?.promise ?? Promise.resolve()
+  }
+
+  /** Failed ones, also those that wait for another try. */
+  triedChildren(pid: string): StoredTask[] {
+    const isTried = "json_extract(record, '$.failTimes') > 0"
+    const sql = `SELECT record FROM child WHERE pid = ? AND list IN (?, ?) AND ${isTried}`
+    return this.read(sql, pid, ChildList.raw, ChildList.failed)
   }
 
   /** Failed children wait again, behind the others. */
@@ -238,5 +252,34 @@ export class TaskDatabase {
     const statement = this.db.prepare(sql)
     this.statements.set(sql, statement)
     return statement
+  }
+}
+
+const UNREADABLE = [11, 26] // SQLITE_CORRUPT, SQLITE_NOTADB
+
+/** A file that is broken beyond reading is put aside: without its tasks the user can still begin new ones. */
+function openFile(file: string): DatabaseSync {
+  try {
+    return openDatabase(file)
+  } catch (error) {
+    if (!UNREADABLE.includes((error as { errcode?: number }).errcode! & 0xff)) throw error
+    console.error(`[transfers] ${file} can't be read and is put aside`, error)
+    const aside = `${file}.unreadable-${Date.now()}`
+    // What its log still holds would be written into the new one.
+    for (const part of ['', '-wal', '-shm'])
+      if (existsSync(file + part)) renameSync(file + part, aside + part)
+    return openDatabase(file)
+  }
+}
+
+function openDatabase(file: string): DatabaseSync {
+  const db = new DatabaseSync(file)
+  try {
+    // A killed client loses nothing this way; after a power cut the last moments may be missing, never half there.
+    db.exec('PRAGMA journal_mode = WAL; PRAGMA synchronous = NORMAL; PRAGMA busy_timeout = 3000')
+    return db
+  } catch (error) {
+    db.close()
+    throw error
   }
 }

@@ -1,5 +1,6 @@
 import { ETaskStatus } from '#shared/enumeration.ts'
 import type { BaseTask } from './base-task.ts'
+import { toBizError } from './file-task.ts'
 
 export interface QueueLimits {
   readonly maxInitQueue: number
@@ -37,7 +38,7 @@ export class TaskQueue {
   }
 
   initTask(task: BaseTask): void {
-    void task.init()
+    endWithFault(task, task.init())
     this.initQueue.push(task)
   }
 
@@ -58,7 +59,7 @@ export class TaskQueue {
     while (this.runningQueue.length < this.maxRunningQueue) {
       const task = this.readyQueue.shift()
       if (!task) break
-      void task.running()
+      endWithFault(task, task.running())
       this.runningQueue.push(task)
     }
     if (this.readyQueue.length > 3 * this.maxRunningQueue) return 0
@@ -71,4 +72,9 @@ export class TaskQueue {
     this.readyQueue = []
     this.runningQueue = []
   }
+}
+
+/** What nobody expected ends this task, not the engine with all others. */
+function endWithFault(task: BaseTask, work: Promise<void>): void {
+  work.catch(error => task.errorTask(toBizError(error)))
 }

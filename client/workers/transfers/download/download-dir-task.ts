@@ -127,7 +127,11 @@ const FORBIDDEN: readonly unknown[] = [EDriveErrorCode.ILLEGAL_FILE]
 
 async function fetchLinks(fids: readonly string[], signal: AbortSignal): Promise<Map<string, LinkRecord>> {
   const [error, links] = await fetchDownloadLinks(fids, signal)
-  if (!error) return new Map(links.map(link => [link.fid, link]))
+  if (!error) {
+    const found = new Map(links.map(link => [link.fid, link]))
+    for (const fid of fids) if (!found.has(fid)) found.set(fid, await withoutLink(fid))
+    return found
+  }
   const isForbidden = FORBIDDEN.includes(error.code)
   if (!isForbidden && !GONE.includes(error.code)) throw error
   if (fids.length > 1) {
@@ -135,9 +139,12 @@ async function fetchLinks(fids: readonly string[], signal: AbortSignal): Promise
     const first = await fetchLinks(fids.slice(0, half), signal)
     return new Map([...first, ...(await fetchLinks(fids.slice(half), signal))])
   }
-  if (!isForbidden) return new Map()
-  // It becomes a child that asks for its own link, and fails with what the service says.
   const [fid] = fids as [string]
+  return isForbidden ? new Map([[fid, await withoutLink(fid)]]) : new Map()
+}
+
+/** For a child that asks for its own link, and fails with what the service says. */
+async function withoutLink(fid: string): Promise<LinkRecord> {
   const [, reply] = await fetchFileInfo(fid, 0)
-  return new Map([[fid, { fid, file_name: reply?.data?.file_name ?? fid }]])
+  return { fid, file_name: reply?.data?.file_name ?? fid }
 }

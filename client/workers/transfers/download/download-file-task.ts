@@ -63,7 +63,8 @@ export class DownloadFileTask extends FileTask {
     this.isShare = record['isShare'] ?? false
     this.isFastShare = record['isFastShare'] ?? false
     this.shareInfo = record['shareInfo']
-    this.wasStarted = record['interrupted'] ?? false
+    // Then its file may be there, even complete: a pause can come right after the last step.
+    this.wasStarted = Boolean(record['status'] || record['failTimes'])
     this.sizeKnown = this.size > 0 || this.initData?.size === 0
     this.formatType = this.initData?.format_type ?? mime.getType(this.name) ?? 'application/octet-stream'
     if (this.initData?.download_url) this.initFinish = true

@@ -1,6 +1,6 @@
 import { stat } from 'node:fs/promises'
 import mime from 'mime'
-import { ETaskStatus, ETaskType, EUploadErrorCode } from '#shared/enumeration.ts'
+import { EOfflineErrorCode, ETaskStatus, ETaskType, EUploadErrorCode } from '#shared/enumeration.ts'
 import { envConfig } from '#shared/env-config.ts'
 import { type BizError, EErrorLevel } from '#shared/errors/biz-error.ts'
 import { type ResultPair, retryNTimes } from '#shared/request/index.ts'
@@ -25,6 +25,8 @@ import {
 const AUTH_MARGIN_MS = 20_000
 /** A program that writes all the time must not keep a task busy for ever. */
 const MOST_CHANGES = 3
+/** After so many failures a big file no longer goes on from where it was. */
+const MOST_FAILURES = 6
 
 const LOCAL_TIPS: Readonly<Record<string, string>> = {
   ENOENT: '本地文件不存在',
@@ -80,6 +82,7 @@ export class UploadFileTask extends FileTask {
   async init(): Promise<void> {
     const signal = this.startRun()
     this.setStatus(ETaskStatus.INIT)
+    if (this.bigFile && this.failTimes > MOST_FAILURES) this.startAfresh()
     const ended = await this.preUpload(signal)
     if (!ended && !signal.aborted) this.setStatus(ETaskStatus.READY)
   }
@@ -100,7 +103,6 @@ export class UploadFileTask extends FileTask {
   }
 
   resume(): void {
-    if (this.failTimes > (this.bigFile ? 6 : 0)) this.startAfresh()
     this.setStatus(ETaskStatus.NEW)
   }
 
@@ -117,14 +119,16 @@ export class UploadFileTask extends FileTask {
       if (signal.aborted) return true
       if (!this.needsAnswer()) return false
       if (this.initFinish && this.initData) {
-        // The client may have been killed right after the last step of the former try.
-        const [refused] = await finishUpload(this.initData)
+        // The former try may have come to its end without learning of it.
+        const [error, answer] = await finishUpload(this.initData)
         if (signal.aborted) return true
-        if (!refused) {
-          await this.finish(undefined, signal)
+        if (!error) {
+          this.finish(answer.data?.thumbnail)
           return true
         }
+        if (!isRefusal(error)) throw error
       }
+      if (!this.bigFile) this.startAfresh()
       const [error, answer] = await this.askForUpload(signal)
       if (signal.aborted) return true
       if (error) throw error
@@ -143,7 +147,9 @@ export class UploadFileTask extends FileTask {
 
   private needsAnswer(): boolean {
     if (!this.initFinish || !this.initData) return true
-    return !this.bigFile && !(this.initData.data.auth_info_expried - Date.now() >= AUTH_MARGIN_MS)
+    if (this.bigFile) return false
+    // A small file that failed is announced anew.
+    return this.failTimes > 0 || !(this.initData.data.auth_info_expried - Date.now() >= AUTH_MARGIN_MS)
   }
 
   /** A file that changed since it was chosen goes up as it is now, from its beginning. */
@@ -178,7 +184,7 @@ export class UploadFileTask extends FileTask {
     this.fid = data.fid
     if (data.finish) {
       this.flashFinish = true
-      await this.finish(data.thumbnail, signal)
+      this.finish(data.thumbnail)
       return true
     }
     this.initData = { data, metadata }
@@ -244,38 +250,40 @@ export class UploadFileTask extends FileTask {
     if (error && isCancel(error)) return
     if (error?.code === 'FLASH_FINISH') {
       this.flashFinish = true
-      return this.finish(this.displayInfo?.thumbnail, signal)
+      return this.finish(this.displayInfo?.thumbnail)
     }
     // The storage knows the upload no more because it is complete, or because it was lost.
     const isUnknown = error?.code === 'NoSuchUpload'
     if (error && !isUnknown) return this.analysisError(error)
     const [refused, answer] = await finishUpload(this.initData)
     if (signal.aborted) return
-    if (!refused) return this.finish(answer.data?.thumbnail, signal)
-    if (isUnknown) {
+    if (!refused) return this.finish(answer.data?.thumbnail)
+    if (isUnknown && isRefusal(refused)) {
       this.resetTask()
       this.hashCheckpoint = undefined
     }
     this.analysisError(refused)
   }
 
-  private async finish(thumbnail: string | undefined, signal: AbortSignal): Promise<void> {
+  /** At once: a pause while the service is asked for the picture would send the file a second time. */
+  private finish(thumbnail: string | undefined): void {
     this.initData = undefined
     this.hashCheckpoint = undefined
-    // Children are too many to ask for each, and their rows show a kind's icon.
+    this.doneSize = this.size
     if (thumbnail) this.displayInfo = { ...this.displayInfo, thumbnail }
-    else if (!this.pid && this.fid && this.formatType.startsWith('image/')) await this.fetchThumbnail()
-    if (!signal.aborted) {
-      this.doneSize = this.size
-      this.finishTask()
-    }
+    this.finishTask()
+    // Children are too many to ask for each, and their rows show a kind's icon.
+    if (!thumbnail && !this.pid && this.fid && this.formatType.startsWith('image/'))
+      void this.fetchThumbnail()
   }
 
   private async fetchThumbnail(): Promise<void> {
     const [error, reply] = await fetchFileInfo(this.fid, 0)
     if (error) console.log('[beforeUploadFinish] get file info error:', error.message)
     const thumbnail = reply?.data?.thumbnail
-    if (thumbnail) this.displayInfo = { ...this.displayInfo, thumbnail }
+    if (!thumbnail) return
+    this.displayInfo = { ...this.displayInfo, thumbnail }
+    this.needUpdate = true
   }
 
   private analysisError(error: BizError): void {
@@ -317,4 +325,9 @@ export class UploadFileTask extends FileTask {
     const own = { dirFid, relativePath, hashCheckpoint, shotAt, birthtimeMs, mtimeMs }
     return { ...super.serialize(), ...own, ...(this.interrupted && { interrupted: true }) }
   }
+}
+
+/** The service's own word. A lost answer or an ended session says nothing of the upload. */
+function isRefusal({ code }: BizError): boolean {
+  return typeof code === 'number' && code !== EOfflineErrorCode.NEED_LOGIN
 }
