@@ -80,7 +80,7 @@ export class Bridge {
   readonly #frames = new Map<string, Frame>()
   readonly #documents = new Map<number, Document>()
   readonly #top: Frame = { viewId: 0, address: '', document: null, started: false, waiting: [] }
-  #script: Promise<string | null> = Promise.resolve(null)
+  #script: Promise<string | null> | null = null
 
   /** Everything is sent before the page may run; the browser keeps the order. */
   constructor(session: Session, targetId: string, owner: BridgeOwner) {
@@ -115,7 +115,7 @@ export class Bridge {
     await this.#script
   }
 
-  async #replaceScript(old: Promise<string | null>): Promise<string | null> {
+  async #replaceScript(old: Promise<string | null> | null): Promise<string | null> {
     const starts: Record<number, PageStart | string> = {}
     for (const { viewId, started } of this.#frames.values()) {
       starts[viewId] = started ? this.#owner.startAddress(viewId) : this.#owner.start(viewId)
@@ -123,7 +123,8 @@ export class Bridge {
     const boot = { binding: BINDING, origin: ORIGIN, title: this.#owner.title, starts }
     // A function around it, so that nothing of it lies open in the page.
     const source = `(() => { const boot = ${JSON.stringify(boot)}\n${SCRIPT} })()`
-    const identifier = await old
+    // The first one must leave in this very turn: the page is let go right after.
+    const identifier = old && (await old)
     if (identifier) this.session.tell('Page.removeScriptToEvaluateOnNewDocument', { identifier })
     const added = await this.session
       .send('Page.addScriptToEvaluateOnNewDocument', { source })
