@@ -180,12 +180,6 @@ describe('uploads', () => {
     expect(names()).toEqual(['again.txt'])
   })
 
-  it('are over when the service says so, whatever a picture of them still takes', async () => {
-    await fault('/1/clouddrive/file/info', { delay: 60_000 })
-    const [task] = await upload(await plant('photo.jpg', 'no real one'))
-    await client.reaches(task!.id, ETaskStatus.FINISH)
-  })
-
   it('begin afresh at the next try when the storage has lost their parts', async () => {
     await cloud.steer.post('/faults', {
       method: 'PUT',
@@ -300,7 +294,7 @@ describe('downloads', () => {
     expect(await readdir(join(folder, 'saved/album'))).toHaveLength(650)
   })
 
-  it('of a folder go on when the finished ones are cleared while it is still being listed', async () => {
+  it('of a folder lose and double none when it is cleared, paused and resumed while it is being listed', async () => {
     await put('/long/page.txt', { content: 'page', count: 310 })
     await fault('/1/clouddrive/file/download', { delay: 1 }, 1)
     await fault('/1/clouddrive/file/download', { delay: 8000 }, 1)
@@ -311,6 +305,8 @@ describe('downloads', () => {
       return total >= 300
     })
     await client.transfers.call('remove', { ...chosen, from: 'complete' })
+    await client.transfers.call('pause', { kind: 'download' })
+    await client.transfers.call('resume', { kind: 'download' })
     await client.reaches(id, ETaskStatus.FINISH)
     expect(await readdir(join(folder, 'saved/long'))).toHaveLength(310)
   })

@@ -69,7 +69,10 @@ export class TransferEngineHost {
     if (running?.uid === uid) return running
     if (running) await this.stop()
     // Another caller may have started it while the former user's was ending.
-    this.running ??= this.startThread(uid)
+    this.running ??= this.startThread(uid).catch(error => {
+      this.running = undefined
+      throw error
+    })
     return this.running
   }
 

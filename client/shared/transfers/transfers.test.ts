@@ -1,4 +1,5 @@
 import { afterEach, beforeEach, describe, expect, it, vi } from 'vitest'
+import { configureRequests } from '../request/index.ts'
 import { IGNORE_DIR_REGS, IGNORE_FILE_REGS, matchesAny } from './ignore-lists.ts'
 import {
   ProgressSmoother,
@@ -6,6 +7,7 @@ import {
   TransferSpeedCalculator,
   TransportSpeedMeter,
 } from './speed-meters.ts'
+import { checkUploadPosition } from './upload-position.ts'
 
 describe('speeds', () => {
   beforeEach(() => void vi.useFakeTimers({ now: 1_700_000_000_000 }))
@@ -63,3 +65,25 @@ it.each(['.DS_Store', '~$letter.docx', '._photo.jpg', 'film.mp4.vemlodownloading
   'the file %s is ignored',
   name => expect(matchesAny(name, IGNORE_FILE_REGS)).toBe(true),
 )
+
+describe('the remembered upload folder', () => {
+  const answer = (status: number, body: object) => async () => {
+    return { status, headers: {}, body: new TextEncoder().encode(JSON.stringify(body)) }
+  }
+  it.each([
+    { why: 'is there', request: answer(200, { code: 0, data: { status: 1 } }), stays: true },
+    { why: 'lies in the bin', request: answer(200, { code: 0, data: { status: 2 } }), stays: false },
+    { why: 'is unknown to the service', request: answer(400, { code: 21001 }), stays: false },
+    { why: 'was deleted', request: answer(400, { code: 14013 }), stays: false },
+    { why: 'meets a broken service', request: answer(500, {}), stays: true },
+    {
+      why: 'can not be asked for',
+      request: () => Promise.reject(Object.assign(new Error('cut'), { code: 'ECONNRESET' })),
+      stays: true,
+    },
+  ])('that $why stays: $stays', async ({ request, stays }) => {
+    vi.spyOn(console, 'log').mockImplementation(() => {})
+    configureRequests({ http: { request }, platform: 'linux' })
+    expect(await checkUploadPosition([{ fid: 'top' }, { fid: 'last' }])).toBe(stays)
+  })
+})

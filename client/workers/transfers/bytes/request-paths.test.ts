@@ -1,0 +1,40 @@
+import { expect, it } from 'vitest'
+import type { HttpClient, ThreadClients } from '#shell/threads'
+import { openRequestPaths } from './request-paths.ts'
+
+type Answer = Awaited<ReturnType<HttpClient['stream']>>
+
+const request = {
+  where: 'test',
+  method: 'PUT',
+  url: 'https://storage.test/object?auth_key=SECRET',
+  headers: { cookie: 'SECRET', authorization: 'SECRET', 'content-length': '5' },
+}
+
+function pathsOver(stream: () => Promise<Answer>) {
+  const client = { stream } as unknown as HttpClient
+  return openRequestPaths({ http: client, fallback: client } as ThreadClients)
+}
+
+function refuse(): Promise<Answer> {
+  const headers = { 'set-cookie': 'SECRET', server: 'nginx' }
+  return Promise.resolve({ status: 403, statusText: 'Forbidden', headers, cancel() {} } as unknown as Answer)
+}
+
+function breakOff(): Promise<Answer> {
+  return Promise.reject(Object.assign(new Error('aborted by the other side'), { code: 'ABORTED' }))
+}
+
+it.each([
+  { why: 'a refusal', stream: refuse, aborted: false, code: '403:Forbidden' },
+  { why: 'a connection that the other side ends', stream: breakOff, aborted: false, code: 'ECONNRESET' },
+  { why: 'an abort of our own', stream: breakOff, aborted: true, code: 'CANCEL' },
+])('tells of $why without secrets', async ({ stream, aborted, code }) => {
+  const signal = aborted ? AbortSignal.abort() : new AbortController().signal
+  const paths = pathsOver(stream)
+  for (const send of [paths.sorlix, paths.qbs]) {
+    const error = await send({ ...request, signal }).catch(error => error)
+    expect(error).toMatchObject({ code })
+    expect(JSON.stringify({ ...error, message: error.message })).not.toContain('SECRET')
+  }
+})
