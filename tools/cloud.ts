@@ -3,11 +3,13 @@ import { join } from 'node:path'
 import { parseArgs } from 'node:util'
 import { startCloud } from '#cloud'
 import { root } from './lib/processes.ts'
+import { tellTrouble } from './lib/tell-trouble.ts'
 
 const { values } = parseArgs({
   options: { data: { type: 'string' }, port: { type: 'string' }, demo: { type: 'boolean' } },
 })
 const dataDir = values.data ?? join(root, 'data/cloud-alone')
+tellTrouble(dataDir)
 const cloud = await startCloud({
   dataDir,
   demo: values.demo,

@@ -7,6 +7,7 @@ import { takeInstance } from '../shell/host/instance.ts'
 import { buildPages } from './build-pages.ts'
 import { startClient } from './lib/client.ts'
 import { root } from './lib/processes.ts'
+import { tellTrouble } from './lib/tell-trouble.ts'
 
 /** A client that stores its last work gets this long before it is ended. */
 const PATIENCE_MS = 15_000
@@ -16,6 +17,7 @@ const { values, positionals } = parseArgs({
   allowPositionals: true,
 })
 const dataDir = resolve(values.data ?? join(root, 'data/client'))
+tellTrouble(dataDir)
 
 /** Usually one. A second one only hands over what it was started with, unless the first is just ending. */
 const clients = new Set<ChildProcess>()
