@@ -14,8 +14,11 @@ const MIB = 1024 ** 2
 const PART = 4 * MIB
 const PARTS = 512
 const SENDERS = 4
-const ROUNDS = 3
+const ROUNDS = 5
 const SMALL_FILES = 4000
+
+/** MiB a second, of each round. */
+type Speeds = Record<'web' | 'cloud', number[]>
 
 /** One transfer for curl: the options of its configuration file. */
 type Transfer = Record<string, string | readonly string[]>
@@ -41,10 +44,10 @@ export async function bench(): Promise<void> {
 
 async function large(folder: string, served: CloudProcess, web: string): Promise<void> {
   const parts = await makeParts(join(folder, 'parts'))
-  const up = { web: 0, cloud: 0 }
-  const down = { web: 0, cloud: 0 }
-  const best = (record: typeof up, name: 'web' | 'cloud', ms: number) => {
-    record[name] = Math.max(record[name], ((PARTS * PART) / MIB / ms) * 1000)
+  const up: Speeds = { web: [], cloud: [] }
+  const down: Speeds = { web: [], cloud: [] }
+  const note = (speeds: Speeds, name: keyof Speeds, ms: number) => {
+    speeds[name].push(((PARTS * PART) / MIB / ms) * 1000)
   }
   const uploader = new Uploader(served.caller)
   let fid = ''
@@ -55,7 +58,7 @@ async function large(folder: string, served: CloudProcess, web: string): Promise
       'upload-file': file,
       output: '/dev/null',
     }))
-    best(up, 'web', await curl(folder, toWeb))
+    note(up, 'web', await curl(folder, toWeb))
     rmSync(join(folder, 'www/up'), { recursive: true })
 
     const announced: Announced = await uploader.announce('parts', `${round}.bin`, { length: PARTS * PART })
@@ -71,7 +74,7 @@ async function large(folder: string, served: CloudProcess, web: string): Promise
       }),
     )
     const sending = await curl(folder, signed)
-    best(up, 'cloud', sending)
+    note(up, 'cloud', sending)
     // No plain web server checks the hashes of a whole file, so that time stands apart.
     const started = performance.now()
     const listed = await uploader.listParts(announced)
@@ -95,18 +98,24 @@ async function large(folder: string, served: CloudProcess, web: string): Promise
       output: '/dev/null',
     }))
   for (let round = 0; round < ROUNDS; round++) {
-    best(down, 'web', await curl(folder, ranges(`${web}/file`)))
-    best(down, 'cloud', await curl(folder, ranges(download_url)))
+    note(down, 'web', await curl(folder, ranges(`${web}/file`)))
+    note(down, 'cloud', await curl(folder, ranges(download_url)))
   }
   uploader.caller.close()
 
-  const line = (name: string, { web, cloud }: typeof up) =>
+  const line = (name: string, speeds: Speeds) => {
+    const [cloud, web] = [median(speeds.cloud), median(speeds.web)]
     console.log(
-      `${name.padEnd(34)}${cloud.toFixed().padStart(6)} MiB/s   nginx ${web.toFixed().padStart(6)} MiB/s   ratio ${(cloud / web).toFixed(2)}`,
+      `${name.padEnd(34)}${cloud.toFixed().padStart(6)} MiB/s   nginx ${web.toFixed().padStart(6)} MiB/s   ratio ${(cloud / web).toFixed(2)} (goal: 0.80)`,
     )
+  }
   line('upload of 2 GiB in parts', up)
   console.log(`  then until both hashes are checked ${(checking / 1000).toFixed(1)} s`)
   line('download of 2 GiB in ranges', down)
+}
+
+function median(numbers: number[]): number {
+  return numbers.sort((one, other) => one - other)[numbers.length >> 1]!
 }
 
 /** Runs the transfers with several clients at a time, each on one connection. Resolves with the time in ms. */
