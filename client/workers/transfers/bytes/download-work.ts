@@ -1,5 +1,5 @@
 import { hash } from 'node:crypto'
-import { type BigIntStats, utimesSync } from 'node:fs'
+import { type BigIntStats, linkSync, unlinkSync, utimesSync } from 'node:fs'
 import { mkdir, readdir, stat, unlink } from 'node:fs/promises'
 import { dirname, join, parse } from 'node:path'
 import { BizError } from '#shared/errors/biz-error.ts'
@@ -92,7 +92,7 @@ export async function fetchSmall(
   // The client may end before it can remember the name: then the file is known by this time.
   const time = Math.floor(Date.now() / 1000) + (mark + 0.5) / 1e6
   utimesSync(tempPath, time, time)
-  return { ...state, path: await moveTempToFinal(tempPath, path) }
+  return { ...state, path: moveAtOnce(tempPath, path) ? path : await moveTempToFinal(tempPath, path) }
 }
 
 async function receive(
@@ -172,6 +172,22 @@ export async function finishDownload({
   const { size: length } = await local('stat', stat(tempPath))
   if (length === size) return moveTempToFinal(tempPath, path)
   throw new BizError({ code: 'SIZE_MISMATCH', where: tempPath, message: `${length} of ${size} bytes` })
+}
+
+/** The first step of the way below, without waiting for other threads: that takes longer than a small file. */
+function moveAtOnce(tempPath: string, path: string): boolean {
+  try {
+    linkSync(tempPath, path)
+  } catch {
+    return false
+  }
+  try {
+    unlinkSync(tempPath)
+    return true
+  } catch {
+    unlinkSync(path)
+    return false
+  }
 }
 
 async function moveTempToFinal(tempPath: string, path: string): Promise<string> {
