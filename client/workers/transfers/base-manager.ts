@@ -1,4 +1,4 @@
-import { CustomMonitor, ETaskStatus, ETaskType, nameOf } from '#shared/enumeration.ts'
+import { CustomMonitor, ETaskStatus } from '#shared/enumeration.ts'
 import { convertSize, toFixedRound } from '#shared/formats/numbers.ts'
 import { tracker } from '#shared/tracking/index.ts'
 import type { TaskChoice } from '#shared/transfers/commands.ts'
@@ -10,9 +10,12 @@ import { DirTask } from './dir-task.ts'
 import type { TaskContext } from './file-task.ts'
 import type { StoredTask } from './task-database.ts'
 import { TaskQueue } from './task-queue.ts'
+import { getBriefInfo } from './task-reports.ts'
 
 const TRANSFER_REPORT_INTERVAL = 20_000
 const LOOP_INTERVAL = 500
+/** Thousands may wait. */
+const MOST_REPORTED = 50
 const REPORT_NAMES: Readonly<Record<TransferKind, string>> = {
   upload: '上传状态快照',
   download: '下载状态快照',
@@ -278,7 +281,10 @@ export abstract class BaseManager {
     const running = [...this.q.runningQueue, ...(this.dirTask?.activeTasks.values() ?? [])].filter(
       task => task.status === ETaskStatus.RUNNING,
     )
-    const [first] = this.activeTasks.values()
+    const all = [...this.activeTasks.values()]
+    const unfinished = all.filter(({ status }) => status !== ETaskStatus.FINISH)
+    const [first] = [...unfinished, ...all]
+    const firstInfo = first && getBriefInfo(first)
     const before = last && convertSize(last.speed)
     this.firstReportInfo ??= { ts: Date.now(), finished: this.finishTaskNum }
     tracker.report({
@@ -293,19 +299,31 @@ export abstract class BaseManager {
       wl_avgv3: convertSize(size, 'MB'),
       wl_avgv4: this.finishTaskNum - this.firstReportInfo.finished,
       wl_avgv5: running.length,
-      wl_avgv6: this.activeTasks.size,
-      c1: first?.name,
-      c2: first?.fid,
-      c4: first && nameOf(ETaskStatus, first.status),
-      c5: first && nameOf(ETaskType, first.taskType),
+      wl_avgv6: unfinished.reduce(
+        (sum, task) => sum + (task instanceof DirTask ? task.totalNum - task.finishNum : 1),
+        0,
+      ),
+      c1: firstInfo?.['name'],
+      c2: firstInfo?.['fid'],
+      c3: firstInfo?.['transProgress'],
+      c4: firstInfo?.['status'],
+      c5: firstInfo?.['type'],
       c6: this.firstReportInfo.ts,
       ...(this.kind === 'download' && { c8: this.context.user.spl }),
       c9: this.context.user.memberType,
-      bl1: running.map(({ id, name, size, doneSize, progress, instSpeed }) => {
-        return { id, name, size, doneSize, progress, instSpeed }
+      bl1: running.map(task => {
+        const { size, flashFinish: flash, path, doneSize, costTime, createTime, progress, instSpeed } = task
+        const more = { size, flash, path, doneSize, costTime, createTime, progress, instSpeed }
+        return { ...getBriefInfo(task), ...more }
       }),
       bl2: samples,
       bl3: last ?? '',
+      bl4: {
+        finishTaskNum: this.finishTaskNum,
+        completeTasksCount: all.length - unfinished.length,
+        transportTasksCount: unfinished.length,
+        transportTasks: unfinished.slice(0, MOST_REPORTED).map(getBriefInfo),
+      },
       ...more,
     })
     this.lastReportInfo = { speed, size, ts: Date.now() }
