@@ -43,8 +43,7 @@ let check = () => {}
 const session = await signIn(dataDir, values.account)
 const transfers = openTransfers({ dataDir, home, session, tell })
 const drive = new DriveTree(dataDir, session)
-const state = await transfers.call('join')
-for (const task of [...state.upload, ...state.download]) tasks.set(task.id, task)
+await readTasks()
 
 const wanted = new Set<string>()
 const started = performance.now()
@@ -64,6 +63,8 @@ if (command === 'up') {
 } else {
   for (const { id, status } of tasks.values()) if (status !== ETaskStatus.FINISH) wanted.add(id)
   for (const kind of ['upload', 'download'] satisfies TransferKind[]) await transfers.call('resume', { kind })
+  // Until the next tick the engine tells nothing, and all would seem to stand still.
+  await readTasks()
 }
 
 process.on('SIGINT', async () => {
@@ -93,6 +94,11 @@ if (!values.quiet) console.log(`${seconds.toFixed(2)} s`)
 await transfers.close()
 drive.close()
 process.exit(ends.every(({ status }) => status === ETaskStatus.FINISH) ? 0 : 1)
+
+async function readTasks(): Promise<void> {
+  const { upload, download } = await transfers.call('join')
+  for (const task of [...upload, ...download]) tasks.set(task.id, task)
+}
 
 function tell(event: TransferEvent): void {
   if (event.name === 'error') errors.push(...event.tasks)
