@@ -131,3 +131,19 @@ it('opens a foreign page in a window of its own', async () => {
   await window.close()
   expect(window.isDestroyed()).toBe(true)
 })
+
+it('says when a foreign page can not be reached, and tries again', async () => {
+  const late = createServer((_, reply) => void reply.end('<title>there now</title>'))
+  await new Promise<void>(done => late.listen(0, '127.0.0.1', done))
+  const { port } = late.address() as AddressInfo
+  await new Promise(done => late.close(done))
+  const window = await test.shell.windows.openForeign(`http://127.0.0.1:${port}/`)
+  const frame = await test.page(window)
+  await frame.waitForSelector('#problem:not([hidden])')
+  await new Promise<void>(done => late.listen(port, '127.0.0.1', done))
+  await frame.locator('#retry').click()
+  await until('the title of the site', async () => (await frame.title()) === 'there now')
+  await window.destroy()
+  late.closeAllConnections()
+  late.close()
+})

@@ -17,6 +17,21 @@ view.on('loadcommit', ({ isTopLevel }) => {
   if (isTopLevel) void showTitle()
 })
 view.on('loadstop', showTitle)
+
+/** Another address took its place, or it became a download. */
+const REPLACED = -3
+const problem = document.getElementById('problem')!
+let wanted = url
+view.on('loadabort', ({ isTopLevel, code, url }) => {
+  if (!isTopLevel || code === REPLACED) return
+  wanted = url
+  problem.hidden = false
+})
+document.getElementById('retry')!.addEventListener('click', () => {
+  problem.hidden = true
+  void view.load(wanted)
+})
+
 /** A site must not fill the screen with windows. */
 const PAUSE_MS = 1000
 let lastOpened = Number.NEGATIVE_INFINITY

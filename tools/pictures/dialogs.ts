@@ -113,6 +113,9 @@ export async function pictures({ folder }: { folder: string }): Promise<void> {
       body: '您的网盘空间已使用 98%，升级会员可以获得更多空间，还可以享受更快的下载速度',
     })
     await take('notices', await own('notices', 'article + article'))
+
+    await windows.openForeign('https://nobody.localhost:4443/help', { width: 800, height: 520 })
+    await take('site-out-of-reach', await own('foreign', '#problem:not([hidden])'))
   } finally {
     await test.close()
     process.env['HOME'] = realHome
