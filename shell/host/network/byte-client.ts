@@ -6,7 +6,11 @@ import { NetworkError, networkError } from './errors.ts'
 import { createLookup } from './hosts.ts'
 
 type Answer = Awaited<ReturnType<HttpClient['stream']>>
-export type ByteRequest = Pick<HttpRequest, 'url' | 'headers' | 'signal' | 'cookies'>
+type Body = Uint8Array | AsyncIterable<Uint8Array>
+export type ByteRequest = Pick<HttpRequest, 'url' | 'method' | 'headers' | 'signal' | 'cookies'> & {
+  /** As long as "content-length" says. A piece may be overwritten when the next one is asked for. */
+  readonly body?: Body | undefined
+}
 
 /** Fits the processor's own memory, and is worth a step of its reader. */
 const PIECE_BYTES = 256 * 1024
@@ -21,8 +25,8 @@ const SILENCE_IN_BODY_MS = 60_000
 const IDLE_MS = 4000
 
 /**
- * Fetches the bytes of files with a quarter of the usual client's work: they pass through a few buffers that are used
- * again and again. It knows only answers of a stated length.
+ * Moves the bytes of files with less than half of the usual client's work: they pass through a few buffers that are used
+ * again and again. It knows only bodies of a stated length.
  */
 export class ByteClient {
   readonly #parts: ClientParts
@@ -33,13 +37,14 @@ export class ByteClient {
   }
 
   /**
-   * Undefined: the usual client must ask, for this answer is another one. Each piece of the stream is overwritten when
-   * the next one is asked for.
+   * Undefined: the usual client must send the request (again), for this answer is another one. Each piece of the stream
+   * is overwritten when the next one is asked for.
    */
-  async get({ url, headers, signal, cookies }: ByteRequest): Promise<Answer | undefined> {
+  async stream({ url, method = 'GET', body, ...more }: ByteRequest): Promise<Answer | undefined> {
+    const { headers, signal, cookies } = more
     const { network, cookies: store } = this.#parts
     const address = new URL(url)
-    const where = `GET ${address.origin}${address.pathname}`
+    const where = `${method} ${address.origin}${address.pathname}`
     if (signal?.aborted) throw new NetworkError('ABORTED', `${where}: aborted before it was sent`)
     const cookie = cookies === false ? '' : store.header(url)
     const sent = {
@@ -50,21 +55,21 @@ export class ByteClient {
     }
     const lines = Object.entries(sent).map(([name, value]) => `${name}: ${value}`)
     if (lines.some(line => /[\r\n]/.test(line))) return undefined
-    const text = [`GET ${address.pathname}${address.search} HTTP/1.1`, ...lines, '\r\n'].join('\r\n')
+    const text = [`${method} ${address.pathname}${address.search} HTTP/1.1`, ...lines, '\r\n'].join('\r\n')
 
     const known = [...this.#connections].find(one => one.isIdle && one.origin === address.origin)
     const connection = known ?? this.#connect(address)
     const abort = () => connection.end(new NetworkError('ABORTED', `${where}: aborted`))
     signal?.addEventListener('abort', abort)
     try {
-      const answer = await connection.ask(text, () => signal?.removeEventListener('abort', abort))
+      const answer = await connection.ask(text, body, () => signal?.removeEventListener('abort', abort))
       if (!answer) return undefined
       const { setCookies, ...rest } = answer
       if (cookies !== false) store.receive(url, setCookies)
       return { ...rest, url, cancel: () => answer.stream.cancel() }
     } catch (error) {
       // The service may have closed it just when it was wanted again.
-      if (known && !signal?.aborted) return undefined
+      if (known?.wasClosed && !signal?.aborted) return undefined
       throw networkError(error, where)
     }
   }
@@ -97,6 +102,8 @@ interface Head {
   readonly setCookies: readonly string[]
 }
 
+type Reply = Head & { readonly stream: Incoming }
+
 interface OnRead {
   readonly buffer: Uint8Array
   callback(length: number): boolean
@@ -107,9 +114,10 @@ class Connection {
   readonly origin: string
   readonly socket: Socket
   #head = NOTHING
-  #asked: PromiseWithResolvers<(Head & { stream: Body }) | undefined> | undefined
-  #body: Body | undefined
+  #asked: PromiseWithResolvers<Reply | undefined> | undefined
+  #body: Incoming | undefined
   #staysOpen = true
+  #unsent = 0
   #isPaused = false
   #failure: NetworkError | undefined
   #whenFree = () => {}
@@ -120,6 +128,10 @@ class Connection {
     this.socket = open({ buffer, callback: length => this.#take(buffer.subarray(0, length)) })
     this.socket.setNoDelay(true)
     this.socket.setTimeout(CONNECT_TIMEOUT_MS)
+    const isSecure = origin.startsWith('https:')
+    this.socket.once(isSecure ? 'secureConnect' : 'connect', () =>
+      this.socket.setTimeout(SILENCE_BEFORE_ANSWER_MS),
+    )
     this.socket.on('timeout', () => {
       // Perhaps it is the reader who takes so long.
       if (this.#body?.isAhead) this.socket.setTimeout(SILENCE_IN_BODY_MS)
@@ -135,14 +147,46 @@ class Connection {
     return !this.#asked && !this.#body && !this.#failure
   }
 
+  /** It ended without a word of an answer. */
+  get wasClosed(): boolean {
+    return this.#failure?.code === 'ECONNRESET' || this.#failure?.code === 'EPIPE'
+  }
+
   /** `whenFree` is called once, when nothing of the answer is to come any more. */
-  ask(text: string, whenFree: () => void): Promise<(Head & { stream: Body }) | undefined> {
+  ask(head: string, body: Body | undefined, whenFree: () => void): Promise<Reply | undefined> {
     this.#whenFree = whenFree
-    this.#asked = Promise.withResolvers()
-    this.socket.write(text, () => {
-      if (this.#asked) this.socket.setTimeout(SILENCE_BEFORE_ANSWER_MS)
+    const asked = Promise.withResolvers<Reply | undefined>()
+    this.#asked = asked
+    if (!this.socket.connecting) this.socket.setTimeout(SILENCE_BEFORE_ANSWER_MS)
+    this.#send(head, body).catch(error => {
+      if (this.#asked === asked) this.end(networkError(error, this.origin))
     })
-    return this.#asked.promise
+    return asked.promise
+  }
+
+  async #send(head: string, body: Body | undefined): Promise<void> {
+    const asked = this.#asked
+    this.#unsent = Number(/\r\ncontent-length: (\d+)/i.exec(head)?.[1] ?? 0)
+    if (!body || body instanceof Uint8Array) {
+      this.#unsent = 0
+      return this.#write(
+        body ? Buffer.concat([Buffer.from(head, 'latin1'), body]) : Buffer.from(head, 'latin1'),
+      )
+    }
+    await this.#write(Buffer.from(head, 'latin1'))
+    for await (const piece of body) {
+      // An answer before the end is a refusal.
+      if (this.#asked !== asked) return
+      this.#unsent -= piece.length
+      await this.#write(piece)
+    }
+    if (this.#unsent !== 0) throw new Error('the body has another length than stated')
+  }
+
+  #write(bytes: Uint8Array): Promise<void> {
+    return new Promise((resolve, reject) => {
+      this.socket.write(bytes, error => (error ? reject(error) : resolve()))
+    })
   }
 
   end(reason: NetworkError): void {
@@ -187,9 +231,9 @@ class Connection {
       this.end(new NetworkError('ABORTED', `${this.origin}: left to the usual client`))
       return undefined
     }
-    this.#staysOpen = head.headers['connection']?.toLowerCase() !== 'close'
+    this.#staysOpen = head.headers['connection']?.toLowerCase() !== 'close' && this.#unsent === 0
     this.socket.setTimeout(SILENCE_IN_BODY_MS)
-    const stream = new Body(Number(head.headers['content-length']), {
+    const stream = new Incoming(Number(head.headers['content-length']), {
       goOn: () => this.#goOn(),
       giveUp: () => this.end(new NetworkError('ABORTED', `${this.origin}: not read to its end`)),
     })
@@ -235,7 +279,7 @@ function readHead(text: string): Head | undefined {
 /** Buffers that nobody reads or fills. */
 const spare: Buffer[] = []
 
-class Body implements AsyncIterable<Uint8Array> {
+class Incoming implements AsyncIterable<Uint8Array> {
   missing: number
   readonly #connection: { goOn(): void; giveUp(): void }
   #full: { readonly buffer: Buffer; readonly length: number }[] = []

@@ -39,7 +39,12 @@ serveOrders<ByteOrders>(
             }
           }
           const headers = { ...request.headers, 'content-length': String(end - start) }
-          const answer = await paths[requestType]({ ...request, headers, body: body(), signal })
+          const answer = await paths[requestType]({
+            ...request,
+            headers,
+            body: { [Symbol.asyncIterator]: body },
+            signal,
+          })
           await textOf(answer)
           const { etag } = answer.headers
           if (!etag) throw new BizError({ code: 'NO_ETAG', where: request.where })

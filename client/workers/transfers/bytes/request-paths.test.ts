@@ -13,7 +13,7 @@ const request = {
 
 function pathsOver(stream: () => Promise<Answer>) {
   const client = { stream } as unknown as HttpClient
-  return openRequestPaths({ http: client, fallback: client } as ThreadClients)
+  return openRequestPaths({ http: client, fallback: client, bytes: client } as unknown as ThreadClients)
 }
 
 function refuse(): Promise<Answer> {

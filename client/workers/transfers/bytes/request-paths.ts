@@ -10,6 +10,7 @@ export interface TransferRequest {
   readonly url: string
   readonly method?: string
   readonly headers?: Readonly<Record<string, string>>
+  /** Read from its start again when the request has to be repeated. */
   readonly body?: string | Uint8Array | AsyncIterable<Uint8Array>
   readonly successStatuses?: readonly number[]
   readonly signal: AbortSignal
@@ -32,8 +33,9 @@ export function openRequestPaths({
   bytes,
 }: ThreadClients): Record<RequestType, SendTransfer> {
   const first: Stream = async request => {
-    const isDownload = request.method === undefined && request.body === undefined
-    return (isDownload && (await bytes.get(request))) || http.stream(request)
+    const { body, headers } = request
+    const isStated = body === undefined || (typeof body !== 'string' && headers?.['content-length'])
+    return (isStated && (await bytes.stream({ ...request, body }))) || http.stream(request)
   }
   return {
     sorlix: request => send(first, 'QBS_ERROR_SORLIX', request),

@@ -30,7 +30,10 @@ export function sendForm(
         yield* readPieces(handle, file.path, 0, file.size, buffer)
         yield tail
       }
-      const body = file.size <= IN_ONE_PIECE ? Buffer.concat(await Array.fromAsync(form())) : form()
+      const body =
+        file.size <= IN_ONE_PIECE
+          ? Buffer.concat(await Array.fromAsync(form()))
+          : { [Symbol.asyncIterator]: form }
       const headers = {
         'content-type': `multipart/form-data; boundary=${boundary}`,
         'content-length': String(head.length + file.size + tail.length),
