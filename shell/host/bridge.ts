@@ -175,6 +175,11 @@ export class Bridge {
     const frame = this.#frames.get(frameId)
     // Anything else is a foreign frame, a frame that the page made itself, or a world of an injected script.
     if (!frame || !isDefault || context.origin !== ORIGIN) return
+    // On a busy machine a page may start before all this was in it, and its arrival is not told: it starts again.
+    if (frame === this.#top && !frame.address) {
+      this.session.tell('Page.reload')
+      return
+    }
     const document: Document = {
       contextId: context.id,
       frame,

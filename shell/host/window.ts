@@ -374,7 +374,9 @@ export class PageWindow extends Events<WindowEvents> implements ShellWindow {
 
   #prepare({ targetId, session }: OpenedPage): void {
     this.#targetId = targetId
-    session.on('Page.loadEventFired', () => this.#wasLoaded())
+    session.on('Page.loadEventFired', () => {
+      if (this.#bridge?.hasDocument) this.#wasLoaded()
+    })
     session.on('Page.frameStartedNavigating', ({ frameId, navigationType }) => {
       if (frameId === targetId && !/sameDocument/i.test(navigationType)) this.#navigating = true
     })
