@@ -11,7 +11,7 @@ import { until } from './until.ts'
 /** The page of journeys/pages/ground/, which offers `ground.shell` to whoever drives it. */
 export const GROUND = 'journeys/pages/ground/index.html'
 
-const MOTION_RATE = 1000
+const MOTION_RATE = 20
 
 export interface TestShell extends AsyncDisposable {
   readonly shell: Shell
