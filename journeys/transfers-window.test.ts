@@ -114,9 +114,10 @@ it('uploads go on without their window, come back paused after a restart, and co
   )
   await open('#/transport/download')
   await until('the end', async () => (await texts('.panel-tab')).join() === '正在下载0,已完成2')
-  expect(await readFile(join(saved, 'film.mp4'))).toEqual(Buffer.from(large))
+  // `toEqual` takes half a minute for so many bytes.
+  expect((await readFile(join(saved, 'film.mp4'))).equals(large)).toBe(true)
   for (const [index, photo] of photos.entries()) {
-    expect(await readFile(join(saved, `照片/${index % 2}/IMG_${index}.jpg`))).toEqual(Buffer.from(photo))
+    expect((await readFile(join(saved, `照片/${index % 2}/IMG_${index}.jpg`))).equals(photo)).toBe(true)
   }
 
   await main.locator('.panel-tab:last-child').click()
