@@ -22,9 +22,9 @@ it('the command line brings a file up, goes on after a failure, and brings it do
     await writeFile(path, 'the whole report')
     const finish = { path: '/1/clouddrive/file/upload/finish', times: 3, fault: { drop: 'before' } }
     await cloud.steer.post('/faults', finish)
-    expect(await run('up', path, '--to', '/work')).toBe(1)
+    expect(await run('up', path, '--to', '/papers')).toBe(1)
     expect(await run('resume')).toBe(0)
-    expect(await run('down', '/work/report.txt', '--to', join(folder, 'down'))).toBe(0)
+    expect(await run('down', '/papers/report.txt', '--to', join(folder, 'down'))).toBe(0)
     expect(await readFile(join(folder, 'down/report.txt'), 'utf8')).toBe('the whole report')
   } finally {
     await cloud.close()
