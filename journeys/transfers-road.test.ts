@@ -54,7 +54,7 @@ const open = (hash: string) =>
     location.hash = hash
   }, hash)
 
-/** Waits for a notice on the desktop, and sends it away. */
+/** Waits for a notice on the desktop, and sends it away: one that stays keeps the next from showing. */
 async function noticeSays(text: string): Promise<void> {
   const notice = await running.client.page('modal-notification.html')
   await notice.waitForSelector('.notice-buttons')
@@ -87,12 +87,14 @@ it('files go up picked, dropped and pasted, come down where the user wants them,
   await dropOn(main, '.list-all-empty-container', [join(folder, '空列表.txt')])
   await main.waitForSelector('.show-dragging', { hidden: true })
   await arrived('/空列表.txt')
+  await noticeSays('上传完成')
   await open('#/list/all')
 
   await press('上传文件')
   await pickIn(main, join(folder, '选中'), ['预算 2026.xlsx', '说明 & 100%.txt'])
   await arrived('/预算 2026.xlsx')
   await arrived('/说明 & 100%.txt')
+  await noticeSays('上传完成')
   await main.waitForSelector(rowOf('/说明 & 100%.txt'))
 
   const held = await holdOver(main, rowOf('/项目'), [join(folder, '拖入')])
@@ -100,8 +102,10 @@ it('files go up picked, dropped and pasted, come down where the user wants them,
   await held.drop()
   await arrived('/项目/拖入/子目录/深处.txt')
   await arrived('/项目/拖入/封面.txt')
+  await noticeSays('上传完成')
   await dropOn(main, rowOf('/预算 2026.xlsx'), [join(folder, '空白处.txt')])
   await arrived('/空白处.txt')
+  await noticeSays('上传完成')
 
   await paste(join(folder, '粘贴.txt'))
   await main.locator('.upload-modal .buttom-ok').click()
