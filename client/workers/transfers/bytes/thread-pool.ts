@@ -26,10 +26,7 @@ export interface PoolOptions<Name> {
 /** Waking a thread costs more than a light order, so one thread does them until so many wait for it. */
 const MOST_LIGHT_ORDERS = 6
 
-/**
- * The pieces that come in lie outside the heap, and only collecting the young part frees them soon. With 4 MB of it they
- * pile up until the whole heap is searched, again and again: that takes half of a download's processor time.
- */
+/** With 4 MB for young objects the threads take 16 MB more together, and are no faster. */
 const LIMITS = { maxYoungGenerationSizeMb: 1, maxOldGenerationSizeMb: 32 }
 
 /** Threads that start when there is work for them, and are replaced when they break. */
