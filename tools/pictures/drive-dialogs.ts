@@ -1,7 +1,7 @@
 import { join } from 'node:path'
 import { startSignedIn } from '#journeys/support/main-window.ts'
-import { until } from '#journeys/support/until.ts'
 import { sleep } from '#shared/sleep.ts'
+import { atRest } from '../lib/at-rest.ts'
 
 const UID = '1001'
 
@@ -11,14 +11,8 @@ export async function pictures({ folder }: { folder: string }): Promise<void> {
   const { main, cloud } = running
   const { steer } = cloud
   const save = async (name: string) => {
-    await until('the end of all motion and loading', () =>
-      main.evaluate(
-        () =>
-          !document.querySelector('.kit-toast') &&
-          document.getAnimations().every(({ playState }) => playState !== 'running') &&
-          [...document.images].every(({ complete }) => complete),
-      ),
-    )
+    await main.waitForSelector('.kit-toast', { hidden: true })
+    await atRest(main)
     await main.screenshot({ path: join(folder, `${name}.png`) })
   }
   const open = async (hash: string, row = '.list-row') => {

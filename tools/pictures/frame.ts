@@ -1,7 +1,7 @@
 import { join } from 'node:path'
 import type { Page } from 'puppeteer-core'
 import { startShellForTest } from '#journeys/support/shell.ts'
-import { until } from '#journeys/support/until.ts'
+import { atRest } from '../lib/at-rest.ts'
 
 const TIERS = ['NORMAL', 'VIP', 'SUPER_VIP', 'Z_VIP', 'MINI_VIP', 'FAST_SVIP']
 const WINDOW = { width: 1200, height: 768 }
@@ -16,21 +16,8 @@ export async function pictures({ folder }: { folder: string }): Promise<void> {
     await page.evaluate(() => document.fonts.ready)
     return page
   }
-  /** What opens and slides comes to rest; what runs for ever doesn't. */
-  async function rest(page: Page) {
-    await page.evaluate(() => new Promise(done => requestAnimationFrame(() => requestAnimationFrame(done))))
-    await until('the end of all motion', () =>
-      page.evaluate(
-        () =>
-          !document.querySelector('[class*="ant-zoom"], [class*="ant-slide"]') &&
-          document.getAnimations().every(({ playState, effect }) => {
-            return playState !== 'running' || effect?.getTiming().iterations === Number.POSITIVE_INFINITY
-          }),
-      ),
-    )
-  }
   async function save(page: Page, name: string) {
-    await rest(page)
+    await atRest(page)
     await page.screenshot({ path: join(folder, `${name}.png`) })
   }
 
@@ -48,7 +35,7 @@ export async function pictures({ folder }: { folder: string }): Promise<void> {
   await save(page, 'phone')
   await page.hover('.plus-button-collection')
   await page.waitForSelector('.upload-drawer-box')
-  await rest(page)
+  await atRest(page)
   await page.hover('.upload-drawer-box > div:last-child')
   await page.waitForSelector('.main-operation-popover-item')
   await save(page, 'add-menu')

@@ -12,6 +12,7 @@ import { type NotificationPayload, noticeSizeOf } from '#shared/notices/notifica
 import type { TaskRecord } from '#shared/transfers/records.ts'
 import type { Store } from '../../client/renderer/store/models.ts'
 import { startTestCloud } from '../../cloud/testing.ts'
+import { atRest } from '../lib/at-rest.ts'
 
 declare const store: Store
 
@@ -39,17 +40,7 @@ type Save = (name: string) => Promise<void>
 const saveTo =
   (folder: string, page: Page): Save =>
   async name => {
-    await until('the end of all motion and loading', () =>
-      page.evaluate(
-        () =>
-          document
-            .getAnimations()
-            .every(
-              ({ playState, effect }) =>
-                playState !== 'running' || effect?.getTiming().iterations === Number.POSITIVE_INFINITY,
-            ) && [...document.images].every(({ complete }) => complete),
-      ),
-    )
+    await atRest(page)
     await page.screenshot({ path: join(folder, `${name}.png`) })
   }
 

@@ -2,6 +2,7 @@ import { join } from 'node:path'
 import { startSignedIn } from '#journeys/support/main-window.ts'
 import { until } from '#journeys/support/until.ts'
 import type { Store } from '../../client/renderer/store/models.ts'
+import { atRest } from '../lib/at-rest.ts'
 
 declare const store: Store
 
@@ -20,19 +21,7 @@ async function picturesOfAll(folder: string): Promise<void> {
   const { main, cloud } = running
   const { steer } = cloud
   const save = async (name: string) => {
-    await until('the end of all motion', () =>
-      main.evaluate(() => {
-        const isWaiting = (picture: Element) => {
-          const { top, bottom } = picture.getBoundingClientRect()
-          return bottom > 0 && top < innerHeight && !picture.closest('.loaded, .plain')
-        }
-        return (
-          document.getAnimations().every(({ playState, effect }) => {
-            return playState !== 'running' || effect?.getTiming().iterations === Number.POSITIVE_INFINITY
-          }) && ![...document.querySelectorAll('.lazy-picture')].some(isWaiting)
-        )
-      }),
-    )
+    await atRest(main)
     await main.screenshot({ path: join(folder, `${name}.png`) })
   }
   const open = async (hash: string) => {

@@ -3,8 +3,8 @@ import type { Page } from 'puppeteer-core'
 import type {} from '#journeys/pages/store/store.ts'
 import { startClient } from '#journeys/support/client.ts'
 import { signInWays } from '#journeys/support/sign-in.ts'
-import { until } from '#journeys/support/until.ts'
 import { startTestCloud } from '../../cloud/testing.ts'
+import { atRest } from '../lib/at-rest.ts'
 
 /** The login window with each way to sign in, and what the user meets on his way into the main window. */
 export async function pictures({ folder }: { folder: string }): Promise<void> {
@@ -12,10 +12,7 @@ export async function pictures({ folder }: { folder: string }): Promise<void> {
   const client = await startClient({ dataDir: cloud.dataDir })
   const { steer } = cloud
   const save = async (page: Page, name: string) => {
-    // Fades and the slider come to rest.
-    await until('the end of all motion', () =>
-      page.evaluate(() => document.getAnimations().every(({ playState }) => playState !== 'running')),
-    )
+    await atRest(page)
     await page.screenshot({ path: join(folder, `${name}.png`) })
   }
   try {

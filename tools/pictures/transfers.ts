@@ -1,9 +1,9 @@
 import { join } from 'node:path'
-import type { Page } from 'puppeteer-core'
 import { startSignedIn } from '#journeys/support/main-window.ts'
 import { until } from '#journeys/support/until.ts'
 import { ETaskNodeType, ETaskStatus, ETaskType } from '#shared/enumeration.ts'
 import type { TaskRecord } from '#shared/transfers/records.ts'
+import { atRest } from '../lib/at-rest.ts'
 
 const MIB = 1024 ** 2
 const NOON = new Date(2026, 4, 12, 12).getTime()
@@ -90,7 +90,13 @@ export async function pictures({ folder }: { folder: string }): Promise<void> {
       records,
       tab,
     )
-    await main.waitForSelector('.common-panel')
+    // The list follows the store calmly.
+    await until('the list', () =>
+      main.evaluate(name => {
+        const panel = document.querySelector('.common-panel')
+        return name ? !!panel?.textContent.includes(name) : !!panel && !panel.querySelector('.task-item')
+      }, tasks[0]?.name),
+    )
   }
 
   for (const kind of ['upload', 'download'] as const) {
@@ -148,19 +154,4 @@ export async function pictures({ folder }: { folder: string }): Promise<void> {
     await show('download', [])
     await save(`tier-${member_type.toLowerCase()}-nothing`)
   }
-}
-
-/** What runs for ever keeps on running. */
-async function atRest(page: Page): Promise<void> {
-  await until('the end of all motion and loading', () =>
-    page.evaluate(
-      () =>
-        document
-          .getAnimations()
-          .every(
-            ({ playState, effect }) =>
-              playState !== 'running' || effect?.getTiming().iterations === Number.POSITIVE_INFINITY,
-          ) && [...document.images].every(({ complete }) => complete),
-    ),
-  )
 }

@@ -1,0 +1,23 @@
+import type { Page } from 'puppeteer-core'
+import { until } from '#journeys/support/until.ts'
+
+/** What opens, slides and fades has ended, and the pictures in view have come. What runs for ever keeps on running. */
+export async function atRest(page: Page): Promise<void> {
+  await page.evaluate(() => new Promise(done => requestAnimationFrame(() => requestAnimationFrame(done))))
+  await until('the end of all motion and loading', () =>
+    page.evaluate(() => {
+      const isMoving = ({ playState, effect }: Animation) =>
+        playState === 'running' && effect?.getTiming().iterations !== Number.POSITIVE_INFINITY
+      const isWaiting = (picture: Element) => {
+        const { top, bottom } = picture.getBoundingClientRect()
+        return bottom > 0 && top < innerHeight && !picture.closest('.loaded, .plain')
+      }
+      return (
+        !document.querySelector('[class*="ant-zoom"], [class*="ant-slide"]') &&
+        !document.getAnimations().some(isMoving) &&
+        [...document.images].every(({ complete }) => complete) &&
+        ![...document.querySelectorAll('.lazy-picture')].some(isWaiting)
+      )
+    }),
+  )
+}
