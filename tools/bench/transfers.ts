@@ -29,6 +29,7 @@ const PART = 4 * MIB
 // A normal user's files end at 1 GiB.
 const ACCOUNT = '1002'
 const ROUNDS = Number(process.env['BENCH_ROUNDS'] ?? 5)
+// The two halves; a 0 leaves one out.
 const LARGE = Number(process.env['BENCH_MIB'] ?? 2048) * MIB
 const SMALL_FILES = Number(process.env['BENCH_FILES'] ?? 10_000)
 const SMALL = 10 * 1024
@@ -45,8 +46,8 @@ export async function bench(): Promise<void> {
   const programs = new Programs(folder, data, session)
   try {
     const idle = engine.memory()
-    await large(folder, engine, programs)
-    await small(folder, engine, programs)
+    if (LARGE > 0) await large(folder, engine, programs)
+    if (SMALL_FILES > 0) await small(folder, engine, programs)
     const used = (engine.peak - idle) / MIB
     console.log(
       `memory of the engine's process above its idle ${(idle / MIB) | 0} MiB: ${used.toFixed()} MiB (wanted: below 150)`,
