@@ -77,7 +77,8 @@ export class Database {
    * the work before it. Resolves, or rejects with the failure of `work`, when everything is stored.
    */
   async sharedTransaction<T>(work: () => T): Promise<T> {
-    if (!this.open) setImmediate(() => this.commitShared())
+    // A turn later than it could be: callers that were answered together come back together.
+    if (!this.open) setImmediate(() => setImmediate(() => this.commitShared()))
     const { promise } = this.begin()
     try {
       return this.attempt(work)

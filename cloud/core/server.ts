@@ -236,14 +236,17 @@ function hostName(raw: IncomingMessage): string {
   return (raw.headers.host ?? '').replace(/:\d+$/, '').toLowerCase()
 }
 
-async function readBody(raw: IncomingMessage): Promise<Buffer> {
-  const chunks: Buffer[] = []
-  let length = 0
-  // The refusal of a long body must still find its way back.
-  for await (const chunk of raw.iterator({ destroyOnReturn: false })) {
-    length += chunk.length
-    if (length > LARGEST_BODY) throw new Refusal(14007, 'the body is too large', { status: 413 })
-    chunks.push(chunk)
-  }
-  return chunks.length === 1 ? chunks[0]! : Buffer.concat(chunks)
+function readBody(raw: IncomingMessage): Promise<Buffer> {
+  return new Promise((done, fail) => {
+    const chunks: Buffer[] = []
+    let length = 0
+    raw.on('data', (chunk: Buffer) => {
+      length += chunk.length
+      if (length <= LARGEST_BODY) chunks.push(chunk)
+      // The rest is let through, or the refusal would not find its way back.
+      else fail(new Refusal(14007, 'the body is too large', { status: 413 }))
+    })
+    raw.on('end', () => done(chunks.length === 1 ? chunks[0]! : Buffer.concat(chunks)))
+    raw.on('error', fail)
+  })
 }

@@ -5,7 +5,6 @@ import { flagField, listField, numberField, textField } from '../core/fields.ts'
 import { orderBy, pageMetadata, pageOf } from '../core/lists.ts'
 import type { Files } from './index.ts'
 import { Category } from './kinds.ts'
-import { indexQuery } from './names.ts'
 import { type FileRow, ROOT } from './tree.ts'
 
 /** Categories by the names that queries use. */
@@ -180,7 +179,7 @@ export function registerListing(cloud: Cloud, files: Files): void {
           value,
           current.fid,
           ...(pdir ? [pdir] : []),
-          ...(wanted ? [indexQuery(uid, wanted)] : []),
+          ...(wanted ? [tree.nameQuery(uid, wanted)] : []),
           size,
         ],
       )

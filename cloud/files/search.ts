@@ -4,7 +4,7 @@ import { type Page, pageMetadata, pageOf } from '../core/lists.ts'
 import type { Files } from './index.ts'
 import { Category } from './kinds.ts'
 import { fileOrder } from './listing.ts'
-import { highlight, indexQuery, isIn } from './names.ts'
+import { highlight, isIn } from './names.ts'
 import type { FileRow } from './tree.ts'
 
 type FirstRow = Pick<FileRow, 'fid' | 'file_name' | 'file_type'>
@@ -62,7 +62,7 @@ export function registerSearch(cloud: Cloud, files: Files): void {
     const page = pageOf(query, 100)
     const wanted = (query['q'] ?? '').trim()
     if (wanted === '') return { data: { list: [] }, metadata: pageMetadata(page, 0, () => 0) }
-    const match = indexQuery(uid, wanted)
+    const match = files.tree.nameQuery(uid, wanted)
     const sort = fileOrder(query['_sort'] ?? '', 'file_type:asc,updated_at:desc')
     const total = count(uid, match)
     const isCommon = total > 20 * (page.offset + page.size)

@@ -5,7 +5,7 @@ import type { Cloud } from '../core/cloud.ts'
 import type { Database } from '../core/database.ts'
 import { type Content, Contents } from './contents.ts'
 import { kindOf } from './kinds.ts'
-import { checkName, indexText, numberedName, sortKey } from './names.ts'
+import { checkName, indexQuery, indexText, numberedName, sortKey } from './names.ts'
 
 export const ROOT = '0'
 
@@ -92,6 +92,9 @@ type CopyWish = [
 
 /** So many entries are copied in some milliseconds; until then everybody else waits. */
 const SLICE = 250
+
+/** So many new names go into the search index together; one by one they cost as much as the files themselves. */
+const NAMES = 100
 
 export interface FileChange {
   uid: string
@@ -218,6 +221,12 @@ export class FileTree {
       for (const child of this.children(uid, row.fid)) rows.push({ ...child, dir })
     }
     return rows
+  }
+
+  /** The query of `file_names` that finds all names of a drive that contain `text`. */
+  nameQuery(uid: string, text: string): string {
+    this.indexNames()
+    return indexQuery(uid, text)
   }
 
   /** `name` if it is free in the folder, else the first free one with a number. */
@@ -571,6 +580,7 @@ export class FileTree {
            SELECT revisions.content FROM revisions JOIN files USING (fid) WHERE bin = ?1`,
           record,
         )
+        this.indexNames()
         this.db.run('DELETE FROM file_names WHERE rowid IN (SELECT id FROM files WHERE bin = ?)', record)
         this.db.run('DELETE FROM revisions WHERE fid IN (SELECT fid FROM files WHERE bin = ?)', record)
         this.db.run('DELETE FROM files WHERE bin = ?', record)
@@ -611,15 +621,25 @@ export class FileTree {
       ...COLUMNS.map(column => fresh[column]),
       sortKey(row.file_name),
     )!
-    this.db.run(
-      'INSERT INTO file_names (rowid, letters) VALUES (?, ?)',
-      stored.id,
-      indexText(row.uid, row.file_name),
-    )
+    if (stored.id % NAMES === 0) this.indexNames()
     return stored
   }
 
+  /** Brings the search index up to date: behind its last entry, names are missing. */
+  private indexNames(): void {
+    const fresh = this.db.all<Pick<FileRow, 'id' | 'uid' | 'file_name'>>(
+      `SELECT id, uid, file_name FROM files
+       WHERE id > (SELECT coalesce(max(id), 0) FROM file_names_docsize) ORDER BY id`,
+    )
+    for (const { id, uid, file_name } of fresh) this.indexName(id, uid, file_name)
+  }
+
+  private indexName(id: number, uid: string, name: string): void {
+    this.db.run('INSERT INTO file_names (rowid, letters) VALUES (?, ?)', id, indexText(uid, name))
+  }
+
   private setName(row: FileRow, name: string): void {
+    this.indexNames()
     const kind = row.file_type === 0 ? undefined : kindOf(name, row.format_type)
     this.db.run(
       'UPDATE files SET file_name = ?, name_key = ?, category = ?, format_type = ? WHERE fid = ?',
@@ -630,7 +650,7 @@ export class FileTree {
       row.fid,
     )
     this.db.run('DELETE FROM file_names WHERE rowid = ?', row.id)
-    this.db.run('INSERT INTO file_names (rowid, letters) VALUES (?, ?)', row.id, indexText(row.uid, name))
+    this.indexName(row.id, row.uid, name)
   }
 
   /** False when the folder does not exist (any more), and for the root, which has no record. */
