@@ -65,7 +65,7 @@ export async function startCloud(options: CloudOptions): Promise<RunningCloud> {
     domains = registerDomains(cloud, options)
     options.register?.(cloud)
     if (!cloud.isSeeded) await cloud.reset(options.seed ?? 'default')
-    await cloud.server.open()
+    cloud.server.open()
   } catch (error) {
     await cloud.close()
     throw error

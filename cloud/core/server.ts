@@ -1,6 +1,6 @@
 import { type IncomingMessage, ServerResponse } from 'node:http'
 import type { Duplex } from 'node:stream'
-import fastify, { type FastifyInstance, type HTTPMethods, type RouteHandlerMethod } from 'fastify'
+import createRouter, { type HTTPMethod, type HTTPVersion, type Instance } from 'find-my-way'
 import { type WebSocket, WebSocketServer } from 'ws'
 import { type Answer, type Form, jsonForm, RANGE_REFUSED, Refusal, storageForm } from './answers.ts'
 import type { Cipher } from './cipher.ts'
@@ -57,7 +57,7 @@ export class CloudServer {
   private readonly callers: Callers
   private readonly controlToken: string
   private readonly doors: Doors
-  private readonly routers: Record<Group, FastifyInstance>
+  private readonly routers: Record<Group, Instance<HTTPVersion.V1>>
   private readonly sockets = new Map<string, (socket: WebSocket, request: CloudRequest) => void>()
   private readonly webSockets = new WebSocketServer({ noServer: true, maxPayload: 1024 * 1024 })
 
@@ -76,8 +76,11 @@ export class CloudServer {
 
   /** `route` is a method and a path: "POST /orders/:order_token", "PUT /*". */
   add(group: Group, form: Form, route: string, handler: Handler, options: EntryOptions): void {
-    const [method, url] = route.split(' ') as [HTTPMethods, string]
-    this.routers[group].route({ method, url, handler: this.raw(group, { ...options, form, handler }) })
+    const [method, path] = route.split(' ') as [HTTPMethod, string]
+    const entry = { ...options, form, handler }
+    this.routers[group].on(method === 'GET' ? ['GET', 'HEAD'] : method, path, (raw, response, params) => {
+      void this.serve(group, entry, raw, response, params as Record<string, string>)
+    })
   }
 
   addSocket(path: string, handler: (socket: WebSocket, request: CloudRequest) => void): void {
@@ -85,8 +88,7 @@ export class CloudServer {
   }
 
   /** From now on callers are answered, also those who came before. */
-  async open(): Promise<void> {
-    await Promise.all(Object.values(this.routers).map(router => router.ready()))
+  open(): void {
     this.doors.open({
       request: (raw, response, isControl) => this.route(raw, response, isControl),
       upgrade: (raw, socket, head) => this.upgrade(raw, socket, head),
@@ -98,23 +100,16 @@ export class CloudServer {
     await this.doors.close()
   }
 
-  private raw(group: Group, entry: Entry): RouteHandlerMethod {
-    return (request, reply) => {
-      reply.hijack()
-      void this.serve(group, entry, request.raw, reply.raw, request.params as Record<string, string>)
-    }
-  }
-
-  private router(group: Group, form: Form): FastifyInstance {
-    const router = fastify({ routerOptions: { maxParamLength: 2000, ignoreTrailingSlash: true } })
-    // Bodies are read further down, each in its own way.
-    router.removeAllContentTypeParsers()
-    router.addContentTypeParser('*', (_request, _body, done) => done(null))
+  private router(group: Group, form: Form): Instance<HTTPVersion.V1> {
     const handler = () => {
       throw new Refusal('NoSuchEntry', 'nothing is served here', { status: 404 })
     }
-    router.setNotFoundHandler(this.raw(group, { form, handler, stream: true }))
-    return router
+    return createRouter({
+      maxParamLength: 2000,
+      ignoreTrailingSlash: true,
+      defaultRoute: (raw, response) =>
+        void this.serve(group, { form, handler, stream: true }, raw, response, {}),
+    })
   }
 
   private route(raw: IncomingMessage, response: ServerResponse, isControl: boolean): void {
@@ -125,7 +120,7 @@ export class CloudServer {
       return
     }
     const stored = host === HOST_NAMES.storage || host.endsWith(`.${HOST_NAMES.storage}`)
-    this.routers[isControl ? 'control' : stored ? 'storage' : 'services'].routing(raw, response)
+    this.routers[isControl ? 'control' : stored ? 'storage' : 'services'].lookup(raw, response)
   }
 
   private async serve(

@@ -100,6 +100,18 @@ describe('lists', () => {
     if (hl) expect(data.list[0].hl_file_name).toBe(hl)
   })
 
+  it('a search knows new names at once, whatever was renamed or thrown away beside them', async () => {
+    const user = drive({ '松树 1': '1', '松树 2': '2', '松树 3': '3', '松树 4': '4' })
+    await user.post(`${DRIVE}/file/rename`, { fid: user.fid('松树 4'), file_name: '松树 5' })
+    const { tree } = cloud.files
+    const gone = user.fid('松树 2')
+    tree.remove(user.uid, [gone])
+    tree.purge(user.uid, [tree.find(user.uid, gone)!.bin])
+    drive({ '松树 6': '6' }, { uid: user.uid })
+    const found = await user.get('/2/clouddrive/file/search', { q: '松树', _sort: 'file_name:asc' })
+    expect(names(found.body.data.list)).toEqual(['松树 1', '松树 3', '松树 5', '松树 6'])
+  })
+
   it.each(['file_type:asc,updated_at:desc', 'file_name:desc', 'size:asc', 'file_type:desc,l_created_at:asc'])(
     'find a common word in the same order by pages as at once, by %s',
     async _sort => {
