@@ -1,11 +1,12 @@
 import { type ChildProcess, execFileSync, spawn } from 'node:child_process'
 import { hash, randomFillSync } from 'node:crypto'
 import { once } from 'node:events'
-import { linkSync, mkdirSync, mkdtempSync, rmSync, writeFileSync } from 'node:fs'
+import { linkSync, mkdirSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
 import { createServer } from 'node:net'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { connect, type TLSSocket } from 'node:tls'
+import { isMainThread, parentPort, Worker, workerData } from 'node:worker_threads'
 import { createSHA1 } from 'hash-wasm'
 import { type CloudProcess, startCloudProcess } from '../../cloud/transfers/cloud-process.ts'
 import { type Announced, formOf, hashContext, ok, Uploader } from '../../cloud/transfers/testing.ts'
@@ -17,8 +18,17 @@ const SENDERS = 4
 const ROUNDS = 5
 const SMALL_FILES = 4000
 
+/** Of a file that is large enough for parts, and no more. */
+const FEW_PARTS = 16
+
 /** MiB a second, of each round. */
 type Speeds = Record<'web' | 'cloud', number[]>
+
+interface Part {
+  file: string
+  /** What the hash of the file has become before it. */
+  context: string
+}
 
 /** One transfer for curl: the options of its configuration file. */
 type Transfer = Record<string, string | readonly string[]>
@@ -31,25 +41,36 @@ export async function bench(): Promise<void> {
   const cloud = await startCloudProcess(dataDir)
   const web = await startWebServer(folder)
   try {
-    await large(folder, cloud, web.address)
+    const parts = await makeParts(join(folder, 'parts'))
+    await large(folder, parts, cloud, web.address)
     await small(cloud)
+    await memory(folder, parts)
   } finally {
-    const ended = [once(cloud.process, 'exit'), once(web.process, 'exit')]
-    cloud.process.disconnect()
+    const ended = [endOf(cloud), once(web.process, 'exit')]
     web.process.kill()
     await Promise.all(ended)
     rmSync(folder, { recursive: true, force: true })
   }
 }
 
-async function large(folder: string, served: CloudProcess, web: string): Promise<void> {
-  const parts = await makeParts(join(folder, 'parts'))
+async function endOf({ process, caller }: CloudProcess): Promise<void> {
+  caller.close()
+  const ended = once(process, 'exit')
+  process.disconnect()
+  await ended
+}
+
+async function large(
+  folder: string,
+  parts: readonly Part[],
+  served: CloudProcess,
+  web: string,
+): Promise<void> {
   const up: Speeds = { web: [], cloud: [] }
   const down: Speeds = { web: [], cloud: [] }
   const note = (speeds: Speeds, name: keyof Speeds, ms: number) => {
     speeds[name].push(((PARTS * PART) / MIB / ms) * 1000)
   }
-  const uploader = new Uploader(served.caller)
   let fid = ''
   let checking = Number.POSITIVE_INFINITY
   for (let round = 0; round < ROUNDS; round++) {
@@ -61,47 +82,19 @@ async function large(folder: string, served: CloudProcess, web: string): Promise
     note(up, 'web', await curl(folder, toWeb))
     rmSync(join(folder, 'www/up'), { recursive: true })
 
-    const announced: Announced = await uploader.announce('parts', `${round}.bin`, { length: PARTS * PART })
-    const signed = await Promise.all(
-      parts.map(async ({ file, context }, at) => {
-        const { url, headers } = await uploader.signPart(announced, at + 1, context)
-        return {
-          url,
-          'upload-file': file,
-          header: [...Object.entries(headers).map(([name, value]) => `${name}: ${value}`), 'Expect:'],
-          output: '/dev/null',
-        }
-      }),
-    )
-    const sending = await curl(folder, signed)
-    note(up, 'cloud', sending)
-    // No plain web server checks the hashes of a whole file, so that time stands apart.
-    const started = performance.now()
-    const listed = await uploader.listParts(announced)
-    const answer = await uploader.complete(announced, listed)
-    if (answer.status !== 200) throw new Error(answer.body)
-    const finished = ok(await uploader.finish(announced))
-    checking = Math.min(checking, performance.now() - started)
-    fid = finished.data.fid
+    const uploaded = await upload(folder, served, `${round}.bin`, parts)
+    note(up, 'cloud', uploaded.sending)
+    checking = Math.min(checking, uploaded.checking)
+    fid = uploaded.fid
   }
 
-  const [{ download_url }] = ok(
-    await uploader.caller.post('/1/clouddrive/file/download', { fids: [fid] }),
-  ).data
-  const sha1 = new URL(download_url).pathname.split('/').at(-1)!
+  const address = await link(served, fid)
+  const sha1 = new URL(address).pathname.split('/').at(-1)!
   linkSync(join(folder, 'data/cloud/contents', sha1.slice(0, 2), sha1), join(folder, 'www/file'))
-  const ranges = (url: string) =>
-    parts.map((_, at) => ({
-      url,
-      range: `${at * PART}-${(at + 1) * PART - 1}`,
-      header: `Cookie: ${served.cookie}`,
-      output: '/dev/null',
-    }))
   for (let round = 0; round < ROUNDS; round++) {
-    note(down, 'web', await curl(folder, ranges(`${web}/file`)))
-    note(down, 'cloud', await curl(folder, ranges(download_url)))
+    note(down, 'web', await curl(folder, ranges(`${web}/file`, served, PARTS)))
+    note(down, 'cloud', await curl(folder, ranges(address, served, PARTS)))
   }
-  uploader.caller.close()
 
   const line = (name: string, speeds: Speeds) => {
     const [cloud, web] = [median(speeds.cloud), median(speeds.web)]
@@ -112,6 +105,83 @@ async function large(folder: string, served: CloudProcess, web: string): Promise
   line('upload of 2 GiB in parts', up)
   console.log(`  then until both hashes are checked ${(checking / 1000).toFixed(1)} s`)
   line('download of 2 GiB in ranges', down)
+}
+
+async function upload(folder: string, { caller }: CloudProcess, name: string, parts: readonly Part[]) {
+  const uploader = new Uploader(caller)
+  const announced: Announced = await uploader.announce('parts', name, { length: parts.length * PART })
+  const signed: Transfer[] = []
+  for (const [at, { file, context }] of parts.entries()) {
+    const { url, headers } = await uploader.signPart(announced, at + 1, context)
+    signed.push({
+      url,
+      'upload-file': file,
+      header: [...Object.entries(headers).map(([name, value]) => `${name}: ${value}`), 'Expect:'],
+      output: '/dev/null',
+    })
+  }
+  const sending = await curl(folder, signed)
+  // No plain web server checks the hashes of a whole file, so that time stands apart.
+  const started = performance.now()
+  const listed = await uploader.listParts(announced)
+  const answer = await uploader.complete(announced, listed)
+  if (answer.status !== 200) throw new Error(answer.body)
+  const finished = ok(await uploader.finish(announced))
+  return { fid: finished.data.fid as string, sending, checking: performance.now() - started }
+}
+
+async function link({ caller }: CloudProcess, fid: string): Promise<string> {
+  return ok(await caller.post('/1/clouddrive/file/download', { fids: [fid] })).data[0].download_url
+}
+
+function ranges(url: string, { cookie }: CloudProcess, count: number): Transfer[] {
+  return Array.from({ length: count }, (_, at) => ({
+    url,
+    range: `${at * PART}-${(at + 1) * PART - 1}`,
+    header: `Cookie: ${cookie}`,
+    output: '/dev/null',
+  }))
+}
+
+/** The same bytes as one large file and as many smaller ones, each time with a fresh cloud. */
+async function memory(folder: string, parts: readonly Part[]): Promise<void> {
+  const figures: string[] = []
+  for (const count of [FEW_PARTS, PARTS]) {
+    const dataDir = join(folder, `memory-${count}`)
+    mkdirSync(dataDir)
+    const cloud = await startCloudProcess(dataDir)
+    try {
+      const peak = await peakMemory(cloud.process.pid!, async () => {
+        for (let file = 0; file < PARTS / count; file++) {
+          const { fid } = await upload(folder, cloud, `${file}.bin`, parts.slice(0, count))
+          await curl(folder, ranges(await link(cloud, fid), cloud, count))
+        }
+      })
+      figures.push(`${(peak / MIB).toFixed()} MiB with files of ${(count * PART) / MIB} MiB`)
+    } finally {
+      await endOf(cloud)
+    }
+  }
+  console.log(`memory for 2 GiB up and down: at most ${figures.join(', ')} (goal: no more with large ones)`)
+}
+
+/** The most that the cloud's processes held together while `work` ran, in bytes. */
+async function peakMemory(pid: number, work: () => Promise<void>): Promise<number> {
+  let peak = 0
+  const look = () => {
+    const children = readFileSync(`/proc/${pid}/task/${pid}/children`, 'utf8').split(' ').filter(Boolean)
+    const held = [pid, ...children].map(id =>
+      Number(/^VmRSS:\s+(\d+)/m.exec(readFileSync(`/proc/${id}/status`, 'utf8'))![1]),
+    )
+    peak = Math.max(peak, held.reduce((sum, kib) => sum + kib, 0) * 1024)
+  }
+  const timer = setInterval(look, 50)
+  try {
+    await work()
+  } finally {
+    clearInterval(timer)
+  }
+  return peak
 }
 
 function median(numbers: number[]): number {
@@ -146,7 +216,7 @@ async function curl(folder: string, transfers: readonly Transfer[]): Promise<num
   return performance.now() - started
 }
 
-async function makeParts(folder: string): Promise<{ file: string; context: string }[]> {
+async function makeParts(folder: string): Promise<Part[]> {
   mkdirSync(folder)
   const sha1 = (await createSHA1()).init()
   const bytes = Buffer.alloc(PART)
@@ -205,39 +275,60 @@ async function startWebServer(folder: string): Promise<{ address: string; proces
   return { address: `https://127.0.0.1:${port}`, process: web }
 }
 
-/** Many small files: announced, sent and finished, one after the other on each of four connections. */
-async function small(served: CloudProcess): Promise<void> {
-  const connections = await Promise.all(Array.from({ length: 4 }, () => Connection.open(served)))
-  let left = SMALL_FILES
-  const upload = async (connection: Connection, size: number) => {
-    const bytes = randomFillSync(Buffer.alloc(size))
-    const announced = await connection.drive('file/formupload/pre', {
-      pdir_fid: '0',
-      file_name: `${left}-${size}.txt`,
-      size,
-      sha1: hash('sha1', bytes),
-      md5: hash('md5', bytes),
-    })
-    const { data } = announced
-    const { body, type } = formOf(data, bytes)
-    await connection.send(data.upload_url, type, body)
-    const { data: finished } = await connection.drive('file/upload/finish', {
-      obj_key: data.obj_key,
-      task_id: data.task_id,
-    })
-    if (finished.fid !== data.fid) throw new Error('another file was finished')
+/**
+ * Many small files: announced, sent and finished, one after the other on each of four connections. Each has a thread of
+ * its own, or the cloud would wait for the one who prepares them all.
+ */
+async function small({ drive, certificate, cookie }: CloudProcess): Promise<void> {
+  const served: Served = { drive, certificate, cookie }
+  const senders = Array.from(
+    { length: SENDERS },
+    () => new Worker(new URL(import.meta.url), { workerData: served }),
+  )
+  const all = () => Promise.all(senders.map(sender => once(sender, 'message')))
+  await all()
+  const speeds: number[] = []
+  for (let round = 0; round < ROUNDS; round++) {
+    const done = all()
+    const started = performance.now()
+    for (const [at, sender] of senders.entries()) sender.postMessage(`${round} ${at}`)
+    await done
+    speeds.push((SMALL_FILES / (performance.now() - started)) * 1000)
   }
-  const started = performance.now()
-  await Promise.all(
-    connections.map(async connection => {
-      while (left-- > 0) await upload(connection, 4096)
-    }),
-  )
-  const seconds = (performance.now() - started) / 1000
-  for (const connection of connections) connection.close()
+  await Promise.all(senders.map(sender => sender.terminate()))
   console.log(
-    `small uploads, four connections   ${(SMALL_FILES / seconds).toFixed().padStart(6)} /s      wanted  1000 /s`,
+    `small uploads, four connections   ${median(speeds).toFixed().padStart(6)} /s      (goal: 1000 /s)`,
   )
+}
+
+type Served = Pick<CloudProcess, 'drive' | 'certificate' | 'cookie'>
+
+async function sendSmallFiles(served: Served): Promise<void> {
+  const connection = await Connection.open(served)
+  parentPort!.on('message', async (name: string) => {
+    for (let file = 0; file < SMALL_FILES / SENDERS; file++)
+      await sendSmall(connection, `${name} ${file}.txt`)
+    parentPort!.postMessage('sent')
+  })
+  parentPort!.postMessage('connected')
+}
+
+async function sendSmall(connection: Connection, file_name: string): Promise<void> {
+  const bytes = randomFillSync(Buffer.alloc(4096))
+  const { data } = await connection.drive('file/formupload/pre', {
+    pdir_fid: '0',
+    file_name,
+    size: bytes.length,
+    sha1: hash('sha1', bytes),
+    md5: hash('md5', bytes),
+  })
+  const { body, type } = formOf(data, bytes)
+  await connection.send(data.upload_url, type, body)
+  const { data: finished } = await connection.drive('file/upload/finish', {
+    obj_key: data.obj_key,
+    task_id: data.task_id,
+  })
+  if (finished.fid !== data.fid) throw new Error('another file was finished')
 }
 
 /** HTTP on one socket for all hosts of the cloud; usual clients would open one for each. */
@@ -248,7 +339,7 @@ class Connection {
   private received: Buffer = Buffer.alloc(0)
   private answered: (body: Buffer) => void = () => {}
 
-  private constructor(socket: TLSSocket, { cookie, drive }: CloudProcess) {
+  private constructor(socket: TLSSocket, { cookie, drive }: Served) {
     this.socket = socket
     this.cookie = cookie
     this.host = drive
@@ -266,7 +357,7 @@ class Connection {
     })
   }
 
-  static async open(served: CloudProcess): Promise<Connection> {
+  static async open(served: Served): Promise<Connection> {
     const { port, hostname } = new URL(served.drive)
     const socket = connect({
       host: '127.0.0.1',
@@ -301,3 +392,5 @@ class Connection {
     this.socket.destroy()
   }
 }
+
+if (!isMainThread) await sendSmallFiles(workerData)
