@@ -1,6 +1,7 @@
 import { clsx } from 'clsx'
+import { createElement } from 'react'
 import './glyph.css'
-import { type GlyphName, getGlyph } from './pictures.ts'
+import { GLYPHS, type GlyphName, getGlyph } from './pictures.ts'
 
 interface GlyphProps {
   readonly name: GlyphName
@@ -8,12 +9,27 @@ interface GlyphProps {
   readonly className?: string
 }
 
-/** A small sign in the colour of the text around. */
+const PARTS = Object.fromEntries(
+  GLYPHS.map(name => [
+    name,
+    getGlyph(name).map(({ shape, attributes }, key) => createElement(shape, { ...attributes, key })),
+  ]),
+)
+
+/**
+ * A small sign in the colour of the text around. Drawn by the page itself: as picture files, thirty of them would hold
+ * back the first screen for 70 ms.
+ */
 export function Glyph({ name, size = 16, className }: GlyphProps) {
   return (
-    <span
+    <svg
       className={clsx('glyph', className)}
-      style={{ width: size, height: size, maskImage: `url("${getGlyph(name)}")` }}
-    />
+      width={size}
+      height={size}
+      viewBox="0 0 16 16"
+      aria-hidden="true"
+    >
+      {PARTS[name]}
+    </svg>
   )
 }

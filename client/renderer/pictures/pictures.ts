@@ -1,7 +1,8 @@
 import type { MemberTierKey } from '#shared/navigation/members.ts'
 
-const files = import.meta.glob<string>('./**/*.svg', { eager: true, import: 'default' })
-export const PICTURE_FILES = Object.keys(files)
+const files = import.meta.glob<string>(['./**/*.svg', '!./glyphs/**'], { eager: true, import: 'default' })
+const glyphs = import.meta.glob<string>('./glyphs/*.svg', { eager: true, query: '?raw', import: 'default' })
+export const PICTURE_FILES = [...Object.keys(files), ...Object.keys(glyphs)]
 
 /** Line pictures on a grid of 16, drawn in the colour of the text around. */
 export const GLYPHS = [
@@ -39,8 +40,25 @@ export const GLYPHS = [
 ] as const
 export type GlyphName = (typeof GLYPHS)[number]
 
-export function getGlyph(name: GlyphName): string {
-  return files[`./glyphs/${name}.svg`]!
+export interface GlyphPart {
+  readonly shape: string
+  readonly attributes: Readonly<Record<string, string>>
+}
+
+/** What its file draws, part by part. */
+export function getGlyph(name: GlyphName): readonly GlyphPart[] {
+  const [, inside = ''] = /<svg[^>]*>(.*)<\/svg>/s.exec(glyphs[`./glyphs/${name}.svg`]!)!
+  return [...inside.matchAll(/<(\w+) (.*?)\/>/gs)].map(([, shape = '', attributes = '']) => ({
+    shape,
+    attributes: Object.fromEntries(
+      [...attributes.matchAll(/([\w-]+)="(.*?)"/gs)].map(([, key, value]) => [camel(key!), value!]),
+    ),
+  }))
+}
+
+/** As React names them. */
+function camel(attribute: string): string {
+  return attribute.replace(/-./g, ([, letter]) => letter!.toUpperCase())
 }
 
 /** Behind the head of the user panel, 240 × 60 px. */
