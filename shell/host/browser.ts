@@ -43,8 +43,13 @@ export class Browser {
   #lastWords = ''
   #userAgent = ''
 
-  static async start(options: ProgramOptions, strayPage: (url: string) => void): Promise<Browser> {
-    const browser = new Browser(await startProgram(options), strayPage)
+  /** `started`: its process runs, or can't. */
+  static async start(
+    options: ProgramOptions,
+    strayPage: (url: string) => void,
+    started: () => void,
+  ): Promise<Browser> {
+    const browser = new Browser(await startProgram(options).finally(started), strayPage)
     try {
       await browser.#prepare()
     } catch (error) {
@@ -138,10 +143,6 @@ export class Browser {
         () => false,
       ),
       session.send('Browser.getVersion'),
-    ])
-    this.#userAgent = version.userAgent.replace('HeadlessChrome', 'Chrome')
-    if (!installed) await session.send('PWA.install', { ...APP, installUrlOrBundleUrl: PAGES_ADDRESS })
-    await Promise.all([
       // Each time, before the first window: without "windowManagement" windows get a title bar.
       session.send('Browser.grantPermissions', {
         origin: ORIGIN,
@@ -154,6 +155,8 @@ export class Browser {
         filter: [{ type: 'page' }, { exclude: true }],
       }),
     ])
+    this.#userAgent = version.userAgent.replace('HeadlessChrome', 'Chrome')
+    if (!installed) await session.send('PWA.install', { ...APP, installUrlOrBundleUrl: PAGES_ADDRESS })
   }
 
   #arrival(targetId: string): PromiseWithResolvers<Session> {

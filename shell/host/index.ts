@@ -10,7 +10,6 @@ import { Events } from './emitter.ts'
 import { fileOperations } from './files.ts'
 import { signInForeign } from './foreign-cookies.ts'
 import { createLastFolders } from './last-folders.ts'
-import { createNetwork } from './network/index.ts'
 import { PageServer } from './page-server.ts'
 import { createSystem } from './system.ts'
 import type { Caller, Off, Shell, ShellAbilities, ShellOptions } from './types.ts'
@@ -34,8 +33,12 @@ export async function startShell(options: ShellOptions): Promise<Shell> {
   const networkOptions = { ...options.network }
   await mkdir(dataDir, { recursive: true, mode: 0o700 })
 
-  // Everything that takes time begins at once; the browser takes most of it.
-  const networkReady = createNetwork({ dataDir, network: networkOptions, log })
+  // Everything that takes time begins at once. The browser takes most of it: modules load while it starts.
+  const browserStarts = Promise.withResolvers<void>()
+  const networkReady = browserStarts.promise
+    .then(() => import('./network/index.ts'))
+    .then(({ createNetwork }) => createNetwork({ dataDir, network: networkOptions, log }))
+  void browserStarts.promise.then(() => options.browserStarting?.())
   const systemReady = createSystem({ name, dataDir, log })
   const desktopReady = headless ? null : openDesktop()
   const server = new PageServer({
@@ -51,6 +54,7 @@ export async function startShell(options: ShellOptions): Promise<Shell> {
       Browser.start(
         { dataDir, pagesPort, headless, debugPort: options.debugPort ?? false, network: networkOptions },
         openOutside,
+        browserStarts.resolve,
       ),
     {
       ended(lastWords) {

@@ -1,10 +1,13 @@
 import { randomBytes, randomUUID } from 'node:crypto'
 import { readFile } from 'node:fs/promises'
-import { createServer, type ServerResponse } from 'node:http'
+import type { ServerResponse } from 'node:http'
 import type { AddressInfo } from 'node:net'
 import { extname, join, normalize, sep } from 'node:path'
 import type { PageStart } from '../transport.ts'
 import { appManifest } from './app-manifest.ts'
+
+// Imported, it would load all that its names promise, a WebSocket among it, before the browser can start.
+const { createServer } = process.getBuiltinModule('node:http')
 
 const TYPES: Readonly<Record<string, string>> = {
   '.html': 'text/html; charset=utf-8',

@@ -48,6 +48,8 @@ export interface ShellOptions {
   /** Opens the browser's debugging port as well, for journeys; its number lands in the profile's DevToolsActivePort. */
   readonly debugPort?: boolean
   readonly log?: (level: 'info' | 'warn' | 'error', text: string) => void
+  /** The browser's process runs, and needs half a second for itself: the time for long work in this thread. */
+  browserStarting?(): void
 }
 
 export interface NetworkOptions {

@@ -1,10 +1,7 @@
 import { APP_CHANNEL_KEY, resolveAppChannel } from '#shared/app-channel.ts'
 import { Emitter } from '#shared/emitter.ts'
-import { envConfig, setLocalEnvironment } from '#shared/env-config.ts'
-import type { StartRecord } from '#shared/start-record.ts'
-import { type NetworkOptions, startShell } from '#shell/host'
-import { type BridgeDispatcher, bridgeDispatcher } from '../bridge/dispatcher.ts'
-import { PageMessageHub } from '../bridge/page-messages.ts'
+import { envConfig } from '#shared/env-config.ts'
+import { bridgeDispatcher } from '../bridge/dispatcher.ts'
 import { DbManager } from '../database/db-manager.ts'
 import { helperAnswers } from '../helper-server/helper-answers.ts'
 import { ServerWorker } from '../helper-server/server-worker.ts'
@@ -21,41 +18,20 @@ import { createTransfers } from '../transfers/transfer-handlers.ts'
 import { ApplicationManager } from '../windows/application-manager.ts'
 import { MainWindowsStoreHelper } from '../windows/main-windows-store.ts'
 import { WindowManager } from '../windows/window-manager.ts'
-import { APP_NAME } from './app-name.ts'
 import { LaunchSource } from './launch-source.ts'
-import type { OwnOptions } from './parse-argv.ts'
-import { getUA } from './user-agent.ts'
+import type { ClientShell } from './open-shell.ts'
 
 interface Given {
-  readonly own: OwnOptions
+  readonly client: ClientShell
   readonly argv: readonly string[]
   readonly environment: Environment
   quit(): Promise<void>
 }
 
 /** Makes all parts and ties them together. No window is open yet. */
-export async function createMain({ own, argv, environment, quit }: Given): Promise<Main> {
-  if (environment.override) setLocalEnvironment(environment.override)
-  const pageMessages = new PageMessageHub()
-  // The shell takes these at its start and asks them once pages are there.
-  let dispatch: BridgeDispatcher
-  let startRecord: StartRecord
-  const shell = await startShell({
-    name: APP_NAME,
-    version: getMainVersion(),
-    dataDir: own.dataDir,
-    pageDirs: own.pageDirs,
-    pageScheme: 'vemlocd',
-    headless: own.headless,
-    debugPort: own.debugPort,
-    network: networkOptions(environment),
-    userAgent: browser => getUA(browser, resolveAppChannel(null).channel),
-    startRecord: () => ({ ...startRecord }),
-    answer: (_caller, method, args) => dispatch(method, args),
-    message: (caller, channel, args) => pageMessages.receive(caller, channel, args),
-    log: (level, text) => log[level === 'info' ? 'log' : level](text),
-  })
-
+export async function createMain({ client, argv, environment, quit }: Given): Promise<Main> {
+  const { pageMessages } = client
+  const shell = await client.shell
   const userData = shell.system.path('userData')
   const mainWindows = new MainWindowsStoreHelper(log)
   const windowManager = new WindowManager({ shell, log, mainWindows, pageMessages })
@@ -103,25 +79,15 @@ export async function createMain({ own, argv, environment, quit }: Given): Promi
     ),
     quit,
   }
-  dispatch = bridgeDispatcher(main)
-  startRecord = {
+  client.serve(bridgeDispatcher(main), {
     version: getMainVersion(),
     platform: process.platform,
     abilities: { ...shell.abilities },
     ...(environment.override && { override: environment.override }),
     appChannel: installedChannel(stores),
     deviceId: guid,
-  }
+  })
   return main
-}
-
-function networkOptions({ certificate }: Environment): NetworkOptions {
-  const { cookieHost, cloudDriveUrl, cloudPanUrl } = envConfig
-  const hosts = [cloudDriveUrl, cloudPanUrl].map(url => new URL(url).hostname)
-  return {
-    ...(certificate && { certificate, loopbackHosts: ['.localhost'] }),
-    cookieHosts: cookieHost ? [cookieHost, ...hosts] : hosts,
-  }
 }
 
 function installedChannel({ kvStore }: Stores): string {

@@ -1,0 +1,63 @@
+import { resolveAppChannel } from '#shared/app-channel.ts'
+import { envConfig, setLocalEnvironment } from '#shared/env-config.ts'
+import type { StartRecord } from '#shared/start-record.ts'
+import { type NetworkOptions, type Shell, startShell } from '#shell/host'
+import type { BridgeDispatcher } from '../bridge/dispatcher.ts'
+import { PageMessageHub } from '../bridge/page-messages.ts'
+import { log } from '../log/loggers.ts'
+import { getMainVersion } from '../log/version.ts'
+import type { Environment } from '../main.ts'
+import { APP_NAME } from './app-name.ts'
+import type { OwnOptions } from './parse-argv.ts'
+import { getUA } from './user-agent.ts'
+
+export interface ClientShell {
+  readonly shell: Promise<Shell>
+  /** Resolves when the browser is on its way, and fails as `shell` does. */
+  readonly browserStarting: Promise<void>
+  readonly pageMessages: PageMessageHub
+  /** What pages get, from their first line on. To be said before the first window. */
+  serve(dispatch: BridgeDispatcher, startRecord: StartRecord): void
+}
+
+/** The browser takes longest of all, so it starts before the parts that answer its pages are even loaded. */
+export function openShell(own: OwnOptions, environment: Environment): ClientShell {
+  if (environment.override) setLocalEnvironment(environment.override)
+  const pageMessages = new PageMessageHub()
+  let dispatch: BridgeDispatcher
+  let startRecord: StartRecord
+  const browserStarting = Promise.withResolvers<void>()
+  const shell = startShell({
+    name: APP_NAME,
+    version: getMainVersion(),
+    dataDir: own.dataDir,
+    pageDirs: own.pageDirs,
+    pageScheme: 'vemlocd',
+    headless: own.headless,
+    debugPort: own.debugPort,
+    network: networkOptions(environment),
+    userAgent: browser => getUA(browser, resolveAppChannel(null).channel),
+    startRecord: () => ({ ...startRecord }),
+    answer: (_caller, method, args) => dispatch(method, args),
+    message: (caller, channel, args) => pageMessages.receive(caller, channel, args),
+    log: (level, text) => log[level === 'info' ? 'log' : level](text),
+    browserStarting: browserStarting.resolve,
+  })
+  return {
+    shell,
+    browserStarting: Promise.race([browserStarting.promise, shell.then(() => {})]),
+    pageMessages,
+    serve(...given) {
+      ;[dispatch, startRecord] = given
+    },
+  }
+}
+
+function networkOptions({ certificate }: Environment): NetworkOptions {
+  const { cookieHost, cloudDriveUrl, cloudPanUrl } = envConfig
+  const hosts = [cloudDriveUrl, cloudPanUrl].map(url => new URL(url).hostname)
+  return {
+    ...(certificate && { certificate, loopbackHosts: ['.localhost'] }),
+    cookieHosts: cookieHost ? [cookieHost, ...hosts] : hosts,
+  }
+}
