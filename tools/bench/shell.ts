@@ -111,12 +111,13 @@ async function benchIdling(folder: string): Promise<void> {
   const bare = startBare('data:text/html,Bench', join(folder, 'idle'))
   await wait(SETTLE_MS)
   const now = () => Promise.all([processorTime(test.browserPid()), processorTime(bare.pid!)])
-  const { user, system } = process.cpuUsage()
   const before = await now()
+  const begun = process.cpuUsage()
   await wait(IDLE_MS)
+  // What the looking itself takes doesn't count.
+  const host = process.cpuUsage(begun)
   const after = await now()
-  const host = process.cpuUsage()
-  const own = after[0] - before[0] + (host.user + host.system - user - system) / 1000
+  const own = after[0] - before[0] + (host.user + host.system) / 1000
   const share = (time: number) => `${((time / IDLE_MS) * 100).toFixed(2)} %`
   console.log(
     `idle with one window: ${share(own)} of a core (goal 1 %); bare Chromium window: ${share(after[1] - before[1])}`,
