@@ -5,7 +5,7 @@ import { BizError } from '#shared/errors/biz-error.ts'
 import type { Logger } from '#shared/logger.ts'
 import type { TransferCommand, TransferEvent } from '#shared/transfers/commands.ts'
 import type { EngineStart, FromEngine, ToEngine } from '#shared/transfers/thread-messages.ts'
-import { Serialized } from '#shell/messages'
+import { Serialized, serialize } from '#shell/messages'
 
 export interface TransferEngineParts {
   /** What the thread of this user begins with. */
@@ -13,7 +13,8 @@ export interface TransferEngineParts {
   /** The signed-in user's id; nothing without one. */
   getUid(): string | null
   encrypt(text: string): string
-  tell(event: TransferEvent): void
+  /** A `TransferEvent`, written for the page already. */
+  tell(event: Serialized): void
   readonly log: Logger
 }
 
@@ -102,7 +103,7 @@ export class TransferEngineHost {
       if ((await this.running) !== running) return
       this.running = undefined
       // Pages ask for everything anew, and with that it starts again.
-      this.parts.tell({ name: 'restarted' })
+      this.parts.tell(serialize({ name: 'restarted' } satisfies TransferEvent))
     })
     return running
   }
@@ -110,7 +111,7 @@ export class TransferEngineHost {
   private receive(message: FromEngine, { worker, calls }: Running): void {
     switch (message.op) {
       case 'event':
-        this.parts.tell(message.event)
+        this.parts.tell(new Serialized(message.event))
         return
       case 'encrypt':
         send(worker, { op: 'encrypted', id: message.id, text: this.parts.encrypt(message.text) })

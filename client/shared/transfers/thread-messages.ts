@@ -1,5 +1,5 @@
 import type { EnvConfig } from '../env-config.ts'
-import type { TransferCommand, TransferEvent } from './commands.ts'
+import type { TransferCommand } from './commands.ts'
 import type { TaskError } from './records.ts'
 
 /** What the main process hands to the engine's thread at its start. */
@@ -32,6 +32,7 @@ export type FromEngine =
   /** `value` is written for a page already. */
   | { readonly op: 'answer'; readonly id: number; readonly value: string | Uint8Array }
   | { readonly op: 'refusal'; readonly id: number; readonly error: TaskError }
-  | { readonly op: 'event'; readonly event: TransferEvent }
+  /** A `TransferEvent`, written likewise. */
+  | { readonly op: 'event'; readonly event: string }
   /** The cipher is the main process's. */
   | { readonly op: 'encrypt'; readonly id: number; readonly text: string }

@@ -16,6 +16,8 @@ const TRANSFER_REPORT_INTERVAL = 20_000
 const LOOP_INTERVAL = 500
 /** Thousands may wait. */
 const MOST_REPORTED = 50
+/** In one message. A page has to fetch those above 512 KB, and they would wait behind pictures that don't arrive. */
+const MOST_TOLD = 400
 const REPORT_NAMES: Readonly<Record<TransferKind, string>> = {
   upload: '上传状态快照',
   download: '下载状态快照',
@@ -72,8 +74,8 @@ export abstract class BaseManager {
 
   protected addTask(task: BaseTask): void {
     this.activeTasks.set(task.id, task)
-    this.changed.add(task)
-    task.on('update', () => void this.changed.add(task))
+    this.mark(task)
+    task.on('update', () => this.mark(task))
     task.on('stage', () => this.planStep())
     task.on('transport:size', bytes => this.countBytes(task, bytes))
     task.on('finish', () => {
@@ -81,6 +83,16 @@ export abstract class BaseManager {
       this.context.tell({ name: 'finish', tasks: [task.toRecord()] })
     })
     task.on('error', () => this.context.tell({ name: 'error', tasks: [task.toRecord()] }))
+  }
+
+  private mark(task: BaseTask): void {
+    this.changed.add(task)
+    this.context.wake()
+  }
+
+  /** Nothing is at work, and everything has been told: the clock has nothing to do here. */
+  isAtRest(): boolean {
+    return !this.isRunning && this.changed.size === 0
   }
 
   protected countBytes(_task: BaseTask, bytes: number): void {
@@ -228,7 +240,11 @@ export abstract class BaseManager {
     const { removed } = this
     this.removed = []
     const { kind, isRunning: running } = this
-    this.context.tell({ name: 'tasks', kind, changed: shown, removed, running })
+    this.context.tell({ name: 'tasks', kind, changed: shown.slice(0, MOST_TOLD), removed, running })
+    for (let from = MOST_TOLD; from < shown.length; from += MOST_TOLD) {
+      const changed = shown.slice(from, from + MOST_TOLD)
+      this.context.tell({ name: 'tasks', kind, changed, removed: [], running })
+    }
   }
 
   private drop(task: BaseTask): void {

@@ -1,5 +1,5 @@
 import { BizError } from '#shared/errors/biz-error.ts'
-import { Ticker } from '#shared/ticker.ts'
+import { Ticker, type TickerEvents } from '#shared/ticker.ts'
 import type {
   QuentaEvent,
   TaskChoice,
@@ -29,8 +29,9 @@ export interface EngineOptions {
   tell(event: TransferEvent): void
 }
 
-// In a tick. Statistics, no accounts: each is a request, and a folder of small files would drown the page in them.
-const MOST_QUENTA = 3
+// In a second. Statistics, no accounts: each is a request, and a folder of small files would drown the page in them.
+const MOST_QUENTA = 6
+const QUENTA_MS = 1000
 
 type Handlers = {
   readonly [C in TransferCommand]: (
@@ -51,7 +52,10 @@ export class TransferEngine {
   private finished: TaskRecord[] = []
   private failed: TaskRecord[] = []
   private quenta: QuentaEvent[] = []
+  private quentaToldAt = 0
   private sessionEnded = false
+  private isClosed = false
+  private readonly onTick = (tick: TickerEvents['tick']) => this.tick(tick)
 
   constructor(options: EngineOptions) {
     this.options = options
@@ -65,13 +69,13 @@ export class TransferEngine {
       reports: this.reports,
       user: this.user,
       tell: event => this.gather(event),
+      wake: () => this.wake(),
     }
     this.uploads = new UploadManager(context)
     this.downloads = new DownloadManager(context, text => options.encrypt(text))
     this.speedTest = new SpeedTest(options.bytes, options.logsFolder)
     this.uploads.restoreTasks()
     this.downloads.restoreTasks()
-    this.clock.on('tick', tick => this.tick(tick))
   }
 
   async call<C extends TransferCommand>(
@@ -100,27 +104,38 @@ export class TransferEngine {
 
   /** Everything pauses and is stored. */
   async close(): Promise<void> {
+    this.isClosed = true
     this.clock.clearAllListener()
     await Promise.all([this.uploads.cleanTasks(), this.downloads.cleanTasks()])
     await this.options.bytes.close()
     this.database.close()
   }
 
-  private tick(tick: { now: number; snippet: number }): void {
+  private wake(): void {
+    if (!this.isClosed) this.clock.on('tick', this.onTick)
+  }
+
+  private tick(tick: TickerEvents['tick']): void {
     this.uploads.update(tick)
     this.downloads.update(tick)
     this.database.flush()
-    const { finished, failed, quenta } = this
+    const { finished, failed } = this
     this.finished = []
     this.failed = []
-    this.quenta = []
     if (finished.length > 0) this.options.tell({ name: 'finish', tasks: finished })
     if (failed.length > 0) this.options.tell({ name: 'error', tasks: failed })
-    if (quenta.length > 0) this.options.tell({ name: 'quenta', events: quenta })
+    if (this.quenta.length > 0 && tick.now - this.quentaToldAt >= QUENTA_MS) {
+      this.options.tell({ name: 'quenta', events: this.quenta })
+      this.quenta = []
+      this.quentaToldAt = tick.now
+    }
+    const isAtRest = this.uploads.isAtRest() && this.downloads.isAtRest() && this.quenta.length === 0
+    if (isAtRest) this.clock.off('tick', this.onTick)
   }
 
   /** A thousand files that end in one tick are one message. */
   private gather(event: TransferEvent): void {
+    this.wake()
     if (event.name === 'finish') this.finished.push(...event.tasks)
     else if (event.name === 'error') this.failed.push(...event.tasks)
     else {

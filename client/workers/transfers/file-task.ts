@@ -14,6 +14,8 @@ export interface TaskContext {
   readonly reports: TaskReporter
   readonly user: TransferUser
   tell(event: TransferEvent): void
+  /** There is something for the next tick of the clock, which may be standing still. */
+  wake(): void
 }
 
 /** A task that moves one file. One run at a time: a new one, a pause and a removal end the one before. */

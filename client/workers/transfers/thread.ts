@@ -22,7 +22,7 @@ configureRequests({
   fallback: fromWebSite(clients.fallback),
   platform: start.platform,
   onSessionEnded: () => engine.endSession(),
-  onNeedRealName: (url, data) => tell({ op: 'event', event: { name: 'needRealName', url, data } }),
+  onNeedRealName: (url, data) => tell({ op: 'event', event: write({ name: 'needRealName', url, data }) }),
 })
 startMonitoring({ http: clients.http, runtime: 'main', deviceId: start.deviceId, getUid: () => start.uid })
 
@@ -33,7 +33,7 @@ const engine = new TransferEngine({
   databaseFile: start.databaseFile,
   logsFolder: start.logsFolder,
   bytes,
-  tell: event => tell({ op: 'event', event }),
+  tell: event => tell({ op: 'event', event: write(event) }),
   encrypt: text =>
     new Promise(resolve => {
       const id = ++lastEncryption

@@ -5,6 +5,7 @@ import { DatabaseSync } from 'node:sqlite'
 import { afterEach, beforeEach, describe, expect, it, vi } from 'vitest'
 import { ETaskNodeType, ETaskStatus, ETaskType } from '#shared/enumeration.ts'
 import { configureRequests } from '#shared/request/index.ts'
+import type { TransferEvent } from '#shared/transfers/commands.ts'
 import type { ByteThreads } from './bytes/types.ts'
 import { listDirDownload, parseListing } from './download/download-api.ts'
 import { toLocalName } from './download/local-names.ts'
@@ -114,6 +115,55 @@ describe('an engine', () => {
     })
     expect(times.sort((one, other) => one - other)[10]).toBeLessThan(10)
     await engine.close()
+  })
+
+  it('tells of thousands in messages that a page need not fetch', async () => {
+    const databaseFile = join(folder, 'tasks.db')
+    const database = new TaskDatabase(databaseFile)
+    const about = { status: ETaskStatus.PAUSE, nodeType: ETaskNodeType.FILE, path: import.meta.filename }
+    for (let id = 0; id < 1000; id++) void database.putTask('upload', { ...about, id: `${id}`, name: 'n' })
+    database.close()
+    const sizes: number[] = []
+    const engine = new TransferEngine({
+      databaseFile,
+      logsFolder: folder,
+      bytes: { close: async () => {} } as Partial<ByteThreads> as ByteThreads,
+      encrypt: async text => text,
+      tell: event => void (event.name === 'tasks' && sizes.push(event.changed.length)),
+    })
+    engine.uploads.update({ now: Date.now(), snippet: 0 })
+    expect(sizes).toEqual([400, 400, 200])
+    await engine.close()
+  })
+
+  it('has a clock that stands still without work, and goes on with it', async () => {
+    configureRequests({ http: { request: () => new Promise(() => {}) }, platform: 'linux' })
+    const told: TransferEvent[] = []
+    const attempt = { outcome: new Promise<never>(() => {}), closed: Promise.resolve() }
+    const engine = new TransferEngine({
+      databaseFile: join(folder, 'tasks.db'),
+      logsFolder: folder,
+      bytes: { hashFile: () => attempt, close: async () => {} } as Partial<ByteThreads> as ByteThreads,
+      encrypt: async text => text,
+      tell: event => void told.push(event),
+    })
+    const latest = () => told.findLast(({ name }) => name === 'tasks')
+    vi.useFakeTimers({ toFake: ['setInterval', 'clearInterval', 'Date'] })
+    try {
+      await engine.call('createUploads', { dirFid: '0', paths: [import.meta.filename] })
+      for (let round = 0; round < 2; round++) {
+        vi.advanceTimersByTime(3000)
+        expect(latest()).toMatchObject({ running: true })
+        await engine.call('pause', { kind: 'upload' })
+        vi.advanceTimersByTime(3000)
+        expect(latest()).toMatchObject({ running: false })
+        expect(vi.getTimerCount()).toBe(0)
+        await engine.call('resume', { kind: 'upload' })
+      }
+    } finally {
+      vi.useRealTimers()
+      await engine.close()
+    }
   })
 })
 

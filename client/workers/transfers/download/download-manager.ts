@@ -71,6 +71,11 @@ export class DownloadManager extends BaseManager {
     this.tryToReportDownloadTransportSize(tick.snippet)
   }
 
+  /** The last bytes are reported after the last download has ended. */
+  override isAtRest(): boolean {
+    return super.isAtRest() && this.transportSize === 0
+  }
+
   private tryToReportDownloadTransportSize(snippet: number): void {
     if (!this.context.user.needReportFlow) {
       this.transportSize = 0
