@@ -40,7 +40,6 @@ export function PrimarySider() {
   const { pathname, search } = useLocation()
   const navigate = useNavigate()
   const hasScreen = useFramePart('hasScreen')
-  const running = useFramePart('running')
   const { vipCls } = useVipDisplayInfo()
   const [selected, setSelected] = useState<Section>(sectionOf(pathname) ?? 'list')
   /** Where the user was last in each section. */
@@ -73,18 +72,36 @@ export function PrimarySider() {
       </button>
       <nav className="user-divider">
         {ITEMS.filter(({ start }) => hasScreen(start)).map(item => (
-          <PrimaryNavCard
+          <SectionCard
             key={item.id}
-            text={item.text}
-            glyph={item.glyph}
-            selected={item.id === selected}
-            showAnimation={running[item.id] !== undefined}
-            showTips={running[item.id]?.count ?? 0}
+            item={item}
+            isSelected={item.id === selected}
             onClick={() => open(item)}
           />
         ))}
       </nav>
       <FunctionBlock />
     </GlobalContextWrap>
+  )
+}
+
+interface SectionCardProps {
+  readonly item: PrimaryNavItem
+  readonly isSelected: boolean
+  readonly onClick: () => void
+}
+
+/** Numbers of tasks change all the time; only their card is drawn again. */
+function SectionCard({ item, isSelected, onClick }: SectionCardProps) {
+  const running = useFramePart('running')[item.id]
+  return (
+    <PrimaryNavCard
+      text={item.text}
+      glyph={item.glyph}
+      selected={isSelected}
+      showAnimation={running !== undefined}
+      showTips={running?.count ?? 0}
+      onClick={onClick}
+    />
   )
 }

@@ -27,7 +27,6 @@ const ITEMS: readonly TransportItem[] = [
 
 export function TransportNavigation() {
   const hasScreen = useFramePart('hasScreen')
-  const counts = useFramePart('transportCounts')
   const tip = useSelector(state => state.tips[ETipsName.CLOUD_TAB])
   const items = ITEMS.filter(
     ({ type }) => hasScreen(`/transport/${type}`) && (type !== 'cloud' || envConfig.enableCloudModule),
@@ -35,7 +34,7 @@ export function TransportNavigation() {
   return (
     <nav className="upload-list-task-box">
       {items.map(item => (
-        <TransportNavItem key={item.type} item={item} count={counts[item.type] ?? 0} />
+        <TransportNavItem key={item.type} item={item} />
       ))}
       {tip.show && items.some(({ type }) => type === 'cloud') && (
         <CommonTips text={tip.text} flag={ETipsName.CLOUD_TAB} classNameWrap="cloud_tab_update_tips" />
@@ -44,7 +43,8 @@ export function TransportNavigation() {
   )
 }
 
-function TransportNavItem({ item, count }: { item: TransportItem; count: number }) {
+function TransportNavItem({ item }: { item: TransportItem }) {
+  const count = useFramePart('transportCounts')[item.type] ?? 0
   const { pathname } = useLocation()
   const navigate = useNavigate()
   const path = `/transport/${item.type}`

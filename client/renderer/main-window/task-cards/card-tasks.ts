@@ -9,7 +9,7 @@ import { formatRemainingTime, getDisplaySpeed, isDownload } from '../transfers/r
 export const RECENT_MS = 5000
 export const CARDS = 3
 
-/** Of a list with the newest first; those that the user has taken away are left out. */
+/** As many as there are cards, of a list with the newest first; those that the user has taken away are left out. */
 export function recentlyFinished(
   completeTasks: readonly TaskRecord[],
   cancelled: ReadonlySet<string>,
@@ -21,13 +21,20 @@ export function recentlyFinished(
     if (task.status !== ETaskStatus.FINISH) continue
     if (now - (task.finishTime || task.updateTime) > RECENT_MS) break
     if (!cancelled.has(task.id)) recent.push(task)
+    if (recent.length === CARDS) break
   }
   return recent
 }
 
-export function runningFirst(tasks: readonly TaskRecord[]): TaskRecord[] {
+/** The first tasks, before all others those that run. Thousands may wait behind them. */
+export function runningFirst(tasks: readonly TaskRecord[], count = CARDS): TaskRecord[] {
   const isRunning = ({ status }: TaskRecord) => status === ETaskStatus.RUNNING
-  return [...tasks.filter(isRunning), ...tasks.filter(task => !isRunning(task))]
+  const first = tasks.filter(isRunning).slice(0, count)
+  for (const task of tasks) {
+    if (first.length === count) break
+    if (!isRunning(task)) first.push(task)
+  }
+  return first
 }
 
 export interface NoticeStatus {

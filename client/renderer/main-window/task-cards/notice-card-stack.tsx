@@ -101,6 +101,7 @@ function Deck({ kind, tasks, onCommand }: DeckProps) {
               onCommand={onCommand}
               isLimited={privilege.needShowFastSpeedGuide || privilege.fullLimitSpeed}
               showsRemainingTime={privilege.showRemainDownloadTime}
+              isInFront={depth === 0}
               beat={beat}
             />
           </div>
@@ -121,11 +122,7 @@ function useDeck(kind: TransferKind, cancelled: ReadonlySet<string>): readonly T
     const timer = setTimeout(() => setLooks(count => count + 1), RECENT_MS / 5)
     return () => clearTimeout(timer)
   }, [recent])
-  return useMemo(() => {
-    const known = new Set(recent.map(({ id }) => id))
-    const live = runningFirst(tasks).filter(({ id }) => !known.has(id))
-    return [...recent, ...live].slice(0, CARDS)
-  }, [recent, tasks])
+  return useMemo(() => [...recent, ...runningFirst(tasks, CARDS - recent.length)], [recent, tasks])
 }
 
 /** Once for each time that there is something to see. */

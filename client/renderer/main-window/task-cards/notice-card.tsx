@@ -4,6 +4,7 @@ import { memo, useEffect } from 'react'
 import { ETaskStatus } from '#shared/enumeration.ts'
 import { formatSize } from '#shared/formats/numbers.ts'
 import type { TaskRecord } from '#shared/transfers/records.ts'
+import { WORKING_STATUSES } from '#shared/transfers/task-tables.ts'
 import { openPayPanel } from '../../controls/members/open-pay-panel.ts'
 import { BaseProgressBar } from '../../controls/progress/base-progress-bar.tsx'
 import { Glyph } from '../../pictures/glyph.tsx'
@@ -17,6 +18,8 @@ export interface NoticeCardProps {
   readonly task: TaskRecord
   /** 0 is the backmost. */
   readonly idx: number
+  /** No other card lies over it. */
+  readonly isInFront: boolean
   readonly onCommand: (command: CardCommand, task: TaskRecord) => void
   readonly isLimited: boolean
   readonly showsRemainingTime: boolean
@@ -25,7 +28,7 @@ export interface NoticeCardProps {
 }
 
 export const NoticeCard = memo(function NoticeCard(props: NoticeCardProps) {
-  const { task, idx, onCommand, isLimited, showsRemainingTime } = props
+  const { task, idx, isInFront, onCommand, isLimited, showsRemainingTime } = props
   const { name, formatType, size, progress, status } = task
   const isFolder = isFolderTask(task)
 
@@ -70,18 +73,20 @@ export const NoticeCard = memo(function NoticeCard(props: NoticeCardProps) {
             </span>
           </div>
           <div className="notification-oper-wrap">
-            {noticeCardOperations(task).map(({ command, className, glyph, text }) => (
-              <Tooltip key={command} title={text} arrow={false}>
-                <button
-                  type="button"
-                  className={clsx('oper-btn', className)}
-                  aria-label={text}
-                  onClick={() => onCommand(command, task)}
-                >
-                  <Glyph name={glyph} />
-                </button>
-              </Tooltip>
-            ))}
+            {/* Nobody reaches the buttons behind, and their tips would cost more than all the rest of the deck. */}
+            {isInFront &&
+              noticeCardOperations(task).map(({ command, className, glyph, text }) => (
+                <Tooltip key={command} title={text} arrow={false}>
+                  <button
+                    type="button"
+                    className={clsx('oper-btn', className)}
+                    aria-label={text}
+                    onClick={() => onCommand(command, task)}
+                  >
+                    <Glyph name={glyph} />
+                  </button>
+                </Tooltip>
+              ))}
           </div>
         </div>
       </div>
@@ -89,15 +94,18 @@ export const NoticeCard = memo(function NoticeCard(props: NoticeCardProps) {
   )
 }, isDrawnAlready)
 
-/** Tasks change at every tick; a card follows once a second, and at once when its state changes. */
+/** Tasks at work change at every tick; a card follows once a second, and at once when its state changes. */
 function isDrawnAlready(before: NoticeCardProps, next: NoticeCardProps): boolean {
   return (
     before.beat === next.beat &&
     before.idx === next.idx &&
+    before.isInFront === next.isInFront &&
     before.isLimited === next.isLimited &&
     before.showsRemainingTime === next.showsRemainingTime &&
-    before.task.id === next.task.id &&
-    before.task.status === next.task.status
+    (before.task === next.task ||
+      (before.task.id === next.task.id &&
+        before.task.status === next.task.status &&
+        WORKING_STATUSES.includes(next.task.status)))
   )
 }
 

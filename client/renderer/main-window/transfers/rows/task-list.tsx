@@ -3,6 +3,7 @@ import { clsx } from 'clsx'
 import { useCallback, useEffect, useLayoutEffect, useRef, useState } from 'react'
 import { ticker } from '#shared/ticker.ts'
 import type { TaskRecord } from '#shared/transfers/records.ts'
+import { useSelector } from '../../../store/index.ts'
 import type { TransferUserLook } from '../user-look.ts'
 import { type TaskActions, TransferTaskItem } from './task-row.tsx'
 
@@ -94,9 +95,13 @@ export function TransferTaskList(props: TransferTaskListProps) {
   )
 }
 
-/** Grows about once a second. */
+/** Grows about once a second while any transfer is at work. */
 export function useBeat(): number {
+  const isAtWork = useSelector(({ uploadTask, downloadTask }) => uploadTask.running || downloadTask.running)
   const [beat, setBeat] = useState(0)
-  useEffect(() => ticker.listen('timer', () => setBeat(count => count + 1)), [])
+  useEffect(() => {
+    if (isAtWork) return ticker.listen('timer', () => setBeat(count => count + 1))
+    return undefined
+  }, [isAtWork])
   return beat
 }
