@@ -1,4 +1,5 @@
 import { startTestCloud } from '../../cloud/testing.ts'
+import { median } from '../lib/median.ts'
 
 const ROUNDS = 60
 const [FEW, MANY] = [1000, 100_000]
@@ -136,10 +137,6 @@ function fill(cloud: Awaited<ReturnType<typeof startTestCloud>>, size: number) {
     })
   }
   return { user, fid: folders[1]!, fids, picture, large }
-}
-
-function median(times: number[]): number {
-  return times.sort((one, other) => one - other)[times.length >> 1]!
 }
 
 function ms(time: number): string {

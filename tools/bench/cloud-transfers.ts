@@ -10,6 +10,7 @@ import { isMainThread, parentPort, Worker, workerData } from 'node:worker_thread
 import { createSHA1 } from 'hash-wasm'
 import { type CloudProcess, startCloudProcess } from '../../cloud/transfers/cloud-process.ts'
 import { type Announced, formOf, hashContext, ok, Uploader } from '../../cloud/transfers/testing.ts'
+import { median } from '../lib/median.ts'
 
 const MIB = 1024 ** 2
 const PART = 4 * MIB
@@ -182,10 +183,6 @@ async function peakMemory(pid: number, work: () => Promise<void>): Promise<numbe
     clearInterval(timer)
   }
   return peak
-}
-
-function median(numbers: number[]): number {
-  return numbers.sort((one, other) => one - other)[numbers.length >> 1]!
 }
 
 /** Runs the transfers with several clients at a time, each on one connection. Resolves with the time in ms. */

@@ -7,6 +7,7 @@ import { GROUND, startShellForTest } from '../../journeys/support/shell.ts'
 import type { PageShell } from '../../shell/page/types.ts'
 import { buildPages, journeyPagesDir } from '../build-pages.ts'
 import { bareWindow, ended, processorTime, startBare } from '../lib/bare-window.ts'
+import { median } from '../lib/median.ts'
 import { root } from '../lib/processes.ts'
 
 // What journeys/pages/ground/ offers.
@@ -135,10 +136,6 @@ async function time(work: () => Promise<unknown>): Promise<number> {
   const start = performance.now()
   await work()
   return performance.now() - start
-}
-
-function median(values: number[]): number {
-  return values.toSorted((a, b) => a - b)[values.length >> 1]!
 }
 
 const ms = (value: number) => `${value < 10 ? value.toFixed(2) : Math.round(value)} ms`

@@ -6,6 +6,7 @@ import { startSignedIn } from '../../journeys/support/main-window.ts'
 import { PageFinder } from '../../journeys/support/shell.ts'
 import { until } from '../../journeys/support/until.ts'
 import { bareWindow } from '../lib/bare-window.ts'
+import { median } from '../lib/median.ts'
 import { root } from '../lib/processes.ts'
 
 const STARTS = 5
@@ -78,8 +79,4 @@ function isThere(pid: number): boolean {
   } catch {
     return false
   }
-}
-
-function median(values: readonly number[]): number {
-  return values.toSorted((a, b) => a - b)[Math.floor(values.length / 2)]!
 }

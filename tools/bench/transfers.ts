@@ -22,6 +22,7 @@ import type { TransferEvent } from '#shared/transfers/commands.ts'
 import { Caller } from '../../cloud/testing.ts'
 import { hashContext, Uploader } from '../../cloud/transfers/testing.ts'
 import { DriveTree } from '../lib/drive-tree.ts'
+import { median } from '../lib/median.ts'
 import { openTransfers, readEnvironment, type Session, signIn } from '../lib/transfers.ts'
 
 const MIB = 1024 ** 2
@@ -261,10 +262,6 @@ function stampParts(file: string): void {
   const handle = openSync(file, 'r+')
   for (let at = 0; at < LARGE; at += PART) writeSync(handle, randomFillSync(Buffer.alloc(16)), 0, 16, at)
   closeSync(handle)
-}
-
-function median(values: readonly number[]): number {
-  return [...values].sort((one, other) => one - other)[values.length >> 1]!
 }
 
 type Order =
