@@ -31,8 +31,8 @@ const TYPES: Readonly<Record<string, string>> = {
 /** Without one of at least 144 px the browser doesn't install our pages. */
 const ICON = join(import.meta.dirname, 'app-icon.png')
 
-/** A page that will never fetch its answer must not keep it in memory. */
-const ANSWER_KEPT_MS = 60_000
+/** Slow pictures can hold a page up before it fetches its answer. One that never will must not keep it in memory. */
+const ANSWER_KEPT_MS = 5 * 60_000
 
 export interface PageServerOptions {
   readonly name: string
