@@ -15,7 +15,7 @@ declare const ground: { shell: PageShell }
 
 const STARTS = 5
 const FILES = 100_000
-const SETTLE_MS = 10_000
+const SETTLE_MS = 15_000
 const IDLE_MS = 20_000
 
 /** The desktop beside what the machine does without it. */
@@ -24,8 +24,9 @@ export async function bench(): Promise<void> {
   const folder = await mkdtemp(join(tmpdir(), 'shell-bench-'))
   try {
     await benchFirstWindow(folder)
-    await benchPage(folder)
+    // Before this process has done much: it would still be clearing up.
     await benchIdling(folder)
+    await benchPage(folder)
   } finally {
     await rm(folder, { recursive: true, force: true, maxRetries: 5 })
   }
