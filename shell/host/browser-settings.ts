@@ -8,6 +8,9 @@ const OWN_DATA = ['applications', 'icons', 'desktop-directories']
 /** They enter a program in the user's menu, one icon size after the other, while the first window waits. */
 const MENU_TOOLS = ['xdg-desktop-menu', 'xdg-icon-resource']
 
+/** A window shows it until its page has painted; the desktop's own grey would flash up. */
+const WINDOW_GROUND = 'window, .background, .titlebar { background: #fff; }\n'
+
 /**
  * Folders that stand for the user's settings and data, for the browser alone. Without them it draws its own buttons
  * over our pages, and its installed pages would appear in the user's menu, where they start without the client.
@@ -46,10 +49,13 @@ async function writeGtkSettings(userFile: string, folder: string): Promise<void>
     .split('\n')
     .filter(line => line.includes('=') && !line.startsWith('gtk-decoration-layout'))
   await mkdir(folder, { recursive: true })
-  await writeFile(
-    join(folder, 'settings.ini'),
-    ['[Settings]', ...kept, 'gtk-decoration-layout=:', ''].join('\n'),
-  )
+  await Promise.all([
+    writeFile(
+      join(folder, 'settings.ini'),
+      ['[Settings]', ...kept, 'gtk-decoration-layout=:', ''].join('\n'),
+    ),
+    writeFile(join(folder, 'gtk.css'), WINDOW_GROUND),
+  ])
 }
 
 /** A window of the client is no browser: it offers neither translations nor to keep passwords. */
