@@ -3,12 +3,24 @@ import { expect, it } from 'vitest'
 import { Bridge, type BridgeOwner, ORIGIN } from './bridge.ts'
 import { Protocol } from './browser-protocol.ts'
 
-function bridgeOfNewPage() {
+/** `shellHost` is what the page finds of the bridge: a type's name. */
+function bridgeOfNewPage(shellHost = 'object') {
   const toBrowser = new PassThrough()
+  const fromBrowser = new PassThrough()
   const sent: string[] = []
-  toBrowser.on('data', text => sent.push(JSON.parse(String(text).slice(0, -1)).method))
-  const session = new Protocol(new PassThrough(), toBrowser).session('page')
-  const owner = { title: 'Ground', start: () => ({}) } as unknown as BridgeOwner
+  toBrowser.on('data', text => {
+    const { id, method } = JSON.parse(String(text).slice(0, -1))
+    sent.push(method)
+    const value = method === 'Runtime.evaluate' ? shellHost : undefined
+    fromBrowser.write(`${JSON.stringify({ id, result: { result: { value } } })}\0`)
+  })
+  const session = new Protocol(fromBrowser, toBrowser).session('page')
+  const owner = {
+    title: 'Ground',
+    start: () => ({}),
+    startAddress: () => '',
+    navigated() {},
+  } as unknown as BridgeOwner
   return { session, sent, bridge: new Bridge(session, 'target', owner) }
 }
 
@@ -21,11 +33,23 @@ it('is in a new page before that may run', async () => {
   expect(sent.at(-1)).toBe('Runtime.runIfWaitingForDebugger')
 })
 
+const context = { id: 1, origin: ORIGIN, auxData: { frameId: 'target', isDefault: true } }
+
 it('loads a page anew that was there before it', async () => {
   const { session, sent, bridge } = bridgeOfNewPage()
-  const context = { id: 1, origin: ORIGIN, auxData: { frameId: 'target', isDefault: true } }
   session.receive('Runtime.executionContextCreated', { context })
   await new Promise(setImmediate)
   expect(sent.at(-1)).toBe('Page.reload')
   expect(bridge.hasDocument).toBe(false)
+})
+
+it.each([
+  ['object', false],
+  ['undefined', true],
+])('a page that finds "%s" in its place begins again: %s', async (shellHost, again) => {
+  const { session, sent } = bridgeOfNewPage(shellHost)
+  session.receive('Page.frameNavigated', { frame: { id: 'target', url: `${ORIGIN}/index.html` } })
+  session.receive('Runtime.executionContextCreated', { context })
+  await new Promise(done => setTimeout(done, 20))
+  expect(sent.includes('Page.reload')).toBe(again)
 })

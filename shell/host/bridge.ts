@@ -189,15 +189,23 @@ export class Bridge {
     }
     this.#documents.set(context.id, document)
     frame.document = document
-    for (const entry of frame.waiting.splice(0)) this.#queue(document, entry)
+    const waited = frame.waiting.splice(0)
+    for (const entry of waited) this.#queue(document, entry)
     if (!frame.started && frame.address) {
       frame.started = true
       void this.refresh()
     }
+    if (frame === this.#top) void this.#check(document, waited)
+  }
+
+  /** Very rarely a page is let go before its bridge is in, and would never be heard: it starts again. */
+  async #check({ contextId, frame }: Document, waited: readonly string[]): Promise<void> {
     // Only a page that had a gesture can object to being closed, and every window may have to stay.
-    if (frame === this.#top) {
-      this.session.tell('Runtime.evaluate', { expression: '0', contextId: context.id, userGesture: true })
-    }
+    const about = { expression: 'typeof shellHost', contextId, userGesture: true }
+    const answer = await this.session.send('Runtime.evaluate', about).catch(() => null) // the page has gone
+    if (answer?.result.value !== 'undefined') return
+    frame.waiting.unshift(...waited)
+    this.session.tell('Page.reload')
   }
 
   #forget(contextId: number): void {

@@ -148,15 +148,16 @@ export class Browser {
         origin: ORIGIN,
         permissions: ['windowManagement', 'clipboardReadWrite', 'clipboardSanitizedWrite'],
       }),
-      session.send('Target.setAutoAttach', {
-        autoAttach: true,
-        waitForDebuggerOnStart: true,
-        flatten: true,
-        filter: [{ type: 'page' }, { exclude: true }],
-      }),
     ])
     this.#userAgent = version.userAgent.replace('HeadlessChrome', 'Chrome')
     if (!installed) await session.send('PWA.install', { ...APP, installUrlOrBundleUrl: PAGES_ADDRESS })
+    // Not before: what the installation may open is no page of ours.
+    await session.send('Target.setAutoAttach', {
+      autoAttach: true,
+      waitForDebuggerOnStart: true,
+      flatten: true,
+      filter: [{ type: 'page' }, { exclude: true }],
+    })
   }
 
   #arrival(targetId: string): PromiseWithResolvers<Session> {
