@@ -15,7 +15,7 @@ const SHOWN = ['svip', 'zvip', 'mvip', 'fastvip'] as const
 
 it('every name has its picture, and every picture its name', () => {
   const missing = [
-    ...GLYPHS.filter(name => !getGlyph(name)),
+    ...GLYPHS.filter(name => getGlyph(name).length === 0),
     ...TIERS.filter(tier => !getMemberBanner(tier)),
     ...SHOWN.flatMap(tier => MEMBER_BENEFIT_TEXTS[tier]).filter(right => !getRightPicture(right)),
   ]
