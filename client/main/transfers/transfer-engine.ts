@@ -20,8 +20,8 @@ export interface TransferEngineParts {
 
 const SCRIPT = fileURLToPath(new URL('../../workers/transfers/thread.ts', import.meta.url))
 
-/** Short-lived records would fill 60 MB before anybody looks; this costs no speed. */
-const LIMITS = { maxYoungGenerationSizeMb: 8 }
+/** Without them short-lived records fill 100 MB before anybody looks; they cost no speed. */
+const LIMITS = { maxYoungGenerationSizeMb: 8, maxOldGenerationSizeMb: 1024 }
 
 interface Running {
   readonly uid: string

@@ -29,7 +29,10 @@ const MOST_LIGHT_ORDERS = 6
 /** With 4 MB for young objects the threads take 16 MB more together, and are no faster. */
 const LIMITS = { maxYoungGenerationSizeMb: 1, maxOldGenerationSizeMb: 32 }
 
-/** Threads that start when there is work for them, and are replaced when they break. */
+/** A thread at rest keeps some 20 MB; another one is there in 50 ms. */
+const REST_MS = 5000
+
+/** Threads that start when there is work for them, end after it, and are replaced when they break. */
 export class ThreadPool<Orders extends OrderTable<Orders>> {
   private readonly options: PoolOptions<keyof Orders>
   private threads: Thread[] = []
@@ -82,9 +85,16 @@ export class ThreadPool<Orders extends OrderTable<Orders>> {
 class Thread {
   private readonly worker: Worker
   private readonly open = new Map<number, OpenOrder>()
+  private readonly rest: NodeJS.Timeout
   private lastId = 0
 
-  constructor(module: URL, workerData: unknown, onExit: () => void) {
+  /** `onEnd`: it takes no further orders. */
+  constructor(module: URL, workerData: unknown, onEnd: () => void) {
+    this.rest = setTimeout(() => {
+      if (this.load > 0) return
+      onEnd()
+      void this.end()
+    }, REST_MS).unref()
     this.worker = new Worker(module, { workerData, resourceLimits: LIMITS })
     let cause: unknown
     this.worker.on('error', error => {
@@ -92,7 +102,8 @@ class Thread {
       cause = error
     })
     this.worker.on('exit', () => {
-      onExit()
+      clearTimeout(this.rest)
+      onEnd()
       for (const { reject } of this.open.values()) reject(workerFailed(cause))
     })
     this.worker.on('message', (report: Report) => this.take(report))
@@ -113,6 +124,7 @@ class Thread {
       })
     } finally {
       this.open.delete(id)
+      if (this.load === 0) this.rest.refresh()
       signal.removeEventListener('abort', abort)
     }
   }

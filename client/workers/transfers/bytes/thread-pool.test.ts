@@ -1,0 +1,39 @@
+import { hash } from 'node:crypto'
+import { readFile } from 'node:fs/promises'
+import { expect, onTestFinished, test, vi } from 'vitest'
+import type { HashThreadData } from './hash-thread.ts'
+import type { HashOrders } from './orders.ts'
+import { ThreadPool } from './thread-pool.ts'
+
+test('a thread ends only when it has been at rest, and the next order gets another one', async () => {
+  vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] })
+  let started = 0
+  const pool = new ThreadPool<HashOrders>({
+    module: new URL('./hash-thread.ts', import.meta.url),
+    data: (): HashThreadData => {
+      started++
+      return { algorithm: 'md5', filePort: undefined }
+    },
+    most: 1,
+  })
+  onTestFinished(async () => {
+    vi.useRealTimers()
+    await pool.close()
+  })
+  const path = import.meta.filename
+  const bytes = await readFile(path)
+  const run = () => {
+    const order = { path, fileSize: bytes.length, partSize: 4096, from: 0, state: '', end: bytes.length }
+    return pool.run('hash', order, new AbortController().signal)
+  }
+
+  const first = run()
+  vi.advanceTimersByTime(60_000)
+  expect(await first).toBe(hash('md5', bytes))
+  await run()
+  expect(started).toBe(1)
+
+  vi.advanceTimersByTime(60_000)
+  expect(await run()).toBe(hash('md5', bytes))
+  expect(started).toBe(2)
+})
