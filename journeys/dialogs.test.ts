@@ -70,6 +70,21 @@ it('several files are picked with Shift, in a folder whose path was typed', asyn
   expect(filePaths).toEqual(['IMG_1.jpg', 'IMG_2.jpg', 'IMG_10.jpg'].map(name => join(folder, '下载', name)))
 })
 
+it('all files of a folder are picked with Ctrl+A, without the folders between them', async () => {
+  const all = join(folder, '全部')
+  await mkdir(join(all, '旧'), { recursive: true })
+  const files = ['a.txt', 'b.txt'].map(name => join(all, name))
+  for (const file of files) await writeFile(file, '')
+  const options = { defaultPath: all, properties: ['openFile', 'multiSelections'] } as const
+  const asked = test.shell.dialogs.showOpenDialog(options, window)
+  await entryNamed(await openedOver(page, 'files'), 'b.txt')
+  await page.keyboard.down('Control')
+  await press('a')
+  await page.keyboard.up('Control')
+  await press('Enter')
+  expect((await asked).filePaths).toEqual(files)
+})
+
 it('a new folder is made and picked; Escape picks nothing', async () => {
   const options = { defaultPath: folder, properties: ['openDirectory'] } as const
   const asked = test.shell.dialogs.showOpenDialog(options, window)

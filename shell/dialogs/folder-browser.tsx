@@ -100,7 +100,8 @@ export function FolderBrowser({ job, start }: { readonly job: FilesJob; readonly
     if (parent) go(parent, nameOf(path))
   }
 
-  const picked = selected.filter(entry => (entry.isDirectory ? job.folders : job.files))
+  const canPick = (entry: FolderEntry) => (entry.isDirectory ? job.folders : job.files)
+  const picked = selected.filter(canPick)
   const readable = typeof folder.state === 'string'
   const canFinish = job.purpose === 'browse' || (readable && (job.folders || selected.length > 0))
 
@@ -215,6 +216,7 @@ export function FolderBrowser({ job, start }: { readonly job: FilesJob; readonly
             rows={rows}
             selection={selection}
             several={job.several}
+            canPick={canPick}
             sort={sort}
             listRef={list}
             onSort={setSort}

@@ -13,6 +13,8 @@ interface FolderListProps {
   readonly rows: readonly FolderEntry[]
   readonly selection: Selection
   readonly several: boolean
+  /** What Ctrl+A takes. */
+  readonly canPick: (entry: FolderEntry) => boolean
   readonly sort: Sort
   readonly listRef: RefObject<HTMLDivElement | null>
   readonly onSort: (sort: Sort) => void
@@ -30,7 +32,7 @@ const COLUMNS = [
 ] as const
 
 export function FolderList(props: FolderListProps) {
-  const { rows, selection, several, sort, listRef, onSort, onSelect, onOpen } = props
+  const { rows, selection, several, canPick, sort, listRef, onSort, onSelect, onOpen } = props
   const id = useId()
   const typed = useRef({ text: '', at: 0 })
   const cursor = indexOf(rows, selection.cursor)
@@ -79,9 +81,16 @@ export function FolderList(props: FolderListProps) {
     else if (event.key === 'Enter' && row) onOpen(row)
     else if (event.key === ' ' && row && !typing)
       onSelect(select(rows, selection, row.name, { ...held, toggle: several }, several))
-    else if (several && held.toggle && event.key.toLowerCase() === 'a')
-      onSelect({ ...selection, names: new Set(rows.map(entry => entry.name)) })
-    else if (!held.toggle && event.key.length === 1 && event.key !== '/' && event.key !== '~') type(event.key)
+    else if (several && held.toggle && event.key.toLowerCase() === 'a') {
+      const picked = rows.filter(canPick)
+      const at = picked[indexOf(picked, selection.cursor)] ?? picked[0]
+      onSelect({
+        names: new Set(picked.map(entry => entry.name)),
+        cursor: at?.name ?? selection.cursor,
+        anchor: selection.anchor,
+      })
+    } else if (!held.toggle && event.key.length === 1 && event.key !== '/' && event.key !== '~')
+      type(event.key)
     else return
     event.preventDefault()
   }
