@@ -127,6 +127,17 @@ export async function getUserInsight(features: readonly string[] = INSIGHTS): Pr
   return reply.data
 }
 
+/** Renews the client's authorisation for the download hosts. */
+export async function flushPcAuth(): Promise<void> {
+  await driveRequest({
+    url: `${envConfig.cloudDriveUrl}/1/clouddrive/auth/pc/flush`,
+    headers: { 'Content-Type': 'application/json' },
+    retry: 2,
+    interval: 500,
+    timeout: 60_000,
+  })
+}
+
 /** Whose login cookies the client holds. */
 export async function getUidFromCookies(): Promise<string | undefined> {
   const [error, cookies] = await bridge.invoke('sys.cookiesRaw', { url: envConfig.cloudDriveUrl })

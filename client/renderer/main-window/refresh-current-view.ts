@@ -1,15 +1,29 @@
 import { fileListBus } from '../store/buses.ts'
-import { dispatch } from '../store/index.ts'
+import { dispatch, store } from '../store/index.ts'
+import { tellFailedReload } from './lists/list-control.ts'
+
+/** Their screens load themselves anew: some show more than the rows of a list. */
+const REFRESH_EVENTS = {
+  recent: 'REFRESH_RECENT_TAB',
+  img: 'REFRESH_IMG_TAB',
+  save: 'REFRESH_SAVE_TAB',
+} as const
 
 /** The first page of the list on screen, anew and from its top. */
-export function refreshList(): void {
-  void dispatch.file.loadTableFiles()
+export async function refreshList(): Promise<void> {
+  const { listType } = store.getState().file
+  if (listType in REFRESH_EVENTS) {
+    fileListBus.emit(REFRESH_EVENTS[listType as keyof typeof REFRESH_EVENTS], undefined)
+    return
+  }
   dispatch.file.changeListFile({ selectedRowKeys: [] })
   fileListBus.emit('SET_SCROLL_TOP', 0)
+  await dispatch.file.loadTableFiles()
+  tellFailedReload(store.getState().file[listType])
 }
 
 /** What the user sees of his drive and of himself. */
 export function refreshCurrentView({ needRefreshList = true } = {}): void {
   void dispatch.user.updateAllInfo()
-  if (needRefreshList) refreshList()
+  if (needRefreshList) void refreshList()
 }

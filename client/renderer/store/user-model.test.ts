@@ -104,6 +104,7 @@ it('merges what the services know of the user, and tells it to whoever has no st
   expect(calls('user.setUserData').at(-1)).toEqual(user)
   expect(globalThis.user).toEqual(user)
   expect(userInfo.getUserType()).toBe('VIP')
+  expect(calls('/1/clouddrive/auth/pc/flush')).not.toEqual([])
   expect(JSON.stringify([done, [...stored]])).not.toContain('secret')
 
   await settle(store.dispatch.user.updateAllInfo({ checkLoginInTime: true }))

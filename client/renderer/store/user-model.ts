@@ -17,6 +17,7 @@ import { appQuenta, getLoginInTime, rendererTracker, reportLocalDiskStats } from
 import { setUrlQuery } from '#shared/url.ts'
 import {
   fetchUserInfoByNode,
+  flushPcAuth,
   getMemberInfoApi,
   getUidFromCookies,
   getUserAbApi,
@@ -70,6 +71,10 @@ export const userModel = defineModel({
     /** Tells the main process without waiting for it. */
     const hand = (method: 'user.setUserData' | 'biz.updateUserInfo', record: object) => {
       bridge.invoke(method, record as Record<string, unknown>).catch(error => logger.error(method, error))
+    }
+
+    const renewDownloads = () => {
+      flushPcAuth().catch(error => logger.error('flushPcAuth', error))
     }
 
     async function signOut(reason: string): Promise<void> {
@@ -146,7 +151,7 @@ export const userModel = defineModel({
               newPeopleGuideList: getNewPeopleGuideList(map, record.userInfo!),
             })
           }
-          startStep(store, 'transfers.flushPcAuth')
+          renewDownloads()
           hand('biz.updateUserInfo', record)
           user.updateUserInfo(record)
           startStep(store, 'user.fetchUserProducts')
@@ -186,7 +191,7 @@ export const userModel = defineModel({
         const account = await user.getUserInfo(source)
         if (session !== started) return
         user.updateUserInfo(account)
-        startStep(store, 'transfers.flushPcAuth')
+        renewDownloads()
       },
 
       async getMemberInfo(): Promise<MemberPart | undefined> {
