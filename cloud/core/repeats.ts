@@ -26,9 +26,12 @@ export class RepeatedWrites {
     const answer = work()
     this.answers.delete(key)
     this.answers.set(key, { at: now, answer })
-    const result = await answer
-    if (!result || result.status >= 400) this.answers.delete(key)
     this.forgetOld(now)
+    const result = await answer.catch(error => {
+      this.answers.delete(key)
+      throw error
+    })
+    if (!result || result.status >= 400) this.answers.delete(key)
     return result
   }
 

@@ -139,6 +139,20 @@ describe('a write that comes again', () => {
     expect(one).toBe(two)
   })
 
+  it('gets it also when the first caller has given up before it was there', async () => {
+    const impatient = cloud.signIn({ uid: caller.uid })
+    const lost = impatient.send('POST', '/slow', {
+      body: { text: 'impatient' },
+      headers: { 'x-biz-retry': '0' },
+    })
+    lost.catch(() => {})
+    await sleep(50)
+    impatient.close()
+    const number = await send('/slow', 'impatient', 1)
+    expect(number).toBe(count)
+    expect(await send('/slow', 'impatient', 2)).toBe(number)
+  })
+
   it('is done when the first was refused or came from somebody else', async () => {
     expect(await send('/notes', 'throw', 0)).toBe(14012)
     expect(await send('/notes', 'throw', 1)).toBe(14012)

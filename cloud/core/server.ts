@@ -173,7 +173,8 @@ export class CloudServer {
       const reply = await (entry.waits || entry.stream
         ? handler(request)
         : this.db.sharedTransaction(() => handler(request)))
-      if (request.response.headersSent || request.raw.socket.destroyed) return undefined
+      // Also for a caller that has gone: its repetition gets this answer.
+      if (request.response.headersSent) return undefined
       return reply instanceof Refusal ? form.refuse(reply) : form.answer(reply)
     } catch (error) {
       if (error instanceof Refusal && !request.response.headersSent) return form.refuse(error)
