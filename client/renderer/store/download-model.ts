@@ -131,7 +131,7 @@ export const downloadModel = defineModel({
         if (fid) await store.dispatch.preview.openWithFid({ fid, fileListSource: 'transfer_tab' })
       },
       async testSpeed(): Promise<void> {
-        await askEngine('testSpeed')
+        if (await askEngine('testSpeed')) toast.success('测试完成')
       },
 
       async fetchDownloadFlow(): Promise<void> {

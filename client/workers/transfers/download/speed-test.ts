@@ -60,14 +60,18 @@ export class SpeedTest {
     const attempt = this.bytes.download(job, hooks, new AbortController().signal)
     const [error, result] = await attempt.outcome
     await attempt.closed
-    const category = CustomMonitor.device_status_info
+    const about = {
+      category: CustomMonitor.device_status_info,
+      wl_avgv5: Math.floor(process.uptime()),
+      c5: process.pid,
+    }
     if (error) {
       const fields = { c1: error.code || 'NULL', bl1: error.stack }
-      tracker.report({ category, msg: `下载测试失败:域名:${host}`, w_succ: 0, ...fields })
+      tracker.report({ ...about, msg: `下载测试失败:域名:${host}`, w_succ: 0, ...fields })
       return
     }
     const speed = result.size / 1024 / ((Date.now() - started) / 1000)
-    tracker.report({ category, msg: `下载测试成功:域名:${host}`, w_succ: 1, wl_avgv1: speed })
+    tracker.report({ ...about, msg: `下载测试成功:域名:${host}`, w_succ: 1, wl_avgv1: speed })
   }
 
   private async emptyFolder(): Promise<void> {
