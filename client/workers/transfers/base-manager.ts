@@ -52,7 +52,10 @@ export abstract class BaseManager {
 
   /** Nothing starts by itself after a restart. */
   restoreTasks(): void {
-    for (const record of this.context.database.tasks(this.kind)) {
+    const records = this.context.database.tasks(this.kind)
+    // They go on in the order in which they are shown.
+    records.sort((one, other) => Number(one['createTime'] ?? 0) - Number(other['createTime'] ?? 0))
+    for (const record of records) {
       const isOver = OVER_STATUSES.includes(record['status'] as ETaskStatus)
       const task = record['path']
         ? this.buildTask(isOver ? record : { ...record, status: ETaskStatus.PAUSE, interrupted: true })
@@ -78,6 +81,7 @@ export abstract class BaseManager {
     task.on('update', () => this.mark(task))
     task.on('stage', () => this.planStep())
     task.on('transport:size', bytes => this.countBytes(task, bytes))
+    task.on('child:finish', () => void this.finishTaskNum++)
     task.on('finish', () => {
       this.finishTaskNum++
       this.context.tell({ name: 'finish', tasks: [task.toRecord()] })
@@ -257,6 +261,7 @@ export abstract class BaseManager {
   /** Pauses everything; the records stay. Resolves when no file is open any more. */
   async cleanTasks(): Promise<void> {
     this.pause({})
+    for (const task of this.activeTasks.values()) if (task instanceof DirTask) task.stopListing()
     this.dirTask?.persistChildren()
     this.update({ now: Date.now(), snippet: 0 })
     this.q.cleanUp()

@@ -1,8 +1,14 @@
 import { Emitter } from '#shared/emitter.ts'
 import { ETaskNodeType, ETaskStatus, ETaskType } from '#shared/enumeration.ts'
 import type { BizError } from '#shared/errors/biz-error.ts'
+import { convertSize } from '#shared/formats/numbers.ts'
 import type { TaskError, TaskRecord } from '#shared/transfers/records.ts'
-import { BIG_FILE_SIZE, FINISHED_STATUSES, OVER_STATUSES } from '#shared/transfers/task-tables.ts'
+import {
+  BIG_FILE_SIZE,
+  describeTaskError,
+  FINISHED_STATUSES,
+  OVER_STATUSES,
+} from '#shared/transfers/task-tables.ts'
 import { uniqueNow } from '#shared/unique-now.ts'
 import type { StoredTask } from './task-database.ts'
 import type { TaskReporter } from './task-reports.ts'
@@ -14,6 +20,8 @@ export interface TaskEvents {
   stage: undefined
   'transport:size': number
   finish: undefined
+  /** Of a folder task. */
+  'child:finish': undefined
   error: BizError
 }
 
@@ -150,6 +158,7 @@ export abstract class BaseTask extends Emitter<TaskEvents> {
   }
 
   errorTask(error: BizError): void {
+    console.error('[BaseTaskError]', this.name, describeTaskError(error), error.where)
     this.setErrorInfos(error)
     this.setStatus(ETaskStatus.ERROR)
     this.emit('error', error)
@@ -166,6 +175,11 @@ export abstract class BaseTask extends Emitter<TaskEvents> {
     this.progress = percent
     this.updateTime = uniqueNow()
     this.needUpdate = true
+  }
+
+  /** In MB. */
+  getTransProgress(): string {
+    return `${convertSize(this.transportSize, 'MB')}/${convertSize(this.size, 'MB')}`
   }
 
   resetTask(): void {
@@ -269,9 +283,8 @@ export abstract class BaseTask extends Emitter<TaskEvents> {
 
   /** What pages see. */
   toRecord(): TaskRecord {
-    const { initData: _, initStart: _start, initFinish: _finish, ...shown } = this.storedFields()
     return {
-      ...shown,
+      ...withoutState(this.storedFields()),
       pid: this.pid,
       instSpeed: this.status === ETaskStatus.RUNNING ? this.instSpeed : 0,
       avgSpeed: this.avgSpeed,
@@ -299,12 +312,25 @@ export function toTaskError(error: Partial<BizError>): TaskError {
   return { name, code, status, level, message, tips, where }
 }
 
+/** From where a task goes on is the engine's own, and can be longer than all the rest. */
+function withoutState(record: StoredTask): Record<string, unknown> {
+  const { initData: _data, initStart: _start, initFinish: _finish, interrupted: _asked, ...more } = record
+  const { checkpoint: _check, hashCheckpoint: _hash, tempFile: _temp, leaveDirs: _dirs, ...shown } = more
+  return shown
+}
+
 /** A child of which there is only its row. */
 export function rowToRecord(pid: string, row: StoredTask): TaskRecord {
-  const { initData: _, initStart: _start, initFinish: _finish, checkpoint: _check, ...shown } = row
-  const { hashCheckpoint: _hash, tempFile: _temp, interrupted: _asked, ...rest } = shown
   const zeros = { fid: '', progress: 0, doneSize: 0, status: ETaskStatus.NEW, size: 0, flashFinish: false }
   const times = { finishTime: 0, createTime: 0, updateTime: 0, costTime: 0, failTimes: 0 }
   const speeds = { instSpeed: 0, avgSpeed: 0, randSpeed: 0 }
-  return { ...zeros, ...times, ...speeds, logParams: {}, raw: true, ...rest, pid } as unknown as TaskRecord
+  return {
+    ...zeros,
+    ...times,
+    ...speeds,
+    logParams: {},
+    raw: true,
+    ...withoutState(row),
+    pid,
+  } as unknown as TaskRecord
 }

@@ -94,7 +94,7 @@ export abstract class DirTask extends BaseTask {
     })
   }
 
-  protected stopListing(): void {
+  stopListing(): void {
     this.listing?.controller.abort()
     this.listing = undefined
     this.listError = undefined
@@ -152,6 +152,7 @@ export abstract class DirTask extends BaseTask {
     if (task.status === ETaskStatus.FINISH) {
       this.activeTasks.delete(task.id)
       this.finishNum++
+      this.emit('child:finish')
       // Its pre-upload or temporary file is stored, and tells a killed client what has become of it.
       void database.moveChild(task.serialize(), ChildList.end, !task.flashFinish)
       this.context.tell({ name: 'finish', tasks: [task.toRecord()] })
@@ -334,6 +335,12 @@ export abstract class DirTask extends BaseTask {
       skipped += number
     }
     return { total: skipped, tasks }
+  }
+
+  override getTransProgress(): string {
+    const { finishNum, totalNum, pauseNum, errorNum, workingNum } = this
+    const counts = { parse: pauseNum, error: errorNum, working: workingNum }
+    return `${finishNum}/${totalNum}, ${JSON.stringify(counts)}`
   }
 
   override calcSpeed(tick: { snippet: number; now?: number }): void {

@@ -48,6 +48,7 @@ export class TaskDatabase {
   private firstPlace: number
   private lastPlace: number
   private retry: ReturnType<typeof setTimeout> | undefined
+  private isClosed = false
 
   constructor(file: string) {
     mkdirSync(dirname(file), { recursive: true })
@@ -190,7 +191,7 @@ export class TaskDatabase {
   /** Writes what waits, at once. What can't be written, as on a full disk, is tried again until it can. */
   flush(): void {
     const { waiting, written } = this
-    if (waiting.length === 0) return
+    if (waiting.length === 0 || this.isClosed) return
     this.waiting = []
     this.written = undefined
     const places = [this.firstPlace, this.lastPlace] as const
@@ -214,8 +215,10 @@ export class TaskDatabase {
     }
   }
 
+  /** What comes later is lost, as if the client had ended before. */
   close(): void {
     this.flush()
+    this.isClosed = true
     clearTimeout(this.retry)
     this.db.close()
   }

@@ -82,13 +82,13 @@ export class TaskReporter {
 
 /** One task within the report on all of them. */
 export function getBriefInfo(task: BaseTask): Record<string, unknown> {
-  const { id, fid, name, size, transportSize } = task
+  const { id, fid, name, size } = task
   const [taskType, nodeType] = [nameOf(ETaskType, task.taskType), nameOf(ETaskNodeType, task.nodeType)]
   const sizeMb = convertSize(size, 'MB')
   return {
     ...{ id, fid, name, sizeMb, status: nameOf(ETaskStatus, task.status), taskType, nodeType },
     type: `${taskType}:${nodeType}`,
-    transProgress: `${convertSize(transportSize, 'MB')}/${sizeMb}MB`,
+    transProgress: `${task.getTransProgress()}MB`,
   }
 }
 

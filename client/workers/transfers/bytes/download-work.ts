@@ -90,8 +90,7 @@ export async function fetchSmall(
   })
   if (secondName) return { ...state, path: secondName }
   // The client may end before it can remember the name: then the file is known by this time.
-  const time = Math.floor(Date.now() / 1000) + (mark + 0.5) / 1e6
-  utimesSync(tempPath, time, time)
+  setTime(tempPath, Math.floor(Date.now() / 1000) + (mark + 0.5) / 1e6)
   return { ...state, path: moveAtOnce(tempPath, path) ? path : await moveTempToFinal(tempPath, path) }
 }
 
@@ -172,6 +171,13 @@ export async function finishDownload({
   const { size: length } = await local('stat', stat(tempPath))
   if (length === size) return moveTempToFinal(tempPath, path)
   throw new BizError({ code: 'SIZE_MISMATCH', where: tempPath, message: `${length} of ${size} bytes` })
+}
+
+/** Some disks take a time from the owner only. The file is whole all the same. */
+function setTime(path: string, time: number): void {
+  try {
+    utimesSync(path, time, time)
+  } catch {}
 }
 
 /** The first step of the way below, without waiting for other threads: that takes longer than a small file. */

@@ -253,7 +253,6 @@ export class DownloadFileTask extends FileTask {
   }
 
   override toRecord(): TaskRecord {
-    const { checkpoint: _check, tempFile: _temp, ...record } = super.toRecord() as TaskRecord & TaskSource
-    return { ...(record as TaskRecord), remainDownloadTime: this.remainDownloadTime }
+    return { ...super.toRecord(), remainDownloadTime: this.remainDownloadTime }
   }
 }
