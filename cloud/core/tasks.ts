@@ -17,6 +17,12 @@ export interface TaskControl {
   tell(data: TaskData): void
 }
 
+/** What it returns becomes the task's data. */
+type Work = (task: TaskControl) => TaskData | undefined | Promise<TaskData | undefined>
+
+/** Prepares a failed task's work once more, from its wish and what the user adds. May refuse. */
+type Repeater = (uid: string, wish: any, extra: Record<string, any>) => Promise<Work>
+
 /** How the next task of a kind goes, by a tester's wish: after `polls` answers that say "running" it ends so. */
 export interface TaskScript {
   kind: string
@@ -30,7 +36,11 @@ interface TaskRow {
   kind: string
   status: number
   data: string
+  /** What a retry needs to know, as JSON; "" for tasks that can't be retried. */
+  wish: string
 }
+
+type TaskHead = Omit<TaskRow, 'status' | 'data'>
 
 /** Long operations. A client asks for them until they end, so every task must end, also one that a restart cut off. */
 export class Tasks {
@@ -39,6 +49,7 @@ export class Tasks {
   private readonly scripts: TaskScript[] = []
   private readonly played = new Map<string, { script: TaskScript; work: () => void }>()
   private readonly paused = new Map<string, () => void>()
+  private readonly repeaters = new Map<string, Repeater>()
 
   constructor(db: Database) {
     this.db = db
@@ -52,6 +63,7 @@ export class Tasks {
         changed_at INTEGER NOT NULL
       ) WITHOUT ROWID;
       CREATE INDEX tasks_changed ON tasks (changed_at);`,
+      "ALTER TABLE tasks ADD COLUMN wish TEXT NOT NULL DEFAULT ''",
     ])
     db.run('UPDATE tasks SET status = 3, data = \'{"code":14002}\' WHERE status < 2')
   }
@@ -59,22 +71,24 @@ export class Tasks {
   /**
    * Does `work` and answers as the drive does for a long operation. What `work` returns becomes the task's data, and
    * stands in the answer too. A plain function is done at once, in the request's transaction, and its refusal is the
-   * request's. One that returns a promise goes on behind the answer.
+   * request's. One that returns a promise goes on behind the answer. With a `wish` it can be retried (`onRetry`).
    */
-  start(
-    uid: string,
-    kind: string,
-    work: (task: TaskControl) => TaskData | undefined | Promise<TaskData | undefined>,
-  ): DriveReply {
+  start(uid: string, kind: string, work: Work, wish?: object): DriveReply {
     const id = newId()
+    const task = { task_id: id, uid, kind, wish: wish ? JSON.stringify(wish) : '' }
     const script = this.takeScript(kind)
     if (script) {
-      this.store(id, uid, kind, TaskStatus.running, {})
-      this.played.set(id, { script, work: () => void this.work(id, uid, kind, work) })
+      this.store(task, TaskStatus.running, {})
+      this.played.set(id, { script, work: () => void this.work(task, work) })
       return { data: { finish: false, task_id: id }, metadata: { tq_gap: GAP_MS } }
     }
-    const data = this.work(id, uid, kind, work)
+    const data = this.work(task, work)
     return { data: { ...data, finish: data !== undefined, task_id: id }, metadata: { tq_gap: GAP_MS } }
+  }
+
+  /** Users may retry tasks of this kind that have failed, also after a restart. */
+  onRetry(kind: string, repeater: Repeater): void {
+    this.repeaters.set(kind, repeater)
   }
 
   /** Orders how the next task of a kind will go. */
@@ -100,8 +114,7 @@ export class Tasks {
         this.end(id, TaskStatus.stopped, {})
       }
     }
-    const row = this.row(uid, id)
-    if (!row) throw new Refusal(14004, 'no such task')
+    const row = this.need(uid, id)
     const data = { ...JSON.parse(row.data), ...this.running.get(id)?.data }
     return {
       data: { ...data, task_id: id, status: row.status, finish: row.status === TaskStatus.finished },
@@ -127,18 +140,30 @@ export class Tasks {
     return true
   }
 
-  /** Cancels a task, or lets a paused one go on. Answers its status then. */
-  steer(uid: string, id: string, wish: 'cancel' | 'resume'): number {
-    const row = this.row(uid, id)
-    if (!row) throw new Refusal(14004, 'no such task')
-    const work = this.paused.get(id)
+  /** Ends a task. Answers its status then. */
+  drop(uid: string, id: string): number {
+    this.need(uid, id)
     this.paused.delete(id)
-    if (wish === 'cancel') this.cancel(uid, id)
-    else if (work) {
+    this.cancel(uid, id)
+    this.db.run('UPDATE tasks SET status = 4 WHERE task_id = ? AND status = 3', id)
+    return this.need(uid, id).status
+  }
+
+  /** Lets a paused task go on, or a failed one begin again. Answers its status then. */
+  async retry(uid: string, id: string, extra: Record<string, any>): Promise<number> {
+    const task = this.need(uid, id)
+    const paused = this.paused.get(id)
+    const repeater = this.repeaters.get(task.kind)
+    if (paused) {
+      this.paused.delete(id)
       this.db.run('UPDATE tasks SET status = 1 WHERE task_id = ?', id)
-      this.finishPlayed(id, work)
+      this.finishPlayed(id, paused)
+    } else if (task.status === TaskStatus.failed && task.wish && repeater) {
+      const work = await repeater(uid, JSON.parse(task.wish), extra)
+      // A second click may have been quicker.
+      if (this.need(uid, id).status === TaskStatus.failed) this.work(task, work)
     }
-    return this.row(uid, id)!.status
+    return this.need(uid, id).status
   }
 
   /** Whether the user has one of this kind under way. */
@@ -157,22 +182,18 @@ export class Tasks {
   }
 
   /** The data of a task that was done at once, else undefined. */
-  private work(
-    id: string,
-    uid: string,
-    kind: string,
-    work: Parameters<Tasks['start']>[2],
-  ): TaskData | undefined {
+  private work(task: TaskHead, work: Work): TaskData | undefined {
+    const { task_id: id, kind } = task
     const stop = new AbortController()
     const state = { stop, data: {} as TaskData }
     const result = work({ signal: stop.signal, tell: data => Object.assign(state.data, data) })
     if (!(result instanceof Promise)) {
       const data = { ...state.data, ...result }
-      this.store(id, uid, kind, TaskStatus.finished, data)
+      this.store(task, TaskStatus.finished, data)
       return data
     }
     this.running.set(id, state)
-    this.store(id, uid, kind, TaskStatus.running, {})
+    this.store(task, TaskStatus.running, {})
     result.then(
       data => this.end(id, TaskStatus.finished, { ...state.data, ...data }),
       error => {
@@ -191,11 +212,25 @@ export class Tasks {
     return this.db.get('SELECT * FROM tasks WHERE task_id = ? AND uid = ?', id, uid)
   }
 
-  private store(id: string, uid: string, kind: string, status: number, data: TaskData): void {
+  private need(uid: string, id: string): TaskRow {
+    const row = this.row(uid, id)
+    if (!row) throw new Refusal(14004, 'no such task')
+    return row
+  }
+
+  private store({ task_id, uid, kind, wish }: TaskHead, status: number, data: TaskData): void {
     const now = Date.now()
     this.db.run('DELETE FROM tasks WHERE changed_at < ? AND status > 1', now - KEPT_MS)
-    const text = JSON.stringify(data)
-    this.db.run('INSERT OR REPLACE INTO tasks VALUES (?, ?, ?, ?, ?, ?)', id, uid, kind, status, text, now)
+    this.db.run(
+      'INSERT OR REPLACE INTO tasks VALUES (?, ?, ?, ?, ?, ?, ?)',
+      task_id,
+      uid,
+      kind,
+      status,
+      JSON.stringify(data),
+      now,
+      wish,
+    )
   }
 
   /** A task that has ended stays as it ended: the work of a cancelled one may still come to its own end. */

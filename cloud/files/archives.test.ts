@@ -129,6 +129,20 @@ describe('archives', () => {
     expect(readdirSync(join(cloud.dataDir, 'cloud/contents/drafts'))).toEqual([])
   })
 
+  it('can be tried again when unpacking failed, also after a restart, which forgets the password', async () => {
+    const { user, unpack, end, paths } = await withArchive(CONTENT, '1234')
+    await cloud.steer.post('/tasks', { kind: 'unarchive', polls: 0, end: 'fail' })
+    const { task_id } = (await unpack({ pwd: '1234' })).data
+    expect((await end(task_id)).status).toBe(3)
+    await cloud.restart()
+    const retry = async (pwd: string) =>
+      (await user.post('/1/clouddrive/task/status', { task_ids: [task_id], op_type: 1, extra: { pwd } })).body
+    expect((await retry('')).code).toBe(27001)
+    expect((await retry('1234')).data.list).toEqual([{ task_id, status: 1 }])
+    expect((await end(task_id)).status).toBe(2)
+    expect(paths()).toContain('来自：云解压/box/a/b/two.txt 2')
+  })
+
   it.each([
     { why: 'of another kind', bytes: Buffer.from('Rar!\x1a\x07 and more'), code: 26103 },
     { why: 'cut off', bytes: Buffer.from('PK\x03\x04 and nothing'), code: 26101 },

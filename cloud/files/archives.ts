@@ -2,6 +2,7 @@ import { open, rm } from 'node:fs/promises'
 import { Refusal } from '../core/answers.ts'
 import type { Cloud } from '../core/cloud.ts'
 import { flagField, listField, numberField, textField } from '../core/fields.ts'
+import type { TaskControl, TaskData } from '../core/tasks.ts'
 import type { User } from '../core/users.ts'
 import { Archive, type ArchiveNode } from './archive-reader.ts'
 import type { Fingerprint } from './contents.ts'
@@ -9,8 +10,17 @@ import type { Files } from './index.ts'
 import { kindOf } from './kinds.ts'
 import { type FileRow, ROOT, ServiceFolder } from './tree.ts'
 
+const KIND = 'unarchive'
 const PASSWORD_MS = 1_800_000
 const FREE_TRIES = 3
+
+interface UnpackWish {
+  fid: string
+  /** Null: the whole archive. */
+  path_no_list: number[] | null
+  /** "" for the common folder. */
+  to_pdir_fid: string
+}
 
 /** Looks into archives and unpacks them. */
 export function registerArchives(cloud: Cloud, files: Files): void {
@@ -108,62 +118,73 @@ export function registerArchives(cloud: Cloud, files: Files): void {
     return { data: { dir: { fid, file_name, full_path: [] } } }
   })
 
+  const checkFree = (uid: string) => {
+    if (cloud.tasks.isRunning(uid, KIND)) throw new Refusal(32019, 'another decompression runs')
+  }
+
+  /** Refuses what can't be unpacked, and answers the work of the task. */
+  async function prepare(uid: string, wish: UnpackWish, pwd: string) {
+    checkFree(uid)
+    const to = wish.to_pdir_fid && tree.needFolder(uid, wish.to_pdir_fid)
+    const { archive, row, password } = await unlocked(uid, { fid: wish.fid, pwd })
+    await archive.close()
+    checkFree(uid)
+    const isWhole = wish.path_no_list === null
+    const nodes = isWhole ? archive.nodes : selected(archive.nodes, wish.path_no_list ?? [])
+    if (nodes.length === 0 && !isWhole) throw new Refusal(21001, 'no such entry')
+    const size = nodes.reduce((sum, node) => sum + node.size, 0)
+    tree.checkRoom(uid, size)
+    const wrapper = isWhole ? row.file_name.replace(/\.\w{1,5}$/, '') : ''
+    return async (task: TaskControl): Promise<TaskData> => {
+      const drafts = new Map<number, { draft: string; fingerprint?: Fingerprint }>()
+      const opened = await Archive.open((await contents.path(row.content))!, row.size)
+      let done = 0
+      try {
+        for (const { no } of nodes.filter(node => !node.isFolder)) {
+          const kept: { draft: string; fingerprint?: Fingerprint } = { draft: contents.draft() }
+          drafts.set(no, kept)
+          const file = await open(kept.draft, 'w')
+          const take = (chunk: Uint8Array) => {
+            done += chunk.length
+            task.tell({ progress: Math.floor((done / size) * 1000) })
+            return file.writeFile(chunk)
+          }
+          try {
+            kept.fingerprint = await opened.extract(opened.nodes[no - 1]!, password, take, task.signal)
+          } finally {
+            await file.close()
+          }
+        }
+        task.signal.throwIfAborted()
+        const results = db.transaction(() =>
+          unpack(uid, nodes, to ? tree.needFolder(uid, to) : targetFolder(uid), wrapper, drafts),
+        )
+        return { progress: 1000, unarchive_result: { list: results.map(files.describe) } }
+      } finally {
+        for (const { draft } of drafts.values()) await rm(draft, { force: true })
+        await opened.close()
+      }
+    }
+  }
+
   cloud.drive(
     'POST /1/clouddrive/archive/unarchive',
-    async request => {
-      const { uid, body } = request
-      const isBusy = () => {
-        if (cloud.tasks.isRunning(uid, 'unarchive')) throw new Refusal(32019, 'another decompression runs')
+    async ({ uid, body }) => {
+      const wish: UnpackWish = {
+        fid: textField(body, 'fid'),
+        path_no_list:
+          numberField(body, 'select_mode', 0) === 2 ? listField(body, 'path_no_list').map(Number) : null,
+        to_pdir_fid: textField(body, 'to_pdir_fid', ''),
       }
-      isBusy()
-      const to = body['to_pdir_fid'] ? tree.needFolder(uid, textField(body, 'to_pdir_fid')) : ''
-      const { archive, row, password } = await unlocked(uid, body)
-      await archive.close()
-      isBusy()
-      const isWhole = numberField(body, 'select_mode', 0) !== 2
-      const nodes = isWhole
-        ? archive.nodes
-        : selected(archive.nodes, listField(body, 'path_no_list').map(Number))
-      if (nodes.length === 0 && !isWhole) throw new Refusal(21001, 'no such entry')
-      const size = nodes.reduce((sum, node) => sum + node.size, 0)
-      tree.checkRoom(uid, size)
-      const wrapper = isWhole ? row.file_name.replace(/\.\w{1,5}$/, '') : ''
+      const work = await prepare(uid, wish, textField(body, 'pwd', ''))
       return db.transaction(() => {
         countUse(cloud.users.find(uid)!)
-        return cloud.tasks.start(uid, 'unarchive', async task => {
-          const drafts = new Map<number, { draft: string; fingerprint?: Fingerprint }>()
-          const opened = await Archive.open((await contents.path(row.content))!, row.size)
-          let done = 0
-          try {
-            for (const { no } of nodes.filter(node => !node.isFolder)) {
-              const kept: { draft: string; fingerprint?: Fingerprint } = { draft: contents.draft() }
-              drafts.set(no, kept)
-              const file = await open(kept.draft, 'w')
-              const take = (chunk: Uint8Array) => {
-                done += chunk.length
-                task.tell({ progress: Math.floor((done / size) * 1000) })
-                return file.writeFile(chunk)
-              }
-              try {
-                kept.fingerprint = await opened.extract(opened.nodes[no - 1]!, password, take, task.signal)
-              } finally {
-                await file.close()
-              }
-            }
-            task.signal.throwIfAborted()
-            const results = db.transaction(() =>
-              unpack(uid, nodes, to ? tree.needFolder(uid, to) : targetFolder(uid), wrapper, drafts),
-            )
-            return { progress: 1000, unarchive_result: { list: results.map(files.describe) } }
-          } finally {
-            for (const { draft } of drafts.values()) await rm(draft, { force: true })
-            await opened.close()
-          }
-        })
+        return cloud.tasks.start(uid, KIND, work, wish)
       })
     },
     { waits: true },
   )
+  cloud.tasks.onRetry(KIND, (uid, wish, extra) => prepare(uid, wish, textField(extra, 'pwd', '')))
 
   /** Makes the entries in the drive and answers the topmost. */
   function unpack(

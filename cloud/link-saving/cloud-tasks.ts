@@ -238,18 +238,31 @@ export class CloudTasks {
       return {}
     })
 
-    // Decompressions are steered here as well.
-    cloud.drive('POST /1/clouddrive/task/status', ({ uid, body }) => {
-      const isRetry = numberField(body, 'op_type', 1) === 1
-      const list = listField(body, 'task_ids').map(task_id => {
-        const task = this.find(uid, task_id)
-        if (!task) return { task_id, status: cloud.tasks.steer(uid, task_id, isRetry ? 'resume' : 'cancel') }
-        if (isRetry) this.retry(task)
-        else this.delete(task)
-        return { task_id, status: this.find(uid, task_id)!.status }
-      })
-      return { data: { list } }
-    })
+    cloud.drive(
+      'POST /1/clouddrive/task/status',
+      async ({ uid, body }) => {
+        const isRetry = numberField(body, 'op_type', 1) === 1
+        const list = listField(body, 'task_ids').map(task_id => ({ task_id, status: 0 }))
+        // Decompressions are steered here as well.
+        for (const item of list) {
+          if (this.find(uid, item.task_id)) continue
+          item.status = isRetry
+            ? await cloud.tasks.retry(uid, item.task_id, body['extra'] ?? {})
+            : cloud.tasks.drop(uid, item.task_id)
+        }
+        db.transaction(() => {
+          for (const item of list) {
+            const task = this.find(uid, item.task_id)
+            if (!task) continue
+            if (isRetry) this.retry(task)
+            else this.delete(task)
+            item.status = this.find(uid, item.task_id)!.status
+          }
+        })
+        return { data: { list } }
+      },
+      { waits: true },
+    )
 
     cloud.control('GET /links', () => this.catalogue.links())
     cloud.control('GET /cloud-tasks', ({ query }) =>
