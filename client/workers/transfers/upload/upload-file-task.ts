@@ -1,4 +1,4 @@
-import { stat } from 'node:fs/promises'
+import { access, constants, stat } from 'node:fs/promises'
 import mime from 'mime'
 import { EOfflineErrorCode, ETaskStatus, ETaskType, EUploadErrorCode } from '#shared/enumeration.ts'
 import { envConfig } from '#shared/env-config.ts'
@@ -155,7 +155,10 @@ export class UploadFileTask extends FileTask {
   /** A file that changed since it was chosen goes up as it is now, from its beginning. */
   private async lookAtFile(): Promise<void> {
     this.isChanged = false
-    const { size, mtimeMs, birthtimeMs } = await stat(this.path)
+    const [{ size, mtimeMs, birthtimeMs }] = await Promise.all([
+      stat(this.path),
+      access(this.path, constants.R_OK),
+    ])
     if (size === this.size && Math.abs(mtimeMs - this.mtimeMs) <= 1) return
     this.startAfresh()
     Object.assign(this, { size, mtimeMs, birthtimeMs, doneSize: 0, progress: 0 })
@@ -191,6 +194,8 @@ export class UploadFileTask extends FileTask {
     this.initFinish = true
     this.hashCheckpoint = undefined
     this.fresh = true
+    this.doneSize = 0
+    this.setProgress(0)
     // With it on disk, a killed client can finish what it had sent instead of sending it a second time.
     await this.save()
     return signal.aborted
@@ -273,8 +278,8 @@ export class UploadFileTask extends FileTask {
     if (thumbnail) this.displayInfo = { ...this.displayInfo, thumbnail }
     this.finishTask()
     // Children are too many to ask for each, and their rows show a kind's icon.
-    if (!thumbnail && !this.pid && this.fid && this.formatType.startsWith('image/'))
-      void this.fetchThumbnail()
+    const hasPicture = /^(image|video)\//.test(this.formatType)
+    if (!thumbnail && !this.pid && this.fid && hasPicture) void this.fetchThumbnail()
   }
 
   private async fetchThumbnail(): Promise<void> {
