@@ -85,8 +85,6 @@ type CopyWish = [
     file_source?: string
     labels?: string
     leaveOut?: (row: FileRow) => boolean
-    /** Refuses the whole, by its size, before anything is copied. */
-    approve?: (size: number) => void
   },
 ]
 
@@ -442,7 +440,7 @@ export class FileTree {
   private *copying(
     ...[fromUid, fids, toUid, toPdirFid, options = {}]: CopyWish
   ): Generator<undefined, FileRow[]> {
-    const { file_source = 'SAVE_AS', labels = '', leaveOut = () => false, approve = () => {} } = options
+    const { file_source = 'SAVE_AS', labels = '', leaveOut = () => false } = options
     this.needFolder(toUid, toPdirFid)
     const found: (Pick<FileRow, 'fid' | 'pdir_fid'> & { isTop: boolean })[] = []
     let size = 0
@@ -455,7 +453,6 @@ export class FileTree {
       }
     }
     this.checkRoom(toUid, size)
-    approve(size)
     const now = this.cloud.now()
     const copies: string[] = []
     const newFids = new Map<string, string>()

@@ -83,15 +83,16 @@ export function registerSharePage(cloud: Cloud, files: Files, shares: Shares): v
       shares.entry(share, fid)
     }
     const to = textField(body, 'to_pdir_fid', '') || ROOT
+    // Before the task begins: clients tell only from a refused request what stands in the way.
+    const size = shares.sizeOf(fids)
+    tree.checkRoom(user.uid, size)
+    if (user.member_type === 'NORMAL' && size > freeSize())
+      throw new Refusal(41035, 'more than this membership may save at once')
+    useAllowance(cloud.users, user.uid, 'save_share', 32017)
     const reply = cloud.tasks.start(user.uid, 'save', ({ signal }) => {
       const copies = tree.copyInSlices(signal, share.uid, fids, user.uid, to, {
         labels: 'SAVE_AS_TOP_LAYER',
         leaveOut: isForbidden,
-        approve: size => {
-          if (user.member_type === 'NORMAL' && size > freeSize())
-            throw new Refusal(41035, 'more than this membership may save at once')
-          useAllowance(cloud.users, user.uid, 'save_share', 32017)
-        },
       })
       const finish = (rows: readonly FileRow[]) =>
         db.transaction(() => {

@@ -246,6 +246,19 @@ export class Shares {
     )!
   }
 
+  /** Bytes that somebody takes with him who saves these entries. */
+  sizeOf(fids: readonly string[]): number {
+    return this.cloud.db.get<{ size: number }>(
+      `WITH RECURSIVE below (fid, file_type, size, risk_type) AS (
+         SELECT fid, file_type, size, risk_type FROM files WHERE fid IN (SELECT value FROM json_each(?)) AND bin = 0
+         UNION ALL
+         SELECT files.fid, files.file_type, files.size, files.risk_type
+         FROM files JOIN below ON files.pdir_fid = below.fid AND below.file_type = 0 AND files.bin = 0
+       ) SELECT coalesce(sum(size) FILTER (WHERE ${ALLOWED}), 0) AS size FROM below`,
+      JSON.stringify(fids),
+    )!.size
+  }
+
   /** As clients get it. The passcode is the owner's. */
   describe(share: Share, viewerUid: string) {
     const { uid, passcode, ...fields } = share

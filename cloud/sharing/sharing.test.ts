@@ -175,7 +175,9 @@ describe('refusals', () => {
   })
 
   it('of savers, each with its own code, and nothing is saved', async () => {
-    const made = await share([put('save/one.txt')])
+    // So many that saving them goes on behind the answer.
+    for (let number = 0; number < 300; number++) put(`save/many/${number}.txt`)
+    const made = await share([put('save/one.txt'), folder('save/many')])
     const seen = await look(made)
     const other = await share([put('save/two.txt')])
     const strange = await look(other)
