@@ -64,6 +64,14 @@ describe('the tree of a drive', () => {
     expect(paths(uid)).toEqual(['a', 'a(1)', ...before.slice(1)])
   })
 
+  it('makes one folder beside a file of the same name, however often it is asked for', () => {
+    const uid = newDrive()
+    put(uid, 'a', 'a file')
+    put(uid, 'a/b/one.txt', 'one')
+    put(uid, 'a/b/two.txt', 'two')
+    expect(paths(uid)).toEqual(['a', 'a(1)', 'a(1)/b', 'a(1)/b/one.txt', 'a(1)/b/two.txt'])
+  })
+
   it('copies to another account without its bytes, whole or not at all', () => {
     const [from, to, small] = [newDrive(), newDrive(), newDrive(4)]
     put(from, 'trip/day.txt', 'hello')

@@ -252,15 +252,21 @@ export class FileTree {
   ): FileRow {
     return this.db.transaction(() => {
       const pdir = this.needFolder(uid, pdirFid)
-      const taken = this.child(uid, pdir, checkName(name))
-      if (taken?.file_type === 0 && (clash === 'reuse' || clash === 'replace')) return taken
+      let free = checkName(name)
+      let taken = this.child(uid, pdir, free)
       if (taken && clash === 'refuse') throw new Refusal(23008, 'the name exists')
+      // Beside a file of that name, the numbered folder is the one to reuse: an upload asks for it again and again.
+      for (let number = 1; taken; number++) {
+        if (taken.file_type === 0 && clash !== 'suffix') return taken
+        free = numberedName(name, number, true)
+        taken = this.child(uid, pdir, free)
+      }
       const now = this.cloud.now()
       const row = this.insert({
         ...NOTHING,
         uid,
         pdir_fid: pdir,
-        file_name: taken ? this.freeName(uid, pdir, name, true) : name,
+        file_name: free,
         file_source,
         created_at: now,
         updated_at: now,
