@@ -9,11 +9,17 @@ let asked: (string | null)[]
 /** A service may hand out less than a page of one time. */
 let pageSize: number
 
-const file = (event_tm: number, index: number): DriveFile => ({ fid: `f${index}`, event_extra: { event_tm } })
+let fidOf: (index: number) => string
+
+const file = (event_tm: number, index: number): DriveFile => ({
+  fid: fidOf(index),
+  event_extra: { event_tm },
+})
 
 beforeEach(() => {
   asked = []
   pageSize = 100
+  fidOf = index => `f${index}`
   const request = async ({ url }: { url: string }) => {
     const below = new URL(url).searchParams.get('max_tm')
     asked.push(below)
@@ -40,6 +46,12 @@ it.each([
 ])('gathers all files of a record: $why', async ({ of }) => {
   times = of
   expect(await load()).toEqual(all())
+})
+
+it('has a file once that is in the record twice', async () => {
+  times = Array.from({ length: 121 }, (_, n) => 1000 - n)
+  fidOf = index => `f${index % 120}`
+  expect(await load()).toEqual(all().slice(0, 120))
 })
 
 it('asks for nothing when all files are there', async () => {

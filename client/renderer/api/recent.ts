@@ -163,11 +163,13 @@ export async function getNextRecordFiles(
   const { list = [], total = 0 } = data
   const fids = new Set(known.map(({ fid }) => fid))
   const files = list.filter(({ fid }) => !fids.has(fid) && fids.add(fid))
+  if (files.length === 0) {
+    if (total > list.length)
+      throw new Error(`The service keeps back ${total - list.length} files of a record`)
+    return { files, total: known.length }
+  }
   const again = last === undefined ? 0 : known.filter(file => file.event_extra?.event_tm === last).length
-  const missing = total - again
-  if (files.length === 0 && missing > 0)
-    throw new Error(`The service keeps back ${missing} files of a record`)
-  return { files, total: known.length + Math.max(missing, files.length) }
+  return { files, total: known.length + Math.max(total - again, files.length) }
 }
 
 interface LoadAllOptions {

@@ -1,5 +1,6 @@
 import { fileListBus } from '../store/buses.ts'
 import { dispatch, store } from '../store/index.ts'
+import { getHashPath, parseListPath } from '../store/list-route.ts'
 import { tellFailedReload } from './lists/list-control.ts'
 
 /** Their screens load themselves anew: some show more than the rows of a list. */
@@ -11,15 +12,16 @@ const REFRESH_EVENTS = {
 
 /** The first page of the list on screen, anew and from its top. */
 export async function refreshList(): Promise<void> {
-  const { listType } = store.getState().file
-  if (listType in REFRESH_EVENTS) {
-    fileListBus.emit(REFRESH_EVENTS[listType as keyof typeof REFRESH_EVENTS], undefined)
+  const { type } = parseListPath(getHashPath())
+  if (type in REFRESH_EVENTS) {
+    fileListBus.emit(REFRESH_EVENTS[type as keyof typeof REFRESH_EVENTS])
     return
   }
   dispatch.file.changeListFile({ selectedRowKeys: [] })
   fileListBus.emit('SET_SCROLL_TOP', 0)
   await dispatch.file.loadTableFiles()
-  tellFailedReload(store.getState().file[listType])
+  const { file } = store.getState()
+  tellFailedReload(file[file.listType])
 }
 
 /** What the user sees of his drive and of himself. */

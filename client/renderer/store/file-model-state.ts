@@ -1,4 +1,5 @@
 import { EListType } from '#shared/navigation/lists.ts'
+import { mergePageSelection } from '#shared/navigation/page-selection.ts'
 import type { DriveFile } from '../api/drive-file.ts'
 import {
   createAllListState,
@@ -190,7 +191,8 @@ export const listReducers = {
     }
     if (before.loadingMore) {
       const list = appendNew(before.list, answer.rows)
-      return withList(state, listType, { ...before, ...ended, list })
+      const selectedRowKeys = listType === 'img' ? withRestOfDay(before, answer.rows) : before.selectedRowKeys
+      return withList(state, listType, { ...before, ...ended, list, selectedRowKeys })
     }
     const { recentUpdateFolders } = answer
     const { tagsMenu = before.tagsMenu } = answer
@@ -299,6 +301,13 @@ function appendNew(rows: readonly DriveFile[], page: readonly DriveFile[]): read
   const known = new Set(rows.map(keyOfRow))
   const added = page.filter(row => !known.has(keyOfRow(row)) && known.add(keyOfRow(row)))
   return added.length === 0 ? rows : [...rows, ...added]
+}
+
+/** A day whose pictures were all selected stays so when the next page goes on with it. */
+function withRestOfDay({ list, selectedRowKeys }: ListState, page: readonly DriveFile[]): readonly string[] {
+  if (selectedRowKeys.length === 0) return selectedRowKeys
+  const pages = { oldPageList: list, curPageList: page, oldSelectedRowKeys: selectedRowKeys }
+  return mergePageSelection(pages).selectedRowKeys
 }
 
 function withAnchor(rows: readonly DriveFile[], item: DriveFile): readonly DriveFile[] {

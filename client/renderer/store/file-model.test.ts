@@ -22,8 +22,8 @@ const folder = (pdir_fid: string, count: number) =>
 
 /** What the service answers is what it knew when the request came. */
 function answer(path: string, query: URLSearchParams, body: any): object {
-  if (path.endsWith('/file/sort')) {
-    const all = drive[query.get('pdir_fid')!] ?? []
+  if (path.endsWith('/file/sort') || path.endsWith('/general_search')) {
+    const all = drive[query.get('pdir_fid') ?? query.get('cat')!] ?? []
     const [page, size] = [Number(query.get('_page')), Number(query.get('_size'))]
     const rows = all.slice((page - 1) * size, page * size)
     const list = query.get('_sort')!.endsWith('asc') ? rows.toReversed() : rows
@@ -129,6 +129,25 @@ it('asks again for a page that failed, and keeps the selection over further page
   expect(all().error).toBeUndefined()
   expect(await file.loadNextPage()).toBe(false)
   expect(asked.filter(about => about.includes('_page=2'))).toHaveLength(2)
+})
+
+it('goes on selecting a day of pictures whose further ones come with the next page', async () => {
+  const { file } = store.dispatch
+  const noon = (day: number) => new Date(2026, 0, day, 12).getTime()
+  drive['image'] = folder('i', 150).map((entry, n) => ({
+    ...entry,
+    l_created_at: noon(n < 90 ? 3 : n < 120 ? 2 : 1),
+  }))
+  file.resetListFile({ listType: 'img' })
+  for (const { from, to } of [
+    { from: 90, to: 120 },
+    { from: 95, to: 100 },
+  ]) {
+    await file.loadTableFiles()
+    file.changeListFile({ selectedRowKeys: fids('i', from, 100) })
+    await file.loadNextPage()
+    expect(store.getState().file.img.selectedRowKeys).toEqual(fids('i', from, to))
+  }
 })
 
 it('drops the page of an order that was given up', async () => {

@@ -101,7 +101,7 @@ export class ListControl {
     this.change({ selectedRowKeys: [] })
     this.reveal(0)
     await this.load()
-    this.tellFailure()
+    tellFailedReload(this.state)
   }
 
   readonly loadMore = () => void (this.state && dispatch.file.loadNextPage())
@@ -114,13 +114,7 @@ export class ListControl {
     saveSortChoice(listType, `${field}:${order}`)
     this.reveal(0)
     await this.load({ sort: toListSort(`${field}:${order}`) })
-    this.tellFailure()
-  }
-
-  /** The rows are still there, so nothing on screen says that they are old. */
-  private tellFailure(): void {
-    const { error, list } = this.state ?? {}
-    if (error && list?.length) toast.error(error.tips)
+    tellFailedReload(this.state)
   }
 
   // Selection
@@ -271,6 +265,11 @@ export class ListControl {
   private change(part: ListChange): void {
     if (this.state) dispatch.file.changeListFile({ listType: this.description.listType, ...part })
   }
+}
+
+/** The rows are still there, so nothing on screen says that they are old. */
+export function tellFailedReload(state: ListState | undefined): void {
+  if (state?.error && state.list.length > 0) toast.error(state.error.tips)
 }
 
 /** Whoever works with the list has seen what was marked in it. */
