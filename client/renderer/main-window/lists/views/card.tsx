@@ -1,5 +1,7 @@
 import { clsx } from 'clsx'
 import { memo, useMemo, useState } from 'react'
+import { EFileTypeKey } from '#shared/file-types/keys.ts'
+import { getFileTypeKey } from '#shared/file-types/type-key.ts'
 import { formatDuration } from '#shared/formats/times.ts'
 import type { DriveFile } from '../../../api/drive-file.ts'
 import { LazyPicture } from '../../../controls/files/lazy-picture.tsx'
@@ -55,7 +57,7 @@ export const Card = memo(function Card(props: CardProps) {
           {isVideo && record.duration ? (
             <span className="video-duration">{formatDuration(record.duration)}</span>
           ) : null}
-          {isVideo && <span className="icon-video-play" />}
+          {getFileTypeKey(record) === EFileTypeKey.VIDEO && <span className="icon-video-play" />}
           {isChanged && (
             <span className="item-tips">
               <RecentMark />

@@ -1,6 +1,8 @@
 import { Input } from 'antd'
 import { type FocusEvent, type KeyboardEvent, useRef } from 'react'
+import { CustomMonitor } from '#shared/enumeration.ts'
 import { FILE_NAME_MAX_LENGTH } from '#shared/file-types/keys.ts'
+import { rendererTracker } from '#shared/tracking/index.ts'
 import type { DriveFile } from '../../../api/drive-file.ts'
 import { checkFileName, renameFile } from '../file-actions.ts'
 import type { ListControl } from '../list-control.ts'
@@ -29,8 +31,10 @@ export function NameEditor({ record, control, className }: NameEditorProps) {
   function save(input: HTMLInputElement): void {
     if (isOver.current) return
     const name = input.value
-    if (name === record.file_name) end()
-    else if (checkFileName(name)) {
+    if (name === record.file_name) {
+      rendererTracker.Monitor(CustomMonitor.mainRename).success({ msg: '重命名名称未改变' })
+      end()
+    } else if (checkFileName(name)) {
       end()
       void renameFile(record, name)
       // What is refused stays open, also when the pointer went elsewhere.
