@@ -1,6 +1,6 @@
 import { EListType } from '#shared/navigation/lists.ts'
 import { isMac } from '#shared/platform.ts'
-import { getHashPath, parseListPath } from '../../store/list-route.ts'
+import { getHashPath, getRecentSubRequest, parseListPath } from '../../store/list-route.ts'
 import { bizActions, type UploadTarget } from '../commands/biz-actions.ts'
 
 /** The drive's folder that takes what is uploaded from a screen: the one shown, or the one set for uploads. */
@@ -8,9 +8,12 @@ export function uploadTargetOf(
   pathname: string,
 ): Pick<UploadTarget, 'pFid'> & { readonly isDefault: boolean } {
   const { type, fid } = parseListPath(pathname)
-  const isFolder = type === EListType.ALL || type === EListType.RECENT_SUBTYPE
+  const isSubList = type === EListType.RECENT_SUBTYPE
+  // The address of a record or a series ends with an id too, and that is no folder's.
+  const isFolder =
+    type === EListType.ALL || (isSubList && getRecentSubRequest(pathname).subRequestType === 'folder')
   const pFid = (isFolder && fid) || '0'
-  const isNoFolder = !isFolder || (type === EListType.RECENT_SUBTYPE && pFid === '0')
+  const isNoFolder = !isFolder || (isSubList && pFid === '0')
   return { pFid, isDefault: isNoFolder || pathname.startsWith('/list/save/') }
 }
 
