@@ -33,9 +33,15 @@ export interface SortField {
   readonly order: SortOrder
 }
 
-/** A command with the text of `MENU_TEXTS`, or with one of its own. */
-export type MenuEntry =
-  MenuCommand | { readonly key: MenuCommand; readonly label: string | ((record: DriveFile) => string) }
+export interface MenuEntryOptions {
+  readonly key: MenuCommand
+  /** That of `MENU_TEXTS` unless said. */
+  readonly label?: string | ((record: DriveFile) => string)
+  /** Left out for a selection of the other size. */
+  readonly isFor?: 'one' | 'several'
+}
+
+export type MenuEntry = MenuCommand | MenuEntryOptions
 
 /**
  * All that tells one list from another. `useFileList` makes it live, the views draw it. Commands in menus are names of
@@ -53,6 +59,8 @@ export interface ListDescription {
   readonly partsOf?: (record: DriveFile) => readonly string[] | undefined
   /** Commands that mean something else here. */
   readonly operations?: { readonly [Key in MenuCommand]?: Operation }
+  /** The header counts the selected rows also while there are none. */
+  readonly hasCount?: boolean
   /** The name comes before them. */
   readonly columns: readonly ListColumn[]
   /** In px; 48 unless said. */

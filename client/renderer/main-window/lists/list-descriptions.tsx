@@ -5,11 +5,12 @@ import type { DriveFile } from '../../api/drive-file.ts'
 import { getEmptyPicture } from '../../icons/pictures.ts'
 import type { ListKey } from '../../store/file-model-state.ts'
 import { buildAllFilesHash, buildFolderPath, getFidFromPath } from '../../store/list-route.ts'
+import { subListPlace } from '../../store/recent-loaders.ts'
 import { EmptyFolder } from '../uploads/empty-folder.tsx'
 import { currentPath } from './list-control.ts'
 import type { ListDescription, MenuEntry } from './list-description.ts'
 import { dateColumn, sizeColumn, typeColumn } from './views/columns.tsx'
-import { EmptyList } from './views/empty-list.tsx'
+import { EmptyList, EmptyUploadList } from './views/empty-list.tsx'
 import { AllFilesMark, FileName, SearchedName, VideoIcon } from './views/names.tsx'
 
 const MORE_MENU: readonly MenuEntry[] = [{ key: 'move', label: '移动' }, 'edit']
@@ -24,6 +25,9 @@ const openText = (record: DriveFile) => OPEN_TEXTS[getFileTypeKey(record)] ?? '�
 
 const openCategoryText = (record: DriveFile) =>
   getFileTypeKey(record) === EFileTypeKey.TORRENT ? '解析并下载' : openText(record)
+
+const openSubText = (record: DriveFile) =>
+  getFileTypeKey(record) === EFileTypeKey.MUSIC ? openText(record) : '打开'
 
 /** The folders of the drive. */
 export const allFiles: ListDescription = {
@@ -55,7 +59,7 @@ const categoryFiles: Omit<ListDescription, 'listType' | 'renderEmpty'> = {
 }
 
 function categoryList(listType: ListKey, more: Partial<ListDescription> = {}): ListDescription {
-  const renderEmpty = () => <EmptyList picture={getEmptyPicture(listType)} text="没有文件" />
+  const renderEmpty = () => <EmptyUploadList picture={getEmptyPicture(listType)} />
   return { ...categoryFiles, listType, renderEmpty, ...more }
 }
 
@@ -68,27 +72,43 @@ const searchedFiles = categoryList(EListType.SEARCH, {
   renderEmpty: () => <EmptyList picture={getEmptyPicture()} text="在你的文件中未找到相关的内容" />,
 })
 
-/** Files that the user took over from shares of others, and below them the folders among these. */
+const subFolderPath = ({ fid, file_name = '' }: DriveFile) =>
+  buildFolderPath(`${currentPath()}/staticdir`, fid, file_name)
+
+/** Files that the user took over from shares of others. */
 const savedFiles: ListDescription = {
-  ...allFiles,
+  ...categoryFiles,
   listType: EListType.SAVE,
-  canDrag: false,
-  hasEndLine: false,
-  hoverMenu: ['openFilePath', 'unzip', { key: 'down', label: '下载到本地' }, 'share', 'delete', 'history'],
-  contextMenu: [
-    [{ key: 'open', label: openCategoryText }, 'openFilePath'],
-    ['down', 'share', 'delete'],
-    ['edit', 'move'],
-  ],
-  folderPath: ({ fid, file_name = '' }) => buildFolderPath(`${currentPath()}/staticdir`, fid, file_name),
-  renderMark: undefined,
+  columns: allFiles.columns,
+  tableClass: allFiles.tableClass,
+  folderPath: subFolderPath,
   renderEmpty: () => <EmptyList picture={getEmptyPicture(EListType.SAVE)} text="暂无转存文件" />,
 }
 
-const savedFolder: ListDescription = {
-  ...savedFiles,
+/** What opens below the saved files and the recent page. */
+export const subList: ListDescription = {
   listType: EListType.RECENT_SUBTYPE,
-  renderEmpty: () => <EmptyList picture={getEmptyPicture()} text="没有文件" />,
+  request: (path, query) => ({ fid: subListPlace(path, query.get('tag') ?? '') }),
+  columns: allFiles.columns,
+  tableClass: allFiles.tableClass,
+  hoverMenu: ['openFilePath', { key: 'down', label: '下载到本地' }, 'share', 'delete', 'history'],
+  moreMenu: MORE_MENU,
+  toolbar: [
+    'unzip',
+    'down',
+    'share',
+    { key: 'openFilePath', label: '文件位置' },
+    { key: 'delete', isFor: 'several' },
+  ],
+  toolbarMore: [{ key: 'delete', isFor: 'one' }, 'edit', { key: 'move', label: '移动到...' }],
+  contextMenu: [
+    [{ key: 'open', label: openSubText }, 'openFilePath'],
+    ['down', 'share', 'delete'],
+    ['edit', 'move'],
+  ],
+  folderPath: subFolderPath,
+  renderName: record => <FileName record={record} />,
+  renderEmpty: () => <EmptyUploadList picture={getEmptyPicture()} />,
 }
 
 /** What each address below "/list" shows, by its type. */
@@ -104,5 +124,5 @@ export const listDescriptions: Readonly<Record<string, ListDescription>> = {
   [EListType.BT]: categoryList(EListType.BT),
   [EListType.SEARCH]: searchedFiles,
   [EListType.SAVE]: savedFiles,
-  [EListType.RECENT_SUBTYPE]: savedFolder,
+  [EListType.RECENT_SUBTYPE]: subList,
 }

@@ -101,7 +101,8 @@ function openFile(record: DriveFile, list: ListControl, source: CommandSource): 
   if (store.getState().tips.file_tips[record.fid]?.showUpdateTips) {
     dispatch.tips.updateFileTips({ name: record.fid, data: { showUpdateTips: false } })
   }
-  trackFileListView(record, { filelist_source: fileListSource })
+  const isRecentFolder = list.state?.recentUpdateFolders?.includes(record.fid) ?? false
+  trackFileListView({ ...record, isRecentFolder }, { filelist_source: fileListSource })
   if (!canOpenFile(record)) {
     toast.error('暂不支持在线预览，我们会持续优化，敬请期待')
     return
@@ -109,7 +110,7 @@ function openFile(record: DriveFile, list: ListControl, source: CommandSource): 
   if (isFolder(record)) {
     const options = { w_succ1: 1, c2: record.fid, bl3: JSON.stringify(record) }
     rendererTracker.Monitor(CustomMonitor.mainListShow, { forceNew: true, options })
-    dispatch.file.consumeRecentTag(record)
+    if (isRecentFolder) dispatch.file.consumeRecentTag(record)
     goTo(
       description.folderPath?.(record) ?? buildFolderPath(currentPath(), record.fid, record.file_name ?? ''),
     )

@@ -1,5 +1,7 @@
 import { useLayoutEffect, useMemo } from 'react'
 import { useLocation } from 'react-router'
+import { CustomMonitor } from '#shared/enumeration.ts'
+import { rendererTracker } from '#shared/tracking/index.ts'
 import type { DriveFile } from '../../api/drive-file.ts'
 import { placeOf } from '../../store/file-model-loaders.ts'
 import { dispatch, useSelector } from '../../store/index.ts'
@@ -30,6 +32,11 @@ export function useFileList(description: ListDescription): FileList {
   const place = placeOf({ listType, ...request })
   // biome-ignore lint/correctness/useExhaustiveDependencies: the place tells all that the request does.
   const control = useMemo(() => new ListControl(description, place, request), [description, place])
+
+  useLayoutEffect(() => {
+    const options = { w_succ1: 0, w_succ2: 0, c2: 'didmount', c4: listType }
+    rendererTracker.Monitor(CustomMonitor.mainListShow, { forceNew: true, options })
+  }, [listType])
 
   useLayoutEffect(() => {
     dispatch.file.resetListFile({ listType: control.description.listType, url: pathnameNow() })

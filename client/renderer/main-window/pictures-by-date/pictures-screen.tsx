@@ -1,18 +1,16 @@
 import { clsx } from 'clsx'
 import { useEffect, useMemo, useState } from 'react'
-import { CustomMonitor } from '#shared/enumeration.ts'
 import { EListType } from '#shared/navigation/lists.ts'
-import { appQuenta, rendererTracker } from '#shared/tracking/index.ts'
+import { appQuenta } from '#shared/tracking/index.ts'
 import type { DriveFile } from '../../api/drive-file.ts'
 import { getEmptyPicture } from '../../icons/pictures.ts'
 import { ListBar } from '../lists/bar/list-bar.tsx'
 import { MainOperations } from '../lists/bar/main-operations.tsx'
 import type { ListDescription } from '../lists/list-description.ts'
 import { useFileList } from '../lists/use-file-list.ts'
-import { EmptyList } from '../lists/views/empty-list.tsx'
+import { EmptyUploadList } from '../lists/views/empty-list.tsx'
 import { FileListView } from '../lists/views/file-list-view.tsx'
 import { DropSection } from '../uploads/drop-section.tsx'
-import { EmptyFolder } from '../uploads/empty-folder.tsx'
 import type { Grouping } from './date-groups.ts'
 import './pictures-screen.css'
 import { TimelineView } from './timeline-view.tsx'
@@ -55,12 +53,7 @@ export function PicturesScreen() {
     () => ({
       ...pictures,
       request: () => ({ source: tab.keys }),
-      renderEmpty: () =>
-        tab.type === 'all' ? (
-          <EmptyFolder />
-        ) : (
-          <EmptyList picture={getEmptyPicture('image')} text="没有图片" />
-        ),
+      renderEmpty: () => <EmptyUploadList picture={getEmptyPicture('image')} />,
     }),
     [tab],
   )
@@ -68,15 +61,15 @@ export function PicturesScreen() {
   const { grouping, cardPx } = GROUPINGS.find(entry => entry.grouping === chosen)!
 
   useEffect(() => {
-    const options = { w_succ1: 0, w_succ2: 0, c2: 'didmount' }
-    rendererTracker.Monitor(CustomMonitor.mainListShow, { forceNew: true, options })
     const source_type = IMAGE_SOURCE_TABS.map(({ type }) => type).join(',')
     appQuenta.exposure('photo_source_show', { c: 'photo_source', d: 'show', source_type })
   }, [])
 
   function chooseTab(next: SourceTab): void {
     appQuenta.click('photo_source_click', { c: 'photo_source', d: 'click', source_type: next.type })
-    setTab(next)
+    // There is no other button that asks again.
+    if (next === tab) void list.control.refresh()
+    else setTab(next)
   }
 
   function chooseGrouping(next: Grouping): void {
@@ -112,7 +105,7 @@ export function PicturesScreen() {
             tabIndex={-1}
             aria-pressed={entry === tab}
             className={clsx('timeline-source-item', entry === tab && 'active')}
-            onClick={() => entry !== tab && chooseTab(entry)}
+            onClick={() => chooseTab(entry)}
           >
             {entry.text}
           </button>

@@ -181,7 +181,7 @@ const ImageCard = memo(function ImageCard({ rowKey, file, sizePx, isSelected }: 
       className={clsx('image-card-item', isSelected && 'selected')}
       style={{ width: sizePx, height: sizePx }}
     >
-      <div className="ttlimg" data-opens data-tip="file">
+      <div className="ttlimg" data-opens data-tip="picture">
         <LazyPicture src={picture} fallback={icon} />
       </div>
       <CheckBox

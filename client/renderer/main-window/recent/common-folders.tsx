@@ -98,7 +98,8 @@ export function CommonFolders({ isBesideSeries }: CommonFoldersProps) {
   )
 }
 
-function openFolder({ fid, file_name = '', file_source = '' }: CommonFolder): void {
+function openFolder(folder: CommonFolder): void {
+  const { fid, file_name, file_source = '' } = folder
   appQuenta.click('common_folder_click', {
     c: 'common_folder',
     d: 'click',
@@ -108,6 +109,10 @@ function openFolder({ fid, file_name = '', file_source = '' }: CommonFolder): vo
     file_id: fid,
     file_name,
   })
+  goToFolder(folder)
+}
+
+function goToFolder({ fid, file_name = '' }: CommonFolder): void {
   goTo(buildFolderPath(`${currentPath()}/staticdir`, fid, file_name))
 }
 
@@ -124,11 +129,17 @@ interface FolderCardProps {
 }
 
 function FolderCard({ folder, isEditing, onEdit }: FolderCardProps) {
-  const { file_name = '', include_items = 0, isTop } = folder
+  const { fid, file_name = '', file_source = '', include_items = 0, isTop } = folder
   const source = 'list'
 
+  function openByMenu(): void {
+    const about = { file_type: 'folder', list_type: 'main', file_source, file_id: fid }
+    appQuenta.click('commo_folders_view', { c: 'filelist', d: 'view', ...about })
+    goToFolder(folder)
+  }
+
   const actions: Readonly<Record<MenuKey, () => void>> = {
-    open: () => openFolder(folder),
+    open: openByMenu,
     openFilePath() {
       trackFileLocation([folder], { source, tab_source: 'recent_tab' })
       void locateCloudFile(folder)

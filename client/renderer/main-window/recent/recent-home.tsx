@@ -39,6 +39,11 @@ function startQuery(): RecentQuery {
   return recentSettingsStore.getRecentQuery()
 }
 
+function trackFilter({ q_plat, ex_cat }: RecentQuery, qcat: string): void {
+  const filter_type = [q_plat && 'onlypc', ex_cat && 'hideimage'].filter(Boolean).join(',')
+  appQuenta.event('screen_file', { c: 'filelist', d: 'view', qcat, filter_type })
+}
+
 /** What the user touched last. */
 export function RecentHome() {
   const [query, setQuery] = useState(startQuery)
@@ -53,10 +58,7 @@ export function RecentHome() {
   useEffect(() => dispatch.tips.close(ETipsName.RECENT_TAB), [])
 
   useEffect(() => {
-    if (!isShown) return
-    const words = [query.q_plat && 'onlypc', query.ex_cat && 'hideimage']
-    const filter_type = words.filter(Boolean).join(',')
-    appQuenta.event('screen_file', { c: 'filelist', d: 'view', qcat: category, filter_type })
+    if (isShown) trackFilter(query, category)
   }, [isShown, category, query])
 
   function change(part: Partial<RecentQuery>): void {
@@ -77,6 +79,7 @@ export function RecentHome() {
         onRefresh={() => {
           if (!list) return
           trackRefresh('recently')
+          trackFilter(query, category)
           void list.control.refresh()
         }}
         titleContent={list && <OperateButtons list={list} />}

@@ -1,39 +1,19 @@
 import { useState } from 'react'
 import { Navigate, useLocation, useNavigate, useSearchParams } from 'react-router'
 import { EFileTypeKey } from '#shared/file-types/keys.ts'
-import { EListType } from '#shared/navigation/lists.ts'
 import { getEmptyPicture } from '../../icons/pictures.ts'
-import { buildFolderPath, getRecentSubRequest } from '../../store/list-route.ts'
-import { ALL_TAGS, subListPlace } from '../../store/recent-loaders.ts'
+import { getRecentSubRequest } from '../../store/list-route.ts'
+import { ALL_TAGS } from '../../store/recent-loaders.ts'
 import { ListBar } from '../lists/bar/list-bar.tsx'
-import { currentPath } from '../lists/list-control.ts'
 import type { ListDescription } from '../lists/list-description.ts'
+import { subList } from '../lists/list-descriptions.tsx'
 import { useFileList } from '../lists/use-file-list.ts'
-import { dateColumn, sizeColumn, typeColumn } from '../lists/views/columns.tsx'
-import { EmptyList } from '../lists/views/empty-list.tsx'
+import { EmptyUploadList } from '../lists/views/empty-list.tsx'
 import { FileListView } from '../lists/views/file-list-view.tsx'
-import { FileName } from '../lists/views/names.tsx'
 import { TimelineView } from '../pictures-by-date/timeline-view.tsx'
 import { DropSection } from '../uploads/drop-section.tsx'
 import { SimpleMenu } from './simple-menu.tsx'
 import './recent-sub-screen.css'
-
-const subList: ListDescription = {
-  listType: EListType.RECENT_SUBTYPE,
-  request: (path, query) => ({ fid: subListPlace(path, query.get('tag') ?? '') }),
-  columns: [sizeColumn, typeColumn, dateColumn],
-  tableClass: 'table-list-all',
-  hoverMenu: ['openFilePath', { key: 'down', label: '下载到本地' }, 'share', 'delete', 'history'],
-  moreMenu: [{ key: 'move', label: '移动' }, 'edit'],
-  contextMenu: [
-    ['open', 'openFilePath'],
-    ['down', 'share', 'delete'],
-    ['edit', 'move'],
-  ],
-  folderPath: ({ fid, file_name = '' }) => buildFolderPath(`${currentPath()}/staticdir`, fid, file_name),
-  renderName: record => <FileName record={record} />,
-  renderEmpty: () => <EmptyList picture={getEmptyPicture()} text="没有文件" />,
-}
 
 /** The files of a record come by their times, in no other order. */
 const recordFiles: ListDescription = {
@@ -46,8 +26,11 @@ const recordPictures: ListDescription = {
   ...recordFiles,
   hasCards: false,
   contextMenu: [['open', 'openFilePath'], ['down', 'share', 'delete'], ['move']],
-  toolbarMore: [{ key: 'move', label: '移动到...' }],
-  renderEmpty: () => <EmptyList picture={getEmptyPicture('image')} text="没有图片" />,
+  toolbarMore: [
+    { key: 'delete', isFor: 'one' },
+    { key: 'move', label: '移动到...' },
+  ],
+  renderEmpty: () => <EmptyUploadList picture={getEmptyPicture('image')} />,
 }
 
 /** What opens below the recent page: the files of a record, a folder, a series. */

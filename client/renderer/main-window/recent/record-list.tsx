@@ -74,6 +74,7 @@ const recentRecords: Omit<ListDescription, 'request' | 'renderEmpty'> = {
   rowHeight: 56,
   tableClass: 'recent-table',
   hasCards: false,
+  hasCount: true,
   sortsByName: false,
   hoverMenu: ['openFilePath', { key: 'down', label: '下载到本地' }, 'share', { key: 'move', label: '移动' }],
   moreMenu: ['edit'],

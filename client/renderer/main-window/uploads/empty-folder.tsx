@@ -7,6 +7,12 @@ import { uploadFile, uploadTargetOf } from './upload-actions.ts'
 
 const SOURCE = 'empty_page'
 
+/** The user picks what goes where nothing is yet. */
+export function uploadFromEmptyPage(): void {
+  appQuenta.click('upload_file', { c: 'function', d: 'upload', source: SOURCE })
+  uploadFile(SOURCE)
+}
+
 /** Where nothing is yet. What is dropped here goes into the folder on screen, elsewhere to the top of the drive. */
 export function EmptyFolder() {
   return (
@@ -15,10 +21,7 @@ export function EmptyFolder() {
         const { pFid, isDefault } = uploadTargetOf(getHashPath())
         void takeDropped(files, paths => uploadPathsInto(isDefault ? '0' : pFid, paths))
       }}
-      onUpload={() => {
-        appQuenta.click('upload_file', { c: 'function', d: 'upload', source: SOURCE })
-        uploadFile(SOURCE)
-      }}
+      onUpload={uploadFromEmptyPage}
     />
   )
 }

@@ -72,8 +72,7 @@ function CrumbLink({ crumb: { name, path, fid }, isFirst, isLast, isClipped, can
   const [isOver, setIsOver] = useState(false)
 
   function open(): void {
-    const navi_type = isFirst ? 'home' : 'forward'
-    appQuenta.click('function_navi', { c: 'function', d: 'navi', navi_type })
+    appQuenta.click('function_navi', { c: 'function', d: 'navi', navi_type: 'forward' })
     goTo(path)
   }
 

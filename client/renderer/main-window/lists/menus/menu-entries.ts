@@ -3,7 +3,7 @@ import { clsx } from 'clsx'
 import { MENU_TEXTS, type MenuCommand } from '#shared/navigation/lists.ts'
 import type { DriveFile } from '../../../api/drive-file.ts'
 import type { ListControl } from '../list-control.ts'
-import type { MenuEntry } from '../list-description.ts'
+import type { MenuEntry, MenuEntryOptions } from '../list-description.ts'
 
 export interface CommandItem {
   readonly key: MenuCommand
@@ -20,7 +20,9 @@ export function commandsFor(
   const [first] = files
   if (!first) return []
   return entries.flatMap(entry => {
-    const { key, label } = typeof entry === 'string' ? { key: entry, label: MENU_TEXTS[entry] } : entry
+    const options: MenuEntryOptions = typeof entry === 'string' ? { key: entry } : entry
+    const { key, label = MENU_TEXTS[key], isFor } = options
+    if (isFor && isFor !== (files.length === 1 ? 'one' : 'several')) return []
     const operation = list.operationOf(key)
     if (!operation || operation.isOffered?.(files, list) === false) return []
     const disabled = operation.isEnabled?.(files, list) === false

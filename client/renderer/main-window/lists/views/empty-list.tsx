@@ -1,4 +1,5 @@
 import type { ReactNode } from 'react'
+import { uploadFromEmptyPage } from '../../uploads/empty-folder.tsx'
 
 interface EmptyListProps {
   readonly picture: string
@@ -12,4 +13,18 @@ export function EmptyList({ picture, text }: EmptyListProps) {
       <div className="table-empty-txt">{text}</div>
     </>
   )
+}
+
+/** What would be in it can be uploaded. */
+export function EmptyUploadList({ picture }: Pick<EmptyListProps, 'picture'>) {
+  const text = (
+    <>
+      点击{' '}
+      <button type="button" tabIndex={-1} onClick={uploadFromEmptyPage}>
+        上传文件
+      </button>{' '}
+      添加
+    </>
+  )
+  return <EmptyList picture={picture} text={text} />
 }

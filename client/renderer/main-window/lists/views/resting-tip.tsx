@@ -12,7 +12,7 @@ const REST_MS = 1500
 
 interface Rested {
   readonly key: string
-  /** "name": the name in full; "file": what is to be known of the file. */
+  /** "name": the name in full; "file": size and time too; "picture": no time, since it stands below its date. */
   readonly tip: string
   readonly left: number
   readonly top: number
@@ -67,7 +67,7 @@ export function RestingTip({ list: { rows, control }, box }: RestingTipProps) {
   const record = rested && rows.find(row => control.keyOf(row) === rested.key)
   if (!record) return null
   const { tip, left, top } = rested
-  if (tip === 'file') return <FileCard record={record} left={left} top={top} />
+  if (tip !== 'name') return <FileCard record={record} tip={tip} left={left} top={top} />
   return (
     <TextTooltip open title={record.file_name} getPopupContainer={() => document.body}>
       <span className="list-menu-point" style={{ left, top }} />
@@ -75,11 +75,15 @@ export function RestingTip({ list: { rows, control }, box }: RestingTipProps) {
   )
 }
 
-function FileCard({ record, left, top }: { readonly record: DriveFile; left: number; top: number }) {
+interface FileCardProps extends Omit<Rested, 'key'> {
+  readonly record: DriveFile
+}
+
+function FileCard({ record, tip, left, top }: FileCardProps) {
   const lines = [
     ['file_name', record.file_name],
     ['size', isFolder(record) ? '' : formatSize(record.size ?? 0)],
-    ['updated_at', formatDate(record)],
+    ['updated_at', tip === 'file' && formatDate(record)],
   ] as const
   return (
     <div className="file-tooltips" style={{ left, top: top + 4 }}>

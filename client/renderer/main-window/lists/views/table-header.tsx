@@ -14,6 +14,7 @@ export function TableHeader({ list }: { readonly list: FileList }) {
   const { description, control, rows, state, isAllSelected: isAll } = list
   const { columns, sortsByName = true } = description
   const count = state.selectedRowKeys.length
+  const isCounting = description.hasCount || count > 0
   if (rows.length === 0) return null
   return (
     <div className="table-head">
@@ -30,10 +31,10 @@ export function TableHeader({ list }: { readonly list: FileList }) {
           <div className="row-select-col">
             <SortTitle
               list={list}
-              title={count > 0 ? '全选' : '文件名'}
+              title={isCounting ? '全选' : '文件名'}
               sort={sortsByName ? { field: 'file_name', order: 'asc' } : undefined}
             />
-            {count > 0 && (
+            {isCounting && (
               <>
                 <span className="selected-tit">已选中</span>
                 <span className="selected-num">{count}</span>
