@@ -1,5 +1,5 @@
 import { CustomMonitor } from '#shared/enumeration.ts'
-import type { MenuCommand } from '#shared/navigation/lists.ts'
+import { EListType, type MenuCommand } from '#shared/navigation/lists.ts'
 import { appQuenta, rendererTracker, trackClickFile } from '#shared/tracking/index.ts'
 import type { DriveFile } from '../../api/drive-file.ts'
 import { toast } from '../../foundation/toast.ts'
@@ -111,9 +111,11 @@ export class ListControl {
     const options = { w_succ2: 1, c2: `${field}_${order}` }
     rendererTracker.Monitor(CustomMonitor.mainListShow, { forceNew: true, options })
     appQuenta.click(`sort_by_${field}`, { c: 'function', d: 'sorting', source, order })
-    saveSortChoice(listType, `${field}:${order}`)
+    const choice = `${field}:${order}`
+    saveSortChoice(listType, choice)
     this.reveal(0)
-    await this.load({ sort: toListSort(`${field}:${order}`) })
+    const isSubList = listType === EListType.RECENT_SUBTYPE
+    await this.load({ sort: isSubList ? ['file_type:asc', choice] : toListSort(choice) })
     tellFailedReload(this.state)
   }
 
