@@ -38,3 +38,16 @@ it.each([
     expect(JSON.stringify({ ...error, message: error.message })).not.toContain('SECRET')
   }
 })
+
+it('tells how far a body had come, and whose server broke it off', async () => {
+  async function* cutShort() {
+    yield Buffer.from('abc')
+    throw Object.assign(new Error('cut'), { code: 'ECONNRESET' })
+  }
+  const headers = { server: 'operator' }
+  const { qbs } = pathsOver(async () => ({ status: 200, headers, stream: cutShort() }) as unknown as Answer)
+  const { stream } = await qbs({ ...request, signal: new AbortController().signal })
+  const error = await Array.fromAsync(stream).catch(error => error)
+  expect(error).toMatchObject({ where: 'test:response.body.error', tips: '请求被运营商拦截' })
+  expect(error.message).toMatch(/^transportSize:3;$/m)
+})

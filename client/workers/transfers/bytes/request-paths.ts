@@ -25,6 +25,7 @@ const GENUINE_SERVERS: readonly string[] = ['CorvaneQBS', 'nginx']
 /** The others hold cookies, authorisations or signed texts. */
 const HARMLESS_HEADERS = ['range', 'content-range', 'content-length', 'content-type', 'etag', 'server']
 const MOST_ERROR_TEXT = 4096
+const INTERCEPTED = { tips: '请求被运营商拦截', level: EErrorLevel.Level1 }
 
 /** The two ways to the storage. A repeated attempt takes the second one. */
 export function openRequestPaths({
@@ -43,9 +44,49 @@ export function openRequestPaths({
   }
 }
 
+/** How far a request has come, for error reports. */
+class Course {
+  private readonly started = Date.now()
+  private lastMove: number | undefined
+  private transportSize = 0
+
+  /** By hand, since a generator for each piece costs more than decrypting it. */
+  follow(stream: AsyncIterable<Uint8Array>, explain?: (error: unknown) => BizError): typeof stream {
+    const count = (piece: IteratorResult<Uint8Array>) => {
+      if (piece.done) return piece
+      this.transportSize += piece.value.length
+      this.lastMove = Date.now()
+      return piece
+    }
+    const broken = (error: unknown) => {
+      throw explain?.(error) ?? error
+    }
+    return {
+      [Symbol.asyncIterator]() {
+        const pieces = stream[Symbol.asyncIterator]()
+        return {
+          next: () => pieces.next().then(count, broken),
+          return: async () => (await pieces.return?.()) ?? { done: true, value: undefined },
+        }
+      },
+    }
+  }
+
+  toFields(): Readonly<Record<string, unknown>> {
+    const { started, lastMove, transportSize } = this
+    const now = Date.now()
+    return {
+      costTime: now - started,
+      idleTime: lastMove === undefined ? null : now - lastMove,
+      transportSize,
+    }
+  }
+}
+
 async function send(stream: Stream, name: string, request: TransferRequest): Promise<TransferAnswer> {
   const { url, method, headers, body, signal, successStatuses = [200] } = request
-  const started = Date.now()
+  const isSecond = name === 'QBS_ERROR'
+  const course = new Course()
   let answer: TransferAnswer
   try {
     answer = await stream({
@@ -53,30 +94,23 @@ async function send(stream: Stream, name: string, request: TransferRequest): Pro
       signal,
       ...(method && { method }),
       ...(headers && { headers }),
-      ...(body !== undefined && { body }),
+      ...(body !== undefined && { body: isStream(body) ? course.follow(body) : body }),
       // The storage goes by the signature; only links need the login.
       cookies: method === undefined,
     })
   } catch (error) {
-    throw connectionError(
-      error,
-      name,
-      `${request.where}:fetch${name === 'QBS_ERROR' ? '' : '.error'}`,
-      request,
-    )
+    throw connectionError(error, name, isSecond ? 'fetch' : 'fetch.error', request, course)
   }
   if (successStatuses.includes(answer.status)) {
-    const stream = guarded(answer.stream, error =>
-      connectionError(
-        error,
-        name,
-        `${request.where}:response.${name === 'QBS_ERROR' ? 'body.' : ''}error`,
-        request,
-      ),
-    )
-    return { ...answer, stream }
+    const stage = isSecond ? 'response.body.error' : 'response.error'
+    const explain = (error: unknown) => connectionError(error, name, stage, request, course, answer)
+    return { ...answer, stream: course.follow(answer.stream, explain) }
   }
-  throw await refusal(answer, name, request, Date.now() - started)
+  throw await refusal(answer, name, request, course)
+}
+
+function isStream(body: string | Uint8Array | AsyncIterable<Uint8Array>): body is AsyncIterable<Uint8Array> {
+  return typeof body !== 'string' && Symbol.asyncIterator in body
 }
 
 /** The text of an answer that is known to be short. */
@@ -92,45 +126,36 @@ export async function textOf({ stream }: Pick<TransferAnswer, 'stream'>, most = 
   return Buffer.concat(chunks).toString('utf8', 0, Math.min(length, most))
 }
 
-/** Explains what breaks the body off. By hand, since a generator for each piece costs more than decrypting it. */
-function guarded(
-  stream: AsyncIterable<Uint8Array>,
-  explain: (error: unknown) => BizError,
-): AsyncIterable<Uint8Array> {
-  const broken = (error: unknown) => {
-    throw explain(error)
-  }
-  return {
-    [Symbol.asyncIterator]() {
-      const pieces = stream[Symbol.asyncIterator]()
-      return {
-        next: () => pieces.next().catch(broken),
-        return: async () => (await pieces.return?.()) ?? { done: true, value: undefined },
-      }
-    },
-  }
-}
-
-function connectionError(error: any, name: string, where: string, request: TransferRequest): BizError {
+function connectionError(
+  error: any,
+  name: string,
+  stage: string,
+  request: TransferRequest,
+  course: Course,
+  answer?: TransferAnswer,
+): BizError {
   if (request.signal.aborted) return cancelled()
   // A body that could not be read has told its own reason.
   const reason = [error, error?.cause, error?.cause?.cause].find(one => one instanceof BizError)
   if (reason) return reason
   // Nobody here gave up, so the other side did.
   const code = error?.code === 'ABORTED' ? 'ECONNRESET' : error?.code
+  const fakeServer = answer && isFakeServer(answer, name)
   const lines = {
     url: withoutQuery(request.url),
+    ...course.toFields(),
     requestHeader: harmless(request.headers),
     reason: error?.message,
   }
-  return new BizError({ name, code, where, message: toLines(lines) }, { code, message: error?.message })
+  const about = { name, code, where: `${request.where}:${stage}`, message: toLines(lines) }
+  return new BizError({ ...about, ...(fakeServer && INTERCEPTED) }, { code, message: error?.message })
 }
 
 async function refusal(
   answer: TransferAnswer,
   name: string,
   request: TransferRequest,
-  costTime: number,
+  course: Course,
 ): Promise<BizError> {
   const { status, statusText, headers } = answer
   const type = headers['content-type'] ?? ''
@@ -138,12 +163,11 @@ async function refusal(
   const text = isText ? await textOf(answer, MOST_ERROR_TEXT).catch(() => '') : ''
   if (!isText) answer.cancel()
   const xml = type.startsWith('application/xml') ? await parseXml(text).catch(() => undefined) : undefined
-  const { server } = headers
-  const fakeServer = name === 'QBS_ERROR' && server !== undefined && !isGenuine(server)
+  const fakeServer = isFakeServer(answer, name)
   const lines = {
     ...(name === 'QBS_ERROR' && { fakeServer }),
     url: withoutQuery(request.url),
-    costTime,
+    ...course.toFields(),
     requestHeader: harmless(request.headers),
     originStack: text,
     responseHeader: harmless(headers),
@@ -154,12 +178,14 @@ async function refusal(
     status,
     where: `${request.where}:response.status`,
     message: toLines(lines),
-    ...(fakeServer && { tips: '请求被运营商拦截', level: EErrorLevel.Level1 }),
+    ...(fakeServer && INTERCEPTED),
   })
 }
 
-function isGenuine(server: string): boolean {
-  return GENUINE_SERVERS.some(name => server === name || server.startsWith(`${name}/`))
+/** Only the second way looks: by then the first one has failed. */
+function isFakeServer({ headers: { server } }: TransferAnswer, name: string): boolean {
+  if (name !== 'QBS_ERROR' || server === undefined) return false
+  return !GENUINE_SERVERS.some(genuine => server === genuine || server.startsWith(`${genuine}/`))
 }
 
 function harmless(headers: Readonly<Record<string, string>> = {}): string {
