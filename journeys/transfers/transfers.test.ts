@@ -195,6 +195,21 @@ describe('uploads', () => {
     expect(names()).toEqual(['lost.bin'])
   })
 
+  it('begin afresh when the service has forgotten them over a long pause', async () => {
+    await fault('*', { rate: 10 * MIB }, 0)
+    const [task] = await upload(await plant('old.bin', bytes(20 * MIB)))
+    await until('some progress', () =>
+      client.events.some(event => event.name === 'tasks' && event.changed.some(one => one.progress > 10)),
+    )
+    await client.transfers.call('pause', { kind: 'upload' })
+    await client.reaches(task!.id, ETaskStatus.PAUSE)
+    await cloud.steer.send('DELETE', '/faults')
+    cloud.cloud.db.run('DELETE FROM uploads')
+    await client.transfers.call('resume', { kind: 'upload' })
+    await client.reaches(task!.id, ETaskStatus.FINISH)
+    expect(find('old.bin').size).toBe(20 * MIB)
+  })
+
   it('all pause when the drive is full', async () => {
     await client.transfers.close()
     session = signIn({ total_capacity: 10 })

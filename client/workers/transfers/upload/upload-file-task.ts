@@ -25,6 +25,8 @@ import {
 const AUTH_MARGIN_MS = 20_000
 /** A program that writes all the time must not keep a task busy for ever. */
 const MOST_CHANGES = 3
+/** The service keeps an unfinished upload for a week. */
+const TASK_UNKNOWN = 14004
 /** After so many failures a big file no longer goes on from where it was. */
 const MOST_FAILURES = 6
 
@@ -97,7 +99,9 @@ export class UploadFileTask extends FileTask {
       const [error] = await this.transfer(signal)
       if (signal.aborted) return
       this.isChanged = error?.code === FILE_CHANGED
-      if (this.isChanged && changes < MOST_CHANGES) continue
+      const isForgotten = error?.code === TASK_UNKNOWN
+      if (isForgotten) this.startAfresh()
+      if ((this.isChanged || isForgotten) && changes < MOST_CHANGES) continue
       return this.conclude(error, signal)
     }
   }
@@ -209,7 +213,7 @@ export class UploadFileTask extends FileTask {
         const isFinal =
           previous &&
           (previous.name === 'IoError' ||
-            [FILE_CHANGED, 'FLASH_FINISH', 'NoSuchUpload'].includes(String(previous.code)))
+            [FILE_CHANGED, TASK_UNKNOWN, 'FLASH_FINISH', 'NoSuchUpload'].includes(previous.code))
         if (isFinal) throw Object.assign(previous, { breakRetry: true })
         this.requestType = previous ? 'qbs' : 'sorlix'
         this.sorlixError = previous
