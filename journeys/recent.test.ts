@@ -108,7 +108,8 @@ describe('what the user touched last', () => {
     expect(await crumbs()).toEqual(['最近', '来自：分享', '一分钟看湖'])
   })
 
-  it('has the folder of the uploads among those that are pinned', async () => {
+  it('has the folder of the uploads among those that are pinned, also when asked anew', async () => {
+    await openRecent()
     const fid = tree().byPath(UID, '/工作/会议')!.fid
     await main.evaluate(fid => {
       const { preference } = store.getState()
@@ -118,7 +119,7 @@ describe('what the user touched last', () => {
       ]
       store.dispatch.preference.replace({ ...preference, uploadPosition: { enable: true, where } })
     }, fid)
-    await openRecent()
+    await main.locator('.nav-all-file-item ::-p-text(最近)').click()
     await until('the pin', () =>
       main.$$eval('.folder-list-item:has(.item-top) .item-title', names =>
         names.some(name => name.textContent === '会议'),
