@@ -92,6 +92,10 @@ describe('scanning a code', () => {
     await cloud.steer.post('/clock', { offset: 181_000 })
     expect((await askForTicket(cloud.guest, token)).status).toBe(50004002)
     expect((await cloud.steer.post('/qr/confirm', { token, uid: '1001' })).status).toBe(404)
+    await cloud.steer.post('/clock', { offset: 179_000 })
+    await cloud.steer.post('/qr/confirm', { token, uid: '1001' })
+    await cloud.steer.post('/clock', { offset: 181_000 })
+    expect((await askForTicket(cloud.guest, token)).status).toBe(2000000)
     await cloud.steer.post('/clock', { offset: 0 })
   })
 

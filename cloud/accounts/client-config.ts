@@ -9,7 +9,8 @@ export function registerClientConfig(cloud: Cloud, maps: ResourceMaps): void {
   cloud.gateway('GET /api/config', () => ({
     data: {
       common_config: {
-        commonBuWangLandingUrl: text('app'),
+        // For a phone, which doesn't know the cloud's certificate.
+        commonBuWangLandingUrl: `${cloud.addresses.browser}/pages/app`,
         helpUrl: text('help'),
         privacyPolicyUrl: text('privacy'),
         agreementPolicyUrl: text('agreement'),

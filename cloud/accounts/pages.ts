@@ -38,8 +38,11 @@ export function landingPage({ token, state, users }: Landing): string {
   })
 }
 
-/** Lies in the login window, 400 × 330. Nothing but the ticket may be posted to the window. */
-export function smsPage(): string {
+/**
+ * Lies in the login window, 400 × 330. Nothing but the ticket may be posted to the window. `site` is where the
+ * agreements lie for a person's own browser.
+ */
+export function smsPage(site: string): string {
   return webPage({
     title: '手机号登录',
     style: `
@@ -58,7 +61,7 @@ export function smsPage(): string {
       <div class="field"><input id="code" type="tel" data-digits="4" placeholder="请输入验证码" autocomplete="off"><button id="send" type="button">获取验证码</button></div>
       <div id="note" role="alert"></div>
       <button id="enter">登录</button>
-      <label><input id="agree" type="checkbox" checked><span>已阅读并同意 <a href="/pages/agreement" target="_blank">用户协议</a> 和 <a href="/pages/privacy" target="_blank">隐私政策</a></span></label>
+      <label><input id="agree" type="checkbox" checked><span>已阅读并同意 <a href="${site}/pages/agreement" target="_blank">用户协议</a> 和 <a href="${site}/pages/privacy" target="_blank">隐私政策</a></span></label>
     </form>`,
     script: `
     const [mobile, code, send, note, enter, agree] = ['mobile', 'code', 'send', 'note', 'enter', 'agree'].map(id => document.getElementById(id))

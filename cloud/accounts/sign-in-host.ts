@@ -36,7 +36,7 @@ export function registerSignInHost(cloud: Cloud, signIn: SignIn, sms: SmsCodes):
     return landingPage({ token, state: done ? 'done' : 'expired', users: [] })
   })
 
-  cloud.page('GET /cas/custom/login', () => smsPage())
+  cloud.page('GET /cas/custom/login', () => smsPage(cloud.addresses.browser))
 
   cloud.json('POST /cas/custom/sms', ({ body }) => {
     const mobile = textField(body, 'mobile')

@@ -60,10 +60,14 @@ export class SignIn {
     return `${this.cloud.addresses.browser}/4_zuVu2?token=${token}`
   }
 
-  /** Undefined for an unknown or expired code. */
+  /** Undefined for an unknown or expired code. One that was confirmed in time still leads to its ticket. */
   findCode(token: string): LoginCode | undefined {
     const { db, now } = this.cloud
-    return db.get('SELECT * FROM login_codes WHERE token = ? AND made_at > ?', token, now() - this.codeLife())
+    return db.get(
+      'SELECT * FROM login_codes WHERE token = ? AND (made_at > ? OR ticket IS NOT NULL)',
+      token,
+      now() - this.codeLife(),
+    )
   }
 
   waitingCodes(): LoginCode[] {
