@@ -7,8 +7,8 @@ import type { FaultRule } from '../core/faults.ts'
 import { numberField, textField } from '../core/fields.ts'
 import type { TaskScript } from '../core/tasks.ts'
 
-const SECRET_FIELDS =
-  /([?&](?:st|token|stoken|order_token|pus|kps|pwd|passcode|_c|code|sms_code|sign|signature|auth_key|jorv)=)[^&]*/gi
+const SECRETS =
+  /(\/pay\/|[?&](?:st|token|stoken|order_token|pus|kps|pwd|passcode|_c|code|sms_code|sign|signature|auth_key|jorv)=)[^&?]*/gi
 
 /** Steering for a person, a journey or a test. Domains add their own actions. */
 export function registerControl(cloud: Cloud): void {
@@ -68,7 +68,7 @@ export function registerControl(cloud: Cloud): void {
       .filter(({ url }) => url.startsWith(path))
       .slice(-200)
       .reverse()
-      .map(record => ({ ...record, url: record.url.replace(SECRET_FIELDS, '$1…') }))
+      .map(record => ({ ...record, url: record.url.replace(SECRETS, '$1…') }))
   })
 
   const file = (name: string) => readFileSync(join(import.meta.dirname, 'page', name), 'utf8')

@@ -255,6 +255,9 @@ it('shows the last requests without their secrets', async () => {
   await caller.get('/notes', { passcode: 'ab12', page: 1, _c: 'ab12' })
   const [last] = (await cloud.steer.get('/requests', { path: '/notes' })).body
   expect(last).toMatchObject({ url: '/notes?passcode=…&page=1&_c=…', status: 200, uid: caller.uid })
+  await cloud.guest.get('/pay/an-order', { entry: 'a' })
+  const [order] = (await cloud.steer.get('/requests', { path: '/pay' })).body
+  expect(order.url).toBe('/pay/…?entry=a')
   const stranger = await cloud.guest.get(`${cloud.control.address}/requests`)
   expect(stranger.status).toBe(403)
 })
