@@ -14,7 +14,6 @@ import { memoryStore } from './stores/stores.ts'
 const QUIT_PATIENCE_MS = 5000
 const CLOSING_PATIENCE_MS = 3000
 
-perfMark.mark('app/didLoadModule')
 const { own, rest } = splitCommandLine(process.argv.slice(2))
 let main: Main | undefined
 /** Resolves when the first window is there. */
@@ -35,6 +34,7 @@ try {
   // The browser comes first: these modules load while it starts.
   await client.browserStarting
   const { createMain } = await import('./start/create-main.ts')
+  perfMark.mark('app/didLoadModule')
   main = await createMain({ client, argv: [process.execPath, ...rest], environment, quit: () => quit() })
 } catch (error) {
   log.error('[start] failed', error)

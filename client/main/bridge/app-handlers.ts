@@ -32,8 +32,9 @@ export const appHandlers = ({ shell, applicationManager, windowManager, dbManage
       log.log('app.logout')
       await applicationManager.triggerLogout()
       await windowManager.closeAllChildWin()
-      await dbManager.startOrStopDB({ isLogout: true })
       events.emit('signed-out')
+      // Last: a statement that takes long holds it up.
+      await dbManager.startOrStopDB({ isLogout: true })
     },
     'app.award': async () => {
       await applicationManager.createWindowByName('award')

@@ -6,10 +6,11 @@ import type { Main } from '../main.ts'
 import { type NotificationRequest, NotificationWindows } from '../notices/notification-windows.ts'
 import { PageUrlMap, pageNameOf } from '../windows/page-table.ts'
 
+const startupMetrics = new StartupMetrics(true, scopedLoggers.perf)
+
 export const sysHandlers = ({ shell, applicationManager, windowManager }: Main) => {
   const { cookies } = shell.network
   const notices = new NotificationWindows(windowManager)
-  const startupMetrics = new StartupMetrics(true, scopedLoggers.perf)
 
   const openSubWindow = async ({ name, query, browserOptions, windowOptions }: SubWindowRequest) => {
     const page = pageNameOf(name)

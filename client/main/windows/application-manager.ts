@@ -50,7 +50,6 @@ export class ApplicationManager extends Emitter<{ loginStatusChange: { login: bo
     await this.updateLoginStatus()
     perfMark.mark('app/createWindow')
     await this.showWin(this.loginStatus.login ? 'main' : 'login')
-    perfMark.mark('app/loadUrl')
   }
 
   async updateLoginStatus(): Promise<LoginStatus> {
@@ -149,6 +148,7 @@ export class ApplicationManager extends Emitter<{ loginStatusChange: { login: bo
       uid: this.loginStatus.uid?.value,
       ...this.parts.pageQuery(),
     })
+    perfMark.mark('app/loadUrl')
     try {
       await managed.load(address)
     } catch (error) {
