@@ -9,7 +9,7 @@ import type { BaseTask } from './base-task.ts'
 import { DirTask } from './dir-task.ts'
 import type { TaskContext } from './file-task.ts'
 import type { StoredTask } from './task-database.ts'
-import { TaskQueue } from './task-queue.ts'
+import { endWithFault, TaskQueue } from './task-queue.ts'
 import { getBriefInfo } from './task-reports.ts'
 
 const TRANSFER_REPORT_INTERVAL = 20_000
@@ -140,7 +140,7 @@ export abstract class BaseManager {
 
   private initDirTask(task: DirTask): void {
     this.dirTask = task
-    void task.init()
+    endWithFault(task, task.init())
     this.planStep()
   }
 

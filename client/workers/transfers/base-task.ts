@@ -144,10 +144,16 @@ export abstract class BaseTask extends Emitter<TaskEvents> {
     } else if (status === ETaskStatus.FINISH || status === ETaskStatus.ERROR) {
       this.calcSpeed({ snippet: 0 })
       this.reports.ended(this)
-      if (status === ETaskStatus.FINISH) this.emit('finish')
+      if (status === ETaskStatus.FINISH) {
+        this.forgetTransfer()
+        this.emit('finish')
+      }
     }
     this.emit('stage')
   }
+
+  /** What only the transfer needed, and the report on its end. */
+  protected forgetTransfer(): void {}
 
   finishTask(): void {
     this.raw = true

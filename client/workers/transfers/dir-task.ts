@@ -44,7 +44,7 @@ export abstract class DirTask extends BaseTask {
   /** Nothing more is to be found: the user removed what was still to come. */
   protected abstract endAddTasksLoop(): void
 
-  /** Resolves with the first children there, or none to be had. */
+  /** Runs from the first children on: the service may take long to list a folder. */
   async init(): Promise<void> {
     this.setStatus(ETaskStatus.INIT)
     this.restoreChild()
@@ -52,7 +52,7 @@ export abstract class DirTask extends BaseTask {
     this.doneSize = 0
     this.costAtStart = this.costTime
     if (!this.initFinish) this.startListing()
-    this.setStatus(ETaskStatus.RUNNING)
+    if (this.initFinish || this.rawNum + this.activeTasks.size > 0) this.setStatus(ETaskStatus.RUNNING)
   }
 
   async running(): Promise<void> {}
@@ -89,6 +89,7 @@ export abstract class DirTask extends BaseTask {
     this.listing = listing
     void over.then(() => {
       if (this.listing === listing) this.listing = undefined
+      if (this.status === ETaskStatus.INIT) this.setStatus(ETaskStatus.RUNNING)
       this.needUpdate = true
       this.emit('stage')
     })
@@ -106,6 +107,7 @@ export abstract class DirTask extends BaseTask {
     this.rawNum += records.length
     this.totalNum += records.length
     const added = database.addChildren(this.id, records)
+    if (this.status === ETaskStatus.INIT && records.length > 0) this.setStatus(ETaskStatus.RUNNING)
     void database.putTask(this.kind, this.serialize())
     this.needUpdate = true
     this.emit('stage')
@@ -114,6 +116,7 @@ export abstract class DirTask extends BaseTask {
 
   /** One step of its queue; called whenever a child has left its stage. */
   updateQueue(): void {
+    if (this.status === ETaskStatus.INIT) return
     for (let free = this.q.update(); free > 0; free--) {
       if (this.autoReplenish && this.q.needReplenishQueue()) this.replenishQueue()
       const task = this.q.shift()
@@ -319,8 +322,12 @@ export abstract class DirTask extends BaseTask {
 
   children(tab: 'running' | 'complete', from: number, count: number): { total: number; tasks: TaskRecord[] } {
     const { database } = this.context
-    const rows = (list: ChildList, first: number, most: number) =>
-      most <= 0 ? [] : database.children(this.id, list, first, most).map(row => rowToRecord(this.id, row))
+    const rows = (list: ChildList, first: number, most: number) => {
+      const found = most <= 0 ? [] : database.children(this.id, list, first, most)
+      // One that had failed and waits for another try has failed no more.
+      const waits = list === ChildList.raw && { status: ETaskStatus.NEW, errorInfo: undefined }
+      return found.map(row => rowToRecord(this.id, { ...row, ...waits }))
+    }
     if (!this.childConnected) return { total: 0, tasks: [] }
     if (tab === 'complete') return { total: this.finishNum, tasks: rows(ChildList.end, from, count) }
     const live = [...this.activeTasks.values()]

@@ -75,6 +75,6 @@ export class TaskQueue {
 }
 
 /** What nobody expected ends this task, not the engine with all others. */
-function endWithFault(task: BaseTask, work: Promise<void>): void {
+export function endWithFault(task: BaseTask, work: Promise<void>): void {
   work.catch(error => task.errorTask(toBizError(error)))
 }

@@ -52,6 +52,7 @@ export class TaskReporter {
       msg: `${TaskReportNames[taskType] ?? ''}:${outcome}:${bigFile ? '大文件' : '小文件'}`,
       w_succ: finished ? 1 : 0,
       ...(isDownload(task) && { c2: task.fid, c8: this.spl }),
+      ...(isDownload(task) && finished && { bl3: task.initData?.download_url?.split('?', 1)[0] ?? '' }),
     })
   }
 

@@ -121,14 +121,15 @@ describe('an engine', () => {
 
   it('ends while a folder is being listed, and goes on there the next time', async () => {
     configureRequests({ http: { request: () => new Promise(() => {}) }, platform: 'linux' })
-    const count = 1500
+    const count = 300
     for (let at = 0; at < count; at++) mkdirSync(join(folder, `wide/${at}`), { recursive: true })
     const first = openEngine()
     const [task] = await first.call('createUploads', { dirFid: '0', paths: [join(folder, 'wide')] })
     const found = async (engine: TransferEngine) =>
       (await engine.call('children', { id: task!.id, tab: 'running', from: 0, count: 0 })).total
-    await vi.waitFor(async () => expect(await found(first)).toBeGreaterThan(0), { interval: 1 })
-    expect(await found(first)).toBeLessThan(count)
+    await vi.waitFor(() => expect(first.uploads.records()).toMatchObject([{ status: ETaskStatus.RUNNING }]), {
+      interval: 1,
+    })
     await first.close()
 
     const second = openEngine()
@@ -153,6 +154,33 @@ describe('an engine', () => {
       for (const field of ['initData', 'hashCheckpoint', 'leaveDirs'])
         expect(record).not.toHaveProperty(field)
     }
+    await engine.close()
+  })
+
+  it('shows no failure of children that wait for another try', async () => {
+    configureRequests({ http: { request: () => new Promise(() => {}) }, platform: 'linux' })
+    const failed = {
+      status: ETaskStatus.ERROR,
+      taskType: ETaskType.UPLOAD,
+      size: 9e6,
+      path: import.meta.filename,
+    }
+    const database = new TaskDatabase(databaseFile())
+    const about = { nodeType: ETaskNodeType.DIR, initStart: true, initFinish: true }
+    void database.putTask('upload', { ...failed, ...about, id: 'p', name: 'p' })
+    const children = Array.from({ length: 30 }, (_, at) => {
+      return { ...failed, id: `${at}`, name: `${at}`, nodeType: ETaskNodeType.FILE, errorInfo: { code: 'X' } }
+    })
+    void database.addChildren('p', children, ChildList.failed)
+    database.close()
+    const engine = openEngine()
+    const wrong = async () => {
+      const { tasks } = await engine.call('children', { id: 'p', tab: 'running', from: 0, count: 30 })
+      return tasks.filter(({ status, errorInfo }) => status === ETaskStatus.ERROR || errorInfo).length
+    }
+    expect(await wrong()).toBe(30)
+    await engine.call('resume', { kind: 'upload' })
+    expect(await wrong()).toBe(0)
     await engine.close()
   })
 

@@ -91,10 +91,13 @@ export class DownloadFileTask extends FileTask {
     this.name = basename(result!.path)
     this.size = result!.size
     this.doneSize = result!.size
+    this.finishTask()
+  }
+
+  protected override forgetTransfer(): void {
     this.initData = { format_type: this.formatType }
     this.checkpoint = undefined
     this.tempFile = undefined
-    this.finishTask()
   }
 
   resume(): void {
