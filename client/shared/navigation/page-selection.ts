@@ -1,13 +1,12 @@
-import { formatTimestamp } from '../formats/times.ts'
-
 export interface DatedFile {
   fid: string
   created_at?: number
   l_created_at?: number
 }
 
-function dayOf(file: DatedFile | undefined): string | undefined {
-  return file && formatTimestamp(file.l_created_at || file.created_at || 0, 'YYYY年MM月DD日')
+/** When it began. A text for each of thousands of pictures would hold up the page. */
+function dayOf(file: DatedFile | undefined): number | undefined {
+  return file && new Date(file.l_created_at || file.created_at || 0).setHours(0, 0, 0, 0)
 }
 
 /** Joins the next page to a list grouped by day. A day that was selected whole stays so with its new files. */
