@@ -52,6 +52,8 @@ export function Breadcrumb({ className, canDrop = false }: BreadcrumbProps) {
           crumb={crumb}
           isFirst={index === 0}
           isLast={crumb === last}
+          // A record's list is also the last crumb of the folders in it.
+          isHere={crumb.path === pathname}
           isClipped={isClipped && crumb === last}
           canDrop={canDrop}
         />
@@ -64,11 +66,13 @@ interface CrumbLinkProps {
   readonly crumb: Crumb
   readonly isFirst: boolean
   readonly isLast: boolean
+  readonly isHere: boolean
   readonly isClipped: boolean
   readonly canDrop: boolean
 }
 
-function CrumbLink({ crumb: { name, path, fid }, isFirst, isLast, isClipped, canDrop }: CrumbLinkProps) {
+function CrumbLink({ crumb, isFirst, isLast, isHere, isClipped, canDrop }: CrumbLinkProps) {
+  const { name, path, fid } = crumb
   const [isOver, setIsOver] = useState(false)
 
   function open(): void {
@@ -95,10 +99,11 @@ function CrumbLink({ crumb: { name, path, fid }, isFirst, isLast, isClipped, can
           isClipped && 'filename-max-width',
           isOver && 'drop-hover',
         )}
-        onClick={isLast ? undefined : open}
+        aria-current={isHere ? 'page' : undefined}
+        onClick={isHere ? undefined : open}
         // What is in the open folder is there already.
         {...(canDrop &&
-          !isLast && {
+          !isHere && {
             onDragOver,
             onDragLeave: () => setIsOver(false),
             onDrop: () => {
