@@ -50,9 +50,8 @@ export const operations: { readonly [Key in MenuCommand]?: Operation } = {
     isEnabled: isSingle,
     // Its own folder is on screen.
     isOffered: (_files, { description }) => description.listType !== EListType.ALL,
-    run({ files: [file], list, source }) {
-      const tab_source = `${list.description.listType}_tab`
-      trackFileLocation([file!], { source, tab_source })
+    run({ files: [file], source }) {
+      trackFileLocation([file!], { source })
       return locateCloudFile(file!)
     },
   },
