@@ -7,6 +7,17 @@ export const TIB = 1024 ** 4
 
 export type MemberType = 'NORMAL' | 'VIP' | 'EXP_VIP' | 'SUPER_VIP' | 'EXP_SVIP' | 'Z_VIP' | 'MINI_VIP'
 
+/** The largest file of each membership. */
+const LARGEST_FILE_GIB: Record<MemberType, number> = {
+  NORMAL: 1,
+  MINI_VIP: 2,
+  VIP: 10,
+  EXP_VIP: 10,
+  SUPER_VIP: 40,
+  EXP_SVIP: 40,
+  Z_VIP: 100,
+}
+
 export interface User {
   uid: string
   /** "" until a phone is bound. */
@@ -73,6 +84,7 @@ export class Users {
   private readonly now: () => number
   private readonly devices = new Map<string, string>()
   private readonly newcomerJobs: ((user: User) => void)[] = []
+  private readonly otherLimits: ((uid: string) => number)[] = []
 
   constructor(db: Database, cipher: Cipher, secret: Buffer, now: () => number) {
     this.db = db
@@ -128,6 +140,16 @@ export class Users {
   /** Runs for every new account, in the transaction that makes it. */
   onCreate(job: (user: User) => void): void {
     this.newcomerJobs.push(job)
+  }
+
+  /** In bytes. */
+  largestFile({ uid, member_type }: User): number {
+    return Math.max(LARGEST_FILE_GIB[member_type] * GIB, ...this.otherLimits.map(limit => limit(uid)))
+  }
+
+  /** For memberships beside that of the drive: the largest file that they allow, or 0. */
+  onLargestFile(limit: (uid: string) => number): void {
+    this.otherLimits.push(limit)
   }
 
   private insert(fields: UserChange & { uid?: string }): User {

@@ -4,10 +4,8 @@ import { newId } from '../core/cipher.ts'
 import type { Cloud } from '../core/cloud.ts'
 import { listField, numberField, textField } from '../core/fields.ts'
 import { TaskStatus } from '../core/tasks.ts'
-import { GIB, type User } from '../core/users.ts'
 import { type FileRow, type Files, ROOT, ServiceFolder } from '../files/index.ts'
 import { LONGEST_NAME } from '../files/names.ts'
-import { LARGEST_FILE_GIB } from '../transfers/uploads.ts'
 import type { Catalogue, Resource } from './catalogue.ts'
 import { type FoundFile, openLink } from './fetching.ts'
 
@@ -353,7 +351,8 @@ export class CloudTasks {
     const { body, size, type } =
       found ?? (await openLink(this.cloud, task.link, { referer: task.referer, signal }))
     signal.addEventListener('abort', () => body.destroy())
-    const largest = largestFile(this.cloud.users.find(task.uid)!)
+    const { users } = this.cloud
+    const largest = users.largestFile(users.find(task.uid)!)
     const arrived = contents.collect(body, length => {
       if (size) state.progress = Math.min(990, Math.floor((length / size) * 1000))
       // What has no end must not fill the disk.
@@ -448,8 +447,6 @@ export class CloudTasks {
     for (const task_id of [...this.running.keys(), ...this.played.keys()]) this.stop(task_id)
   }
 }
-
-export const largestFile = (user: User) => LARGEST_FILE_GIB[user.member_type] * GIB
 
 /** `status` of a query as a condition; only digits get through. */
 function isListed(query: Record<string, string>): string {

@@ -9,7 +9,7 @@ import { GIB, type User } from '../core/users.ts'
 import { type Files, ROOT, ServiceFolder } from '../files/index.ts'
 import { kindOf } from '../files/kinds.ts'
 import type { Catalogue, Resource } from './catalogue.ts'
-import { type CloudTask, type CloudTasks, largestFile, safeName } from './cloud-tasks.ts'
+import { type CloudTask, type CloudTasks, safeName } from './cloud-tasks.ts'
 import { type FoundFile, openLink } from './fetching.ts'
 import { readLink } from './links.ts'
 import { readTorrent } from './torrent.ts'
@@ -114,7 +114,7 @@ export function registerOffline(cloud: Cloud, files: Files, catalogue: Catalogue
     const { uid } = user
     const size = found.size ?? 0
     try {
-      if (size > largestFile(user)) throw new Refusal(32004, '文件大小超限')
+      if (size > cloud.users.largestFile(user)) throw new Refusal(32004, '文件大小超限')
       return db.transaction(() => {
         tree.checkRoom(uid, size)
         useAllowance(cloud.users, uid, 'save_link', 32006)
@@ -144,7 +144,7 @@ export function registerOffline(cloud: Cloud, files: Files, catalogue: Catalogue
     const size = sizes.reduce((sum, one) => sum + one, 0)
     if (sizes.some(one => one > LARGEST_IN_TORRENT)) throw new Refusal(25003, '单个文件大小超限')
     if (size > LARGEST_TORRENT) throw new Refusal(25004, '文件总大小超限')
-    if (sizes.some(one => one > largestFile(user))) throw new Refusal(32004, '文件大小超限')
+    if (sizes.some(one => one > cloud.users.largestFile(user))) throw new Refusal(32004, '文件大小超限')
     return db.transaction(() => {
       tree.checkRoom(user.uid, size)
       useAllowance(cloud.users, user.uid, allowance, code)

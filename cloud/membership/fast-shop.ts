@@ -1,6 +1,7 @@
 import { Refusal } from '../core/answers.ts'
 import type { Cloud } from '../core/cloud.ts'
 import { numberField, textField } from '../core/fields.ts'
+import { GIB } from '../core/users.ts'
 import { orderReply } from './drive-shop.ts'
 import type { Order, Orders } from './orders.ts'
 import { DAY } from './tiers.ts'
@@ -24,6 +25,7 @@ const PRODUCTS = [
     original_price: 15_800,
   },
 ]
+const LARGEST_FILE = 40 * GIB
 const PAY_TYPES = ['ALIPAY_SIGN', 'WEIXIN_SIGN']
 
 interface FastMember {
@@ -45,6 +47,7 @@ export class FastShop {
         expired_at INTEGER NOT NULL
       ) WITHOUT ROWID`,
     ])
+    cloud.users.onLargestFile(uid => (this.member(uid) ? LARGEST_FILE : 0))
     cloud.onSeed(seed => {
       if (seed === 'default')
         this.store({ uid: '1009', subscribe_level: 'MONTH', expired_at: cloud.now() + 30 * DAY })

@@ -258,6 +258,8 @@ it('sells memberships of the fast transfer', async () => {
     member_type: 'FAST_SVIP',
     member_detail: { FAST_SVIP: { subscribe_status: 'SIGNED', subscribe_level: 'MONTH' } },
   })
+  const file = { file_name: 'film.mkv', size: 2 * GIB, pdir_fid: '0' }
+  expect((await caller.post('/1/clouddrive/file/upload/pre', file)).body.code).toBe(0)
   expect((await order(caller, wish, '/1/fast/member/pc/preorder')).body.code).toBe(33006)
 })
 

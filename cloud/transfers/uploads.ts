@@ -4,7 +4,6 @@ import { newId } from '../core/cipher.ts'
 import type { Cloud } from '../core/cloud.ts'
 import { flagField, numberField, textField } from '../core/fields.ts'
 import type { CloudRequest } from '../core/request.ts'
-import { GIB, type User } from '../core/users.ts'
 import type { Content, FileRow, Files, Fingerprint } from '../files/index.ts'
 import { checkName } from '../files/names.ts'
 import { BUCKET, type Storage, type StoredObject } from '../storage/index.ts'
@@ -12,17 +11,6 @@ import { BUCKET, type Storage, type StoredObject } from '../storage/index.ts'
 const KEPT_MS = 7 * 86_400_000
 const FORM_MS = 3_600_000
 const SWEEP_MS = 3_600_000
-
-/** The largest file of each membership. */
-export const LARGEST_FILE_GIB: Record<User['member_type'], number> = {
-  NORMAL: 1,
-  MINI_VIP: 2,
-  VIP: 10,
-  EXP_VIP: 10,
-  SUPER_VIP: 40,
-  EXP_SVIP: 40,
-  Z_VIP: 100,
-}
 
 const State = { open: 0, stored: 1, finished: 2 } as const
 
@@ -134,7 +122,7 @@ export class Uploads {
     if (!Number.isSafeInteger(size) || size < 0) throw new Refusal(14007, 'field size is faulty')
     if (way === 'form' && (size === 0 || !fingerprint.sha1 || !fingerprint.md5))
       throw new Refusal(14007, 'a form needs bytes and both hashes')
-    if (size > LARGEST_FILE_GIB[user.member_type] * GIB)
+    if (size > this.cloud.users.largestFile(user))
       throw new Refusal(32004, 'the file is too large for this membership')
 
     const wish = this.readWish(uid, body, 'mi' in query)
