@@ -19,6 +19,8 @@ export async function pictures({ folder }: { folder: string }): Promise<void> {
     const login = await client.page('login-window.html')
     const ways = signInWays(cloud, login)
     await ways.code('wechat')
+    // A page of its own, which is drawn in its own time.
+    await atRest(await ways.messengerPage())
     await save(login, 'login-messenger')
     await ways.choose('短信登录')
     await ways.smsPage()

@@ -65,6 +65,8 @@ const look = {
         optionPadding: '3px 8px',
         optionActiveBg: FAINT_FILL,
         optionSelectedBg: FAINT_FILL,
+        // Selected and under the pointer.
+        controlItemBgActiveHover: FAINT_FILL,
         optionSelectedColor: INK,
         optionSelectedFontWeight: 400,
       },
@@ -102,7 +104,7 @@ const look = {
       popup: { root: 'kit-select-list', listItem: 'kit-select-option' },
     },
   },
-  tooltip: { classNames: { root: 'kit-tooltip' } },
+  tooltip: { classNames: { root: 'kit-tooltip', container: 'kit-tooltip-box' } },
 } satisfies ConfigProviderProps
 
 /** The outermost component of every page: gives the controls their look and shows the toasts. */

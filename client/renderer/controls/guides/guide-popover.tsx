@@ -22,6 +22,7 @@ export interface GuidePopoverProps {
   readonly isNewPeople?: boolean
   readonly overlayClassName?: string
   readonly placement?: PopoverProps['placement']
+  readonly align?: PopoverProps['align']
   /** Without it the guide is only a title, in a tooltip. */
   readonly content?: ReactNode
   readonly children: ReactNode
@@ -35,6 +36,7 @@ export function GuidePopover({
   isNewPeople = false,
   overlayClassName,
   placement,
+  align,
   content,
   children,
 }: GuidePopoverProps) {
@@ -60,6 +62,7 @@ export function GuidePopover({
   const shared = {
     open: visible,
     placement,
+    align,
     classNames: { root: clsx('guide-popover', overlayClassName), container: 'guide-popover-box' },
   }
   if (content) {

@@ -16,7 +16,7 @@ interface GuideItem extends ResourceItem {
   readonly height?: number
 }
 
-interface NewUserGuideProps extends Pick<GuidePopoverProps, 'placement' | 'overlayClassName'> {
+interface NewUserGuideProps extends Pick<GuidePopoverProps, 'placement' | 'align' | 'overlayClassName'> {
   /** The control that the service's guides call by this name. */
   readonly name: string
   readonly children: ReactNode

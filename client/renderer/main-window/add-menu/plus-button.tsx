@@ -27,7 +27,7 @@ export function PlusButton() {
   }
 
   return (
-    <NewUserGuide name="uploadGuide" placement="leftBottom">
+    <NewUserGuide name="uploadGuide" placement="leftBottom" align={{ offset: [-12, -8] }}>
       <Popover
         placement="leftBottom"
         arrow={false}
