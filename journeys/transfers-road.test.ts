@@ -5,6 +5,8 @@ import { join } from 'node:path'
 import type { Page } from 'puppeteer-core'
 import { afterAll, beforeAll, expect, it } from 'vitest'
 import type { Store } from '../client/renderer/store/models.ts'
+import { FIELD_END, FROM_PAGE } from '../shell/transport.ts'
+import { encode } from '../shell/wire.ts'
 import { openedOver } from './support/dialogs.ts'
 import { dropOn, holdOver, pickIn } from './support/files.ts'
 import { type SignedInClient, startSignedIn } from './support/main-window.ts'
@@ -21,6 +23,8 @@ const LOCAL: Readonly<Record<string, string>> = {
   '粘贴.txt': 'pasted',
   '空白处.txt': 'beside the rows',
   '空列表.txt': 'on an empty list',
+  '别处一.txt': 'one',
+  '别处二.txt': 'two',
 }
 
 let running: SignedInClient
@@ -203,4 +207,23 @@ it("the service's page on fast downloads can ask for the cashier, and for nothin
   await quota.locator('#buy').click()
   await main.waitForSelector('.kit-toast::-p-text(暂不支持购买会员)')
   await main.waitForSelector(DIALOG, { hidden: true })
+})
+
+it('asks for each upload that other windows want in turn', async () => {
+  await running.cloud.steer.send('DELETE', '/faults')
+  const names = ['别处一.txt', '别处二.txt']
+  const packets = names.map(name => {
+    const payload = { isDefault: true, filePaths: [join(folder, name)], source: 'upload_menu' }
+    const request = { names: ['main'], channel: 'browser:startUpload', payload }
+    return [FROM_PAGE.call, name, 'sys.sendToWins', encode([request])].join(FIELD_END)
+  })
+  await main.evaluate(packets => {
+    for (const packet of packets) globalThis.shellHost!.send(packet)
+  }, packets)
+  for (const name of names) {
+    await main.waitForSelector(`.upload-modal .file-name-text::-p-text(${name})`)
+    await main.locator('.upload-modal .buttom-ok').click()
+    await arrived(`/${name}`)
+  }
+  await main.waitForSelector('.upload-modal', { hidden: true })
 })

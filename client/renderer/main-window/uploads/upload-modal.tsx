@@ -32,15 +32,15 @@ export function UploadModal({ visible, modalId, close, title = '文件上传', u
   const [isPicking, setPicking] = useState(false)
   const isSubmitted = useRef(false)
 
+  // The next request may follow in the same moment, without the dialog having been hidden in between.
   useEffect(() => {
-    if (!visible) {
-      setChosen(undefined)
-      return
-    }
+    setChosen(undefined)
     isSubmitted.current = false
+    if (!visible) return
     const pop_source = getPopSource(getHashPath())
+    const source = uploadData?.source
     appQuenta.exposure('directory_path', { c: 'function', d: 'upload', source, pop_source })
-  }, [visible, source])
+  }, [visible, uploadData])
 
   const isRemembered = isDefault && enable && where.length > 0 && isStillThere
   const remembered = [ROOT_NAME, ...where.map(({ name }) => name)].join('/')
