@@ -7,6 +7,12 @@ export const TaskStatus = { waiting: 0, running: 1, finished: 2, failed: 3, stop
 const KEPT_MS = 600_000
 const GAP_MS = 500
 
+/**
+ * A password that is missing or wrong, a full drive. Of tasks that can be retried clients hear of these as of refused
+ * requests: then they ask the user for what is needed.
+ */
+const MENDABLE: readonly unknown[] = [27001, 27002, 32003]
+
 /** What a task tells those who ask for it, beside its id and status: `share_id`, `progress`, `unarchive_result` … */
 export type TaskData = Record<string, unknown>
 
@@ -116,6 +122,8 @@ export class Tasks {
     }
     const row = this.need(uid, id)
     const data = { ...JSON.parse(row.data), ...this.running.get(id)?.data }
+    if (row.status === TaskStatus.failed && row.wish && MENDABLE.includes(data.code))
+      throw new Refusal(data.code, 'the task waits for the user', { data: { status: row.status } })
     return {
       data: { ...data, task_id: id, status: row.status, finish: row.status === TaskStatus.finished },
       metadata: { tq_gap: GAP_MS },

@@ -143,6 +143,17 @@ describe('archives', () => {
     expect(paths()).toContain('来自：云解压/box/a/b/two.txt 2')
   })
 
+  it('tell of a drive that has become full meanwhile as of a refused request', async () => {
+    const { user, unpack } = await withArchive(CONTENT)
+    await cloud.steer.post('/tasks', { kind: 'unarchive', polls: 0, end: 'finish' })
+    const { task_id } = (await unpack({})).data
+    await cloud.steer.post(`/accounts/${user.uid}`, { total_capacity: 0 })
+    await vi.waitFor(async () => {
+      const { body } = await user.get('/1/clouddrive/task', { task_id, retry_index: 0 })
+      expect(body).toMatchObject({ code: 32003, data: { status: 3 } })
+    })
+  })
+
   it.each([
     { why: 'of another kind', bytes: Buffer.from('Rar!\x1a\x07 and more'), code: 26103 },
     { why: 'cut off', bytes: Buffer.from('PK\x03\x04 and nothing'), code: 26101 },
