@@ -187,6 +187,10 @@ export abstract class BaseManager {
     }
     if (!ids) {
       if (folder.isOvered()) this.resumeTask(folder)
+      else {
+        folder.resumeChildren()
+        this.planStep()
+      }
       return true
     }
     for (const id of ids) folder.resumeOne(id)

@@ -229,8 +229,13 @@ export abstract class DirTask extends BaseTask {
   }
 
   resume(): void {
-    this.autoReplenish = true
     this.setStatus(ETaskStatus.NEW)
+    this.resumeChildren()
+  }
+
+  /** All that stand still, also those that had failed. */
+  resumeChildren(): void {
+    this.autoReplenish = true
     if (!this.childConnected) return
     for (const task of this.activeTasks.values()) if (task.status === ETaskStatus.PAUSE) this.queueChild(task)
     void this.context.database.retryChildren(this.id)

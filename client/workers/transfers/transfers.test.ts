@@ -6,6 +6,7 @@ import { afterEach, beforeEach, describe, expect, it, vi } from 'vitest'
 import { ETaskNodeType, ETaskStatus, ETaskType } from '#shared/enumeration.ts'
 import { configureRequests } from '#shared/request/index.ts'
 import type { TransferEvent } from '#shared/transfers/commands.ts'
+import { OVER_STATUSES } from '#shared/transfers/task-tables.ts'
 import type { ByteThreads } from './bytes/types.ts'
 import { listDirDownload, parseListing } from './download/download-api.ts'
 import { toLocalName } from './download/local-names.ts'
@@ -181,6 +182,33 @@ describe('an engine', () => {
     expect(await wrong()).toBe(30)
     await engine.call('resume', { kind: 'upload' })
     expect(await wrong()).toBe(0)
+    await engine.close()
+  })
+
+  it('starts what stands still in a folder that is at work', async () => {
+    configureRequests({ http: { request: () => new Promise(() => {}) }, platform: 'linux' })
+    const database = new TaskDatabase(databaseFile())
+    const about = {
+      status: ETaskStatus.PAUSE,
+      taskType: ETaskType.UPLOAD,
+      size: 9e6,
+      path: import.meta.filename,
+    }
+    const dir = { nodeType: ETaskNodeType.DIR, initStart: true, initFinish: true }
+    void database.putTask('upload', { ...about, ...dir, id: 'p', name: 'p' })
+    const children = ['a', 'b', 'c'].map(id => ({ ...about, id, name: id, nodeType: ETaskNodeType.FILE }))
+    void database.addChildren('p', children.slice(0, 2), ChildList.active)
+    void database.addChildren('p', children.slice(2), ChildList.failed)
+    database.close()
+    const engine = openEngine()
+    const still = async () => {
+      const { tasks } = await engine.call('children', { id: 'p', tab: 'running', from: 0, count: 3 })
+      return tasks.filter(({ status }) => OVER_STATUSES.includes(status)).map(({ id }) => id)
+    }
+    await engine.call('resume', { kind: 'upload', folder: 'p', ids: ['a'] })
+    expect(await still()).toEqual(['b', 'c'])
+    expect(await engine.call('resume', { kind: 'upload', folder: 'p' })).toBe(true)
+    expect(await still()).toEqual([])
     await engine.close()
   })
 
