@@ -63,14 +63,15 @@ it(
     const down: ClientWork = { ...up, home: join(folder, 'down'), kind: 'download', savePath: target, infos }
     const disk = SECONDS >= LONG_SECONDS ? SmallDisk.mount(target) : undefined
     if (disk) closers.push(async () => disk.unmount())
-    await torture(
-      cloud,
-      down,
-      random,
-      async () => disk?.resize(Math.floor(random() * 60)),
-      () => disk?.resize(4000),
-    )
-    expect(await localFiles(join(target, 'source'))).toEqual(drive)
+    const served: Versions = new Map([...drive].map(([path, hash]) => [path, [hash]]))
+    const change = async () => {
+      disk?.resize(Math.floor(random() * 60))
+      replaceInDrive(cloud, uid, served, random)
+    }
+    await torture(cloud, down, random, change, () => disk?.resize(4000))
+    const saved = await localFiles(join(target, 'source'))
+    expect([...saved.keys()].sort()).toEqual([...served.keys()].sort())
+    for (const [path, hash] of saved) expect(served.get(path), path).toContain(hash)
   },
   SECONDS * 2000 + 240_000,
 )
@@ -224,6 +225,16 @@ async function changeFile(root: string, versions: Versions, random: () => number
   if ((await stat(file)).size === 0) return
   await appendFile(file, noise(1 + Math.floor(random() * 1000), random))
   hashes.push(await hashFile(file))
+}
+
+/** As from another of the user's devices. A large file is more likely to be on its way just then. */
+function replaceInDrive({ files }: TestCloud, uid: string, served: Versions, random: () => number): void {
+  const paths = [...served.keys()].filter(path => /\/(large|edge)\//.test(path) || random() < 0.01)
+  const path = paths[Math.floor(random() * paths.length)]!
+  const { fid, size } = files.tree.byPath(uid, `/${path}`)!
+  const length = random() < 0.5 ? size : Math.floor(size * random())
+  const { content } = files.tree.addVersion(uid, fid, files.contents.add(Buffer.from(noise(length, random))))
+  served.get(path)!.push(content)
 }
 
 function driveFiles({ files }: TestCloud, uid: string): Map<string, string> {
