@@ -256,6 +256,22 @@ describe('uploads', () => {
     ])
     expect(await client.transfers.call('initFid', { id: task!.id })).toBe(find('tree').fid)
   })
+
+  it('of a folder that is gone fail with one word, not with one for each file', async () => {
+    for (let number = 0; number < 20; number++) await plant(`gone/${number}.txt`, `${number}`)
+    await fault('*', { delay: 1000 }, 0)
+    const [task] = await upload(join(folder, 'gone'))
+    await until('the files', () =>
+      client.events.some(event => event.name === 'tasks' && event.changed.some(one => one.totalNum === 20)),
+    )
+    await client.transfers.call('pause', { kind: 'upload' })
+    await client.reaches(task!.id, ETaskStatus.PAUSE)
+    await rm(join(folder, 'gone'), { recursive: true })
+    await client.transfers.call('resume', { kind: 'upload' })
+    const { errorInfo } = await client.reaches(task!.id, ETaskStatus.ERROR)
+    expect(errorInfo?.tips).toBe('本地文件夹被移除')
+    expect(client.events.filter(({ name }) => name === 'error')).toHaveLength(1)
+  })
 })
 
 describe('downloads', () => {

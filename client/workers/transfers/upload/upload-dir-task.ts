@@ -2,6 +2,8 @@ import { stat } from 'node:fs/promises'
 import { basename, join } from 'node:path'
 import { ETaskNodeType, ETaskStatus, ETaskType } from '#shared/enumeration.ts'
 import { BizError, EErrorLevel } from '#shared/errors/biz-error.ts'
+import { SafeFiles } from '#shared/safe-files.ts'
+import { fileOperations } from '#shell/threads'
 import type { TaskSource } from '../base-task.ts'
 import { DirTask } from '../dir-task.ts'
 import type { FileTask, TaskContext } from '../file-task.ts'
@@ -12,6 +14,8 @@ import { UploadFileTask } from './upload-file-task.ts'
 import { type WalkNode, walkUploadDir } from './walk-upload-dir.ts'
 
 const BATCH = 1000
+
+const files = new SafeFiles(fileOperations)
 
 /** A local folder with everything in it. */
 export class UploadDirTask extends DirTask {
@@ -35,14 +39,32 @@ export class UploadDirTask extends DirTask {
       : new UploadFileTask(given, this.context)
   }
 
-  protected async list(signal: AbortSignal): Promise<void> {
+  override async init(): Promise<void> {
+    this.setStatus(ETaskStatus.INIT)
+    const gone = await this.findLocalFolder()
+    // Paused meanwhile.
+    if (this.status !== ETaskStatus.INIT) return
+    if (!gone) {
+      await super.init()
+      return this.setStatus(ETaskStatus.RUNNING)
+    }
+    // Or each of its files would fail by itself.
+    this.pause()
+    this.errorTask(gone)
+  }
+
+  private async findLocalFolder(): Promise<BizError | undefined> {
     try {
       await stat(this.path)
+      return undefined
     } catch (error) {
-      const where = `path:${this.path};`
+      const where = `path:${this.path};${await files.checkPathAccess(this.path)}`
       const about = { code: 'ENOENT:DIR', tips: '本地文件夹被移除', level: EErrorLevel.Level1, where }
-      throw new BizError(about, error)
+      return new BizError(about, error)
     }
+  }
+
+  protected async list(signal: AbortSignal): Promise<void> {
     const walk = { minAmount: BATCH, leaveDirs: this.leaveDirs, signal }
     const { unreadable } = await walkUploadDir(this.path, walk, async ({ nodes, leaveDirs }) => {
       this.leaveDirs = leaveDirs
