@@ -27,7 +27,8 @@ const sites = {
   journeys: {
     output: join(root, 'dist/journey-pages'),
     pages: ['journeys/pages/**/*.html'],
-    sources: [...COMMON, 'journeys/pages'],
+    // They use parts of the client's own pages.
+    sources: [...COMMON, 'client/renderer', 'journeys/pages'],
   },
 } satisfies Record<string, Site>
 

@@ -1,11 +1,10 @@
 // The operator's services alone, for any number of clients.
 import { join } from 'node:path'
-import { parseArgs } from 'node:util'
 import { startCloud } from '#cloud'
 import { root } from './lib/processes.ts'
-import { tellTrouble } from './lib/tell-trouble.ts'
+import { readOptions, tellTrouble } from './lib/tell-trouble.ts'
 
-const { values } = parseArgs({
+const { values } = readOptions({
   options: { data: { type: 'string' }, port: { type: 'string' }, demo: { type: 'boolean' } },
 })
 const dataDir = values.data ?? join(root, 'data/cloud-alone')

@@ -1,18 +1,17 @@
 // The client with a cloud of its own; both keep what they know in one data folder.
 import type { ChildProcess } from 'node:child_process'
 import { join, resolve } from 'node:path'
-import { parseArgs } from 'node:util'
 import { openDoors } from '../cloud/doors.ts'
 import { takeInstance } from '../shell/host/instance.ts'
 import { buildPages } from './build-pages.ts'
 import { startClient } from './lib/client.ts'
 import { root } from './lib/processes.ts'
-import { tellTrouble } from './lib/tell-trouble.ts'
+import { readOptions, tellTrouble } from './lib/tell-trouble.ts'
 
 /** A client that stores its last work gets this long before it is ended. */
 const PATIENCE_MS = 15_000
 
-const { values, positionals } = parseArgs({
+const { values, positionals } = readOptions({
   options: { data: { type: 'string' }, demo: { type: 'boolean' } },
   allowPositionals: true,
 })

@@ -23,8 +23,8 @@ export function NewFolder({ folder, entries, onDone }: NewFolderProps) {
     if (!wanted) return onDone(null)
     if (/[\\/]/.test(wanted) || wanted === '.' || wanted === '..') return setError('名称不能包含 / 或 \\')
     const path = joinPath(folder, wanted)
-    if (await shell.files.exists(path)) return setError('已有同名的文件或文件夹')
     try {
+      if (await shell.files.exists(path)) return setError('已有同名的文件或文件夹')
       await shell.files.ensureFolder(path)
       onDone(wanted)
     } catch (failure) {

@@ -1,4 +1,18 @@
+import { type ParseArgsConfig, parseArgs } from 'node:util'
+
 const SQLITE = { readOnly: 8, full: 13, cantOpen: 14 }
+
+/** A mistyped option is no fault of ours either. */
+export function readOptions<const Config extends ParseArgsConfig>(
+  config: Config,
+): ReturnType<typeof parseArgs<Config>> {
+  try {
+    return parseArgs(config)
+  } catch (error) {
+    console.error((error as Error).message)
+    process.exit(2)
+  }
+}
 
 /** What the user can mend himself is told in a sentence; a fault of ours keeps its stack. */
 export function tellTrouble(dataDir: string): void {
