@@ -228,6 +228,10 @@ it('shows the root folder as it last was before the service answers', async () =
   await cloud.steer.post('/files', { uid: UID, path: '/刚刚上传.txt' })
   const loading = main.evaluate(() => store.dispatch.file.loadTableFiles({ listType: 'all', fid: '0' }))
   expect(await state()).toMatchObject({ loading: false, list: before.length })
+  await main.evaluate(() =>
+    store.dispatch.file.changeListFile({ selectedRowKeys: [currentList().list[0]!.fid] }),
+  )
   expect(await loading).toBe(true)
+  expect((await state()).selectedRowKeys).toHaveLength(1)
   expect(await names()).toContain('刚刚上传.txt')
 })

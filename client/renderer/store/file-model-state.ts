@@ -201,13 +201,16 @@ export const listReducers = {
     const isItem = item && listType === 'all' && item.pdir_fid === before.place
     const list = isItem ? withAnchor(fresh, item) : fresh
     const next = isItem ? { ...state, locationAnchorInfo: { fid } } : state
+    const { selectedRowKeys, editingRowKey } = keysThatStay(before, list)
     return withList(next, listType, {
       ...before,
       ...ended,
       list,
       tagsMenu,
       recentUpdateFolders,
-      selectedRowKeys: [],
+      // Rows as they were last time are only now confirmed, and the user may be at work with them already.
+      selectedRowKeys: before.firstFetched ? [] : selectedRowKeys,
+      editingRowKey,
     })
   },
 
@@ -231,8 +234,6 @@ export const listReducers = {
     const list = isHeld ? withAnchor(fresh, first) : fresh
     const isSameList = list.length === before.list.length && list.every((row, n) => row === before.list[n])
     if (isSameList && !error && total === before.total && hasMore === before.hasMore) return state
-    const known = new Set(list.flatMap(keysInRow))
-    const stays = (key: string) => known.has(key)
     return withList(state, listType, {
       ...before,
       list: isSameList ? before.list : list,
@@ -240,10 +241,7 @@ export const listReducers = {
       hasMore,
       page,
       recentUpdateFolders,
-      selectedRowKeys: before.selectedRowKeys.every(stays)
-        ? before.selectedRowKeys
-        : before.selectedRowKeys.filter(stays),
-      editingRowKey: stays(before.editingRowKey) ? before.editingRowKey : '',
+      ...keysThatStay(before, list),
       firstFetched: true,
     })
   },
@@ -301,6 +299,20 @@ function appendNew(rows: readonly DriveFile[], page: readonly DriveFile[]): read
   const known = new Set(rows.map(keyOfRow))
   const added = page.filter(row => !known.has(keyOfRow(row)) && known.add(keyOfRow(row)))
   return added.length === 0 ? rows : [...rows, ...added]
+}
+
+/** What is selected or being renamed, as far as it is among the new rows. */
+function keysThatStay(
+  { selectedRowKeys, editingRowKey }: Pick<ListState, 'selectedRowKeys' | 'editingRowKey'>,
+  rows: readonly DriveFile[],
+) {
+  if (selectedRowKeys.length === 0 && editingRowKey === '') return { selectedRowKeys, editingRowKey }
+  const known = new Set(rows.flatMap(keysInRow))
+  const stays = (key: string) => known.has(key)
+  return {
+    selectedRowKeys: selectedRowKeys.every(stays) ? selectedRowKeys : selectedRowKeys.filter(stays),
+    editingRowKey: stays(editingRowKey) ? editingRowKey : '',
+  }
 }
 
 /** A day whose pictures were all selected stays so when the next page goes on with it. */

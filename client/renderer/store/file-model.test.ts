@@ -114,6 +114,17 @@ it('leaves the rows of a folder at once, and keeps them while it is loaded again
   expect(all().list).toEqual([])
 })
 
+it('ends the renaming of a file that a reload no longer finds', async () => {
+  const { file } = store.dispatch
+  await open('b')
+  for (const editingRowKey of ['b1', 'b0']) {
+    file.changeListFile({ editingRowKey, selectedRowKeys: ['b2'] })
+    drive['b'] = folder('b', 3).slice(1)
+    await open('b')
+    expect(all()).toMatchObject({ editingRowKey: editingRowKey === 'b0' ? '' : 'b1', selectedRowKeys: [] })
+  }
+})
+
 it('asks again for a page that failed, and keeps the selection over further pages', async () => {
   const { file } = store.dispatch
   await open('a')
