@@ -11,6 +11,15 @@ export function checkName(name: string): string {
   return name
 }
 
+/** Names from elsewhere hold what a drive refuses. */
+export function safeName(name: string): string {
+  const clean = name.replace(/[/\u0000-\u001f\u007f]/g, '_').trim()
+  const letters = [...clean]
+  if (letters.length <= LONGEST_NAME) return clean || '未命名'
+  const extension = /\.\w{1,10}$/.exec(clean)?.[0] ?? ''
+  return letters.slice(0, LONGEST_NAME - extension.length).join('') + extension
+}
+
 /** "trip.jpg" and 2 give "trip(2).jpg"; folders have no extension. A full name loses its end, never its extension. */
 export function numberedName(name: string, number: number, isFolder: boolean): string {
   const dot = isFolder ? -1 : name.lastIndexOf('.')

@@ -5,7 +5,7 @@ import type { Cloud } from '../core/cloud.ts'
 import { listField, numberField, textField } from '../core/fields.ts'
 import { TaskStatus } from '../core/tasks.ts'
 import { type FileRow, type Files, ROOT, ServiceFolder } from '../files/index.ts'
-import { LONGEST_NAME } from '../files/names.ts'
+import { safeName } from '../files/names.ts'
 import type { Catalogue, Resource } from './catalogue.ts'
 import { type FoundFile, openLink } from './fetching.ts'
 
@@ -453,15 +453,6 @@ function isListed(query: Record<string, string>): string {
   const statuses = (query['status'] ?? '0,1,2,3,4').split(',').filter(status => /^\d$/.test(status))
   const types = (query['task_type'] || String(TASK_TYPE)).split(',')
   return types.includes(String(TASK_TYPE)) ? `status IN (${statuses.join()})` : 'FALSE'
-}
-
-/** Names from elsewhere hold what a drive refuses. */
-export function safeName(name: string): string {
-  const clean = name.replace(/[/\u0000-\u001f\u007f]/g, '_').trim()
-  const letters = [...clean]
-  if (letters.length <= LONGEST_NAME) return clean || '未命名'
-  const extension = /\.\w{1,10}$/.exec(clean)?.[0] ?? ''
-  return letters.slice(0, LONGEST_NAME - extension.length).join('') + extension
 }
 
 function pause(ms: number, signal: AbortSignal): Promise<void> {

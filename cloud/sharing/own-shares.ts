@@ -4,6 +4,7 @@ import { listField, numberField, textField } from '../core/fields.ts'
 import { pageMetadata, pageOf } from '../core/lists.ts'
 import type { User } from '../core/users.ts'
 import type { Files } from '../files/index.ts'
+import { safeName } from '../files/names.ts'
 import { newPasscode, type Share, ShareStatus, type Shares, type ShareWish } from './shares.ts'
 
 /** More than these are first moved into a folder, or cut. */
@@ -129,9 +130,9 @@ function chosen({ tree }: Files, { uid }: User, body: Record<string, any>): stri
   if (fids.length > MOST_AT_ONCE) throw new Refusal(41002, 'too many files')
   const wish = body['share_file_param']
   if (wish?.mode === 'create_dir') {
-    const folder = tree.createFolder(uid, textField(wish, 'to_pdir_fid', '0'), textField(wish, 'dir_name'), {
-      clash: 'suffix',
-    })
+    // Clients make the name of two files' names, which may be long together.
+    const name = safeName(textField(wish, 'dir_name'))
+    const folder = tree.createFolder(uid, textField(wish, 'to_pdir_fid', '0'), name, { clash: 'suffix' })
     tree.move(uid, fids, folder.fid, 'suffix')
     return [folder.fid]
   }

@@ -203,10 +203,10 @@ describe('refusals', () => {
 it('makes a folder for many files, and a share for each of a batch', async () => {
   const many = Array.from({ length: 120 }, (_, at) => put(`many/${at}.txt`, 'same'))
   const made = await share(many, {
-    share_file_param: { mode: 'create_dir', dir_name: '合集', to_pdir_fid: '0' },
+    share_file_param: { mode: 'create_dir', dir_name: `${'合集'.repeat(200)}.txt`, to_pdir_fid: '0' },
   })
   const page = await look(made, {
-    pdir_fid: folder('合集'),
+    pdir_fid: folder(`${'合集'.repeat(123)}.txt`),
     _page: 3,
     _size: 50,
     _sort: 'file_type:asc,file_name:asc',
