@@ -10,7 +10,7 @@ interface LoginErrorMaskProps {
 export function LoginErrorMask({ errorInfo, onReload, showIcon = true }: LoginErrorMaskProps) {
   if (!errorInfo) return null
   return (
-    <button type="button" className="login-error-mask" onClick={onReload}>
+    <button type="button" className="login-error-mask" disabled={!onReload} onClick={onReload}>
       {showIcon && <img src={retryPicture} width={64} height={64} alt="" />}
       <span>{errorInfo.tips || '网络异常'}</span>
     </button>
