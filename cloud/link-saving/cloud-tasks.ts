@@ -183,6 +183,8 @@ export class CloudTasks {
     return {
       ...fields,
       task_type: TASK_TYPE,
+      // By this field clients tell a task from an error.
+      finished: task.status === TaskStatus.finished,
       progress: this.progress(task),
       dir_fid: file?.pdir_fid ?? task.pdir_fid,
       download_type: /^https?:/.test(link) ? 'http' : 'magnet',

@@ -106,7 +106,7 @@ describe('links to web servers', () => {
     await vi.waitFor(async () => expect((await progress(data.task_id)).progress).toBe(500))
     release()
     const task = await ended(data.task_id)
-    expect(task).toMatchObject({ status: 2, progress: 1000, completed_num: 1 })
+    expect(task).toMatchObject({ status: 2, finished: true, progress: 1000, completed_num: 1 })
     expect((await contentOf('/下载/大的/慢.bin')).equals(SLOW)).toBe(true)
     expect(cloud.files.tree.byPath(caller.uid, '/下载/大的/慢.bin')!.fid).toBe(task.fid)
   })
