@@ -3,7 +3,7 @@ import { useEffect } from 'react'
 import { EListType } from '#shared/navigation/lists.ts'
 import { appQuenta, logPageView } from '#shared/tracking/index.ts'
 import type { DriveFile } from '../../api/drive-file.ts'
-import { store } from '../../store/index.ts'
+import { store, useSelector } from '../../store/index.ts'
 import { ListBar } from '../lists/bar/list-bar.tsx'
 import { getRecycleDays } from '../lists/file-actions.ts'
 import type { ListDescription } from '../lists/list-description.ts'
@@ -56,6 +56,7 @@ export function RecycleScreen() {
   const list = useFileList(recycleBin)
   const { rows, state } = list
   const isEmpty = rows.length === 0
+  const days = useSelector(getRecycleDays)
 
   useEffect(() => {
     if (!state.firstFetched) return
@@ -82,9 +83,7 @@ export function RecycleScreen() {
             >
               清空回收站
             </button>
-            <span className="clean-tips">
-              回收站不占用网盘空间，文件保存{getRecycleDays()}天后将自动删除。
-            </span>
+            <span className="clean-tips">回收站不占用网盘空间，文件保存{days}天后将自动删除。</span>
           </div>
         }
       />
