@@ -68,21 +68,20 @@ function useNotice(): NoticeView | undefined {
 function useAutoClose(type: NotificationType | undefined) {
   const timer = useRef<ReturnType<typeof setTimeout>>(undefined)
   const hold = () => clearTimeout(timer.current)
-  const release = () => {
+  const start = (type?: NotificationType) => {
     hold()
     timer.current = setTimeout(closeNotice, notificationAutoCloseDelay(type))
   }
-  const restart = useEffectEvent(release)
-  // biome-ignore lint/correctness/useExhaustiveDependencies: each type has its own time.
+  const restart = useEffectEvent(start)
   useEffect(() => {
-    restart()
-    const off = bridge.on('browser:init', () => restart())
+    restart(type)
+    const off = bridge.on('browser:init', data => restart((data as NotificationPayload).type))
     return () => {
       off()
       clearTimeout(timer.current)
     }
   }, [type])
-  return { hold, release }
+  return { hold, release: () => start(type) }
 }
 
 function report({ notice }: NoticeView): void {

@@ -1,5 +1,6 @@
 import type { ResourceItem } from '#shared/resources/groups.ts'
 import { getResourceData } from '#shared/resources/resource-config.ts'
+import { rendererTracker } from '#shared/tracking/index.ts'
 import type { DownloadInfo } from '#shared/transfers/commands.ts'
 import type { DownloadFlow, TaskRecord } from '#shared/transfers/records.ts'
 import {
@@ -206,6 +207,10 @@ export const downloadModel = defineModel({
         } catch (error: any) {
           // The quota on screen stays the last one that the service told.
           console.error('quota/dlt/report请求异常', error)
+          rendererTracker.reportJSError(new Error('quota/dlt/report请求异常'), {
+            c1: `异常码:${error?.code}`,
+            bl1: `完整异常信息:${error}`,
+          })
           if (error?.code === MEMBER_CHANGED) void store.dispatch.user.fetchMemberInfo()
         } finally {
           reporting = false

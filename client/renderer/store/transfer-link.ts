@@ -58,6 +58,7 @@ class TransferLink {
         await sleep(RETRY_MS)
       }
     }
+    if (this.isClosed) return
     const heard = this.waiting
     this.waiting = undefined
     for (const event of heard) this.receive(event)

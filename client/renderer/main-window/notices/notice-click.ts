@@ -1,8 +1,10 @@
 import { NotificationType } from '#shared/enumeration.ts'
 import type { TransferKind } from '#shared/transfers/records.ts'
+import { fetchFileInfo } from '../../api/files.ts'
 import { openPayPanel } from '../../controls/members/open-pay-panel.ts'
 import { bridge } from '../../foundation/bridge.ts'
 import { dispatch, store } from '../../store/index.ts'
+import { canPreview } from '../previews/open-preview.ts'
 import { openTask } from './open-task.ts'
 import { gotoTransportTab, navigateTo } from './transport-tab.ts'
 
@@ -16,10 +18,16 @@ export interface NoticeOpenRequest {
 const showTasks = (kind: TransferKind, tab: 'running' | 'complete') =>
   gotoTransportTab({ hash: `#/transport/${kind}`, tab })
 
-function showFinished(kind: TransferKind, { bizParams }: NoticeOpenRequest): void {
+async function showFinished(kind: TransferKind, { fid, bizParams }: NoticeOpenRequest): Promise<void> {
   const { completeTasks } = store.getState()[`${kind}Task`]
   const task = completeTasks.find(({ id }) => id === bizParams?.localTaskId)
-  if (task) openTask(task, 'notice')
+  if (task) {
+    openTask(task, 'notice')
+    return
+  }
+  // The only file of a folder stands in no list of its own.
+  const record = fid ? await fetchFileInfo(fid).catch(() => undefined) : undefined
+  if (record && canPreview(record)) await dispatch.preview.open({ record, fileListSource: 'notice' })
   else showTasks(kind, 'complete')
 }
 
@@ -27,7 +35,7 @@ const { uploadFinish, uploadError, uploadSizeLimit, downloadFinish, downloadErro
 const { speedupDownloadFinish, speedupDownloadError } = NotificationType
 const { speedupDownloadHasPrivilege, speedupDownloadEndPrivilege, inactiveTransfer } = NotificationType
 
-const actions: { readonly [Type in NotificationType]?: (notice: NoticeOpenRequest) => void } = {
+const actions: { readonly [Type in NotificationType]?: (notice: NoticeOpenRequest) => unknown } = {
   [uploadFinish]: notice => showFinished('upload', notice),
   [uploadError]: () => showTasks('upload', 'running'),
   [uploadSizeLimit]: () => openPayPanel({ entry: 'upload_size' }),
@@ -49,7 +57,7 @@ const actions: { readonly [Type in NotificationType]?: (notice: NoticeOpenReques
 export function handleNoticeClick(notice: NoticeOpenRequest): void {
   const { type = '' } = notice
   const action = Object.hasOwn(actions, type) ? actions[type as NotificationType] : undefined
-  if (action) action(notice)
+  if (action) void action(notice)
   else navigateTo('/list/all')
   bridge.invoke('sys.closeWindow', { name: 'notification' }).catch(() => {})
 }

@@ -83,14 +83,15 @@ function useBoardState(now: 'running' | 'pause' | 'finish'): BoardState {
 /** Measured about once a second. Keeps its last value while nothing runs. */
 function useTotalSpeed(tasks: readonly TaskRecord[]): number {
   const beat = useBeat()
-  const latest = useRef(tasks)
-  latest.current = tasks
+  const running = useMemo(() => tasks.filter(({ status }) => status === ETaskStatus.RUNNING), [tasks])
+  const latest = useRef(running)
+  latest.current = running
   const [speed, setSpeed] = useState(0)
-  // biome-ignore lint/correctness/useExhaustiveDependencies: the beat is the reason to measure.
+  // biome-ignore lint/correctness/useExhaustiveDependencies: the beat is a reason to measure, as is another task.
   useEffect(() => {
-    const running = latest.current.filter(({ status }) => status === ETaskStatus.RUNNING)
-    if (running.length > 0) setSpeed(running.reduce((sum, task) => sum + getDisplaySpeed(task), 0))
-  }, [beat])
+    const { current } = latest
+    if (current.length > 0) setSpeed(current.reduce((sum, task) => sum + getDisplaySpeed(task), 0))
+  }, [beat, running.length])
   return speed
 }
 

@@ -32,10 +32,13 @@ function createActions(kind: TransferKind): PanelActions {
   const place = () => ({
     transport: kind,
     tab: state().activeTab === 'running' ? 'going' : 'finished',
-    ...(kind === 'download' && { download_task_type: 'from_clouddrive' }),
   })
-  const report = (event: string, more = {}) => appQuenta.click(event, { ...SPOT, ...place(), ...more })
-  const reportAll = (event: string) => report(event, { filecnt: shownTasks().length })
+  const taskType = kind === 'download' && { download_task_type: 'from_clouddrive' }
+  const report = (event: string) => appQuenta.click(event, { ...SPOT, ...place(), ...taskType })
+  const reportAll = (event: string) => {
+    const filecnt = state().detailTask?.total ?? shownTasks().length
+    appQuenta.click(event, { ...SPOT, ...place(), filecnt })
+  }
 
   function onResume(task: TaskRecord): void {
     const isRetry = task.status === ETaskStatus.ERROR || task.status === ETaskStatus.CANCEL
