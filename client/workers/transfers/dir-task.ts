@@ -249,7 +249,10 @@ export abstract class DirTask extends BaseTask {
   }
 
   resumeOne(id: string): void {
-    const task = this.activeTasks.get(id) ?? this.wake(id, ChildList.failed) ?? this.wake(id, ChildList.raw)
+    const live = this.activeTasks.get(id)
+    // What is at work would begin its attempt anew.
+    if (live && !live.isOvered()) return
+    const task = live ?? this.wake(id, ChildList.failed) ?? this.wake(id, ChildList.raw)
     if (task) this.queueChild(task)
   }
 

@@ -74,7 +74,10 @@ export class TaskQueue {
   }
 }
 
-/** What nobody expected ends this task, not the engine with all others. */
+/** What nobody expected ends this task, not the engine with all others. One that was paused or removed stays so. */
 export function endWithFault(task: BaseTask, work: Promise<void>): void {
-  work.catch(error => task.errorTask(toBizError(error)))
+  work.catch(error => {
+    if (task.isOvered()) console.error('[transfers] a task failed after its end', error)
+    else task.errorTask(toBizError(error))
+  })
 }
