@@ -96,7 +96,8 @@ export class RecentRecords {
         last.device_name === device_name &&
         now - last.max_tm < TOGETHER_MS
       // Clients page strictly below a time, so no two events share one, and records keep a step between them.
-      const start = Math.max(now, (last?.max_tm ?? 0) + (joined ? 1 : 2))
+      // They also ask for what lies before now, so the newest event is of now and the others lie behind it.
+      const start = Math.max(now - fids.length + 1, (last?.max_tm ?? 0) + (joined ? 1 : 2))
       const times = fids.map((_, index) => at?.(index) ?? start + fids.length - 1 - index)
       const [oldest, newest] = [Math.min(...times), Math.max(...times)]
       let record = last?.id
