@@ -13,6 +13,12 @@ interface State {
   md5H?: string
 }
 
+/**
+ * Hashing runs far ahead of a slow line. Written after each part, the states of a file of 100 GB would come to more than
+ * the file itself; one that is missing is made again from the one before it.
+ */
+const MOST_STORED = 500
+
 const DIGITS = { sha1H: /^[0-9a-f]{40}$/, md5H: /^[0-9a-f]{32}$/ }
 
 /** Both hashes of a big file on its way up, with their states at the beginnings of its parts. */
@@ -78,12 +84,17 @@ export class HashCache {
   }
 
   serialize(): HashCheckpoint {
-    const { file, partSize, hashInfo } = this
+    const { file, partSize, hashInfo, newest } = this
     const hashMap: HashState[] = []
-    for (const [partNum, { sha1H, md5H }] of this.states) {
+    const add = (partNum: number, { sha1H, md5H }: State = {}) => {
       if (sha1H && md5H)
         hashMap.push({ partNum, partContext: { offset: (partNum - 1) * partSize, sha1H, md5H } })
     }
+    for (const [partNum, state] of this.states) {
+      if (hashMap.length === MOST_STORED) break
+      if (partNum !== newest) add(partNum, state)
+    }
+    add(newest, this.states.get(newest))
     return { fileSize: file.size, partSize, hashMap, ...(hashInfo && { hashInfo }) }
   }
 
