@@ -29,8 +29,10 @@ export interface EngineOptions {
   tell(event: TransferEvent): void
 }
 
-// In a second. Statistics, no accounts: each is a request, and a folder of small files would drown the page in them.
-const MOST_QUENTA = 6
+// Each is a request of the page's. The files that a user chooses are all told, one after the other; a folder of small
+// ones would drown the page in them, and these are statistics, no accounts.
+const MOST_QUENTA = 100
+const QUENTA_AT_ONCE = 6
 const QUENTA_MS = 1000
 
 type Handlers = {
@@ -51,7 +53,7 @@ export class TransferEngine {
   private readonly speedTest: SpeedTest
   private finished: TaskRecord[] = []
   private failed: TaskRecord[] = []
-  private quenta: QuentaEvent[] = []
+  private readonly quenta: QuentaEvent[] = []
   private quentaToldAt = 0
   private sessionEnded = false
   private isClosed = false
@@ -125,8 +127,7 @@ export class TransferEngine {
     if (finished.length > 0) this.options.tell({ name: 'finish', tasks: finished })
     if (failed.length > 0) this.options.tell({ name: 'error', tasks: failed })
     if (this.quenta.length > 0 && tick.now - this.quentaToldAt >= QUENTA_MS) {
-      this.options.tell({ name: 'quenta', events: this.quenta })
-      this.quenta = []
+      this.options.tell({ name: 'quenta', events: this.quenta.splice(0, QUENTA_AT_ONCE) })
       this.quentaToldAt = tick.now
     }
     const isAtRest = this.uploads.isAtRest() && this.downloads.isAtRest() && this.quenta.length === 0
