@@ -1,5 +1,5 @@
 import { clsx } from 'clsx'
-import { type PointerEvent, useRef, useState, type WheelEvent } from 'react'
+import { type PointerEvent, useEffect, useRef, useState, type WheelEvent } from 'react'
 import { CustomMonitor } from '#shared/enumeration.ts'
 import { rendererTracker } from '#shared/tracking/index.ts'
 import type { DriveFile } from '../../api/drive-file.ts'
@@ -46,6 +46,10 @@ export function ImgLightBox({
     rendererTracker.Monitor(CustomMonitor.imgPreview, { key: file.fid, forceNew: true }),
   )
   const [openedAt] = useState(() => Date.now())
+  const askedAt = useRef(openedAt)
+  useEffect(() => {
+    if (address) askedAt.current = Date.now()
+  }, [address])
   const picture = useRef<HTMLImageElement>(null)
   const lastZoom = useRef(0)
   const last = useRef<Point>(undefined)
@@ -53,6 +57,7 @@ export function ImgLightBox({
     w_succ1: isReady ? 1 : 0,
     w_succ2: address && shownBefore.has(address) ? 1 : 0,
     c3: source,
+    bl1: JSON.stringify({ fid: file.fid, alt: file.file_name }),
   }
 
   function onWheel({ deltaY, clientX, clientY, target, timeStamp }: WheelEvent) {
@@ -125,12 +130,20 @@ export function ImgLightBox({
               style={{ transform: toTransform(view) }}
               onLoad={({ currentTarget: { naturalWidth, naturalHeight } }) => {
                 setSize({ x: naturalWidth, y: naturalHeight })
-                monitor.success({ ...report, msg: '预览图片展示成功', wl_avgv1: Date.now() - openedAt })
+                const now = Date.now()
+                const times = { wl_avgv1: now - openedAt, wl_avgv2: now - askedAt.current }
+                monitor.success({ ...report, ...times, msg: '预览图片展示成功' })
                 shownBefore.add(address)
                 onShown()
               }}
               onError={() => {
-                monitor.fail({ ...report, msg: '预览图片展示失败', c1: 'img error' })
+                monitor.fail({
+                  ...report,
+                  msg: '预览图片展示失败',
+                  c1: 'img error',
+                  wl_avgv1: 0,
+                  wl_avgv2: 0,
+                })
                 onFailed()
               }}
             />

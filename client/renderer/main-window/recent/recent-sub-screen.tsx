@@ -1,12 +1,16 @@
-import { useState } from 'react'
+import { useEffect, useState } from 'react'
 import { Navigate, useLocation, useNavigate, useSearchParams } from 'react-router'
 import { EFileTypeKey } from '#shared/file-types/keys.ts'
+import { appQuenta, trackFileListClick } from '#shared/tracking/index.ts'
 import { getEmptyPicture } from '../../icons/pictures.ts'
+import { store } from '../../store/index.ts'
 import { getRecentSubRequest } from '../../store/list-route.ts'
 import { ALL_TAGS } from '../../store/recent-loaders.ts'
 import { ListBar } from '../lists/bar/list-bar.tsx'
+import { currentPath } from '../lists/list-control.ts'
 import type { ListDescription } from '../lists/list-description.ts'
 import { subList } from '../lists/list-descriptions.tsx'
+import { operations } from '../lists/operations.ts'
 import { useFileList } from '../lists/use-file-list.ts'
 import { EmptyUploadList } from '../lists/views/empty-list.tsx'
 import { FileListView } from '../lists/views/file-list-view.tsx'
@@ -14,6 +18,28 @@ import { TimelineView } from '../pictures-by-date/timeline-view.tsx'
 import { DropSection } from '../uploads/drop-section.tsx'
 import { SimpleMenu } from './simple-menu.tsx'
 import './recent-sub-screen.css'
+
+/** What analytics is told of the series on screen. */
+function aboutSeries() {
+  const { lastPath } = getRecentSubRequest(currentPath())
+  const series = store.getState().recent.recent_series.seriesList.find(({ id }) => id === lastPath)
+  const about = series && { series_id: series.id, series_name: series.title, series_number: series.count }
+  return { c: 'filelist', d: 'view', ...about }
+}
+
+const seriesVideos: ListDescription = {
+  ...subList,
+  operations: {
+    open: {
+      ...operations.open,
+      run(request) {
+        appQuenta.click('filelist_view_list_click', aboutSeries())
+        trackFileListClick(request.files[0]!, { list_type: 'other', filelist_source: 'recent_tab' })
+        return operations.open!.run(request)
+      },
+    },
+  },
+}
 
 /** The files of a record come by their times, in no other order. */
 const recordFiles: ListDescription = {
@@ -39,7 +65,8 @@ export function RecentSubScreen() {
   const { pathSnippets, subRequestType } = getRecentSubRequest(pathname)
   const [, , kind, id] = pathSnippets
   if (!id) return <Navigate to="/list/recent" replace />
-  if (subRequestType !== 'record') return <SubList description={subList} isSorted />
+  if (subRequestType === 'folder') return <SubList description={subList} isSorted />
+  if (subRequestType === 'series') return <SeriesList />
   return kind === EFileTypeKey.IMAGE ? <PictureList /> : <SubList description={recordFiles} />
 }
 
@@ -57,6 +84,11 @@ function SubList({ description, isSorted = false }: SubListProps) {
       <FileListView list={list} />
     </DropSection>
   )
+}
+
+function SeriesList() {
+  useEffect(() => appQuenta.exposure('filelist_view_video_list', aboutSeries()), [])
+  return <SubList description={seriesVideos} isSorted />
 }
 
 interface SeriesTagsProps {

@@ -16,6 +16,7 @@ import { clearRecycleBin } from './recycle-actions.ts'
 import './recycle-screen.css'
 
 const DAY_MS = 86_400_000
+const SETTLED_MS = 300
 const byDeletion = { field: 'move_recycle_at', order: 'desc' } as const
 
 const recycleBin: ListDescription = {
@@ -67,6 +68,17 @@ export function RecycleScreen() {
     appQuenta.exposure('clean_all_show', { c: 'function', d: 'clean_all', page, page_h5: page })
     return () => appQuenta.baseParam({ num: '' })
   }, [state.firstFetched])
+
+  const num = state.selectedRowKeys.length
+  useEffect(() => {
+    if (num === 0) return
+    // A rectangle goes through many selections on its way.
+    const timer = setTimeout(
+      () => appQuenta.click('select_file_click', { c: 'function', d: 'select_file', num }),
+      SETTLED_MS,
+    )
+    return () => clearTimeout(timer)
+  }, [num])
 
   return (
     <section className={clsx('section-main list-section section-recycle-main', isEmpty && 'empty-style')}>
