@@ -1,3 +1,4 @@
+import { MENU_TEXTS } from '#shared/navigation/lists.ts'
 import { OperationPopover } from '../../../controls/menus/operation-popover.tsx'
 import type { MenuEntry } from '../list-description.ts'
 import { commandsFor } from '../menus/menu-entries.ts'
@@ -30,6 +31,7 @@ export function OperateButtons({ list: { control, description } }: { readonly li
           key={key}
           type="button"
           tabIndex={-1}
+          title={key === 'openFilePath' ? MENU_TEXTS[key] : undefined}
           className="operate-button-default-btn"
           onClick={() => control.operate(key, { source: 'toolbar' })}
         >
