@@ -129,7 +129,7 @@ export interface DownloadHooks {
    * resolved: the engine has stored the identity, and a client killed after the move finds its file again.
    */
   onTempFile(file: FileIdentity): Promise<void>
-  /** Several blocks may ask at once: all get the same new link. */
+  /** Asked once for all blocks that wait for it. */
   renewLink(): Promise<string>
 }
 

@@ -49,7 +49,6 @@ export class DownloadFileTask extends FileTask {
   readonly shareInfo: unknown
   /** The service said how long the file is; 0 alone may also mean that nobody knows. */
   private sizeKnown: boolean
-  private renewal: Promise<string> | undefined
   private wasStarted: boolean
 
   constructor(record: TaskSource, context: TaskContext) {
@@ -161,18 +160,11 @@ export class DownloadFileTask extends FileTask {
     this.initFinish = true
   }
 
-  /** All blocks of the file wait for the same new link. */
-  private refreshInitDataHandler(signal: AbortSignal): Promise<string> {
-    this.renewal ??= getDownloadFileInfo(this.fid, signal)
-      .then(([error, link]) => {
-        if (error) throw error
-        this.takeLink(link)
-        return link.download_url!
-      })
-      .finally(() => {
-        this.renewal = undefined
-      })
-    return this.renewal
+  private async refreshInitDataHandler(signal: AbortSignal): Promise<string> {
+    const [error, link] = await getDownloadFileInfo(this.fid, signal)
+    if (error) throw error
+    this.takeLink(link)
+    return link.download_url!
   }
 
   private transfer(signal: AbortSignal): Promise<ResultPair<DownloadResult>> {
@@ -206,6 +198,7 @@ export class DownloadFileTask extends FileTask {
                 if (restarted) this.resetTransport()
                 this.checkpoint = checkpoint
                 this.setProgress(Math.min(100, 100 * progress + 100 * weakProgress))
+                if (restarted) this.countFromProgress()
               },
               onBytes: bytes => {
                 if (!signal.aborted) this.updateTransportSize(bytes)

@@ -106,7 +106,7 @@ export class DownloadManager extends BaseManager {
   async fetchDownloadFlow(): Promise<void> {
     if (!this.context.user.needReportFlow) return
     const [error, flow] = await fetchDownloadQuotaRemain()
-    if (error) throw error
+    if (error) console.log('[download] fetchDownloadFlow', error.message)
     if (flow) this.context.tell({ name: 'update:flow', flow })
   }
 
