@@ -197,6 +197,8 @@ describe('faults', () => {
     await order({ rate: 250_000 }, { path: '/b*', uid: caller.uid })
     expect(await timed(other)).toBeLessThan(300)
     expect(await timed(caller)).toBeGreaterThan(350)
+    await order({ rate: 1_000_000 }, { method: 'POST' })
+    expect((await post({ body: { text: 'x'.repeat(100_000) } })).status).toBe(200)
     await order({ delay: 300 }, { path: '/big' })
     expect(await timed(caller)).toBeGreaterThan(290)
     await order({ cutAfter: 50_000 }, { path: '/big' })

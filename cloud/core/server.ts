@@ -158,7 +158,7 @@ export class CloudServer {
         throw new Refusal('FORBIDDEN', 'x-control-token is missing or wrong', { status: 403 })
       }
       if (!entry.stream && request.method !== 'GET')
-        request.bytes = this.decrypt(request, await readBody(request.raw))
+        request.bytes = this.decrypt(request, await readBody(request))
       if (group !== 'control' && entry.login) request.user
       return await this.repeats.run(request, () => this.work(entry, request))
     } catch (error) {
@@ -232,17 +232,17 @@ function hostName(raw: IncomingMessage): string {
   return (raw.headers.host ?? '').replace(/:\d+$/, '').toLowerCase()
 }
 
-function readBody(raw: IncomingMessage): Promise<Buffer> {
+function readBody({ raw, stream }: CloudRequest): Promise<Buffer> {
   return new Promise((done, fail) => {
     const chunks: Buffer[] = []
     let length = 0
-    raw.on('data', (chunk: Buffer) => {
+    stream.on('data', (chunk: Buffer) => {
       length += chunk.length
       if (length <= LARGEST_BODY) chunks.push(chunk)
       // The rest is let through, or the refusal would not find its way back.
       else fail(new Refusal(14007, 'the body is too large', { status: 413 }))
     })
-    raw.on('end', () => done(chunks.length === 1 ? chunks[0]! : Buffer.concat(chunks)))
+    stream.on('end', () => done(chunks.length === 1 ? chunks[0]! : Buffer.concat(chunks)))
     raw.on('error', fail)
   })
 }
