@@ -3,6 +3,7 @@ import { getCommonParams } from '#shared/request/index.ts'
 import { log } from '../log/loggers.ts'
 import type { Main } from '../main.ts'
 import { asUserId } from '../stores/user-id.ts'
+import type { LoginStatus } from '../windows/login-status.ts'
 import { TransferEngineHost } from './transfer-engine.ts'
 
 export const transferHandlers = ({ transfers }: Main) =>
@@ -15,11 +16,7 @@ export const transferHandlers = ({ transfers }: Main) =>
 export function createTransfers(main: () => Main): TransferEngineHost {
   return new TransferEngineHost({
     log,
-    getUid: () => {
-      const { stores, applicationManager } = main()
-      const { userInfo }: UserInfoRecord = stores.userInfoHolder.getUserInfo()
-      return applicationManager.loginStatus.login ? asUserId(userInfo?.originUid) : null
-    },
+    getUid: () => transferUserOf(main()),
     encrypt: plainStr => main().kravo.encryption({ plainStr }),
     tell: event => main().applicationManager.getWindowByName('main')?.window.send('transfer:event', event),
     start: async uid => {
@@ -37,6 +34,29 @@ export function createTransfers(main: () => Main): TransferEngineHost {
       }
     },
   })
+}
+
+const USER_KEY = 'transfers:user'
+
+/**
+ * Whose transfers run. The window's record lacks the account's id whenever the service didn't answer a refresh, also at
+ * the start; the id that was known for this login holds then, or a failed answer would take the user's transfers away.
+ */
+export function transferUserOf({
+  stores: { kvStore, userInfoHolder },
+  applicationManager: { loginStatus },
+}: {
+  readonly stores: Pick<Main['stores'], 'kvStore' | 'userInfoHolder'>
+  readonly applicationManager: { readonly loginStatus: LoginStatus }
+}): string | null {
+  const { isLogout, uid, userInfo }: UserInfoRecord = userInfoHolder.getUserInfo()
+  if (!loginStatus.login || isLogout) return null
+  const login = loginStatus.uid!.value
+  const known = kvStore.get(USER_KEY) as { login: string; account: string } | undefined
+  const account = String(uid ?? login) === login ? asUserId(userInfo?.originUid) : null
+  if (!account) return known?.login === login ? known.account : null
+  if (known?.login !== login || known.account !== account) kvStore.set(USER_KEY, { login, account })
+  return account
 }
 
 /** The engine's thread has cookies of its own, and ends with the session. */

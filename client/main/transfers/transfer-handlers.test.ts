@@ -1,0 +1,33 @@
+import { mkdtempSync, rmSync } from 'node:fs'
+import { tmpdir } from 'node:os'
+import { join } from 'node:path'
+import { afterAll, expect, it } from 'vitest'
+import { Stores, type UserInfo } from '../stores/stores.ts'
+import { transferUserOf } from './transfer-handlers.ts'
+
+const userData = mkdtempSync(join(tmpdir(), 'transfer-user-'))
+const log = { log() {}, warn() {}, error() {} }
+const stores = new Stores({ userData, downloads: '', log, broadcast() {} })
+afterAll(async () => {
+  await stores.flush()
+  rmSync(userData, { recursive: true })
+})
+
+const signedIn = (uid: string) => ({ loginStatus: { login: true, uid: { value: uid } as any } })
+
+it('knows whose transfers run, also when the service did not answer', () => {
+  const userFor = (login: string, record: UserInfo) => {
+    stores.userInfoHolder.updateUserInfo(record)
+    return transferUserOf({ stores, applicationManager: signedIn(login) })
+  }
+  const first = { uid: 'u1', isLogin: true, userInfo: { originUid: 'a1' } }
+  expect(userFor('u1', {})).toBeNull()
+  expect(userFor('u1', first)).toBe('a1')
+  expect(userFor('u1', { uid: 'u1', userInfo: { backup_status: true } })).toBe('a1')
+  // After a new start nothing was told yet.
+  expect(userFor('u1', {})).toBe('a1')
+  // What is left of an earlier user is nobody else's.
+  expect(userFor('u2', first)).toBeNull()
+  expect(userFor('u1', { isLogout: true, isLogin: false })).toBeNull()
+  expect(transferUserOf({ stores, applicationManager: { loginStatus: { login: false } } })).toBeNull()
+})
