@@ -43,6 +43,24 @@ it('brings messages to a hidden window, in order, also when one is big', async (
   await window.destroy()
 })
 
+it('shows a maximised window again after it was hidden or minimised', async () => {
+  const { window, page } = await test.open()
+  const state = (visibility: string) =>
+    until(visibility, () => page.evaluate(wanted => document.visibilityState === wanted, visibility))
+  await window.maximize()
+  for (const [away, back] of [
+    ['hide', 'show'],
+    ['minimize', 'restore'],
+  ] as const) {
+    await window[away]()
+    await state('hidden')
+    await window[back]()
+    await state('visible')
+    expect(window.isMaximized()).toBe(true)
+  }
+  await window.destroy()
+})
+
 it('asks before a window closes that nobody has touched', async () => {
   const { window, page } = await test.open()
   window.once('close', event => {

@@ -112,6 +112,12 @@ function startDocument(boot) {
   document.addEventListener('visibilitychange', tellState)
   maximized.addEventListener('change', tellState)
   for (const event of ['focus', 'blur', 'resize', 'load']) addEventListener(event, tellState)
+  // A window that is restored has its new size a moment later than its page.
+  let settling = 0
+  addEventListener('resize', () => {
+    clearTimeout(settling)
+    settling = setTimeout(tellState, 200)
+  })
   // There is no event for a window that was moved, but the pointer comes back to its page afterwards.
   addEventListener('pointermove', tellState, { capture: true, passive: true })
 

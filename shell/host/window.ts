@@ -16,6 +16,8 @@ import type { Desktop, DesktopWindow } from './x11.ts'
 import type { ScreenClick } from './x11-clicks.ts'
 
 const USUAL_SIZE = { width: 800, height: 600 }
+/** So long a page may tell of a size that its window only had on the way. */
+const UNVEIL_MS = 2000
 
 export interface WindowParts {
   readonly name: string
@@ -70,6 +72,8 @@ export class PageWindow extends Events<WindowEvents> implements ShellWindow {
   #visible: boolean
   #minimized = false
   #maximized = false
+  /** When a maximised window last came back from the task bar. */
+  #unveiledAt = Number.NEGATIVE_INFINITY
   #alwaysOnTop: boolean
   #skipTaskbar: boolean
   /** What the desktop was told. */
@@ -178,7 +182,7 @@ export class PageWindow extends Events<WindowEvents> implements ShellWindow {
     if (!this.#bridge) return
     if (this.#minimized) {
       this.#minimized = false
-      await this.#setState(this.#maximized ? 'maximized' : 'normal')
+      await this.#unveil()
       this.emit('restore')
     } else if (this.#maximized) {
       this.#maximized = false
@@ -240,7 +244,13 @@ export class PageWindow extends Events<WindowEvents> implements ShellWindow {
   async setBounds(bounds: Partial<Bounds>): Promise<void> {
     this.#refuseWhenDestroyed()
     const before = this.#bounds
-    const next = { ...before }
+    const next = { ...(this.#maximized ? this.#normalBounds : before) }
+    // A maximised window has no place of its own.
+    if (this.#maximized) {
+      this.#maximized = false
+      if (this.#bridge && this.#visible && !this.#minimized) await this.#setState('normal')
+      this.emit('unmaximize')
+    }
     for (const side of ['x', 'y', 'width', 'height'] as const) {
       if (Number.isFinite(bounds[side])) next[side] = Math.round(bounds[side]!)
     }
@@ -356,12 +366,12 @@ export class PageWindow extends Events<WindowEvents> implements ShellWindow {
   /** What only the desktop can give a window; it may come a moment after the first picture. */
   async #dress(): Promise<void> {
     const { resizable } = this.#options
-    if (this.#maximized && this.#visible) await this.#setState('maximized')
+    const hidden = !this.#visible || this.#minimized
+    if (this.#maximized && !hidden) await this.#setState('maximized')
     if (resizable === false && this.#parts.visibleWindows) {
       await this.#loaded.promise
       await this.#bridge?.run('void globalThis.setResizable?.(false)')
     }
-    const hidden = !this.#visible || this.#minimized
     const { minWidth = 0, minHeight = 0 } = this.#options
     const isLimited = resizable !== false && minWidth + minHeight > 0
     if (!this.#alwaysOnTop && !this.#skipTaskbar && !hidden && !isLimited) return
@@ -458,6 +468,17 @@ export class PageWindow extends Events<WindowEvents> implements ShellWindow {
       this.emit('restore')
     }
     if (!visible) return
+    const isPassing = this.#maximized && !maximized && performance.now() - this.#unveiledAt < UNVEIL_MS
+    if (!isPassing) this.#pageSize(maximized, bounds)
+    // Without a display every page claims the focus.
+    if (!this.#parts.visibleWindows) return
+    if (focused === this.#pageFocused) return
+    this.#pageFocused = focused
+    if (focused) this.#parts.focused(this)
+    else this.setFocused(false)
+  }
+
+  #pageSize(maximized: boolean, bounds: Bounds): void {
     if (maximized !== this.#maximized && this.#parts.visibleWindows) {
       this.#maximized = maximized
       this.emit(maximized ? 'maximize' : 'unmaximize')
@@ -466,12 +487,6 @@ export class PageWindow extends Events<WindowEvents> implements ShellWindow {
     this.#bounds = bounds
     if (!maximized) this.#normalBounds = bounds
     if (before.width !== bounds.width || before.height !== bounds.height) this.emit('resize')
-    // Without a display every page claims the focus.
-    if (!this.#parts.visibleWindows) return
-    if (focused === this.#pageFocused) return
-    this.#pageFocused = focused
-    if (focused) this.#parts.focused(this)
-    else this.setFocused(false)
   }
 
   #wasLoaded(): void {
@@ -520,7 +535,7 @@ export class PageWindow extends Events<WindowEvents> implements ShellWindow {
     const giveFocusBack = active ? null : await this.#parts.desktop?.rememberFocus()
     if (this.#bridge) {
       if (hidden || !this.#pageVisible) {
-        await this.#setState(this.#maximized ? 'maximized' : 'normal')
+        await this.#unveil()
         if (!this.#maximized) await this.#applyBounds()
         await this.#markInTaskbar()
       }
@@ -537,6 +552,13 @@ export class PageWindow extends Events<WindowEvents> implements ShellWindow {
     if (!desktop || skips === this.#skipsTaskbar) return
     this.#skipsTaskbar = skips
     await desktop.set('skip_taskbar', skips)
+  }
+
+  /** The browser maximises no minimised window, so one that was maximised takes two steps. */
+  async #unveil(): Promise<void> {
+    if (this.#maximized) this.#unveiledAt = performance.now()
+    await this.#setState('normal')
+    if (this.#maximized) await this.#setState('maximized')
   }
 
   async #setState(windowState: 'normal' | 'minimized' | 'maximized'): Promise<void> {
