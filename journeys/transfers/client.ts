@@ -16,6 +16,8 @@ export interface ClientWork {
   readonly infos?: readonly DownloadInfo[]
   /** The disk is full after so many bytes, for a moment. */
   readonly room?: number
+  /** Ms after the start at which the user pauses everything; he goes on at once. */
+  readonly pauses?: readonly number[]
 }
 
 const ROOM_AGAIN_MS = 400
@@ -53,6 +55,7 @@ else await transfers.call('createDownloads', { savePath: work.savePath!, infos: 
 say('joined')
 joined = true
 if (room !== undefined) setTimeout(() => Atomics.store(left, 0, 0x7fffffff), ROOM_AGAIN_MS)
+for (const at of work.pauses ?? []) setTimeout(() => joined && transfers.call('pause', { kind }), at)
 setInterval(look, 500)
 
 /** What failed is tried again, as a user would. */

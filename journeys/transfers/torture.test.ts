@@ -85,7 +85,9 @@ async function torture(
   calm: () => unknown = () => {},
 ): Promise<void> {
   const end = Date.now() + SECONDS * 1000
-  let client = startClient(work)
+  const start = (more: Partial<ClientWork> = {}) =>
+    startClient({ ...work, ...more, pauses: [random() * 1000, random() * 5000] })
+  let client = start()
   const troubles = { kills: 0, faults: 0, links: 0, changes: 0 }
   closers.push(async () => client.process.kill('SIGKILL'))
   while (Date.now() < end && client.process.exitCode === null) {
@@ -95,8 +97,7 @@ async function torture(
       troubles.kills++
       client.process.kill('SIGKILL')
       await client.ended
-      const room = random() < 0.5 ? { room: Math.floor(random() * 3e6) } : {}
-      client = startClient({ ...work, ...room })
+      client = start(random() < 0.5 ? { room: Math.floor(random() * 3e6) } : {})
     } else if (kind < 0.8) {
       troubles.faults++
       const [method, path] = ROADS[Math.floor(random() * ROADS.length)]!
