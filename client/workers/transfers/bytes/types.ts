@@ -206,7 +206,7 @@ export interface UploadHooks {
   reportHash(hashes: FileHashes): Promise<{ readonly finish: boolean }>
 }
 
-/** Plain data: the engine stores it as JSON. Holds the newest state and those of parts not yet sent. */
+/** Plain data: the engine stores it as JSON. Holds the newest state and those of the next parts to be sent. */
 export interface HashCheckpoint {
   readonly fileSize: number
   readonly partSize: number
