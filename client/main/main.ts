@@ -47,7 +47,7 @@ export interface Main {
 export interface MainEvents {
   /** The client was started again; the current window is already in front, unless a link is only to be saved. */
   'second-instance': { readonly argv: readonly string[]; readonly parsed: ParsedArgv }
-  /** The user has signed out; his windows are closed. */
+  /** The user has signed out; his windows are about to close. */
   'signed-out': undefined
 }
 

@@ -31,8 +31,8 @@ export const appHandlers = ({ shell, applicationManager, windowManager, dbManage
     'app.logout': async () => {
       log.log('app.logout')
       await applicationManager.triggerLogout()
-      await windowManager.closeAllChildWin()
       events.emit('signed-out')
+      await windowManager.closeAllChildWin()
       // Last: a statement that takes long holds it up.
       await dbManager.startOrStopDB({ isLogout: true })
     },

@@ -8,9 +8,10 @@ import { PageUrlMap, pageNameOf } from '../windows/page-table.ts'
 
 const startupMetrics = new StartupMetrics(true, scopedLoggers.perf)
 
-export const sysHandlers = ({ shell, applicationManager, windowManager }: Main) => {
+export const sysHandlers = ({ shell, applicationManager, windowManager, events }: Main) => {
   const { cookies } = shell.network
   const notices = new NotificationWindows(windowManager)
+  events.on('signed-out', () => notices.forgetWaiting())
 
   const openSubWindow = async ({ name, query, browserOptions, windowOptions }: SubWindowRequest) => {
     const page = pageNameOf(name)

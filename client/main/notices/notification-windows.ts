@@ -49,6 +49,11 @@ export class NotificationWindows {
     }
   }
 
+  /** What waits was meant for a user who has left. */
+  forgetWaiting(): void {
+    this.notificationQueue = []
+  }
+
   private follow(window: ShellWindow, type: NotificationType): void {
     this.showing = { type }
     const end = () => {
