@@ -3,12 +3,14 @@ import { ask } from './bridge.ts'
 import { shell } from './index.ts'
 
 const url = new URLSearchParams(location.search).get('url')!
+/** Until the site has a name. The rest of its address is nothing to read, and may tell who the user is. */
+const { host } = new URL(url)
 const title = document.getElementById('title')!
 const view = shell.createWebView({ partition: 'persist:foreign' })
 
 const showTitle = async () => {
   const name = await view.run('document.title').catch(() => null)
-  const text = String(name || url)
+  const text = String(name || host)
   title.textContent = text
   title.title = text
   document.title = text
@@ -48,7 +50,7 @@ for (const action of ['minimize', 'maximize', 'close'] as const) {
 
 view.element.id = 'site'
 document.body.append(view.element)
-title.textContent = url
+title.textContent = host
 // Its storage is there once it shows something, and the site must find the cookies at its first request.
 const mark = crypto.randomUUID()
 const shown = new Promise<void>(done => {
