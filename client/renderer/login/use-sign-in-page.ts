@@ -4,6 +4,8 @@ import { shell } from '#shell/page'
 
 const PREFIX = 'VemloAPI@'
 const TICKET = /^\S{1,512}$/
+/** The browser's word for a page whose place another one has taken before it came. */
+const REPLACED = -3
 
 export interface SignInPageOptions {
   readonly address: string
@@ -44,8 +46,8 @@ export function useSignInPage(options: SignInPageOptions): {
       view.on('loadcommit', ({ url, isTopLevel }) => {
         if (isTopLevel) trusted = URL.parse(url)?.origin === origin
       }),
-      view.on('loadabort', ({ isTopLevel }) => {
-        if (!isTopLevel) return
+      view.on('loadabort', ({ isTopLevel, code }) => {
+        if (!isTopLevel || code === REPLACED) return
         failed = true
         onFailed()
       }),
