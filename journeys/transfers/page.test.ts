@@ -34,6 +34,8 @@ it('transfers go on while the page that began them loads anew', async () => {
     await main.evaluate(() => client.bridge.invoke('biz.updateUserInfo', { userInfo: { originUid: '1010' } }))
     expect(await joinEngine()).toEqual({ upload: [], download: [] })
 
+    // Nobody waits for monitoring, also not at the end.
+    await cloud.steer.post('/faults', { path: '/api/v1/jssdk/upload', times: 0, fault: { delay: 60_000 } })
     const path = join(folder, 'report.bin')
     await writeFile(path, crypto.getRandomValues(new Uint8Array(60_000)))
     await cloud.steer.post('/faults', {
@@ -56,6 +58,7 @@ it('transfers go on while the page that began them loads anew', async () => {
     await until('the end of the upload', async () => (await main.title()) === 'report.bin')
     expect((await joinEngine()).upload).toMatchObject([{ status: ETaskStatus.FINISH, progress: 100 }])
     expect(cloud.files.tree.child('1010', '0', 'report.bin')).toMatchObject({ size: 60_000 })
+    expect(await running.quit()).toBe(0)
   } finally {
     await running.quit()
     await cloud.close()

@@ -1,3 +1,4 @@
+import { setTimeout as wait } from 'node:timers/promises'
 import { parentPort, workerData } from 'node:worker_threads'
 import { envConfig, setLocalEnvironment } from '#shared/env-config.ts'
 import { configureRequests, type HttpPort, setCommonParams } from '#shared/request/index.ts'
@@ -8,6 +9,8 @@ import { type Cookie, type NetworkHandover, openThreadClients } from '#shell/thr
 import { toTaskError } from './base-task.ts'
 import { openByteThreads } from './bytes/index.ts'
 import { TransferEngine } from './engine.ts'
+
+const REPORTING_PATIENCE_MS = 500
 
 const port = parentPort!
 const start = workerData as EngineStart
@@ -74,7 +77,8 @@ port.on('message', async (message: ToEngine) => {
       return
     case 'close':
       await engine.close()
-      await flushMonitoring()
+      // Whoever quits doesn't wait for a collector that says nothing.
+      await Promise.race([flushMonitoring(), wait(REPORTING_PATIENCE_MS, null, { ref: false })])
       await clients.close()
       port.close()
   }
