@@ -31,6 +31,9 @@ export function subscribeMainEvents(): void {
     if (command) void command(payload)
     else console.warn('[handleEvokeAppDispatch] miss handle payload', payload)
   })
+  document.addEventListener('visibilitychange', () => {
+    if (document.visibilityState === 'visible') void dispatch.tips.updateAllTips()
+  })
   followUploadsOfTheDesktop()
 }
 

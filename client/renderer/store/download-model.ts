@@ -136,7 +136,9 @@ export const downloadModel = defineModel({
       },
 
       async fetchDownloadFlow(): Promise<void> {
-        await askEngine('fetchDownloadFlow')
+        await askEngine('fetchDownloadFlow').catch(error =>
+          console.error('[transfers] fetchDownloadFlow', error),
+        )
       },
       checkFlowABTest({ memberInfo, abResUserMapData }: Partial<UserState>): void {
         const [item] = getResourceData('download_flow_control', abResUserMapData)?.[0]?.items ?? []

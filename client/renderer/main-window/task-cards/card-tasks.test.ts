@@ -18,6 +18,7 @@ const ids = (tasks: readonly TaskRecord[]) => tasks.map(({ id }) => id).join('')
 
 it.each([
   [task('', RUNNING, { remainDownloadTime: 90 }), '下载 - 37.5% 1MB/s 约1分钟', 'running'],
+  [task('', RUNNING, { remainDownloadTime: 90, instSpeed: 0 }), '下载 - 37.5% 0B/s', 'running'],
   [task('', RUNNING, { taskType: ETaskType.UPLOAD }), '上传 - 上传中... 37.5% 1MB/s', ''],
   [task('', FINISH), '下载 - 已完成  100%', ''],
   [task('', ERROR, { errorInfo: { tips: '磁盘空间不足' } as any }), '下载 - 磁盘空间不足', 'error'],

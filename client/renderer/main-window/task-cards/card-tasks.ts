@@ -3,7 +3,7 @@ import { formatSize } from '#shared/formats/numbers.ts'
 import type { TaskRecord } from '#shared/transfers/records.ts'
 import { TaskStatusText, TaskTypeName, WORKING_STATUSES } from '#shared/transfers/task-tables.ts'
 import type { GlyphName } from '../../pictures/pictures.ts'
-import { formatRemainingTime, getDisplaySpeed, isDownload } from '../transfers/rows/task-texts.ts'
+import { getDisplaySpeed, getRemainingTime, isDownload } from '../transfers/rows/task-texts.ts'
 
 /** How long a finished task is still told of. */
 export const RECENT_MS = 5000
@@ -43,7 +43,7 @@ export interface NoticeStatus {
 }
 
 export function getNoticeStatusText(task: TaskRecord, showsRemainingTime: boolean): NoticeStatus {
-  const { status, taskType, progress, errorInfo, remainDownloadTime } = task
+  const { status, taskType, progress, errorInfo } = task
   const name = TaskTypeName[taskType]
   const told = (text: string, statusClassName: NoticeStatus['statusClassName'] = '') => ({
     statusStr: name ? `${name} - ${text}` : text,
@@ -55,7 +55,7 @@ export function getNoticeStatusText(task: TaskRecord, showsRemainingTime: boolea
     case ETaskStatus.RUNNING: {
       const figures = `${progress.toFixed(1)}% ${formatSize(getDisplaySpeed(task))}/s`
       if (!isDownload(task)) return told(`上传中... ${figures}`)
-      return told(figures + (showsRemainingTime ? formatRemainingTime(remainDownloadTime) : ''), 'running')
+      return told(figures + (showsRemainingTime ? getRemainingTime(task) : ''), 'running')
     }
     case ETaskStatus.ERROR:
       return told(errorInfo?.tips || TaskStatusText[status], 'error')

@@ -10,7 +10,7 @@ import { TaskNameIcon } from '../task-icon/task-icon.tsx'
 import type { TransferUserLook } from '../user-look.ts'
 import './task-row.css'
 import {
-  formatRemainingTime,
+  getRemainingTime,
   getSizeText,
   getStatusText,
   getTaskButtons,
@@ -149,7 +149,7 @@ function ItemStatusStr({ task, user }: TaskCellProps) {
     >
       {isFromDrive && isRunning && user.isLimited && <SpeedUpBadge />}
       {text}
-      {isFromDrive && isRunning && user.showsRemainingTime && formatRemainingTime(task.remainDownloadTime)}
+      {isFromDrive && isRunning && user.showsRemainingTime && getRemainingTime(task)}
     </div>
   )
 }

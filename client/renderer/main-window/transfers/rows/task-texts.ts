@@ -43,6 +43,11 @@ export function formatRemainingTime(seconds = 0): string {
   return ` 约${(seconds / 3600).toFixed(1)}小时`
 }
 
+/** Of a download. While nothing arrives, nobody can say how long it will take. */
+export function getRemainingTime(task: Pick<TaskRecord, 'instSpeed' | 'remainDownloadTime'>): string {
+  return getDisplaySpeed(task) > 0 ? formatRemainingTime(task.remainDownloadTime) : ''
+}
+
 export interface TaskButton {
   readonly action: 'onPause' | 'onResume' | 'onRemove' | 'onFolder'
   readonly className: string
