@@ -34,6 +34,8 @@ interface Running {
 export class TransferEngineHost {
   private readonly parts: TransferEngineParts
   private running: Promise<Running> | undefined
+  /** Settles when the last thread has ended. */
+  private lastEnd: Promise<void> = Promise.resolve()
   private lastCall = 0
 
   constructor(parts: TransferEngineParts) {
@@ -78,6 +80,8 @@ export class TransferEngineHost {
   }
 
   private async startThread(uid: string): Promise<Running> {
+    // The one before may still be storing what this one reads.
+    await this.lastEnd
     const workerData = await this.parts.start(uid)
     // Threads read it at their start, and the engine's own threads inherit it.
     process.env['NODE_COMPILE_CACHE'] ??= workerData.codeCache
@@ -94,6 +98,7 @@ export class TransferEngineHost {
     createInterface(worker.stderr).on('line', line => log.warn('[transfers]', line))
     const calls: Running['calls'] = new Map()
     const ended = new Promise<void>(resolve => worker.once('exit', () => resolve()))
+    this.lastEnd = ended
     const running = { uid, worker, calls, ended }
     worker.on('message', (message: FromEngine) => this.receive(message, running))
     worker.on('error', error => this.parts.log.error('[transfers] the engine failed', error))
