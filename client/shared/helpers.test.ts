@@ -65,6 +65,9 @@ describe('timing', () => {
     expect(locked()).toBe(true)
     vi.advanceTimersByTime(1)
     expect(locked()).toBe(false)
+    vi.setSystemTime(Date.now() - 3_600_000) // somebody has put the clock right
+    vi.advanceTimersByTime(1501)
+    expect(locked()).toBe(false)
     getActLock('k').unlock()
     expect(locked()).toBe(false)
   })

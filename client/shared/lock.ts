@@ -10,7 +10,8 @@ export interface ActLock {
  * They do not prolong it.
  */
 export function getActLock(key: string, windowMs = 1500): ActLock {
-  const now = Date.now()
+  // Not the time of day: that can be set back, and the lock would hold for hours.
+  const now = performance.now()
   const since = takenAt.get(key)
   const locked = since !== undefined && now - since <= windowMs
   if (!locked) takenAt.set(key, now)

@@ -33,7 +33,7 @@ export class Ticker extends Emitter<TickerEvents> {
   override on<E extends keyof TickerEvents>(name: E, listener: Listener<TickerEvents[E]>): this {
     super.on(name, listener)
     if (this.clock === undefined) {
-      this.lastTick = Date.now()
+      this.lastTick = performance.now()
       this.gathered = 0
       this.clock = setInterval(() => this.tick(), TICK_MS)
     }
@@ -60,8 +60,10 @@ export class Ticker extends Emitter<TickerEvents> {
 
   private tick(): void {
     const now = Date.now()
-    const snippet = now - this.lastTick
-    this.lastTick = now
+    // The time of day can be set back, and "timer" would not come for hours.
+    const elapsed = performance.now()
+    const snippet = Math.round(elapsed - this.lastTick)
+    this.lastTick = elapsed
     if (this.warnWhenLate && snippet > TICK_MS * 1.2) {
       const late = snippet - TICK_MS
       console.warn('[ticker] 定时器执行时机晚20%+，期望[%d], 实际[%d], 差距: [%d]ms', TICK_MS, snippet, late)
