@@ -1,4 +1,5 @@
 import { afterEach, beforeEach, describe, expect, it, vi } from 'vitest'
+import { getActLock } from '#shared/lock.ts'
 import { configureRequests } from '#shared/request/index.ts'
 import { shell } from '#shell/page'
 import { bindToast } from '../foundation/toast.ts'
@@ -19,13 +20,12 @@ let service: Record<string, unknown>
 let cookies: { name: string; value: string }[]
 /** Calls of the main process and requests, in their order. */
 let done: [what: string, with_?: any][]
-let now = Date.now()
 const stored = new Map<string, string>()
 
 beforeEach(() => {
   // The account is asked for once a second at most, also over several tests.
-  now += 60_000
-  vi.useFakeTimers({ now })
+  getActLock('fetchUserInfoByNode').unlock()
+  vi.useFakeTimers()
   for (const level of ['log', 'warn', 'error'] as const) vi.spyOn(console, level).mockImplementation(() => {})
   stored.clear()
   vi.stubGlobal('localStorage', {
@@ -134,6 +134,24 @@ it('asks all services at once, and keeps what it knew of those that fail', async
     enableFileBackup: true,
     userInfo: { isSVip: true, isVip: false, nickname: '小云', backup_status: true },
   })
+})
+
+it('asks again when the service was out of reach at the start, until it knows the user', async () => {
+  const all = service
+  service = { '/desktop/account/userinfo': { success: true, data: ACCOUNT } }
+  const { user } = store.dispatch
+  const start = user.init()
+  await vi.advanceTimersByTimeAsync(4000)
+  await start
+  expect(store.getState().user).toMatchObject({ uid: 'u1', isLogin: false })
+  expect(calls('zelt.registerChannelWithUserId')).toHaveLength(1)
+  await vi.advanceTimersByTimeAsync(20_000)
+  service = all
+  await vi.runAllTimersAsync()
+  expect(store.getState().user).toMatchObject({ isLogin: true, userInfo: { isVip: true } })
+  done = []
+  await vi.advanceTimersByTimeAsync(3_600_000)
+  expect(done).toEqual([])
 })
 
 it('starts and ends all that belongs to the user in one order, also what joins later', async () => {

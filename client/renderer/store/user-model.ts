@@ -52,6 +52,9 @@ type AbTestPart = Pick<UserState, 'enableFileBackup' | 'guideList' | 'newPeopleG
 /** Why `logout` is called when the service no longer knows the session: then nothing can keep the user here. */
 export const SESSION_ENDED = 'session_ended'
 
+const FIRST_PAUSE_MS = 5000
+const LONGEST_PAUSE_MS = 300_000
+
 const logger = devLogger('user-model')
 
 /** Who is signed in to this window, how he came and how he leaves. */
@@ -75,6 +78,23 @@ export const userModel = defineModel({
 
     const renewDownloads = () => {
       flushPcAuth().catch(error => logger.error('flushPcAuth', error))
+    }
+
+    /** The service may be out of reach when the window opens. Nobody would ask it again for a name and a membership. */
+    async function askUntilKnown(): Promise<void> {
+      const started = session
+      const isKnown = ({ isLogin, userInfo }: UserState) => isLogin && userInfo.uid !== undefined
+      const { user: atFirst } = store.getState()
+      if (!atFirst.uid || isKnown(atFirst)) return
+      for (let pause = FIRST_PAUSE_MS; !isKnown(store.getState().user); pause *= 2) {
+        await sleep(Math.min(pause, LONGEST_PAUSE_MS))
+        if (session !== started) return
+        await user.updateAllInfo().catch(error => logger.error('askUntilKnown', error))
+      }
+      if (session !== started) return
+      // It was asked at the start, too.
+      void store.dispatch.sys.initAll()
+      void user.emitLogin()
     }
 
     async function signOut(reason: string): Promise<void> {
@@ -107,7 +127,9 @@ export const userModel = defineModel({
       async init(): Promise<void> {
         const started = session
         await user.updateAllInfo({ checkLoginInTime: true })
-        if (session === started) void user.emitLogin()
+        if (session !== started) return
+        void user.emitLogin()
+        void askUntilKnown()
       },
 
       /** Also tells the other pages, the main process and the code outside the store. */
