@@ -106,6 +106,17 @@ it('listens only to the user whose login the connection proves', async () => {
   expect(left.messages).toEqual([])
 })
 
+it('closes a connection whose messages make no sense, and goes on for the others', async () => {
+  const ann = cloud.signIn()
+  const client = new Client(ann)
+  await client.register(ann.uid)
+  const strange = new Client(cloud.guest)
+  await strange.say({ op: 'unregister', channel: { toString: 1 } })
+  await vi.waitFor(() => expect(strange.closed).toBe(1011))
+  await client.answered(2)
+  client.close()
+})
+
 it('sends nothing after "unregister", and can be cut off', async () => {
   const ann = cloud.signIn()
   const client = new Client(ann)

@@ -127,8 +127,14 @@ export class Push {
     socket.on('error', () => socket.terminate())
     socket.on('message', bytes => {
       const message = parse(String(bytes))
-      if (message) this.hear(connection, message)
-      else socket.close(1007, 'not a JSON record')
+      if (!message) return socket.close(1007, 'not a JSON record')
+      try {
+        this.hear(connection, message)
+      } catch (error) {
+        // Anybody can connect, and the disk can be full: one connection must not end the cloud.
+        console.error('A message to the push channel failed:', error)
+        socket.close(1011, 'service failure')
+      }
     })
   }
 
