@@ -209,8 +209,24 @@ it("the service's page on fast downloads can ask for the cashier, and for nothin
   await main.waitForSelector(DIALOG, { hidden: true })
 })
 
-it('asks for each upload that other windows want in turn', async () => {
+it('a folder of which one file fails is shown nevertheless', async () => {
   await running.cloud.steer.send('DELETE', '/faults')
+  await running.cloud.steer.post('/faults', {
+    path: '/1/clouddrive/file/formupload/pre',
+    fault: { code: 14015 },
+  })
+  await open('#/list/all')
+  await main.waitForSelector('.list-row')
+  await main.evaluate(
+    path => store.dispatch.uploadTask.create({ dirFid: '0', paths: [path] }),
+    join(folder, '拖入'),
+  )
+  await arrived('/拖入')
+  await main.waitForSelector(rowOf('/拖入'))
+  await noticeSays('上传失败')
+})
+
+it('asks for each upload that other windows want in turn', async () => {
   const names = ['别处一.txt', '别处二.txt']
   const packets = names.map(name => {
     const payload = { isDefault: true, filePaths: [join(folder, name)], source: 'upload_menu' }

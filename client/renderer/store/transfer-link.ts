@@ -92,6 +92,8 @@ class TransferLink {
         return
       case 'error':
         tellFailures(this.store, event.tasks)
+        // A folder of which one file failed is in the drive nevertheless.
+        tellLists(event.tasks.filter(({ finishNum = 0 }) => finishNum > 0))
         return
       case 'update:flow':
         downloadTask.updateDownloadFlow(event.flow)
@@ -125,14 +127,7 @@ class TransferLink {
     const { uploadTask, downloadTask } = this.store.getState()
     uploadNotifier.updateStatus(uploadTask.tasks)
     downloadNotifier.updateStatus(downloadTask.tasks)
-    const uploads = tasks.filter(({ taskType, pid }) => taskType === ETaskType.UPLOAD && !pid)
-    if (uploads.length > 0) {
-      eventBus.emit('cloudFileListChange')
-      fileListBus.emit(
-        'UPLOAD_SUCCESS',
-        uploads.map(task => ({ ...task, dirFid: task.dirFid ?? '0' })),
-      )
-    }
+    tellLists(tasks)
     const downloads = tasks.filter(
       ({ taskType, nodeType }) => taskType === ETaskType.DOWNLOAD && nodeType === ETaskNodeType.FILE,
     )
@@ -140,6 +135,17 @@ class TransferLink {
       void this.store.dispatch.downloadTask.updateUploadTimes(downloads.map(({ fid }) => fid))
     }
   }
+}
+
+/** Lists of the drive show what has come up. */
+function tellLists(tasks: readonly TaskRecord[]): void {
+  const uploads = tasks.filter(({ taskType, pid }) => taskType === ETaskType.UPLOAD && !pid)
+  if (uploads.length === 0) return
+  eventBus.emit('cloudFileListChange')
+  fileListBus.emit(
+    'UPLOAD_SUCCESS',
+    uploads.map(task => ({ ...task, dirFid: task.dirFid ?? '0' })),
+  )
 }
 
 let link: TransferLink | undefined

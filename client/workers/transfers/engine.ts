@@ -118,20 +118,27 @@ export class TransferEngine {
   }
 
   private tick(tick: TickerEvents['tick']): void {
+    // Before all that ends well: on the desktop only the first news is shown.
+    this.tellFailures()
     this.uploads.update(tick)
     this.downloads.update(tick)
     this.database.flush()
-    const { finished, failed } = this
+    this.tellFailures()
+    const { finished } = this
     this.finished = []
-    this.failed = []
     if (finished.length > 0) this.options.tell({ name: 'finish', tasks: finished })
-    if (failed.length > 0) this.options.tell({ name: 'error', tasks: failed })
     if (this.quenta.length > 0 && tick.now - this.quentaToldAt >= QUENTA_MS) {
       this.options.tell({ name: 'quenta', events: this.quenta.splice(0, QUENTA_AT_ONCE) })
       this.quentaToldAt = tick.now
     }
     const isAtRest = this.uploads.isAtRest() && this.downloads.isAtRest() && this.quenta.length === 0
     if (isAtRest) this.clock.off('tick', this.onTick)
+  }
+
+  private tellFailures(): void {
+    const tasks = this.failed
+    this.failed = []
+    if (tasks.length > 0) this.options.tell({ name: 'error', tasks })
   }
 
   /** A thousand files that end in one tick are one message. */
