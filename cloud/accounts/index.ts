@@ -52,7 +52,7 @@ export function registerAccounts(cloud: Cloud, options: { demo: boolean }): Acco
   const signIn = new SignIn(cloud, ({ token }) => {
     // In a demonstration nobody has a phone at hand.
     if (options.demo) {
-      setTimeout(() => cloud.db.isOpen && signIn.confirm(token, DEMO_ACCOUNT), DEMO_PAUSE_MS).unref()
+      setTimeout(() => cloud.db.storeInTime(() => signIn.confirm(token, DEMO_ACCOUNT)), DEMO_PAUSE_MS).unref()
     }
   })
   let backupsOf = (_uid: string): BackupInsight => NO_BACKUPS

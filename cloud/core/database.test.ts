@@ -1,7 +1,7 @@
 import { mkdtempSync, rmSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
-import { afterAll, beforeEach, expect, it } from 'vitest'
+import { afterAll, afterEach, beforeEach, describe, expect, it, vi } from 'vitest'
 import { Database } from './database.ts'
 
 const folder = mkdtempSync(join(tmpdir(), 'database-'))
@@ -58,4 +58,35 @@ it('has stored a plain transaction on return, also while others wait for a commo
   expect(() => db.transaction(() => add('bad'))).toThrow('bad')
   await shared
   expect(notes()).toEqual(['a', 'b'])
+})
+
+describe('on a full disk', () => {
+  const limit = (pages: number) => db.get(`PRAGMA max_page_count = ${pages}`)
+  const long = 'long'.repeat(10_000)
+  beforeEach(() => {
+    limit(1)
+    vi.spyOn(console, 'error').mockImplementation(() => {})
+  })
+  afterEach(() => {
+    limit(1_000_000)
+    vi.useRealTimers()
+    vi.restoreAllMocks()
+  })
+
+  it('tells all whose work went with a failed change, and nobody else', async () => {
+    const lost = db.sharedTransaction(() => add('a'))
+    expect(() => db.run('INSERT INTO notes VALUES (?, NULL)', long)).toThrow('full')
+    const kept = db.sharedTransaction(() => add('b'))
+    expect(await outcome([lost, kept])).toEqual([false, true])
+    expect([notes(), told]).toEqual([['b'], ['b']])
+  })
+
+  it('stores later what nobody waits for', () => {
+    vi.useFakeTimers()
+    db.storeInTime(() => add(long))
+    expect(notes()).toEqual([])
+    limit(1_000_000)
+    vi.advanceTimersByTime(10_000)
+    expect(notes()).toEqual([long])
+  })
 })

@@ -2,6 +2,8 @@ import { DatabaseSync, type SQLInputValue, type StatementSync } from 'node:sqlit
 
 export type SqlValue = SQLInputValue
 
+const RETRY_MS = 5000
+
 /**
  * All records of the cloud, in one file. Everything is synchronous: a request's reads and writes happen in one go,
  * so no two requests ever see each other's half-done work.
@@ -52,10 +54,10 @@ export class Database {
 
   /** The number of rows that changed. */
   run(sql: string, ...values: SqlValue[]): number {
-    const { changes } = this.writing(sql).run(...values)
+    const changes = this.change(sql, values)
     // Whoever writes without a transaction relies on it from here on.
     if (this.depth === 0) this.commit()
-    return Number(changes)
+    return changes
   }
 
   /**
@@ -91,6 +93,17 @@ export class Database {
   onceStored(job: () => void): void {
     if (this.depth > 0) this.afterCommit.push(job)
     else job()
+  }
+
+  /** For what is stored when nobody is left to hear of a failure: on a full disk it is tried until there is room. */
+  storeInTime(work: () => void): void {
+    if (!this.isOpen) return
+    try {
+      work()
+    } catch (error) {
+      console.error('A change could not be stored yet:', error)
+      setTimeout(() => this.storeInTime(work), RETRY_MS).unref()
+    }
   }
 
   /** Brings a domain's tables up to date. New steps go to the end; one that has shipped is never changed. */
@@ -157,6 +170,16 @@ export class Database {
       throw error
     } finally {
       this.depth--
+    }
+  }
+
+  private change(sql: string, values: SqlValue[]): number {
+    try {
+      return Number(this.writing(sql).run(...values).changes)
+    } catch (error) {
+      // A full disk may undo the whole open transaction, also what others have done in it.
+      if (this.depth === 0 && !this.connection.isTransaction) this.lose(error)
+      throw error
     }
   }
 

@@ -202,15 +202,14 @@ export class Tasks {
     }
     this.running.set(id, state)
     this.store(task, TaskStatus.running, {})
+    const end = (status: number, data?: TaskData) =>
+      this.db.storeInTime(() => this.end(id, status, { ...state.data, ...data }))
     result.then(
-      data => this.end(id, TaskStatus.finished, { ...state.data, ...data }),
+      data => end(TaskStatus.finished, data),
       error => {
         if (!(error instanceof Refusal) && !stop.signal.aborted)
           console.error(`Task "${kind}" failed:`, error)
-        this.end(id, TaskStatus.failed, {
-          ...state.data,
-          code: error instanceof Refusal ? error.code : 14001,
-        })
+        end(TaskStatus.failed, { code: error instanceof Refusal ? error.code : 14001 })
       },
     )
     return undefined
@@ -244,7 +243,6 @@ export class Tasks {
   /** A task that has ended stays as it ended: the work of a cancelled one may still come to its own end. */
   private end(id: string, status: number, data: TaskData): void {
     this.running.delete(id)
-    if (!this.db.isOpen) return
     this.db.run(
       'UPDATE tasks SET status = ?, data = ?, changed_at = ? WHERE task_id = ? AND status < 2',
       status,

@@ -326,7 +326,9 @@ export class CloudTasks {
       : this.waitFor(task, state.stop.signal)
     work
       .catch(error => {
-        if (!state.stop.signal.aborted) this.fail(task, error)
+        if (state.stop.signal.aborted) return
+        if (!(error instanceof Refusal)) console.error('Saving a link failed:', error)
+        this.cloud.db.storeInTime(() => this.fail(task, error))
       })
       .finally(() => {
         if (this.running.get(task.task_id) === state) this.running.delete(task.task_id)
@@ -401,9 +403,7 @@ export class CloudTasks {
   }
 
   private fail({ task_id }: CloudTask, error: unknown): void {
-    if (!this.cloud.db.isOpen) return
     const code = error instanceof Refusal ? Number(error.code) : 0
-    if (!(error instanceof Refusal)) console.error('Saving a link failed:', error)
     const known: number[] = Object.values(TaskError)
     const error_code = code === 32003 ? TaskError.noSpace : known.includes(code) ? code : TaskError.notFound
     this.cloud.db.run(
