@@ -19,7 +19,7 @@ export const mainRoutes: RouteObject[] = [
       { index: true, element: <Navigate to="/list/all" replace /> },
       ...section('list', ListLayout, '/list/all'),
       ...section('transport', TransportLayout, '/transport/upload'),
-      { path: 'backup', children: [...screens.backup] },
+      ...(screens.backup.length ? [{ path: 'backup', children: [...screens.backup] }] : []),
     ],
   },
 ]
