@@ -28,7 +28,7 @@ function start(folder = dataDir) {
   return { child, exit: once(child, 'exit'), said: () => said }
 }
 
-it('runs cloud and client, tells a second start so, and ends both', async () => {
+it('runs cloud and client, tells a second start so, ends both, and starts again at once', async () => {
   const first = start()
   await until('the client', () => first.said().includes('without visible windows'), 45_000)
   const { control } = JSON.parse(await readFile(join(dataDir, 'environment.json'), 'utf8'))
@@ -42,7 +42,12 @@ it('runs cloud and client, tells a second start so, and ends both', async () => 
   // The terminal signals each process, and npm passes it on.
   first.child.kill('SIGINT')
   first.child.kill('SIGINT')
+  // Who is too quick waits until the first one has stored everything.
+  const third = start()
   expect(await first.exit).toEqual([0, null])
+  await until('the next client', () => third.said().includes('without visible windows'), 45_000)
+  third.child.kill('SIGTERM')
+  expect(await third.exit).toEqual([0, null])
   await expect(ask()).rejects.toThrow()
 })
 

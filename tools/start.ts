@@ -47,6 +47,7 @@ const signIn = values.demo
 console.log(`\n${signIn}\n${cloud.control.address}/#${cloud.control.token}\n`)
 const code = stopping && clients.size === 0 ? 0 : await allEnded.promise
 stopping = true
+instance.stopListening()
 // In this order: two clouds must never work with one folder.
 await cloud.close()
 await instance.release()
@@ -66,6 +67,7 @@ function run(args: readonly string[], folder: string): void {
 function stop(): void {
   if (stopping) return
   stopping = true
+  if (instance.first) instance.stopListening()
   for (const client of clients) {
     client.kill('SIGTERM')
     setTimeout(() => client.kill('SIGKILL'), PATIENCE_MS).unref()

@@ -67,6 +67,7 @@ async function secondInstance(args: readonly string[]): Promise<void> {
 
 function quit(code = 0): Promise<void> {
   quitting ??= (async () => {
+    if (instance.first) instance.stopListening()
     memoryStore.willQuitApp = true
     setTimeout(endAtOnce, QUIT_PATIENCE_MS + CLOSING_PATIENCE_MS).unref()
     let allDone = true

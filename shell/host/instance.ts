@@ -16,7 +16,14 @@ const MAX_SOCKET_PATH = 103
 /** A database that nobody holds any more is closed by the garbage collector, and its lock goes with it. */
 const held = new Set<DatabaseSync>()
 
-export type Instance = { first: true; release(): Promise<void> } | { first: false }
+export type Instance =
+  | {
+      first: true
+      /** For a client that is ending: whoever starts now waits until the folder is released. */
+      stopListening(): void
+      release(): Promise<void>
+    }
+  | { first: false }
 
 /**
  * Only one client works with a data folder. A second start hands its arguments and working directory to the first
@@ -36,6 +43,7 @@ export async function takeInstance(
         const stopListening = await listen(dataDir, onSecond)
         return {
           first: true,
+          stopListening,
           async release() {
             stopListening()
             unlock()
@@ -102,6 +110,7 @@ async function listen(
   await new Promise<void>((done, fail) => server.once('error', fail).listen(path, done))
   await chmod(path, 0o600)
   return () => {
+    if (!open) return
     open = false
     server.close()
     free()
