@@ -1,12 +1,14 @@
 /** The short message over the page. */
 export interface Toast {
   success(text: string): void
+  /** Nothing went wrong, but it doesn't go that way now. */
+  warning(text: string): void
   error(text: string): void
   /** Stays until the function that it returns is called. */
   loading(text: string): () => void
 }
 
-type ToastKit = Omit<Toast, 'loading'> & Partial<Toast>
+type ToastKit = Pick<Toast, 'success' | 'error'> & Partial<Toast>
 
 let shown: ToastKit = {
   success: text => console.log(text),
@@ -15,6 +17,7 @@ let shown: ToastKit = {
 
 export const toast: Toast = {
   success: text => shown.success(text),
+  warning: text => (shown.warning ?? shown.error)(text),
   error: text => shown.error(text),
   loading: text => shown.loading?.(text) ?? (() => {}),
 }

@@ -127,6 +127,7 @@ function ToastHost() {
   useLayoutEffect(() => {
     bindToast({
       success: text => void message.success(text),
+      warning: text => void message.warning(text),
       error: text => void message.error(text),
       loading: text => message.loading(text, 0),
     })

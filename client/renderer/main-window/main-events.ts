@@ -24,7 +24,7 @@ export function subscribeMainEvents(): void {
   })
   bridge.on('browser:mainWindowShowMessage', message => {
     const { type, msg } = message as { type?: string; msg?: string }
-    if (msg && (type === 'error' || type === 'success')) toast[type](msg)
+    if (msg && (type === 'error' || type === 'warning' || type === 'success')) toast[type](msg)
   })
   bridge.on('evokeApp:dispatch', payload => {
     const command = Object.hasOwn(commands, String(payload['name'])) && commands[String(payload['name'])]

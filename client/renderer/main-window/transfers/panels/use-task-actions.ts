@@ -67,7 +67,7 @@ function createActions(kind: TransferKind): PanelActions {
       if (isFolderTask(task)) void model.intoDir(task)
       else if (kind === 'upload' && state().activeTab === 'running') {
         if (task.status === ETaskStatus.ERROR) onResume(task)
-        else toast.error('任务进行中，完成后再试')
+        else toast.warning('任务进行中，完成后再试')
       } else if (isDownload(task) && task.status === ETaskStatus.FINISH && !hasViewer(task)) {
         // It lies on this computer, where other programs can open it.
         onFolder(task)
