@@ -36,6 +36,7 @@ export class WindowManager {
   private readonly store: ChildEntry[] = []
   private privacyLinks: readonly string[] = []
   private readonly turns = new Map<string, Promise<unknown>>()
+  private readonly sites = new Set<ShellWindow>()
 
   constructor(parts: {
     readonly shell: Shell
@@ -127,8 +128,10 @@ export class WindowManager {
     return this.inTurn(url, async () => this.entry(url)?.win.hide())
   }
 
+  /** With the sites in windows of their own: they know the user too. */
   async closeAllChildWin(): Promise<void> {
-    await Promise.all([...this.turns.keys()].map(url => this.closeChildBrowserWindow(url)))
+    const children = [...this.turns.keys()].map(url => this.closeChildBrowserWindow(url))
+    await Promise.all([...children, ...[...this.sites].map(window => window.close())])
   }
 
   async reshowMainBrowserWindow(): Promise<void> {
@@ -153,13 +156,15 @@ export class WindowManager {
     size: { readonly width?: number | undefined; readonly height?: number | undefined } = {},
   ): Promise<void> {
     if (this.privacyLinks.includes(url)) return
-    await this.shell.windows.openForeign(url, {
+    const window = await this.shell.windows.openForeign(url, {
       title: APP_NAME,
       width: size.width ?? 1200,
       height: size.height ?? 768,
       minWidth: 500,
       minHeight: 500,
     })
+    this.sites.add(window)
+    window.once('closed', () => this.sites.delete(window))
   }
 
   /** Null when there is no such window. */
