@@ -11,6 +11,8 @@ import { until } from './support/until.ts'
 // What journeys/pages/ground/ offers; this file runs outside.
 declare const ground: { shell: PageShell; heard: any[]; dropped: any[] }
 declare const document: any
+declare const innerWidth: number
+declare const innerHeight: number
 
 let test: TestShell
 let reads = 0
@@ -59,6 +61,30 @@ it('shows a maximised window again after it was hidden or minimised', async () =
     expect(window.isMaximized()).toBe(true)
   }
   await window.destroy()
+})
+
+it('lets the user draw the edges of a window, down to its smallest size', async () => {
+  const size = { width: 700, height: 500 }
+  const drawn = async (page: Page, right: number, down: number) => {
+    const corner = await page.evaluate(() => [innerWidth - 1, innerHeight - 1] as const)
+    await page.mouse.move(corner[0], corner[1])
+    await page.mouse.down()
+    await page.mouse.move(corner[0] + right, corner[1] + down, { steps: 3 })
+    await page.mouse.up()
+  }
+  const { window: free, page } = await test.open({ ...size, minWidth: 600, minHeight: 300 })
+  const is = (width: number, height: number) =>
+    until(`${width} x ${height}`, () => free.bounds().width === width && free.bounds().height === height)
+  await drawn(page, 50, -80)
+  await is(750, 420)
+  await drawn(page, -400, -20)
+  await is(600, 400)
+  await free.destroy()
+
+  const { window: fixed, page: fixedPage } = await test.open({ ...size, resizable: false })
+  await drawn(fixedPage, 50, 50)
+  expect(fixed.bounds()).toMatchObject(size)
+  await fixed.destroy()
 })
 
 it('asks before a window closes that nobody has touched', async () => {

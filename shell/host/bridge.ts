@@ -47,6 +47,8 @@ interface Document {
 export interface BridgeOwner {
   readonly windowId: number
   readonly title: string
+  /** Down to here the user can draw the edges of the window; null when it has a fixed size. */
+  readonly smallest: { readonly width: number; readonly height: number } | null
   /** What a new document of this view finds at its start. */
   start(viewId: number): PageStart
   /** Where it can be read when the document is not the first. */
@@ -120,7 +122,8 @@ export class Bridge {
     for (const { viewId, started } of this.#frames.values()) {
       starts[viewId] = started ? this.#owner.startAddress(viewId) : this.#owner.start(viewId)
     }
-    const boot = { binding: BINDING, origin: ORIGIN, title: this.#owner.title, starts }
+    const { title, smallest } = this.#owner
+    const boot = { binding: BINDING, origin: ORIGIN, title, smallest, starts }
     // A function around it, so that nothing of it lies open in the page.
     const source = `(() => { const boot = ${JSON.stringify(boot)}\n${SCRIPT} })()`
     // The first one must leave in this very turn: the page is let go right after.

@@ -95,6 +95,8 @@ function startDocument(boot) {
     tell('title-menu', { x: event.clientX, y: event.clientY })
   })
 
+  if (boot.smallest) addEventListener('DOMContentLoaded', () => offerEdges(boot.smallest, tell))
+
   const maximized = matchMedia('(display-state: maximized)')
   let known = ''
   const tellState = () => {
@@ -141,4 +143,53 @@ function read(address) {
   request.open('GET', address, false)
   request.send()
   return JSON.parse(request.responseText)
+}
+
+/** The browser offers no edges to draw at our windows, so each page has handles along its own. */
+function offerEdges(smallest, tell) {
+  const look = new CSSStyleSheet()
+  look.replaceSync(`
+    i { position: fixed; z-index: 2147483647; app-region: no-drag; touch-action: none; }
+    .n { inset: 0 0 auto; height: 4px; cursor: ns-resize; }
+    .s { inset: auto 0 0; height: 4px; cursor: ns-resize; }
+    .w { inset: 0 auto 0 0; width: 4px; cursor: ew-resize; }
+    .e { inset: 0 0 0 auto; width: 4px; cursor: ew-resize; }
+    .nw { inset: 0 auto auto 0; padding: 4px; cursor: nwse-resize; }
+    .se { inset: auto 0 0 auto; padding: 4px; cursor: nwse-resize; }
+    .ne { inset: 0 0 auto auto; padding: 4px; cursor: nesw-resize; }
+    .sw { inset: auto auto 0 0; padding: 4px; cursor: nesw-resize; }
+    @media (display-state: maximized) or (display-state: fullscreen) { i { display: none; } }
+  `)
+  const host = document.createElement('div')
+  const root = host.attachShadow({ mode: 'closed' })
+  root.adoptedStyleSheets = [look]
+  for (const sides of ['n', 's', 'w', 'e', 'nw', 'ne', 'sw', 'se']) {
+    const handle = document.createElement('i')
+    handle.className = sides
+    handle.addEventListener('pointerdown', event => {
+      if (event.button === 0) draw(handle, event)
+    })
+    root.append(handle)
+  }
+  document.documentElement.append(host)
+
+  function draw(handle, { pointerId, screenX: startX, screenY: startY }) {
+    const is = side => handle.className.includes(side)
+    const before = { x: screenX, y: screenY, width: outerWidth, height: outerHeight }
+    const move = event => {
+      const [right, down] = [event.screenX - startX, event.screenY - startY]
+      const wider = is('e') ? right : is('w') ? -right : 0
+      const higher = is('s') ? down : is('n') ? -down : 0
+      const width = Math.max(before.width + wider, smallest.width)
+      const height = Math.max(before.height + higher, smallest.height)
+      // The edge on the other side stays where it is.
+      const x = is('w') ? before.x + before.width - width : before.x
+      const y = is('n') ? before.y + before.height - height : before.y
+      tell('edges', { x, y, width, height })
+    }
+    handle.setPointerCapture(pointerId)
+    handle.addEventListener('pointermove', move)
+    const end = () => handle.removeEventListener('pointermove', move)
+    handle.addEventListener('lostpointercapture', end, { once: true })
+  }
 }

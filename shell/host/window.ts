@@ -18,6 +18,8 @@ import type { ScreenClick } from './x11-clicks.ts'
 const USUAL_SIZE = { width: 800, height: 600 }
 /** So long a page may tell of a size that its window only had on the way. */
 const UNVEIL_MS = 2000
+/** Where nobody said how small a window may be. */
+const LEAST_SIDE = 100
 
 export interface WindowParts {
   readonly name: string
@@ -83,6 +85,8 @@ export class PageWindow extends Events<WindowEvents> implements ShellWindow {
   #pageFocused = false
   #focused = false
   #placed: boolean
+  /** Where the user has drawn its edges to, until it lies there. */
+  #drawn: Bounds | null = null
   #navigating = false
   #ending = false
   #destroyed = false
@@ -365,14 +369,9 @@ export class PageWindow extends Events<WindowEvents> implements ShellWindow {
 
   /** What only the desktop can give a window; it may come a moment after the first picture. */
   async #dress(): Promise<void> {
-    const { resizable } = this.#options
     const hidden = !this.#visible || this.#minimized
     if (this.#maximized && !hidden) await this.#setState('maximized')
-    if (resizable === false && this.#parts.visibleWindows) {
-      await this.#loaded.promise
-      await this.#bridge?.run('void globalThis.setResizable?.(false)')
-    }
-    const { minWidth = 0, minHeight = 0 } = this.#options
+    const { resizable, minWidth = 0, minHeight = 0 } = this.#options
     const isLimited = resizable !== false && minWidth + minHeight > 0
     if (!this.#alwaysOnTop && !this.#skipTaskbar && !hidden && !isLimited) return
     const desktop = await this.#onDesktop()
@@ -416,9 +415,11 @@ export class PageWindow extends Events<WindowEvents> implements ShellWindow {
 
   #bridgeOwner(): BridgeOwner {
     const parts = this.#parts
+    const { title = parts.name, resizable, minWidth = LEAST_SIDE, minHeight = LEAST_SIDE } = this.#options
     return {
       windowId: this.id,
-      title: this.#options.title ?? parts.name,
+      title,
+      smallest: resizable === false ? null : { width: minWidth, height: minHeight },
       start: viewId => this.start(viewId),
       startAddress: viewId => parts.startAddress(this.id, viewId),
       call: parts.call,
@@ -441,7 +442,21 @@ export class PageWindow extends Events<WindowEvents> implements ShellWindow {
     } else if (name === 'ready') this.emit('ready-to-show')
     else if (name === 'title-menu') this.emit('title-menu', detail)
     else if (name === 'title-double') this.#toggleMaximized()
+    else if (name === 'edges') void this.#followEdges(detail)
     else if (name === 'state') this.#pageState(detail)
+  }
+
+  /** The pointer is faster than a window: only the last place counts. */
+  async #followEdges(bounds: Bounds): Promise<void> {
+    const follows = this.#drawn !== null
+    this.#drawn = bounds
+    if (follows) return
+    let place: Bounds
+    do {
+      place = this.#drawn
+      await this.setBounds(place).catch(() => {}) // it is just closing
+    } while (place !== this.#drawn)
+    this.#drawn = null
   }
 
   #toggleMaximized(): void {
