@@ -101,7 +101,7 @@ function SiderPopover({ name, ...options }: SiderPopoverProps) {
       placement="rightBottom"
       arrow={false}
       align={{ offset: [19, 0], overflow: { adjustX: false, adjustY: false } }}
-      classNames={{ root: name, container: 'sider-popover-box' }}
+      classNames={{ root: `sider-popover ${name}`, container: 'sider-popover-box' }}
       // Rests with its content: a new membership shows at the next opening.
       destroyOnHidden
     />
