@@ -289,7 +289,8 @@ describe('puts files in order', () => {
       ),
     )
     await main.keyboard.press('Delete')
-    await main.locator('.confirm-default-ok').click()
+    await main.waitForSelector('.confirm-default-ok:focus')
+    await main.keyboard.press('Enter')
     await until('the file to go', async () => !namesIn(folder).includes('旧的.txt'))
     expect(await shown()).not.toContain('旧的.txt')
   })

@@ -1,6 +1,6 @@
 import { Modal as KitModal, type ModalProps } from 'antd'
 import { clsx } from 'clsx'
-import { type CSSProperties, type ReactNode, useEffect, useRef, useState } from 'react'
+import { type CSSProperties, type ReactNode, type RefObject, useEffect, useRef, useState } from 'react'
 import { uploadSwitch } from '#shared/request/index.ts'
 import { CLOSE_PICTURE } from '../icons/pictures.ts'
 import { dispatch } from '../store/index.ts'
@@ -20,20 +20,23 @@ export interface CommonModalProps extends ModalProps {
   readonly close?: () => void
 }
 
-/** The kit puts the focus on the close mark, so that Enter would refuse what the dialog asks. */
-function useMainButton(afterOpenChange: ModalProps['afterOpenChange']): Partial<ModalProps> {
+/** The kit puts the focus on the close mark or on nothing, so that Enter wouldn't do what the dialog asks. */
+function useMainButton(visible: boolean): RefObject<HTMLDivElement | null> {
   const panel = useRef<HTMLDivElement>(null)
-  return {
-    panelRef: panel,
-    afterOpenChange(open) {
-      if (open && document.activeElement?.matches('.kit-dialog-close')) {
-        panel.current
-          ?.querySelector<HTMLElement>('.btn-common-primary, .ant-btn-primary')
-          ?.focus({ preventScroll: true })
-      }
-      afterOpenChange?.(open)
-    },
-  }
+  useEffect(() => {
+    if (!visible) return
+    // The kit shows the dialog after this effect, and it still grows when the user may already press a key.
+    const frame = requestAnimationFrame(() => {
+      const { activeElement } = document
+      const isTaken = panel.current !== activeElement && panel.current?.contains(activeElement)
+      if (isTaken && !activeElement?.matches('.kit-dialog-close')) return
+      panel.current
+        ?.querySelector<HTMLElement>('.btn-common-primary, .ant-btn-primary')
+        ?.focus({ preventScroll: true })
+    })
+    return () => cancelAnimationFrame(frame)
+  }, [visible])
+  return panel
 }
 
 /** The frame of most registered dialogs: it closes itself by its name. */
@@ -43,10 +46,9 @@ export function CommonModal({
   close: _,
   okButtonProps,
   cancelButtonProps,
-  afterOpenChange,
   ...options
 }: CommonModalProps) {
-  const mainButton = useMainButton(afterOpenChange)
+  const panel = useMainButton(visible)
   useEffect(() => uploadSwitch.trigger(!visible), [visible])
   return (
     <Modal
@@ -58,7 +60,7 @@ export function CommonModal({
       onCancel={() => dispatch.modal.closeModal({ name: modalId })}
       okButtonProps={{ className: 'common-modal-button', ...okButtonProps }}
       cancelButtonProps={{ className: 'common-modal-button', ...cancelButtonProps }}
-      {...mainButton}
+      panelRef={panel}
       {...options}
     />
   )
@@ -69,8 +71,8 @@ export interface BaseModalProps extends ModalProps {
 }
 
 /** A plainer frame, whose owner opens and closes it. */
-export function BaseModal({ visible = false, className, afterOpenChange, ...options }: BaseModalProps) {
-  const mainButton = useMainButton(afterOpenChange)
+export function BaseModal({ visible = false, className, ...options }: BaseModalProps) {
+  const panel = useMainButton(visible)
   const before = useRef(false)
   useEffect(() => {
     // A hidden one says nothing, or it would free the uploads under another's dialog.
@@ -85,7 +87,7 @@ export function BaseModal({ visible = false, className, afterOpenChange, ...opti
       closeIcon={<img src={CLOSE_PICTURE} width={16} height={16} alt="关闭" />}
       open={visible}
       className={clsx('origin-base-modal', className)}
-      {...mainButton}
+      panelRef={panel}
       {...options}
     />
   )

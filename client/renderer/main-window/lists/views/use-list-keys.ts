@@ -11,12 +11,15 @@ const isLayerOpen = () => [...document.querySelectorAll(LAYERS)].some(layer => l
 /** The keyboard belongs to the list, unless the user writes somewhere, or is asked something. */
 export function useListKeys(control: ListControl): void {
   const onKey = useEffectEvent((event: KeyboardEvent) => {
-    const target = event.target as Element
+    const target = event.target as HTMLElement
     if (event.defaultPrevented || event.isComposing || event.altKey) return
     if (target.closest?.(EDITABLE) || isLayerOpen()) return
     // These two press the button that the keyboard stands on. One that was clicked has had its turn.
     if (target.matches?.('button:focus-visible, a:focus-visible') && /^(Enter| )$/.test(event.key)) return
-    if (runKey(control, event)) event.preventDefault()
+    if (!runKey(control, event)) return
+    event.preventDefault()
+    // Else a button that was clicked before would get the focus back after a dialog, and the next Enter with it.
+    target.blur()
   })
   useEffect(() => {
     document.addEventListener('keydown', onKey)
