@@ -268,6 +268,8 @@ export interface Cookies extends Emitter<{ changed: [] }> {
     expirationDate?: number
   }): Promise<void>
   remove(url: string, name: string): Promise<void>
+  /** The "Set-Cookie" lines of an answer that a thread has got. */
+  receive(url: string, lines: readonly string[]): void
   /** Resolves when everything is on disk. */
   flush(): Promise<void>
 }

@@ -13,6 +13,7 @@ export interface TransferEngineParts {
   /** The signed-in user's id; nothing without one. */
   getUid(): string | null
   encrypt(text: string): string
+  receiveCookies?(url: string, lines: readonly string[]): void
   /** A `TransferEvent`, written for the page already. */
   tell(event: Serialized): void
   readonly log: Logger
@@ -120,6 +121,10 @@ export class TransferEngineHost {
         return
       case 'encrypt':
         send(worker, { op: 'encrypted', id: message.id, text: this.parts.encrypt(message.text) })
+        return
+      case 'set-cookies':
+        // A late one must not sign the user in again.
+        if (this.running) this.parts.receiveCookies?.(message.url, message.lines)
         return
       case 'answer':
         calls.get(message.id)?.resolve(new Serialized(message.value))

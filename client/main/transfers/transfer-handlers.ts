@@ -18,6 +18,7 @@ export function createTransfers(main: () => Main): TransferEngineHost {
     log,
     getUid: () => transferUserOf(main()),
     encrypt: plainStr => main().kravo.encryption({ plainStr }),
+    receiveCookies: (url, lines) => main().shell.network.cookies.receive(url, lines),
     tell: event => main().applicationManager.getWindowByName('main')?.window.send('transfer:event', event),
     start: async uid => {
       const { shell, environment, device } = main()

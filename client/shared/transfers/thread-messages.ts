@@ -34,5 +34,7 @@ export type FromEngine =
   | { readonly op: 'refusal'; readonly id: number; readonly error: TaskError }
   /** A `TransferEvent`, written likewise. */
   | { readonly op: 'event'; readonly event: string }
+  /** The service renews the session now and then, and all its requests must go on with the new one. */
+  | { readonly op: 'set-cookies'; readonly url: string; readonly lines: readonly string[] }
   /** The cipher is the main process's. */
   | { readonly op: 'encrypt'; readonly id: number; readonly text: string }

@@ -19,7 +19,7 @@ const tell = (message: FromEngine) => port.postMessage(message)
 
 if (start.override) setLocalEnvironment(start.override)
 setCommonParams(start.commonParams)
-const clients = openThreadClients(network)
+const clients = openThreadClients(network, (url, lines) => tell({ op: 'set-cookies', url, lines }))
 configureRequests({
   http: fromWebSite(clients.http),
   fallback: fromWebSite(clients.fallback),

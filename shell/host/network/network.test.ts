@@ -6,6 +6,7 @@ import { afterAll, afterEach, beforeAll, beforeEach, expect, it } from 'vitest'
 import type { NetworkOptions } from '../types.ts'
 import { createNetwork, type NetworkHost } from './index.ts'
 import { startTestService, type TestService } from './test-service.ts'
+import { openThreadClients } from './threads.ts'
 
 const DRIVE = 'drive.cloud.test'
 
@@ -220,6 +221,14 @@ it('hands a thread all it needs for clients of its own', async () => {
   // It ends by itself: nothing that was opened stays open.
   await new Promise(done => worker.once('exit', done))
   expect(answers[1]).toBe('wide=1')
+})
+
+it('goes on with the session that a thread has got renewed', async () => {
+  await receive('session=old')
+  const clients = openThreadClients(await host.handover(), (url, lines) => host.cookies.receive(url, lines))
+  await clients.http.request({ url: at('/set?line=session=new') })
+  await clients.close()
+  expect(await sent()).toBe('session=new')
 })
 
 it('leaves nothing but its own files', async () => {

@@ -13,11 +13,24 @@ export interface ThreadClients {
   close(): Promise<void>
 }
 
-/** Clients for a thread of its own. What they receive as cookies stays in the thread. */
-export function openThreadClients({ network, cookies: known }: NetworkHandover): ThreadClients {
+/** The "Set-Cookie" lines of an answer; the main process takes them with `cookies.receive`. */
+export type TakeCookies = (url: string, lines: readonly string[]) => void
+
+/** Clients for a thread of its own. What they receive as cookies stays there, unless somebody takes it on. */
+export function openThreadClients(
+  { network, cookies: known }: NetworkHandover,
+  take?: TakeCookies,
+): ThreadClients {
   const log = () => {}
   const cookies = new CookieStore({ hosts: network.cookieHosts, cookies: known, log })
-  const parts = { network, cookies, hooks: new Hooks(log), trust: createTrust(network.certificate) }
+  const hooks = new Hooks(log)
+  if (take) {
+    const received = ({ url, setCookies }: { url: string; setCookies: readonly string[] }) => {
+      if (setCookies.length > 0) take(url, setCookies)
+    }
+    hooks.add({ urls: ['*://*/*'], received })
+  }
+  const parts = { network, cookies, hooks, trust: createTrust(network.certificate) }
   const http = new Client(parts, { connections: 'shared' })
   const fallback = new Client(parts, { connections: 'fresh' })
   const bytes = new ByteClient(parts)
