@@ -8,7 +8,7 @@ import type { TaskRecord } from '#shared/transfers/records.ts'
 import type { TaskSource } from '../base-task.ts'
 import { checkDownloadUrlExpired, removeFinalSavePath, removeTempSavePath } from '../bytes/download-paths.ts'
 import type { DownloadCheckpoint, DownloadResult, FileIdentity } from '../bytes/types.ts'
-import { codeOf, FileTask, isCancel, type TaskContext, toBizError } from '../file-task.ts'
+import { codeOf, FileTask, isCancel, NETWORK_TIPS, type TaskContext, toBizError } from '../file-task.ts'
 import type { StoredTask } from '../task-database.ts'
 import { flushPcAuth, getDownloadFileInfo, type LinkRecord } from './download-api.ts'
 
@@ -31,9 +31,8 @@ const LOCAL_TIPS: Readonly<Record<string, string>> = {
   '412:Precondition Failed': '下载签名过期，请重试',
 }
 const OTHER_TIPS: Readonly<Record<string, string>> = {
+  ...NETWORK_TIPS,
   NoSuchKey: '下载链接失效，请联系客服',
-  ECONNRESET: '网络异常，请检查网络 或 联系客服',
-  ENOTFOUND: '网络解析失败，请检查网络 或 联系客服',
   AccessDenied: '下载链接过期，请重试',
 }
 

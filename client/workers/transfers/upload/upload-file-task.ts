@@ -6,7 +6,7 @@ import { type BizError, EErrorLevel } from '#shared/errors/biz-error.ts'
 import { type ResultPair, retryNTimes } from '#shared/request/index.ts'
 import type { TaskSource } from '../base-task.ts'
 import { FILE_CHANGED, type HashCheckpoint, type UploadParams } from '../bytes/types.ts'
-import { codeOf, FileTask, isCancel, type TaskContext, toBizError } from '../file-task.ts'
+import { codeOf, FileTask, isCancel, NETWORK_TIPS, type TaskContext, toBizError } from '../file-task.ts'
 import type { StoredTask } from '../task-database.ts'
 import { readExifShotTime } from './exif-shot-time.ts'
 import {
@@ -41,9 +41,8 @@ const LOCAL_TIPS: Readonly<Record<string, string>> = {
   EIO: '文件无法读取',
 }
 const OTHER_TIPS: Readonly<Record<string, string>> = {
+  ...NETWORK_TIPS,
   AccessDenied: '上传授权过期，请重试',
-  ECONNRESET: '网络异常，请检查网络 或 联系客服',
-  ENOTFOUND: '网络解析失败，请检查网络 或 联系客服',
 }
 const CHANGED_TIP = '文件传输时请勿修改文件'
 const CHANGED_CODES: readonly unknown[] = [
