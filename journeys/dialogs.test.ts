@@ -35,6 +35,9 @@ it('the keyboard alone picks a file in a folder below', async () => {
   const asked = test.shell.dialogs.showOpenDialog({ defaultPath: folder, properties: ['openFile'] }, window)
   const dialog = await openedOver(page, 'files')
   await entryNamed(dialog, '下载')
+  // A click beside everything doesn't take the keyboard away.
+  await dialog.locator('h1').click()
+  await page.mouse.click(5, 5)
   await page.keyboard.type('xz')
   await press('Enter')
   await entryNamed(dialog, 'IMG_1.jpg')

@@ -15,7 +15,15 @@ interface FrameProps {
 export function Frame({ title, role, over, size, onClose, children }: FrameProps) {
   const id = useId()
   return (
-    <div className={over ? 'over' : 'window'}>
+    // biome-ignore lint/a11y/noStaticElementInteractions: it only gives the keyboard back
+    <div
+      className={over ? 'over' : 'window'}
+      tabIndex={-1}
+      onFocus={event => {
+        // A click beside all controls leaves the keyboard where it was.
+        if (event.target === event.currentTarget) (event.relatedTarget as HTMLElement | null)?.focus()
+      }}
+    >
       {/* biome-ignore lint/a11y/noStaticElementInteractions: its role comes from outside */}
       {/* biome-ignore lint/a11y/useAriaPropsSupportedByRole: the same */}
       <div
@@ -23,7 +31,6 @@ export function Frame({ title, role, over, size, onClose, children }: FrameProps
         role={role}
         aria-modal={over}
         aria-labelledby={id}
-        tabIndex={-1}
         style={over ? size : undefined}
         onKeyDown={event => {
           if (event.key === 'Escape' && !event.defaultPrevented) onClose()
