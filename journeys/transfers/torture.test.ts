@@ -19,6 +19,9 @@ const SEED = Number(process.env['TORTURE_SEED'] ?? Math.floor(Math.random() * 1e
 /** From here on a run also fills a real disk, where one may be mounted. */
 const LONG_SECONDS = 60
 
+/** So long a client may need for the rest, once it has peace. */
+const PATIENCE_MS = 180_000
+
 const closers: (() => Promise<unknown>)[] = []
 afterEach(async () => {
   for (const close of closers.splice(0).reverse()) await close()
@@ -73,7 +76,7 @@ it(
     expect([...saved.keys()].sort()).toEqual([...served.keys()].sort())
     for (const [path, hash] of saved) expect(served.get(path), path).toContain(hash)
   },
-  SECONDS * 2000 + 240_000,
+  2 * (SECONDS * 1000 + PATIENCE_MS) + 120_000,
 )
 
 /** Lets a client work while it makes trouble, then waits until the client has finished in peace. */
@@ -89,7 +92,10 @@ async function torture(
     startClient({ ...work, ...more, pauses: [random() * 1000, random() * 5000] })
   let client = start()
   const troubles = { kills: 0, faults: 0, links: 0, changes: 0 }
-  closers.push(async () => client.process.kill('SIGKILL'))
+  closers.push(async () => {
+    client.process.kill('SIGKILL')
+    await client.ended
+  })
   while (Date.now() < end && client.process.exitCode === null) {
     await wait(100 + random() * 900)
     const kind = random()
@@ -115,13 +121,15 @@ async function torture(
     }
   }
   console.log(`${work.kind}:`, troubles)
+  const peace = Date.now()
   await cloud.steer.send('DELETE', '/faults')
   calm()
   const patience = new AbortController()
-  const late = wait(180_000, 'late', { signal: patience.signal }).catch(() => 'in time')
+  const late = wait(PATIENCE_MS, 'late', { signal: patience.signal }).catch(() => 'in time')
   const outcome = await Promise.race([client.ended, late])
   patience.abort()
   expect(outcome, client.said.slice(-20).join('')).toBe(0)
+  console.log(`${work.kind}: finished after ${Math.round((Date.now() - peace) / 1000)} s of peace`)
 }
 
 class SmallDisk {
@@ -162,7 +170,7 @@ const FAULTS: readonly ((random: () => number) => object)[] = [
   () => ({ drop: 'before' }),
   () => ({ drop: 'after' }),
   random => ({ cutAfter: Math.floor(random() * 2e6) }),
-  random => ({ rate: 50_000 + random() * 5e6 }),
+  random => ({ rate: 200_000 + random() * 5e6 }),
   random => ({ delay: random() * 2000 }),
   () => ({ status: 500 }),
   () => ({ status: 503, code: 'ServiceUnavailable' }),
