@@ -50,10 +50,6 @@ export class PartitionDownload {
     this.fold()
   }
 
-  get isComplete(): boolean {
-    return this.beginPos >= this.fileSize
-  }
-
   /** Up to here the file must exist. */
   get reach(): number {
     const begun = this.partitionBlocks.filter(({ received }) => received > 0)
