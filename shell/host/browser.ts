@@ -8,6 +8,7 @@ import {
   startProgram,
 } from './browser-program.ts'
 import type { Session } from './browser-protocol.ts'
+import type { Screen } from './types.ts'
 
 const APP = { manifestId: `${ORIGIN}/` }
 /** A browser that was asked to end still writes its storage. */
@@ -117,6 +118,25 @@ export class Browser {
     } finally {
       this.#opening.delete(created)
     }
+  }
+
+  /** The user's main screen comes first. */
+  async screens(): Promise<Screen[]> {
+    return (await this.#screens()).map(one => ({
+      bounds: { x: one.left, y: one.top, width: one.width, height: one.height },
+      workArea: { x: one.availLeft, y: one.availTop, width: one.availWidth, height: one.availHeight },
+    }))
+  }
+
+  /** How many pixels of the display make one of ours. */
+  async scale(): Promise<number> {
+    return (await this.#screens())[0]?.devicePixelRatio ?? 1
+  }
+
+  /** None where it doesn't know them. */
+  async #screens(): Promise<any[]> {
+    const answer = await this.session.send('Emulation.getScreenInfos').catch(() => null)
+    return answer?.screenInfos.sort((a: any, b: any) => b.isPrimary - a.isPrimary) ?? []
   }
 
   async close(): Promise<void> {

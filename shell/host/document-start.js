@@ -65,12 +65,14 @@ function startDocument(boot) {
     return false
   }
   // The browser keeps clicks on the title area to itself; the host hears of them by the display, in its pixels.
-  window.shellClick = ({ kind, x, y, window: corner }) => {
-    const isHere = [screenX - corner.x / devicePixelRatio, screenY - corner.y / devicePixelRatio]
+  window.shellClick = ({ kind, x, y, window: corner, scale }) => {
+    const isHere = [screenX - corner.x / scale, screenY - corner.y / scale]
     if (isHere.some(distance => Math.abs(distance) > 2)) return
-    const border = (outerWidth - innerWidth) / 2
-    const clientX = (x - corner.x) / devicePixelRatio - border
-    const clientY = (y - corner.y) / devicePixelRatio - border
+    // The user may have zoomed the page; the window has its size all the same.
+    const zoom = devicePixelRatio / scale
+    const border = (outerWidth - innerWidth * zoom) / 2
+    const clientX = ((x - corner.x) / scale - border) / zoom
+    const clientY = ((y - corner.y) / scale - border) / zoom
     const element = document.elementFromPoint(clientX, clientY)
     if (!inTitleArea(element)) return
     if (kind === 'double') {

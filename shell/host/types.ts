@@ -7,6 +7,12 @@ export interface Bounds {
   height: number
 }
 
+export interface Screen {
+  readonly bounds: Bounds
+  /** What no task bar covers. */
+  readonly workArea: Bounds
+}
+
 /** Takes a listener off again, closes what was opened. Calling it twice does no harm. */
 export type Off = () => void
 
@@ -183,8 +189,8 @@ export interface Windows extends Emitter<{ opened: [window: ShellWindow]; 'all-c
   byId(id: number): ShellWindow | null
   /** The window last shown, raised or clicked. */
   focused(): ShellWindow | null
-  /** The work area (without task bars) and bounds of the display nearest to a point. */
-  displayAt(point: { x: number; y: number }): Promise<{ bounds: Bounds; workArea: Bounds }>
+  /** The display nearest to a point. */
+  displayAt(point: { x: number; y: number }): Promise<Screen>
 }
 
 export interface OpenDialogOptions {

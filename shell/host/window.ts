@@ -299,14 +299,11 @@ export class PageWindow extends Events<WindowEvents> implements ShellWindow {
     return [...this.#views.values()]
   }
 
-  /** null while no page can tell. */
-  async screens(): Promise<{ bounds: Bounds; workArea: Bounds }[] | null> {
-    return this.#bridge?.hasDocument ? this.#bridge.run(SCREENS).catch(() => null) : null
-  }
-
   /** Somewhere on a window of the browser, perhaps on this one. */
   async clicked(click: ScreenClick): Promise<void> {
-    if (this.#pageVisible) await this.#bridge?.run(`shellClick(${JSON.stringify(click)})`)
+    if (!this.#pageVisible) return
+    const scale = await (await this.#parts.browser()).scale()
+    await this.#bridge?.run(`shellClick(${JSON.stringify({ ...click, scale })})`)
   }
 
   /** What a document finds at its start. */
@@ -599,9 +596,10 @@ export class PageWindow extends Events<WindowEvents> implements ShellWindow {
     const { desktop } = this.#parts
     const bridge = this.#bridge
     if (!desktop || !bridge) return Promise.resolve(null)
-    this.#desktopWindow ??= this.#loaded.promise.then(() =>
-      desktop.find(title => bridge.run(markTitle(title))),
-    )
+    this.#desktopWindow ??= this.#loaded.promise.then(async () => {
+      const scale = await (await this.#parts.browser()).scale()
+      return desktop.find(title => bridge.run(markTitle(title)), scale)
+    })
     return this.#desktopWindow
   }
 
@@ -609,11 +607,6 @@ export class PageWindow extends Events<WindowEvents> implements ShellWindow {
     if (this.#destroyed) throw new Error('The window has closed')
   }
 }
-
-const SCREENS = `getScreenDetails().then(({ screens }) => screens.map(one => ({
-  bounds: { x: one.left, y: one.top, width: one.width, height: one.height },
-  workArea: { x: one.availLeft, y: one.availTop, width: one.availWidth, height: one.availHeight },
-})))`
 
 /** Gives the page a title for a moment, or its own one back. */
 function markTitle(title: string | null): string {

@@ -1,14 +1,9 @@
 import type { PageStart } from '../transport.ts'
 import { FOREIGN_PAGE } from './asks.ts'
 import { Events } from './emitter.ts'
-import type { Bounds, ShellWindow, WindowOptions, Windows } from './types.ts'
+import type { Bounds, Screen, ShellWindow, WindowOptions, Windows } from './types.ts'
 import { PageWindow, type WindowParts } from './window.ts'
 import type { ScreenClick } from './x11-clicks.ts'
-
-interface Screen {
-  readonly bounds: Bounds
-  readonly workArea: Bounds
-}
 
 /** Without a display there is no screen; windows need a size to lie in all the same. */
 const NO_DISPLAY: Bounds = { x: 0, y: 0, width: 1920, height: 1080 }
@@ -131,7 +126,7 @@ export class WindowList
     size: { width: number; height: number },
   ): Promise<{ x: number; y: number }> {
     const over = options.parent?.bounds()
-    const { workArea } = await this.displayAt(over ?? { x: 0, y: 0 })
+    const { workArea } = over ? await this.displayAt(over) : (await this.#screens())[0]!
     const around = over ?? workArea
     const middle = (start: number, room: number, taken: number, min: number, max: number) =>
       Math.round(Math.max(min, Math.min(start + (room - taken) / 2, min + max - taken)))
@@ -141,16 +136,9 @@ export class WindowList
     }
   }
 
-  /** A page knows all screens; before the first one, the window manager knows their sum. */
-  async #screens(): Promise<Screen[]> {
-    if (this.#parts.visibleWindows) {
-      for (const window of this.#open.values()) {
-        const screens = await window.screens()
-        if (screens?.length) return screens
-      }
-      const screen = await this.#parts.desktop?.screen()
-      if (screen) return [screen]
-    }
-    return [{ bounds: NO_DISPLAY, workArea: NO_DISPLAY }]
+  async #screens(): Promise<readonly Screen[]> {
+    const browser = await this.#parts.browser()
+    const screens = this.#parts.visibleWindows ? await browser.screens() : []
+    return screens.length ? screens : [{ bounds: NO_DISPLAY, workArea: NO_DISPLAY }]
   }
 }

@@ -16,12 +16,13 @@ export interface DesktopWindow {
 }
 
 export interface Desktop {
-  /** The window whose page takes the title that `mark` is called with; `mark(null)` gives it back. */
-  find(mark: (title: string | null) => Promise<unknown>): Promise<DesktopWindow | null>
+  /**
+   * The window whose page takes the title that `mark` is called with; `mark(null)` gives it back. `scale` says how many
+   * pixels of the display make one of ours.
+   */
+  find(mark: (title: string | null) => Promise<unknown>, scale: number): Promise<DesktopWindow | null>
   /** Resolves with what gives the keyboard back to the window that has it now. */
   rememberFocus(): Promise<() => Promise<void>>
-  /** All screens together, and the part of it that no task bar covers. */
-  screen(): Promise<{ bounds: Bounds; workArea: Bounds } | null>
 }
 
 const CHANGE_PROPERTY = 18
@@ -44,14 +45,14 @@ export async function openDesktop(): Promise<Desktop | null> {
     return null
   }
   return {
-    async find(mark) {
+    async find(mark, scale) {
       const title = `window-${process.pid}-${++lastMark}`
       await mark(title)
       try {
         for (let tries = 0; tries < 50; tries++) {
           const { stdout } = await run('wmctrl', ['-l'])
           const line = stdout.split('\n').find(one => one.includes(title))
-          if (line) return desktopWindow(line.split(' ')[0]!)
+          if (line) return desktopWindow(line.split(' ')[0]!, scale)
           await new Promise(done => setTimeout(done, 20))
         }
         return null
@@ -66,21 +67,10 @@ export async function openDesktop(): Promise<Desktop | null> {
         if (active) await run('wmctrl', ['-i', '-a', active.stdout.trim()]).catch(() => {})
       }
     },
-
-    async screen() {
-      const { stdout } = await run('wmctrl', ['-d'])
-      const current = stdout.split('\n').find(line => /^\d+\s+\*/.test(line)) ?? ''
-      const size = /DG: (\d+)x(\d+)/.exec(current)?.slice(1).map(Number)
-      const area = /WA: (\d+),(\d+) (\d+)x(\d+)/.exec(current)?.slice(1).map(Number)
-      if (!size) return null
-      const bounds = { x: 0, y: 0, width: size[0]!, height: size[1]! }
-      const workArea = area ? { x: area[0]!, y: area[1]!, width: area[2]!, height: area[3]! } : bounds
-      return { bounds, workArea }
-    },
   }
 }
 
-function desktopWindow(id: string): DesktopWindow {
+function desktopWindow(id: string, scale: number): DesktopWindow {
   // The window may have closed meanwhile.
   const tell = async (args: string[]) => void (await run('wmctrl', ['-i', ...args]).catch(() => {}))
   return {
@@ -89,8 +79,8 @@ function desktopWindow(id: string): DesktopWindow {
     async limit({ width, height }) {
       const hints = new Array(SIZE_HINTS_LENGTH).fill(0)
       hints[0] = MIN_SIZE_HINT | GRAVITY_HINT
-      hints[5] = width
-      hints[6] = height
+      hints[5] = Math.round(width * scale)
+      hints[6] = Math.round(height * scale)
       hints[17] = STATIC_GRAVITY // as the browser has it
       const display = await Display.open()
       const property = words32(Number(id), NORMAL_HINTS, SIZE_HINTS, 32, hints.length, ...hints)
@@ -98,8 +88,8 @@ function desktopWindow(id: string): DesktopWindow {
       display.end()
     },
     async place({ x, y, width, height }) {
-      const steps = ['windowsize', id, width, height, 'windowmove', id, x, y]
-      await run('xdotool', steps.map(String)).catch(() => {})
+      const [left, top, ...size] = [x, y, width, height].map(side => String(Math.round(side * scale)))
+      await run('xdotool', ['windowsize', id, ...size, 'windowmove', id, left!, top!]).catch(() => {})
     },
   }
 }
