@@ -11,7 +11,7 @@ const KIB_PER_GIB = 1024 ** 2
 interface FastQuota {
   quota: number
   used: number
-  /** "off": no limit for this user. "full": used up, downloads are slow. */
+  /** "off": there are none for this user. "full": used up, downloads are slow. */
   spl: string
 }
 
@@ -31,7 +31,8 @@ export function registerQuotas(cloud: Cloud): void {
     const { quota = 3, used = 0, spl, day } = user.quotas[FAST] ?? {}
     // Each day begins with a fresh quota, unless a tester has fixed it.
     const usedToday = day === undefined || day === date(cloud.now()) ? used : 0
-    const state = user.member_type !== 'NORMAL' ? 'off' : usedToday >= quota ? 'full' : 'on'
+    const isCounted = user.member_type === 'NORMAL'
+    const state = isCounted && usedToday >= quota ? 'full' : isCounted || isUnlimited(user) ? 'on' : 'off'
     return { quota, used: usedToday, spl: spl ?? state }
   }
 
@@ -48,8 +49,7 @@ export function registerQuotas(cloud: Cloud): void {
   cloud.drive('POST /1/clouddrive/quota/dlt/report', ({ user, body }) => {
     if (textField(body, 'dlt_key') !== FAST) throw new Refusal(14007, 'there is no such quota')
     // These members have no limit: a client that counts doesn't know yet that its user is one.
-    if (user.member_type === 'SUPER_VIP' || user.member_type === 'Z_VIP')
-      throw new Refusal(14001, 'the membership has changed')
+    if (isUnlimited(user)) throw new Refusal(14001, 'the membership has changed')
     const { quota, used } = fastQuota(user)
     const counted = { quota, used: Math.min(quota, used + listField(body, 'fids').length) }
     store(user, FAST, { ...user.quotas[FAST], ...counted, day: date(cloud.now()) })
@@ -109,6 +109,8 @@ export function registerQuotas(cloud: Cloud): void {
     return { data: coupon(users.find(user.uid)!) }
   })
 }
+
+const isUnlimited = ({ member_type }: User) => member_type === 'SUPER_VIP' || member_type === 'Z_VIP'
 
 function checkFlow(record: Record<string, any>): void {
   if (textField(record, 'type') !== FLOW) throw new Refusal(14007, 'there is no such quota')
