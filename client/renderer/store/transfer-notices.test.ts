@@ -59,9 +59,12 @@ it('a full drive is told once in a while, however many files it refuses', () => 
   tellFailures(store, [refused('d', 32003)])
   const notices = ['a', 'c', 'd'].map(name => `uploadError ${name} 空间不足`)
   expect(told).toEqual(['网盘空间不足，请清理文件后重试', ...notices])
+  told = []
+  tellFailures(store, [refused('too large', 32004), refused('e', 14015)])
+  expect(told).toEqual(['文件大小超限，无法上传', 'uploadError e 空间不足'])
   vi.advanceTimersByTime(5000)
   store.dispatch.user.SET_STATE({ userInfo: { isZVip: true } })
   told = []
-  tellFailures(store, [refused('e', 32003)])
-  expect(told).toEqual(['uploadError e 空间不足'])
+  tellFailures(store, [refused('too large', 32004)])
+  expect(told).toEqual(['uploadError too large 空间不足'])
 })

@@ -88,6 +88,7 @@ class UploadNotifier extends TaskNotifier {
 export const downloadNotifier = new DownloadNotifier()
 export const uploadNotifier = new UploadNotifier()
 
+const codeOf = ({ errorInfo }: TaskRecord) => Number(errorInfo?.code)
 const isFile = ({ nodeType }: TaskRecord) => nodeType === ETaskNodeType.FILE
 
 export function tellFinished(tasks: readonly TaskRecord[]): void {
@@ -100,18 +101,17 @@ export function tellFinished(tasks: readonly TaskRecord[]): void {
 /** Of failures that come together one is told: each notice takes the place of the one before. */
 export function tellFailures(store: Store, tasks: readonly TaskRecord[]): void {
   const failed = tasks.filter(isFile)
-  const upload = failed.find(({ taskType }) => taskType === ETaskType.UPLOAD)
+  const uploads = failed.filter(({ taskType }) => taskType === ETaskType.UPLOAD)
   const download = failed.find(({ taskType }) => taskType !== ETaskType.UPLOAD)
   if (download) {
     const isSpeedup = download.taskType === ETaskType.SPEEDUP_DOWNLOAD
     tellFailure(isSpeedup ? NotificationType.speedupDownloadError : NotificationType.downloadError, download)
   }
-  if (!upload) return
-  const codes = new Set(failed.map(({ errorInfo }) => Number(errorInfo?.code)))
-  for (const code of codes) promptUploadQuotaPurchase(code)
-  const isTooLarge = Number(upload.errorInfo?.code) === EUploadErrorCode.UPLOAD_FILE_TOO_LARGE
-  if (isTooLarge && !store.getState().user.userInfo.isZVip) return
-  tellFailure(NotificationType.uploadError, upload)
+  for (const code of new Set(uploads.map(codeOf))) promptUploadQuotaPurchase(code)
+  // Of a file that is too large the prompt has told, unless no membership would help.
+  const { isZVip } = store.getState().user.userInfo
+  const upload = uploads.find(task => isZVip || codeOf(task) !== EUploadErrorCode.UPLOAD_FILE_TOO_LARGE)
+  if (upload) tellFailure(NotificationType.uploadError, upload)
 }
 
 function tellFailure(type: NotificationType, task: TaskRecord): void {
