@@ -138,7 +138,10 @@ export function ListBody({ list, box, className, rowsIn, children }: ListBodyPro
       data-tooltip-area
       onClick={onClick}
       onContextMenu={onContextMenu}
-      onPointerOver={(event: PointerEvent) => setHovered(keyUnder(event))}
+      onPointerOver={(event: PointerEvent) => {
+        // The menu of a row's icons lies elsewhere, and would go with the row's hover.
+        if (box.current?.contains(event.target as Node)) setHovered(keyUnder(event))
+      }}
       onPointerLeave={() => setHovered('')}
       {...(description.canDrag && {
         onDragStart,
