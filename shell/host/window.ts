@@ -41,7 +41,8 @@ export interface WindowParts {
   /** null without a display, or where the window manager can't be asked. */
   readonly desktop: Desktop | null
   readonly visibleWindows: boolean
-  place(options: WindowOptions, size: { width: number; height: number }): Promise<{ x: number; y: number }>
+  /** On its screen, and no larger than there is room if the user may size it. */
+  place(options: WindowOptions, size: { width: number; height: number }): Promise<Bounds>
   nextViewId(): number
   focused(window: PageWindow): void
   hasFocus(window: PageWindow): boolean
@@ -340,13 +341,12 @@ export class PageWindow extends Events<WindowEvents> implements ShellWindow {
 
   async #create(): Promise<void> {
     this.#expectPage()
-    const { width, height } = this.#normalBounds
     if (!this.#placed) {
-      Object.assign(this.#normalBounds, await this.#parts.place(this.#options, { width, height }))
+      Object.assign(this.#normalBounds, await this.#parts.place(this.#options, this.#normalBounds))
       this.#placed = true
     }
     const browser = await this.#parts.browser()
-    const { x: left, y: top } = this.#normalBounds
+    const { x: left, y: top, width, height } = this.#normalBounds
     const hidden = !this.#visible || this.#minimized
     await browser.openPage(
       `${ORIGIN}/${this.#address}`,

@@ -121,18 +121,22 @@ export class WindowList
     if (this.#open.delete(window.id) && this.#open.size === 0) this.emit('all-closed')
   }
 
-  async #place(
-    options: WindowOptions,
-    size: { width: number; height: number },
-  ): Promise<{ x: number; y: number }> {
+  async #place(options: WindowOptions, size: { width: number; height: number }): Promise<Bounds> {
+    const { resizable, minWidth = 0, minHeight = 0 } = options
     const over = options.parent?.bounds()
     const { workArea } = over ? await this.displayAt(over) : (await this.#screens())[0]!
     const around = over ?? workArea
+    const fits = (side: number, room: number, min: number) =>
+      resizable === false ? side : Math.max(min, Math.min(side, room))
+    const width = fits(size.width, workArea.width, minWidth)
+    const height = fits(size.height, workArea.height, minHeight)
     const middle = (start: number, room: number, taken: number, min: number, max: number) =>
       Math.round(Math.max(min, Math.min(start + (room - taken) / 2, min + max - taken)))
     return {
-      x: options.x ?? middle(around.x, around.width, size.width, workArea.x, workArea.width),
-      y: options.y ?? middle(around.y, around.height, size.height, workArea.y, workArea.height),
+      x: options.x ?? middle(around.x, around.width, width, workArea.x, workArea.width),
+      y: options.y ?? middle(around.y, around.height, height, workArea.y, workArea.height),
+      width,
+      height,
     }
   }
 
