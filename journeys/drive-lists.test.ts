@@ -241,6 +241,16 @@ describe('puts files in order', () => {
     expect(await shown()).toContain('新的 & "好的"')
   })
 
+  it('renames by the menu behind the dots of a row', async () => {
+    await main.locator(name('旧的.txt')).hover()
+    await main.locator('.hoitem-more').hover()
+    await main.locator('.hover-more-menu-wrap li::-p-text(重命名)').hover()
+    await main.mouse.down()
+    await main.mouse.up()
+    await main.waitForSelector('.input-edit')
+    await main.keyboard.press('Escape')
+  })
+
   it('renames in place, and gives the old name back when the service refuses', async () => {
     await selectRow('旧的.txt')
     await main.keyboard.press('F2')
