@@ -252,7 +252,12 @@ it('has a menu beside the rows, and another one on them', async () => {
     const shown = await entries()
     return shown.includes('重命名') && !shown.includes('刷新')
   })
+  // The keyboard goes through it, and its Enter presses nothing in the dialog that opens.
+  await main.waitForSelector('.operation-menu:focus')
+  for (const key of ['ArrowUp', 'ArrowUp', 'ArrowUp', 'Enter'] as const) await main.keyboard.press(key)
+  await main.waitForSelector('.confirm-default-ok:focus')
   await main.keyboard.press('Escape')
+  await main.waitForSelector('.confirm-default-ok', { hidden: true })
   await main.mouse.click(x + 300, y + height + 200, { button: 'right' })
   await main.locator('.operation-menu li::-p-text(新建文件夹)').click()
   await until('the folder', () => tree().children(UID, folder).length === 2)

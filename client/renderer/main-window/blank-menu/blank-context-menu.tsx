@@ -4,6 +4,7 @@ import { useLocation } from 'react-router'
 import { MENU_TEXTS } from '#shared/navigation/lists.ts'
 import { appQuenta } from '#shared/tracking/index.ts'
 import { changeIsOpenMenu, closeContextMenu } from '../../controls/menus/context-menu-switch.ts'
+import { useContextMenuKeys } from '../../controls/menus/use-context-menu-keys.ts'
 import { useSelector } from '../../store/index.ts'
 import { getAddEntries } from '../add-menu/add-entries.ts'
 import { useFramePart } from '../frame-parts.ts'
@@ -17,6 +18,7 @@ const REFRESH = 'refresh'
 export function BlankContextMenu({ children }: { readonly children: ReactElement }) {
   const { pathname } = useLocation()
   const isOpen = useSelector(({ dropdownMenu }) => dropdownMenu.isOpenMenu)
+  useContextMenuKeys(isOpen)
   const addActions = useFramePart('addActions')
   useEffect(() => () => changeIsOpenMenu({ open: false }), [])
 
@@ -36,7 +38,8 @@ export function BlankContextMenu({ children }: { readonly children: ReactElement
           { key: REFRESH, label: MENU_TEXTS.refresh, className: entries.length > 0 ? 'split-line' : '' },
         ],
         onContextMenu: closeContextMenu,
-        onClick({ key }) {
+        onClick({ key, domEvent }) {
+          domEvent.preventDefault() // or Enter would also press what has the focus next
           appQuenta.click('function_shortcut_click', { c: 'function', d: 'menu', state: 'unselected' })
           changeIsOpenMenu({ open: false })
           if (key === REFRESH) refreshList()

@@ -2,6 +2,7 @@ import { Dropdown } from 'antd'
 import { useEffect } from 'react'
 import type { MenuCommand } from '#shared/navigation/lists.ts'
 import { appQuenta } from '#shared/tracking/index.ts'
+import { useContextMenuKeys } from '../../../controls/menus/use-context-menu-keys.ts'
 import type { ListControl } from '../list-control.ts'
 import { commandsFor, toKitItems } from './menu-entries.ts'
 
@@ -22,6 +23,7 @@ export function SelectionMenu({ control, at, onClose }: SelectionMenuProps) {
   useEffect(() => {
     appQuenta.exposure('function_shortcut_show', { c: 'function', d: 'menu', state: 'selected' })
   }, [])
+  useContextMenuKeys(true)
   const { selected, description } = control
   const groups = description.contextMenu.map(group => commandsFor(group, selected, control))
   return (
@@ -35,6 +37,8 @@ export function SelectionMenu({ control, at, onClose }: SelectionMenuProps) {
         items: toKitItems(groups),
         onClick({ key, domEvent }) {
           domEvent.stopPropagation()
+          // Else Enter also presses what has the focus in a dialog that opens now.
+          domEvent.preventDefault()
           appQuenta.click('function_shortcut_click', { c: 'function', d: 'menu', state: 'selected' })
           onClose()
           control.operate(key as MenuCommand, { source: 'menu' })

@@ -1,0 +1,14 @@
+import { useEffect } from 'react'
+
+/** A context menu that has just opened takes the keyboard. */
+export function useContextMenuKeys(isOpen: boolean): void {
+  useEffect(() => {
+    if (!isOpen) return
+    // The kit shows it after this effect.
+    const frame = requestAnimationFrame(() => {
+      const menu = document.querySelector<HTMLElement>('.contextmenu:not(.ant-dropdown-hidden) [role=menu]')
+      menu?.focus({ preventScroll: true })
+    })
+    return () => cancelAnimationFrame(frame)
+  }, [isOpen])
+}
