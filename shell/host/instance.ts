@@ -93,6 +93,8 @@ async function listen(
 ): Promise<() => void> {
   let open = true
   const server = createServer({ allowHalfOpen: true }, async socket => {
+    // A second start may have been ended before it hears the answer.
+    socket.on('error', () => {})
     try {
       const { args, workingDirectory } = JSON.parse(await readAll(socket))
       // Without an answer it tries again, and finds the folder free.
@@ -101,7 +103,7 @@ async function listen(
       onSecond(args, workingDirectory)
     } catch (error) {
       socket.destroy()
-      if (!(error instanceof SyntaxError) && !isSystemError(error)) throw error
+      if (!(error instanceof SyntaxError) && !isConnectionError(error)) throw error
     }
   })
   // We hold the lock, so whatever lies here was left by a client that was killed.
@@ -126,7 +128,7 @@ async function handOver(dataDir: string, args: readonly string[], deadline: numb
     socket.end(JSON.stringify({ args, workingDirectory: process.cwd() }))
     return (await readAll(socket)) === TAKEN
   } catch (error) {
-    if (isSystemError(error)) return false
+    if (isConnectionError(error)) return false
     throw error
   } finally {
     socket.destroy()
@@ -149,6 +151,7 @@ function socketPath(dataDir: string): { path: string; free(): void } {
   return { path: `/proc/self/fd/${folder}/${SOCKET}`, free: () => closeSync(folder) }
 }
 
-function isSystemError(error: unknown): boolean {
-  return typeof (error as NodeJS.ErrnoException).syscall === 'string'
+function isConnectionError(error: unknown): boolean {
+  const { code, syscall } = error as NodeJS.ErrnoException
+  return typeof syscall === 'string' || code === 'ERR_STREAM_PREMATURE_CLOSE'
 }
