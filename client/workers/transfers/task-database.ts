@@ -51,7 +51,8 @@ export class TaskDatabase {
   private isClosed = false
 
   constructor(file: string) {
-    mkdirSync(dirname(file), { recursive: true })
+    // Addresses in it open the user's files.
+    mkdirSync(dirname(file), { recursive: true, mode: 0o700 })
     this.db = openFile(file)
     const { user_version: version } = this.db.prepare('PRAGMA user_version').get() as { user_version: number }
     for (let next = version; next < MIGRATIONS.length; next++) {
@@ -258,9 +259,10 @@ export class TaskDatabase {
   }
 }
 
-const UNREADABLE = [11, 26] // SQLITE_CORRUPT, SQLITE_NOTADB
+const CORRUPT = 11
+const UNREADABLE = [CORRUPT, 26] // and SQLITE_NOTADB
 
-/** A file that is broken beyond reading is put aside: without its tasks the user can still begin new ones. */
+/** A file that is broken, even if only in parts, is put aside: without its tasks the user can still begin new ones. */
 function openFile(file: string): DatabaseSync {
   try {
     return openDatabase(file)
@@ -280,6 +282,9 @@ function openDatabase(file: string): DatabaseSync {
   try {
     // A killed client loses nothing this way; after a power cut the last moments may be missing, never half there.
     db.exec('PRAGMA journal_mode = WAL; PRAGMA synchronous = NORMAL; PRAGMA busy_timeout = 3000')
+    // Otherwise the engine would end whenever it comes to the broken part, at every start.
+    const { quick_check: state } = db.prepare('PRAGMA quick_check(1)').get() as { quick_check: string }
+    if (state !== 'ok') throw Object.assign(new Error(state), { errcode: CORRUPT })
     return db
   } catch (error) {
     db.close()
