@@ -100,6 +100,13 @@ it('a new folder is made and picked; Escape picks nothing', async () => {
   await dialog.locator('::-p-aria([name="选择文件夹"][role="button"])').click()
   expect(await asked).toEqual({ canceled: false, filePaths: [join(folder, 'backup')] })
 
+  // Where no folder is selected, Enter takes the one on screen.
+  const inside = { ...options, defaultPath: join(folder, 'backup') }
+  const entered = test.shell.dialogs.showOpenDialog(inside, window)
+  await openedOver(page, 'files')
+  await press('Enter')
+  expect(await entered).toEqual({ canceled: false, filePaths: [join(folder, 'backup')] })
+
   const again = test.shell.dialogs.showOpenDialog(options, window)
   await openedOver(page, 'files')
   await press('Escape')

@@ -136,6 +136,14 @@ export function FolderBrowser({ job, start }: { readonly job: FilesJob; readonly
     return null
   }
 
+  /** No row has taken it, and it isn't the one that led here, still held down. */
+  const isUnclaimed = (event: React.KeyboardEvent) =>
+    event.target === list.current &&
+    !event.defaultPrevented &&
+    !event.repeat &&
+    job.purpose === 'pick' &&
+    canFinish
+
   function press(event: React.KeyboardEvent): void {
     const typing = event.target instanceof HTMLInputElement && event.target.type !== 'checkbox'
     const control = event.ctrlKey || event.metaKey
@@ -146,6 +154,7 @@ export function FolderBrowser({ job, start }: { readonly job: FilesJob; readonly
     else if (event.key === 'F5') setTurn(turn + 1)
     else if (typing) return
     else if (event.key === 'Backspace') goUp()
+    else if (event.key === 'Enter' && isUnclaimed(event)) void finish()
     else if (!control && (event.key === '/' || event.key === '~')) setDraft(event.key)
     else return
     event.preventDefault()
