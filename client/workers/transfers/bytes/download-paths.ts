@@ -1,7 +1,6 @@
 import { unlink } from 'node:fs/promises'
 import { basename, dirname, join } from 'node:path'
 import { appendNameSuffix } from '#shared/paths.ts'
-import { fileOperations } from '#shell/threads'
 
 const EXTENSION = '.vemlodownloading'
 /** What usual file systems take for one name. */
@@ -34,31 +33,24 @@ export async function removeTempSavePath(path: string, taskId: string): Promise<
     console.warn('参数不正确 oriFilePath', path, taskId)
     return true
   }
-  const temp = geneTempDownloadPath(path, taskId)
-  try {
-    await unlink(temp)
-    console.log('移除临时下载文件[%s]', temp)
-  } catch (error) {
-    if ((error as NodeJS.ErrnoException).code === 'ENOENT') return true
-    console.warn(`remove file[${temp}] faild`, error)
-    return false
-  }
-  return true
+  return removeFile(geneTempDownloadPath(path, taskId), '移除临时下载文件[%s]')
 }
 
-/** Deletes a finished file, or a folder with all that is in it. False when it could not be deleted. */
+/** Deletes a finished file. False when it could not be deleted. A folder that has its name by now stays. */
 export async function removeFinalSavePath(path: string): Promise<boolean> {
-  if (!path) return true
+  return !path || removeFile(path, '移除下载文件[%s]')
+}
+
+async function removeFile(path: string, note: string): Promise<boolean> {
   try {
-    if (await fileOperations.exists(path)) {
-      console.log('移除下载文件[%s]', path)
-      await fileOperations.remove(path)
-    }
-    return true
+    await unlink(path)
+    console.log(note, path)
   } catch (error) {
+    if ((error as NodeJS.ErrnoException).code === 'ENOENT') return true
     console.warn(`remove file[${path}] faild`, error)
     return false
   }
+  return true
 }
 
 /** The longest beginning of whole characters that fits. */
