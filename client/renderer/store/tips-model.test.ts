@@ -56,7 +56,7 @@ it('shows where torrents are once a day, on three days', async () => {
   const days: number[] = []
   for (let day = 0; day < 6; day++) {
     for (const hour of [0, 1]) {
-      vi.setSystemTime(START + day * DAY + hour * HOUR)
+      vi.advanceTimersByTime(START + day * DAY + hour * HOUR - Date.now())
       await store.dispatch.tips.updateAllTips()
       if (store.getState().tips.cloud_tab.show) days.push(day + hour / 10)
       store.dispatch.tips.close('cloud_tab')
