@@ -118,6 +118,8 @@ export class ProgressSmoother {
 
   updateStatus({ total, loaded }: { total?: number; loaded: number }): SpeedStatus {
     const now = Date.now()
+    // The time of day was set back.
+    if (now < this.lastStatusUpdateTime) this.reset()
     const progress = total ? toFixedRound((loaded / total) * 100, 1) : 0
     const item = { ...(total !== undefined && { total }), loaded, progress, ts: now }
     const stored = this.statusQueue.safeInsert(item)

@@ -35,6 +35,16 @@ describe('speeds', () => {
     expect(vi.getTimerCount()).toBe(0)
   })
 
+  it('go on when the time of day is set back', () => {
+    const smoother = new ProgressSmoother()
+    const speeds = Array.from({ length: 8 }, (_, step) => {
+      vi.advanceTimersByTime(500)
+      if (step === 4) vi.setSystemTime(1_600_000_000_000)
+      return smoother.updateStatus({ loaded: step * step * 100 }).avgSpeed
+    })
+    expect(speeds).toEqual([0, 0, 400, 600, 0, 0, 2000, 2200])
+  })
+
   it('start anew when a sample comes too soon', () => {
     const smoother = new ProgressSmoother({ minShootInterval: 200 })
     smoother.updateStatus({ loaded: 0 })

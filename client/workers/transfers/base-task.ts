@@ -213,6 +213,11 @@ export abstract class BaseTask extends Emitter<TaskEvents> {
 
   /** Called at every tick while it runs, with the time since the last one. */
   calcSpeed({ snippet, now = Date.now() }: { snippet: number; now?: number }): void {
+    if (now < this.speedUpdatedAt) {
+      // The time of day was set back: what was measured before would stop the speed until it is reached again.
+      this.transSizeSnapshoots = []
+      this.speedUpdatedAt = 0
+    }
     this.takeSizeSnapshot(now)
     this.costTime += snippet
     if (this.costTime <= 0) return
