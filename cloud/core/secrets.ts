@@ -1,5 +1,5 @@
 import { hkdfSync, randomBytes } from 'node:crypto'
-import { existsSync, readFileSync, renameSync, writeFileSync } from 'node:fs'
+import { readFileSync, renameSync, writeFileSync } from 'node:fs'
 
 /** Names that the cloud answers to. All of them lead to the loopback address. */
 export const HOST_NAMES = {
@@ -25,7 +25,8 @@ export interface Secrets {
 
 /** Keys and certificate of one data folder: made at its first start, then kept. */
 export async function loadSecrets(file: string): Promise<Secrets> {
-  if (existsSync(file)) return JSON.parse(readFileSync(file, 'utf8'))
+  const known = readPrivate(file)
+  if (known) return known
   // Needed once for each data folder, and it takes long to load.
   const { generate } = await import('selfsigned')
   const names = ['localhost', ...Object.values(HOST_NAMES), `*.${HOST_NAMES.storage}`]
@@ -42,7 +43,8 @@ export async function loadSecrets(file: string): Promise<Secrets> {
     certificate: cert,
     privateKey,
   }
-  writePrivate(file, secrets)
+  // Everybody would have to sign in again if a power cut took it.
+  writePrivate(file, secrets, { flush: true })
   return secrets
 }
 
@@ -51,8 +53,19 @@ export function deriveKey(serviceKey: string, purpose: string): Buffer {
 }
 
 /** A file that only its owner may read, and that is never seen half written. */
-export function writePrivate(file: string, content: unknown): void {
+export function writePrivate(file: string, content: unknown, { flush = false } = {}): void {
   const draft = `${file}.new`
-  writeFileSync(draft, JSON.stringify(content, null, 2), { mode: 0o600 })
+  writeFileSync(draft, JSON.stringify(content, null, 2), { mode: 0o600, flush })
   renameSync(draft, file)
+}
+
+/** Undefined when it isn't there, or when a power cut has left it empty. */
+export function readPrivate(file: string): any {
+  try {
+    return JSON.parse(readFileSync(file, 'utf8'))
+  } catch (error) {
+    if (error instanceof SyntaxError) console.error(`${file} can't be read and is made anew:`, error.message)
+    else if ((error as NodeJS.ErrnoException).code !== 'ENOENT') throw error
+    return undefined
+  }
 }

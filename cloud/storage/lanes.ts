@@ -1,6 +1,6 @@
 import { type ChildProcess, fork } from 'node:child_process'
 import { once } from 'node:events'
-import { existsSync, readFileSync } from 'node:fs'
+import { existsSync } from 'node:fs'
 import type { IncomingHttpHeaders, IncomingMessage, ServerResponse } from 'node:http'
 import { type AddressInfo, createServer, type Server, type Socket } from 'node:net'
 import { availableParallelism } from 'node:os'
@@ -8,7 +8,7 @@ import { join } from 'node:path'
 import { type Answer, type Form, Refusal } from '../core/answers.ts'
 import type { Cloud } from '../core/cloud.ts'
 import { CloudRequest } from '../core/request.ts'
-import { writePrivate } from '../core/secrets.ts'
+import { readPrivate, writePrivate } from '../core/secrets.ts'
 import { type BodyPlace, type BodySource, CutOff, TooLong } from './bodies.ts'
 import type { FileRange } from './send-file.ts'
 
@@ -97,7 +97,7 @@ export class Lanes {
   }
 
   private async start(): Promise<void> {
-    const last = existsSync(this.portFile) ? JSON.parse(readFileSync(this.portFile, 'utf8')) : 0
+    const last = readPrivate(this.portFile) ?? 0
     await listen(this.server, last).catch(() => listen(this.server, 0))
     const { port } = this.server.address() as AddressInfo
     if (port !== last) writePrivate(this.portFile, port)
