@@ -51,8 +51,8 @@ export class ReportFiles {
     const found: Report[] = []
     for (const line of readEnd(this.file(kind)).reverse()) {
       if (found.length >= count) break
-      const report = JSON.parse(line) as Report
-      if (category === undefined || report.category === category) found.push(report)
+      const report = parseReport(line)
+      if (report && (category === undefined || report.category === category)) found.push(report)
     }
     return found
   }
@@ -64,6 +64,15 @@ export class ReportFiles {
 
   private file(kind: ReportKind): string {
     return join(this.folder(), `${kind}.jsonl`)
+  }
+}
+
+/** Undefined for a line that a full disk has cut short. */
+function parseReport(line: string): Report | undefined {
+  try {
+    return JSON.parse(line)
+  } catch {
+    return undefined
   }
 }
 
