@@ -33,6 +33,7 @@ it('keeps what tells one error from another', () => {
   expect(copy).toMatchObject({ name: 'TypeError', message: 'failed', code: 'E1', path: '/a' })
   expect(copy.cause).toMatchObject({ message: 'gone', code: 'ENOENT' })
   expect({ ...copy }).toEqual({ code: 'E1', path: '/a' })
+  expect(decode(encode(new Error('stopped', { cause: () => {} }))).message).toBe('stopped')
 })
 
 it('takes fields of an object, not its class, and refuses what has no copy', () => {

@@ -89,8 +89,8 @@ function ownFields(record: object): Record<string, unknown> {
 /** What tells one error from another. Functions and other things that can't cross don't make the report fail. */
 function errorFields(error: Error): Record<string, unknown> {
   const fields: Record<string, unknown> = { name: error.name, message: error.message, stack: error.stack }
-  if (error.cause !== undefined) fields['cause'] = error.cause
-  for (const [key, value] of Object.entries(error)) {
+  const { cause } = error
+  for (const [key, value] of Object.entries(cause === undefined ? error : { cause, ...error })) {
     try {
       mark(value)
       fields[key] = value
