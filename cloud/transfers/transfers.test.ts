@@ -105,6 +105,18 @@ describe('uploads', () => {
     expect(cloud.cloud.users.find(uid)!.use_capacity - before).toBe(bytes.length)
   })
 
+  it('add one file when the sender of an empty one asks again much later', async () => {
+    const announce = (attempt: number, question: number) =>
+      me.caller.send('POST', '/1/clouddrive/file/upload/pre', {
+        // Another text, as if the service had forgotten its last answers.
+        body: { question, file_name: 'asked twice', size: 0, ...hashes(Buffer.alloc(0)) },
+        headers: { 'x-biz-retry': String(attempt) },
+      })
+    const [first, again, other] = [await announce(0, 1), await announce(1, 2), await announce(0, 3)]
+    expect(ok(again).data).toMatchObject({ fid: ok(first).data.fid, finish: true })
+    expect(ok(other).data.fid).not.toBe(ok(first).data.fid)
+  })
+
   it('wait for room when the drive has filled up meanwhile', async () => {
     const caller = cloud.signIn({ total_capacity: 1000 })
     const uploader = new Uploader(caller)

@@ -114,7 +114,7 @@ export class Uploads {
     this.listeners.push(listener)
   }
 
-  private announce({ user, body, query }: CloudRequest, way: 'parts' | 'form') {
+  private announce({ user, body, query, attempt }: CloudRequest, way: 'parts' | 'form') {
     const { tree, contents } = this.files
     const { uid } = user
     const size = numberField(body, 'size')
@@ -135,7 +135,7 @@ export class Uploads {
     tree.checkRoom(uid, size - (taken?.size ?? 0))
 
     const now = this.cloud.now()
-    const row: UploadRow = {
+    const fresh: UploadRow = {
       ...fingerprint,
       task_id: newId(),
       uid,
@@ -148,10 +148,12 @@ export class Uploads {
       created_at: now,
     }
     const known = size === 0 ? contents.add('') : contents.find(fingerprint)
+    const former = known && attempt > 0 ? this.former(fresh) : undefined
+    const row = former ?? fresh
     if (!known && way === 'parts')
       row.upload_id = this.storage.uploads.start(row.obj_key, size, this.partSize())
-    this.insert(row)
-    const file = known && this.put(row, known)
+    if (!former) this.insert(row)
+    const file = former ? tree.find(uid, former.fid) : known && this.put(row, known)
     this.sweep()
 
     const expires = now + FORM_MS
@@ -177,6 +179,19 @@ export class Uploads {
       },
       metadata: { part_size: this.partSize(), part_thread: this.partThread() },
     }
+  }
+
+  /** A sender that got no answer may ask again much later: its file is in the drive already. */
+  private former({ uid, wish, sha1, size }: UploadRow): UploadRow | undefined {
+    const row = this.cloud.db.get<UploadRow>(
+      'SELECT * FROM uploads WHERE uid = ? AND wish = ? AND sha1 = ? AND size = ? AND state = ?',
+      uid,
+      wish,
+      sha1,
+      size,
+      State.finished,
+    )
+    return row && this.files.tree.find(uid, row.fid)?.bin === 0 ? row : undefined
   }
 
   private readWish(uid: string, body: Record<string, any>, isBackup: boolean): Wish {
