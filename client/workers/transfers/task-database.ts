@@ -134,6 +134,8 @@ export class TaskDatabase {
     void this.write(() => {
       for (const { id } of taken) this.run('UPDATE child SET list = ? WHERE id = ?', ChildList.active, id)
     })
+    // Before the service hears of them: a client that is killed then must know that it may have.
+    this.flush()
     return taken
   }
 
@@ -149,7 +151,7 @@ export class TaskDatabase {
     return this.read(sql, pid, ChildList.raw, ChildList.failed)
   }
 
-  /** Failed children wait again, behind the others. */
+  /** Failed children come first: the service remembers for a while what it has done of them. */
   retryChildren(pid: string): Promise<void> {
     return this.write(() => {
       const [{ least, most }] = this.all(
@@ -158,7 +160,7 @@ export class TaskDatabase {
         ChildList.failed,
       ) as [{ least: number | null; most: number }]
       if (least === null) return
-      const shift = this.lastPlace - least + 1
+      const shift = this.firstPlace - most - 1
       this.run(
         'UPDATE child SET list = ?, place = place + ? WHERE pid = ? AND list = ?',
         ChildList.raw,
@@ -166,7 +168,7 @@ export class TaskDatabase {
         pid,
         ChildList.failed,
       )
-      this.lastPlace = most + shift
+      this.firstPlace = least + shift
     })
   }
 

@@ -38,7 +38,7 @@ describe('the lists of a folder task', () => {
     expect(ids(database, ChildList.end)).toEqual(['b', 'a'])
     void database.retryChildren('p')
     void database.addChildren('p', records('f'))
-    expect(ids(database, ChildList.raw)).toEqual(['d', 'e', 'c', 'f'])
+    expect(ids(database, ChildList.raw)).toEqual(['c', 'd', 'e', 'f'])
     expect(database.counts('p')).toEqual({ 0: 0, 1: 4, 2: 2, 3: 0, 4: 0 })
     // It may have left a temporary file, wherever it waits now.
     expect(database.triedChildren('p').map(({ id }) => id)).toEqual(['c'])
