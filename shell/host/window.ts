@@ -75,6 +75,7 @@ export class PageWindow extends Events<WindowEvents> implements ShellWindow {
   #visible: boolean
   #minimized = false
   #maximized = false
+  #dressed: Promise<void> = Promise.resolve()
   /** When a maximised window last came back from the task bar. */
   #unveiledAt = Number.NEGATIVE_INFINITY
   #alwaysOnTop: boolean
@@ -361,7 +362,9 @@ export class PageWindow extends Events<WindowEvents> implements ShellWindow {
       return
     }
     if (this.#visible) this.#parts.focused(this)
-    void this.#dress().catch(error => this.#parts.log('warn', `A window lacks its marks: ${String(error)}`))
+    this.#dressed = this.#dress().catch(error =>
+      this.#parts.log('warn', `A window lacks its marks: ${String(error)}`),
+    )
   }
 
   /** What only the desktop can give a window; it may come a moment after the first picture. */
@@ -547,6 +550,8 @@ export class PageWindow extends Events<WindowEvents> implements ShellWindow {
     const giveFocusBack = active ? null : await this.#parts.desktop?.rememberFocus()
     if (this.#bridge) {
       if (hidden || !this.#pageVisible) {
+        // Only the window manager moves a hidden window; the browser may lose the place of one that just appears.
+        if (hidden) await this.#dressed
         await this.#unveil()
         if (!this.#maximized) await this.#applyBounds()
         await this.#markInTaskbar()
