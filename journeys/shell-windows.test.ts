@@ -13,6 +13,8 @@ declare const ground: { shell: PageShell; heard: any[]; dropped: any[] }
 declare const document: any
 declare const innerWidth: number
 declare const innerHeight: number
+declare const outerWidth: number
+declare const outerHeight: number
 
 let test: TestShell
 let reads = 0
@@ -74,7 +76,11 @@ it('lets the user draw the edges of a window, down to its smallest size', async 
   }
   const { window: free, page } = await test.open({ ...size, minWidth: 600, minHeight: 300 })
   const is = (width: number, height: number) =>
-    until(`${width} x ${height}`, () => free.bounds().width === width && free.bounds().height === height)
+    until(`${width} x ${height}`, async () => {
+      const seen = await page.evaluate(() => [outerWidth, outerHeight])
+      const known = free.bounds()
+      return `${seen} ${known.width},${known.height}` === `${width},${height} ${width},${height}`
+    })
   await drawn(page, 50, -80)
   await is(750, 420)
   await drawn(page, -400, -20)

@@ -1,3 +1,4 @@
+import { setTimeout as wait } from 'node:timers/promises'
 import type { PageStart } from '../transport.ts'
 import { type Ask, Bridge, type BridgeOwner, ORIGIN } from './bridge.ts'
 import type { Browser, OpenedPage } from './browser.ts'
@@ -16,8 +17,8 @@ import type { Desktop, DesktopWindow } from './x11.ts'
 import type { ScreenClick } from './x11-clicks.ts'
 
 const USUAL_SIZE = { width: 800, height: 600 }
-/** So long a page may tell of a size that its window only had on the way. */
-const UNVEIL_MS = 2000
+/** So long a window manager may take to minimise, maximise or bring back a window. */
+const STATE_MS = 1000
 /** Where nobody said how small a window may be. */
 const LEAST_SIDE = 100
 
@@ -49,6 +50,8 @@ export interface WindowParts {
   closed(window: PageWindow): void
 }
 
+type WindowState = 'normal' | 'minimized' | 'maximized'
+
 interface PageState {
   visible: boolean
   focused: boolean
@@ -76,8 +79,9 @@ export class PageWindow extends Events<WindowEvents> implements ShellWindow {
   #minimized = false
   #maximized = false
   #dressed: Promise<void> = Promise.resolve()
-  /** When a maximised window last came back from the task bar. */
-  #unveiledAt = Number.NEGATIVE_INFINITY
+  /** Changes of its state that are under way; what the page tells meanwhile will not last. */
+  #changes = 0
+  #lastChange: Promise<unknown> = Promise.resolve()
   #alwaysOnTop: boolean
   #skipTaskbar: boolean
   /** What the desktop was told. */
@@ -483,8 +487,10 @@ export class PageWindow extends Events<WindowEvents> implements ShellWindow {
       this.emit('restore')
     }
     if (!visible) return
-    const isPassing = this.#maximized && !maximized && performance.now() - this.#unveiledAt < UNVEIL_MS
-    if (!isPassing) this.#pageSize(maximized, bounds)
+    const differs = maximized !== this.#maximized && this.#parts.visibleWindows
+    if (differs)
+      this.#compareState(maximized, bounds).catch(() => {}) // it is just closing
+    else this.#pageSize(maximized, bounds)
     // Without a display every page claims the focus.
     if (!this.#parts.visibleWindows) return
     if (focused === this.#pageFocused) return
@@ -493,11 +499,18 @@ export class PageWindow extends Events<WindowEvents> implements ShellWindow {
     else this.setFocused(false)
   }
 
+  /** Either the user has changed it, or the page is behind and will tell again. */
+  async #compareState(maximized: boolean, bounds: Bounds): Promise<void> {
+    if (this.#changes > 0) return
+    const state = await this.#browserState()
+    const isNews = state === (maximized ? 'maximized' : 'normal') && maximized !== this.#maximized
+    if (this.#changes > 0 || !isNews) return
+    this.#maximized = maximized
+    this.emit(maximized ? 'maximize' : 'unmaximize')
+    this.#pageSize(maximized, bounds)
+  }
+
   #pageSize(maximized: boolean, bounds: Bounds): void {
-    if (maximized !== this.#maximized && this.#parts.visibleWindows) {
-      this.#maximized = maximized
-      this.emit(maximized ? 'maximize' : 'unmaximize')
-    }
     const before = this.#bounds
     this.#bounds = bounds
     if (!maximized) this.#normalBounds = bounds
@@ -573,13 +586,41 @@ export class PageWindow extends Events<WindowEvents> implements ShellWindow {
 
   /** The browser maximises no minimised window, so one that was maximised takes two steps. */
   async #unveil(): Promise<void> {
-    if (this.#maximized) this.#unveiledAt = performance.now()
-    await this.#setState('normal')
-    if (this.#maximized) await this.#setState('maximized')
+    this.#changes++
+    try {
+      await this.#setState('normal')
+      if (this.#maximized) await this.#setState('maximized')
+    } finally {
+      this.#changes--
+    }
   }
 
-  async #setState(windowState: 'normal' | 'minimized' | 'maximized'): Promise<void> {
+  /** One after the other, as they were called for. */
+  async #setState(windowState: WindowState): Promise<void> {
+    this.#changes++
+    const change = this.#lastChange
+      .then(() => this.#changeState(windowState))
+      .finally(() => {
+        this.#changes--
+      })
+    this.#lastChange = change.catch(() => {}) // whoever called for it hears of it
+    await change
+  }
+
+  /** The browser asks the window manager for it, and refuses whatever needs the new state until that has answered. */
+  async #changeState(windowState: WindowState): Promise<void> {
+    const before = await this.#browserState()
     await this.#setWindow({ windowState })
+    const end = performance.now() + STATE_MS
+    while (before !== windowState && performance.now() < end && (await this.#browserState()) === before) {
+      await wait(5)
+    }
+  }
+
+  async #browserState(): Promise<string> {
+    const { session } = await this.#parts.browser()
+    const { bounds } = await session.send('Browser.getWindowBounds', { windowId: await this.#windowId() })
+    return bounds.windowState
   }
 
   async #applyBounds(): Promise<void> {
@@ -591,10 +632,16 @@ export class PageWindow extends Events<WindowEvents> implements ShellWindow {
 
   async #setWindow(bounds: object): Promise<void> {
     const { session } = await this.#parts.browser()
+    await session.send('Browser.setWindowBounds', { windowId: await this.#windowId(), bounds })
+  }
+
+  /** By which the browser knows it. */
+  async #windowId(): Promise<number> {
+    const { session } = await this.#parts.browser()
     this.#browserWindow ??= session
       .send('Browser.getWindowForTarget', { targetId: this.#targetId })
       .then(({ windowId }) => windowId)
-    await session.send('Browser.setWindowBounds', { windowId: await this.#browserWindow, bounds })
+    return this.#browserWindow
   }
 
   #onDesktop(): Promise<DesktopWindow | null> {
