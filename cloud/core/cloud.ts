@@ -3,7 +3,7 @@ import { join } from 'node:path'
 import type { WebSocket } from 'ws'
 import { driveForm, type Form, gatewayForm, jsonForm, pageForm, storageForm } from './answers.ts'
 import { Cipher } from './cipher.ts'
-import { Database } from './database.ts'
+import type { Database } from './database.ts'
 import type { Addresses, Doors } from './doors.ts'
 import { textField } from './fields.ts'
 import type { CloudRequest } from './request.ts'
@@ -39,7 +39,7 @@ export class Cloud {
     this.addresses = doors.addresses
     this.serviceKey = secrets.serviceKey
     this.tls = { cert: secrets.certificate, key: secrets.privateKey }
-    this.db = new Database(join(folder, 'records.sqlite'))
+    this.db = doors.db
     this.db.migrate('seeded', ['CREATE TABLE seeded (at INTEGER NOT NULL)'])
     this.cipher = new Cipher(Buffer.from(secrets.cipherKey, 'base64'))
     this.settings = new Settings(this.db)

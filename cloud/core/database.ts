@@ -3,6 +3,7 @@ import { DatabaseSync, type SQLInputValue, type StatementSync } from 'node:sqlit
 export type SqlValue = SQLInputValue
 
 const RETRY_MS = 5000
+const SQLITE_BUSY = 5
 
 /**
  * All records of the cloud, in one file. Everything is synchronous: a request's reads and writes happen in one go,
@@ -25,7 +26,8 @@ export class Database {
       this.connection.exec('PRAGMA journal_mode = WAL')
     } catch (cause) {
       this.connection.close()
-      throw new Error(`Another cloud uses ${file}`, { cause })
+      if ((cause as { errcode?: number }).errcode !== SQLITE_BUSY) throw cause
+      throw Object.assign(new Error(`Another cloud uses ${file}`, { cause }), { code: 'EBUSY' })
     }
     // With a write-ahead log and "normal", a killed process loses nothing; only a power cut costs the last moments.
     // The log is folded into the file every 64 MB: each time everybody waits for the disk.

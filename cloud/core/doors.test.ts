@@ -4,12 +4,14 @@ import { join } from 'node:path'
 import { expect, it, vi } from 'vitest'
 import { Doors } from './doors.ts'
 
-it('open also when a power cut has left their files empty', async () => {
+it('open for one cloud at a time, also when a power cut has left their files empty', async () => {
   vi.spyOn(console, 'error').mockImplementation(() => {})
   const folder = mkdtempSync(join(tmpdir(), 'doors-'))
   const open = async () => {
     const doors = await Doors.take(folder)
+    await expect(Doors.take(folder)).rejects.toThrow('Another cloud')
     await doors.close()
+    doors.db.close()
     return doors.secrets.controlToken
   }
   const first = await open()

@@ -28,6 +28,8 @@ function sentence(error: Error & { code?: string; errcode?: number }, dataDir: s
   if (code === 'ENOSPC' || sqlite === SQLITE.full) {
     return `The disk is full, so nothing more can be stored in ${dataDir}. Make room, then start again.`
   }
+  // Another start works with the folder; its message says which.
+  if (code === 'EBUSY') return error.message
   const isRefused = ['EACCES', 'EPERM', 'EROFS', 'ENOTDIR', 'EEXIST'].includes(code)
   if (isRefused || sqlite === SQLITE.readOnly || sqlite === SQLITE.cantOpen) {
     return `The data folder ${dataDir} can't be used: ${error.message}. Choose another one with --data.`
