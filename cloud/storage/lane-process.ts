@@ -88,7 +88,9 @@ function forward(
   const { method, url } = raw
   // A connection of its own, for it may be cut on purpose. The other side must not close it: an early answer to a
   // long body would be lost.
-  const headers = { ...raw.headers, connection: 'keep-alive' }
+  // Nobody reads trailers, and to announce some where none can follow would throw.
+  const { trailer: _trailer, ...known } = raw.headers
+  const headers = { ...known, connection: 'keep-alive' }
   const sent = httpRequest({ host: '127.0.0.1', port, method, path: url, headers, agent: false })
   sent.on('response', answer => {
     const { connection, ...headers } = answer.headers

@@ -14,6 +14,7 @@ import type { FileRange } from './send-file.ts'
 
 /** Clients use three or four connections for one file. */
 const MOST_LANES = 4
+const PAUSE_MS = 2000
 
 export interface LaneOptions {
   /** Where the main process takes plain HTTP. */
@@ -70,6 +71,7 @@ export class Lanes {
   private opening: Promise<void> | undefined
   private started: Promise<unknown> | undefined
   private port = 0
+  private isClosed = false
 
   constructor(cloud: Cloud) {
     this.cloud = cloud
@@ -136,6 +138,20 @@ export class Lanes {
     lane.unref()
     lane.channel?.unref()
     this.lanes.push(lane)
+    lane.once('exit', () => this.replaceSoon())
+  }
+
+  /** The system ends lanes when it runs out of memory, and may not have any for the next one yet. */
+  private replaceSoon(): void {
+    const replace = () => {
+      if (this.isClosed) return
+      const added = this.addLane().catch(error => {
+        console.error('A lane for large transfers is missing:', error)
+        this.replaceSoon()
+      })
+      this.started = Promise.allSettled([this.started, added])
+    }
+    setTimeout(replace, PAUSE_MS).unref()
   }
 
   /** Connections go to the lanes in turn: the few of one transfer then share no lane. */
@@ -178,6 +194,7 @@ export class Lanes {
   }
 
   private async close(): Promise<void> {
+    this.isClosed = true
     await this.opening
     await this.started?.catch(() => {})
     this.server.close()
