@@ -1,0 +1,55 @@
+import { expect, it } from 'vitest'
+import { canHaveDisplay, desktop, startDisplay } from './support/display.ts'
+import { startShellForTest } from './support/shell.ts'
+import { until } from './support/until.ts'
+
+declare const document: any
+
+/** Pixels of the screen to one of ours. */
+const SCALE = 2
+
+// All other journeys have no screen, and there the browser does by itself what a window manager does here.
+it.skipIf(!canHaveDisplay())('lies on a screen with large pixels as the user moves it', async () => {
+  await using _display = await startDisplay(1600 * SCALE, 1000 * SCALE)
+  process.env['GDK_SCALE'] = String(SCALE)
+  await using test = await startShellForTest({ headless: false })
+  delete process.env['GDK_SCALE']
+  const { window, page } = await test.open({ width: 800, height: 500, minWidth: 600, minHeight: 400 })
+  const whole = { x: 0, y: 0, width: 1600, height: 1000 }
+  const middle = { x: 400, y: 250, width: 800, height: 500 }
+  const lies = async (bounds: object) => {
+    const wanted = JSON.stringify(bounds)
+    const seen = () =>
+      page.evaluate(() => JSON.stringify({ x: screenX, y: screenY, width: outerWidth, height: outerHeight }))
+    await until(wanted, async () => (await seen()) === wanted && JSON.stringify(window.bounds()) === wanted)
+  }
+  const point = (x: number, y: number) => desktop('xdotool', 'mousemove', x * SCALE, y * SCALE)
+  await lies(middle)
+
+  await page.evaluate(() => {
+    document.body.style = 'margin: 0; height: 100vh; app-region: drag'
+  })
+  const menu = Promise.withResolvers<{ x: number; y: number }>()
+  window.once('title-menu', menu.resolve)
+  await until('the title menu', async () => {
+    point(600, 400)
+    desktop('xdotool', 'click', 3)
+    return Promise.race([menu.promise, new Promise(done => setTimeout(done, 500))])
+  })
+  expect(await menu.promise).toEqual({ x: 196, y: 146 })
+
+  desktop('xdotool', 'click', '--repeat', 2, '--delay', 50, 1)
+  await lies(whole)
+  await window.hide()
+  await window.show()
+  await lies(whole)
+  expect(window.isMaximized()).toBe(true)
+  await window.restore()
+  await lies(middle)
+
+  point(1200 - 6, 500)
+  desktop('xdotool', 'mousedown', 1)
+  for (const x of [1150, 1100, 900]) point(x, 510)
+  desktop('xdotool', 'mouseup', 1)
+  await lies({ ...middle, width: 600 })
+})

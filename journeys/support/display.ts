@@ -1,0 +1,45 @@
+import { execFileSync, spawn } from 'node:child_process'
+import { once } from 'node:events'
+import type { Readable } from 'node:stream'
+import { until } from './until.ts'
+
+const PROGRAMS = ['Xvfb', 'openbox', 'wmctrl', 'xdotool']
+
+/** Without them nothing can be tried on a screen. */
+export function canHaveDisplay(): boolean {
+  try {
+    execFileSync('which', PROGRAMS)
+    return true
+  } catch {
+    return false
+  }
+}
+
+/** A screen of its own with a window manager, in `DISPLAY` until it ends. */
+export async function startDisplay(width: number, height: number): Promise<AsyncDisposable> {
+  const screen = ['-screen', '0', `${width}x${height}x24`]
+  const server = spawn('Xvfb', ['-displayfd', '3', ...screen], {
+    stdio: ['ignore', 'ignore', 'ignore', 'pipe'],
+  })
+  const [number] = await once(server.stdio[3] as Readable, 'data')
+  const before = process.env['DISPLAY']
+  process.env['DISPLAY'] = `:${String(number).trim()}`
+  const manager = spawn('openbox', { stdio: 'ignore' })
+  await until('the window manager', () => desktop('wmctrl', '-m').includes('Openbox'))
+  return {
+    async [Symbol.asyncDispose]() {
+      if (before === undefined) delete process.env['DISPLAY']
+      else process.env['DISPLAY'] = before
+      for (const program of [manager, server]) {
+        const ended = once(program, 'exit')
+        program.kill()
+        await ended
+      }
+    },
+  }
+}
+
+/** Runs a program there and answers what it says. */
+export function desktop(program: 'wmctrl' | 'xdotool', ...args: (string | number)[]): string {
+  return execFileSync(program, args.map(String), { encoding: 'utf8', stdio: ['ignore', 'pipe', 'ignore'] })
+}
