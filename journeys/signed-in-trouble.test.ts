@@ -30,6 +30,13 @@ afterAll(async () => {
 it('offers a new code whatever step of the sign-in fails', async () => {
   const ways = signInWays(cloud, login)
   await read(login, '网络异常，请稍后重试')
+  // The browser tries again by itself, and gives that up: its own page about the trouble stays covered.
+  await login.$eval('.login-messenger-page > *', frame => {
+    for (const name of ['loadstart', 'loadabort', 'loadstop']) {
+      frame.dispatchEvent(Object.assign(new Event(name), { isTopLevel: true, code: -3 }))
+    }
+  })
+  await read(login, '网络异常，请稍后重试')
   await mend()
   await login.locator('.login-error-mask').click()
   await ways.code('wechat')

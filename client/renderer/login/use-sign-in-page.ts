@@ -37,18 +37,22 @@ export function useSignInPage(options: SignInPageOptions): {
     const { origin } = new URL(address)
     // Of no other page is a word taken: it could sign the user in to an account that is not his.
     let trusted = false
+    /** The browser's own page about the trouble is what is shown; another try that it gives up leaves it there. */
     let failed = false
+    let aborted = false
     const view = shell.createWebView({ partition: 'sign-in' })
     const ends = [
       view.on('loadstart', ({ isTopLevel }) => {
-        if (isTopLevel) failed = false
+        if (isTopLevel) aborted = false
       }),
       view.on('loadcommit', ({ url, isTopLevel }) => {
-        if (isTopLevel) trusted = URL.parse(url)?.origin === origin
+        if (!isTopLevel) return
+        trusted = URL.parse(url)?.origin === origin
+        failed = aborted
       }),
       view.on('loadabort', ({ isTopLevel, code }) => {
         if (!isTopLevel || code === REPLACED) return
-        failed = true
+        aborted = true
         onFailed()
       }),
       view.on('loadstop', () => {
