@@ -124,8 +124,7 @@ function registerPhoneBinding(cloud: Cloud, sms: SmsCodes): void {
   cloud.gateway('GET /desktop/account/sendSmsCodeForSettingRealName', ({ uid, query }) => {
     const mobile = textField(query, 'mobile', '')
     if (!SmsCodes.isMobile(mobile)) return { data: { status: 40001, message: '手机号错误' } }
-    if (!sms.send(mobile, `bind ${uid}`, 4))
-      return { data: { status: 40004, message: '获取过于频繁，请稍后再试' } }
+    sms.send(mobile, `bind ${uid}`)
     return { data: { status: 20000 } }
   })
 

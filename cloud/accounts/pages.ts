@@ -9,30 +9,23 @@ interface Landing {
   users: readonly User[]
 }
 
-const NARROW = `
+/** What the phone shows after a scan. */
+export function landingPage({ token, state, users }: Landing): string {
+  const style = `
     main { max-width: 420px; margin: 0 auto; padding: 48px 20px; }
     h1 { margin: 0 0 4px; font-size: 22px; }
     p { margin: 0 0 24px; color: #6b7485; }
-`
-
-function notePage(title: string, text: string): string {
-  return webPage({ title, style: NARROW, content: `<main><h1>${title}</h1><p>${text}</p></main>` })
-}
-
-/** Instead of the landing page, for whoever can't show that he is the owner of this cloud. */
-export function strangerPage(): string {
-  return notePage('请在控制页面确认登录', '启动客户端时，终端会显示控制页面的地址。')
-}
-
-/** What the phone shows after a scan. */
-export function landingPage({ token, state, users }: Landing): string {
-  if (state === 'done') return notePage('登录成功', '请回到电脑继续使用。')
-  if (state === 'expired') return notePage('二维码已过期', '请在电脑上刷新二维码后重新扫描。')
-  const style = `${NARROW}
     button { display: flex; justify-content: space-between; width: 100%; margin: 8px 0; padding: 14px 16px; background: #f4f6fb; color: inherit; }
     button:hover { background: #e6edff; }
     small { color: #6b7485; }
   `
+  if (state !== 'waiting') {
+    const [title, text] =
+      state === 'done'
+        ? ['登录成功', '请回到电脑继续使用。']
+        : ['二维码已过期', '请在电脑上刷新二维码后重新扫描。']
+    return webPage({ title, style, content: `<main><h1>${title}</h1><p>${text}</p></main>` })
+  }
   const buttons = users.map(
     ({ uid, nickname, mobile }) =>
       `<button name="uid" value="${escapeMarkup(uid)}"><span>${escapeMarkup(nickname)}</span><small>${escapeMarkup(mobile || uid)}</small></button>`,
@@ -65,7 +58,7 @@ export function smsPage(site: string): string {
     `,
     content: `<form>
       <div class="field"><input id="mobile" type="tel" data-digits="11" placeholder="请输入手机号" autocomplete="off" autofocus></div>
-      <div class="field"><input id="code" type="tel" data-digits="6" placeholder="请输入验证码" autocomplete="off"><button id="send" type="button">获取验证码</button></div>
+      <div class="field"><input id="code" type="tel" data-digits="4" placeholder="请输入验证码" autocomplete="off"><button id="send" type="button">获取验证码</button></div>
       <div id="note" role="alert"></div>
       <button id="enter">登录</button>
       <label><input id="agree" type="checkbox" checked><span>已阅读并同意 <a href="${site}/pages/agreement" target="_blank">用户协议</a> 和 <a href="${site}/pages/privacy" target="_blank">隐私政策</a></span></label>
@@ -88,7 +81,7 @@ export function smsPage(site: string): string {
     function refresh() {
       send.disabled = wait > 0 || mobile.value.length < 11
       send.textContent = wait > 0 ? '重新获取(' + wait + ')' : '获取验证码'
-      enter.disabled = mobile.value.length < 11 || code.value.length < 6 || !agree.checked
+      enter.disabled = mobile.value.length < 11 || code.value.length < 4 || !agree.checked
     }
 
     for (const input of [mobile, code]) {

@@ -1,7 +1,7 @@
 import type { Cloud } from '../core/cloud.ts'
 import { textField } from '../core/fields.ts'
-import { landingPage, messengerPage, smsPage, strangerPage } from './pages.ts'
-import { LANDING_PATH, type SignIn } from './sign-in.ts'
+import { landingPage, messengerPage, smsPage } from './pages.ts'
+import type { SignIn } from './sign-in.ts'
 import { SmsCodes } from './sms.ts'
 
 /** The three ways to a ticket: the client's own code, the messenger's code, an SMS. */
@@ -20,8 +20,7 @@ export function registerSignInHost(cloud: Cloud, signIn: SignIn, sms: SmsCodes):
     return { status: 2000000, data: { members: { service_ticket: code.ticket } } }
   })
 
-  cloud.page(`GET ${LANDING_PATH}`, ({ query }) => {
-    if (!signIn.isOwner(textField(query, 'sign', ''))) return strangerPage()
+  cloud.page('GET /4_zuVu2', ({ query }) => {
     const token = textField(query, 'token', '')
     const code = signIn.findCode(token)
     return landingPage({
@@ -31,8 +30,7 @@ export function registerSignInHost(cloud: Cloud, signIn: SignIn, sms: SmsCodes):
     })
   })
 
-  cloud.page(`POST ${LANDING_PATH}`, ({ query, body }) => {
-    if (!signIn.isOwner(textField(query, 'sign', ''))) return strangerPage()
+  cloud.page('POST /4_zuVu2', ({ body }) => {
     const token = textField(body, 'token')
     const done = signIn.confirm(token, textField(body, 'uid'))
     return landingPage({ token, state: done ? 'done' : 'expired', users: [] })
@@ -43,9 +41,8 @@ export function registerSignInHost(cloud: Cloud, signIn: SignIn, sms: SmsCodes):
   cloud.json('POST /cas/custom/sms', ({ body }) => {
     const mobile = textField(body, 'mobile')
     if (!SmsCodes.isMobile(mobile)) return { success: false, msg: '手机号错误' }
-    return sms.send(mobile, 'login', 6)
-      ? { success: true }
-      : { success: false, msg: '获取过于频繁，请稍后再试' }
+    sms.send(mobile, 'login')
+    return { success: true }
   })
 
   cloud.json('POST /cas/custom/verify', ({ body }) => {
@@ -69,8 +66,7 @@ export function registerSignInHost(cloud: Cloud, signIn: SignIn, sms: SmsCodes):
       return {
         status: 200,
         headers: { 'Content-Type': 'text/html; charset=utf-8', 'Cache-Control': 'no-store' },
-        // Anybody can ask for this page, so its code must not tell the owner's key.
-        body: messengerPage(token, `${cloud.addresses.browser}${LANDING_PATH}?token=${token}`),
+        body: messengerPage(token, signIn.address(token)),
       }
     },
   )

@@ -1,4 +1,4 @@
-import { randomBytes, timingSafeEqual } from 'node:crypto'
+import { randomBytes } from 'node:crypto'
 import type { Cloud } from '../core/cloud.ts'
 
 /** Who draws the code: the client itself, or the messenger's page. */
@@ -13,21 +13,7 @@ export interface LoginCode {
   ticket: string | null
 }
 
-export const LANDING_PATH = '/4_zuVu2'
 const SAME_TICKET_MS = 10_000
-
-/**
- * Where a scanned code leads, still without its token. A phone is signed in already when it comes there; here the key
- * shows that the owner of this cloud has come, for any program and web page on this computer can reach the address.
- */
-export function landingAddress(browser: string, key: Buffer): string {
-  return `${browser}${LANDING_PATH}?sign=${ownerSign(key)}`
-}
-
-/** Short, for every letter makes the code finer. */
-function ownerSign(key: Buffer): string {
-  return key.toString('base64url', 0, 12)
-}
 
 /** The road into an account: a code or an SMS gives a ticket, and the ticket gives a session. */
 export class SignIn {
@@ -71,12 +57,7 @@ export class SignIn {
 
   /** What the code says to the phone that scans it. */
   address(token: string): string {
-    return `${landingAddress(this.cloud.addresses.browser, this.cloud.secret('landing page'))}&token=${token}`
-  }
-
-  isOwner(sign: string): boolean {
-    const [right, given] = [Buffer.from(ownerSign(this.cloud.secret('landing page'))), Buffer.from(sign)]
-    return right.length === given.length && timingSafeEqual(right, given)
+    return `${this.cloud.addresses.browser}/4_zuVu2?token=${token}`
   }
 
   /** Undefined for an unknown or expired code. One that was confirmed in time still leads to its ticket. */

@@ -2,9 +2,6 @@ import { randomInt } from 'node:crypto'
 import type { Cloud } from '../core/cloud.ts'
 
 const MOST_TRIES = 5
-/** With new codes without end, somebody would soon guess one. */
-const MOST_CODES_AN_HOUR = 20
-const HOUR_MS = 3_600_000
 
 export interface SmsCode {
   mobile: string
@@ -29,8 +26,6 @@ export class SmsCodes {
         tries INTEGER NOT NULL DEFAULT 0,
         PRIMARY KEY (mobile, purpose)
       ) WITHOUT ROWID`,
-      `ALTER TABLE sms_codes ADD COLUMN hour_began INTEGER NOT NULL DEFAULT 0;
-      ALTER TABLE sms_codes ADD COLUMN codes_in_hour INTEGER NOT NULL DEFAULT 0;`,
     ])
   }
 
@@ -38,29 +33,16 @@ export class SmsCodes {
     return /^1[3-9]\d{9}$/.test(text)
   }
 
-  /** False when the number has had too many. `purpose` keeps codes apart: one for signing in binds no phone. */
-  send(mobile: string, purpose: string, digits: number): boolean {
-    const { db, now } = this.cloud
-    const time = now()
-    const last = db.get<{ hour_began: number; codes_in_hour: number }>(
-      'SELECT * FROM sms_codes WHERE mobile = ? AND purpose = ?',
+  /** `purpose` keeps codes apart: one for signing in binds no phone. */
+  send(mobile: string, purpose: string): void {
+    const code = String(randomInt(10_000)).padStart(4, '0')
+    this.cloud.db.run(
+      'INSERT OR REPLACE INTO sms_codes (mobile, purpose, code, made_at) VALUES (?, ?, ?, ?)',
       mobile,
       purpose,
+      code,
+      this.cloud.now(),
     )
-    const hour =
-      last && Math.abs(time - last.hour_began) < HOUR_MS ? last : { hour_began: time, codes_in_hour: 0 }
-    if (hour.codes_in_hour >= MOST_CODES_AN_HOUR) return false
-    db.run(
-      `INSERT OR REPLACE INTO sms_codes (mobile, purpose, code, made_at, hour_began, codes_in_hour)
-       VALUES (?, ?, ?, ?, ?, ?)`,
-      mobile,
-      purpose,
-      String(randomInt(10 ** digits)).padStart(digits, '0'),
-      time,
-      hour.hour_began,
-      hour.codes_in_hour + 1,
-    )
-    return true
   }
 
   /** A right code is used up; a wrong one counts as a try. */
