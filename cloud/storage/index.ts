@@ -109,7 +109,7 @@ export class Storage {
         writeFileSync(path, file, { mode: 0o600 })
         digests = { sha1: hash('sha1', file), md5: hash('md5', file) }
       } else {
-        await writeFile(path, file, { mode: 0o600, flush: true })
+        await writeFile(path, file, { mode: 0o600 })
         digests = await this.threads.ofFile(path, size)
       }
       const object = { ...digests, obj_key: key, size, path }

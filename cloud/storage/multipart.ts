@@ -1,5 +1,4 @@
 import { closeSync, openSync } from 'node:fs'
-import { open } from 'node:fs/promises'
 import { Refusal } from '../core/answers.ts'
 import { newId } from '../core/cipher.ts'
 import type { Cloud } from '../core/cloud.ts'
@@ -217,11 +216,6 @@ export class MultipartUploads {
   }
 
   private async check(upload: MultipartUpload, parts: readonly StoredPart[]): Promise<Fingerprints> {
-    const [digests] = await Promise.all([this.digest(upload, parts), toDisk(this.pathOf(upload.obj_key))])
-    return digests
-  }
-
-  private async digest(upload: MultipartUpload, parts: readonly StoredPart[]): Promise<Fingerprints> {
     const { sha1, md5 } = this.hashStored(upload)
     for (const { number, before } of parts.slice(1)) {
       if ((await sha1.upTo((number - 1) * upload.part_size)) !== before)
@@ -230,16 +224,6 @@ export class MultipartUploads {
     const digests = { sha1: await sha1.upTo(upload.size), md5: await md5.upTo(upload.size) }
     if (!digests.sha1 || !digests.md5) throw new Error(`object ${upload.obj_key} can't be read`)
     return digests
-  }
-}
-
-/** Otherwise a power cut could leave holes in an object that the sender believes to be safe. */
-async function toDisk(path: string): Promise<void> {
-  const file = await open(path, 'r+')
-  try {
-    await file.datasync()
-  } finally {
-    await file.close()
   }
 }
 
