@@ -99,7 +99,8 @@ export function WechatLogin({ visibility }: { readonly visibility: Visibility })
     <div className="login-way" style={{ visibility }}>
       <div className="login-code-row">
         <div className="login-code-frame">
-          <div ref={frameRef} className="login-messenger-page" />
+          {/* The browser's own page about the trouble would shine through. */}
+          <div ref={frameRef} className="login-messenger-page" style={{ opacity: failed ? 0 : 1 }} />
           <LoginErrorMask
             errorInfo={online && !failed ? undefined : { tips }}
             onReload={onReload}
