@@ -101,6 +101,19 @@ it('moves files into any folder but themselves, also into one made on the way', 
   expect(await names()).not.toContain('信.txt')
 })
 
+it('moves a file by the keyboard alone', async () => {
+  await openFolder(makeFolder('键盘', ['钥匙.txt']))
+  await choose('钥匙.txt', '移动到')
+  await main.waitForSelector('.path-selector-container [role=tree]:focus')
+  await main.waitForSelector('.folder-item:nth-of-type(2)')
+  await main.keyboard.press('ArrowDown')
+  const selected = '.folder-item[aria-selected=true]:nth-of-type(2) .folder-title'
+  const name = await (await main.waitForSelector(selected))!.evaluate(title => title.textContent)
+  await main.keyboard.press('Enter')
+  await says('移动成功')
+  expect(tree().child(UID, tree().child(UID, '0', name)!.fid, '钥匙.txt')).toBeTruthy()
+})
+
 it('keeps the picker open when a folder, a name or a move is refused', async () => {
   const folder = makeFolder('挑剔', ['已有/', '纸.txt'])
   await openFolder(folder)
@@ -252,13 +265,21 @@ it('has a menu beside the rows, and another one on them', async () => {
     const shown = await entries()
     return shown.includes('重命名') && !shown.includes('刷新')
   })
-  // The keyboard goes through it, and its Enter presses nothing in the dialog that opens.
-  await main.waitForSelector('.operation-menu:focus')
-  for (const key of ['ArrowUp', 'ArrowUp', 'ArrowUp', 'Enter'] as const) await main.keyboard.press(key)
-  await main.waitForSelector('.confirm-default-ok:focus')
   await main.keyboard.press('Escape')
-  await main.waitForSelector('.confirm-default-ok', { hidden: true })
   await main.mouse.click(x + 300, y + height + 200, { button: 'right' })
   await main.locator('.operation-menu li::-p-text(新建文件夹)').click()
   await until('the folder', () => tree().children(UID, folder).length === 2)
+})
+
+it('takes the keyboard in a menu, whose Enter presses nothing in the dialog that opens', async () => {
+  await openFolder(makeFolder('按键', ['石.txt']))
+  await main.locator('.list-row').click({ button: 'right' })
+  await main.waitForSelector('.operation-menu:focus')
+  const current = () => main.evaluate(() => document.activeElement!.textContent)
+  await until('the entry "删除"', async () => {
+    if ((await current()) !== '删除') await main.keyboard.press('ArrowUp')
+    return (await current()) === '删除'
+  })
+  await main.keyboard.press('Enter')
+  await main.waitForSelector('.confirm-default-ok:focus')
 })

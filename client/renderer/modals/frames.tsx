@@ -20,7 +20,10 @@ export interface CommonModalProps extends ModalProps {
   readonly close?: () => void
 }
 
-/** The kit puts the focus on the close mark or on nothing, so that Enter wouldn't do what the dialog asks. */
+/**
+ * The kit puts the focus on the close mark or on nothing, so that Enter wouldn't do what the dialog asks. It belongs on
+ * what there is to choose from, or else on the main button.
+ */
 function useMainButton(visible: boolean): RefObject<HTMLDivElement | null> {
   const panel = useRef<HTMLDivElement>(null)
   useEffect(() => {
@@ -31,7 +34,7 @@ function useMainButton(visible: boolean): RefObject<HTMLDivElement | null> {
       const isTaken = panel.current !== activeElement && panel.current?.contains(activeElement)
       if (isTaken && !activeElement?.matches('.kit-dialog-close')) return
       panel.current
-        ?.querySelector<HTMLElement>('.btn-common-primary, .ant-btn-primary')
+        ?.querySelector<HTMLElement>('[role=tree], .btn-common-primary, .ant-btn-primary')
         ?.focus({ preventScroll: true })
     })
     return () => cancelAnimationFrame(frame)

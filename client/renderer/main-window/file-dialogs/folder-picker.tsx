@@ -223,6 +223,11 @@ function FolderPicking({
             loadData={({ key }) => loadOpened(String(key))}
             onExpand={keys => setExpanded(keys.map(String))}
             onSelect={(_, { node }) => setSelected(String(node.key))}
+            // The keyboard is on a folder: null when it leaves the tree.
+            onActiveChange={key => key !== null && setSelected(String(key))}
+            onKeyDown={({ key, repeat }) => {
+              if (key === 'Enter' && !repeat && !isAdding && !isConfirming) void confirm()
+            }}
             titleRender={({ key, title }) =>
               key === editing ? (
                 <NameInput name={String(title)} onEnd={typed => endEditing(key, typed)} />
