@@ -564,7 +564,7 @@ export class PageWindow extends Events<WindowEvents> implements ShellWindow {
     if (this.#bridge) {
       if (hidden || !this.#pageVisible) {
         // Only the window manager moves a hidden window; the browser may lose the place of one that just appears.
-        if (hidden) await this.#dressed
+        await this.#dressed
         await this.#unveil()
         if (!this.#maximized) await this.#applyBounds()
         await this.#markInTaskbar()
