@@ -79,6 +79,8 @@ export class PageWindow extends Events<WindowEvents> implements ShellWindow {
   #minimized = false
   #maximized = false
   #dressed: Promise<void> = Promise.resolve()
+  /** Until it has its own place, its page tells of the one that the browser had in mind. */
+  #appearing = 0
   /** Changes of its state that are under way; what the page tells meanwhile will not last. */
   #changes = 0
   #lastChange: Promise<unknown> = Promise.resolve()
@@ -490,7 +492,7 @@ export class PageWindow extends Events<WindowEvents> implements ShellWindow {
     const differs = maximized !== this.#maximized && this.#parts.visibleWindows
     if (differs)
       this.#compareState(maximized, bounds).catch(() => {}) // it is just closing
-    else this.#pageSize(maximized, bounds)
+    else if (maximized || this.#appearing === 0) this.#pageSize(maximized, bounds)
     // Without a display every page claims the focus.
     if (!this.#parts.visibleWindows) return
     if (focused === this.#pageFocused) return
@@ -565,8 +567,13 @@ export class PageWindow extends Events<WindowEvents> implements ShellWindow {
       if (hidden || !this.#pageVisible) {
         // Only the window manager moves a hidden window; the browser may lose the place of one that just appears.
         await this.#dressed
-        await this.#unveil()
-        if (!this.#maximized) await this.#applyBounds()
+        this.#appearing++
+        try {
+          await this.#unveil()
+          if (!this.#maximized) await this.#applyBounds()
+        } finally {
+          this.#appearing--
+        }
         await this.#markInTaskbar()
       }
       if (active) await this.focus()
