@@ -109,8 +109,11 @@ it('a new folder is made and picked; Escape picks nothing', async () => {
 
   const again = test.shell.dialogs.showOpenDialog(options, window)
   await openedOver(page, 'files')
+  await page.waitForSelector('meta[name=theme-color]')
   await press('Escape')
   expect(await again).toEqual({ canceled: true, filePaths: [] })
+  // The edge of the window is dimmed with its page, and no longer.
+  await until('the usual colour', async () => !(await page.$('meta[name=theme-color]')))
 })
 
 it('a folder that is gone says so', async () => {

@@ -1,4 +1,5 @@
-import { type ReactNode, useId } from 'react'
+import { type ReactNode, useEffect, useId } from 'react'
+import { shell } from '#shell/page'
 import { Icon } from './icon.tsx'
 
 interface FrameProps {
@@ -11,9 +12,13 @@ interface FrameProps {
   readonly children: ReactNode
 }
 
+/** White under the ground of ".over". */
+const DIMMED = '#b4b5ba'
+
 /** The box of a dialog with its title bar. Escape closes it, unless something inside has taken the key. */
 export function Frame({ title, role, over, size, onClose, children }: FrameProps) {
   const id = useId()
+  useEffect(() => (over ? shell.colorEdge(DIMMED) : undefined), [over])
   return (
     // biome-ignore lint/a11y/noStaticElementInteractions: it only gives the keyboard back
     <div

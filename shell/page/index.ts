@@ -60,6 +60,18 @@ export const shell: PageShell = {
     }
   },
   createWebView,
+  colorEdge(color) {
+    // A dialog lies in a frame of the window's page, of whose colours the first one counts.
+    const page = globalThis.top!.document
+    const meta = Object.assign(page.createElement('meta'), { name: 'theme-color', content: color })
+    page.head.prepend(meta)
+    const end = () => {
+      removeEventListener('pagehide', end)
+      meta.remove()
+    }
+    addEventListener('pagehide', end)
+    return end
+  },
   windowState: {
     get maximized() {
       return maximized?.matches ?? false

@@ -81,6 +81,8 @@ export interface PageShell {
   /** Local paths of dropped or pasted files and folders; those without one are left out. */
   localPaths(files: Iterable<File>): Promise<string[]>
   createWebView(options: WebViewOptions): WebView
+  /** Gives the edge that the browser draws around the window the colour of a page that is dimmed, until it is ended. */
+  colorEdge(color: string): Off
   /** The real state of the window, now and at every change. */
   readonly windowState: { readonly maximized: boolean; onChange(listener: (maximized: boolean) => void): Off }
 }

@@ -2,12 +2,18 @@ import { Modal as KitModal, type ModalProps } from 'antd'
 import { clsx } from 'clsx'
 import { type CSSProperties, type ReactNode, type RefObject, useEffect, useRef, useState } from 'react'
 import { uploadSwitch } from '#shared/request/index.ts'
+import { shell } from '#shell/page'
 import { CLOSE_PICTURE } from '../icons/pictures.ts'
 import { dispatch } from '../store/index.ts'
 import './frames.css'
 
+/** White under the kit's mask. */
+const DIMMED = '#8c8c8c'
+
 /** The kit prepares a lot for a dialog, and the window has many that are never opened. */
 function Modal(props: ModalProps) {
+  const isDimming = props.open && props.mask !== false
+  useEffect(() => (isDimming ? shell.colorEdge(DIMMED) : undefined), [isDimming])
   const [isNeeded, setNeeded] = useState(false)
   if (props.open && !isNeeded) setNeeded(true)
   return isNeeded && <KitModal {...props} />

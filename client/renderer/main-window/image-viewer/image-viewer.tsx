@@ -25,6 +25,9 @@ import {
 import { fetchPreviewRecords, forgetPreviewRecord, getPreviewRecord } from './preview-records.ts'
 import { ToolIcon } from './tool-icon.tsx'
 
+/** White under its ground. */
+const DIMMED = '#383838'
+
 /** After the message that the last picture was deleted. */
 const NOTHING_LEFT_MS = 2000
 
@@ -165,10 +168,12 @@ export function ImageViewer({
   useEffect(() => {
     appQuenta.exposure('img_preview', { c: 'function', d: 'imgpreview' })
     const before = document.activeElement
+    const endColor = shell.colorEdge(DIMMED)
     root.current?.focus()
     open()
     return () => {
       loads.dispose()
+      endColor()
       if (before instanceof HTMLElement) before.focus({ preventScroll: true })
     }
   }, [loads])
