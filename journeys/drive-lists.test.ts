@@ -225,7 +225,10 @@ describe('puts files in order', () => {
   })
 
   it('makes a folder and names it at once', async () => {
-    await main.locator('.new-folder-btn').click()
+    // A double click makes one, too.
+    await main.$eval('.new-folder-btn', button => {
+      for (let clicks = 0; clicks < 2; clicks++) (button as HTMLElement).click()
+    })
     await main.waitForSelector('.input-edit')
     await main.keyboard.type('<b>新的 & "好的"')
     await main.keyboard.press('Enter')
@@ -238,6 +241,7 @@ describe('puts files in order', () => {
     await main.keyboard.type('新的 & "好的"')
     await main.keyboard.press('Enter')
     await until('its name', async () => namesIn(folder).includes('新的 & "好的"'))
+    expect(namesIn(folder).filter(name => name.startsWith('新建文件夹'))).toEqual([])
     expect(await shown()).toContain('新的 & "好的"')
   })
 

@@ -115,17 +115,21 @@ export async function renameFile({ fid }: DriveFile, fileName: string): Promise<
   }
 }
 
+/** A second click while the service is slow asks for no second folder. */
+let isCreating = false
+
 /** In the open folder, with its name ready to be changed. */
 export async function createNewFolder({ source = '' }: { readonly source?: string } = {}): Promise<void> {
   const monitor = rendererTracker.Monitor(CustomMonitor.mainCreateFolder, { forceNew: true })
   appQuenta.click('add_newfolder', { c: 'add', d: 'newfolder', source })
   const { loading, editingRowKey } = store.getState().file.all
-  if (loading) return
+  if (loading || isCreating) return
   if (editingRowKey) {
     dispatch.file.changeListFile({ listType: 'all', isAwaitCreateFolder: true })
     return
   }
   const parentFid = parseListPath(getHashPath()).fid
+  isCreating = true
   try {
     const { data } = await dispatch.file.createFolder({ parentFid, fileName: timestampName('新建文件夹') })
     // Whoever has gone elsewhere meanwhile edits nothing there.
@@ -139,6 +143,8 @@ export async function createNewFolder({ source = '' }: { readonly source?: strin
   } catch (error: any) {
     toast.error(error?.tips || '新建文件夹失败，请重试')
     monitor.fail({ msg: '文件夹创建失败', c1: error?.code })
+  } finally {
+    isCreating = false
   }
 }
 
