@@ -367,6 +367,19 @@ describe('downloads', () => {
   })
 })
 
+it('tells of every file of a folder before the folder has ended', async () => {
+  for (let index = 0; index < 40; index++) await plant(`many/${index}.txt`, `${index}`)
+  const [task] = await upload(join(folder, 'many'))
+  await client.reaches(task!.id, ETaskStatus.FINISH)
+  const end = client.events.findIndex(
+    event =>
+      event.name === 'tasks' &&
+      event.changed.some(({ id, status }) => id === task!.id && status === ETaskStatus.FINISH),
+  )
+  const told = client.events.slice(0, end).flatMap(event => (event.name === 'finish' ? event.tasks : []))
+  expect(told.filter(({ pid }) => pid === task!.id)).toHaveLength(40)
+})
+
 it('tells the page when the session has ended', async () => {
   await client.transfers.close()
   session = { ...session, cookies: [] }

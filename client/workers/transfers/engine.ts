@@ -118,15 +118,12 @@ export class TransferEngine {
   }
 
   private tick(tick: TickerEvents['tick']): void {
-    // Before all that ends well: on the desktop only the first news is shown.
-    this.tellFailures()
+    // Before the lists: whoever sees them come to rest has heard of every file.
+    this.tellEnds()
     this.uploads.update(tick)
     this.downloads.update(tick)
     this.database.flush()
-    this.tellFailures()
-    const { finished } = this
-    this.finished = []
-    if (finished.length > 0) this.options.tell({ name: 'finish', tasks: finished })
+    this.tellEnds()
     if (this.quenta.length > 0 && tick.now - this.quentaToldAt >= QUENTA_MS) {
       this.options.tell({ name: 'quenta', events: this.quenta.splice(0, QUENTA_AT_ONCE) })
       this.quentaToldAt = tick.now
@@ -135,10 +132,13 @@ export class TransferEngine {
     if (isAtRest) this.clock.off('tick', this.onTick)
   }
 
-  private tellFailures(): void {
-    const tasks = this.failed
+  /** Failures before all that ends well: on the desktop only the first news is shown. */
+  private tellEnds(): void {
+    const { failed, finished } = this
     this.failed = []
-    if (tasks.length > 0) this.options.tell({ name: 'error', tasks })
+    this.finished = []
+    if (failed.length > 0) this.options.tell({ name: 'error', tasks: failed })
+    if (finished.length > 0) this.options.tell({ name: 'finish', tasks: finished })
   }
 
   /** A thousand files that end in one tick are one message. */
