@@ -134,8 +134,6 @@ export class TaskDatabase {
     void this.write(() => {
       for (const { id } of taken) this.run('UPDATE child SET list = ? WHERE id = ?', ChildList.active, id)
     })
-    // Before the service hears of them: a client that is killed then must know that it may have.
-    this.flush()
     return taken
   }
 
