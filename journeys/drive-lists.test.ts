@@ -304,6 +304,9 @@ describe('puts files in order', () => {
     )
     await main.keyboard.press('Delete')
     await main.waitForSelector('.confirm-default-ok:focus')
+    // A click beside the buttons, or beside the dialog, doesn't take the keyboard away.
+    await main.locator('.confirm-box-content').click()
+    await main.mouse.click(100, 100)
     await main.keyboard.press('Enter')
     await until('the file to go', async () => !namesIn(folder).includes('旧的.txt'))
     expect(await shown()).not.toContain('旧的.txt')

@@ -1,6 +1,15 @@
 import { Modal as KitModal, type ModalProps } from 'antd'
 import { clsx } from 'clsx'
-import { type CSSProperties, type ReactNode, type RefObject, useEffect, useRef, useState } from 'react'
+import {
+  type CSSProperties,
+  type FocusEvent,
+  type MouseEvent,
+  type ReactNode,
+  type RefObject,
+  useEffect,
+  useRef,
+  useState,
+} from 'react'
 import { uploadSwitch } from '#shared/request/index.ts'
 import { shell } from '#shell/page'
 import { CLOSE_PICTURE } from '../icons/pictures.ts'
@@ -10,13 +19,24 @@ import './frames.css'
 /** White under the kit's mask. */
 const DIMMED = '#8c8c8c'
 
+/** A click beside all controls leaves the keyboard where it was. */
+const STEADY_FOCUS: ModalProps['wrapProps'] = {
+  onMouseDown(event: MouseEvent) {
+    if (event.target === event.currentTarget) event.preventDefault()
+  },
+  onFocus({ target, currentTarget, relatedTarget }: FocusEvent<HTMLElement>) {
+    const isPanel = target.matches('.ant-modal')
+    if (isPanel && currentTarget.contains(relatedTarget)) (relatedTarget as HTMLElement).focus()
+  },
+}
+
 /** The kit prepares a lot for a dialog, and the window has many that are never opened. */
 function Modal(props: ModalProps) {
   const isDimming = props.open && props.mask !== false
   useEffect(() => (isDimming ? shell.colorEdge(DIMMED) : undefined), [isDimming])
   const [isNeeded, setNeeded] = useState(false)
   if (props.open && !isNeeded) setNeeded(true)
-  return isNeeded && <KitModal {...props} />
+  return isNeeded && <KitModal wrapProps={STEADY_FOCUS} {...props} />
 }
 
 export interface CommonModalProps extends ModalProps {
