@@ -1,6 +1,6 @@
 import { expect, it } from 'vitest'
 import { canHaveDisplay, desktop, startDisplay } from './support/display.ts'
-import { startShellForTest } from './support/shell.ts'
+import { GROUND, startShellForTest } from './support/shell.ts'
 import { until } from './support/until.ts'
 
 declare const document: any
@@ -52,4 +52,19 @@ it.skipIf(!canHaveDisplay())('lies on a screen with large pixels as the user mov
   for (const x of [1150, 1100, 900]) point(x, 510)
   desktop('xdotool', 'mouseup', 1)
   await lies({ ...middle, width: 600 })
+
+  // Notices begin hidden, and a second one may come while the first appears.
+  const corner = { x: 1200, y: 780, width: 380, height: 200 }
+  for (let round = 0; round < 8; round++) {
+    const notice = await test.shell.windows.open({ show: false, resizable: false, ...corner })
+    const appeared = new Promise(done => notice.once('ready-to-show', () => done(notice.showInactive())))
+    await notice.load(GROUND)
+    await Promise.all([notice.showInactive(), appeared])
+    const page = await test.page(notice)
+    await until('the size of the notice', () =>
+      page.evaluate(() => outerWidth === 380 && outerHeight === 200),
+    )
+    expect(notice.bounds()).toEqual(corner)
+    await notice.destroy()
+  }
 })
