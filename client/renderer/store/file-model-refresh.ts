@@ -39,6 +39,12 @@ export function createListRefresh(context: FileModelContext): ListRefresh {
     return state.listType === listType && state[state.listType].place === fid
   }
 
+  /** An open folder that somebody has deleted: the list says so. */
+  function tellWhenGone(list: ShownList, error: any): void {
+    if (!FOLDER_GONE.includes(error?.code) || !isShown(list)) return
+    void file.loadTableFiles({ listType: list.listType, isNotShowLoading: true })
+  }
+
   async function run(): Promise<void> {
     let isSecondLook = false
     while (wanted) {
@@ -86,9 +92,7 @@ export function createListRefresh(context: FileModelContext): ListRefresh {
         pages.push(...(await Promise.all(next)))
       }
     } catch (error: any) {
-      if (!isShown(target)) return 'failed'
-      // An open folder that somebody has deleted: the list says so.
-      if (FOLDER_GONE.includes(error?.code)) void file.loadTableFiles({ listType, isNotShowLoading: true })
+      tellWhenGone(target, error)
       return 'failed'
     }
     if (!isShown(target)) return 'failed'
@@ -131,6 +135,7 @@ export function createListRefresh(context: FileModelContext): ListRefresh {
         }
       } catch (error) {
         console.log('[pollLoadSoures][err]:', error)
+        tellWhenGone({ listType, fid }, error)
       } finally {
         file.changeRefreshing(false)
       }

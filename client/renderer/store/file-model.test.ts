@@ -267,10 +267,16 @@ it('brings news into the list without touching selection, name being edited and 
   expect(all()).toBe(shown)
 })
 
-it('says so when the open folder was deleted elsewhere', async () => {
+it.each([
+  ['there is news of it', () => store.dispatch.file.silentRefreshList({ listType: 'all', fid: 'a' })],
+  [
+    'the user is back in the window',
+    () => store.dispatch.file.pollLoadSoures({ isPoll: true, listType: 'all', fid: 'a' }),
+  ],
+])('says that the open folder was deleted elsewhere when %s', async (_, look) => {
   await open('a')
   refused.push({ match: 'pdir_fid=a', code: 21001 })
-  void store.dispatch.file.silentRefreshList({ listType: 'all', fid: 'a' })
+  void look()
   await vi.advanceTimersByTimeAsync(1000)
   expect(all()).toMatchObject({ list: [], total: 0, error: { page: 1, code: 21001 } })
 })

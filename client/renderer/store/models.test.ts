@@ -145,3 +145,21 @@ it('takes over the configuration of the client whole or not at all', async () =>
   })
   expect(store.getState().sys.common_config).not.toHaveProperty('helpUrl')
 })
+
+it('a late configuration of the client leaves the quota and the limit that the user has', async () => {
+  const data = { common_config: { showRemainDownloadTime: true, fullLimitSpeed: false } }
+  const body = new TextEncoder().encode(JSON.stringify({ success: true, data }))
+  configureRequests({
+    platform: 'linux',
+    http: { request: async () => ({ status: 200, headers: {}, body }) },
+  })
+  const late = store.dispatch.sys.initAll()
+  const fastDLQuota = { quota: 3, used: 3, spl: 'full' }
+  store.dispatch.downloadTask.updateFastDownloadPrivilege({ fastDLQuota, fullLimitSpeed: true })
+  await late
+  expect(store.getState().downloadTask.privilege).toMatchObject({
+    fastDLQuota,
+    fullLimitSpeed: true,
+    showRemainDownloadTime: true,
+  })
+})

@@ -86,7 +86,6 @@ export const sysModel = defineModel({
     return {
       /** All three or none. */
       async initAll(): Promise<void> {
-        const { user, ...others } = store.getState()
         try {
           const [config, version, abVersion] = await Promise.all([
             fetchClientConfig(),
@@ -98,11 +97,12 @@ export const sysModel = defineModel({
           sys.clientAbVersionConfigUpdate(abVersion)
           const { fullLimitSpeed, showRemainDownloadTime } = config.common_config
           if (!fullLimitSpeed && !showRemainDownloadTime) return
-          const { downloadTask } = others as { downloadTask?: { privilege?: { fastDLQuota?: unknown } } }
+          // The user's own quota can have come first: it holds, and so does a limit that only he has.
+          const { user, downloadTask } = store.getState()
           startStep(store, 'downloadTask.updateFastDownloadPrivilege', {
-            fullLimitSpeed,
-            showRemainDownloadTime,
-            fastDLQuota: downloadTask?.privilege?.fastDLQuota,
+            fullLimitSpeed: fullLimitSpeed || undefined,
+            showRemainDownloadTime: showRemainDownloadTime || undefined,
+            fastDLQuota: downloadTask.privilege.fastDLQuota,
             member_type: user.memberInfo?.member_type ?? 'NORMAL',
           })
         } catch (error) {
