@@ -42,7 +42,8 @@ export async function prepareDownload(port: FilePort, order: PrepareOrder): Prom
     const identity = identityOf(state)
     const finishedAs = existing && (await findSecondName(tempPath, path, state))
     if (finishedAs) return { file: identity, finishedAs }
-    if (keep > 0 && (state.size < keep || (known && !isSame(identity, known)))) throw lost(tempPath)
+    // Not compared with the known one: some disks number their files anew whenever they are plugged in.
+    if (state.size < keep) throw lost(tempPath)
     if (keep === 0 && state.size > 0n) await local('truncate', file.truncate(0))
     return { file: identity }
   })

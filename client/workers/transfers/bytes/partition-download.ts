@@ -1,3 +1,4 @@
+import { uptime } from 'node:os'
 import type { DownloadBlock, DownloadCheckpoint } from './types.ts'
 
 /** What a download can do; kept in checkpoints. */
@@ -28,6 +29,21 @@ export const BIG_FILE_BYTES = 8 * 1024 * 1024
 const BLOCK_BYTES = 4 * 1024 * 1024
 /** Each request costs a way to the service and back, so those of a large file ask for many blocks in a row. */
 const MOST_BLOCKS_IN_A_ROW = 16
+/** Systems bring what was written to the disk within about half a minute. */
+const SETTLE_MS = 60_000
+/** The clock may be set a little meanwhile. */
+const BOOT_TOLERANCE_MS = 10_000
+
+/** A power cut takes the bytes of the last moments, and leaves a file that seems to hold them. */
+export function survivingCheckpoint(checkpoint: DownloadCheckpoint): DownloadCheckpoint {
+  const { settled, bootTime } = checkpoint
+  if (!settled || Math.abs(bootTime - findBootTime()) < BOOT_TOLERANCE_MS) return checkpoint
+  return { ...checkpoint, ...settled, settling: { ...settled, time: 0 } }
+}
+
+function findBootTime(): number {
+  return Math.round(Date.now() - uptime() * 1000)
+}
 
 /** Which bytes of a file are there, which are on their way, and what comes next. */
 export class PartitionDownload {
@@ -36,6 +52,8 @@ export class PartitionDownload {
   private readonly partSize: number
   private beginPos = 0
   private partitionBlocks: RunningBlock[] = []
+  private settled: DownloadCheckpoint['settled'] = { beginPos: 0, partitionBlocks: [] }
+  private settling: DownloadCheckpoint['settling'] = { ...this.settled, time: Date.now() }
 
   constructor(fileSize: number, checkpoint?: DownloadCheckpoint) {
     this.fileSize = fileSize
@@ -43,6 +61,8 @@ export class PartitionDownload {
     this.version = checkpoint?.version ?? ''
     if (!checkpoint) return
     this.beginPos = checkpoint.beginPos
+    this.settled = checkpoint.settled ?? this.settled
+    this.settling = checkpoint.settling ?? this.settling
     this.partitionBlocks = checkpoint.partitionBlocks.map(block => ({
       ...block,
       status: block.status === EBlockStatus.FINISH ? EBlockStatus.FINISH : EBlockStatus.PAUSE,
@@ -94,9 +114,16 @@ export class PartitionDownload {
         : partSize < fileSize
           ? EPartitionLevel.SUPPORT_PARTITION
           : EPartitionLevel.SUPPORT_RESUME
+    const partitionBlocks = this.partitionBlocks.map(block => ({ ...block }))
+    const now = Date.now()
+    if (Math.abs(now - this.settling.time) >= SETTLE_MS) {
+      this.settled = { beginPos: this.settling.beginPos, partitionBlocks: this.settling.partitionBlocks }
+      this.settling = { beginPos, partitionBlocks, time: now }
+    }
+    const { settled, settling } = this
     return {
-      ...{ fileSize, beginPos, endPos: fileSize, partitionLevel: level, version },
-      partitionBlocks: this.partitionBlocks.map(block => ({ ...block })),
+      ...{ fileSize, beginPos, endPos: fileSize, partitionLevel: level, version, partitionBlocks },
+      ...{ settled, settling, bootTime: findBootTime() },
     }
   }
 

@@ -142,15 +142,25 @@ export interface DownloadProgress {
   readonly restarted?: boolean
 }
 
-/** Plain data: the engine stores it as JSON. */
-export interface DownloadCheckpoint {
-  readonly fileSize: number
+/** Which bytes of a file are there. */
+export interface DownloadedBytes {
   readonly beginPos: number
+  readonly partitionBlocks: readonly DownloadBlock[]
+}
+
+/** Plain data: the engine stores it as JSON. */
+export interface DownloadCheckpoint extends DownloadedBytes {
+  readonly fileSize: number
   readonly endPos: number
   readonly partitionLevel: number
-  readonly partitionBlocks: readonly DownloadBlock[]
   /** The "ETag", else size and last modification. A file that was replaced meanwhile starts at byte 0. */
   readonly version: string
+  /** What to go on from when the machine has been started anew since. */
+  readonly settled: DownloadedBytes
+  /** Becomes `settled` a while after `time`. */
+  readonly settling: DownloadedBytes & { readonly time: number }
+  /** When the machine was started. */
+  readonly bootTime: number
 }
 
 export interface DownloadBlock {

@@ -7,6 +7,7 @@ import { type ResultPair, retryNTimes } from '#shared/request/index.ts'
 import type { TaskRecord } from '#shared/transfers/records.ts'
 import type { TaskSource } from '../base-task.ts'
 import { checkDownloadUrlExpired, removeFinalSavePath, removeTempSavePath } from '../bytes/download-paths.ts'
+import { PartitionDownload, survivingCheckpoint } from '../bytes/partition-download.ts'
 import type { DownloadCheckpoint, DownloadResult, FileIdentity } from '../bytes/types.ts'
 import { codeOf, FileTask, isCancel, NETWORK_TIPS, type TaskContext, toBizError } from '../file-task.ts'
 import type { StoredTask } from '../task-database.ts'
@@ -55,7 +56,12 @@ export class DownloadFileTask extends FileTask {
     this.taskType = ETaskType.DOWNLOAD
     this.speedInterval = 1000
     this.savePath = record['savePath'] || ''
-    this.checkpoint = record['checkpoint']
+    this.checkpoint = record['checkpoint'] && survivingCheckpoint(record['checkpoint'])
+    if (this.checkpoint && this.checkpoint !== record['checkpoint']) {
+      const { progress, weakProgress } = new PartitionDownload(this.checkpoint.fileSize, this.checkpoint)
+      this.progress = 100 * (progress + weakProgress)
+      this.countFromProgress()
+    }
     this.tempFile = record['tempFile']
     this.dirFid = record['dirFid'] || '0'
     this.isShare = record['isShare'] ?? false
