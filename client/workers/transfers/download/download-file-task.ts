@@ -157,12 +157,14 @@ export class DownloadFileTask extends FileTask {
   private takeLink(link: LinkRecord): void {
     this.initData = { ...this.initData, ...link }
     this.dirFid = link.pdir_fid || '0'
-    if (!this.sizeKnown && link.size !== undefined) {
-      this.size = link.size
-      this.sizeKnown = true
-    }
+    if (!this.sizeKnown && link.size !== undefined) this.takeSize(link.size)
     if (link.format_type) this.formatType = link.format_type
     this.initFinish = true
+  }
+
+  private takeSize(size: number): void {
+    this.size = size
+    this.sizeKnown = true
   }
 
   private async refreshInitDataHandler(signal: AbortSignal): Promise<string> {
@@ -202,6 +204,8 @@ export class DownloadFileTask extends FileTask {
                 if (signal.aborted) return
                 if (restarted) this.resetTransport()
                 this.checkpoint = checkpoint
+                // Another one than the link told: the file was replaced in the drive, and goes on from here next time.
+                if (checkpoint.fileSize > 0) this.takeSize(checkpoint.fileSize)
                 this.setProgress(Math.min(100, 100 * progress + 100 * weakProgress))
                 if (restarted) this.countFromProgress()
               },
