@@ -8,7 +8,7 @@ import { BizError } from '#shared/errors/biz-error.ts'
 import { configureRequests } from '#shared/request/index.ts'
 import type { DownloadInfo, TransferEvent } from '#shared/transfers/commands.ts'
 import { OVER_STATUSES } from '#shared/transfers/task-tables.ts'
-import type { ByteThreads, DownloadCheckpoint, DownloadJob } from './bytes/types.ts'
+import type { ByteThreads, DownloadCheckpoint, DownloadHooks, DownloadJob } from './bytes/types.ts'
 import { listDirDownload, parseListing } from './download/download-api.ts'
 import { toLocalName } from './download/local-names.ts'
 import { TransferEngine } from './engine.ts'
@@ -245,6 +245,25 @@ describe('an engine', () => {
     expect(jobs.map(({ size }) => size).slice(0, 2)).toEqual([10e6, 20e6])
     expect(engine.downloads.records()).toMatchObject([{ size: 20e6, progress: 25 }])
     await engine.close()
+  })
+
+  it('forgets a removed download, also when its temporary file is told of late', async () => {
+    const hooks: DownloadHooks[] = []
+    const download: ByteThreads['download'] = (_job, given) => {
+      hooks.push(given)
+      return { outcome: new Promise(() => {}), closed: Promise.resolve() }
+    }
+    const engine = openEngine(undefined, { download })
+    const info = { fid: 'f', file_name: 'film.mp4', size: 10e6, download_url: 'http://127.0.0.1/f' }
+    await engine.call('createDownloads', { savePath: folder, infos: [info as DownloadInfo] })
+    await vi.waitFor(() => expect(hooks).toHaveLength(1))
+    await engine.call('remove', { kind: 'download', from: 'running' })
+    engine.downloads.update({ now: Date.now(), snippet: 0 })
+    await hooks[0]!.onTempFile({ dev: '1', ino: '1' })
+    await engine.close()
+    const next = openEngine()
+    expect(next.downloads.records()).toEqual([])
+    await next.close()
   })
 
   it('tells of thousands in messages that a page need not fetch', async () => {

@@ -212,9 +212,11 @@ export class DownloadFileTask extends FileTask {
               onBytes: bytes => {
                 if (!signal.aborted) this.updateTransportSize(bytes)
               },
-              onTempFile: file => {
+              onTempFile: async file => {
+                // Stored late, a removed task would be there again at the next start.
+                if (signal.aborted) return
                 this.tempFile = file
-                return this.save()
+                await this.save()
               },
               renewLink: () => this.refreshInitDataHandler(signal),
             },

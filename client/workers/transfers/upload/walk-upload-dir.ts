@@ -61,6 +61,7 @@ export async function walkUploadDir(
       if (signal.aborted) return { unreadable: [] }
     }
     await breathe()
+    if (signal.aborted) return { unreadable: [] }
   }
   await update({ nodes, leaveDirs: rest() })
   return { unreadable }
