@@ -1,6 +1,7 @@
-import { expect, it } from 'vitest'
+import { expect, it, vi } from 'vitest'
 import { ERiskType } from '#shared/enumeration.ts'
-import { sortForDownload } from './download-files.ts'
+import { bizActions } from '../commands/biz-actions.ts'
+import { downloadSelectedFiles, sortForDownload } from './download-files.ts'
 
 const file = { fid: '1', file_name: 'a.txt', file_type: 1, size: 3, pdir_fid: '0' }
 const risky = { ...file, fid: '2', risk_type: ERiskType.HIGH }
@@ -12,4 +13,10 @@ it('leaves out what may not or can not be downloaded', () => {
   expect(incomplete).toMatchObject([{ fid: '3' }])
   expect(isRefused).toBe(false)
   expect(sortForDownload([risky])).toMatchObject({ infos: [], isRefused: true })
+})
+
+it('a double click brings one copy', async () => {
+  const download = vi.spyOn(bizActions, 'bizDownload').mockResolvedValue([null, {} as never])
+  await Promise.all([file, file, { ...file, fid: '4' }].map(one => downloadSelectedFiles([one])))
+  expect(download.mock.calls.map(([{ infos }]) => infos[0]!.fid)).toEqual(['1', '4'])
 })
