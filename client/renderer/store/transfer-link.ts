@@ -160,4 +160,7 @@ export function openTransfers(store: Store): Promise<void> {
 export function closeTransfers(): void {
   link?.close()
   link = undefined
+  // Empty lists are at rest, too: what a paused task has held back would be told to whoever comes next.
+  uploadNotifier.list = []
+  downloadNotifier.list = []
 }

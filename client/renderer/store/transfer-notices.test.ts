@@ -3,6 +3,7 @@ import { ETaskNodeType, ETaskStatus, ETaskType } from '#shared/enumeration.ts'
 import type { TaskRecord } from '#shared/transfers/records.ts'
 import { bindToast } from '../foundation/toast.ts'
 import './index.ts'
+import { closeTransfers } from './transfer-link.ts'
 import {
   downloadNotifier,
   provideTransferNotices,
@@ -48,6 +49,14 @@ it('tells of finished files once, when nothing of their kind waits any more', ()
   uploadNotifier.updateStatus([])
   downloadNotifier.updateStatus([])
   expect(told).toEqual(['downloadFinish 已成功下载2个文件', 'uploadFinish c'])
+})
+
+it('tells nobody what a user who has signed out had waited for', () => {
+  tellFinished([task('a', FINISH), task('b', FINISH, { taskType: ETaskType.UPLOAD })])
+  closeTransfers()
+  uploadNotifier.updateStatus([])
+  downloadNotifier.updateStatus([])
+  expect(told).toEqual([])
 })
 
 it('a full drive is told once in a while, however many files it refuses', () => {
