@@ -6,6 +6,9 @@ import { bridge, bridgeApi } from '../foundation/bridge.ts'
 import { createStore } from '../store/create-store.ts'
 import { defineModel, type StoreOf } from '../store/model.ts'
 
+/** All ways to sign in stay on the page; one of them is seen. */
+export type Visibility = 'visible' | 'hidden'
+
 interface LoginWindowState {
   /** By what the client was started: "pc_bt" is a torrent file. */
   readonly source: 'pc_bt' | 'default'

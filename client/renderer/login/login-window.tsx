@@ -4,15 +4,13 @@ import { appQuenta, logPageView, perfMark } from '#shared/tracking/index.ts'
 import { bridge } from '../foundation/bridge.ts'
 import logo from '../look/pictures/logo.svg'
 import productName from '../look/pictures/product-name.svg'
-import { loginWindowStore, useLoginWindow } from './login-window-store.ts'
+import { loginWindowStore, useLoginWindow, type Visibility } from './login-window-store.ts'
 import './login-window.css'
 import { PhoneLogin } from './phone-login.tsx'
 import closePicture from './pictures/close.svg'
 import { QrCodeLogin } from './qr-code-login.tsx'
 import { createLoginTrackTools } from './track-tools.ts'
 import { WechatLogin } from './wechat-login.tsx'
-
-export type Visibility = 'visible' | 'hidden'
 
 const LoginTab = {
   wechat: { label: '微信扫码登录', exposure: 'qrcode' },

@@ -1,68 +1,10 @@
 import { EListType } from '#shared/navigation/lists.ts'
-import type { DriveFile } from '../api/drive-file.ts'
-import {
-  generalSearch,
-  getCategoryFiles,
-  getSortedFileList,
-  type PageMetadata,
-  type PageRequest,
-  searchFiles,
-} from '../api/files.ts'
+import { generalSearch, getCategoryFiles, getSortedFileList, searchFiles } from '../api/files.ts'
 import { RecycleApi } from '../api/recycle-bin.ts'
 import type { ListKey } from './file-model-state.ts'
-import {
-  filterUnconsumedRecentFolders,
-  LIST_PAGE_SIZE,
-  type ListState,
-  saveRootList,
-} from './list-view-settings.ts'
+import { type Loader, pageOf, type Question, readPage } from './list-pages.ts'
+import { filterUnconsumedRecentFolders, LIST_PAGE_SIZE, saveRootList } from './list-view-settings.ts'
 import { loadRecentSubFiles, loadRecentTab } from './recent-loaders.ts'
-
-/** What a list was asked for; all its pages answer the same. */
-export interface Question {
-  readonly listType: ListKey
-  readonly sort: readonly string[]
-  readonly size: number
-  /** Folder */
-  readonly fid?: string
-  readonly searchKey?: string
-  /** Where pictures come from, when not from everywhere. */
-  readonly source?: readonly string[] | undefined
-  /** Which records, as a query. */
-  readonly filter?: string | undefined
-}
-
-export interface Page {
-  readonly rows: readonly DriveFile[]
-  /** Of the whole list. */
-  readonly total: number
-  /** Lists that are asked for by time tell it; for the others it follows from the total. */
-  readonly hasMore?: boolean
-  readonly tagsMenu?: ListState['tagsMenu']
-  readonly recentUpdateFolders?: readonly string[]
-}
-
-/** `before`: the rows that the page goes on from. */
-export type Loader = (question: Question, page: number, before: readonly DriveFile[]) => Promise<Page>
-
-export const pageOf = ({ size, sort }: Question, page: number): PageRequest => ({
-  page,
-  size,
-  sort,
-  needTotalNum: 1,
-})
-
-interface ListAnswer<Row> {
-  readonly data: { readonly list?: readonly Row[] }
-  readonly metadata?: PageMetadata
-}
-
-export function readPage<Row = DriveFile>({ data, metadata }: ListAnswer<Row>) {
-  // A gateway's text in place of the service's record: an empty folder would be a lie.
-  if (typeof data !== 'object' || data === null) throw new Error('The answer holds no list')
-  const rows = data.list ?? []
-  return { rows, total: metadata?._total ?? rows.length }
-}
 
 const RECENT_FOLDERS = 3
 
@@ -102,9 +44,8 @@ const loadRecycleFiles: Loader = async ({ sort, size }, page) => {
 /** One way to ask for each list. */
 export const loaders: Readonly<Record<ListKey, Loader>> = {
   all: loadAllFiles,
-  // Called late: these modules know each other.
-  recent: (...request) => loadRecentTab(...request),
-  recent_sublist: (...request) => loadRecentSubFiles(...request),
+  recent: loadRecentTab,
+  recent_sublist: loadRecentSubFiles,
   video: loadCategoryFiles,
   doc: loadCategoryFiles,
   music: loadCategoryFiles,

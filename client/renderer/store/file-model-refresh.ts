@@ -3,8 +3,9 @@ import { sleep } from '#shared/sleep.ts'
 import type { DriveFile } from '../api/drive-file.ts'
 import { getSortedFileList } from '../api/files.ts'
 import type { FileModelContext } from './file-model.ts'
-import { loaders, type Page } from './file-model-loaders.ts'
+import { loaders } from './file-model-loaders.ts'
 import { isListKey } from './file-model-state.ts'
+import type { Page } from './list-pages.ts'
 
 /** `fid` is the list's `place`: a folder, a search text. */
 interface ShownList {

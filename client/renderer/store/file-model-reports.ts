@@ -2,7 +2,7 @@ import { CustomMonitor } from '#shared/enumeration.ts'
 import { getBizErrString, getBizNetErrString } from '#shared/errors/error-text.ts'
 import { maskSecrets } from '#shared/request/index.ts'
 import { appQuenta, rendererTracker } from '#shared/tracking/index.ts'
-import type { Question } from './file-model-loaders.ts'
+import type { Question } from './list-pages.ts'
 import { getHashQuery } from './list-route.ts'
 
 const category = CustomMonitor.mainListShow

@@ -1,5 +1,5 @@
 import { OwnChanges } from './file-model-changes.ts'
-import { placeOf, type Question } from './file-model-loaders.ts'
+import { placeOf } from './file-model-loaders.ts'
 import { createListLoads, type ListLoads } from './file-model-loads.ts'
 import { createFileOperations, type FileOperations } from './file-model-operations.ts'
 import { createListRefresh, type ListRefresh } from './file-model-refresh.ts'
@@ -10,6 +10,7 @@ import {
   type LocationAnchor,
   listReducers,
 } from './file-model-state.ts'
+import type { Question } from './list-pages.ts'
 import { consumeRecentFolder, type EViewMode, saveViewMode } from './list-view-settings.ts'
 import { defineModel } from './model.ts'
 import type { Store } from './models.ts'

@@ -9,7 +9,7 @@ import {
   type RecentRecord,
   type SeriesTag,
 } from '../api/recent.ts'
-import { type Loader, pageOf, readPage } from './file-model-loaders.ts'
+import { type Loader, pageOf, readPage } from './list-pages.ts'
 import { getFidFromPath, getRecentSubRequest } from './list-route.ts'
 import { buildRecentRows, isRecentRow, keyOfRow } from './recent-rows.ts'
 import { recentSettingsStore } from './recent-settings.ts'

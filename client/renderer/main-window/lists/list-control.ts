@@ -5,7 +5,6 @@ import type { DriveFile } from '../../api/drive-file.ts'
 import { toast } from '../../foundation/toast.ts'
 import type { ListChange } from '../../store/file-model-state.ts'
 import { dispatch, store } from '../../store/index.ts'
-import { getHashPath } from '../../store/list-route.ts'
 import { type ListState, saveSortChoice, toListSort } from '../../store/list-view-settings.ts'
 import { createNewFolder } from './file-actions.ts'
 import type { ListDescription, ListRequest, SortOrder } from './list-description.ts'
@@ -284,6 +283,3 @@ export function forgetArrivals(): void {
   if (store.getState().file.receivingFileHoverShowInfo.fids.length === 0) return
   dispatch.file.changeReceivingFileHoverShowInfo({ fids: [], isFinished: false })
 }
-
-/** The address of a folder below the one on screen. */
-export const currentPath = () => getHashPath().split('?')[0]!

@@ -20,8 +20,8 @@ import { openMoveTo, openVersionHistory } from '../file-dialogs/open-dialogs.ts'
 import { recoverFiles, removeForGood } from '../recycle/recycle-actions.ts'
 import { confirmAndDeleteFiles } from './file-actions.ts'
 import { canOpenFile, isFolder } from './file-kinds.ts'
-import { type CommandSource, currentPath, type ListControl } from './list-control.ts'
-import { goTo, listTabName } from './list-routes.ts'
+import type { CommandSource, ListControl } from './list-control.ts'
+import { currentPath, goTo, listTabName } from './list-routes.ts'
 
 export interface OperationRequest {
   /** At least one. */
