@@ -24,6 +24,10 @@ const shell = await startShell({
   log: (level, text) => console.log(level, text),
 })
 const window = await shell.windows.open({ url: 'gallery.html', width: 1200, height: 768 })
-await Promise.race([new Promise(closed => window.on('closed', () => closed(null))), once(process, 'SIGINT')])
+await Promise.race([
+  new Promise(closed => window.on('closed', () => closed(null))),
+  once(process, 'SIGINT'),
+  once(process, 'SIGTERM'),
+])
 await shell.close()
 await rm(dataDir, { recursive: true, force: true, maxRetries: 5 })

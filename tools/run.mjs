@@ -8,7 +8,7 @@ import { fileURLToPath } from 'node:url'
 const root = fileURLToPath(new URL('..', import.meta.url))
 const windows = process.platform === 'win32'
 const node = join(root, 'node_modules', 'node', 'bin', windows ? 'node.exe' : 'node')
-const NEEDS_BROWSER = ['start', 'test', 'pictures', 'bench']
+const NEEDS_BROWSER = ['start', 'test', 'pictures', 'gallery', 'bench']
 const BROWSERS = ['chromium', 'chromium-browser', 'google-chrome', 'google-chrome-stable']
 
 const [command, ...args] = process.argv.slice(2)
