@@ -6,7 +6,7 @@ import type { TaskControl, TaskData } from '../core/tasks.ts'
 import type { User } from '../core/users.ts'
 import { Archive, type ArchiveNode } from './archive-reader.ts'
 import type { Fingerprint } from './contents.ts'
-import type { Files } from './index.ts'
+import type { Files } from './files.ts'
 import { kindOf } from './kinds.ts'
 import { type FileRow, ROOT, ServiceFolder } from './tree.ts'
 

@@ -1,7 +1,7 @@
 import { Refusal } from '../core/answers.ts'
 import type { Cloud } from '../core/cloud.ts'
 import { listField, numberField, textField } from '../core/fields.ts'
-import type { Files } from './index.ts'
+import type { Files } from './files.ts'
 import { kindOf } from './kinds.ts'
 import { ROOT } from './tree.ts'
 

@@ -1,8 +1,8 @@
 import type { Cloud } from '../core/cloud.ts'
 import { registerArchives } from './archives.ts'
 import { registerChanging } from './changing.ts'
-import type { Contents } from './contents.ts'
-import { type DriveFile, driveFile } from './drive-file.ts'
+import { driveFile } from './drive-file.ts'
+import type { Files } from './files.ts'
 import { registerListing } from './listing.ts'
 import { PictureAddresses } from './picture-addresses.ts'
 import { registerPictures } from './pictures.ts'
@@ -11,24 +11,13 @@ import { RecentRecords } from './recent-records.ts'
 import { registerRecycleBin } from './recycle-bin.ts'
 import { registerSearch } from './search.ts'
 import { Studio } from './studio.ts'
-import { type FileRow, FileTree } from './tree.ts'
+import { FileTree } from './tree.ts'
 import { registerViewer } from './viewer.ts'
 
 export type { Content, Fingerprint } from './contents.ts'
 export type { DriveFile } from './drive-file.ts'
+export type { Files } from './files.ts'
 export { type FileRow, isServiceFolder, ROOT, ServiceFolder } from './tree.ts'
-
-/** What other domains do with files. */
-export interface Files {
-  /** Folders and files of every user. */
-  tree: FileTree
-  /** The bytes behind them. */
-  contents: Contents
-  /** What users did last. */
-  recent: RecentRecords
-  /** The record that clients get of an entry, with signed picture addresses. */
-  describe(row: FileRow): DriveFile
-}
 
 export function registerFiles(cloud: Cloud): Files {
   const tree = new FileTree(cloud)

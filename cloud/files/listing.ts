@@ -3,7 +3,7 @@ import type { Cloud } from '../core/cloud.ts'
 import type { SqlValue } from '../core/database.ts'
 import { flagField, listField, numberField, textField } from '../core/fields.ts'
 import { orderBy, pageMetadata, pageOf } from '../core/lists.ts'
-import type { Files } from './index.ts'
+import type { Files } from './files.ts'
 import { Category } from './kinds.ts'
 import { type FileRow, ROOT } from './tree.ts'
 

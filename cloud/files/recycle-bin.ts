@@ -3,7 +3,7 @@ import { listField, numberField } from '../core/fields.ts'
 import { orderBy, pageOf } from '../core/lists.ts'
 import type { CloudRequest } from '../core/request.ts'
 import type { User } from '../core/users.ts'
-import type { Files } from './index.ts'
+import type { Files } from './files.ts'
 import type { FileRow } from './tree.ts'
 
 const DAY = 86_400_000

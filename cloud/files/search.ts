@@ -1,7 +1,7 @@
 import type { Cloud } from '../core/cloud.ts'
 import { flagField } from '../core/fields.ts'
 import { type Page, pageMetadata, pageOf } from '../core/lists.ts'
-import type { Files } from './index.ts'
+import type { Files } from './files.ts'
 import { Category } from './kinds.ts'
 import { fileOrder } from './listing.ts'
 import { highlight, isIn } from './names.ts'

@@ -1,7 +1,7 @@
 import { readFileSync } from 'node:fs'
 import { afterAll, beforeAll, describe, expect, it, vi } from 'vitest'
 import { startTestCloud, type TestCloud } from '../testing.ts'
-import type { Files } from './index.ts'
+import type { Files } from './files.ts'
 import type { FileTree } from './tree.ts'
 
 let cloud: TestCloud

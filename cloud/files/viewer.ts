@@ -2,7 +2,7 @@ import { pipeline } from 'node:stream/promises'
 import { Refusal } from '../core/answers.ts'
 import type { Cloud } from '../core/cloud.ts'
 import { webPage } from '../core/web-page.ts'
-import type { Files } from './index.ts'
+import type { Files } from './files.ts'
 
 /** The drive's web pages: a start page, lists by kind, and a viewer for text, PDF and video. */
 export function registerViewer(cloud: Cloud, files: Files): void {

@@ -5,8 +5,8 @@ import type { Files } from '../files/index.ts'
 import type { RecentDevice, RecentSource } from '../files/recent-records.ts'
 import { type FileRow, ServiceFolder } from '../files/tree.ts'
 import { docx, pdf, torrent, xlsx, zip } from './documents.ts'
-import type { SampleContents } from './index.ts'
 import { canFilm, filmSize, songSize } from './recipes.ts'
+import type { SampleContents } from './sample-contents.ts'
 import { LAKE_SOUNDS, PLAN, RESUME, TEXTS } from './texts.ts'
 
 const [MINUTE, HOUR, DAY] = [60_000, 3_600_000, 86_400_000]

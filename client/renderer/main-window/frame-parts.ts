@@ -1,7 +1,8 @@
 import { useStore } from 'zustand'
 import { createStore } from 'zustand/vanilla'
 import type { PopoverItem } from '../controls/menus/operation-popover.tsx'
-import { hasScreen, type Section } from './routes/screens.ts'
+
+export type Section = 'list' | 'transport' | 'backup'
 
 /** What the add menu can begin. */
 export interface AddActions {
@@ -28,7 +29,7 @@ export interface FrameParts {
 }
 
 const parts = createStore<FrameParts>(() => ({
-  hasScreen,
+  hasScreen: () => false,
   addActions: {},
   running: {},
   transportCounts: {},

@@ -15,6 +15,7 @@ import { provideToFrame } from './frame-parts.ts'
 import { createNewFolder } from './lists/file-actions.ts'
 import { subscribeMainEvents } from './main-events.ts'
 import { showDesktopNotification } from './notices/show-desktop-notification.ts'
+import { hasScreen } from './routes/screens.ts'
 import { takeUser } from './take-user.ts'
 import { registerTransferDialogs } from './transfer-dialogs.ts'
 import { followTransfers } from './transfers/frame-state.ts'
@@ -33,6 +34,7 @@ followDownloadStatistics()
 reportFirstLogin()
 remindInactiveUser()
 provideToFrame({
+  hasScreen,
   addActions: {
     uploadFile,
     uploadFolder: () => uploadFolder(),

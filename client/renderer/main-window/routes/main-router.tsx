@@ -1,8 +1,9 @@
 import { createHashRouter, Navigate, type RouteObject } from 'react-router'
+import type { Section } from '../frame-parts.ts'
 import { HomeLayout } from '../layout/home-layout.tsx'
 import { ListLayout, TransportLayout } from '../layout/section-layouts.tsx'
 import { RouteErrorPage } from './route-error-page.tsx'
-import { type Section, screens } from './screens.ts'
+import { screens } from './screens.ts'
 
 /** A section that has screens; its own address shows the first of them. */
 function section(path: Section, Component: RouteObject['Component'], start: string): RouteObject[] {

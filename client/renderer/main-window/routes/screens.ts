@@ -1,4 +1,5 @@
 import { matchRoutes, type RouteObject } from 'react-router'
+import type { Section } from '../frame-parts.ts'
 import { ListScreen } from '../lists/list-screen.tsx'
 import { PicturesScreen } from '../pictures-by-date/pictures-screen.tsx'
 import { RecentHome } from '../recent/recent-home.tsx'
@@ -32,8 +33,6 @@ export const screens: Readonly<Record<Section, readonly RouteObject[]>> = {
   ],
   backup: [],
 }
-
-export type Section = 'list' | 'transport' | 'backup'
 
 const routes = Object.entries(screens).map(([path, children]) => ({ path, children: [...children] }))
 
