@@ -4,7 +4,6 @@
 //   npm run transfer -- resume
 import { mkdir } from 'node:fs/promises'
 import { basename, join, resolve } from 'node:path'
-import { parseArgs } from 'node:util'
 import { ETaskStatus } from '#shared/enumeration.ts'
 import { formatSize } from '#shared/formats/numbers.ts'
 import type { TransferEvent } from '#shared/transfers/commands.ts'
@@ -12,9 +11,10 @@ import type { TaskRecord, TransferKind } from '#shared/transfers/records.ts'
 import { WORKING_STATUSES } from '#shared/transfers/task-tables.ts'
 import { DriveTree } from './lib/drive-tree.ts'
 import { root } from './lib/processes.ts'
+import { readOptions } from './lib/tell-trouble.ts'
 import { openTransfers, signIn } from './lib/transfers.ts'
 
-const { values, positionals } = parseArgs({
+const { values, positionals } = readOptions({
   options: {
     /** Of the cloud that runs. */
     data: { type: 'string', default: join(root, 'data/client') },
@@ -40,7 +40,11 @@ const tasks = new Map<string, TaskRecord>()
 const errors: TaskRecord[] = []
 let check = () => {}
 
-const session = await signIn(dataDir, values.account)
+const session = await signIn(dataDir, values.account).catch(error => {
+  if (error.code !== 'ENOENT' && error.code !== 'ECONNREFUSED') throw error
+  console.error(`No cloud runs with ${dataDir}. Start it with "npm start", or name its folder with --data.`)
+  process.exit(1)
+})
 const transfers = openTransfers({ dataDir, home, session, tell })
 const drive = new DriveTree(dataDir, session)
 await readTasks()
