@@ -90,3 +90,10 @@ it('answers for each of several shares, and fails when none was made', async () 
   replies = { 'share/batch': batch(41002) }
   expect(await settle(store.dispatch.file.batchCreateShare({}))).toMatchObject({ message: '创建分享失败' })
 })
+
+it('looks whether a new folder is there after all when the service failed to say so', async () => {
+  replies = { file: { code: 14001 } }
+  const work = store.dispatch.file.createFolder({ parentFid: '0', fileName: 'a' })
+  expect(await settle(work)).toMatchObject({ code: 14001 })
+  expect(asked).toEqual(['file', 'file/sort'])
+})

@@ -150,7 +150,11 @@ export function createFileOperations(context: FileModelContext): FileOperations 
     },
 
     async createFolder(folder) {
-      const reply = await createDriveFolder(folder)
+      const reply = await createDriveFolder(folder).catch(error => {
+        // Of a lost answer nobody knows what it said: the folder may be there.
+        refreshShown()
+        throw error
+      })
       const now = Date.now()
       const added: DriveFile = {
         fid: reply.data.fid,
