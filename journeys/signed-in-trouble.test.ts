@@ -112,3 +112,17 @@ it('holds a user without a phone number until he has bound one', async () => {
   expect(cloud.cloud.users.find('1006')!.mobile).toBe('13900000009')
   expect(running.log()).not.toContain(sent)
 })
+
+it('lets a user go on who has bound his phone number elsewhere', async () => {
+  const main = await running.page('index.html')
+  const isBound = (is_real_name: boolean) => cloud.steer.post('/accounts/1006', { is_real_name })
+  const open = () =>
+    main.evaluate(() => store.getState().modal.modals.filter(({ visible }) => visible).length)
+  await isBound(false)
+  await main.evaluate(() => store.dispatch.user.fetchMemberInfo())
+  await until('the question for a number', open)
+  await main.locator('.bind-real-name .cancel-btn').click()
+  await isBound(true)
+  await main.evaluate(() => dispatchEvent(new Event('focus')))
+  await until('the drive', async () => (await open()) === 0)
+})

@@ -1,16 +1,17 @@
 import { useEffect } from 'react'
 import { REAL_NAME_EVENTS } from '../foundation/real-name.ts'
 import { MODAL_NAMES } from '../modals/registry.tsx'
-import { dispatch, useSelector } from '../store/index.ts'
+import { dispatch, store, useSelector } from '../store/index.ts'
 
 const { REAL_NAME, CONFIRM_EXIT } = MODAL_NAMES
+const HELD = 'risk_location'
 
 /** Leaves the user two ways: bind a phone number, or sign out. */
 function holdUntilBound(): void {
   dispatch.modal.open({
     name: REAL_NAME,
     modalProps: {
-      type: 'risk_location',
+      type: HELD,
       title: '请先绑定手机号，再继续使用网盘',
       cancelBtnText: '退出登录',
       isShowCloseIcon: false,
@@ -30,6 +31,16 @@ function holdUntilBound(): void {
   })
 }
 
+/** The number is bound. Who signs out meanwhile keeps his question until the window goes. */
+function letGo(): void {
+  const { user, modal } = store.getState()
+  if (!user.uid) return
+  for (const { name, visible, modalProps } of modal.modals) {
+    const isOfGate = modalProps['type'] === HELD || (name === CONFIRM_EXIT && modalProps['cancel'])
+    if (visible && isOfGate) dispatch.modal.close({ name })
+  }
+}
+
 function askBeforeSharing(): void {
   dispatch.modal.open({
     name: REAL_NAME,
@@ -42,7 +53,15 @@ export function usePhoneBindingGate(): void {
   const phoneVerified = useSelector(state => state.user.userInfo.phoneVerified)
 
   useEffect(() => {
-    if (phoneVerified === false) holdUntilBound()
+    if (phoneVerified !== false) return
+    holdUntilBound()
+    // He may bind it on his phone, and come back.
+    const look = () => void dispatch.user.fetchMemberInfo()
+    addEventListener('focus', look)
+    return () => {
+      removeEventListener('focus', look)
+      letGo()
+    }
   }, [phoneVerified])
 
   useEffect(() => {
