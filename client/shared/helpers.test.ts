@@ -1,4 +1,5 @@
 import { afterEach, beforeEach, describe, expect, it, vi } from 'vitest'
+import { resolveAppChannel } from './app-channel.ts'
 import { batchDo } from './batch-do.ts'
 import { deferAsync, deferPromise } from './deferred.ts'
 import { Emitter, Eventer } from './emitter.ts'
@@ -157,4 +158,13 @@ it('lays the settings of a local cloud over the local table, value by value', ()
     enableSniffing: true,
   })
   expect(assembleEnvConfig('pre').enableSearch).toBeUndefined()
+})
+
+it.each([
+  { stored: undefined, build: 'b@x', channel: 'b@x', toStore: 'b@x' },
+  { stored: undefined, build: '', channel: 'default', toStore: 'default' },
+  { stored: 's@x', build: 'b@x', channel: 'b@x' },
+  { stored: 's@x', build: 'default', channel: 's@x' },
+])('channel "$stored" in a build of "$build"', ({ stored, build, ...expected }) => {
+  expect(resolveAppChannel(stored, build)).toEqual(expected)
 })

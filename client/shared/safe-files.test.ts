@@ -1,5 +1,4 @@
 import { expect, it } from 'vitest'
-import { resolveAppChannel } from './app-channel.ts'
 import { type FileOperations, SafeFiles } from './safe-files.ts'
 
 /** A disk with the folder /data and one file in it that refuses the first moves. */
@@ -42,13 +41,4 @@ it.each([
   ['x', { 路径异常: { exist: false }, x: { exist: false, read: false, write: false } }],
 ])('what may be done with %s', async (path, access) => {
   expect(JSON.parse(await disk(0).checkPathAccess(path))).toEqual(access)
-})
-
-it.each([
-  { stored: undefined, build: 'b@x', channel: 'b@x', toStore: 'b@x' },
-  { stored: undefined, build: '', channel: 'default', toStore: 'default' },
-  { stored: 's@x', build: 'b@x', channel: 'b@x' },
-  { stored: 's@x', build: 'default', channel: 's@x' },
-])('channel "$stored" in a build of "$build"', ({ stored, build, ...expected }) => {
-  expect(resolveAppChannel(stored, build)).toEqual(expected)
 })

@@ -1,9 +1,8 @@
 import { useVirtualizer } from '@tanstack/react-virtual'
 import { clsx } from 'clsx'
-import { useCallback, useEffect, useLayoutEffect, useRef, useState } from 'react'
-import { ticker } from '#shared/ticker.ts'
+import { useCallback, useEffect, useLayoutEffect, useRef } from 'react'
 import type { TaskRecord } from '#shared/transfers/records.ts'
-import { useSelector } from '../../../store/index.ts'
+import { useBeat } from '../use-beat.ts'
 import type { TransferUserLook } from '../user-look.ts'
 import { type TaskActions, TransferTaskItem } from './task-row.tsx'
 
@@ -93,15 +92,4 @@ export function TransferTaskList(props: TransferTaskListProps) {
       </div>
     </div>
   )
-}
-
-/** Grows about once a second while any transfer is at work. */
-export function useBeat(): number {
-  const isAtWork = useSelector(({ uploadTask, downloadTask }) => uploadTask.running || downloadTask.running)
-  const [beat, setBeat] = useState(0)
-  useEffect(() => {
-    if (isAtWork) return ticker.listen('timer', () => setBeat(count => count + 1))
-    return undefined
-  }, [isAtWork])
-  return beat
 }
