@@ -100,7 +100,7 @@ async function down(fid: string, name: string, size: number | undefined): Promis
     onProgress: ({ progress }: { progress: number }) => void seen.push(progress),
     onBytes: () => {},
     onTempFile: async () => {},
-    renewLink: async () => url,
+    renewLink: async () => ({ url }),
   }
   const [error, result] = await threads.download({ ...job, requestType: 'sorlix' }, hooks, never).outcome
   if (error) throw error

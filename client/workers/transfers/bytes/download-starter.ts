@@ -39,6 +39,7 @@ export class DownloadStarter {
   private readonly bytes: Gatherer
   private partition: PartitionDownload
   private url: string
+  private statedSize: number | undefined
   private marginMinutes: number
   private renewal: Promise<void> | undefined
   private tempFile: FileIdentity | undefined
@@ -216,7 +217,10 @@ export class DownloadStarter {
       return { fileSize, version: '' }
     }
     if (code !== VERSION_CHANGED && status !== RANGE_REFUSED) return undefined
+    // The drive knows whether its file is another one, or somebody on the way answers with a page of his own.
+    this.url = ''
     const remote = await this.probe()
+    if (remote.fileSize !== (this.statedSize ?? remote.fileSize)) return undefined
     return code === VERSION_CHANGED || remote.fileSize !== fileSize ? remote : undefined
   }
 
@@ -241,7 +245,9 @@ export class DownloadStarter {
   }
 
   private async renew(): Promise<void> {
-    this.url = await this.hooks.renewLink()
+    const { url, size } = await this.hooks.renewLink()
+    this.url = url
+    this.statedSize = size
     // Where links live shorter than the margin, each block would ask for another one.
     if (checkDownloadUrlExpired(this.url, this.marginMinutes)) this.marginMinutes = 0
   }

@@ -127,7 +127,7 @@ class Task {
         },
         renewLink: async () => {
           this.renewals++
-          return url
+          return { url, size: service.bytes.length }
         },
       },
       signal,
@@ -351,6 +351,18 @@ it('never writes a whole file in the place of a part', async () => {
   const [error] = await new Task().start().outcome
   expect(error).toMatchObject({ code: 'WrongAnswer' })
   expect(existsSync(small.path)).toBe(false)
+})
+
+it.each(sizes)('never takes the page of a proxy for a $kind file', async ({ length }) => {
+  serve(length)
+  service.trouble = (_from, _to, response) => {
+    response.end('<html>')
+    return true
+  }
+  const task = new Task()
+  expect(await task.start().outcome).toMatchObject([{ name: 'BizError' }])
+  service.trouble = undefined
+  await expectWhole(task)
 })
 
 it('does not join two versions that its first blocks have met', async () => {

@@ -129,8 +129,8 @@ export interface DownloadHooks {
    * resolved: the engine has stored the identity, and a client killed after the move finds its file again.
    */
   onTempFile(file: FileIdentity): Promise<void>
-  /** Asked once for all blocks that wait for it. */
-  renewLink(): Promise<string>
+  /** Asked once for all blocks that wait for it. `size`: how long the drive says the file is by now. */
+  renewLink(): Promise<{ readonly url: string; readonly size?: number | undefined }>
 }
 
 export interface DownloadProgress {

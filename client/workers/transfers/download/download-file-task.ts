@@ -167,11 +167,11 @@ export class DownloadFileTask extends FileTask {
     this.sizeKnown = true
   }
 
-  private async refreshInitDataHandler(signal: AbortSignal): Promise<string> {
+  private async refreshInitDataHandler(signal: AbortSignal): Promise<{ url: string; size?: number }> {
     const [error, link] = await getDownloadFileInfo(this.fid, signal)
     if (error) throw error
     this.takeLink(link)
-    return link.download_url!
+    return { url: link.download_url!, ...(link.size !== undefined && { size: link.size }) }
   }
 
   private transfer(signal: AbortSignal): Promise<ResultPair<DownloadResult>> {

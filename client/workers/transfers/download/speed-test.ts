@@ -55,7 +55,7 @@ export class SpeedTest {
       onProgress() {},
       onBytes() {},
       onTempFile: async () => {},
-      renewLink: async () => url,
+      renewLink: async () => ({ url }),
     }
     const attempt = this.bytes.download(job, hooks, new AbortController().signal)
     const [error, result] = await attempt.outcome
