@@ -42,7 +42,9 @@ export function createListRefresh(context: FileModelContext): ListRefresh {
 
   /** An open folder that somebody has deleted: the list says so. */
   function tellWhenGone(list: ShownList, error: any): void {
-    if (!FOLDER_GONE.includes(error?.code) || !isShown(list)) return
+    const { file: lists } = store.getState()
+    const isTold = lists[lists.listType].error?.code === error?.code
+    if (!FOLDER_GONE.includes(error?.code) || isTold || !isShown(list)) return
     void file.loadTableFiles({ listType: list.listType, isNotShowLoading: true })
   }
 
@@ -127,11 +129,12 @@ export function createListRefresh(context: FileModelContext): ListRefresh {
 
     async pollLoadSoures({ isPoll, listType, fid }) {
       if (!isListKey(listType) || !isShown({ listType, fid })) return
-      const known = store.getState().file[listType].total
+      const { total: known, error: failure } = store.getState().file[listType]
       file.changeRefreshing(true)
       try {
         const ask = () => getSortedFileList({ parentDirFid: fid, size: 1, needTotalNum: 1 })
-        if (!isPoll || (await ask()).metadata._total !== known) {
+        // An empty folder, too, has something new to say once the service answers again.
+        if (!isPoll || (await ask()).metadata._total !== known || failure) {
           void file.silentRefreshList({ listType, fid })
         }
       } catch (error) {

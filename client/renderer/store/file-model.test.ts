@@ -281,6 +281,17 @@ it.each([
   expect(all()).toMatchObject({ list: [], total: 0, error: { page: 1, code: 21001 } })
 })
 
+it('an empty folder that could not be loaded shows as such when the user comes back to it', async () => {
+  refused.push({ match: 'pdir_fid=c', code: 22001 })
+  await open('c')
+  expect(all().error).toMatchObject({ page: 1 })
+  refused = []
+  void store.dispatch.file.pollLoadSoures({ isPoll: true, listType: 'all', fid: 'c' })
+  await vi.advanceTimersByTimeAsync(1000)
+  expect(all()).toMatchObject({ list: [], firstFetched: true, loading: false })
+  expect(all().error).toBeUndefined()
+})
+
 it('brings the file that was looked for to the top, once and in its folder only', async () => {
   const { file } = store.dispatch
   const item = drive['a']![180]!
