@@ -266,6 +266,22 @@ describe('an engine', () => {
     await engine.close()
   })
 
+  it('says so when nothing of a folder is there any more', async () => {
+    const request = async ({ url }: { url: string }) => {
+      const isLinks = url.includes('/file/download')
+      const job = { code: 0, data: { task_id: '1', status: 2, download_url: 'x' } }
+      const body = url.includes('/export') ? 'a:f1-1,f2-1' : JSON.stringify(isLinks ? { code: 21001 } : job)
+      return { status: isLinks ? 400 : 200, headers: {}, body: Buffer.from(body) }
+    }
+    configureRequests({ http: { request }, platform: 'linux' })
+    const engine = openEngine()
+    const info = { fid: 'd', file_name: 'a', file: false } as DownloadInfo
+    await engine.call('createDownloads', { savePath: folder, infos: [info] })
+    const failed = { status: ETaskStatus.ERROR, errorInfo: { tips: '没有可下载文件' } }
+    await vi.waitFor(() => expect(engine.downloads.records()).toMatchObject([failed]))
+    await engine.close()
+  })
+
   it('forgets a removed download, also when its temporary file is told of late', async () => {
     const hooks: DownloadHooks[] = []
     const download: ByteThreads['download'] = (_job, given) => {

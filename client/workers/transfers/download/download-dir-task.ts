@@ -1,6 +1,7 @@
 import { rmdir } from 'node:fs/promises'
 import { dirname, join } from 'node:path'
 import { EDriveErrorCode, ETaskNodeType, ETaskStatus, ETaskType } from '#shared/enumeration.ts'
+import { BizError, EErrorLevel } from '#shared/errors/biz-error.ts'
 import { isInsideFolder } from '#shared/paths.ts'
 import type { TaskSource } from '../base-task.ts'
 import { removeFinalSavePath, removeTempSavePath } from '../bytes/download-paths.ts'
@@ -40,6 +41,7 @@ export class DownloadDirTask extends DirTask {
 
   protected async list(signal: AbortSignal): Promise<void> {
     const { database } = this.context
+    let hasFiles = this.isListed
     if (!this.isListed) {
       const files = await listDirDownload(this.dirFid, signal)
       if (signal.aborted) return
@@ -51,7 +53,13 @@ export class DownloadDirTask extends DirTask {
     }
     for (;;) {
       const batch = database.children(this.id, ChildList.found, 0, AMOUNT)
-      if (batch.length === 0 || signal.aborted) return
+      if (signal.aborted) return
+      if (batch.length === 0) {
+        if (hasFiles) return
+        // Or the folder would vanish from the list without a word. Next time it is listed anew.
+        this.isListed = false
+        throw new BizError({ tips: '没有可下载文件', level: EErrorLevel.Level1 })
+      }
       const links = await fetchLinks(
         batch.map(file => String(file['fid'])),
         signal,
@@ -61,6 +69,7 @@ export class DownloadDirTask extends DirTask {
       const gone = batch.filter(file => !links.has(String(file['fid'])))
       for (const { id } of gone) void database.removeChild(id)
       const there = batch.filter(file => !gone.includes(file))
+      hasFiles ||= there.length > 0
       await this.addChildren(there.map(file => this.toChild(file, links.get(String(file['fid']))!)))
     }
   }
