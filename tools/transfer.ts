@@ -62,7 +62,10 @@ if (command === 'up') {
 } else if (command === 'down') {
   const savePath = resolve(here, values.to ?? '.')
   await mkdir(savePath, { recursive: true })
-  const infos = await Promise.all(paths.map(path => drive.find(path)))
+  const infos = await Promise.all(paths.map(path => drive.find(path))).catch(error => {
+    console.error(error.message)
+    process.exit(1)
+  })
   for (const { id } of await transfers.call('createDownloads', { savePath, infos })) wanted.add(id)
 } else {
   for (const { id, status } of tasks.values()) if (status !== ETaskStatus.FINISH) wanted.add(id)
