@@ -119,8 +119,10 @@ it('lets a user go on who has bound his phone number elsewhere', async () => {
   const open = () =>
     main.evaluate(() => store.getState().modal.modals.filter(({ visible }) => visible).length)
   await isBound(false)
+  // The question lies over whatever is open, although it was there before.
+  await main.evaluate(() => store.dispatch.modal.open({ name: 'confirm_exit' }))
   await main.evaluate(() => store.dispatch.user.fetchMemberInfo())
-  await until('the question for a number', open)
+  await until('the question for a number', async () => (await open()) === 2)
   await main.locator('.bind-real-name .cancel-btn').click()
   await isBound(true)
   await main.evaluate(() => dispatchEvent(new Event('focus')))

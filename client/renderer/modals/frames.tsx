@@ -7,6 +7,7 @@ import {
   type ReactNode,
   type RefObject,
   useEffect,
+  useLayoutEffect,
   useRef,
   useState,
 } from 'react'
@@ -30,13 +31,31 @@ const STEADY_FOCUS: ModalProps['wrapProps'] = {
   },
 }
 
+const KIT_LAYER = 1000
+/** Of the dialogs on screen. */
+const layers = new Set<number>()
+
+/** The kit lays the dialog on top that was first opened last; it shall be the one that the user is asked now. */
+function useLayer(isOpen: boolean): number {
+  const [layer, setLayer] = useState(KIT_LAYER)
+  useLayoutEffect(() => {
+    if (!isOpen) return
+    const own = Math.max(KIT_LAYER - 1, ...layers) + 1
+    layers.add(own)
+    setLayer(own)
+    return () => void layers.delete(own)
+  }, [isOpen])
+  return layer
+}
+
 /** The kit prepares a lot for a dialog, and the window has many that are never opened. */
 function Modal(props: ModalProps) {
   const isDimming = props.open && props.mask !== false
   useEffect(() => (isDimming ? shell.colorEdge(DIMMED) : undefined), [isDimming])
+  const zIndex = useLayer(props.open ?? false)
   const [isNeeded, setNeeded] = useState(false)
   if (props.open && !isNeeded) setNeeded(true)
-  return isNeeded && <KitModal wrapProps={STEADY_FOCUS} {...props} />
+  return isNeeded && <KitModal wrapProps={STEADY_FOCUS} zIndex={zIndex} {...props} />
 }
 
 export interface CommonModalProps extends ModalProps {
