@@ -119,6 +119,11 @@ describe('finds its way', () => {
     expect(new Set(found)).toEqual(new Set(['湖']))
     await goTo(`/list/search?key=${encodeURIComponent('没有这样的名字')}&from=enter`)
     await main.waitForSelector('::-p-text(在你的文件中未找到相关的内容)')
+    // The same is asked again.
+    await put('/没有这样的名字.txt')
+    await main.locator('.search-main-input-container input').click()
+    await main.keyboard.press('Enter')
+    await main.waitForSelector('.filename-real')
   })
 
   it('through every entry of the navigation, and back and forward again', async () => {

@@ -1,6 +1,7 @@
 import type { FormEvent } from 'react'
 import { useLocation, useNavigate } from 'react-router'
 import { Glyph } from '../../pictures/glyph.tsx'
+import { refreshList } from '../refresh-current-view.ts'
 import './search-box.css'
 
 const SEARCH = '/list/search'
@@ -14,7 +15,9 @@ export function SearchBox() {
   function find(event: FormEvent<HTMLFormElement>) {
     event.preventDefault()
     const key = String(new FormData(event.currentTarget).get('key')).trim()
-    if (key) void navigate(`${SEARCH}?${new URLSearchParams({ key, from: 'enter' })}`)
+    // The drive may hold more by now, or the first answer was none.
+    if (key && key === asked) void refreshList()
+    else if (key) void navigate(`${SEARCH}?${new URLSearchParams({ key, from: 'enter' })}`)
   }
 
   return (
