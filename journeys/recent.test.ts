@@ -264,6 +264,33 @@ describe('pictures by date', () => {
     expect(await selected()).toEqual([])
   })
 
+  it('stay on screen when they are put under other dates', async () => {
+    await goTo('/list/img')
+    await main.locator('.timeline-images').scroll({ scrollTop: 3000 })
+    const first = () =>
+      main.$eval('.timeline-images', box => {
+        const { top } = box.getBoundingClientRect()
+        const cards = [...box.querySelectorAll<HTMLElement>('.image-card-item')]
+        return cards.find(card => card.getBoundingClientRect().bottom > top)?.dataset['rowKey']
+      })
+    await until('the pictures', async () => (await first()) !== undefined)
+    const before = await first()
+    for (const grouping of ['月', '年', '日']) {
+      await main.locator(`.image-list-grouping::-p-text(${grouping})`).click()
+      await until(`the same under ${grouping}`, () =>
+        main.$eval(
+          '.timeline-images',
+          (box, key) => {
+            const card = box.querySelector(`[data-row-key="${key}"]`)?.getBoundingClientRect()
+            const { top, bottom } = box.getBoundingClientRect()
+            return card !== undefined && card.bottom > top && card.top < bottom
+          },
+          before,
+        ),
+      )
+    }
+  })
+
   it('come from where the user says', async () => {
     await goTo('/list/img')
     await main.locator('.timeline-source-item::-p-text(QQ)').click()

@@ -113,7 +113,7 @@ export function PicturesScreen() {
       </div>
       <FileListView list={list}>
         <TimelineView
-          key={`${list.control.place} ${grouping}`}
+          key={list.control.place}
           list={list}
           grouping={grouping}
           cardPx={cardPx}

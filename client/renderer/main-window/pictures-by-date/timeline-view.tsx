@@ -1,6 +1,15 @@
 import { useVirtualizer } from '@tanstack/react-virtual'
 import { clsx } from 'clsx'
-import { memo, useCallback, useEffectEvent, useLayoutEffect, useMemo, useRef, useState } from 'react'
+import {
+  memo,
+  useCallback,
+  useEffect,
+  useEffectEvent,
+  useLayoutEffect,
+  useMemo,
+  useRef,
+  useState,
+} from 'react'
 import type { DriveFile } from '../../api/drive-file.ts'
 import { LazyPicture } from '../../controls/files/lazy-picture.tsx'
 import { closeContextMenu } from '../../controls/menus/context-menu-switch.ts'
@@ -50,6 +59,24 @@ export function TimelineView({ list, grouping, cardPx, timeOf, nameOf }: Timelin
   })
 
   const lineOf = (file: DriveFile) => lines.findIndex(({ files }) => files.includes(file))
+
+  // Other groups or sizes put all pictures elsewhere; the user stays where he was.
+  const firstOnScreen = useRef<DriveFile>(undefined)
+  const stay = useEffectEvent(() => {
+    const line = firstOnScreen.current ? lineOf(firstOnScreen.current) : 0
+    if (line > 0)
+      virtual.scrollToIndex(lines[line - 1]!.files.length === 0 ? line - 1 : line, { align: 'start' })
+  })
+  // biome-ignore lint/correctness/useExhaustiveDependencies: these are what moves the pictures.
+  useLayoutEffect(() => stay(), [grouping, perLine])
+  useEffect(() => {
+    const top = virtual.scrollOffset ?? 0
+    firstOnScreen.current =
+      top > 0
+        ? lines.find(line => line.files.length > 0 && line.top + line.height > top)?.files[0]
+        : undefined
+  })
+
   const reveal = useEffectEvent((index: number) => {
     const line = rows[index] ? lineOf(rows[index]) : 0
     // With the date of the first pictures.
