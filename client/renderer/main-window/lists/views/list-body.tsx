@@ -70,7 +70,8 @@ export function ListBody({ list, box, className, rowsIn, children }: ListBodyPro
     if (!box.current?.contains(target) || target.closest('input')) return
     const record = recordUnder(event)
     if (!record) {
-      if (!isAdding(event) && !event.shiftKey) control.clear()
+      // Trying again to load more leaves what is chosen.
+      if (!isAdding(event) && !event.shiftKey && !target.closest('button')) control.clear()
     } else if (target.closest('.check-btn')) control.tick(record, event)
     else if (target.closest('[data-opens]') && !isAdding(event) && !event.shiftKey) {
       // The second click of a double click may already hit a row of the folder that the first one opened.
