@@ -46,8 +46,13 @@ export class LogFile {
   }
 
   close(): void {
-    if (this.file !== null) closeSync(this.file)
+    const { file } = this
     this.file = null
+    try {
+      if (file !== null) closeSync(file)
+    } catch {
+      // Some disks tell only now that they are full.
+    }
   }
 
   private open(): number {

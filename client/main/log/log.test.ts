@@ -1,4 +1,4 @@
-import { mkdirSync, mkdtempSync, readdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
+import { closeSync, mkdirSync, mkdtempSync, readdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { afterEach, beforeEach, expect, it } from 'vitest'
@@ -22,6 +22,16 @@ it('tells time, level and scope of each line, and removes the oldest files', () 
   expect(last).toMatch(
     /^\d{4}-\d\d-\d\dT[\d:.]+Z error \(database\) \[DBManager\] line 199 \{ cause: \{ code: 'E' \} \}$/,
   )
+})
+
+it('holds nobody up when its disk fails, and goes on when it can', () => {
+  const file = new LogFile(join(folder, 'main.log'))
+  file.write('info', '', ['before'])
+  closeSync(file['file'] as number)
+  file.write('info', '', ['lost'])
+  file.write('info', '', ['after'])
+  file.close()
+  expect(readFileSync(file.path, 'utf8').match(/\w+$/gm)).toEqual(['before', 'after'])
 })
 
 it.each([
