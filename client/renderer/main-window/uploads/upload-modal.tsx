@@ -1,6 +1,7 @@
 import { useEffect, useRef, useState } from 'react'
 import { appQuenta } from '#shared/tracking/index.ts'
 import { checkUploadPosition } from '#shared/transfers/upload-position.ts'
+import { safeFiles } from '../../foundation/files.ts'
 import type { RegisteredModalProps } from '../../modals/confirm-modals.tsx'
 import { CommonButton, CommonModal } from '../../modals/frames.tsx'
 import { useSelector } from '../../store/index.ts'
@@ -28,6 +29,7 @@ export function UploadModal({ visible, modalId, close, title = '文件上传', u
   const { filePaths = [], pFid = '0', isDefault = false, fullPath = '', source } = uploadData ?? {}
   const { enable, where } = useSelector(state => state.preference.uploadPosition)
   const isStillThere = useStillThere(where, visible)
+  const isFolder = useIsFolder(filePaths[0])
   const [chosen, setChosen] = useState<Folder>()
   const [isPicking, setPicking] = useState(false)
   const isSubmitted = useRef(false)
@@ -91,7 +93,7 @@ export function UploadModal({ visible, modalId, close, title = '文件上传', u
       }
     >
       <div className="file-information-box">
-        <TaskNameIcon file={{ file_name: name, file_type: 1 }} />
+        <TaskNameIcon file={{ file_name: name, file_type: 1 }} isFolder={isFolder} />
         <div className="file-name">
           「
           <span className="file-name-text" title={name}>
@@ -121,6 +123,15 @@ function useStillThere(where: readonly { readonly fid: string }[], visible: bool
     }
   }, [where, visible])
   return isThere
+}
+
+/** A path alone doesn't tell. */
+function useIsFolder(path: string | undefined): boolean {
+  const [folder, setFolder] = useState<string>()
+  useEffect(() => {
+    if (path) void safeFiles.statSafe(path).then(([, stat]) => stat?.isDirectory && setFolder(path))
+  }, [path])
+  return path !== undefined && folder === path
 }
 
 const POP_SOURCES: readonly (readonly [source: string, paths: RegExp])[] = [
