@@ -62,7 +62,8 @@ it('uploads go on without their window, come back paused after a restart, and co
   timeout: 120_000,
 }, async () => {
   const large = bytes(24 * MIB)
-  const photos = Array.from({ length: 120 }, () => bytes(60_000))
+  // Large enough for an ordered slow line to hold them up.
+  const photos = Array.from({ length: 120 }, () => bytes(70_000))
   const film = await plant('film.mp4', large)
   for (const [index, photo] of photos.entries()) await plant(`照片/${index % 2}/IMG_${index}.jpg`, photo)
 
