@@ -27,9 +27,7 @@ export async function downloadSelectedFiles(
   { source = '' }: { readonly source?: string } = {},
 ): Promise<void> {
   // Who double-clicks wants one copy.
-  const lock = getActLock(`download:${files.map(({ fid }) => fid)}`, DOUBLE_CLICK_MS)
-  if (lock.locked) return
-  setTimeout(lock.unlock, DOUBLE_CLICK_MS)
+  if (getActLock(`download:${files[0]?.fid}:${files.length}`, DOUBLE_CLICK_MS).locked) return
 
   appQuenta.click('function_download', {
     c: 'function',
