@@ -4,7 +4,6 @@ import { downloadModel } from './download-model.ts'
 import { dropdownMenuModel } from './dropdown-menu-model.ts'
 import { fileModel } from './file-model.ts'
 import { modalModel } from './modal-model.ts'
-import type { DispatchOf, StateOf } from './model.ts'
 import { popoverModel } from './popover-model.ts'
 import { preferenceModel } from './preference-model.ts'
 import { previewModel } from './preview-model.ts'
@@ -32,23 +31,4 @@ export const models = {
   uploadTask: uploadModel,
   downloadTask: downloadModel,
   completeTask: completeModel,
-}
-
-type Models = typeof models
-
-export type RootState = StateOf<Models>
-export type Dispatch = DispatchOf<Models>
-// An interface, since the compiler looks into it only when it must: effects of the models above take it as argument.
-export interface Store {
-  getState(): RootState
-  /** What the store began with. */
-  getInitialState(): RootState
-  /** After each change of state. Returns what ends it. */
-  subscribe(listener: (state: RootState, before: RootState) => void): () => void
-  readonly dispatch: Dispatch
-}
-
-declare global {
-  /** The page's store, for code that can't import it without a circle. */
-  var store: Store
 }
