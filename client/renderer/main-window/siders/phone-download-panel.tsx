@@ -1,6 +1,6 @@
 import { useLayoutEffect, useRef } from 'react'
 import { setUrlQuery } from '#shared/url.ts'
-import { drawQrCode } from '../../login/qr-code.ts'
+import { drawQrCode } from '../../controls/qr-code/draw-qr-code.ts'
 import { PhoneScene } from '../../pictures/phone-scene.tsx'
 import { useSelector } from '../../store/index.ts'
 import './phone-download-panel.css'

@@ -1,8 +1,18 @@
 import { encode } from 'uqr'
 
+interface QrCodeOptions {
+  /** Something lies on the middle of the code: it then repairs up to 30 % instead of 7 %. */
+  covered?: boolean
+}
+
 /** Draws the code with a quiet zone of three modules, each module on whole pixels of the screen. */
-export function drawQrCode(canvas: HTMLCanvasElement, content: string, width: number): void {
-  const { data, size } = encode(content, { border: 3 })
+export function drawQrCode(
+  canvas: HTMLCanvasElement,
+  content: string,
+  width: number,
+  { covered = false }: QrCodeOptions = {},
+): void {
+  const { data, size } = encode(content, { border: 3, ecc: covered ? 'H' : 'L' })
   const pixels = Math.round(width * devicePixelRatio)
   canvas.width = canvas.height = pixels
   const pen = canvas.getContext('2d')!
