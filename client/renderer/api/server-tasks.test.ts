@@ -1,6 +1,6 @@
 import { afterEach, beforeEach, expect, it, vi } from 'vitest'
 import { configureRequests } from '#shared/request/index.ts'
-import { pollAsyncTask, wrapWithAsyncTask } from './server-tasks.ts'
+import { pollAsyncTask, type TaskReply, wrapWithAsyncTask } from './server-tasks.ts'
 
 type Answer = { status: number } | { code: number } | 'lost' | 'bad gateway'
 
@@ -57,6 +57,25 @@ it('asks until the task has ended, well or badly', async () => {
   answers = [{ status: 3 }]
   expect(await settle(pollAsyncTask('t1'))).toEqual({ done: 3 })
   expect(polls.at(-1)).toEqual([1900, '0'])
+})
+
+it('tells each answer, and ends with a pause where that is an end', async () => {
+  const heard: unknown[] = []
+  const onAnswer = (reply: TaskReply) => heard.push(reply.data.status)
+  answers = [{ status: 0 }, 'lost', { status: 1 }, { status: 4 }, { status: 2 }]
+  expect(await settle(pollAsyncTask('t1', 500, { onAnswer, endsWhenPaused: true }))).toEqual({ done: 4 })
+  expect(heard).toEqual([0, 1, 4])
+})
+
+it('tells nothing more once nobody waits', async () => {
+  const wait = new AbortController()
+  const onAnswer = vi.fn(() => wait.abort(Object.assign(new Error('signed out'), { code: 'GONE' })))
+  answers = [{ status: 1 }, { status: 2 }]
+  expect(await settle(pollAsyncTask('t1', 500, { onAnswer, signal: wait.signal }))).toEqual({
+    failed: 'GONE',
+  })
+  expect(onAnswer).toHaveBeenCalledOnce()
+  expect(polls).toHaveLength(1)
 })
 
 it('goes on after lost polls, at growing distances, and gives up after ten in a row', async () => {

@@ -20,21 +20,41 @@ export type TaskReply = DriveReply<ServerTask, { tq_gap?: number }>
 const LOST_POLLS_IN_A_ROW = 10
 const LONGEST_PAUSE_MS = 30_000
 
+export interface PollOptions {
+  /** Hears each answer, also the last. */
+  onAnswer?: (reply: TaskReply) => void
+  /** For operations whose cancelled tasks read "pause" for ever. Others go on after a pause. */
+  endsWhenPaused?: boolean
+  /** Ends the wait, with its reason; the task itself goes on. */
+  signal?: AbortSignal
+}
+
 /** Waits for the end of a task, good or bad, and answers as the service then does. */
-export async function pollAsyncTask(taskId: string, interval = 1000): Promise<TaskReply> {
+export async function pollAsyncTask(
+  taskId: string,
+  interval = 1000,
+  { onAnswer, endsWhenPaused = false, signal }: PollOptions = {},
+): Promise<TaskReply> {
   const url = `${envConfig.cloudDriveUrl}/1/clouddrive/task`
   let lost = 0
   for (let index = 0; ; index++) {
     await sleep(lost === 0 ? interval : Math.max(interval, Math.min(interval * 2 ** lost, LONGEST_PAUSE_MS)))
+    signal?.throwIfAborted()
+    let reply: TaskReply
     try {
-      const reply: TaskReply = await driveRequest({ url, params: { task_id: taskId, retry_index: index } })
-      const status = reply.data?.status
-      if (status === EServerTaskStatus.finish || status === EServerTaskStatus.fail) return reply
+      reply = await driveRequest({ url, params: { task_id: taskId, retry_index: index } })
       lost = 0
     } catch (error) {
+      signal?.throwIfAborted()
       // The task goes on without us: a moment without network says nothing of it.
       if (isAnswer(error as BizError) || ++lost === LOST_POLLS_IN_A_ROW) throw error
+      continue
     }
+    signal?.throwIfAborted()
+    onAnswer?.(reply)
+    const status = reply.data?.status
+    const ended = status === EServerTaskStatus.finish || status === EServerTaskStatus.fail
+    if (ended || (endsWhenPaused && status === EServerTaskStatus.pause)) return reply
   }
 }
 
