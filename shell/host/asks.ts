@@ -7,6 +7,7 @@ export interface AskParts {
   readonly files: PageFiles
   readonly clipboard: Clipboard
   readonly http: HttpClient
+  readonly publicHttp: HttpClient
   readonly windows: Windows
   readonly system: Pick<System, 'openExternal'>
   pressAccelerator(accelerator: string): void
@@ -23,8 +24,10 @@ export async function answerAsk(parts: AskParts, request: Ask, bridge: Bridge): 
   if (method.startsWith('files.')) return answerFiles(parts.files, method.slice('files.'.length), request)
   if (method.startsWith('foreign.')) return answerForeign(parts, method, request)
   switch (method) {
-    case 'request':
-      return parts.http.request({ ...args[0], signal: request.signal })
+    case 'request': {
+      const { publicOnly, ...asked } = args[0]
+      return parts[publicOnly ? 'publicHttp' : 'http'].request({ ...asked, signal: request.signal })
+    }
     case 'clipboard.readText':
       return parts.clipboard.readText()
     case 'clipboard.writeText':

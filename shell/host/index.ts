@@ -45,7 +45,8 @@ export async function startShell(options: ShellOptions): Promise<Shell> {
     name,
     version,
     pageDirs,
-    picture: async (url, signal) => (await networkReady).picture(url, signal),
+    picture: async (url, signal, publicOnly) =>
+      (await networkReady)[publicOnly ? 'publicPicture' : 'picture'](url, signal),
     start: (windowId, viewId) => windows?.start(windowId, viewId) ?? null,
   })
   const pagesPort = await server.listen()
@@ -140,6 +141,7 @@ export async function startShell(options: ShellOptions): Promise<Shell> {
     files: fileOperations,
     clipboard,
     http: network.http,
+    publicHttp: network.publicHttp,
     windows: list,
     system,
     pressAccelerator: accelerator => dialogs.pressAccelerator(accelerator),

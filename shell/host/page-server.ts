@@ -39,7 +39,7 @@ export interface PageServerOptions {
   readonly version: string
   readonly pageDirs: readonly string[]
   /** `signal`: the page no longer waits for it. */
-  picture(url: string, signal: AbortSignal): Promise<{ type: string; bytes: Uint8Array }>
+  picture(url: string, signal: AbortSignal, publicOnly: boolean): Promise<{ type: string; bytes: Uint8Array }>
   /** What a document finds at its start; null for a page that is gone. */
   start(windowId: number, viewId: number): PageStart | null
 }
@@ -131,7 +131,11 @@ export class PageServer {
     const gone = new AbortController()
     reply.once('close', () => gone.abort())
     try {
-      const { type, bytes } = await this.#options.picture(picture, gone.signal)
+      const { type, bytes } = await this.#options.picture(
+        picture,
+        gone.signal,
+        url.searchParams.has('public'),
+      )
       if (!type.startsWith('image/')) return notFound(reply)
       // An SVG opened as a page would run with the rights of ours.
       reply.setHeader('content-security-policy', "sandbox; default-src 'none'; style-src 'unsafe-inline'")

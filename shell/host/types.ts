@@ -63,6 +63,8 @@ export interface NetworkOptions {
   readonly certificate?: string
   /** Host suffixes that resolve to the loopback address, "localhost" being one for Node.js as well. */
   readonly loopbackHosts?: readonly string[]
+  /** Also what may reach public addresses only reaches this machine. */
+  readonly loopbackIsPublic?: boolean
   /** Hosts of the operator, as "drive.example" or ".example" with all its subdomains. Only they get cookies. */
   readonly cookieHosts?: readonly string[]
   readonly userAgent?: string
@@ -302,7 +304,7 @@ export interface HttpResponse {
   readonly body: Uint8Array
 }
 
-/** Failures reject with an Error whose `code` is "ABORTED", "TIMEOUT", "OFFLINE" or the system's own code. */
+/** Failures reject with an Error whose `code` is "ABORTED", "TIMEOUT", "OFFLINE", "NOT_PUBLIC" or the system's own code. */
 export interface HttpClient {
   request(request: HttpRequest): Promise<HttpResponse>
   /** For bodies that must not lie in memory: the caller reads `stream` and cancels it when it has enough. */
@@ -351,6 +353,8 @@ export interface Network {
   readonly http: HttpClient
   /** A second client with connections and settings of its own, so that a repeated attempt takes another way. */
   readonly fallback: HttpClient
+  /** For addresses that others have chosen: reaches no local network, and knows no cookies. */
+  readonly publicHttp: HttpClient
   readonly cookies: Cookies
   addHook(hook: HeaderHook): Off
   /** A WebSocket with the cookies of its host ("wss://…"). Rejects when it can't be opened. */

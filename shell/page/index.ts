@@ -45,7 +45,8 @@ export const shell: PageShell = {
   request({ signal, ...request }) {
     return ask('request', [request], { signal })
   },
-  pictureUrl: url => `${pageStart?.privatePath ?? '/'}picture?url=${encodeURIComponent(url)}`,
+  pictureUrl: (url, { publicOnly } = {}) =>
+    `${pageStart?.privatePath ?? '/'}picture?${publicOnly ? 'public&' : ''}url=${encodeURIComponent(url)}`,
   clipboard: {
     readText: () => ask('clipboard.readText', []),
     writeText: text => ask('clipboard.writeText', [text]),

@@ -14,6 +14,8 @@ export interface PageHttpRequest {
   timeout?: number
   signal?: AbortSignal
   cookies?: boolean
+  /** For an address that others have chosen: reaches no local network, and knows no cookies. */
+  publicOnly?: boolean
 }
 
 export interface PageHttpResponse {
@@ -75,8 +77,8 @@ export interface PageShell {
   on(channel: string, listener: (payload: any) => void): Off
   readonly files: PageFiles
   request(request: PageHttpRequest): Promise<PageHttpResponse>
-  /** The address under which the page's own origin shows a picture of the cloud. */
-  pictureUrl(url: string): string
+  /** The address under which the page's own origin shows a picture of the cloud; `publicOnly` as for requests. */
+  pictureUrl(url: string, options?: { publicOnly?: boolean }): string
   readonly clipboard: { readText(): Promise<string>; writeText(text: string): Promise<void> }
   /** Local paths of dropped or pasted files and folders; those without one are left out. */
   localPaths(files: Iterable<File>): Promise<string[]>

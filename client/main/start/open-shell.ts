@@ -57,7 +57,7 @@ function networkOptions({ certificate }: Environment): NetworkOptions {
   const { cookieHost, cloudDriveUrl, cloudPanUrl } = envConfig
   const hosts = [cloudDriveUrl, cloudPanUrl].map(url => new URL(url).hostname)
   return {
-    ...(certificate && { certificate, loopbackHosts: ['.localhost'] }),
+    ...(certificate && { certificate, loopbackHosts: ['.localhost'], loopbackIsPublic: true }),
     cookieHosts: cookieHost ? [cookieHost, ...hosts] : hosts,
   }
 }

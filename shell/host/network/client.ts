@@ -1,4 +1,5 @@
 import { createRequire } from 'node:module'
+import type { BlockList } from 'node:net'
 import { pipeline, Readable } from 'node:stream'
 import { createSecureContext, getCACertificates, type SecureContext } from 'node:tls'
 import { promisify } from 'node:util'
@@ -29,6 +30,8 @@ export interface ClientSettings {
   readonly connections: 'shared' | 'fresh'
   /** To one host at the same time. */
   readonly limit?: number
+  /** Addresses to which it never connects, whatever name led there. */
+  readonly refused?: BlockList
 }
 
 type Body = string | Uint8Array | AsyncIterable<Uint8Array>
@@ -214,7 +217,10 @@ class Attempt {
   }
 }
 
-function createAgent({ network, trust }: ClientParts, { connections, limit = 128 }: ClientSettings): Agent {
+function createAgent(
+  { network, trust }: ClientParts,
+  { connections, limit = 128, refused }: ClientSettings,
+): Agent {
   // The whole package takes 0.11 s to load, three times as long as these two.
   const load = createRequire(import.meta.url)
   const AgentClass: typeof Agent = load('undici/lib/dispatcher/agent.js')
@@ -226,6 +232,7 @@ function createAgent({ network, trust }: ClientParts, { connections, limit = 128
     allowH2: false,
     timeout: CONNECT_TIMEOUT_MS,
     lookup: createLookup(network.loopbackHosts),
+    ...(refused && { blockList: refused }),
     ...(fresh ? { family: 4, autoSelectFamily: false, maxCachedSessions: 0 } : {}),
   }
   const plain = connector(options)
@@ -234,7 +241,13 @@ function createAgent({ network, trust }: ClientParts, { connections, limit = 128
     connect: (target, callback) => {
       if (target.protocol !== 'https:') return plain(target, callback)
       secure ??= connector({ ...options, secureContext: trust() })
-      secure(target, callback)
+      const connectSecurely = secure
+      if (!refused) return connectSecurely(target, callback)
+      // Node.js looks at the list for plain connections only, so the secure one begins as such.
+      plain({ ...target, protocol: 'http:', port: target.port || '443' }, (error, socket) => {
+        if (error) callback(error, null)
+        else connectSecurely({ ...target, httpSocket: socket }, callback)
+      })
     },
     allowH2: false,
     connections: limit,

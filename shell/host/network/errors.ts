@@ -2,7 +2,7 @@ import { networkInterfaces } from 'node:os'
 
 /** What every failed exchange rejects with. HTTP errors are answers, not failures. */
 export class NetworkError extends Error {
-  /** "ABORTED", "TIMEOUT", "OFFLINE" or the system's own code. */
+  /** "ABORTED", "TIMEOUT", "OFFLINE", "NOT_PUBLIC" or the system's own code. */
   readonly code: string
 
   constructor(code: string, message: string, cause?: unknown) {
@@ -13,6 +13,7 @@ export class NetworkError extends Error {
 }
 
 const CODES: Readonly<Record<string, string>> = {
+  ERR_IP_BLOCKED: 'NOT_PUBLIC',
   UND_ERR_ABORTED: 'ABORTED',
   UND_ERR_CLOSED: 'ABORTED',
   UND_ERR_DESTROYED: 'ABORTED',

@@ -6,13 +6,17 @@ import { CookieStore } from './cookies.ts'
 import { Hooks } from './hooks.ts'
 import type { Log } from './log.ts'
 import { type Picture, Pictures } from './pictures.ts'
+import { createPublicClient } from './public-client.ts'
 import { openTextSocket } from './sockets.ts'
 
 const PICTURES_AT_ONCE = 6
+const SITE_PICTURES_LIMIT = 32 * 1024 * 1024
 
 export interface NetworkHost extends Network {
   /** A picture of any http or https address. It may be an SVG: give it to pages as a picture, never as a page. */
   picture(url: string, signal?: AbortSignal): Promise<Picture>
+  /** The same of a foreign site, from public addresses only and without cookies. */
+  publicPicture(url: string, signal?: AbortSignal): Promise<Picture>
   /** Ends what is under way, and stores the cookies. */
   close(): Promise<void>
 }
@@ -34,20 +38,31 @@ export async function createNetwork(options: {
   const parts = { network, cookies, hooks, trust: createTrust(network.certificate) }
   const http = new Client(parts, { connections: 'shared' })
   const fallback = new Client(parts, { connections: 'fresh' })
+  const publicHttp = createPublicClient(network, parts.trust)
   // Connections of their own: a screen full of pictures must not hold up what the user does.
   const pictureClient = new Client(parts, { connections: 'shared', limit: PICTURES_AT_ONCE })
   const pictures = new Pictures({ folder: join(dataDir, 'pictures'), http: pictureClient, log })
+  const publicPictures = new Pictures({
+    folder: join(dataDir, 'site-pictures'),
+    http: publicHttp,
+    log,
+    limit: SITE_PICTURES_LIMIT,
+  })
 
   return {
     http,
     fallback,
+    publicHttp,
     cookies,
     addHook: hook => hooks.add(hook),
     openSocket: (url, events) => openTextSocket(parts, url, events),
     handover: async () => ({ network, cookies: cookies.all() }),
     picture: (url, signal) => pictures.get(url, signal),
+    publicPicture: (url, signal) => publicPictures.get(url, signal),
     async close() {
-      await Promise.all([pictures.close(), pictureClient.close(), http.close(), fallback.close()])
+      await Promise.all(
+        [pictures, publicPictures, pictureClient, http, fallback, publicHttp].map(one => one.close()),
+      )
       // Whoever closes can't help it, and has more to close.
       await cookies.flush().catch(error => log('error', `The last cookies were not saved: ${error}`))
     },

@@ -3,10 +3,12 @@ import { ByteClient } from './byte-client.ts'
 import { Client, createTrust } from './client.ts'
 import { CookieStore } from './cookies.ts'
 import { Hooks } from './hooks.ts'
+import { createPublicClient } from './public-client.ts'
 
 export interface ThreadClients {
   readonly http: HttpClient
   readonly fallback: HttpClient
+  readonly publicHttp: HttpClient
   readonly bytes: ByteClient
   /** The main process tells when its cookies changed; these take the place of all that the thread has. */
   setCookies(cookies: readonly Cookie[]): void
@@ -33,15 +35,17 @@ export function openThreadClients(
   const parts = { network, cookies, hooks, trust: createTrust(network.certificate) }
   const http = new Client(parts, { connections: 'shared' })
   const fallback = new Client(parts, { connections: 'fresh' })
+  const publicHttp = createPublicClient(network, parts.trust)
   const bytes = new ByteClient(parts)
   return {
     http,
     fallback,
+    publicHttp,
     bytes,
     setCookies: cookies => parts.cookies.replace(cookies),
     async close() {
       bytes.close()
-      await Promise.all([http.close(), fallback.close()])
+      await Promise.all([http.close(), fallback.close(), publicHttp.close()])
     },
   }
 }
