@@ -46,7 +46,10 @@ export async function pictures({ folder }: { folder: string }): Promise<void> {
     await main.waitForSelector('.kit-toast')
     await save(main, 'toast')
     await main.evaluate(() =>
-      store.dispatch.modal.openConfirmModal({ title: '删除任务', content: '确定要删除全部任务？' }),
+      store.dispatch.modal.openModalImmediately({
+        name: 'confirm_modal',
+        modalProps: { title: '删除任务', content: '确定要删除全部任务？' },
+      }),
     )
     await main.waitForSelector('.base-confirm-modal .body-content')
     await save(main, 'question')

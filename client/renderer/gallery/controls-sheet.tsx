@@ -10,11 +10,11 @@ import { Switch } from '../controls/switches/switch.tsx'
 import { CommonTips } from '../controls/tips/common-tips.tsx'
 import { TextTooltip } from '../controls/tooltips/text-tooltip.tsx'
 import { toast } from '../foundation/toast.ts'
+import { confirm } from '../modals/confirm.ts'
+import { openConfirmExit } from '../modals/confirm-modals.tsx'
 import { CommonButton } from '../modals/frames.tsx'
-import { MODAL_NAMES } from '../modals/registry.tsx'
 import { Glyph } from '../pictures/glyph.tsx'
 import { GLYPHS } from '../pictures/pictures.ts'
-import { dispatch } from '../store/index.ts'
 import './controls-sheet.css'
 import { MEMBER_TYPES, showUser } from './users.ts'
 
@@ -58,19 +58,10 @@ export function ControlsSheet() {
         <CommonButton className="wide">取消</CommonButton>
         <Button onClick={() => toast.success('上传成功')}>成功提示</Button>
         <Button onClick={() => toast.error('网络异常，请稍后重试')}>错误提示</Button>
+        <Button onClick={() => openConfirmExit()}>退出登录</Button>
         <Button
           onClick={() =>
-            dispatch.modal.openModalImmediately({ name: MODAL_NAMES.CONFIRM_EXIT, modalProps: {} })
-          }
-        >
-          退出登录
-        </Button>
-        <Button
-          onClick={() =>
-            dispatch.modal.openModalImmediately({
-              name: MODAL_NAMES.CONFIRM_MODAL,
-              modalProps: { title: '删除文件', content: '确定删除这 3 个文件吗？', desc: '可以在回收站找回' },
-            })
+            confirm({ title: '删除文件', content: '确定删除这 3 个文件吗？', desc: '可以在回收站找回' })
           }
         >
           确认框

@@ -4,13 +4,14 @@ import { appQuenta, logPageView, perfMark } from '#shared/tracking/index.ts'
 import { dispatch } from '../store/index.ts'
 import { LoadFailure } from './load-failure.tsx'
 import { usePhoneBindingGate } from './phone-binding-gate.ts'
-import { mainRouter } from './routes/main-router.tsx'
+import { createMainRouter } from './routes/main-router.tsx'
 
 let pageViewReported = false
 
 /** The root of the main window. What its components start comes before its own steps. */
 export function AppRoot() {
   const [offline] = useState(() => !navigator.onLine)
+  const [router] = useState(createMainRouter)
 
   useEffect(() => {
     if (pageViewReported) return
@@ -43,7 +44,7 @@ export function AppRoot() {
 
   return (
     <div className="main-window">
-      <RouterProvider router={mainRouter} useTransitions={false} />
+      <RouterProvider router={router} useTransitions={false} />
       {offline && <LoadFailure text="页面加载失败，请检查你的网络设置" />}
     </div>
   )

@@ -12,21 +12,21 @@ import { followDownloadTrial } from './behaviours/download-trial.ts'
 import { reportFirstLogin } from './behaviours/first-login.ts'
 import { remindInactiveUser } from './behaviours/inactive-user.ts'
 import { provideToFrame } from './frame-parts.ts'
+import { installCapabilities } from './install-capabilities.ts'
 import { createNewFolder } from './lists/file-actions.ts'
 import { subscribeMainEvents } from './main-events.ts'
 import { showDesktopNotification } from './notices/show-desktop-notification.ts'
 import { hasScreen } from './routes/screens.ts'
 import { takeUser } from './take-user.ts'
-import { registerTransferDialogs } from './transfer-dialogs.ts'
 import { followTransfers } from './transfers/frame-state.ts'
 import { refuseOtherDrops } from './uploads/dropped-files.ts'
 import { uploadFile, uploadFolder } from './uploads/upload-actions.ts'
 
 startPage({ onSessionEnded: () => dispatch.user.logout(SESSION_ENDED) })
 takeUser()
+installCapabilities()
 followTransfers()
 refuseOtherDrops()
-registerTransferDialogs()
 provideTransferNotices(showDesktopNotification)
 subscribeMainEvents()
 followDownloadTrial()

@@ -1,3 +1,4 @@
+import type { PushChannel } from '#shared/bridge-methods.ts'
 import type { DownloadInfo } from '#shared/transfers/commands.ts'
 import { openPayPanel } from '../controls/members/open-pay-panel.ts'
 import { bridge } from '../foundation/bridge.ts'
@@ -5,6 +6,7 @@ import { toast } from '../foundation/toast.ts'
 import { loginBus } from '../store/buses.ts'
 import { locateCloudFile, openCloudDir } from '../store/cloud-location.ts'
 import { dispatch, store } from '../store/index.ts'
+import { capabilities, contributed, type WindowCommand } from './capability.ts'
 import { bizActions } from './commands/biz-actions.ts'
 import { handleNoticeClick, type NoticeOpenRequest } from './notices/notice-click.ts'
 import { goToHash, gotoTransportTab, type TabRequest } from './notices/transport-tab.ts'
@@ -27,10 +29,16 @@ export function subscribeMainEvents(): void {
     if (msg && (type === 'error' || type === 'warning' || type === 'success')) toast[type](msg)
   })
   bridge.on('evokeApp:dispatch', payload => {
-    const command = Object.hasOwn(commands, String(payload['name'])) && commands[String(payload['name'])]
+    const all = { ...commands, ...contributed('commands') }
+    const command = Object.hasOwn(all, String(payload['name'])) && all[String(payload['name'])]
     if (command) void command(payload)
     else console.warn('[handleEvokeAppDispatch] miss handle payload', payload)
   })
+  for (const { hears = {} } of capabilities()) {
+    for (const [channel, listener] of Object.entries(hears)) {
+      bridge.on(channel as PushChannel, listener as (payload: unknown) => unknown)
+    }
+  }
   document.addEventListener('visibilitychange', () => {
     if (document.visibilityState === 'visible') void dispatch.tips.updateAllTips()
   })
@@ -54,17 +62,15 @@ function followUploadsOfTheDesktop(): void {
   loginBus.on('login', ask)
 }
 
-type Command = (payload: Record<string, any>) => unknown
-
 function showDownloads(): void {
   dispatch.downloadTask.setActiveTab('running')
   goToHash('#/transport/download')
 }
 
-const pay: Command = ({ entry = 'homepage' }) => openPayPanel({ entry })
+const pay: WindowCommand = ({ entry = 'homepage' }) => openPayPanel({ entry })
 
 /** By the name that the other window sends. */
-const commands: Readonly<Record<string, Command>> = {
+const commands: Readonly<Record<string, WindowCommand>> = {
   hashchange: ({ hash }) => goToHash(hash),
   openPay: pay,
   openCapacity: pay,

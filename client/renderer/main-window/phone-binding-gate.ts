@@ -1,32 +1,26 @@
 import { useEffect } from 'react'
 import { REAL_NAME_EVENTS } from '../foundation/real-name.ts'
-import { MODAL_NAMES } from '../modals/registry.tsx'
+import { openConfirmExit } from '../modals/confirm-modals.tsx'
+import { openRealName } from '../modals/real-name-modal.tsx'
 import { dispatch, store, useSelector } from '../store/index.ts'
 
-const { REAL_NAME, CONFIRM_EXIT } = MODAL_NAMES
 const HELD = 'risk_location'
 
 /** Leaves the user two ways: bind a phone number, or sign out. */
 function holdUntilBound(): void {
-  dispatch.modal.open({
-    name: REAL_NAME,
-    modalProps: {
-      type: HELD,
-      title: '请先绑定手机号，再继续使用网盘',
-      cancelBtnText: '退出登录',
-      isShowCloseIcon: false,
-      onCancel() {
-        dispatch.modal.close({ name: REAL_NAME })
-        dispatch.modal.open({
-          name: CONFIRM_EXIT,
-          modalProps: {
-            cancel() {
-              dispatch.modal.close({ name: CONFIRM_EXIT })
-              holdUntilBound()
-            },
-          },
-        })
-      },
+  openRealName({
+    type: HELD,
+    title: '请先绑定手机号，再继续使用网盘',
+    cancelBtnText: '退出登录',
+    isShowCloseIcon: false,
+    onCancel() {
+      dispatch.modal.close({ name: 'real_name' })
+      openConfirmExit({
+        cancel() {
+          dispatch.modal.close({ name: 'confirm_exit' })
+          holdUntilBound()
+        },
+      })
     },
   })
 }
@@ -36,16 +30,13 @@ function letGo(): void {
   const { user, modal } = store.getState()
   if (!user.uid) return
   for (const { name, visible, modalProps } of modal.modals) {
-    const isOfGate = modalProps['type'] === HELD || (name === CONFIRM_EXIT && modalProps['cancel'])
+    const isOfGate = modalProps['type'] === HELD || (name === 'confirm_exit' && modalProps['cancel'])
     if (visible && isOfGate) dispatch.modal.close({ name })
   }
 }
 
 function askBeforeSharing(): void {
-  dispatch.modal.open({
-    name: REAL_NAME,
-    modalProps: { type: 'share', title: '分享文件前请先绑定手机号' },
-  })
+  openRealName({ type: 'share', title: '分享文件前请先绑定手机号' })
 }
 
 /** Asks for a phone number where the service refuses to go on without one. */

@@ -1,15 +1,9 @@
-import { dispatch } from '../store/index.ts'
+import { defineDialog } from '../modals/dialog.ts'
 import { FastDownloadQuotaModal } from './downloads/fast-quota-modal.tsx'
 import { DownloadFlowNotice, DownloadFlowOverNotice } from './downloads/flow-notices.tsx'
-import { UploadModal } from './uploads/upload-modal.tsx'
-import { UPLOAD_MODAL } from './uploads/upload-requests.ts'
 
-const { registerModal } = dispatch.modal
+// The store opens these two by their names, once the service tells of the traffic.
+defineDialog('notice_download_flow', DownloadFlowNotice)
+defineDialog('notice_download_flowover', DownloadFlowOverNotice)
 
-/** Opened by these names from the store, and from other windows. */
-export function registerTransferDialogs(): void {
-  registerModal({ name: UPLOAD_MODAL, Modal: UploadModal })
-  registerModal({ name: 'notice_download_flow', Modal: DownloadFlowNotice })
-  registerModal({ name: 'notice_download_flowover', Modal: DownloadFlowOverNotice })
-  registerModal({ name: 'search_fast_download_quota', Modal: FastDownloadQuotaModal })
-}
+export const openFastQuota = defineDialog('search_fast_download_quota', FastDownloadQuotaModal)

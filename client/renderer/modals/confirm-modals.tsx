@@ -1,21 +1,16 @@
-import { type CSSProperties, type ReactNode, useState } from 'react'
+import { useState } from 'react'
 import { dispatch, store } from '../store/index.ts'
+import type { Question } from './confirm.ts'
 import './confirm-modals.css'
+import { type DialogProps, defineDialog } from './dialog.ts'
 import { CommonButton, CommonModal } from './frames.tsx'
 
-/** What the registry gives each dialog, beside the properties of its last opening. */
-export interface RegisteredModalProps {
-  readonly visible: boolean
-  readonly modalId: string
-  readonly close: () => void
-}
-
-interface ConfirmExitModalProps extends RegisteredModalProps {
+interface ConfirmExitModalProps extends DialogProps {
   /** For whoever must not simply go on as before. */
   readonly cancel?: () => void
 }
 
-export function ConfirmExitModal({ visible, modalId, close, cancel }: ConfirmExitModalProps) {
+export function ConfirmExitModal({ visible, close, cancel }: ConfirmExitModalProps) {
   const [leaving, setLeaving] = useState(false)
 
   function onCancel() {
@@ -35,7 +30,6 @@ export function ConfirmExitModal({ visible, modalId, close, cancel }: ConfirmExi
   return (
     <CommonModal
       visible={visible}
-      modalId={modalId}
       title="提示"
       width={520}
       wrapClassName="confirm-exit-modal"
@@ -56,51 +50,47 @@ export function ConfirmExitModal({ visible, modalId, close, cancel }: ConfirmExi
   )
 }
 
-interface ConfirmModalProps extends RegisteredModalProps {
-  readonly title?: ReactNode
-  readonly content?: ReactNode
-  /** A second line below a text. */
-  readonly desc?: ReactNode
-  readonly confirmText?: string
-  readonly confirmBtnStyle?: CSSProperties
-  readonly handleConfirm?: () => void
-  readonly handleCancel?: () => void
+/** Asks whether to sign out, and does it. */
+export const openConfirmExit = defineDialog('confirm_exit', ConfirmExitModal)
+
+interface ConfirmModalProps extends DialogProps, Question {
+  readonly onAnswer?: (isConfirmed: boolean) => void
 }
 
 export function ConfirmModal({
   visible,
-  modalId,
   close,
   title,
   content,
   desc,
   confirmText = '确认',
+  cancelText = '取消',
   confirmBtnStyle,
-  handleConfirm,
-  handleCancel,
+  onAnswer,
 }: ConfirmModalProps) {
-  function onOk() {
-    handleConfirm?.()
+  // First away with it: the answer may ask the next question.
+  function answer(isConfirmed: boolean) {
     close()
-  }
-  function onCancel() {
-    handleCancel?.()
-    close()
+    onAnswer?.(isConfirmed)
   }
   return (
     <CommonModal
       visible={visible}
-      modalId={modalId}
       title={title}
       width={560}
       wrapClassName="confirm-default-modal"
-      onCancel={onCancel}
+      onCancel={() => answer(false)}
       footer={
         <div className="confirm-box">
-          <CommonButton className="confirm-default-cancel" onClick={onCancel}>
-            取消
+          <CommonButton className="confirm-default-cancel" onClick={() => answer(false)}>
+            {cancelText}
           </CommonButton>
-          <CommonButton type="primary" className="confirm-default-ok" style={confirmBtnStyle} onClick={onOk}>
+          <CommonButton
+            type="primary"
+            className="confirm-default-ok"
+            style={confirmBtnStyle}
+            onClick={() => answer(true)}
+          >
             {confirmText}
           </CommonButton>
         </div>

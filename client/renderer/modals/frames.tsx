@@ -14,7 +14,6 @@ import {
 import { uploadSwitch } from '#shared/request/index.ts'
 import { shell } from '#shell/page'
 import { CLOSE_PICTURE } from '../icons/pictures.ts'
-import { dispatch } from '../store/index.ts'
 import './frames.css'
 
 /** White under the kit's mask. */
@@ -59,9 +58,8 @@ function Modal(props: ModalProps) {
 }
 
 export interface CommonModalProps extends ModalProps {
-  /** Under which it is registered. */
-  readonly modalId?: string
   readonly visible?: boolean
+  /** What its cross and Esc do, unless `onCancel` says otherwise. */
   readonly close?: () => void
 }
 
@@ -87,11 +85,10 @@ function useMainButton(visible: boolean): RefObject<HTMLDivElement | null> {
   return panel
 }
 
-/** The frame of most registered dialogs: it closes itself by its name. */
+/** The frame of most dialogs. */
 export function CommonModal({
-  modalId,
   visible = false,
-  close: _,
+  close,
   okButtonProps,
   cancelButtonProps,
   ...options
@@ -105,7 +102,7 @@ export function CommonModal({
       cancelText="取消"
       okText="确认"
       open={visible}
-      onCancel={() => dispatch.modal.closeModal({ name: modalId })}
+      onCancel={close}
       okButtonProps={{ className: 'common-modal-button', ...okButtonProps }}
       cancelButtonProps={{ className: 'common-modal-button', ...cancelButtonProps }}
       panelRef={panel}

@@ -4,14 +4,14 @@ import { digitsOnly } from '#shared/formats/texts.ts'
 import { appQuenta } from '#shared/tracking/index.ts'
 import { CLOSE_PICTURE } from '../icons/pictures.ts'
 import { dispatch } from '../store/index.ts'
-import type { RegisteredModalProps } from './confirm-modals.tsx'
+import { type DialogProps, defineDialog } from './dialog.ts'
 import { BaseModal, CommonButton } from './frames.tsx'
 import './real-name-modal.css'
 import { sendSmsCodeForSettingRealName, setRealNameWithSmsCode } from './real-name-requests.ts'
 
 export type RealNameScene = 'share' | 'share_save' | 'risk_location' | 'backup'
 
-interface RealNameModalProps extends RegisteredModalProps {
+interface RealNameModalProps extends DialogProps {
   readonly type?: RealNameScene
   readonly title?: string
   readonly cancelBtnText?: string
@@ -136,6 +136,8 @@ export function RealNameModal({
     </BaseModal>
   )
 }
+
+export const openRealName = defineDialog('real_name', RealNameModal)
 
 /** "138 0000 0001": three, four and four digits. */
 function grouped(mobile: string): string {

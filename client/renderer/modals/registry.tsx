@@ -1,46 +1,23 @@
-import { type ComponentType, useEffect, useEffectEvent } from 'react'
+import { Suspense, useEffect, useState } from 'react'
 import { dispatch, useSelector } from '../store/index.ts'
-import { ConfirmExitModal, ConfirmModal } from './confirm-modals.tsx'
-import { RealNameModal } from './real-name-modal.tsx'
+import type { ModalEntry } from '../store/modal-model.ts'
 
-/** Dialogs that more than one place opens, by the names that the modal model knows them by. */
-export const MODAL_NAMES = {
-  CONFIRM_EXIT: 'confirm_exit',
-  REAL_NAME: 'real_name',
-  CONFIRM_MODAL: 'confirm_modal',
-} as const
-
-interface RegisteredModal {
-  readonly name: string
-  readonly Modal: ComponentType<any>
-}
-
-const registeredModals: readonly RegisteredModal[] = [
-  { name: MODAL_NAMES.CONFIRM_EXIT, Modal: ConfirmExitModal },
-  { name: MODAL_NAMES.REAL_NAME, Modal: RealNameModal },
-  { name: MODAL_NAMES.CONFIRM_MODAL, Modal: ConfirmModal },
-]
-
-export function useRegisterModals(list: readonly RegisteredModal[]): void {
-  const register = useEffectEvent(() => {
-    for (const entry of list) dispatch.modal.registerModal(entry)
-    dispatch.modal.toMount()
-  })
-  useEffect(() => register(), [])
-}
-
-/** Draws every registered dialog, the one opened last on top. Hidden ones stay, so that they can fade out. */
+/** Draws every dialog of the window, the one opened last on top. */
 export function ModalRegistry() {
-  useRegisterModals(registeredModals)
+  useEffect(() => dispatch.modal.toMount(), [])
   const { modals, mount } = useSelector(state => state.modal)
-  if (!mount) return null
-  return modals.map(({ name, Modal, visible, modalProps }) => (
-    <Modal
-      key={name}
-      visible={visible}
-      modalId={name}
-      close={() => dispatch.modal.closeModal({ name })}
-      {...modalProps}
-    />
-  ))
+  return mount && modals.map(entry => <Dialog key={entry.name} {...entry} />)
+}
+
+/** Drawn from its first opening on, so that it can also fade out. */
+function Dialog({ name, Modal, visible, modalProps }: ModalEntry) {
+  const [isNeeded, setNeeded] = useState(false)
+  if (visible && !isNeeded) setNeeded(true)
+  if (!isNeeded) return null
+  const close = () => void dispatch.modal.closeModal({ name })
+  return (
+    <Suspense>
+      <Modal visible={visible} close={close} {...modalProps} />
+    </Suspense>
+  )
 }

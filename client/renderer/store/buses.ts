@@ -34,16 +34,8 @@ export const ROOT_PATH = 'root:path:event'
 /** Asks whether the root folders of backups are still there. */
 export const rootPathBus = new Eventer<{ [ROOT_PATH]: any }>()
 
-export interface ConfirmRequest {
-  title?: unknown
-  content?: unknown
-  onOk?: () => unknown
-  onCancel?: () => unknown
-}
-
 /** Dialogs and previews that any module can ask for without holding a screen. */
 export interface UiActionEvents {
-  openconfirm: ConfirmRequest
   openshare: { readonly method: string; readonly data: any }
   /** A kind of previewer and "_preview" or "_preview_close". */
   [preview: `${string}_preview` | `${string}_preview_close`]: any

@@ -2,7 +2,7 @@ import { Spin } from 'antd'
 import { useEffect, useEffectEvent, useMemo, useRef, useState } from 'react'
 import { envConfig } from '#shared/env-config.ts'
 import { openPayPanel } from '../../controls/members/open-pay-panel.ts'
-import type { RegisteredModalProps } from '../../modals/confirm-modals.tsx'
+import type { DialogProps } from '../../modals/dialog.ts'
 import { CommonModal } from '../../modals/frames.tsx'
 import { useSelector } from '../../store/index.ts'
 import { speedTrackers } from '../task-cards/speed-trackers.ts'
@@ -12,7 +12,7 @@ import './fast-quota-modal.css'
 const FOREIGN = { credentialless: true }
 
 /** What the service says of the month's fast downloads. Its page gets no right but to ask for the cashier. */
-export function FastDownloadQuotaModal({ visible, modalId, close }: RegisteredModalProps) {
+export function FastDownloadQuotaModal({ visible, close }: DialogProps) {
   const quota = useSelector(state => state.downloadTask.privilege.fastDLQuota)
   const { flowPagesUrl = '' } = envConfig
   const [isLoaded, setLoaded] = useState(false)
@@ -45,7 +45,6 @@ export function FastDownloadQuotaModal({ visible, modalId, close }: RegisteredMo
   return (
     <CommonModal
       visible={visible}
-      modalId={modalId}
       title="网盘极速下载说明"
       width={720}
       wrapClassName="search-fast-download-quota-modal"

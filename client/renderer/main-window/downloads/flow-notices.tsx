@@ -3,7 +3,7 @@ import { formatSize } from '#shared/formats/numbers.ts'
 import { appQuenta } from '#shared/tracking/index.ts'
 import { openPayPanel } from '../../controls/members/open-pay-panel.ts'
 import { toast } from '../../foundation/toast.ts'
-import type { RegisteredModalProps } from '../../modals/confirm-modals.tsx'
+import type { DialogProps } from '../../modals/dialog.ts'
 import { CommonModal } from '../../modals/frames.tsx'
 import { useSelector } from '../../store/index.ts'
 import './flow-notices.css'
@@ -19,7 +19,7 @@ function useReports(visible: boolean, name: string) {
 }
 
 /** The user has high-speed traffic for this cycle. */
-export function DownloadFlowNotice({ visible, modalId, close }: RegisteredModalProps) {
+export function DownloadFlowNotice({ visible, close }: DialogProps) {
   const total = useSelector(state => state.downloadTask.downloadFlow?.total ?? 0)
   const report = useReports(visible, 'notice_download_flow')
   function end(button: 'close' | 'ok') {
@@ -30,7 +30,6 @@ export function DownloadFlowNotice({ visible, modalId, close }: RegisteredModalP
   return (
     <CommonModal
       visible={visible}
-      modalId={modalId}
       width={488}
       wrapClassName="notice-download-flow-modal"
       transitionName=""
@@ -49,7 +48,7 @@ export function DownloadFlowNotice({ visible, modalId, close }: RegisteredModalP
 }
 
 /** The high-speed traffic of this cycle is used up. */
-export function DownloadFlowOverNotice({ visible, modalId, close }: RegisteredModalProps) {
+export function DownloadFlowOverNotice({ visible, close }: DialogProps) {
   const report = useReports(visible, 'notice_download_flowover')
   function end(button: 'close' | 'ok') {
     if (button === 'ok') openPayPanel({ entry: 'download_flowover' })
@@ -59,7 +58,6 @@ export function DownloadFlowOverNotice({ visible, modalId, close }: RegisteredMo
   return (
     <CommonModal
       visible={visible}
-      modalId={modalId}
       width={480}
       wrapClassName="notice-download-flowover-modal"
       closable={false}

@@ -2,7 +2,7 @@ import { CustomMonitor, EDriveErrorCode } from '#shared/enumeration.ts'
 import { getErrTextInMessage } from '#shared/errors/error-text.ts'
 import { rendererTracker } from '#shared/tracking/index.ts'
 import { toast } from '../../foundation/toast.ts'
-import type { RegisteredModalProps } from '../../modals/confirm-modals.tsx'
+import type { DialogProps } from '../../modals/dialog.ts'
 import { dispatch } from '../../store/index.ts'
 import { PathSelectorModal } from './folder-picker.tsx'
 
@@ -16,10 +16,10 @@ export interface MoveToRequest {
 export function MoveToModal({
   visible,
   close,
-  fids = [],
+  fids,
   modalTitle = '移动到...',
   onSuccess,
-}: RegisteredModalProps & Partial<MoveToRequest>) {
+}: DialogProps & MoveToRequest) {
   async function move(targetFid: string): Promise<boolean> {
     const monitor = rendererTracker.Monitor(CustomMonitor.mainMove)
     try {

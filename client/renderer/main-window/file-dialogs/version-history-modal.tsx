@@ -6,7 +6,7 @@ import { appQuenta, type QuentaFields } from '#shared/tracking/index.ts'
 import { type FileVersion, getRevisionList, revertRevision } from '../../api/files.ts'
 import { toast } from '../../foundation/toast.ts'
 import { getFileIcon } from '../../icons/file-icons.ts'
-import type { RegisteredModalProps } from '../../modals/confirm-modals.tsx'
+import type { DialogProps } from '../../modals/dialog.ts'
 import { BaseModal } from '../../modals/frames.tsx'
 import restore from './pictures/restore.svg'
 import './version-history-modal.css'
@@ -28,11 +28,11 @@ type Versions =
 export function VersionHistoryModal({
   visible,
   close,
-  fid = '',
+  fid,
   source = 'list',
   trackParams,
   onRestored,
-}: RegisteredModalProps & Partial<VersionHistoryRequest>) {
+}: DialogProps & VersionHistoryRequest) {
   const hasRestored = useRef(false)
 
   const tellOpening = useEffectEvent(() => {

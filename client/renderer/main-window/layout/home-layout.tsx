@@ -3,9 +3,9 @@ import { useEffect, useLayoutEffect, useState } from 'react'
 import { Outlet, useLocation } from 'react-router'
 import { isMac } from '#shared/platform.ts'
 import { ModalRegistry } from '../../modals/registry.tsx'
-import { ShareDialogHost } from '../../modals/share-dialog-host.tsx'
 import { dispatch, useSelector } from '../../store/index.ts'
 import { PlusButton } from '../add-menu/plus-button.tsx'
+import { capabilities } from '../capability.ts'
 import { HeaderToolbar } from '../header/header-toolbar.tsx'
 import { PreviewHostGroup } from '../previews/preview-host-group.tsx'
 import { popoverManager } from '../prompts/popover-manager.ts'
@@ -66,9 +66,12 @@ export function HomeLayout() {
       </div>
       <PlusButton />
       <ModalRegistry />
-      <ShareDialogHost />
       <PreviewHostGroup />
       <NoticeCardStack />
+      {capabilities().flatMap(({ mounted = [] }, place) =>
+        // biome-ignore lint/suspicious/noArrayIndexKey: the list is the same as long as the window lives.
+        mounted.map((Mounted, index) => <Mounted key={`${place}-${index}`} />),
+      )}
     </>
   )
 }

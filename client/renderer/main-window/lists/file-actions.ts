@@ -3,7 +3,7 @@ import { formatTimestamp } from '#shared/formats/times.ts'
 import { appQuenta, type QuentaFields, rendererTracker } from '#shared/tracking/index.ts'
 import type { DriveFile } from '../../api/drive-file.ts'
 import { toast } from '../../foundation/toast.ts'
-import { MODAL_NAMES } from '../../modals/registry.tsx'
+import { confirm } from '../../modals/confirm.ts'
 import { fileListBus } from '../../store/buses.ts'
 import { provideFileActions } from '../../store/file-actions.ts'
 import { dispatch, store } from '../../store/index.ts'
@@ -21,22 +21,14 @@ export function getRecycleDays(): number {
   return days?.recycle_normal_serve_days ?? 10
 }
 
-function askBeforeDelete(): Promise<boolean> {
-  return new Promise(answer => {
-    void dispatch.modal.open({
-      name: MODAL_NAMES.CONFIRM_MODAL,
-      modalProps: {
-        title: '提示',
-        content: '确认删除已选文件',
-        desc: `${getRecycleDays()}天内可在回收站中找回文件，已删除文件不占用网盘空间`,
-        confirmText: '确认删除',
-        confirmBtnStyle: { width: 88 },
-        handleConfirm: () => answer(true),
-        handleCancel: () => answer(false),
-      },
-    })
+const askBeforeDelete = () =>
+  confirm({
+    title: '提示',
+    content: '确认删除已选文件',
+    desc: `${getRecycleDays()}天内可在回收站中找回文件，已删除文件不占用网盘空间`,
+    confirmText: '确认删除',
+    confirmBtnStyle: { width: 88 },
   })
-}
 
 /** Into the recycle bin, after a question. */
 export async function confirmAndDeleteFiles(

@@ -8,7 +8,7 @@ import { dispatch, store } from '../../store/index.ts'
 import { type ListState, saveSortChoice, toListSort } from '../../store/list-view-settings.ts'
 import { createNewFolder } from './file-actions.ts'
 import type { ListDescription, ListRequest, SortOrder } from './list-description.ts'
-import { type Operation, operations } from './operations.ts'
+import type { Operation, Operations } from './operations.ts'
 import {
   clickRow,
   isAdding,
@@ -36,6 +36,7 @@ export class ListControl {
   /** What its rows belong to: a folder, a search text. */
   readonly place: string
   private readonly request: ListRequest
+  private readonly operations: Operations
   private anchor = ''
   private cursor = ''
   /** The view on screen brings a row into sight. */
@@ -45,7 +46,9 @@ export class ListControl {
   /** From a row to the one above or below it, where lines end early. */
   lineStep?: ((index: number, direction: 1 | -1) => number) | undefined
 
-  constructor(description: ListDescription, place: string, request: ListRequest) {
+  /** `operations`: what can be done with files of any list. */
+  constructor(description: ListDescription, place: string, request: ListRequest, operations: Operations) {
+    this.operations = operations
     this.description = description
     this.place = place
     this.request = request
@@ -222,7 +225,8 @@ export class ListControl {
   // Commands
 
   readonly operationOf = (key: MenuCommand): Operation | undefined =>
-    this.description.operations?.[key] ?? (Object.hasOwn(operations, key) ? operations[key] : undefined)
+    this.description.operations?.[key] ??
+    (Object.hasOwn(this.operations, key) ? this.operations[key] : undefined)
 
   readonly canOperate = (key: MenuCommand, files = this.selected): boolean => {
     const operation = this.operationOf(key)
@@ -233,10 +237,13 @@ export class ListControl {
   readonly open = (record: DriveFile, source: CommandSource = 'list') =>
     this.operate('open', { files: [record], source })
 
-  readonly operate = (key: MenuCommand, { files = this.selected, source }: OperateOptions) => {
-    const [target] = files
+  readonly operate = async (key: MenuCommand, { files: rows = this.selected, source }: OperateOptions) => {
     const operation = this.operationOf(key)
-    if (!this.state || !target || !operation) return
+    if (!this.state || rows.length === 0 || !operation) return
+    const { gather } = this.description
+    const files = gather && !operation.takesRows ? await gather(rows) : rows
+    const target = files?.[0]
+    if (!target) return
     rendererTracker.Monitor(CustomMonitor.menuAction, { forceNew: true }).success({
       msg: `${key}:操作`,
       wl_avgv1: files.length,
@@ -247,7 +254,7 @@ export class ListControl {
       c5: target.file_name,
       bl1: files.map(({ file_name, fid }) => `${file_name}\`${fid}`).join(';'),
     })
-    void operation.run({ files, list: this, source })
+    await operation.run({ files, list: this, source })
   }
 
   /** With a key one reaches what the menu of the selection offers. */

@@ -3,7 +3,7 @@ import type { MenuCommand } from '#shared/navigation/lists.ts'
 import type { DriveFile } from '../../api/drive-file.ts'
 import type { ListKey } from '../../store/file-model-state.ts'
 import type { ListState } from '../../store/list-view-settings.ts'
-import type { Operation } from './operations.ts'
+import type { Operations } from './operations.ts'
 import type { FileList } from './use-file-list.ts'
 
 /** What a list asks the service for, beside its type. */
@@ -57,8 +57,10 @@ export interface ListDescription {
   readonly arrange?: (state: ListState) => readonly DriveFile[]
   /** The keys of what such a row is made of: it is selected when they all are. */
   readonly partsOf?: (record: DriveFile) => readonly string[] | undefined
+  /** All files that rows stand for, where a row is more than a file. Undefined: not to be had, and the user knows. */
+  readonly gather?: (rows: readonly DriveFile[]) => Promise<readonly DriveFile[] | undefined>
   /** Commands that mean something else here. */
-  readonly operations?: { readonly [Key in MenuCommand]?: Operation }
+  readonly operations?: Operations
   /** The header counts the selected rows also while there are none. */
   readonly hasCount?: boolean
   /** The name comes before them. */

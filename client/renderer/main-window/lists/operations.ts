@@ -17,7 +17,6 @@ import { dispatch, store } from '../../store/index.ts'
 import { buildFolderPath } from '../../store/list-route.ts'
 import { downloadSelectedFiles } from '../downloads/download-files.ts'
 import { openMoveTo, openVersionHistory } from '../file-dialogs/open-dialogs.ts'
-import { recoverFiles, removeForGood } from '../recycle/recycle-actions.ts'
 import { confirmAndDeleteFiles } from './file-actions.ts'
 import { canOpenFile, isFolder } from './file-kinds.ts'
 import type { CommandSource, ListControl } from './list-control.ts'
@@ -31,6 +30,8 @@ export interface OperationRequest {
 }
 
 export interface Operation {
+  /** It works with the rows themselves. Others get the files that these stand for, all of them. */
+  readonly takesRows?: boolean
   /** Menus leave it out where this says no. */
   isOffered?(files: readonly DriveFile[], list: ListControl): boolean
   /** Menus of the selection show it in grey where this says no. */
@@ -40,13 +41,17 @@ export interface Operation {
 
 const isSingle = ({ length }: readonly DriveFile[]) => length === 1
 
-/** All that can be done with files of a list. What joins here appears in every menu that names it. */
-export const operations: { readonly [Key in MenuCommand]?: Operation } = {
+export type Operations = { readonly [Key in MenuCommand]?: Operation }
+
+/** What every list can do with files. Capabilities add theirs; each appears in every menu that names it. */
+export const operations: Operations = {
   open: {
+    takesRows: true,
     isEnabled: files => isSingle(files) && canOpenFile(files[0]!),
     run: ({ files, list, source }) => openFile(files[0]!, list, source),
   },
   openFilePath: {
+    takesRows: true,
     isEnabled: isSingle,
     // Its own folder is on screen.
     isOffered: (_files, { description }) => description.listType !== EListType.ALL,
@@ -63,6 +68,7 @@ export const operations: { readonly [Key in MenuCommand]?: Operation } = {
     },
   },
   edit: {
+    takesRows: true,
     isEnabled: isSingle,
     run({ files: [file], list, source }) {
       rendererTracker.Monitor(CustomMonitor.mainRename, { forceNew: true })
@@ -72,10 +78,12 @@ export const operations: { readonly [Key in MenuCommand]?: Operation } = {
     },
   },
   move: {
-    run({ files, source }) {
+    run({ files, list, source }) {
       rendererTracker.Monitor(CustomMonitor.mainMove, { forceNew: true })
       trackMove(files, { source })
-      openMoveTo({ fids: files.map(({ fid }) => fid) })
+      // The store finds moved files among its rows, but not what a row stands for.
+      const onSuccess = list.description.gather && (() => void list.load())
+      openMoveTo({ fids: files.map(({ fid }) => fid), ...(onSuccess && { onSuccess }) })
     },
   },
   history: {
@@ -86,8 +94,6 @@ export const operations: { readonly [Key in MenuCommand]?: Operation } = {
       openVersionHistory({ fid: files[0]!.fid, source, trackParams, onRestored: list.load })
     },
   },
-  recover: { run: ({ files }) => recoverFiles(files) },
-  confirmRemove: { run: ({ files }) => removeForGood(files) },
 }
 
 function openFile(record: DriveFile, list: ListControl, source: CommandSource): void {

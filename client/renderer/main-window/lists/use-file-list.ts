@@ -6,8 +6,10 @@ import type { DriveFile } from '../../api/drive-file.ts'
 import { placeOf } from '../../store/file-model-loaders.ts'
 import { dispatch, useSelector } from '../../store/index.ts'
 import { createListState, EViewMode, type ListState } from '../../store/list-view-settings.ts'
+import { contributed } from '../capability.ts'
 import { ListControl } from './list-control.ts'
 import type { ListDescription } from './list-description.ts'
+import { operations } from './operations.ts'
 import { useListNews } from './use-list-news.ts'
 import { usePageView } from './use-page-view.ts'
 
@@ -31,7 +33,10 @@ export function useFileList(description: ListDescription): FileList {
   const request = description.request(pathname, new URLSearchParams(search))
   const place = placeOf({ listType, ...request })
   // biome-ignore lint/correctness/useExhaustiveDependencies: the place tells all that the request does.
-  const control = useMemo(() => new ListControl(description, place, request), [description, place])
+  const control = useMemo(
+    () => new ListControl(description, place, request, { ...operations, ...contributed('operations') }),
+    [description, place],
+  )
 
   useLayoutEffect(() => {
     const options = { w_succ1: 0, w_succ2: 0, c2: 'didmount', c4: listType }

@@ -4,6 +4,7 @@ import { fetchFileInfo } from '../../api/files.ts'
 import { openPayPanel } from '../../controls/members/open-pay-panel.ts'
 import { bridge } from '../../foundation/bridge.ts'
 import { dispatch, store } from '../../store/index.ts'
+import { contributed } from '../capability.ts'
 import { canPreview } from '../previews/open-preview.ts'
 import { openTask } from './open-task.ts'
 import { gotoTransportTab, navigateTo } from './transport-tab.ts'
@@ -56,7 +57,8 @@ const actions: { readonly [Type in NotificationType]?: (notice: NoticeOpenReques
 
 export function handleNoticeClick(notice: NoticeOpenRequest): void {
   const { type = '' } = notice
-  const action = Object.hasOwn(actions, type) ? actions[type as NotificationType] : undefined
+  const all = { ...actions, ...contributed('notices') }
+  const action = Object.hasOwn(all, type) ? all[type as NotificationType] : undefined
   if (action) void action(notice)
   else navigateTo('/list/all')
   bridge.invoke('sys.closeWindow', { name: 'notification' }).catch(() => {})

@@ -6,6 +6,7 @@ import type { DriveFile } from '../../api/drive-file.ts'
 import { toast } from '../../foundation/toast.ts'
 import { uiActionBus } from '../../store/buses.ts'
 import { type PreviewRequest, provideFileActions } from '../../store/file-actions.ts'
+import { contributed } from '../capability.ts'
 import { canOpenFile, isFolder, isRichTextPreview } from '../lists/file-kinds.ts'
 
 export const EPreviewHostType = {
@@ -19,8 +20,10 @@ export const EPreviewHostType = {
 } as const
 export type EPreviewHostType = (typeof EPreviewHostType)[keyof typeof EPreviewHostType]
 
-/** Kinds with a host in `PreviewHostGroup`. Files of the others can't be shown. */
-const HOSTED_KINDS: ReadonlySet<EPreviewHostType | null> = new Set([EPreviewHostType.IMAGE])
+/** Pictures are shown by the window itself, other kinds by the capabilities that it has. */
+export function isHosted(kind: EPreviewHostType | null): kind is EPreviewHostType {
+  return kind === EPreviewHostType.IMAGE || (kind !== null && Object.hasOwn(contributed('previewers'), kind))
+}
 
 const ready = new Set<EPreviewHostType>()
 /** Requests that came before their host was mounted. */
@@ -53,13 +56,13 @@ export function previewKindOf(record: DriveFile): EPreviewHostType | null {
 
 /** Files of other kinds can only be found or downloaded. */
 export function canPreview(record: DriveFile): boolean {
-  return HOSTED_KINDS.has(previewKindOf(record)) && !isFolder(record)
+  return isHosted(previewKindOf(record)) && !isFolder(record)
 }
 
 export function openPreview(request: PreviewRequest): void {
   const { record, showToast = true, needLog, fileListSource = '' } = request
   const kind = previewKindOf(record)
-  if (!kind || !HOSTED_KINDS.has(kind)) {
+  if (!isHosted(kind)) {
     if (showToast) toast.error('暂不支持在线预览，我们会持续优化，敬请期待')
   } else if (ready.has(kind)) uiActionBus.emit(`${kind}_preview`, request)
   else waiting.push([kind, request])

@@ -17,7 +17,7 @@ import { TableHeader } from '../lists/views/table-header.tsx'
 import { TableView } from '../lists/views/table-view.tsx'
 import { isPictureRecord, RecordIcon } from './record-cells.tsx'
 import './record-list.css'
-import { recordOperations } from './record-operations.ts'
+import { gatherFiles, recordOperations } from './record-operations.ts'
 
 /** All rows of this list are records. */
 const asRow = (record: DriveFile) => record as RecentRow
@@ -69,6 +69,7 @@ const recentRecords: Omit<ListDescription, 'request' | 'renderEmpty'> = {
   rowKey: row => asRow(row).rowId,
   arrange,
   partsOf: row => (asRow(row).isGroup ? partIdsOf(asRow(row)) : undefined),
+  gather: gatherFiles,
   operations: recordOperations,
   columns,
   rowHeight: 56,

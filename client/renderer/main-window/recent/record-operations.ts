@@ -1,13 +1,7 @@
 import { CustomMonitor } from '#shared/enumeration.ts'
 import { EFileTypeKey } from '#shared/file-types/keys.ts'
 import { getFileTypeKey } from '#shared/file-types/type-key.ts'
-import {
-  appQuenta,
-  rendererTracker,
-  trackFileListClick,
-  trackFileListView,
-  trackMove,
-} from '#shared/tracking/index.ts'
+import { appQuenta, rendererTracker, trackFileListClick, trackFileListView } from '#shared/tracking/index.ts'
 import type { DriveFile } from '../../api/drive-file.ts'
 import { loadAllRecordFiles } from '../../api/recent.ts'
 import { toast } from '../../foundation/toast.ts'
@@ -15,8 +9,6 @@ import { dispatch } from '../../store/index.ts'
 import { buildFolderPath } from '../../store/list-route.ts'
 import { isRecentRow, type RecentRow } from '../../store/recent-rows.ts'
 import { recentSettingsStore } from '../../store/recent-settings.ts'
-import { downloadSelectedFiles } from '../downloads/download-files.ts'
-import { openMoveTo } from '../file-dialogs/open-dialogs.ts'
 import { canOpenFile, isFolder, isHighRisk } from '../lists/file-kinds.ts'
 import type { CommandSource } from '../lists/list-control.ts'
 import type { ListDescription } from '../lists/list-description.ts'
@@ -27,8 +19,8 @@ const TAB = 'recent_tab'
 /** A quick answer needs no notice. */
 const NOTICE_AFTER_MS = 1000
 
-/** All files of the rows' records, in their order. Undefined when they could not be had; the user has been told. */
-async function gatherFiles(rows: readonly DriveFile[]): Promise<readonly DriveFile[] | undefined> {
+/** All files of the rows' records, also those that the list doesn't hold, in their order. */
+export async function gatherFiles(rows: readonly DriveFile[]): Promise<readonly DriveFile[] | undefined> {
   let endLoading: (() => void) | undefined
   const timer = setTimeout(() => {
     endLoading = toast.loading('正在获取文件列表~')
@@ -91,9 +83,10 @@ const single = (rows: readonly DriveFile[]): RecentRow | undefined => {
 
 const isOpenable = (file: DriveFile) => canOpenFile(file) && !isHighRisk(file.risk_type)
 
-/** What commands mean for records: they take all files of one, also those that the list doesn't hold. */
+/** What commands mean for records. */
 export const recordOperations: ListDescription['operations'] = {
   open: {
+    takesRows: true,
     isEnabled: rows =>
       rows.length === 1 &&
       isRecentRow(rows[0]!) &&
@@ -101,30 +94,17 @@ export const recordOperations: ListDescription['operations'] = {
     run: ({ files: [row], source }) => isRecentRow(row!) && openRecord(row, { source }),
   },
   openFilePath: {
+    takesRows: true,
     isEnabled: rows => single(rows)?.record.files.length === 1,
     run: request => operations.openFilePath!.run(request),
   },
   edit: {
+    takesRows: true,
     isEnabled(rows) {
       const row = single(rows)
       return row !== undefined && getFileTypeKey(row.record.files[0]!) !== EFileTypeKey.IMAGE
     },
     run: request => operations.edit!.run(request),
-  },
-  down: {
-    async run({ files: rows, source }) {
-      const files = await gatherFiles(rows)
-      if (files) await downloadSelectedFiles(files, { source })
-    },
-  },
-  move: {
-    async run({ files: rows, list, source }) {
-      rendererTracker.Monitor(CustomMonitor.mainMove, { forceNew: true })
-      const files = await gatherFiles(rows)
-      if (!files) return
-      trackMove(files, { source })
-      openMoveTo({ fids: files.map(({ fid }) => fid), onSuccess: () => void list.load() })
-    },
   },
 }
 

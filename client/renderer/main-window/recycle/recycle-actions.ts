@@ -3,7 +3,7 @@ import { appQuenta } from '#shared/tracking/index.ts'
 import type { DriveFile } from '../../api/drive-file.ts'
 import { openPayPanel } from '../../controls/members/open-pay-panel.ts'
 import { toast } from '../../foundation/toast.ts'
-import { MODAL_NAMES } from '../../modals/registry.tsx'
+import { confirm } from '../../modals/confirm.ts'
 import { dispatch } from '../../store/index.ts'
 
 const CONFIRM_LOOK = {
@@ -63,36 +63,30 @@ export function recoverFiles(files: readonly DriveFile[]): Promise<void> {
   })
 }
 
-function ask(title: string, content: string, confirmText: string, handleConfirm: () => void): void {
-  void dispatch.modal.open({
-    name: MODAL_NAMES.CONFIRM_MODAL,
-    modalProps: { title, content, confirmText, confirmBtnStyle: CONFIRM_LOOK, handleConfirm },
-  })
-}
+const ask = (title: string, content: string, confirmText: string) =>
+  confirm({ title, content, confirmText, confirmBtnStyle: CONFIRM_LOOK })
 
 /** For good, after a question. */
-export function removeForGood(files: readonly DriveFile[]): void {
+export async function removeForGood(files: readonly DriveFile[]): Promise<void> {
   const num = files.length
   appQuenta.click('clean_file_click', { c: 'function', d: 'clean_file', num })
-  ask('删除文件', '确定删除该文件？', '确认删除', () => {
-    void runWithMessages({
-      verb: '删除',
-      success: '已删除选中文件',
-      name: 'clean_file',
-      num,
-      run: () => dispatch.file.deleteRecycleFile(recordsOf(files)),
-    })
+  if (!(await ask('删除文件', '确定删除该文件？', '确认删除'))) return
+  await runWithMessages({
+    verb: '删除',
+    success: '已删除选中文件',
+    name: 'clean_file',
+    num,
+    run: () => dispatch.file.deleteRecycleFile(recordsOf(files)),
   })
 }
 
-export function clearRecycleBin(): void {
+export async function clearRecycleBin(): Promise<void> {
   appQuenta.click('clean_all_click', { c: 'function', d: 'clean_all' })
-  ask('清空回收站', '确定清空回收站所有文件？', '确认清空', () => {
-    void runWithMessages({
-      verb: '清空',
-      success: '已清空全部文件',
-      name: 'clean_all',
-      run: () => dispatch.file.clearRecycleBin(),
-    })
+  if (!(await ask('清空回收站', '确定清空回收站所有文件？', '确认清空'))) return
+  await runWithMessages({
+    verb: '清空',
+    success: '已清空全部文件',
+    name: 'clean_all',
+    run: () => dispatch.file.clearRecycleBin(),
   })
 }

@@ -3,26 +3,29 @@ import type { Section } from '../frame-parts.ts'
 import { HomeLayout } from '../layout/home-layout.tsx'
 import { ListLayout, TransportLayout } from '../layout/section-layouts.tsx'
 import { RouteErrorPage } from './route-error-page.tsx'
-import { screens } from './screens.ts'
+import { screensOf } from './screens.ts'
 
 /** A section that has screens; its own address shows the first of them. */
 function section(path: Section, Component: RouteObject['Component'], start: string): RouteObject[] {
   const index: RouteObject = { index: true, element: <Navigate to={start} replace /> }
-  return screens[path].length ? [{ path, Component, children: [index, ...screens[path]] }] : []
+  const screens = screensOf(path)
+  return screens.length ? [{ path, Component, children: [index, ...screens] }] : []
 }
 
-export const mainRoutes: RouteObject[] = [
-  {
-    path: '/',
-    Component: HomeLayout,
-    ErrorBoundary: RouteErrorPage,
-    children: [
-      { index: true, element: <Navigate to="/list/all" replace /> },
-      ...section('list', ListLayout, '/list/all'),
-      ...section('transport', TransportLayout, '/transport/upload'),
-      ...(screens.backup.length ? [{ path: 'backup', children: [...screens.backup] }] : []),
-    ],
-  },
-]
-
-export const mainRouter = createHashRouter(mainRoutes)
+/** Once all capabilities are installed. */
+export function createMainRouter() {
+  const backup = screensOf('backup')
+  return createHashRouter([
+    {
+      path: '/',
+      Component: HomeLayout,
+      ErrorBoundary: RouteErrorPage,
+      children: [
+        { index: true, element: <Navigate to="/list/all" replace /> },
+        ...section('list', ListLayout, '/list/all'),
+        ...section('transport', TransportLayout, '/transport/upload'),
+        ...(backup.length ? [{ path: 'backup', children: backup }] : []),
+      ],
+    },
+  ])
+}

@@ -1,19 +1,18 @@
 import { matchRoutes, type RouteObject } from 'react-router'
+import { capabilities } from '../capability.ts'
 import type { Section } from '../frame-parts.ts'
 import { ListScreen } from '../lists/list-screen.tsx'
 import { PicturesScreen } from '../pictures-by-date/pictures-screen.tsx'
 import { RecentHome } from '../recent/recent-home.tsx'
 import { RecentSubScreen } from '../recent/recent-sub-screen.tsx'
-import { RecycleScreen } from '../recycle/recycle-screen.tsx'
 import { DownloadPanel } from '../transfers/panels/download-panel.tsx'
 import { UploadPanel } from '../transfers/panels/upload-panel.tsx'
 
 /**
- * What is drawn for each address, by the section it lies in. A line here gives a screen its route, and its entry in the
- * siders. Neighbours with the same `Component` keep it: it changes its list without being drawn anew. What is seldom
- * opened may be `lazy(() => import(…))`.
+ * The drive's own lists and the transfers; all other screens come with their capability. Neighbours with the same
+ * `Component` keep it: it changes its list without being drawn anew.
  */
-export const screens: Readonly<Record<Section, readonly RouteObject[]>> = {
+const ownScreens: Readonly<Record<Section, readonly RouteObject[]>> = {
   list: [
     { path: 'all/*', Component: ListScreen },
     { path: 'recent', Component: RecentHome },
@@ -25,7 +24,6 @@ export const screens: Readonly<Record<Section, readonly RouteObject[]>> = {
     { path: 'bt', Component: ListScreen },
     { path: 'search', Component: ListScreen },
     { path: 'save/*', Component: ListScreen },
-    { path: 'recycle', Component: RecycleScreen },
   ],
   transport: [
     { path: 'upload', Component: UploadPanel },
@@ -34,9 +32,18 @@ export const screens: Readonly<Record<Section, readonly RouteObject[]>> = {
   backup: [],
 }
 
-const routes = Object.entries(screens).map(([path, children]) => ({ path, children: [...children] }))
+/** What is drawn for each address of a section. */
+export function screensOf(section: Section): RouteObject[] {
+  return [...ownScreens[section], ...capabilities().flatMap(({ screens }) => screens?.[section] ?? [])]
+}
+
+let routes: RouteObject[] | undefined
 
 /** Whether an address like "/list/video" leads anywhere. */
 export function hasScreen(path: string): boolean {
+  routes ??= (['list', 'transport', 'backup'] as const).map(section => ({
+    path: section,
+    children: screensOf(section),
+  }))
   return (matchRoutes(routes, path)?.length ?? 0) > 1
 }

@@ -2,7 +2,7 @@ import { useEffect, useRef, useState } from 'react'
 import { appQuenta } from '#shared/tracking/index.ts'
 import { checkUploadPosition } from '#shared/transfers/upload-position.ts'
 import { safeFiles } from '../../foundation/files.ts'
-import type { RegisteredModalProps } from '../../modals/confirm-modals.tsx'
+import type { DialogProps } from '../../modals/dialog.ts'
 import { CommonButton, CommonModal } from '../../modals/frames.tsx'
 import { useSelector } from '../../store/index.ts'
 import { getHashPath } from '../../store/list-route.ts'
@@ -19,13 +19,13 @@ interface Folder {
   readonly path: string
 }
 
-interface UploadModalProps extends RegisteredModalProps {
+interface UploadModalProps extends DialogProps {
   readonly title?: string
   readonly uploadData?: UploadRequest
 }
 
 /** Asks before files go up that came without the upload buttons, and says where they will be. */
-export function UploadModal({ visible, modalId, close, title = '文件上传', uploadData }: UploadModalProps) {
+export function UploadModal({ visible, close, title = '文件上传', uploadData }: UploadModalProps) {
   const { filePaths = [], pFid = '0', isDefault = false, fullPath = '', source } = uploadData ?? {}
   const { enable, where } = useSelector(state => state.preference.uploadPosition)
   const isStillThere = useStillThere(where, visible)
@@ -60,7 +60,6 @@ export function UploadModal({ visible, modalId, close, title = '文件上传', u
   return (
     <CommonModal
       visible={visible}
-      modalId={modalId}
       title={title}
       width={550}
       wrapClassName="upload-modal"

@@ -1,7 +1,8 @@
 import { afterEach, beforeEach, expect, it, vi } from 'vitest'
 import { dispatch, store } from '../../store/index.ts'
-import { openUploadModal, queueUploadModal, UPLOAD_MODAL, type UploadRequest } from './upload-requests.ts'
+import { openUploadModal, queueUploadModal, type UploadRequest } from './upload-requests.ts'
 
+const UPLOAD_MODAL = 'upload'
 const from = (source: string, pFid?: string): UploadRequest => ({
   filePaths: [`/home/${source}`],
   isDefault: pFid === undefined,
@@ -16,7 +17,6 @@ const close = () => dispatch.modal.hide(UPLOAD_MODAL)
 
 beforeEach(() => {
   vi.useFakeTimers()
-  dispatch.modal.registerModal({ name: UPLOAD_MODAL, Modal: () => null })
   close()
 })
 afterEach(() => vi.useRealTimers())

@@ -1,4 +1,6 @@
-import { dispatch, store } from '../../store/index.ts'
+import { defineDialog } from '../../modals/dialog.ts'
+import { store } from '../../store/index.ts'
+import { UploadModal } from './upload-modal.tsx'
 
 /** Files of this computer that the user wants in his drive; a dialog asks him where. */
 export interface UploadRequest {
@@ -12,7 +14,8 @@ export interface UploadRequest {
   readonly source?: string
 }
 
-export const UPLOAD_MODAL = 'upload'
+const UPLOAD_MODAL = 'upload'
+const openUpload = defineDialog(UPLOAD_MODAL, UploadModal)
 
 /** One drop or paste can be reported by several places within this time. */
 const GATHER_MS = 200
@@ -25,8 +28,7 @@ const waiting: UploadRequest[] = []
 const isOpen = () =>
   store.getState().modal.modals.some(({ name, visible }) => name === UPLOAD_MODAL && visible)
 
-const open = (uploadData: UploadRequest) =>
-  void dispatch.modal.openModalImmediately({ name: UPLOAD_MODAL, modalProps: { uploadData } })
+const open = (uploadData: UploadRequest) => openUpload({ uploadData })
 
 /** What the user drops or pastes in this window. */
 export function openUploadModal(request: UploadRequest): void {

@@ -4,7 +4,7 @@ import { appQuenta } from '#shared/tracking/index.ts'
 import { openPayPanel } from '../../controls/members/open-pay-panel.ts'
 import { useVipDisplayInfo } from '../../controls/members/vip-display-info.ts'
 import { bridge } from '../../foundation/bridge.ts'
-import { MODAL_NAMES } from '../../modals/registry.tsx'
+import { openConfirmExit } from '../../modals/confirm-modals.tsx'
 import { getMemberBanner, getRightPicture } from '../../pictures/pictures.ts'
 import { dispatch } from '../../store/index.ts'
 import { getMemberPanel } from './member-panel.ts'
@@ -39,7 +39,7 @@ export function UserInfoPanel({ handleClose }: UserInfoPanelProps) {
 
   function signOut() {
     handleClose()
-    dispatch.modal.openModalImmediately({ name: MODAL_NAMES.CONFIRM_EXIT, modalProps: {} })
+    openConfirmExit()
   }
 
   return (

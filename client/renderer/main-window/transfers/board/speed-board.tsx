@@ -7,8 +7,9 @@ import { WORKING_STATUSES } from '#shared/transfers/task-tables.ts'
 import { openPayPanel } from '../../../controls/members/open-pay-panel.ts'
 import { Glyph } from '../../../pictures/glyph.tsx'
 import { useCalmSelector } from '../../../store/calm-selector.ts'
-import { dispatch, useSelector } from '../../../store/index.ts'
+import { useSelector } from '../../../store/index.ts'
 import { speedTrackers } from '../../task-cards/speed-trackers.ts'
+import { openFastQuota } from '../../transfer-dialogs.ts'
 import { getDisplaySpeed } from '../rows/task-texts.ts'
 import { useBeat } from '../use-beat.ts'
 import type { TransferUserLook } from '../user-look.ts'
@@ -120,7 +121,7 @@ function SpeedLimit({ isRunning }: { readonly isRunning: boolean }) {
 
   function explain() {
     speedTrackers.bottomSpeedIntro(about)
-    void dispatch.modal.openModalImmediately({ name: 'search_fast_download_quota' })
+    openFastQuota()
   }
   function buy() {
     speedTrackers.bottomSpeedMember(about)

@@ -1,5 +1,5 @@
 import { clsx } from 'clsx'
-import { dispatch } from '../../../store/index.ts'
+import { confirm } from '../../../modals/confirm.ts'
 import './bulk-task-actions.css'
 
 interface BulkTaskActionsProps {
@@ -16,12 +16,9 @@ export function BulkTaskActions({
   onPauseAll,
   onRemoveAll,
 }: BulkTaskActionsProps) {
-  const askAndRemove = () =>
-    void dispatch.modal.openConfirmModal({
-      title: '提示',
-      content: '确定要删除全部任务？',
-      onOk: onRemoveAll,
-    })
+  async function askAndRemove() {
+    if (await confirm({ title: '提示', content: '确定要删除全部任务？' })) onRemoveAll()
+  }
   const items = clearAll
     ? [{ text: '清空全部记录', run: askAndRemove }]
     : [

@@ -1,0 +1,5 @@
+import type { Capability } from './capability.ts'
+import { recycleBin } from './recycle/index.ts'
+
+/** All that the window can do beside the drive's lists and the transfers: a line each. */
+export const allCapabilities: readonly Capability[] = [recycleBin]

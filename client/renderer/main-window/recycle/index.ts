@@ -1,0 +1,12 @@
+import type { Capability } from '../capability.ts'
+import { recoverFiles, removeForGood } from './recycle-actions.ts'
+import { RecycleScreen } from './recycle-screen.tsx'
+
+/** What was deleted, and the ways back and out. */
+export const recycleBin: Capability = {
+  screens: { list: [{ path: 'recycle', Component: RecycleScreen }] },
+  operations: {
+    recover: { run: ({ files }) => recoverFiles(files) },
+    confirmRemove: { run: ({ files }) => removeForGood(files) },
+  },
+}

@@ -1,0 +1,25 @@
+import type { CSSProperties, ReactNode } from 'react'
+import { ConfirmModal } from './confirm-modals.tsx'
+import { defineDialog } from './dialog.ts'
+
+export interface Question {
+  readonly title?: ReactNode
+  readonly content?: ReactNode
+  /** A second line below a text. */
+  readonly desc?: ReactNode
+  readonly confirmText?: string
+  readonly cancelText?: string
+  readonly confirmBtnStyle?: CSSProperties
+}
+
+const open = defineDialog('confirm_modal', ConfirmModal)
+let answerOpen: ((isConfirmed: boolean) => void) | undefined
+
+/** Whether the user agrees. A question that another one takes the place of counts as refused. */
+export function confirm(question: Question): Promise<boolean> {
+  answerOpen?.(false)
+  return new Promise(answer => {
+    answerOpen = answer
+    open({ ...question, onAnswer: answer })
+  })
+}
