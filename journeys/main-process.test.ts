@@ -91,12 +91,12 @@ it('opens a child window with its start data, and relays between windows', async
   expect(await child.evaluate(() => location.search)).toBe('?tab=about')
   expect(await child.evaluate(() => navigator.userAgent)).toMatch(/ Channel\/\S+ AppVersion\/1\.8\.8$/)
 
-  // It is one window, which shows what was asked for last.
+  // It is one window, which shows what was asked for last and keeps its start data.
   for (const tab of ['update', 'about']) {
     await open({ tab }, 'never arrives')
     await until(tab, () => child.evaluate(tab => location.search.endsWith(tab), tab))
   }
-  expect(await heard(child, 'browser:init')).toEqual([])
+  expect(await heard(child, 'browser:init')).toEqual([{ a: [1, null] }])
 
   await child.evaluate(() => client.bridge.browser.toTab('trash'))
   await until('the message', async () => (await heard(main, 'browser:toTab')).length)
@@ -109,6 +109,19 @@ it('opens a child window with its start data, and relays between windows', async
   )
   await until('the other message', async () => (await heard(child, 'evokeApp:dispatch')).length)
   expect(await heard(main, 'evokeApp:dispatch')).toEqual([])
+})
+
+it("a title bar's buttons act on its own window, whichever has the focus", async () => {
+  const main = await running.page(MAIN)
+  const minimised = () => main.evaluate(() => client.bridge.invoke('app.getIsMinimized'))
+  const ask = (method: 'app.minimize' | 'biz.focusMainWin') =>
+    main.evaluate(method => client.bridge.invoke(method), method)
+  const child = await running.page(PREFERENCE)
+  await child.evaluate(() => client.bridge.invoke('app.minimize'))
+  expect(await minimised()).toBe(false)
+  await ask('app.minimize')
+  expect(await minimised()).toBe(true)
+  await ask('biz.focusMainWin')
 })
 
 it('a preference changed in one window reaches the others and outlives the client', async () => {

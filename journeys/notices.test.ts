@@ -14,7 +14,10 @@ let notices: NotificationWindows
 
 beforeAll(async () => {
   // Whatever the notice's page asks for, it stays until the journey closes it.
-  test = await startShellForTest({ answer: () => null })
+  test = await startShellForTest({
+    answer: () => null,
+    startRecord: ({ windowId }) => ({ initData: windowManager.initDataOf(windowId) }),
+  })
   const mainWindows = new MainWindowsStoreHelper(console)
   const pageMessages = new PageMessageHub()
   windowManager = new WindowManager({ shell: test.shell, log: console, mainWindows, pageMessages })

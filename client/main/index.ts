@@ -7,7 +7,7 @@ import type { Environment, Main } from './main.ts'
 import { APP_NAME } from './start/app-name.ts'
 import { openShell } from './start/open-shell.ts'
 import { parseArgv, splitCommandLine } from './start/parse-argv.ts'
-import { runQuitSteps, runStartSteps } from './start/steps.ts'
+import { runQuitSteps, runStartSteps, stepsOf } from './start/steps.ts'
 import { memoryStore } from './stores/stores.ts'
 
 /** How long waiting work may hold back the end of the process, and then the closing of the windows. */
@@ -43,7 +43,7 @@ try {
   process.exit(1)
 }
 const { startSteps } = await import('./start/start-steps.ts')
-await runStartSteps(startSteps, main, log)
+await runStartSteps(startSteps(main), main, log)
 started.resolve(main)
 if (!main.shell.abilities.visibleWindows) {
   console.log('There is no display: the client runs without visible windows.')
@@ -72,8 +72,7 @@ function quit(code = 0): Promise<void> {
     setTimeout(endAtOnce, QUIT_PATIENCE_MS + CLOSING_PATIENCE_MS).unref()
     let allDone = true
     if (main) {
-      const { quitSteps } = await import('./start/quit-steps.ts')
-      allDone = await runQuitSteps(quitSteps, main, log, QUIT_PATIENCE_MS)
+      allDone = await runQuitSteps(stepsOf(main, 'quit'), main, log, QUIT_PATIENCE_MS)
       await main.shell.close().catch(error => log.error('[quit] the windows did not close', error))
       // Pages could change settings until now.
       await main.stores.flush().catch(() => {}) // has logged it

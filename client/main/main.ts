@@ -2,6 +2,7 @@ import type { Emitter } from '#shared/emitter.ts'
 import type { EnvConfig } from '#shared/env-config.ts'
 import type { Shell } from '#shell/host'
 import type { PageMessageHub } from './bridge/page-messages.ts'
+import type { Capability } from './capability.ts'
 import type { DbManager } from './database/db-manager.ts'
 import type { ServerWorker } from './helper-server/server-worker.ts'
 import type { DeeplinkHandler } from './links/deeplink-handler.ts'
@@ -40,6 +41,8 @@ export interface Main {
   readonly transfers: TransferEngineHost
   readonly pageMessages: PageMessageHub
   readonly events: Emitter<MainEvents>
+  /** Filled last: each of them takes what it needs of the parts above. */
+  readonly capabilities: Capability[]
   /** Stores everything, closes the windows and ends the process. */
   quit(): Promise<void>
 }

@@ -13,4 +13,6 @@ export interface StartRecord {
   readonly appChannel: string
   /** GUID of this device, for pages whose address doesn't hold it. */
   readonly deviceId: string
+  /** With what this window was opened. */
+  readonly initData?: unknown
 }

@@ -1,26 +1,26 @@
-import type { BridgeHandlers } from '#shared/bridge-methods.ts'
+import type { BridgeHandlers, Caller } from '#shared/bridge-methods.ts'
 import { log } from '../log/loggers.ts'
 import type { Main } from '../main.ts'
 
-/** What a page's title bar asks for concerns the window that has the focus. */
+/** What a title bar asks for concerns the window in which it lies. */
 export const appHandlers = ({ shell, applicationManager, windowManager, dbManager, events }: Main) => {
-  const focused = () => shell.windows.focused()
+  const windowOf = ({ windowId }: Caller) => shell.windows.byId(windowId)
   return {
-    'app.minimize': async () => {
-      const window = focused()
+    async 'app.minimize'() {
+      const window = windowOf(this)
       if (window && !window.isMinimized()) await window.minimize()
     },
     'app.getIsMinimized': () => applicationManager.getWindowByName('main')?.window.isMinimized(),
-    'app.maximize': async () => {
-      const window = focused()
+    async 'app.maximize'() {
+      const window = windowOf(this)
       if (window && !window.isMaximized()) await window.maximize()
     },
-    'app.normalize': async () => {
-      const window = focused()
+    async 'app.normalize'() {
+      const window = windowOf(this)
       if (window?.isMaximized()) await window.restore()
     },
-    'app.close': async () => {
-      const window = focused()
+    async 'app.close'() {
+      const window = windowOf(this)
       const managed = applicationManager.windows.find(managed => managed.window === window)
       await (managed ? managed.putAway() : window?.hide())
     },

@@ -4,11 +4,13 @@ import { log, scopedLoggers } from '../log/loggers.ts'
 import { appIconPath } from '../log/paths.ts'
 import type { Main } from '../main.ts'
 import { type NotificationRequest, NotificationWindows } from '../notices/notification-windows.ts'
+import { openNamedWindow } from '../windows/named-windows.ts'
 import { PageUrlMap, pageNameOf } from '../windows/page-table.ts'
 
 const startupMetrics = new StartupMetrics(true, scopedLoggers.perf)
 
-export const sysHandlers = ({ shell, applicationManager, windowManager, events }: Main) => {
+export const sysHandlers = (main: Main) => {
+  const { shell, applicationManager, windowManager, events } = main
   const { cookies } = shell.network
   const notices = new NotificationWindows(windowManager)
   events.on('signed-out', () => notices.forgetWaiting())
@@ -26,11 +28,14 @@ export const sysHandlers = ({ shell, applicationManager, windowManager, events }
 
   return {
     'sys.showItemInFolder': path => shell.dialogs.showItemInFolder(path),
-    'sys.showOpenDialog': options =>
-      pair(() => shell.dialogs.showOpenDialog(options, shell.windows.focused() ?? undefined)),
+    'sys.showOpenDialog'(options) {
+      const parent = shell.windows.byId(this.windowId) ?? undefined
+      return pair(() => shell.dialogs.showOpenDialog(options, parent))
+    },
     'sys.cookies': filter =>
       pair(async () => (await cookies.get(filter)).map(({ name, value }) => `${name}=${value}`).join(';')),
     'sys.cookiesRaw': filter => pair(() => cookies.get(filter)),
+    'sys.openWindow': request => openNamedWindow(main, request),
     'sys.closeWindow': async ({ name }) => {
       // The ball's list has no place to be without it.
       if (name === 'floating') await windowManager.closeChildBrowserWindow(PageUrlMap['floating-window-list'])

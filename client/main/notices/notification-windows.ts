@@ -73,10 +73,8 @@ export class NotificationWindows {
       x: x - (windowSize.width - width),
       y: y - (windowSize.height - height),
     })
-    const tell = () => window.send('browser:init', { ...notice, windowSize })
-    // It is shown once its page has its own start data.
-    if (window.isVisible()) tell()
-    else window.once('show', tell)
+    const shown = this.windowManager.initDataOf(window.id) as NotificationPayload
+    this.windowManager.giveInitData(window, { ...withFilesOf([shown, notice]), windowSize })
   }
 
   /** All that have waited, in one. */
@@ -85,11 +83,7 @@ export class NotificationWindows {
     this.notificationQueue = []
     const newest = waiting.at(-1)
     if (!newest) return
-    const { initData } = newest.windowOptions
-    const receivingFile = waiting.flatMap(
-      ({ windowOptions }) => windowOptions.initData.bizParams?.receivingFile ?? [],
-    )
-    const notice = { ...initData, bizParams: { ...initData.bizParams, receivingFile } }
+    const notice = withFilesOf(waiting.map(({ windowOptions }) => windowOptions.initData))
     const windowSize = noticeSizeOf(notice)
     await this.open({
       ...newest,
@@ -97,4 +91,11 @@ export class NotificationWindows {
       windowOptions: { ...newest.windowOptions, initData: { ...notice, windowSize } },
     })
   }
+}
+
+/** The newest notice, with the files of all. */
+function withFilesOf(notices: readonly NotificationPayload[]): NotificationPayload {
+  const newest = notices.at(-1)!
+  const receivingFile = notices.flatMap(({ bizParams }) => bizParams?.receivingFile ?? [])
+  return { ...newest, bizParams: { ...newest.bizParams, receivingFile } }
 }

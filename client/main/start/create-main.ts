@@ -1,7 +1,9 @@
 import { APP_CHANNEL_KEY, resolveAppChannel } from '#shared/app-channel.ts'
 import { Emitter } from '#shared/emitter.ts'
 import { envConfig } from '#shared/env-config.ts'
+import type { StartRecord } from '#shared/start-record.ts'
 import { bridgeDispatcher } from '../bridge/dispatcher.ts'
+import { createCapabilities, handlersOf } from '../capabilities.ts'
 import { DbManager } from '../database/db-manager.ts'
 import { helperAnswers } from '../helper-server/helper-answers.ts'
 import { ServerWorker } from '../helper-server/server-worker.ts'
@@ -14,7 +16,7 @@ import { PushChannel } from '../push/push-channel.ts'
 import { getGUID, readDeviceId } from '../security/device-id.ts'
 import { Kravo, openSecurityComponent } from '../security/security-component.ts'
 import { Stores } from '../stores/stores.ts'
-import { createTransfers } from '../transfers/transfer-handlers.ts'
+import { createTransfers } from '../transfers/create-transfers.ts'
 import { ApplicationManager } from '../windows/application-manager.ts'
 import { MainWindowsStoreHelper } from '../windows/main-windows-store.ts'
 import { WindowManager } from '../windows/window-manager.ts'
@@ -77,15 +79,21 @@ export async function createMain({ client, argv, environment, quit }: Given): Pr
     events: new Emitter<MainEvents>((error, name) =>
       log.error(`[main] a listener of "${name}" failed`, error),
     ),
+    capabilities: [],
     quit,
   }
-  client.serve(bridgeDispatcher(main), {
+  main.capabilities.push(...createCapabilities(main))
+  const startRecord: StartRecord = {
     version: getMainVersion(),
     platform: process.platform,
     abilities: { ...shell.abilities },
     ...(environment.override && { override: environment.override }),
     appChannel: installedChannel(stores),
     deviceId: guid,
+  }
+  client.serve(bridgeDispatcher(handlersOf(main.capabilities)), ({ windowId, viewId }) => {
+    const initData = viewId === 0 ? windowManager.initDataOf(windowId) : undefined
+    return initData === undefined ? startRecord : { ...startRecord, initData }
   })
   return main
 }

@@ -1,4 +1,5 @@
 import { resolveAppChannel } from '#shared/app-channel.ts'
+import type { Caller } from '#shared/bridge-methods.ts'
 import { envConfig, setLocalEnvironment } from '#shared/env-config.ts'
 import type { StartRecord } from '#shared/start-record.ts'
 import { type NetworkOptions, type Shell, startShell } from '#shell/host'
@@ -17,7 +18,7 @@ export interface ClientShell {
   readonly browserStarting: Promise<void>
   readonly pageMessages: PageMessageHub
   /** What pages get, from their first line on. To be said before the first window. */
-  serve(dispatch: BridgeDispatcher, startRecord: StartRecord): void
+  serve(dispatch: BridgeDispatcher, startRecord: (page: Caller) => StartRecord): void
 }
 
 /** The browser takes longest of all, so it starts before the parts that answer its pages are even loaded. */
@@ -25,7 +26,7 @@ export function openShell(own: OwnOptions, environment: Environment): ClientShel
   if (environment.override) setLocalEnvironment(environment.override)
   const pageMessages = new PageMessageHub()
   let dispatch: BridgeDispatcher
-  let startRecord: StartRecord
+  let startRecord: (page: Caller) => StartRecord
   const browserStarting = Promise.withResolvers<void>()
   const shell = startShell({
     name: APP_NAME,
@@ -37,8 +38,8 @@ export function openShell(own: OwnOptions, environment: Environment): ClientShel
     debugPort: own.debugPort,
     network: networkOptions(environment),
     userAgent: browser => getUA(browser, resolveAppChannel(null).channel),
-    startRecord: () => ({ ...startRecord }),
-    answer: (_caller, method, args) => dispatch(method, args),
+    startRecord: page => ({ ...startRecord(page) }),
+    answer: (caller, method, args) => dispatch(caller, method, args),
     message: (caller, channel, args) => pageMessages.receive(caller, channel, args),
     log: (level, text) => log[level === 'info' ? 'log' : level](text),
     browserStarting: browserStarting.resolve,

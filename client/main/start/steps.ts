@@ -14,6 +14,13 @@ export interface QuitStep {
   run(main: Main): unknown
 }
 
+export function stepsOf(
+  { capabilities }: Main,
+  when: 'start' | 'afterWindow' | 'quit',
+): readonly StartStep[] {
+  return capabilities.filter(one => one[when]).map(one => ({ name: one.name, run: () => one[when]!() }))
+}
+
 /** One that fails is logged, and the next one gets its turn. */
 export async function runStartSteps(steps: readonly StartStep[], main: Main, log: Logger): Promise<void> {
   for (const step of steps) await attempt(step, main, log)

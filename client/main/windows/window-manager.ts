@@ -21,7 +21,7 @@ export interface SubWindowExtra {
   readonly parentUrl?: string | undefined
   /** Distance from the edges of the work area of the main window's display. */
   readonly browserPosition?: { readonly right?: number; readonly bottom?: number } | undefined
-  /** Sent to a new window as "browser:init", never to one that is shown again. */
+  /** For the page of a new window, also when it loads anew; a window that is shown again keeps what it has. */
   readonly initData?: unknown
   readonly isShowInactive?: boolean | undefined
   readonly dangerouslySetAlwaysOnTop?: boolean | undefined
@@ -37,6 +37,7 @@ export class WindowManager {
   private privacyLinks: readonly string[] = []
   private readonly turns = new Map<string, Promise<unknown>>()
   private readonly sites = new Set<ShellWindow>()
+  private readonly initData = new WeakMap<ShellWindow, unknown>()
 
   constructor(parts: {
     readonly shell: Shell
@@ -105,10 +106,22 @@ export class WindowManager {
         ...(parent && { parent }),
         ...(extra.browserPosition && (await this.inCorner(extra.browserPosition, size))),
       })
+      this.initData.set(win, extra.initData)
       win.once('ready-to-show', () => this.orLog(url, this.present(win, parent, options, extra)))
       await this.load({ url, win, distURL: address })
       return { win, firstOpen: true }
     })
+  }
+
+  initDataOf(windowId: number): unknown {
+    const window = this.shell.windows.byId(windowId)
+    return window && this.initData.get(window)
+  }
+
+  /** Takes the place of what the window was opened with. */
+  giveInitData(win: ShellWindow, initData: unknown): void {
+    this.initData.set(win, initData)
+    win.send('browser:init', initData)
   }
 
   getChildBrowserWindow(url: string): ShellWindow | null {
@@ -267,7 +280,6 @@ export class WindowManager {
     extra: SubWindowExtra,
   ): Promise<void> {
     if (parent) await this.placeBeside(parent, win)
-    if (extra.initData !== undefined) win.send('browser:init', extra.initData)
     if (extra.dangerouslySetAlwaysOnTop && options.alwaysOnTop && !win.isAlwaysOnTop()) {
       await win.setAlwaysOnTop(true)
     }

@@ -2,7 +2,7 @@ import { type ReactNode, useEffect, useEffectEvent, useRef, useState } from 'rea
 import { NotificationType } from '#shared/enumeration.ts'
 import type { NotificationPayload } from '#shared/notices/notification-payload.ts'
 import { appQuenta, logPageView } from '#shared/tracking/index.ts'
-import { bridge } from '../foundation/bridge.ts'
+import { onStartData } from '../foundation/start-data.ts'
 import logo from '../look/pictures/logo.svg'
 import { NoticeBody } from './notice-body.tsx'
 import { closeNotice, type NoticeView } from './notice-requests.ts'
@@ -42,17 +42,15 @@ function titleOf({ notice: { customTitle, title } }: NoticeView): ReactNode {
   return customTitle || (title ? `Vemlo网盘 - ${title}` : 'Vemlo网盘')
 }
 
-/** Start data comes once, and again with each further notice of received files. */
+/** There is more of it with each further notice of received files. */
 function useNotice(): NoticeView | undefined {
   const [view, setView] = useState<NoticeView>()
   useEffect(() => {
-    let records: NoticeView['records'] = []
-    return bridge.on('browser:init', async data => {
-      const payload = data as NotificationPayload
+    return onStartData<NotificationPayload>(async payload => {
+      let records: NoticeView['records'] = []
       let entries: NoticeView['entries'] = []
       if (payload.type === NotificationType.receivingFile) {
-        const added = (payload.bizParams?.receivingFile ?? []).filter(Boolean)
-        records = newestFirst([...records, ...added])
+        records = newestFirst((payload.bizParams?.receivingFile ?? []).filter(Boolean))
         entries = await fetchFidListData(records)
         if (entries.length === 0) {
           closeNotice()
@@ -75,7 +73,7 @@ function useAutoClose(type: NotificationType | undefined) {
   const restart = useEffectEvent(start)
   useEffect(() => {
     restart(type)
-    const off = bridge.on('browser:init', data => restart((data as NotificationPayload).type))
+    const off = onStartData<NotificationPayload>(({ type }) => restart(type))
     return () => {
       off()
       clearTimeout(timer.current)

@@ -1,11 +1,11 @@
 import type { PushChannel } from '#shared/bridge-methods.ts'
 import { shell } from '#shell/page'
 import { bridge, bridgeApi } from '../../../client/renderer/foundation/bridge.ts'
+import { onStartData } from '../../../client/renderer/foundation/start-data.ts'
 
 // Stands in for the client's windows: what they ask of the main process, a journey asks from outside.
 const heard: Partial<Record<PushChannel, unknown[]>> = {}
 for (const channel of [
-  'browser:init',
   'browser:toTab',
   'user:update',
   'user:preference:change',
@@ -18,6 +18,9 @@ for (const channel of [
     heard[channel] = [...(heard[channel] ?? []), payload]
   })
 }
+onStartData(data => {
+  heard['browser:init'] = [...(heard['browser:init'] ?? []), data]
+})
 
 declare global {
   var client: { shell: typeof shell; bridge: typeof bridge; bridgeApi: typeof bridgeApi; heard: typeof heard }

@@ -1,16 +1,10 @@
-import type { BridgeHandlers, UserInfoRecord } from '#shared/bridge-methods.ts'
+import type { UserInfoRecord } from '#shared/bridge-methods.ts'
 import { getCommonParams } from '#shared/request/index.ts'
 import { log } from '../log/loggers.ts'
 import type { Main } from '../main.ts'
 import { asUserId } from '../stores/user-id.ts'
 import type { LoginStatus } from '../windows/login-status.ts'
 import { TransferEngineHost } from './transfer-engine.ts'
-
-export const transferHandlers = ({ transfers }: Main) =>
-  ({
-    // Written for the page already, which the table's type can't tell.
-    'transfer.call': (name, request) => transfers.call(name, request) as never,
-  }) satisfies Partial<BridgeHandlers>
 
 /** `main` is read when a page first asks, so it may still be in the making. */
 export function createTransfers(main: () => Main): TransferEngineHost {

@@ -1,10 +1,6 @@
-import type { BridgeHandlers } from '#shared/bridge-methods.ts'
 import { log } from '../log/loggers.ts'
 import type { Main } from '../main.ts'
 import { setAsDefaultProtocolClient } from './scheme-handler.ts'
-
-export const linkHandlers = ({ deeplinkHandler }: Main) =>
-  ({ 'biz.getDeeplinkInfo': () => deeplinkHandler.latest }) satisfies Partial<BridgeHandlers>
 
 /** Takes the link of this start, and those of later ones. */
 export function followLinks(main: Main): void {

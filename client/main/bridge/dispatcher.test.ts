@@ -1,0 +1,34 @@
+import { expect, it } from 'vitest'
+import type { BridgeHandlers } from '#shared/bridge-methods.ts'
+import { handlersOf } from '../capabilities.ts'
+import { openNamedWindow } from '../windows/named-windows.ts'
+import { bridgeDispatcher } from './dispatcher.ts'
+
+const caller = { windowId: 3, viewId: 0, page: 'index.html' }
+
+it('a handler learns which page asks, and nobody answers to the names of a plain object', () => {
+  const asked: unknown[] = []
+  const dispatch = bridgeDispatcher({
+    'app.close'() {
+      asked.push(this)
+    },
+  } as Partial<BridgeHandlers> as BridgeHandlers)
+  dispatch(caller, 'app.close', [])
+  expect(asked).toEqual([caller])
+  expect(() => dispatch(caller, 'constructor', [])).toThrow('constructor')
+})
+
+it('refuses a method that two capabilities serve', () => {
+  const one = (name: string) => ({ name, handlers: { 'app.close': () => {} } })
+  expect(() => handlersOf([one('tabs'), one('windows')])).toThrow('"app.close" is served twice')
+})
+
+it('opens a window by name with its data, and says so when nobody has it', async () => {
+  const opened: unknown[] = []
+  const windows = { notes: (data: unknown) => opened.push(data) }
+  const open = (name: string) =>
+    openNamedWindow({ capabilities: [{ name: 'notes', windows }] }, { name, data: 7 } as never)
+  await open('notes')
+  expect(opened).toEqual([7])
+  await expect(open('toString')).rejects.toThrow('toString')
+})

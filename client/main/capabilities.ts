@@ -1,0 +1,29 @@
+import type { BridgeHandlers } from '#shared/bridge-methods.ts'
+import { pages } from './bridge/index.ts'
+import type { Capability } from './capability.ts'
+import { databases } from './database/index.ts'
+import { helperServer } from './helper-server/index.ts'
+import { links } from './links/index.ts'
+import type { Main } from './main.ts'
+import { menu } from './menu/index.ts'
+import { push } from './push/index.ts'
+import { transfers } from './transfers/index.ts'
+
+/** In the order in which they start. */
+const list = [pages, databases, links, push, transfers, menu, helperServer] as const
+
+type HandlersOf<Of> = Of extends { readonly handlers: infer Handlers } ? keyof Handlers : never
+type Served = HandlersOf<ReturnType<(typeof list)[number]>>
+
+export const createCapabilities = (main: Main): readonly Capability[] => list.map(create => create(main))
+
+/** A method of the bridge that no capability serves does not compile. */
+export function handlersOf(capabilities: readonly Capability[]): BridgeHandlers {
+  const table: Partial<BridgeHandlers> = {}
+  for (const { name, handlers = {} } of capabilities) {
+    const taken = Object.keys(handlers).find(method => Object.hasOwn(table, method))
+    if (taken) throw new Error(`"${taken}" is served twice, the second time by "${name}"`)
+    Object.assign(table, handlers)
+  }
+  return table as Pick<BridgeHandlers, Served>
+}

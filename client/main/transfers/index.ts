@@ -1,0 +1,14 @@
+import type { Capability } from '../capability.ts'
+import type { Main } from '../main.ts'
+import { followSession } from './create-transfers.ts'
+
+export const transfers = (main: Main) =>
+  ({
+    name: 'transfers',
+    handlers: {
+      // Written for the page already, which the table's type can't tell.
+      'transfer.call': (name, request) => main.transfers.call(name, request) as never,
+    },
+    start: () => followSession(main),
+    quit: () => main.transfers.stop(),
+  }) satisfies Capability
