@@ -1,4 +1,4 @@
-import { BackupTypeConfig, type EBackupType } from '#shared/backup-types.ts'
+import { BackupTypeConfig, type EBackupType } from '#shared/backup/kinds.ts'
 
 /** Told to the page's document when the service wants a phone number bound; the main window opens the dialog. */
 export const REAL_NAME_EVENTS = {

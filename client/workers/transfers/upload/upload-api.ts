@@ -23,6 +23,8 @@ export interface PreUploadWish {
   /** A client that was killed may have sent this already: the service then gives the answer of that time. */
   readonly repeated: boolean
   readonly signal: AbortSignal
+  /** What a backup says beside. */
+  readonly extra?: Readonly<Record<string, unknown>>
 }
 
 export type PreUploadAnswer = DriveReply<
@@ -60,8 +62,9 @@ export function formPreUpload(
 }
 
 function preUpload(way: 'upload' | 'formupload', data: object, wish: PreUploadWish, interval = 0) {
-  const { signal, repeated } = wish
-  return post<PreUploadAnswer>(`/1/clouddrive/file/${way}/pre`, data, { interval, signal, repeated })
+  const { signal, repeated, extra } = wish
+  const body = { ...data, ...extra }
+  return post<PreUploadAnswer>(`/1/clouddrive/file/${way}/pre`, body, { interval, signal, repeated })
 }
 
 function commonFields(file: UploadDescriptor, { dirFid, formatType, reuse }: PreUploadWish) {

@@ -14,6 +14,7 @@ import {
   finishUpload,
   formPreUpload,
   type PreUploadAnswer,
+  type PreUploadWish,
   preUploadBig,
   preUploadEmptyFile,
   signUpload,
@@ -132,6 +133,12 @@ export class UploadFileTask extends FileTask {
         if (!isRefusal(error)) throw error
       }
       if (!this.bigFile) this.startAfresh()
+      if (await this.isKept(signal)) {
+        this.flashFinish = true
+        if (!signal.aborted) this.finish(undefined)
+        return true
+      }
+      if (signal.aborted) return true
       const [error, answer] = await this.askForUpload(signal)
       if (signal.aborted) return true
       if (error) throw error
@@ -146,6 +153,16 @@ export class UploadFileTask extends FileTask {
       this.analysisError(toBizError(error))
       return true
     }
+  }
+
+  /** The drive holds this very version already, which only a backup can know. */
+  protected async isKept(_signal: AbortSignal): Promise<boolean> {
+    return false
+  }
+
+  protected wish(repeated: boolean, signal: AbortSignal): PreUploadWish {
+    const { dirFid, formatType, pid } = this
+    return { dirFid, formatType, reuse: Boolean(pid && envConfig.uploadReusePath), repeated, signal }
   }
 
   private needsAnswer(): boolean {
@@ -173,13 +190,7 @@ export class UploadFileTask extends FileTask {
     this.initStart = true
     if (this.shotAt === undefined) this.shotAt = (await readExifShotTime(this.path, this.name)).shotAt
     const file = this.descriptor()
-    const wish = {
-      dirFid: this.dirFid,
-      formatType: this.formatType,
-      reuse: Boolean(this.pid && envConfig.uploadReusePath),
-      repeated,
-      signal,
-    }
+    const wish = this.wish(repeated, signal)
     if (this.bigFile) return preUploadBig(file, wish)
     if (this.size === 0) return preUploadEmptyFile(file, wish)
     const hashes = await this.attempt(signal, () => this.context.bytes.hashFile(file, signal))
@@ -294,7 +305,7 @@ export class UploadFileTask extends FileTask {
     this.needUpdate = true
   }
 
-  private analysisError(error: BizError): void {
+  protected analysisError(error: BizError): void {
     this.cancel()
     const code = codeOf(error)
     const known = String(code)
@@ -323,7 +334,7 @@ export class UploadFileTask extends FileTask {
     this.hashCheckpoint = undefined
   }
 
-  private descriptor(): UploadDescriptor {
+  protected descriptor(): UploadDescriptor {
     const { name, path, size, shotAt, birthtimeMs, mtimeMs, relativePath } = this
     return { name, path, size, shotAt, birthtimeMs, mtimeMs, relativePath }
   }

@@ -1,0 +1,102 @@
+import type { TaskRecord } from '../transfers/records.ts'
+import type { AddBackupFailure, EBackupType } from './kinds.ts'
+import type { EBackupMode } from './preference.ts'
+
+/** A backed-up folder as pages see it. */
+export interface BackupFolder extends TaskRecord {
+  readonly backupType: EBackupType
+  readonly backupMode: EBackupMode
+  /** Files that wait while the folder stands still. */
+  readonly waitingNum: number
+  readonly counts: Readonly<Record<EBackupDetailTab, number>>
+}
+
+export const EBackupDetailTab = { ALL: 'all', FINISH: 'finish', LOADING: 'loading', ERROR: 'error' } as const
+export type EBackupDetailTab = (typeof EBackupDetailTab)[keyof typeof EBackupDetailTab]
+
+export interface BackupState {
+  /** Newest first. */
+  readonly folders: readonly BackupFolder[]
+  /** The service has told which folders there are. */
+  readonly restored: boolean
+  readonly deviceName: string
+  /** The drive's folder of this computer. */
+  readonly rootFid: string
+}
+
+/** What the service lets the user back up. */
+export interface BackupUser {
+  readonly isSVip: boolean
+  /** Bytes; 0 while unknown. */
+  readonly totalCapacity: number
+}
+
+export interface BackupResult {
+  readonly success: boolean
+  readonly backupType: EBackupType
+  /** For the user; empty when all went well. */
+  readonly msg: string
+  /** Of a folder that was not added: a key of `EAddBackupError`, or "Others_" with the service's code. */
+  readonly failure?: AddBackupFailure | `Others_${string}`
+  /** Of the folder that is backed up now, or was before. */
+  readonly id?: string
+  readonly name?: string
+  /** Folders that were there before one went. */
+  readonly count?: number
+}
+
+export interface BackupCommands {
+  /** From then on "backups" tells what changed. */
+  joinBackups: (request: BackupUser) => BackupState
+  createBackup: (request: {
+    readonly dirPath: string
+    /** "specify" unless given. */
+    readonly type?: EBackupType
+    readonly source?: string
+  }) => BackupResult
+  removeBackup: (request: { readonly id: string }) => BackupResult
+  /** Without `folder` the ids are those of folders. */
+  pauseBackup: (request: BackupChoice) => void
+  resumeBackup: (request: BackupChoice) => void
+  /** Takes failed files off the list until they change. */
+  removeBackupFiles: (request: { readonly folder: string; readonly ids: readonly string[] }) => void
+  /** A stretch of a folder's files, newest first. */
+  backupFiles: (request: {
+    readonly id: string
+    readonly tab: EBackupDetailTab
+    readonly from: number
+    readonly count: number
+  }) => { readonly total: number; readonly tasks: TaskRecord[] }
+  /** The page is open, so the traffic is looked at more often. */
+  showBackups: (request: { readonly shown: boolean }) => void
+}
+
+export interface BackupChoice {
+  readonly folder?: string
+  readonly ids: readonly string[]
+}
+
+/** What came of a folder since its last notice. */
+export interface BackupNotice {
+  readonly id: string
+  readonly name: string
+  readonly path: string
+  readonly fid: string
+  readonly backupType: EBackupType
+  readonly finished: number
+  readonly failed: number
+  readonly speed: number
+}
+
+export type BackupEvent =
+  | {
+      readonly name: 'backups'
+      readonly changed: readonly BackupFolder[]
+      readonly removed: readonly string[]
+      readonly running: boolean
+      readonly restored: boolean
+      readonly rootFid: string
+    }
+  | { readonly name: 'backupNotice'; readonly notice: BackupNotice }
+  /** The traffic is used up, or a file is refused for its size or the room in the drive. */
+  | { readonly name: 'backupQuota'; readonly code: number | 'flow' }

@@ -1,0 +1,54 @@
+import type { EBackupType } from './kinds.ts'
+
+/** When files go up. */
+export const EBackupMode = {
+  EAGERLY_UPDATE: 'EAGERLY_UPDATE',
+  LOW_ENERGY_UPDATE: 'LOW_ENERGY_UPDATE',
+  DAILY_UPDATE: 'DAILY_UPDATE',
+  INTERVAL_UPDATE: 'INTERVAL_UPDATE',
+} as const
+export type EBackupMode = (typeof EBackupMode)[keyof typeof EBackupMode]
+
+export const BackupModeText: Readonly<Record<EBackupMode, string>> = {
+  EAGERLY_UPDATE: '有更新立即备份',
+  LOW_ENERGY_UPDATE: '低耗能备份',
+  DAILY_UPDATE: '定时备份',
+  INTERVAL_UPDATE: '定时备份',
+}
+
+export interface TimeOfDay {
+  readonly hour: number
+  readonly minute: number
+}
+
+export interface BackupOptimize {
+  readonly intervalSpec?: { readonly hour: number }
+  readonly dailyStartSpec?: TimeOfDay
+  readonly dailyEndSpec?: TimeOfDay
+}
+
+/** How one kind of folder is backed up. */
+export interface BackupSetting {
+  readonly path?: string
+  readonly pathExist?: boolean
+  /** Chosen categories of the kind. */
+  readonly fileTypes?: readonly string[]
+  readonly backupMode?: EBackupMode
+  readonly backupOptimize?: BackupOptimize
+  /** Files and folders at the top that the user doesn't want. */
+  readonly clientFilters?: readonly string[]
+}
+
+export interface BackupEntry {
+  readonly enable?: boolean
+  readonly setting?: BackupSetting
+}
+
+export type BackupEntryName = `${EBackupType}Backup`
+
+/** Of one user on this computer. */
+export type BackupPreference = { readonly [Name in BackupEntryName]?: BackupEntry } & {
+  readonly notice?: BackupEntry
+}
+
+export const entryName = (type: EBackupType): BackupEntryName => `${type}Backup`

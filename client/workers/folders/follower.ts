@@ -1,0 +1,354 @@
+import { type FSWatcher, lstatSync, readdirSync, type Stats, statSync, watch } from 'node:fs'
+import { basename, dirname, join } from 'node:path'
+import type { FoundFiles, FromFolders, Unreadable } from './messages.ts'
+import { FileRules, type FolderRules } from './rules.ts'
+
+/** Others get their turn, and the system's short list of changes is emptied. */
+const STEP_MS = 10
+const BATCH = 2000
+/** Programs write a file in many steps. */
+const GATHER_MS = 100
+/** The system forgets changes when they come faster than they are read, and doesn't tell. */
+const BURST = 2000
+const CALM_MS = 2000
+const LOOK_MS = 10_000
+const GONE_LOOK_MS = 1000
+/** The computer slept, and nobody watched. */
+const GAP_MS = 3 * LOOK_MS
+const UNWATCHED_SCAN_MS = 600_000
+
+type Tell = (message: DistributiveOmit<FromFolders, 'id'>) => void
+type DistributiveOmit<Union, Key extends PropertyKey> = Union extends unknown ? Omit<Union, Key> : never
+
+interface Waiting {
+  readonly dir: string
+  /** Real folders around it, to which a link must not lead back. */
+  readonly around: Around
+  readonly live: boolean
+}
+
+interface Around {
+  readonly dev: number
+  readonly ino: number
+  readonly next: Around | undefined
+}
+
+/** Tells of every file of one folder, then of every change. */
+export class Follower {
+  private readonly root: string
+  private readonly rules: FileRules
+  private readonly tell: Tell
+  private readonly watchers = new Map<string, FSWatcher>()
+  private readonly arounds = new Map<string, Around>()
+  private parent: FSWatcher | undefined
+  private rootState: Stats | undefined
+  private told: boolean | undefined
+  private queue: Waiting[] = []
+  private next = 0
+  private isScan = false
+  private stepPlanned = false
+  private unreadable: Unreadable[] = []
+  private files = new Gatherer()
+  private readonly touched = new Set<string>()
+  private touchTimer: ReturnType<typeof setTimeout> | undefined
+  private burst = 0
+  private calmTimer: ReturnType<typeof setTimeout> | undefined
+  private lookTimer: ReturnType<typeof setTimeout> | undefined
+  private lookedAt = Date.now()
+  private scannedAt = 0
+  private isUnwatched = false
+  private isClosed = false
+
+  constructor(root: string, rules: FolderRules, tell: Tell) {
+    this.root = root
+    this.rules = new FileRules(rules)
+    this.tell = tell
+    this.look()
+  }
+
+  close(): void {
+    this.isClosed = true
+    for (const timer of [this.touchTimer, this.calmTimer, this.lookTimer]) clearTimeout(timer)
+    this.parent?.close()
+    this.unwatch()
+  }
+
+  /** Everything, from the top. What a scan under way has still to do is part of the new one. */
+  scan(): void {
+    if (!this.rootState) return
+    this.isScan = true
+    this.scannedAt = Date.now()
+    this.unreadable = []
+    this.tell({ op: 'scanning' })
+    this.queue = [{ dir: '', around: this.aroundRoot(), live: false }]
+    this.next = 0
+    this.plan()
+  }
+
+  /** Whether the folder is there, and still the same one. */
+  private look(): void {
+    if (this.isClosed) return
+    clearTimeout(this.lookTimer)
+    const now = Date.now()
+    const slept = now - this.lookedAt > GAP_MS
+    this.lookedAt = now
+    const state = folderState(this.root)
+    const before = this.rootState
+    this.rootState = state
+    const isSame = before && state && before.dev === state.dev && before.ino === state.ino
+    if (!isSame) this.unwatch()
+    if (this.told !== Boolean(state)) this.tell({ op: 'root', present: Boolean(state) })
+    this.told = Boolean(state)
+    if (!state) this.queue = []
+    else {
+      const isDue = this.isUnwatched && now - this.scannedAt > UNWATCHED_SCAN_MS
+      if (!isSame || slept || isDue) this.scan()
+    }
+    this.watchParent()
+    this.lookTimer = setTimeout(() => this.look(), state ? LOOK_MS : GONE_LOOK_MS)
+  }
+
+  private watchParent(): void {
+    if (this.parent) return
+    const own = basename(this.root)
+    try {
+      this.parent = watch(dirname(this.root), (_event, name) => {
+        if (name === own || name === null) this.look()
+      })
+      this.parent.on('error', () => this.dropParent())
+    } catch {
+      this.dropParent()
+    }
+  }
+
+  private dropParent(): void {
+    this.parent?.close()
+    this.parent = undefined
+  }
+
+  private plan(): void {
+    if (this.stepPlanned) return
+    this.stepPlanned = true
+    setImmediate(() => {
+      this.stepPlanned = false
+      if (!this.isClosed) this.step()
+    })
+  }
+
+  private step(): void {
+    const until = performance.now() + STEP_MS
+    while (this.next < this.queue.length && performance.now() < until) this.list(this.queue[this.next++]!)
+    if (this.next < this.queue.length) {
+      this.plan()
+      return
+    }
+    this.queue = []
+    this.next = 0
+    this.flush()
+    if (!this.isScan || !this.rootState) return
+    this.isScan = false
+    this.tell({ op: 'scanned', unreadable: this.unreadable })
+  }
+
+  /** Watched before it is listed: nothing may come in between. */
+  private list({ dir, around, live }: Waiting): void {
+    const folder = join(this.root, dir)
+    this.watch(dir, folder, around)
+    const filter = this.rules.folder(dir)
+    const prefix = dir && `${dir}/`
+    let entries: import('node:fs').Dirent[]
+    try {
+      entries = readdirSync(folder, { withFileTypes: true })
+    } catch (error) {
+      this.fail(dir, error)
+      return
+    }
+    for (const entry of entries) {
+      const { name } = entry
+      if (entry.isFile()) {
+        if (filter.takesFile(name)) this.find(prefix + name, `${folder}/${name}`, live)
+      } else if (entry.isDirectory()) {
+        if (filter.entersFolder(name)) this.enter(prefix + name, around, live)
+      } else if (entry.isSymbolicLink()) {
+        this.examine(prefix + name, filter, around, live)
+      }
+    }
+  }
+
+  private enter(dir: string, around: Around, live: boolean): void {
+    const path = join(this.root, dir)
+    if (this.rules.isForbidden(path)) return
+    // Real folders can't hold themselves, so only links are compared; but those below must know of this one.
+    const state = folderState(path)
+    if (state) this.queue.push({ dir, around: { dev: state.dev, ino: state.ino, next: around }, live })
+  }
+
+  /** What the name alone doesn't tell: a link, or something that has just changed. */
+  private examine(
+    path: string,
+    filter: ReturnType<FileRules['folder']>,
+    around: Around,
+    live: boolean,
+  ): void {
+    const full = join(this.root, path)
+    const name = basename(path)
+    let state: Stats | undefined
+    try {
+      state = statSync(full, { throwIfNoEntry: false })
+    } catch (error) {
+      if (filter.takesFile(name)) this.fail(path, error)
+      return
+    }
+    if (state?.isFile()) {
+      if (filter.takesFile(name)) this.add(path, state, live)
+    } else if (state?.isDirectory() && filter.entersFolder(name) && !isAround(state, around)) {
+      this.enter(path, around, live)
+    }
+  }
+
+  private find(path: string, full: string, live: boolean): void {
+    try {
+      const state = statSync(full, { throwIfNoEntry: false })
+      if (state) this.add(path, state, live)
+    } catch (error) {
+      this.fail(path, error)
+    }
+  }
+
+  private add(path: string, state: Stats, live: boolean): void {
+    if (live !== this.files.live) this.flush()
+    this.files.live = live
+    this.files.add(path, state)
+    if (this.files.paths.length >= BATCH) this.flush()
+  }
+
+  private flush(): void {
+    if (this.files.paths.length === 0) return
+    this.tell({ op: 'files', live: this.files.live, files: this.files.take() })
+  }
+
+  private fail(path: string, error: unknown): void {
+    const { code = 'UNKNOWN' } = error as NodeJS.ErrnoException
+    if (code === 'ENOENT' || code === 'ENOTDIR') return
+    this.unreadable.push({ path, code })
+  }
+
+  private watch(dir: string, folder: string, around: Around): void {
+    this.arounds.set(dir, around)
+    if (this.watchers.has(dir)) return
+    try {
+      const watcher = watch(folder, (_event, name) => this.touch(dir, name))
+      watcher.on('error', () => this.unwatch(dir))
+      this.watchers.set(dir, watcher)
+    } catch (error) {
+      const { code } = error as NodeJS.ErrnoException
+      if (this.isUnwatched || (code !== 'ENOSPC' && code !== 'EMFILE')) return
+      this.isUnwatched = true
+      console.warn(
+        '[folders] the system watches no more folders; this one is looked through now and then',
+        this.root,
+      )
+    }
+  }
+
+  /** With all folders below. */
+  private unwatch(dir = ''): void {
+    for (const [watched, watcher] of this.watchers) {
+      if (dir !== '' && watched !== dir && !watched.startsWith(`${dir}/`)) continue
+      watcher.close()
+      this.watchers.delete(watched)
+      this.arounds.delete(watched)
+    }
+  }
+
+  private touch(dir: string, name: string | null): void {
+    this.burst++
+    if (this.burst > BURST) {
+      // Looked through whole once it is quiet again.
+      clearTimeout(this.calmTimer)
+      this.calmTimer = setTimeout(() => {
+        this.burst = 0
+        this.scan()
+      }, CALM_MS)
+    }
+    if (dir === '' && (name === null || name === basename(this.root))) this.look()
+    if (name === null) return
+    this.touched.add(dir ? `${dir}/${name}` : name)
+    this.touchTimer ??= setTimeout(() => {
+      this.touchTimer = undefined
+      if (this.burst <= BURST) this.burst = 0
+      this.readTouched()
+    }, GATHER_MS)
+  }
+
+  private readTouched(): void {
+    const paths = [...this.touched]
+    this.touched.clear()
+    const gone: string[] = []
+    for (const path of paths) {
+      const dir = path.slice(0, Math.max(0, path.lastIndexOf('/')))
+      const around = this.arounds.get(dir)
+      if (!around) continue
+      if (lstatSync(join(this.root, path), { throwIfNoEntry: false })) {
+        // A folder of this name may be another one than before.
+        this.unwatch(path)
+        this.examine(path, this.rules.folder(dir), around, true)
+      } else {
+        this.unwatch(path)
+        gone.push(path)
+      }
+    }
+    if (gone.length > 0) this.tell({ op: 'gone', paths: gone })
+    this.plan()
+  }
+
+  private aroundRoot(): Around {
+    const { dev, ino } = this.rootState!
+    let around: Around | undefined
+    for (let folder = dirname(this.root); ; folder = dirname(folder)) {
+      const state = folderState(folder)
+      if (state) around = { dev: state.dev, ino: state.ino, next: around }
+      if (folder === dirname(folder)) break
+    }
+    return { dev, ino, next: around }
+  }
+}
+
+function isAround({ dev, ino }: Stats, around: Around | undefined): boolean {
+  for (let folder = around; folder; folder = folder.next) {
+    if (folder.ino === ino && folder.dev === dev) return true
+  }
+  return false
+}
+
+function folderState(path: string): Stats | undefined {
+  try {
+    const state = statSync(path, { throwIfNoEntry: false })
+    return state?.isDirectory() ? state : undefined
+  } catch {
+    return undefined
+  }
+}
+
+class Gatherer {
+  paths: string[] = []
+  live = false
+  private sizes = new Float64Array(BATCH)
+  private mtimes = new Float64Array(BATCH)
+  private birthtimes = new Float64Array(BATCH)
+
+  add(path: string, { size, mtimeMs, birthtimeMs }: Stats): void {
+    const at = this.paths.push(path) - 1
+    this.sizes[at] = size
+    this.mtimes[at] = mtimeMs
+    this.birthtimes[at] = birthtimeMs
+  }
+
+  take(): FoundFiles {
+    const { paths, sizes, mtimes, birthtimes } = this
+    const { length } = paths
+    this.paths = []
+    const cut = (column: Float64Array) => column.slice(0, length)
+    return { paths, sizes: cut(sizes), mtimes: cut(mtimes), birthtimes: cut(birthtimes) }
+  }
+}

@@ -1,0 +1,32 @@
+import type { FolderRules } from './rules.ts'
+
+/** Found files, a column each: a hundred thousand records would hold up both threads. */
+export interface FoundFiles {
+  /** Below the followed folder, with "/". */
+  readonly paths: readonly string[]
+  readonly sizes: Float64Array
+  readonly mtimes: Float64Array
+  readonly birthtimes: Float64Array
+}
+
+export interface Unreadable {
+  readonly path: string
+  readonly code: string
+}
+
+export type ToFolders =
+  | { readonly op: 'follow'; readonly id: number; readonly root: string; readonly rules: FolderRules }
+  /** Looks at everything anew. */
+  | { readonly op: 'scan'; readonly id: number }
+  | { readonly op: 'leave'; readonly id: number }
+
+export type FromFolders =
+  /** `live`: just changed, so it may change again soon. */
+  | { readonly op: 'files'; readonly id: number; readonly live: boolean; readonly files: FoundFiles }
+  /** Files or whole folders that are no longer there. */
+  | { readonly op: 'gone'; readonly id: number; readonly paths: readonly string[] }
+  | { readonly op: 'scanning'; readonly id: number }
+  /** All that is there has been told. */
+  | { readonly op: 'scanned'; readonly id: number; readonly unreadable: readonly Unreadable[] }
+  /** The folder itself went away, or came back; a scan follows. */
+  | { readonly op: 'root'; readonly id: number; readonly present: boolean }
