@@ -4,12 +4,12 @@ import { getFileTypeKeyByName } from '#shared/file-types/extensions.ts'
 import { formatSize } from '#shared/formats/numbers.ts'
 import { getReceivingFileFidList, type SniffedFile } from '#shared/notices/notification-payload.ts'
 import { shell } from '#shell/page'
+import { deviceNames } from '../api/received-files.ts'
 import { FileIcon } from '../controls/files/file-icon.tsx'
 import { getIconByType } from '../icons/file-icons.ts'
 import { withEmphasis } from './emphasis.tsx'
 import { confirmNotice, type NoticeView, openReceivedFile } from './notice-requests.ts'
 import { type ShownNotice, speedRemark } from './notice-types.ts'
-import { deviceNames } from './received-files.ts'
 
 interface BodyProps {
   readonly view: NoticeView

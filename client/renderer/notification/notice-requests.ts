@@ -1,9 +1,9 @@
 import { NotificationType } from '#shared/enumeration.ts'
 import { getReceivingFileIsMultiple, type ReceivingFileRecord } from '#shared/notices/notification-payload.ts'
 import { appQuenta } from '#shared/tracking/index.ts'
+import { openSources, type ReceivedFileEntry } from '../api/received-files.ts'
 import { bridge } from '../foundation/bridge.ts'
 import type { ShownNotice } from './notice-types.ts'
-import { openSources, type ReceivedFileEntry } from './received-files.ts'
 
 /** What the window shows now. */
 export interface NoticeView {

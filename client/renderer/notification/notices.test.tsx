@@ -1,8 +1,8 @@
 import { renderToStaticMarkup } from 'react-dom/server'
 import { expect, it, vi } from 'vitest'
+import { deviceNames, formatRelativeTime, newestFirst } from '../api/received-files.ts'
 import { withEmphasis } from './emphasis.tsx'
 import { describeNotice, speedRemark } from './notice-types.ts'
-import { deviceNames, formatRelativeTime, newestFirst } from './received-files.ts'
 
 const MIB = 1024 ** 2
 

@@ -9,7 +9,7 @@ import { closeNotice, type NoticeView } from './notice-requests.ts'
 import { describeNotice, notificationAutoCloseDelay } from './notice-types.ts'
 import { NotificationButtons } from './notification-buttons.tsx'
 import './notification.css'
-import { fetchFidListData, newestFirst } from './received-files.ts'
+import { fetchFidListData, newestFirst } from '../api/received-files.ts'
 
 /** One notice in the corner of the screen. It leaves by itself, unless the pointer rests on it. */
 export function NotificationWindow() {

@@ -1,7 +1,7 @@
 import { expect, it } from 'vitest'
+import { buildFolderPath } from '#shared/navigation/routes.ts'
 import {
   buildAllFilesHash,
-  buildFolderPath,
   getFileLevelFromPath,
   getHashPath,
   getHashQuery,

@@ -78,10 +78,6 @@ function readTitle(text: string): string {
   }
 }
 
-export function buildFolderPath(path: string, fid: string, title: string): string {
-  return fid ? `${path.replace(/\/$/, '')}/${fid}-${escapePathTitle(title)}` : path
-}
-
 export function buildAllFilesHash(levels: readonly Partial<FolderLevel>[]): string {
   const path = levels.map(({ fid = '', file_name = '' }) => `${fid}-${escapePathTitle(file_name)}`)
   return `#/list/all/${path.join('/')}`

@@ -46,3 +46,9 @@ export function getExpiryText(
   if (left >= HOUR) return `${Math.floor(left / HOUR)}小时后过期`
   return `${Math.max(1, Math.floor(left / MINUTE))}分钟后过期`
 }
+
+/** "a-260131-235959123": no two folders of one user are made within a millisecond. */
+export function timestampName(name: string, now = Date.now()): string {
+  const milliseconds = String(now % 1000).padStart(3, '0')
+  return `${name}-${formatTimestamp(now, 'YYYYMMDD-hhmmss').slice(2)}${milliseconds}`
+}

@@ -14,6 +14,11 @@ export function unescapePathTitle(text: string): string {
   return decodeURIComponent(text).replaceAll('*100', '/').replaceAll('*101', '-').replaceAll('*102', '%')
 }
 
+/** The address of a folder's list, from that of the list it lies in. */
+export function buildFolderPath(path: string, fid: string, title: string): string {
+  return fid ? `${path.replace(/\/$/, '')}/${fid}-${escapePathTitle(title)}` : path
+}
+
 export function buildRecordPath(a: string, b: string, c: string, title: string): string {
   return `${buildRecordPathPlain(a, b, c)}-${escapePathTitle(title)}`
 }

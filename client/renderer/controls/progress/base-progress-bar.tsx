@@ -1,19 +1,18 @@
 import { clsx } from 'clsx'
-import { useVipDisplayInfo } from '../members/vip-display-info.ts'
 import './base-progress-bar.css'
 
 interface BaseProgressBarProps {
   /** "42.5%" */
   readonly progress: string
   readonly height?: number
+  /** Also that of the user's tier, in whose colours it is drawn. */
   readonly className?: string
 }
 
-/** A thin bar in the colours of the user's tier. */
+/** A thin bar. */
 export function BaseProgressBar({ progress, height, className }: BaseProgressBarProps) {
-  const { vipCls } = useVipDisplayInfo()
   return (
-    <div className={clsx('base-progress-bar', vipCls, className)} style={{ height }}>
+    <div className={clsx('base-progress-bar', className)} style={{ height }}>
       <div className="bar-inner" style={{ width: progress }} />
     </div>
   )

@@ -4,8 +4,8 @@ import type { DownloadInfo } from '#shared/transfers/commands.ts'
 import type { DriveFile } from '../../api/drive-file.ts'
 import { toast } from '../../foundation/toast.ts'
 import { provideFileActions } from '../../store/file-actions.ts'
+import { isHighRisk } from '../../store/file-kinds.ts'
 import { bizActions } from '../commands/biz-actions.ts'
-import { isHighRisk } from '../lists/file-kinds.ts'
 
 /** What can be downloaded of the files, and how much can't. */
 export function sortForDownload(files: readonly DriveFile[]) {

@@ -1,11 +1,11 @@
 import { Spin } from 'antd'
 import { useEffect, useEffectEvent, useMemo, useRef, useState } from 'react'
 import { envConfig } from '#shared/env-config.ts'
+import { speedTrackers } from '#shared/tracking/speed-trackers.ts'
 import { openPayPanel } from '../../controls/members/open-pay-panel.ts'
 import type { DialogProps } from '../../modals/dialog.ts'
 import { CommonModal } from '../../modals/frames.tsx'
 import { useSelector } from '../../store/index.ts'
-import { speedTrackers } from '../task-cards/speed-trackers.ts'
 import './fast-quota-modal.css'
 
 /** Without it the browser shows no foreign page inside ours. The types don't know it yet. */

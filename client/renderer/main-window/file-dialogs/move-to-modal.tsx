@@ -4,7 +4,7 @@ import { rendererTracker } from '#shared/tracking/index.ts'
 import { toast } from '../../foundation/toast.ts'
 import type { DialogProps } from '../../modals/dialog.ts'
 import { dispatch } from '../../store/index.ts'
-import { PathSelectorModal } from './folder-picker.tsx'
+import { PathSelectorModal } from './path-selector-modal.tsx'
 
 export interface MoveToRequest {
   readonly fids: readonly string[]

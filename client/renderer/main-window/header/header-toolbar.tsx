@@ -1,6 +1,6 @@
 import { envConfig } from '#shared/env-config.ts'
 import { isMac } from '#shared/platform.ts'
-import { GlobalContextWrap } from '../../controls/menus/global-context-wrap.tsx'
+import { GlobalContextWrap } from '../blank-menu/global-context-wrap.tsx'
 import { useFramePart } from '../frame-parts.ts'
 import './header-toolbar.css'
 import { HistoryButtons } from './history-buttons.tsx'

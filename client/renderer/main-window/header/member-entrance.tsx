@@ -1,8 +1,8 @@
 import { Tooltip } from 'antd'
 import { appQuenta } from '#shared/tracking/index.ts'
-import { NewUserGuide } from '../../controls/guides/new-user-guide.tsx'
 import { openPayPanel } from '../../controls/members/open-pay-panel.ts'
 import { useSelector } from '../../store/index.ts'
+import { NewUserGuide } from '../guides/new-user-guide.tsx'
 import './member-entrance.css'
 
 interface MemberEntranceProps {

@@ -1,5 +1,5 @@
 import { CustomMonitor, EDriveErrorCode } from '#shared/enumeration.ts'
-import { formatTimestamp } from '#shared/formats/times.ts'
+import { timestampName } from '#shared/formats/times.ts'
 import { appQuenta, type QuentaFields, rendererTracker } from '#shared/tracking/index.ts'
 import type { DriveFile } from '../../api/drive-file.ts'
 import { toast } from '../../foundation/toast.ts'
@@ -138,12 +138,6 @@ export async function createNewFolder({ source = '' }: { readonly source?: strin
   } finally {
     isCreating = false
   }
-}
-
-/** "a-260131-235959123": no two folders of one user are made within a millisecond. */
-export function timestampName(name: string, now = Date.now()): string {
-  const milliseconds = String(now % 1000).padStart(3, '0')
-  return `${name}-${formatTimestamp(now, 'YYYYMMDD-hhmmss').slice(2)}${milliseconds}`
 }
 
 /** The selection moves into a folder on which it was dropped. */

@@ -2,6 +2,7 @@ import { CustomMonitor } from '#shared/enumeration.ts'
 import { EFileTypeKey } from '#shared/file-types/keys.ts'
 import { getFileTypeKey } from '#shared/file-types/type-key.ts'
 import { EListType, type MenuCommand } from '#shared/navigation/lists.ts'
+import { buildFolderPath } from '#shared/navigation/routes.ts'
 import {
   getFilesTrackParams,
   rendererTracker,
@@ -13,12 +14,11 @@ import {
 import type { DriveFile } from '../../api/drive-file.ts'
 import { toast } from '../../foundation/toast.ts'
 import { locateCloudFile } from '../../store/cloud-location.ts'
+import { canOpenFile, isFolder } from '../../store/file-kinds.ts'
 import { dispatch, store } from '../../store/index.ts'
-import { buildFolderPath } from '../../store/list-route.ts'
 import { downloadSelectedFiles } from '../downloads/download-files.ts'
 import { openMoveTo, openVersionHistory } from '../file-dialogs/open-dialogs.ts'
 import { confirmAndDeleteFiles } from './file-actions.ts'
-import { canOpenFile, isFolder } from './file-kinds.ts'
 import type { CommandSource, ListControl } from './list-control.ts'
 import { currentPath, goTo, listTabName } from './list-routes.ts'
 

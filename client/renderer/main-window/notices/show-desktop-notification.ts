@@ -4,9 +4,9 @@ import { EFileTypeKey } from '#shared/file-types/keys.ts'
 import { getTaskIconType } from '#shared/file-types/type-key.ts'
 import { type NotificationPayload, noticeSizeOf } from '#shared/notices/notification-payload.ts'
 import type { TaskRecord } from '#shared/transfers/records.ts'
+import { getTaskIcon } from '../../controls/files/task-icon.tsx'
 import { bridge } from '../../foundation/bridge.ts'
 import { store } from '../../store/index.ts'
-import { getTaskIcon } from '../transfers/task-icon/task-icon.tsx'
 
 const MIB = 1024 ** 2
 

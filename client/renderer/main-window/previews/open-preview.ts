@@ -6,8 +6,8 @@ import type { DriveFile } from '../../api/drive-file.ts'
 import { toast } from '../../foundation/toast.ts'
 import { uiActionBus } from '../../store/buses.ts'
 import { type PreviewRequest, provideFileActions } from '../../store/file-actions.ts'
+import { canOpenFile, isFolder, isRichTextPreview } from '../../store/file-kinds.ts'
 import { contributed } from '../capability.ts'
-import { canOpenFile, isFolder, isRichTextPreview } from '../lists/file-kinds.ts'
 
 export const EPreviewHostType = {
   VIDEO: 'video',

@@ -3,6 +3,7 @@ import { clsx } from 'clsx'
 import { type FocusEvent, type KeyboardEvent, useEffect, useRef, useState } from 'react'
 import { FILE_NAME_MAX_LENGTH } from '#shared/file-types/keys.ts'
 import { MENU_TEXTS } from '#shared/navigation/lists.ts'
+import { buildFolderPath } from '#shared/navigation/routes.ts'
 import {
   appQuenta,
   getFilesTrackParams,
@@ -11,11 +12,10 @@ import {
   trackRename,
 } from '#shared/tracking/index.ts'
 import { FileIcon } from '../../controls/files/file-icon.tsx'
-import { closeContextMenu } from '../../controls/menus/context-menu-switch.ts'
 import { locateCloudFile } from '../../store/cloud-location.ts'
 import { dispatch, useSelector } from '../../store/index.ts'
-import { buildFolderPath } from '../../store/list-route.ts'
 import type { CommonFolder } from '../../store/recent-model.ts'
+import { closeContextMenu } from '../blank-menu/context-menu-switch.ts'
 import { downloadSelectedFiles } from '../downloads/download-files.ts'
 import { openMoveTo } from '../file-dialogs/open-dialogs.ts'
 import { checkFileName, renameFile } from '../lists/file-actions.ts'

@@ -1,6 +1,6 @@
 import { clsx } from 'clsx'
 import { type ReactNode, useRef } from 'react'
-import { GlobalContextWrap } from '../../controls/menus/global-context-wrap.tsx'
+import { GlobalContextWrap } from '../blank-menu/global-context-wrap.tsx'
 import './common-title-bar.css'
 
 const REFRESH_PAUSE_MS = 1000

@@ -4,11 +4,11 @@ import { eventBus } from '#shared/event-bus.ts'
 import { formatSize } from '#shared/formats/numbers.ts'
 import { appQuenta } from '#shared/tracking/index.ts'
 import { openPayPanel } from '../../controls/members/open-pay-panel.ts'
-import { useVipDisplayInfo } from '../../controls/members/vip-display-info.ts'
 import { BaseProgressBar } from '../../controls/progress/base-progress-bar.tsx'
 import { Glyph } from '../../pictures/glyph.tsx'
 import { fileListBus } from '../../store/buses.ts'
 import { dispatch, useSelector } from '../../store/index.ts'
+import { useVipDisplayInfo } from '../../store/use-vip-display-info.ts'
 import './capacity-bar.css'
 import { getCapacityView } from './capacity-view.ts'
 
@@ -44,7 +44,7 @@ export function CapacityBar() {
             {formatSize(use_capacity)}/{formatSize(total_capacity)}
           </span>
         </div>
-        <BaseProgressBar className="progress-wrap" progress={`${view.percent}%`} />
+        <BaseProgressBar className={clsx('progress-wrap', vipCls)} progress={`${view.percent}%`} />
         <button type="button" className="progress-upgrade" onClick={buy}>
           {view.text}
           {!isSVip && <Glyph name="arrow-right" size={12} className="progress-upgrade-ico" />}

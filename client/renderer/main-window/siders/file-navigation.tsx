@@ -6,7 +6,7 @@ import { appQuenta } from '#shared/tracking/index.ts'
 import { CommonTips } from '../../controls/tips/common-tips.tsx'
 import { Glyph } from '../../pictures/glyph.tsx'
 import type { GlyphName } from '../../pictures/pictures.ts'
-import { useSelector } from '../../store/index.ts'
+import { dispatch, useSelector } from '../../store/index.ts'
 import { ETipsName } from '../../store/tips-model.ts'
 import { useFramePart } from '../frame-parts.ts'
 import { refreshList } from '../refresh-current-view.ts'
@@ -96,7 +96,11 @@ export function FileNavigation() {
           </div>
         )}
         {isOpen && recent.show && hasScreen('/list/recent') && (
-          <CommonTips text={recent.text} flag={ETipsName.RECENT_TAB} classNameWrap="recent_tab_update_tips" />
+          <CommonTips
+            text={recent.text}
+            onClose={() => dispatch.tips.close(ETipsName.RECENT_TAB)}
+            classNameWrap="recent_tab_update_tips"
+          />
         )}
       </div>
       {others.map(({ item, wrapper }) => (

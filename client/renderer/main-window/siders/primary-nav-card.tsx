@@ -1,8 +1,8 @@
 import { clsx } from 'clsx'
-import { useVipDisplayInfo } from '../../controls/members/vip-display-info.ts'
 import { Glyph } from '../../pictures/glyph.tsx'
 import type { GlyphName } from '../../pictures/pictures.ts'
 import { RunningArrows } from '../../pictures/running-arrows.tsx'
+import { useVipDisplayInfo } from '../../store/use-vip-display-info.ts'
 
 interface PrimaryNavCardProps {
   readonly text: string

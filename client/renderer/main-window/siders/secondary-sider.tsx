@@ -1,4 +1,4 @@
-import { GlobalContextWrap } from '../../controls/menus/global-context-wrap.tsx'
+import { GlobalContextWrap } from '../blank-menu/global-context-wrap.tsx'
 import { CapacityBar } from './capacity-bar.tsx'
 import { FileNavigation } from './file-navigation.tsx'
 import './secondary-sider.css'

@@ -6,7 +6,7 @@ import { appQuenta } from '#shared/tracking/index.ts'
 import { CommonTips } from '../../controls/tips/common-tips.tsx'
 import { Glyph } from '../../pictures/glyph.tsx'
 import type { GlyphName } from '../../pictures/pictures.ts'
-import { useSelector } from '../../store/index.ts'
+import { dispatch, useSelector } from '../../store/index.ts'
 import { ETipsName } from '../../store/tips-model.ts'
 import { type TransportType, useFramePart } from '../frame-parts.ts'
 import './transport-navigation.css'
@@ -37,7 +37,11 @@ export function TransportNavigation() {
         <TransportNavItem key={item.type} item={item} />
       ))}
       {tip.show && items.some(({ type }) => type === 'cloud') && (
-        <CommonTips text={tip.text} flag={ETipsName.CLOUD_TAB} classNameWrap="cloud_tab_update_tips" />
+        <CommonTips
+          text={tip.text}
+          onClose={() => dispatch.tips.close(ETipsName.CLOUD_TAB)}
+          classNameWrap="cloud_tab_update_tips"
+        />
       )}
     </nav>
   )

@@ -3,16 +3,17 @@ import { clsx } from 'clsx'
 import { memo, useEffect } from 'react'
 import { ETaskStatus } from '#shared/enumeration.ts'
 import { formatSize } from '#shared/formats/numbers.ts'
+import { speedTrackers } from '#shared/tracking/speed-trackers.ts'
 import type { TaskRecord } from '#shared/transfers/records.ts'
 import { WORKING_STATUSES } from '#shared/transfers/task-tables.ts'
+import { TaskNameIcon } from '../../controls/files/task-icon.tsx'
 import { openPayPanel } from '../../controls/members/open-pay-panel.ts'
 import { BaseProgressBar } from '../../controls/progress/base-progress-bar.tsx'
 import { Glyph } from '../../pictures/glyph.tsx'
+import { useVipDisplayInfo } from '../../store/use-vip-display-info.ts'
 import { openTask } from '../notices/open-task.ts'
 import { isDownload, isFolderTask } from '../transfers/rows/task-texts.ts'
-import { TaskNameIcon } from '../transfers/task-icon/task-icon.tsx'
 import { CARDS, type CardCommand, getNoticeStatusText, noticeCardOperations } from './card-tasks.ts'
-import { speedTrackers } from './speed-trackers.ts'
 
 export interface NoticeCardProps {
   readonly task: TaskRecord
@@ -31,6 +32,7 @@ export const NoticeCard = memo(function NoticeCard(props: NoticeCardProps) {
   const { task, idx, isInFront, onCommand, isLimited, showsRemainingTime } = props
   const { name, formatType, size, progress, status } = task
   const isFolder = isFolderTask(task)
+  const { vipCls } = useVipDisplayInfo()
 
   const isFrontDownload = idx === CARDS - 1 && isDownload(task)
   useEffect(() => {
@@ -56,7 +58,11 @@ export const NoticeCard = memo(function NoticeCard(props: NoticeCardProps) {
           {!isFolder && <span className="incomplete-task-size">{formatSize(size)}</span>}
         </div>
         <div className="progress">
-          <BaseProgressBar progress={`${status === ETaskStatus.FINISH ? 100 : progress}%`} height={6} />
+          <BaseProgressBar
+            className={vipCls}
+            progress={`${status === ETaskStatus.FINISH ? 100 : progress}%`}
+            height={6}
+          />
         </div>
         <div className="oper">
           <div className={clsx('oper-tips', statusClassName === 'error' && 'oper-tips-error')}>

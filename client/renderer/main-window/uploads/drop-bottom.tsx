@@ -1,7 +1,7 @@
 import { clsx } from 'clsx'
 import { useState } from 'react'
 import './drop-bottom.css'
-import { holdsFiles } from './dropped-files.ts'
+import { holdsFiles } from '../../controls/drop/dropped-files.ts'
 
 /** Below the rows of a folder: says that files can be dropped here. The screen around takes them. */
 export function DropBottom() {

@@ -1,6 +1,6 @@
 import type { DragEvent } from 'react'
+import { takeDropped } from '../../controls/drop/dropped-files.ts'
 import { bizActions } from '../commands/biz-actions.ts'
-import { takeDropped } from './dropped-files.ts'
 
 export const uploadPathsInto = (pFid: string, filePaths: readonly string[]) =>
   bizActions.bizUploadDirect({ pFid, filePaths, source: 'upload_drag' })

@@ -1,6 +1,6 @@
 import { type DragEvent, type ReactNode, useState } from 'react'
 import { DraggingMask } from '../../controls/drop/dragging-mask.tsx'
-import { holdsFiles, takeDropped } from './dropped-files.ts'
+import { holdsFiles, takeDropped } from '../../controls/drop/dropped-files.ts'
 import { openUploadModal } from './upload-requests.ts'
 
 interface DropSectionProps {

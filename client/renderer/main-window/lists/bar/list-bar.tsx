@@ -1,5 +1,5 @@
 import type { ReactNode } from 'react'
-import { GlobalContextWrap } from '../../../controls/menus/global-context-wrap.tsx'
+import { GlobalContextWrap } from '../../blank-menu/global-context-wrap.tsx'
 import type { FileList } from '../use-file-list.ts'
 import { Breadcrumb } from './breadcrumb.tsx'
 import './list-bar.css'

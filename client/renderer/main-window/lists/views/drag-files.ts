@@ -2,8 +2,8 @@ import type { DragEvent } from 'react'
 import { CustomMonitor } from '#shared/enumeration.ts'
 import { appQuenta, rendererTracker } from '#shared/tracking/index.ts'
 import type { DriveFile } from '../../../api/drive-file.ts'
+import { isFolder } from '../../../store/file-kinds.ts'
 import { moveFilesInto } from '../file-actions.ts'
-import { isFolder } from '../file-kinds.ts'
 import type { ListControl } from '../list-control.ts'
 
 /** The ids of the rows that are being dragged; none while files come from outside the window. */

@@ -9,10 +9,10 @@ import {
   useState,
 } from 'react'
 import type { DriveFile } from '../../../api/drive-file.ts'
-import { closeContextMenu } from '../../../controls/menus/context-menu-switch.ts'
+import { holdsFiles } from '../../../controls/drop/dropped-files.ts'
+import { isFolder } from '../../../store/file-kinds.ts'
+import { closeContextMenu } from '../../blank-menu/context-menu-switch.ts'
 import { uploadInto } from '../../uploads/drop-into-folder.ts'
-import { holdsFiles } from '../../uploads/dropped-files.ts'
-import { isFolder } from '../file-kinds.ts'
 import { type MenuPoint, SelectionMenu } from '../menus/selection-menu.tsx'
 import { isAdding } from '../selection.ts'
 import type { FileList } from '../use-file-list.ts'

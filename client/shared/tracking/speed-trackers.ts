@@ -1,4 +1,4 @@
-import { appQuenta, type QuentaFields } from '#shared/tracking/index.ts'
+import { appQuenta, type QuentaFields } from './index.ts'
 
 const exposure =
   (event: string, c: string, d: string) =>

@@ -1,9 +1,7 @@
-import { useMemo } from 'react'
 import { MEMBER_TYPE_KEYS } from '#shared/navigation/members.ts'
-import { getMemberLevelInfo } from '../../icons/pictures.ts'
-import { TIER_CLASSES } from '../../look/values.ts'
-import { useSelector } from '../../store/index.ts'
-import type { UserState } from '../../store/user-model.ts'
+import { getMemberLevelInfo } from '../icons/pictures.ts'
+import { TIER_CLASSES } from '../look/values.ts'
+import type { UserState } from './user-model.ts'
 
 export interface VipDisplayInfo {
   readonly member_type: string
@@ -37,10 +35,4 @@ export function getVipDisplayInfo({
     isZVip,
     isVip,
   }
-}
-
-export function useVipDisplayInfo(): VipDisplayInfo {
-  const userInfo = useSelector(state => state.user.userInfo)
-  const memberInfo = useSelector(state => state.user.memberInfo)
-  return useMemo(() => getVipDisplayInfo({ userInfo, memberInfo }), [userInfo, memberInfo])
 }

@@ -1,6 +1,6 @@
 import { getReceivingFileFidList, type ReceivingFileRecord } from '#shared/notices/notification-payload.ts'
-import type { DriveFile } from '../api/drive-file.ts'
-import { getFileInfoList } from '../api/files.ts'
+import type { DriveFile } from './drive-file.ts'
+import { getFileInfoList } from './files.ts'
 
 const SHOWN = 4
 

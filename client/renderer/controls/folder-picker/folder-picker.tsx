@@ -2,13 +2,12 @@ import { ConfigProvider, Input, type InputRef, Spin, Tree } from 'antd'
 import { clsx } from 'clsx'
 import { type CSSProperties, useEffect, useMemo, useRef, useState } from 'react'
 import { FILE_NAME_MAX_LENGTH } from '#shared/file-types/keys.ts'
+import { timestampName } from '#shared/formats/times.ts'
 import { appQuenta } from '#shared/tracking/index.ts'
 import { toast } from '../../foundation/toast.ts'
 import { getIconPicture } from '../../icons/pictures.ts'
 import { PALETTE } from '../../look/values.ts'
 import { BaseModal } from '../../modals/frames.tsx'
-import { dispatch } from '../../store/index.ts'
-import { timestampName } from '../lists/file-actions.ts'
 import { FileButton } from './file-button.tsx'
 import './folder-picker.css'
 import {
@@ -39,7 +38,10 @@ const TREE_LOOK = {
 /** Inside its border, in px. */
 const BOX_WIDTH = 670
 
-interface PickingProps {
+export interface PickingProps {
+  /** Makes a folder and tells its id. A window that shows the drive makes it there, too. */
+  readonly createFolder: (request: { parentFid: string; fileName: string }) => Promise<string>
+  readonly renameFolder: (request: { fid: string; fileName: string }) => Promise<unknown>
   /** Folders that can't be chosen, and are not shown. */
   readonly hideFids?: readonly string[]
   /** Chosen from the start, when it lies directly below the root: "我的文件/来自：分享". */
@@ -49,7 +51,7 @@ interface PickingProps {
   readonly onSyncConfirm?: (result: PathResult) => void
 }
 
-export interface PathSelectorModalProps extends PickingProps {
+export interface FolderPickerProps extends PickingProps {
   readonly visible: boolean
   /** Hides it: after a choice, or by the close button. */
   readonly close: () => void
@@ -63,7 +65,7 @@ export interface PathSelectorModalProps extends PickingProps {
 }
 
 /** The user picks a folder of the drive, or makes one. Each opening starts at the root. */
-export function PathSelectorModal({
+export function FolderPicker({
   visible,
   close,
   onCancel,
@@ -73,7 +75,7 @@ export function PathSelectorModal({
   modalStyle,
   popupSource = '',
   ...picking
-}: PathSelectorModalProps) {
+}: FolderPickerProps) {
   useEffect(() => {
     if (!visible) return
     appQuenta.exposure('directory_path_select', { c: 'function', d: 'upload', popup_source: popupSource })
@@ -99,6 +101,8 @@ export function PathSelectorModal({
 }
 
 function FolderPicking({
+  createFolder,
+  renameFolder,
   hideFids,
   defaultPathInfo,
   onAsyncConfirm,
@@ -155,11 +159,11 @@ function FolderPicking({
       await load(ROOT)
       await load(selected)
       const fileName = timestampName('新建文件夹')
-      const { data } = await dispatch.file.createFolder({ parentFid: selected, fileName })
-      change(before => withNewFolder(before, selected, data.fid, fileName))
+      const fid = await createFolder({ parentFid: selected, fileName })
+      change(before => withNewFolder(before, selected, fid, fileName))
       setExpanded(keys => [...new Set([...keys, selected])])
-      setSelected(data.fid)
-      setEditing(data.fid)
+      setSelected(fid)
+      setEditing(fid)
     } catch {
       toast.error('新建文件夹失败，请稍后再试')
     }
@@ -172,7 +176,7 @@ function FolderPicking({
     const name = typed.trim()
     if (name === '' || name === before) return
     change(nodes => withName(nodes, fid, name))
-    renaming.current = dispatch.file.rename({ fid, fileName: name }).then(
+    renaming.current = renameFolder({ fid, fileName: name }).then(
       () => {},
       error => {
         change(nodes => withName(nodes, fid, before))

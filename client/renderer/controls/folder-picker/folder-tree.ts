@@ -1,7 +1,7 @@
 import { EFileType } from '#shared/enumeration.ts'
 import { NAV_NAMES } from '#shared/navigation/lists.ts'
+import { buildFolderPath } from '#shared/navigation/routes.ts'
 import { getSortedFileList } from '../../api/files.ts'
-import { buildFolderPath } from '../../store/list-route.ts'
 
 export const ROOT = '0'
 const PAGE_SIZE = 100

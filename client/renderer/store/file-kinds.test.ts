@@ -1,6 +1,6 @@
 import { expect, it } from 'vitest'
 // The page's store tells what membership the user has.
-import '../../store/index.ts'
+import './index.ts'
 import { canOpenFile, canUnzip, isUnzipTooLarge } from './file-kinds.ts'
 
 const GIB = 1024 ** 3

@@ -7,7 +7,7 @@ import {
   type FileIconRecord,
   getFileIcon,
   getIconByType,
-} from '../../../icons/file-icons.ts'
+} from '../../icons/file-icons.ts'
 
 interface TaskKind {
   readonly nodeType?: ETaskNodeType

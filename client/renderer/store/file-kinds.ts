@@ -1,8 +1,8 @@
 import { EFileType, EPreviewWay, ERiskType } from '#shared/enumeration.ts'
 import { EFileTypeKey } from '#shared/file-types/keys.ts'
 import { getFileTypeKey } from '#shared/file-types/type-key.ts'
-import type { DriveFile } from '../../api/drive-file.ts'
-import { isFlutterAudioSwitchOn } from '../../foundation/resource-config.ts'
+import type { DriveFile } from '../api/drive-file.ts'
+import { isFlutterAudioSwitchOn } from '../foundation/resource-config.ts'
 
 const GIB = 1024 ** 3
 
