@@ -5,12 +5,13 @@ import { panRequest } from '#shared/request/index.ts'
 import { getAbLogType, getPublicShareLinkConfig, isAbResDataHasAbtestHit } from '#shared/resources/ab-test.ts'
 import * as greyRelease from '#shared/resources/grey-release.ts'
 import {
+  ACCESS_COUPONS,
   GUIDE_LIST,
   PUBLIC_SHARE_LINK_CONFIG,
   type ResourceMap,
   VEMLO_BACKUP_SWITCH,
 } from '#shared/resources/groups.ts'
-import { isHitSwitchAbTestConfig } from '#shared/resources/resource-config.ts'
+import { getResourceConfig, isHitSwitchAbTestConfig } from '#shared/resources/resource-config.ts'
 import { getGuideList, getNewPeopleGuideList } from '#shared/resources/targeting.ts'
 import { sleep } from '#shared/sleep.ts'
 import { appQuenta, getLoginInTime, rendererTracker, reportLocalDiskStats } from '#shared/tracking/index.ts'
@@ -25,6 +26,8 @@ import {
   isSessionRefused,
 } from '../api/account.ts'
 import { getTransferParentDir, type TransferFolder } from '../api/fast-transfer.ts'
+import { deliverCoupon, getAvailableCoupons } from '../api/files.ts'
+import { getSoldProducts } from '../api/sold-products.ts'
 import { bridge } from '../foundation/bridge.ts'
 import { getDeviceGuid } from '../foundation/identity.ts'
 import { toast } from '../foundation/toast.ts'
@@ -176,9 +179,9 @@ export const userModel = defineModel({
           renewDownloads()
           hand('biz.updateUserInfo', record)
           user.updateUserInfo(record)
-          startStep(store, 'user.fetchUserProducts')
+          void user.fetchUserProducts()
           startStep(store, 'tips.updateAllTips')
-          startStep(store, 'user.fetchAvailableCoupon', { abTestRes: abTest, flag: true })
+          void user.fetchAvailableCoupon({ abTestRes: abTest })
           startStep(store, 'downloadTask.fetchUserFastDLQuota')
         } catch (error) {
           console.error('[user] updateAllInfo error!! ', error)
@@ -283,6 +286,49 @@ export const userModel = defineModel({
         }
         if (session === started) user.SET_STATE({ fastRootDirInfo })
         return fastRootDirInfo
+      },
+
+      /** What the header names the price of. Only this window asks for it. */
+      async fetchUserProducts(): Promise<void> {
+        const started = session
+        try {
+          const userProducts = await getSoldProducts()
+          if (session === started) user.SET_STATE({ userProducts })
+        } catch (error) {
+          logger.error('fetchUserProducts', error)
+        }
+      },
+      /** Coupons on offer count only once they are delivered. */
+      async fetchAvailableCoupon({
+        abTestRes,
+        flag = true,
+      }: {
+        abTestRes?: AbTestPart | undefined
+        /** Ask once more when the service fails. */
+        flag?: boolean
+      } = {}): Promise<void> {
+        const started = session
+        const map = abTestRes?.abResUserMapData ?? store.getState().user.abResUserMapData
+        if (getResourceConfig(ACCESS_COUPONS, map)?.[0]?.open !== '1') return
+        try {
+          const { available_list = [] } = await getAvailableCoupons()
+          if (available_list.length === 0 || session !== started) return
+          const deliveries = available_list.map(coupon => {
+            const { product_id, discount_id, discount_version } = coupon
+            return deliverCoupon({ product_id, discount_id, discount_version, act_info: coupon })
+          })
+          for (const { status, reason } of (await Promise.allSettled(
+            deliveries,
+          )) as PromiseRejectedResult[]) {
+            if (status === 'rejected') logger.error('deliverCoupon', reason)
+          }
+        } catch (error) {
+          logger.error('fetchAvailableCoupon', error)
+          if (flag && session === started) await user.fetchAvailableCoupon({ flag: false })
+          return
+        }
+        await sleep(500)
+        if (session === started) await user.fetchUserProducts()
       },
 
       /** Starts everything in the window that belongs to the user. */

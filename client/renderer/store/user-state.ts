@@ -3,6 +3,7 @@ import type { TargetedUser } from '#shared/resources/targeting.ts'
 import type { LocalDisk } from '#shared/tracking/index.ts'
 import type { AccountRecord, MemberInfo, UserInsight } from '../api/account.ts'
 import type { TransferFolder } from '../api/fast-transfer.ts'
+import type { SoldProducts } from '../api/sold-products.ts'
 import { DEFAULT_AVATAR } from '../icons/pictures.ts'
 
 /** Drawn from the member record. */
@@ -48,6 +49,8 @@ export interface UserState {
   readonly enableFileBackup: boolean
   /** `usedScale` is a share in percent. */
   readonly localDisksInfo?: { readonly usedScale: number; readonly diskList: readonly LocalDisk[] }
+  /** What memberships cost him. */
+  readonly userProducts?: SoldProducts
 }
 
 export const signedOut: UserState = {

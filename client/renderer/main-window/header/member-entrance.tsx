@@ -1,8 +1,8 @@
 import { Tooltip } from 'antd'
 import { appQuenta } from '#shared/tracking/index.ts'
 import { openPayPanel } from '../../controls/members/open-pay-panel.ts'
-import { useSelector } from '../../store/index.ts'
 import { NewUserGuide } from '../guides/new-user-guide.tsx'
+import { useMemberTips } from './member-tips.ts'
 import './member-entrance.css'
 
 interface MemberEntranceProps {
@@ -10,15 +10,16 @@ interface MemberEntranceProps {
   readonly height?: number
 }
 
-/** The way to the next tier, in its colours. */
+const LOOKS = {
+  Z_VIP: ['keep-zvip', '至臻会员'],
+  SUPER_VIP: ['up-zvip', '升级至臻会员'],
+  none: ['up-svip', '开通超级会员'],
+} as const
+
+/** The way to the next tier, in its colours, with what it costs. */
 export function MemberEntrance({ width = 106, height = 32 }: MemberEntranceProps) {
-  const { isZVip, isFastVip, isSVip } = useSelector(state => state.user.userInfo)
-  const [look, text] =
-    isZVip || isFastVip
-      ? ['keep-zvip', '至臻会员']
-      : isSVip
-        ? ['up-zvip', '升级至臻会员']
-        : ['up-svip', '开通超级会员']
+  const { currentVip, getTipsText } = useMemberTips()
+  const [look, text] = LOOKS[currentVip ?? 'none']
 
   function open() {
     appQuenta.click('member_center', { c: 'member', d: 'entrance' })
@@ -35,6 +36,7 @@ export function MemberEntrance({ width = 106, height = 32 }: MemberEntranceProps
           onClick={open}
         >
           {text}
+          {getTipsText && <span className="tips">{getTipsText}</span>}
         </button>
       </Tooltip>
     </NewUserGuide>

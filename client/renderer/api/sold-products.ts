@@ -1,0 +1,127 @@
+import { envConfig } from '#shared/env-config.ts'
+import { driveRequest } from '#shared/request/index.ts'
+import { getScene } from '../foundation/app-channel.ts'
+
+/** What a product has of its own, and again in its `extra` for those who pay by a certain app. Prices in yuan. */
+export interface ProductDiscount {
+  readonly has_discount?: boolean
+  readonly discount_id?: string
+  readonly discount_version?: string
+  readonly discount_title?: string
+  readonly discount_desc?: string
+  readonly discount_activity?: unknown
+  readonly discount_activity_expire?: unknown
+  readonly discount_highlight?: string
+  readonly discount_type?: unknown
+  /** "first_buy", "second_buy" or "". */
+  readonly discount_flag?: string
+  readonly first_discount_price?: number
+  readonly second_discount_price?: number
+  readonly coupon_metas?: unknown
+  /** Ids, best first. */
+  readonly coupons?: { readonly usable_list?: readonly string[] }
+  readonly diff_upgrade_info?: unknown
+}
+
+/** A membership for a certain time. */
+export interface SoldProduct extends ProductDiscount {
+  readonly product_id: string
+  readonly product_name: string
+  /** "SUPER_VIP", "Z_VIP" … */
+  readonly member_type: string
+  /** "ALIPAY", "WEIXIN_SIGN" …, in the order of preference. */
+  readonly pay_types: readonly string[]
+  readonly price: number
+  /** "SUBSCRIBE" renews itself. */
+  readonly product_type?: string
+  /** In days. */
+  readonly product_last?: number
+  readonly product_desc?: string
+  readonly product_highlight?: string
+  readonly extra?: Readonly<Record<string, ProductDiscount | undefined>>
+}
+
+export interface ProductCoupon {
+  readonly meta_rule?: { readonly first_discount_price?: number }
+  /** In ms since 1970. */
+  readonly expired_at?: number
+  readonly acm_name?: string
+  readonly acm_desc?: string
+  readonly acm_highlight?: string
+  readonly acm_flag?: string
+}
+
+/** By their ids. */
+export type ProductCoupons = Readonly<Record<string, ProductCoupon | undefined>>
+
+export interface SoldProducts {
+  /** By the scene that was asked for. */
+  readonly products?: Readonly<Record<string, readonly SoldProduct[] | undefined>>
+  readonly coupons?: ProductCoupons
+}
+
+export async function getSoldProducts(): Promise<SoldProducts> {
+  const scene = getScene()
+  const reply = await driveRequest<SoldProducts>({
+    url: `${envConfig.cloudDriveUrl}/1/clouddrive/products/sold/scene`,
+    params: { source: 0, support_env: 2, scene, coupon_entry: scene, ext_enable_weixin_pure_sign: 1 },
+    retry: 2,
+  })
+  return reply.data
+}
+
+/** Where `extra` holds the discount for a payment type. The service knows it by two names for some. */
+const EXTRA_NAMES: Readonly<Record<string, readonly string[]>> = {
+  ALIPAY: ['alipay_extra'],
+  ALIPAY_SIGN: ['alipay_extra'],
+  ALIPAY_HB: ['alipay_hb_extra'],
+  WEIXIN: ['weixin_extra', 'weixin'],
+  WEIXIN_SIGN: ['weixin_extra', 'weixin_sign'],
+  WEIXIN_PURE_SIGN: ['weixin_extra'],
+}
+
+const DISCOUNT_FIELDS = [
+  'has_discount',
+  'discount_id',
+  'discount_version',
+  'discount_title',
+  'discount_desc',
+  'discount_activity',
+  'discount_activity_expire',
+  'discount_highlight',
+  'discount_type',
+  'discount_flag',
+  'first_discount_price',
+  'second_discount_price',
+  'coupon_metas',
+  'coupons',
+  'diff_upgrade_info',
+] as const satisfies readonly (keyof ProductDiscount)[]
+
+/** What applies to who pays this way; by the first way unless said. */
+export function getProductDiscount(product: SoldProduct, payType = product.pay_types[0]): ProductDiscount {
+  const name = EXTRA_NAMES[payType ?? '']?.find(name => product.extra?.[name])
+  return pickDiscount(name ? product.extra![name]! : product)
+}
+
+export function pickDiscount(source: ProductDiscount): ProductDiscount {
+  return Object.fromEntries(DISCOUNT_FIELDS.filter(name => name in source).map(name => [name, source[name]]))
+}
+
+/** The coupon that is taken for the product. */
+export function getFirstCoupon(
+  { coupons }: ProductDiscount,
+  known: ProductCoupons = {},
+): { readonly id: string; readonly coupon: ProductCoupon } | undefined {
+  const id = coupons?.usable_list?.[0]
+  const coupon = id !== undefined && Object.hasOwn(known, id) ? known[id] : undefined
+  return coupon && { id: id!, coupon }
+}
+
+/** What the user pays: a coupon goes before a discount, and that before the plain price. */
+export function priceAfterDiscount(product: SoldProduct, coupons?: ProductCoupons, payType?: string): number {
+  const offer = { ...product, ...getProductDiscount(product, payType) }
+  // Some coupons bring other things than a price.
+  const withCoupon = getFirstCoupon(offer, coupons)?.coupon.meta_rule?.first_discount_price
+  return withCoupon ?? ((offer.has_discount && offer.first_discount_price) || offer.price)
+}
