@@ -60,7 +60,7 @@ it('has the user after the sign-in, and shows the way out when the service ends 
   })
   expect(app.version).toMatch(/^\d+\.\d+/)
   expect(await main.evaluate(() => events)).toEqual(['login 1001'])
-  const held = await main.evaluate(() => bridge.invoke('user.getUserData'))
+  const held = await main.evaluate(() => bridge.invoke('biz.getUserInfo'))
   expect(held).toMatchObject({ uid: '1001', isLogin: true })
   const kept = await main.evaluate(() => JSON.stringify({ ...localStorage, user: globalThis.user }))
   const [token] = await main.evaluate(async url => {
@@ -94,6 +94,6 @@ it('keeps the user when the gateway refuses the sign-out, and nothing of him onc
   logout().catch(() => {}) // its window goes
   const login = await running.page(LOGIN)
   expect(await login.evaluate(() => localStorage.getItem('USER_INFO'))).toBeNull()
-  const held = () => login.evaluate(() => client.bridge.invoke('user.getUserData'))
+  const held = () => login.evaluate(() => client.bridge.invoke('biz.getUserInfo'))
   await until('the main process to forget him', async () => !JSON.stringify(await held()).includes('1002'))
 })

@@ -22,6 +22,7 @@ export interface BridgeMethods {
   'app.getPath': (name: string) => string
 
   'biz.getAppInfo': () => { version: string; appName: string }
+  /** From the main window: the whole record, or that he has left. All windows hear of it. */
   'biz.updateUserInfo': (user: UserInfoRecord) => void
   'biz.getUserInfo': () => UserInfoRecord
   'biz.focusMainWin': () => void
@@ -38,9 +39,6 @@ export interface BridgeMethods {
   'user.setUserPreference': (changes: DeepPartial<UserPreference>) => void
   'user.getBackupPreference': () => BackupPreference | undefined
   'user.setBackupPreference': (changes: BackupPreference) => void
-  'user.getUserData': () => Record<string, unknown>
-  'user.setUserData': (data: Record<string, unknown>) => void
-  'user.getUserInfo': () => { userData: Record<string, unknown>; userPreference: UserPreference }
   'user.setDebugMode': (on: boolean) => void
   'user.checkDebugMode': () => boolean
 
@@ -91,27 +89,6 @@ export interface BridgeMethods {
   /** A command of the transfer engine; `TransferCommands` tells what it takes and answers. */
   'transfer.call': (name: TransferCommand, request?: unknown) => unknown
   'shell.versions': () => Record<string, string | undefined>
-}
-
-/**
- * What pages ask for beside: of the updater, the in-app browser and the load monitor. Without these a call fails; the
- * one that comes takes its lines up into the table.
- */
-export interface AwaitedMethods {
-  'sys.getHighLoadStatus': () => unknown
-  'updater.getUpdaterInfo': () => unknown
-  'updater.tryCheckUpdates': () => unknown
-  'updater.downloadUpdate': () => unknown
-  'updater.quitAndInstall': () => unknown
-  'updater.init': (options: object) => unknown
-  'explorer.openWindow': (request: object) => unknown
-  'explorer.getData': (request: { readonly id: number }) => unknown
-  'explorer.history': (request: { readonly id: number }) => unknown
-  'explorer.view': (request: { readonly id: number }) => unknown
-  'view.open': (request: { readonly name: string; readonly windowId: number }) => unknown
-  'view.openfile': (request: { readonly task: unknown }) => unknown
-  'view.enter': (request: object) => unknown
-  'view.close': (request: { readonly viewId: number }) => unknown
 }
 
 export type BridgeMethod = keyof BridgeMethods
@@ -165,24 +142,7 @@ export interface PushMessages {
   'transfer:event': TransferEvent
   'user:update': UserInfoRecord
   'user:preference:change': UserPreference
-  'user:info:change': Record<string, unknown>
   'backup:preference:change': BackupPreference
-
-  'sys:highLoadStatus:change': unknown
-  'sys:highLoadStatus:debug:log': unknown
-  'sys:highLoadStatus:change:debug:log': unknown
-  'pryx:sys:stats': unknown
-  'updater:update-state': unknown
-  'updater:update-available': unknown
-  'updater:update-not-available': unknown
-  'updater:update-downloaded': unknown
-  'updater:download-progress': unknown
-  'updater:update-finished': unknown
-  'updater:pre-install': unknown
-  'updater:improve-permission': unknown
-  'updater:improve-permission-rejected': unknown
-  'updater:error': unknown
-  'updater:quit-and-install': unknown
 
   /** What the desktop or a command line asks for: files to upload, folders to back up. */
   'system:activate': {
@@ -193,18 +153,8 @@ export interface PushMessages {
   'browser:toTab': unknown
   'browser:openNotifyTask': unknown
   'browser:startUpload': unknown
-  'browser:openShareListModal': unknown
   'browser:openBackupSniffingModal': unknown
-  'browser:createBackupDir': unknown
-  'browser:finishCreateBackupDir': unknown
-  'browser:removeSpecialBackupDir': unknown
-  'browser:finishRemoveSpecialBackupDir': unknown
-  'browser:updateMainWindowSniffer': null
   'browser:mainWindowShowMessage': unknown
-  'floating:show-change': unknown
-  'floating:getTasks': null
-  'floating:sendTasksFromMain': unknown
-  'floating:dragging': unknown
 }
 
 export type PushChannel = keyof PushMessages

@@ -7,9 +7,6 @@ export const userHandlers = ({ stores }: Main) =>
     'user.setUserPreference': changes => stores.setUserPreference(changes),
     'user.getBackupPreference': () => stores.getBackupPreference(),
     'user.setBackupPreference': changes => stores.setBackupPreference(changes),
-    'user.getUserData': () => stores.getUserData(),
-    'user.setUserData': data => stores.setUserData(data),
-    'user.getUserInfo': () => stores.getUserInfo(),
     'user.setDebugMode': on => stores.setUserDebugMode(on),
     'user.checkDebugMode': () => stores.checkUserDebugMode(),
   }) satisfies Partial<BridgeHandlers>

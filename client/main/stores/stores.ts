@@ -1,6 +1,6 @@
 import type { Logger } from '#shared/logger.ts'
+import { mergeChanges } from '#shared/merge-changes.ts'
 import { defaultSettingGlobal, type UserPreference } from '#shared/user-preference.ts'
-import { mergeChanges } from './merge.ts'
 import { SettingsFile } from './settings-file.ts'
 import { asUserId } from './user-id.ts'
 
@@ -42,9 +42,8 @@ export class Stores {
   private readonly accounts = new Map<string, SettingsFile>()
   private readonly options: StoresOptions
   private userInfo: UserInfo = {}
-  private userData: Record<string, unknown> = {}
 
-  /** The signed-in user's record as a window last gave it. */
+  /** The signed-in user as the main window knows him; the one record that all other windows follow. */
   readonly userInfoHolder = {
     getUserInfo: (): UserInfo => this.userInfo,
     updateUserInfo: (record: UserInfo): void => {
@@ -117,19 +116,6 @@ export class Stores {
     const record = stored ? mergeChanges(stored, changes) : changes
     if (stored) this.account()!.set(BACKUP_KEY, record)
     this.options.broadcast('backup:preference:change', record)
-  }
-
-  getUserData(): Record<string, unknown> {
-    return this.userData
-  }
-
-  setUserData(data: Record<string, unknown>): void {
-    this.userData = data
-    this.options.broadcast('user:info:change', data)
-  }
-
-  getUserInfo(): { userData: Record<string, unknown>; userPreference: UserPreference } {
-    return { userData: this.userData, userPreference: this.getUserPreference() }
   }
 
   /** Resolves when every change is on disk; rejects with what can't be written, after trying the other files. */

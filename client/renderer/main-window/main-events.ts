@@ -17,7 +17,6 @@ const GATHER_MS = 200
 
 /** What other windows, and the desktop, ask of this one. */
 export function subscribeMainEvents(): void {
-  bridge.on('user:preference:change', dispatch.preference.updateInfo)
   bridge.on('browser:toTab', request => gotoTransportTab(request as TabRequest))
   bridge.on('browser:openNotifyTask', notice => handleNoticeClick(notice as NoticeOpenRequest))
   bridge.on('browser:startUpload', request => queueUploadModal(request as UploadRequest))

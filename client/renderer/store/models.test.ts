@@ -101,21 +101,32 @@ it('tells the end of the guides for new users before the last one is forgotten',
   expect(told).toEqual([['close', 'newpeoplleend'], 'closed'])
 })
 
-it('sends the changed setting alone, and takes it back when it could not be stored', async () => {
+it('shows a changed setting at once and sends it alone, whatever other windows change meanwhile', async () => {
   const calls = vi.spyOn(shell, 'call').mockResolvedValue(undefined)
-  const enabled = () => store.getState().preference.permissionSwitch.autoLaunchEnable
-  const setting = store.dispatch.preference.setAutoLaunchEnable(false)
-  expect(enabled()).toBe(false)
-  await setting
-  expect(calls.mock.calls).toEqual([
-    ['user.setUserPreference', { permissionSwitch: { autoLaunchEnable: false } }],
-  ])
-  calls.mockRejectedValue(new Error('disk full'))
-  await expect(store.dispatch.preference.setAutoLaunchEnable(true)).rejects.toThrow('disk full')
-  expect(store.getState().preference).toEqual({
+  const { preference } = store.dispatch
+  const now = () => store.getState().preference
+  const turn = (notificationEnable: boolean) =>
+    preference.change({ permissionSwitch: { notificationEnable } })
+  const clicks = [turn(false), turn(true), turn(false)]
+  expect(now().permissionSwitch.notificationEnable).toBe(false)
+  // The main process tells of the first click and of another window's change before it has the others.
+  preference.updateInfo({ ...defaultSettingGlobal, clipboardForDownloadEnable: false })
+  const expected = {
     ...defaultSettingGlobal,
-    permissionSwitch: { ...defaultSettingGlobal.permissionSwitch, autoLaunchEnable: false },
-  })
+    clipboardForDownloadEnable: false,
+    permissionSwitch: { ...defaultSettingGlobal.permissionSwitch, notificationEnable: false },
+  }
+  expect(now()).toEqual(expected)
+  await Promise.all(clicks)
+  expect(now()).toEqual(expected)
+  expect(calls.mock.calls.at(-1)).toEqual([
+    'user.setUserPreference',
+    { permissionSwitch: { notificationEnable: false } },
+  ])
+
+  calls.mockRejectedValue(new Error('disk full'))
+  await expect(preference.setAutoLaunchEnable(true)).rejects.toThrow('disk full')
+  expect(now()).toEqual(expected)
 })
 
 it('takes over the configuration of the client whole or not at all', async () => {

@@ -101,8 +101,8 @@ it('merges what the services know of the user, and tells it to whoever has no st
       backup_qq: true,
     },
   })
-  expect(calls('biz.updateUserInfo')).toMatchObject([{ uid: 'u1', userInfo: { originUid: 'o1' } }])
-  expect(calls('user.setUserData').at(-1)).toEqual(user)
+  expect(user.userInfo.originUid).toBe('o1')
+  expect(calls('biz.updateUserInfo').at(-1)).toEqual(user)
   expect(globalThis.user).toEqual(user)
   expect(userInfo.getUserType()).toBe('VIP')
   expect(calls('/1/clouddrive/auth/pc/flush')).not.toEqual([])
@@ -198,12 +198,11 @@ describe('the sign-out', () => {
       '/desktop/account/logout',
       'zelt.unregisterChannel',
       'biz.updateUserInfo',
-      'user.setUserData',
       'app.logout',
     ])
     expect(calls('biz.updateUserInfo')).toMatchObject([{ isLogout: true, isLogin: false }])
-    const nobody = store.getInitialState().user
-    expect([store.getState().user, ...calls('user.setUserData')]).toEqual([nobody, nobody])
+    expect(calls('biz.updateUserInfo')[0]).not.toHaveProperty('userInfo')
+    expect(store.getState().user).toBe(store.getInitialState().user)
     expect(stored).toEqual(new Map())
   })
 

@@ -1,3 +1,4 @@
+import type { UserInfoRecord } from '#shared/bridge-methods.ts'
 import { CustomMonitor } from '#shared/enumeration.ts'
 import { getErrString } from '#shared/errors/error-text.ts'
 import { devLogger } from '#shared/logger.ts'
@@ -52,6 +53,11 @@ type MemberPart = Pick<UserState, 'isLogin' | 'userInfo' | 'memberInfo' | 'uid'>
 type AbTestPart = Pick<UserState, 'enableFileBackup' | 'guideList' | 'newPeopleGuideList'> &
   Partial<Pick<UserState, 'abResUserMapData'>>
 
+declare global {
+  /** The signed-in user's record, for code outside the store. */
+  var user: Record<string, unknown> | undefined
+}
+
 /** Why `logout` is called when the service no longer knows the session: then nothing can keep the user here. */
 export const SESSION_ENDED = 'session_ended'
 
@@ -74,9 +80,9 @@ export const userModel = defineModel({
     let signingOut: Promise<void> | undefined
     let sessionEnded = false
 
-    /** Tells the main process without waiting for it. */
-    const hand = (method: 'user.setUserData' | 'biz.updateUserInfo', record: object) => {
-      bridge.invoke(method, record as Record<string, unknown>).catch(error => logger.error(method, error))
+    /** Tells the main process, and so all other windows, without waiting for it. */
+    const hand = (record: UserInfoRecord) => {
+      bridge.invoke('biz.updateUserInfo', record).catch(error => logger.error('biz.updateUserInfo', error))
     }
 
     const renewDownloads = () => {
@@ -135,13 +141,13 @@ export const userModel = defineModel({
         void askUntilKnown()
       },
 
-      /** Also tells the other pages, the main process and the code outside the store. */
+      /** Also tells the other windows and the code outside the store. */
       updateUserInfo(part: Partial<UserState>): void {
         const before = store.getState().user
         const state = { ...before, ...part, userInfo: { ...before.userInfo, ...part.userInfo } }
         user.SET_STATE(state)
         globalThis.user = { ...state }
-        hand('user.setUserData', state)
+        hand({ ...state })
         userInfo.update(state)
       },
 
@@ -177,7 +183,6 @@ export const userModel = defineModel({
             })
           }
           renewDownloads()
-          hand('biz.updateUserInfo', record)
           user.updateUserInfo(record)
           void user.fetchUserProducts()
           startStep(store, 'tips.updateAllTips')
@@ -385,10 +390,8 @@ export const userModel = defineModel({
           loginInThisTime: false,
           isAccountPreferenceInited: undefined,
         }
-        hand('biz.updateUserInfo', left)
+        hand(left)
         user.resetStatus()
-        // Or the next window, perhaps another user's, would start with this one's record.
-        hand('user.setUserData', store.getState().user)
         startStep(store, 'uploadTask.cleanup')
         startStep(store, 'downloadTask.cleanup')
         startStep(store, 'backupTask.cleanup')

@@ -12,7 +12,6 @@ for (const channel of [
   'app:loginStatus:change',
   'biz:mainVisibilityChange',
   'evokeApp:dispatch',
-  'floating:sendTasksFromMain',
 ] as const) {
   bridge.on(channel, payload => {
     heard[channel] = [...(heard[channel] ?? []), payload]
