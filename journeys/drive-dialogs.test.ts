@@ -95,7 +95,7 @@ it('moves files into any folder but themselves, also into one made on the way', 
   await main.keyboard.type('抽屉')
   await main.keyboard.press('Enter')
   await main.locator('.folder-btn-ok').click()
-  await says('移动成功')
+  await says('已移动到“抽屉”')
   const drawer = tree().child(UID, last, '抽屉')!
   expect([letter, album].map(fid => tree().find(UID, fid)!.pdir_fid)).toEqual([drawer.fid, drawer.fid])
   expect(await names()).not.toContain('信.txt')
@@ -110,8 +110,27 @@ it('moves a file by the keyboard alone', async () => {
   const selected = '.folder-item[aria-selected=true]:nth-of-type(2) .folder-title'
   const name = await (await main.waitForSelector(selected))!.evaluate(title => title.textContent)
   await main.keyboard.press('Enter')
-  await says('移动成功')
+  await says('已移动到')
   expect(tree().child(UID, tree().child(UID, '0', name)!.fid, '钥匙.txt')).toBeTruthy()
+})
+
+it('moves what fits beside a file of the same name, and keeps the rest chosen', async () => {
+  const folder = makeFolder('同名', ['甲.txt', '乙.txt', '丙.txt'])
+  const target = makeFolder('仓库', ['乙.txt'])
+  await openFolder(folder)
+  await main.waitForSelector('.list-row')
+  await main.keyboard.down('Control')
+  await main.keyboard.press('a')
+  await main.keyboard.up('Control')
+  await main.locator('.operate-button-default-btn[aria-label=更多]').hover()
+  await main.locator('.main-operation-popover-item::-p-text(移动到)').click()
+  await findFolder('仓库')
+  await main.locator(`${node('仓库')} .folder-title`).click()
+  await main.locator('.folder-btn-ok').click()
+  await says('“仓库”中已有同名文件，“乙.txt”未移动，其余 2 项已移动')
+  expect(await names()).toEqual(['乙.txt'])
+  expect(await main.$$('.list-row.selected')).toHaveLength(1)
+  expect(tree().children(UID, target)).toHaveLength(3)
 })
 
 it('keeps the picker open when a folder, a name or a move is refused', async () => {

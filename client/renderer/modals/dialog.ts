@@ -12,7 +12,7 @@ export interface DialogProps {
  * `lazy(() => import(…))`: it is fetched, and drawn, from its first opening on.
  *
  *     export const openMoveTo = defineDialog('move_to', MoveToModal)
- *     openMoveTo({ fids })
+ *     openMoveTo({ files })
  */
 export function defineDialog<Props extends DialogProps>(
   name: string,

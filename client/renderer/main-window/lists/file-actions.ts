@@ -139,23 +139,3 @@ export async function createNewFolder({ source = '' }: { readonly source?: strin
     isCreating = false
   }
 }
-
-/** The selection moves into a folder on which it was dropped. */
-export async function moveFilesInto(fids: readonly string[], targetFid: string): Promise<void> {
-  const count = fids.length
-  const monitor = rendererTracker.Monitor(CustomMonitor.dragToMove)
-  const endLoading = toast.loading('文件移动中')
-  try {
-    await dispatch.file.move({ fids, targetFid })
-    endLoading()
-    toast.success('文件移动成功')
-    appQuenta.event('drop_file', { count, result: 'success' })
-    monitor.success({ msg: '拖拽移动成功', c1: count })
-  } catch (error: any) {
-    endLoading()
-    const isFixed = error?.code === EDriveErrorCode.MOVE_FILE_UNIVERSITY_FAIL
-    toast.error(isFixed ? '该文件夹暂不支持移动' : '文件移动失败')
-    appQuenta.event('drop_file', { count, result: 'error' })
-    monitor.fail({ msg: '拖拽移动失败', c1: count, bl1: JSON.stringify({ code: error?.code }) })
-  }
-}

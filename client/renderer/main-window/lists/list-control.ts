@@ -18,6 +18,9 @@ import {
   type Selection,
 } from './selection.ts'
 
+/** So often other loads may overtake the pages of a selection of all. */
+const MOST_FRUITLESS = 20
+
 /** Where a command was given: "list" (a row's own icons), "menu", "toolbar", "keyboard". */
 export type CommandSource = 'list' | 'menu' | 'toolbar' | 'keyboard' | (string & {})
 
@@ -37,6 +40,9 @@ export class ListControl {
   readonly place: string
   private readonly request: ListRequest
   private readonly operations: Operations
+  /** All was chosen, and the missing pages are on their way. */
+  private rest: Promise<boolean> | undefined
+  private choices = 0
   private anchor = ''
   private cursor = ''
   /** The view on screen brings a row into sight. */
@@ -136,6 +142,7 @@ export class ListControl {
 
   readonly select = (selectedRowKeys: readonly string[]) => {
     if (this.state?.editingRowKey) return
+    this.forgetRest()
     if (selectedRowKeys.length > 0) forgetMarks()
     this.change({ selectedRowKeys: this.withParts(selectedRowKeys) })
   }
@@ -167,7 +174,40 @@ export class ListControl {
     this.click(record, { ctrlKey: true, shiftKey })
   }
 
-  readonly selectAll = () => this.select(this.keys)
+  /** The whole list, also what isn't loaded yet. The selection grows with each page, so the user sees how far it is. */
+  readonly selectAll = () => {
+    this.select(this.keys)
+    if (this.state?.hasMore && !this.description.isEndless) this.rest = this.selectRest()
+  }
+
+  readonly toggleAll = () => {
+    const { state, keys } = this
+    const isAll = !state?.hasMore && this.withParts(keys).every(key => state?.selectedRowKeys.includes(key))
+    if (isAll || this.rest) this.clear()
+    else this.selectAll()
+  }
+
+  private forgetRest(): void {
+    this.choices++
+    this.rest = undefined
+  }
+
+  /** False when it was not to be: the user chose something else meanwhile, or was told of a failure. */
+  private async selectRest(): Promise<boolean> {
+    const choice = this.choices
+    for (let fruitless = 0; this.state?.hasMore; ) {
+      const isLoaded = await dispatch.file.loadNextPage()
+      if (this.choices !== choice || !this.state) return false
+      if (!isLoaded && (this.state.error || ++fruitless === MOST_FRUITLESS)) {
+        this.clear()
+        toast.error('文件没有全部加载，未能全选，请重试')
+        return false
+      }
+      this.change({ selectedRowKeys: this.withParts(this.keys) })
+    }
+    this.rest = undefined
+    return true
+  }
 
   readonly clear = () => {
     this.selection = NOTHING_SELECTED
@@ -185,6 +225,8 @@ export class ListControl {
   readonly selectForDrag = (record: DriveFile) => {
     const key = this.keyOf(record)
     const keys = this.state?.selectedRowKeys ?? []
+    // What is still being loaded can't be dragged: the label tells how many rows go along.
+    this.forgetRest()
     if (!keys.includes(key)) this.select([...keys, key])
   }
 
@@ -237,8 +279,10 @@ export class ListControl {
   readonly open = (record: DriveFile, source: CommandSource = 'list') =>
     this.operate('open', { files: [record], source })
 
-  readonly operate = async (key: MenuCommand, { files: rows = this.selected, source }: OperateOptions) => {
+  readonly operate = async (key: MenuCommand, { files: given, source }: OperateOptions) => {
     const operation = this.operationOf(key)
+    if (!given && this.rest && !(await this.rest)) return
+    const rows = given ?? this.selected
     if (!this.state || rows.length === 0 || !operation) return
     const { gather } = this.description
     const files = gather && !operation.takesRows ? await gather(rows) : rows

@@ -61,6 +61,8 @@ export interface ListDescription {
   readonly gather?: (rows: readonly DriveFile[]) => Promise<readonly DriveFile[] | undefined>
   /** Commands that mean something else here. */
   readonly operations?: Operations
+  /** A history: all of it can't be chosen, only what is loaded. */
+  readonly isEndless?: boolean
   /** The header counts the selected rows also while there are none. */
   readonly hasCount?: boolean
   /** The name comes before them. */

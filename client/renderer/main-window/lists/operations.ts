@@ -83,7 +83,7 @@ export const operations: Operations = {
       trackMove(files, { source })
       // The store finds moved files among its rows, but not what a row stands for.
       const onSuccess = list.description.gather && (() => void list.load())
-      openMoveTo({ fids: files.map(({ fid }) => fid), ...(onSuccess && { onSuccess }) })
+      openMoveTo({ files, ...(onSuccess && { onSuccess }) })
     },
   },
   history: {

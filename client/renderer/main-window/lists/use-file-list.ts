@@ -20,6 +20,7 @@ export interface FileList {
   readonly rows: readonly DriveFile[]
   /** What is made of others is in it with them. */
   readonly selection: ReadonlySet<string>
+  /** Also of what isn't loaded yet. */
   readonly isAllSelected: boolean
   readonly viewMode: EViewMode
 }
@@ -68,9 +69,11 @@ export function useFileList(description: ListDescription): FileList {
     state,
     rows,
     selection,
-    isAllSelected: description.partsOf
-      ? rows.every(record => selection.has(control.keyOf(record)))
-      : selection.size === rows.length,
+    isAllSelected:
+      !state.hasMore &&
+      (description.partsOf
+        ? rows.every(record => selection.has(control.keyOf(record)))
+        : selection.size === rows.length),
     viewMode: description.hasCards === false ? EViewMode.LIST : viewMode,
   }
 }

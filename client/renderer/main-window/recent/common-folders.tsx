@@ -150,7 +150,7 @@ function FolderCard({ folder, isEditing, onEdit }: FolderCardProps) {
     },
     move() {
       trackMove([folder], { source })
-      openMoveTo({ fids: [folder.fid], onSuccess: reload })
+      openMoveTo({ files: [folder], onSuccess: reload })
     },
   }
 

@@ -76,6 +76,7 @@ const recentRecords: Omit<ListDescription, 'request' | 'renderEmpty'> = {
   tableClass: 'recent-table',
   hasCards: false,
   hasCount: true,
+  isEndless: true,
   sortsByName: false,
   hoverMenu: ['openFilePath', { key: 'down', label: '下载到本地' }, 'share', { key: 'move', label: '移动' }],
   moreMenu: ['edit'],

@@ -108,7 +108,7 @@ function CrumbLink({ crumb, isFirst, isLast, isHere, isClipped, canDrop }: Crumb
             onDragLeave: () => setIsOver(false),
             onDrop: () => {
               setIsOver(false)
-              if (fid !== undefined) dropInto(fid)
+              if (fid !== undefined) void dropInto({ fid, name })
             },
           })}
       >

@@ -22,7 +22,7 @@ const SPARE_LINES = 2
 
 /** The list as thumbnails. */
 export function CardView({ list }: { readonly list: FileList }) {
-  const { description, control, state, rows, selection } = list
+  const { description, control, state, rows, selection, isAllSelected } = list
   const isVideo = description.listType === EListType.VIDEO
   const card = isVideo ? VIDEO_CARD : CARD
   const box = useRef<HTMLDivElement>(null)
@@ -64,7 +64,6 @@ export function CardView({ list }: { readonly list: FileList }) {
   }
 
   const shown = virtual.getVirtualItems()
-  const isAll = selection.size === rows.length
   return (
     <div className={clsx('view-thumbnail', description.tableClass)}>
       {rows.length > 0 && (
@@ -72,8 +71,9 @@ export function CardView({ list }: { readonly list: FileList }) {
           <CheckBox
             className="check-all-btn"
             label="全选"
-            isTicked={isAll}
-            onTick={isAll ? control.clear : control.selectAll}
+            isTicked={isAllSelected}
+            isPartly={selection.size > 0 && !isAllSelected}
+            onTick={control.toggleAll}
           />
           <span className="selectall-tit">全选</span>
           <span className="selected-tit">已选中</span>

@@ -3,17 +3,17 @@ import { CustomMonitor } from '#shared/enumeration.ts'
 import { appQuenta, rendererTracker } from '#shared/tracking/index.ts'
 import type { DriveFile } from '../../../api/drive-file.ts'
 import { isFolder } from '../../../store/file-kinds.ts'
-import { moveFilesInto } from '../file-actions.ts'
 import type { ListControl } from '../list-control.ts'
+import { type MoveTarget, moveFilesTo } from '../move-files.ts'
 
-/** The ids of the rows that are being dragged; none while files come from outside the window. */
-let dragged: readonly string[] = []
+/** The rows that are being dragged; none while files come from outside the window. */
+let dragged: readonly DriveFile[] = []
 
 /** The row under the pointer takes the selection with it. */
 export function startDrag(event: DragEvent, record: DriveFile, list: ListControl): void {
   list.selectForDrag(record)
   const files = list.selected
-  dragged = files.map(({ fid }) => fid)
+  dragged = files
   event.dataTransfer.effectAllowed = 'move'
   event.dataTransfer.setData('text/plain', files.map(({ file_name }) => file_name).join('\n'))
   event.dataTransfer.setDragImage(drawLabel(files), -12, -8)
@@ -43,18 +43,21 @@ function drawLabel(files: readonly DriveFile[]): HTMLElement {
 
 /** Whether what is being dragged can be dropped into this folder. */
 export function takesDrop(fid: string): boolean {
-  return dragged.length > 0 && !dragged.includes(fid)
+  return dragged.length > 0 && !dragged.some(file => file.fid === fid)
 }
 
 export const takesDropOnRow = (record: DriveFile) => isFolder(record) && takesDrop(record.fid)
 
-export function dropInto(fid: string): void {
-  if (takesDrop(fid)) void moveFilesInto(dragged, fid)
+export async function dropInto(target: MoveTarget): Promise<void> {
+  if (!takesDrop(target.fid)) return
+  const count = dragged.length
+  const isMoved = await moveFilesTo(dragged, target, CustomMonitor.dragToMove)
+  appQuenta.event('drop_file', { count, result: isMoved ? 'success' : 'error' })
 }
 
 export function refuseDrop({ fid }: DriveFile): void {
   if (dragged.length === 0) return
-  const dest = dragged.includes(fid) ? 'myself' : 'otherfile'
+  const dest = dragged.some(file => file.fid === fid) ? 'myself' : 'otherfile'
   appQuenta.event('drop_file', { result: 'cancel', dest })
   rendererTracker.Monitor(CustomMonitor.dragToMove).fail({ msg: '目标对象不匹配', bl1: dest })
 }

@@ -126,7 +126,7 @@ export function ListBody({ list, box, className, rowsIn, children }: ListBodyPro
     }
     if (takesDropOnRow(record)) {
       event.preventDefault()
-      dropInto(record.fid)
+      void dropInto({ fid: record.fid, name: record.file_name ?? '' })
     } else refuseDrop(record)
   }
 

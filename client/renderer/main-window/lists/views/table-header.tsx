@@ -20,12 +20,7 @@ export function TableHeader({ list }: { readonly list: FileList }) {
     <div className="table-head">
       <div className="tr-header">
         <div className="td-select">
-          <CheckBox
-            label="全选"
-            isTicked={isAll}
-            isPartly={count > 0 && !isAll}
-            onTick={isAll ? control.clear : control.selectAll}
-          />
+          <CheckBox label="全选" isTicked={isAll} isPartly={count > 0 && !isAll} onTick={control.toggleAll} />
         </div>
         <div className="td-file td-file-sort td-name">
           <div className="row-select-col">

@@ -1,0 +1,98 @@
+import { type CustomMonitor, EDriveErrorCode } from '#shared/enumeration.ts'
+import { getErrTextInMessage } from '#shared/errors/error-text.ts'
+import { rendererTracker } from '#shared/tracking/index.ts'
+import type { DriveFile } from '../../api/drive-file.ts'
+import { getSortedFileList } from '../../api/files.ts'
+import { toast } from '../../foundation/toast.ts'
+import { dispatch, store } from '../../store/index.ts'
+
+export interface MoveTarget {
+  readonly fid: string
+  readonly name: string
+}
+
+const PAGE_SIZE = 500
+
+/**
+ * Moves files into a folder and tells the user how it went. What has no room there, since its name is taken, stays where
+ * it is and stays chosen; all others go. Answers whether any went.
+ */
+export async function moveFilesTo(
+  files: readonly DriveFile[],
+  target: MoveTarget,
+  about: (typeof CustomMonitor)['mainMove' | 'dragToMove'],
+): Promise<boolean> {
+  const monitor = rendererTracker.Monitor(about)
+  const endLoading = toast.loading('文件移动中')
+  try {
+    const clashing = await moveWhatFits(files, target.fid)
+    const moved = files.length - clashing.length
+    endLoading()
+    if (clashing.length === 0) toast.success(`已移动到“${target.name}”`)
+    else {
+      keepChosen(clashing)
+      toast.error(textOfClash(clashing, moved, target))
+    }
+    monitor.success({ msg: '移动成功', c1: moved, c2: clashing.length })
+    return moved > 0
+  } catch (error: any) {
+    endLoading()
+    toast.error(textOf(error))
+    monitor.fail({ msg: '移动失败', c1: error?.code ?? '' })
+    return false
+  }
+}
+
+/** The service moves all or none and doesn't say whose name is taken. Answers those. */
+async function moveWhatFits(files: readonly DriveFile[], targetFid: string): Promise<readonly DriveFile[]> {
+  const move = (some: readonly DriveFile[]) =>
+    dispatch.file.move({ fids: some.map(({ fid }) => fid), targetFid })
+  try {
+    await move(files)
+    return []
+  } catch (error: any) {
+    if (error?.code !== EDriveErrorCode.EXIST_NAME_FILE) throw error
+    const taken = await namesIn(targetFid)
+    // Found by a search, two of them may also have the same name.
+    const fitting = files.filter(({ file_name = '' }) => !taken.has(file_name) && taken.add(file_name))
+    if (fitting.length === files.length) throw error
+    if (fitting.length > 0) await move(fitting)
+    return files.filter(file => !fitting.includes(file))
+  }
+}
+
+async function namesIn(folder: string): Promise<Set<string>> {
+  const names = new Set<string>()
+  for (let page = 1; ; page++) {
+    const { data } = await getSortedFileList({ parentDirFid: folder, page, size: PAGE_SIZE, sort: [] })
+    for (const { file_name = '' } of data.list) names.add(file_name)
+    if (data.list.length < PAGE_SIZE) return names
+  }
+}
+
+function keepChosen(files: readonly DriveFile[]): void {
+  const { file } = store.getState()
+  const left = new Set(files.map(({ fid }) => fid))
+  const selectedRowKeys = file[file.listType].list.map(({ fid }) => fid).filter(fid => left.has(fid))
+  if (selectedRowKeys.length > 0) dispatch.file.changeListFile({ selectedRowKeys })
+}
+
+function textOfClash(clashing: readonly DriveFile[], moved: number, { name }: MoveTarget): string {
+  const first = `“${clashing[0]!.file_name}”`
+  const which = clashing.length > 1 ? `${first}等 ${clashing.length} 项` : first
+  const others = moved > 0 ? `，其余 ${moved} 项已移动` : ''
+  return `“${name}”中已有同名文件，${which}未移动${others}`
+}
+
+function textOf(error: any): string {
+  switch (error?.code) {
+    case EDriveErrorCode.MOVE_FILE_FAIL:
+      return getErrTextInMessage('移动失败，请稍后重试', error.message)
+    case EDriveErrorCode.MOVE_FILE_UNIVERSITY_FAIL:
+      return '该文件夹暂不支持移动'
+    case EDriveErrorCode.EXIST_NAME_FILE:
+      return '目标文件夹中已有同名文件，未移动'
+    default:
+      return '文件移动失败，请重试'
+  }
+}
