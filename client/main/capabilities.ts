@@ -7,10 +7,11 @@ import { links } from './links/index.ts'
 import type { Main } from './main.ts'
 import { menu } from './menu/index.ts'
 import { push } from './push/index.ts'
+import { sharing } from './sharing/index.ts'
 import { transfers } from './transfers/index.ts'
 
 /** In the order in which they start. */
-const list = [pages, databases, links, push, transfers, menu, helperServer] as const
+const list = [pages, databases, links, push, transfers, sharing, menu, helperServer] as const
 
 type HandlersOf<Of> = Of extends { readonly handlers: infer Handlers } ? keyof Handlers : never
 type Served = HandlersOf<ReturnType<(typeof list)[number]>>

@@ -86,6 +86,8 @@ export interface BridgeMethods {
     readonly source: string
     readonly marks: readonly { readonly name: string; readonly startTime: number }[]
   }) => { isStartup: boolean; timers?: Record<string, number> }
+  /** A table of links, into the folder of downloads. Answers where it lies; null when the user wants it nowhere. */
+  'share.saveTable': (text: string) => string | null
   /** A command of the transfer engine; `TransferCommands` tells what it takes and answers. */
   'transfer.call': (name: TransferCommand, request?: unknown) => unknown
   'shell.versions': () => Record<string, string | undefined>
@@ -153,6 +155,8 @@ export interface PushMessages {
   'browser:toTab': unknown
   'browser:openNotifyTask': unknown
   'browser:startUpload': unknown
+  /** A text with a link to a share. */
+  'browser:openShareListModal': string
   'browser:openBackupSniffingModal': unknown
   'browser:mainWindowShowMessage': unknown
 }

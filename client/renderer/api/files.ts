@@ -30,7 +30,9 @@ export interface PageRequest {
   sort?: readonly string[]
 }
 
-type Settings = Pick<DriveRequestOptions, 'retry' | 'interval' | 'params'>
+const ONCE_MORE = { retry: 1, interval: 500 }
+
+type Settings = Pick<DriveRequestOptions, 'retry' | 'interval' | 'params' | 'repeated'>
 
 function get<Reply extends DriveReply = DriveReply>(path: string, params: object, retry = 0): Promise<Reply> {
   const url = envConfig.cloudDriveUrl + path
@@ -178,9 +180,10 @@ export interface ShareRequest {
   share_file_param?: unknown
 }
 
-export function createShareLink(request: ShareRequest): Promise<TaskReply> {
+/** `repeated`: an earlier one like it got no answer. */
+export function createShareLink(request: ShareRequest, repeated = false): Promise<TaskReply> {
   const { fids, title, urlType, passcode, expiredType, dl_limit, public_search, share_file_param } = request
-  return post('/1/clouddrive/share', {
+  const data = {
     fid_list: fids,
     title,
     url_type: urlType,
@@ -189,22 +192,23 @@ export function createShareLink(request: ShareRequest): Promise<TaskReply> {
     dl_limit,
     public_search,
     ...(share_file_param !== undefined && { share_file_param }),
-  })
+  }
+  return post('/1/clouddrive/share', data, { repeated })
 }
 
-export function createShareLinkBatch(body: object): Promise<TaskReply> {
-  return post('/1/clouddrive/share/batch', body)
+export function createShareLinkBatch(body: object, repeated = false): Promise<TaskReply> {
+  return post('/1/clouddrive/share/batch', body, { repeated })
 }
 
 /** The whole share, its address and passcode too. */
 export function getSharePassword({ shareId }: { shareId: string }): Promise<DriveReply> {
-  return post('/1/clouddrive/share/password', { share_id: shareId })
+  return post('/1/clouddrive/share/password', { share_id: shareId }, ONCE_MORE)
 }
 
 export function getSharePasswordBatch(body: {
   share_ids: readonly string[]
 }): Promise<DriveReply<{ shares?: Record<string, any> }>> {
-  return post('/1/clouddrive/share/password/batch', body)
+  return post('/1/clouddrive/share/password/batch', body, ONCE_MORE)
 }
 
 export interface NeighbourRequest {
@@ -288,8 +292,6 @@ export async function getAvailableCoupons(): Promise<{ available_list?: any[] }>
 export async function deliverCoupon(body: object): Promise<any> {
   return (await post('/1/clouddrive/activ/manage/coupon/deliver', body, { ...scene(), retry: 1 })).data
 }
-
-const ONCE_MORE = { retry: 1, interval: 500 }
 
 export async function checkAccelCouponQualification(): Promise<any> {
   return (await post('/1/clouddrive/dl_accel_coupon/qualification', undefined, ONCE_MORE)).data

@@ -59,8 +59,26 @@ export async function pollAsyncTask(
 }
 
 /** Whether the service itself refused. A gateway's error page has no code of it. */
-function isAnswer({ code }: BizError): boolean {
+export function isAnswer({ code }: BizError): boolean {
   return code !== '' && code !== 'NET_ERROR' && code !== 'NULL_BODY'
+}
+
+/** Whether an operation is done, and well. */
+export function isFinished({ data }: Pick<TaskReply, 'data'>): boolean {
+  return data.finish === true || data.status === EServerTaskStatus.finish
+}
+
+/** What got no answer may have been done. Sent again as `repeated`, it gets the answer that was lost. */
+export async function onceMoreWithoutAnswer<Reply>(
+  send: (repeated: boolean) => Promise<Reply>,
+): Promise<Reply> {
+  try {
+    return await send(false)
+  } catch (error) {
+    if (isAnswer(error as BizError)) throw error
+    await sleep(1000)
+    return send(true)
+  }
 }
 
 /** Begins an operation and waits until it is done. Rejects with the last answer of one that failed. */
@@ -71,6 +89,6 @@ export async function wrapWithAsyncTask(
   if (!first?.data) throw new Error('The answer to a long operation holds no task')
   if (first.data.finish) return first
   const last = await pollAsyncTask(first.data.task_id!, first.metadata?.tq_gap)
-  if (last.data.finish || last.data.status === EServerTaskStatus.finish) return last
+  if (isFinished(last)) return last
   throw last
 }

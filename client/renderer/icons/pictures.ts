@@ -55,6 +55,7 @@ export const EMPTY_LIST_PICTURES: Readonly<Record<string, string>> = {
   [EListType.DOWNLOAD]: lists.download!,
   [EListType.BT]: lists.bt!,
   [EListType.SAVE]: lists.save!,
+  [EListType.MYSHARE]: lists.shares!,
 }
 
 export function getEmptyPicture(listType?: string): string {

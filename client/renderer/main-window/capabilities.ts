@@ -1,5 +1,6 @@
 import type { Capability } from './capability.ts'
 import { recycleBin } from './recycle/index.ts'
+import { sharing } from './sharing/index.ts'
 
 /** All that the window can do beside the drive's lists and the transfers: a line each. */
-export const allCapabilities: readonly Capability[] = [recycleBin]
+export const allCapabilities: readonly Capability[] = [recycleBin, sharing]

@@ -8,6 +8,7 @@ const REFRESH_EVENTS = {
   recent: 'REFRESH_RECENT_TAB',
   img: 'REFRESH_IMG_TAB',
   save: 'REFRESH_SAVE_TAB',
+  myshare: 'REFRESH_SHARE_TAB',
 } as const
 
 /** The first page of the list on screen, anew and from its top. */

@@ -12,6 +12,12 @@ export const isHighRisk = (riskType?: number) => riskType === ERiskType.HIGH
 
 export const isMiddleOrHighRisk = (riskType?: number) => riskType === ERiskType.MIDDLE || isHighRisk(riskType)
 
+/** Holds wherever the window offers to share files. */
+export function canShare(files: readonly DriveFile[]): boolean {
+  const { enableShare } = store.getState().sys.common_config
+  return enableShare !== false && !files.some(({ risk_type }) => isMiddleOrHighRisk(risk_type))
+}
+
 /** Shown as written or formatted text, in a window of its own. */
 export function isRichTextPreview({ preview_way }: DriveFile): boolean {
   return preview_way === EPreviewWay.docCodeText || preview_way === EPreviewWay.docMarkdownText

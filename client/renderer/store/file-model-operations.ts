@@ -1,4 +1,4 @@
-import { EDriveErrorCode, EFileType, EServerTaskStatus } from '#shared/enumeration.ts'
+import { EDriveErrorCode, EFileType } from '#shared/enumeration.ts'
 import { EListType } from '#shared/navigation/lists.ts'
 import { ApiError } from '../api/api-error.ts'
 import type { DriveFile } from '../api/drive-file.ts'
@@ -18,7 +18,13 @@ import {
   type ShareRequest,
 } from '../api/files.ts'
 import { RecycleApi } from '../api/recycle-bin.ts'
-import { pollAsyncTask, type ServerTask, type TaskReply } from '../api/server-tasks.ts'
+import {
+  isFinished,
+  onceMoreWithoutAnswer,
+  pollAsyncTask,
+  type ServerTask,
+  type TaskReply,
+} from '../api/server-tasks.ts'
 import { ESaveForbidden, pickShareControl } from '../api/shares.ts'
 import type { FileModelContext } from './file-model.ts'
 import type { ListPlace } from './file-model-changes.ts'
@@ -221,7 +227,7 @@ export function createFileOperations(context: FileModelContext): FileOperations 
     },
 
     async createShare(request) {
-      const first = await createShareLink(request)
+      const first = await onceMoreWithoutAnswer(repeated => createShareLink(request, repeated))
       const isAnswer = first.data?.finish && (first.data['share_id'] || !first.data.task_id)
       const last = isAnswer ? first : await pollAsyncTask(first.data.task_id!, first.metadata?.tq_gap)
       const control = pickShareControl(first)
@@ -234,7 +240,7 @@ export function createFileOperations(context: FileModelContext): FileOperations 
     },
 
     async batchCreateShare(body) {
-      const first = await createShareLinkBatch(body)
+      const first = await onceMoreWithoutAnswer(repeated => createShareLinkBatch(body, repeated))
       const isAnswer = first.data?.finish && (first.data['batch_share'] || !first.data.task_id)
       const last = isAnswer ? first : await pollAsyncTask(first.data.task_id!, first.metadata?.tq_gap)
       const shares: Record<string, any> | undefined = last.data['batch_share']
@@ -257,10 +263,6 @@ export function createFileOperations(context: FileModelContext): FileOperations 
       reportBehaviorEvent(event).catch(() => {})
     },
   }
-}
-
-function isFinished({ data }: TaskReply): boolean {
-  return data.finish === true || data.status === EServerTaskStatus.finish
 }
 
 async function endOfTask(first: TaskReply, failure: string): Promise<TaskReply> {

@@ -3,6 +3,7 @@ import { envConfig } from '../env-config.ts'
 import { type FileKindRecord, isDocumentFile, isVideoFile } from '../file-types/type-key.ts'
 import { parseUrlQuery, setUrlQuery } from '../url.ts'
 import { formatSize } from './numbers.ts'
+import { unescapeHtml } from './texts.ts'
 import { formatTimestamp } from './times.ts'
 
 /** What of a share its texts need. Times in milliseconds. */
@@ -97,6 +98,11 @@ export function formatShareField(name: string, share: Readonly<Record<string, an
   return name === 'size' ? formatSize(value) : value
 }
 
+/** The service escapes some characters of titles. */
+export function titleOfShare({ title = '' }: ShareRecord): string {
+  return unescapeHtml(title)
+}
+
 export function buildShareUrl(pwdId: string, query?: Readonly<Record<string, string>>): string {
   return setUrlQuery(`${envConfig.cloudPanUrl}/s/${pwdId}`, query)
 }
@@ -104,7 +110,7 @@ export function buildShareUrl(pwdId: string, query?: Readonly<Record<string, str
 /** What lands in the clipboard when a share is copied. */
 export function buildShareText(share: ShareRecord): string {
   const url = buildShareUrl(share.pwd_id ?? '', parseUrlQuery(share.share_url ?? ''))
-  const text = `「${share.title ?? ''}」来自Vemlo网盘分享\n${url}`
+  const text = `「${titleOfShare(share)}」来自Vemlo网盘分享\n${url}`
   return share.passcode ? `${text}\n密码：${share.passcode}` : text
 }
 
@@ -116,6 +122,6 @@ export function buildSharePromoText(share: ShareRecord | null | undefined, chkey
   if (!share) return ''
   const line = !isVideoFile(share) && isDocumentFile(share) ? DOCUMENT_LINE : PLAY_LINE
   const url = chkey ? setUrlQuery(share.share_url ?? '', { chkey }) : (share.share_url ?? '')
-  const text = `我用Vemlo网盘分享了「${share.title ?? ''}」，${line}\n链接：${url}`
+  const text = `我用Vemlo网盘分享了「${titleOfShare(share)}」，${line}\n链接：${url}`
   return share.passcode ? `${text}\n提取码：${share.passcode}` : text
 }

@@ -1,4 +1,5 @@
 import type { DownloadFlow, TaskRecord, TransferKind } from './records.ts'
+import type { ShareSource } from './share-downloads.ts'
 
 /** What the engine does when it is asked: one request, one answer each. Ids that are gone are passed over. */
 export interface TransferCommands {
@@ -72,7 +73,7 @@ export interface DownloadInfo {
   readonly range_size?: number
   readonly isShare?: boolean
   readonly isFastShare?: boolean
-  readonly shareInfo?: Readonly<Record<string, unknown>>
+  readonly shareInfo?: ShareSource
   readonly source?: string
 }
 

@@ -9,6 +9,7 @@ import { shell } from '#shell/page'
 import type { DriveFile } from '../../api/drive-file.ts'
 import { toast } from '../../foundation/toast.ts'
 import type { PreviewRequest } from '../../store/file-actions.ts'
+import { canShare } from '../../store/file-kinds.ts'
 import { dispatch } from '../../store/index.ts'
 import './image-viewer.css'
 import { ImgLightBox } from './light-box.tsx'
@@ -222,7 +223,7 @@ export function ImageViewer({
             onClick={() => zoomBy(ZOOM_STEP, 'img_zoomin')}
           />
           <Tool name="rotate-left" title="旋转" onClick={rotate} />
-          {method.share && otherParams.showShareButton !== false && (
+          {method.share && otherParams.showShareButton !== false && canShare([file]) && (
             <Tool
               name="share"
               title="分享"

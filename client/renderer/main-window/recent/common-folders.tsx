@@ -13,6 +13,8 @@ import {
 } from '#shared/tracking/index.ts'
 import { FileIcon } from '../../controls/files/file-icon.tsx'
 import { locateCloudFile } from '../../store/cloud-location.ts'
+import { fileActions } from '../../store/file-actions.ts'
+import { canShare } from '../../store/file-kinds.ts'
 import { dispatch, useSelector } from '../../store/index.ts'
 import type { CommonFolder } from '../../store/recent-model.ts'
 import { closeContextMenu } from '../blank-menu/context-menu-switch.ts'
@@ -115,7 +117,7 @@ function goToFolder({ fid, file_name = '' }: CommonFolder): void {
   goTo(buildFolderPath(`${currentPath()}/staticdir`, fid, file_name))
 }
 
-const MENU = ['open', 'openFilePath', 'down', 'edit', 'move'] as const
+const MENU = ['open', 'openFilePath', 'down', 'share', 'edit', 'move'] as const
 type MenuKey = (typeof MENU)[number]
 /** A line stands above them. */
 const GROUP_STARTS: readonly MenuKey[] = ['down', 'edit']
@@ -130,6 +132,8 @@ interface FolderCardProps {
 function FolderCard({ folder, isEditing, onEdit }: FolderCardProps) {
   const { fid, file_name = '', file_source = '', include_items = 0, isTop } = folder
   const source = 'list'
+  const { requestCreateShare } = fileActions()
+  const isSharing = requestCreateShare !== undefined && canShare([folder])
 
   function openByMenu(): void {
     const about = { file_type: 'folder', list_type: 'main', file_source, file_id: fid }
@@ -144,6 +148,10 @@ function FolderCard({ folder, isEditing, onEdit }: FolderCardProps) {
       void locateCloudFile(folder)
     },
     down: () => void downloadSelectedFiles([folder], { source }),
+    share() {
+      appQuenta.click('function_share', { c: 'function', d: 'share', source })
+      requestCreateShare?.([folder])
+    },
     edit() {
       trackRename([folder], source)
       onEdit(folder.fid)
@@ -160,7 +168,7 @@ function FolderCard({ folder, isEditing, onEdit }: FolderCardProps) {
       classNames={{ root: 'contextmenu list-item-contextmenu' }}
       menu={{
         className: 'operation-menu',
-        items: MENU.map(key => ({
+        items: MENU.filter(key => key !== 'share' || isSharing).map(key => ({
           key,
           label: MENU_TEXTS[key],
           className: clsx(GROUP_STARTS.includes(key) && 'split-line'),

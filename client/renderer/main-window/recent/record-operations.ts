@@ -10,6 +10,7 @@ import { canOpenFile, isFolder, isHighRisk } from '../../store/file-kinds.ts'
 import { dispatch } from '../../store/index.ts'
 import { isRecentRow, type RecentRow } from '../../store/recent-rows.ts'
 import { recentSettingsStore } from '../../store/recent-settings.ts'
+import { contributed } from '../capability.ts'
 import type { CommandSource } from '../lists/list-control.ts'
 import type { ListDescription } from '../lists/list-description.ts'
 import { currentPath, goTo } from '../lists/list-routes.ts'
@@ -83,6 +84,15 @@ const single = (rows: readonly DriveFile[]): RecentRow | undefined => {
 
 const isOpenable = (file: DriveFile) => canOpenFile(file) && !isHighRisk(file.risk_type)
 
+/** So many that nobody would wait for them. */
+const MOST_TO_SHARE = 100
+
+const isTooManyToShare = (row: DriveFile) => {
+  if (!isRecentRow(row)) return false
+  const { files, total_files } = row.record
+  return total_files > files.length && total_files > MOST_TO_SHARE
+}
+
 /** What commands mean for records. */
 export const recordOperations: ListDescription['operations'] = {
   open: {
@@ -105,6 +115,22 @@ export const recordOperations: ListDescription['operations'] = {
       return row !== undefined && getFileTypeKey(row.record.files[0]!) !== EFileTypeKey.IMAGE
     },
     run: request => operations.edit!.run(request),
+  },
+  share: {
+    takesRows: true,
+    isOffered: (rows, list) =>
+      contributed('operations').share?.isOffered?.(
+        rows.flatMap(row => (isRecentRow(row) ? row.record.files : [row])),
+        list,
+      ) ?? false,
+    async run({ files: rows, list, source }) {
+      if (rows.some(isTooManyToShare)) {
+        toast.warning('文件数量较多，暂无法分享')
+        return
+      }
+      const files = await gatherFiles(rows)
+      if (files?.length) await contributed('operations').share?.run({ files, list, source })
+    },
   },
 }
 

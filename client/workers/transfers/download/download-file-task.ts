@@ -5,6 +5,7 @@ import { BizError, EErrorLevel } from '#shared/errors/biz-error.ts'
 import { isInsideFolder } from '#shared/paths.ts'
 import { type ResultPair, retryNTimes } from '#shared/request/index.ts'
 import type { TaskRecord } from '#shared/transfers/records.ts'
+import { renewShareDownload, type ShareSource } from '#shared/transfers/share-downloads.ts'
 import type { TaskSource } from '../base-task.ts'
 import { checkDownloadUrlExpired, removeFinalSavePath, removeTempSavePath } from '../bytes/download-paths.ts'
 import { PartitionDownload, survivingCheckpoint } from '../bytes/partition-download.ts'
@@ -46,7 +47,7 @@ export class DownloadFileTask extends FileTask {
   remainDownloadTime = 0
   readonly isShare: boolean
   readonly isFastShare: boolean
-  readonly shareInfo: unknown
+  readonly shareInfo: ShareSource | undefined
   /** The service said how long the file is; 0 alone may also mean that nobody knows. */
   private sizeKnown: boolean
   private wasStarted: boolean
@@ -144,7 +145,7 @@ export class DownloadFileTask extends FileTask {
   /** True when the task has ended. */
   private async fetchInitData(signal: AbortSignal): Promise<boolean> {
     if (!this.needGetLink()) return false
-    const [error, link] = await getDownloadFileInfo(this.fid, signal)
+    const [error, link] = await this.askForLink(signal)
     if (signal.aborted) return true
     if (error) {
       this.errorTask(error)
@@ -152,6 +153,19 @@ export class DownloadFileTask extends FileTask {
     }
     this.takeLink(link)
     return false
+  }
+
+  /** A file of a share has no link of its own: the service hands out those of the whole share. */
+  private async askForLink(signal: AbortSignal): Promise<ResultPair<LinkRecord>> {
+    if (!this.isFastShare || !this.shareInfo) return getDownloadFileInfo(this.fid, signal)
+    try {
+      const found = await renewShareDownload(this.shareInfo, signal)
+      if (found) return [null, { ...found, fid: this.fid, pdir_fid: this.dirFid }]
+    } catch (error) {
+      return [toBizError(error)]
+    }
+    const about = { name: 'shareDownload', code: 'UNEXPECT_RES', tips: '获取文件下载信息失败' }
+    return [new BizError({ ...about, level: EErrorLevel.Level1 })]
   }
 
   private takeLink(link: LinkRecord): void {
@@ -168,7 +182,7 @@ export class DownloadFileTask extends FileTask {
   }
 
   private async refreshInitDataHandler(signal: AbortSignal): Promise<{ url: string; size?: number }> {
-    const [error, link] = await getDownloadFileInfo(this.fid, signal)
+    const [error, link] = await this.askForLink(signal)
     if (error) throw error
     this.takeLink(link)
     return { url: link.download_url!, ...(link.size !== undefined && { size: link.size }) }

@@ -1,0 +1,282 @@
+import { CustomMonitor, EDriveErrorCode, EShareUrlType } from '#shared/enumeration.ts'
+import { FILE_TYPE_NAMES } from '#shared/file-types/keys.ts'
+import { getFileTypeKey, isDocumentFile, isVideoFile } from '#shared/file-types/type-key.ts'
+import { formatTimestamp } from '#shared/formats/times.ts'
+import { EListType } from '#shared/navigation/lists.ts'
+import { appQuenta, rendererTracker } from '#shared/tracking/index.ts'
+import type { DriveFile } from '../../../api/drive-file.ts'
+import { openPayPanel } from '../../../controls/members/open-pay-panel.ts'
+import { dispatchRealNameEvent } from '../../../foundation/real-name.ts'
+import { toast } from '../../../foundation/toast.ts'
+import { openRealName } from '../../../modals/real-name-modal.tsx'
+import { fileListBus } from '../../../store/buses.ts'
+import { dispatch, store } from '../../../store/index.ts'
+import { getHashPath, parseListPath } from '../../../store/list-route.ts'
+import { showViolation } from '../violation-bar.tsx'
+import {
+  openBatchShareResult,
+  openShareLimit,
+  openShareResult,
+  openShareSettings,
+  SHARE_SETTINGS,
+} from './dialogs.ts'
+import { type ShareSettings, toExpiry } from './share-settings.ts'
+
+/** So many at most can be chosen. */
+const MOST_FILES = 7000
+/** So many one link can lead to. */
+export const MOST_IN_LINK = 100
+
+/** How more files than a link holds get into it. */
+type ShareFileParams =
+  | { readonly mode: 'create_dir'; readonly dir_name: string; readonly to_pdir_fid: string }
+  | { readonly mode: 'sub_fid_list' }
+
+export interface SharedFiles {
+  readonly files: readonly DriveFile[]
+  readonly shareFileParams?: ShareFileParams
+}
+
+export interface ShareWish extends ShareSettings {
+  /** "" for the name of the first file. */
+  readonly title: string
+  /** A link for each file. */
+  readonly isBatch: boolean
+}
+
+/** The user wants a link to these files. */
+export function create(files: readonly DriveFile[]): void {
+  const [first] = files
+  if (!first) return
+  if (store.getState().user.userInfo.phoneVerified === false) {
+    askForPhone(files)
+    return
+  }
+  if (files.length > MOST_FILES) {
+    toast.error('分享文件个数已超过限制')
+    return
+  }
+  if (files.length > MOST_IN_LINK) openShareLimit({ files })
+  else openShareSettings({ files })
+}
+
+function askForPhone(files: readonly DriveFile[]): void {
+  openRealName({
+    type: 'share',
+    title: '分享文件前请先绑定手机号',
+    async onConfirm() {
+      await dispatch.user.fetchMemberInfo()
+      if (store.getState().user.userInfo.phoneVerified !== false) create(files)
+    },
+  })
+  appQuenta.exposure('phonenum_pop', { c: 'phonenum', d: 'pop' })
+}
+
+/** The name of the folder that many files could move into. */
+export function proposeFolderName(files: readonly DriveFile[], now = Date.now()): string {
+  const names = `${files.at(-1)?.file_name ?? ''}${files.at(-2)?.file_name ?? ''}`
+  return `分享 ${formatTimestamp(now, 'YYYYMMDD')} ${files.length}项 ${names}`
+}
+
+const trackLimitChoice = (btn_type: 1 | 2) =>
+  appQuenta.click('pcshare_maximum_quantity', { c: 'pcshare_max', d: 'click', btn_type })
+
+export function shareMoreByNewFolder(files: readonly DriveFile[], dir_name: string): void {
+  trackLimitChoice(1)
+  const { type, fid } = parseListPath(getHashPath())
+  const to_pdir_fid = type === EListType.ALL ? fid : '0'
+  openShareSettings({ files, shareFileParams: { mode: 'create_dir', dir_name, to_pdir_fid } })
+}
+
+export function shareMoreByPreHundred(files: readonly DriveFile[]): void {
+  trackLimitChoice(2)
+  openShareSettings({ files: files.slice(0, MOST_IN_LINK), shareFileParams: { mode: 'sub_fid_list' } })
+}
+
+/** Without characters that look alike. */
+const PASSCODE_LETTERS = '123456789ABCDEFGHJKLMNPQRSTUVWXYZabcdefghijkmnpqrstuvwxyz'
+
+export function randomCode(length = 4): string {
+  let code = ''
+  while (code.length < length) {
+    // Six bits, so that each letter is as likely as any other.
+    const [byte = 0] = crypto.getRandomValues(new Uint8Array(1))
+    code += PASSCODE_LETTERS[byte & 63] ?? ''
+  }
+  return code
+}
+
+/** Makes the link, or a link for each file, and shows it. False when there is none; the user has been told. */
+export async function doCreateShare(shared: SharedFiles, wish: ShareWish): Promise<boolean> {
+  const isMoving = shared.shareFileParams?.mode === 'create_dir'
+  try {
+    if (wish.isBatch) await createBatch(shared, wish)
+    else await createOne(shared, wish)
+    return true
+  } catch (error: any) {
+    console.error('[share]', error)
+    tellFailure(codeOf(error))
+    return false
+  } finally {
+    // Also after a failure: the files move into their folder first.
+    if (isMoving) fileListBus.emit('REFRESH_TABLEALL_TAB')
+  }
+}
+
+async function createBatch({ files }: SharedFiles, wish: ShareWish): Promise<void> {
+  const batchShareResult = await dispatch.file.batchCreateShare({
+    fid_list: files.map(({ fid }) => fid),
+    url_type: wish.urlType,
+    expired_type: toExpiry(wish),
+    dl_limit: wish.dl_limit,
+    public_search: publicSearchOf(wish),
+  })
+  closeSettings()
+  dispatch.share.openShareResult({ fileInfos: files, batchShareResult })
+}
+
+const closeSettings = () => dispatch.modal.close({ name: SHARE_SETTINGS })
+
+const publicSearchOf = ({ urlType }: ShareWish) =>
+  urlType === EShareUrlType.private ? 0 : store.getState().share.isPublicSearch
+
+async function createOne({ files, shareFileParams }: SharedFiles, wish: ShareWish): Promise<void> {
+  const firstName = files[0]?.file_name ?? ''
+  const isPrivate = wish.urlType === EShareUrlType.private
+  const request = {
+    fids: files.map(({ fid }) => fid),
+    title: wish.title || (files.length > 1 ? `${firstName} 等${files.length}个文件` : firstName),
+    urlType: wish.urlType,
+    expiredType: toExpiry(wish),
+    dl_limit: wish.dl_limit,
+    public_search: publicSearchOf(wish),
+    ...(isPrivate && { passcode: randomCode() }),
+    ...(shareFileParams && { share_file_param: shareFileParams }),
+  }
+  const monitor = rendererTracker.Monitor(CustomMonitor.mainShare)
+  const { passcode: _, ...logged } = request
+  monitor.append({
+    c3: request.title,
+    w_succ1: isPrivate ? 1 : 0,
+    w_succ2: wish.title ? 1 : 0,
+    wl_avgv4: files.length,
+    bl1: JSON.stringify(logged),
+    wl_avgv2: Date.now() - monitor._st,
+  })
+  const startedAt = Date.now()
+  try {
+    const share = await dispatch.file.createShare(request)
+    closeSettings()
+    openShareResult({ share, chkey: chkeyOfUser() })
+    track(files, wish, { pwdid: share.pwd_id })
+    monitor.success({ msg: '创建成功', c1: share.pwd_id, wl_avgv3: Date.now() - startedAt })
+  } catch (error: any) {
+    track(files, wish, { code: error?.code ?? '' })
+    monitor.fail({
+      msg: '创建失败 ',
+      c1: error?.code ?? '',
+      wl_avgv3: Date.now() - startedAt,
+      bl2: String(error?.message ?? error),
+    })
+    throw error
+  }
+}
+
+export const chkeyOfUser = () => store.getState().user.userInfo.chkey ?? ''
+
+/** Days by `EShareExpiry`, as analytics has them. */
+const DAYS: Readonly<Record<number, readonly [string, string?]>> = {
+  1: ['unlimit', 'long'],
+  2: ['1', 'one'],
+  3: ['7', 'seven'],
+  4: ['30'],
+  5: ['60'],
+  6: ['100'],
+  7: ['180'],
+}
+
+function track(
+  files: readonly DriveFile[],
+  wish: ShareWish,
+  outcome: { readonly pwdid: string } | { readonly code: string | number },
+): void {
+  const result = 'pwdid' in outcome ? 'success' : 'fail'
+  const code = 'code' in outcome ? outcome.code : ''
+  const [days, expireday = ''] = DAYS[toExpiry(wish)] ?? ['']
+  const isPrivate = wish.urlType === EShareUrlType.private
+  appQuenta.event('share_model_result', {
+    c: 'share_model',
+    d: 'result',
+    result,
+    fail_code: code,
+    task_file_num: String(files.length),
+    task_file_type: files.map(file => FILE_TYPE_NAMES[getFileTypeKey(file)]).join('、'),
+    task_topic_define: !wish.title || wish.title === files[0]?.file_name ? 0 : 1,
+    task_topic_name: wish.title,
+    task_download_limit: Number.isFinite(wish.dl_limit) ? wish.dl_limit : 0,
+    access_password: isPrivate ? 1 : 0,
+    task_expire_time: days,
+  })
+  appQuenta.click('function_share_result', {
+    c: 'function',
+    d: 'shareresult',
+    result,
+    errorcode: code,
+    expireday,
+    accesscode: isPrivate ? 'yes' : 'no',
+    filenum: files.length,
+    pwdid: 'pwdid' in outcome ? outcome.pwdid : '',
+    chkey: chkeyOfUser(),
+  })
+}
+
+const FAILURES: Readonly<Record<string | number, string>> = {
+  [EDriveErrorCode.NOT_EXIST_FILE]: '文件不存在，分享失败',
+  [EDriveErrorCode.SHARE_FILE_TYPE_LIMITED]: '该文件暂不支持分享',
+  [EDriveErrorCode.SHARE_FILE_COUNT_LIMITED]: '分享文件个数已超过限制',
+  [EDriveErrorCode.SHARE_FILE_LEVEL_LIMITED]: '分享文件层级数超限，请重新选择',
+  [EDriveErrorCode.SHARE_FILE_LIMITED]: '文件涉嫌违规，无法分享',
+  [EDriveErrorCode.SHARE_VERIFY_NOT_FINISH]: '有文件安全扫描未完成，稍后再分享',
+  [EDriveErrorCode.SHARE_NAME_NOT_SUPPORT]: '该文件暂不支持分享',
+  [EDriveErrorCode.ALL_NOT_SHARE]: '暂不支持分享该文件',
+  [EDriveErrorCode.SHARE_FILE_NUM_LIMITED]: '不可分享文件数超限，无法分享',
+}
+
+/** A task that failed has the reason inside, and one for several links has it for each. */
+function codeOf(error: any): unknown {
+  if (error?.code !== EDriveErrorCode.TASK_ERROR) return error?.code
+  const task = error.data?.data
+  const [first] = Object.values<{ code?: unknown }>(task?.batch_share ?? {})
+  return task?.code ?? first?.code
+}
+
+function tellFailure(code: unknown): void {
+  switch (code) {
+    case EDriveErrorCode.NEED_NAME_VERIFY:
+      closeSettings()
+      dispatchRealNameEvent('needBindRealName4Share')
+      break
+    case EDriveErrorCode.SHARE_TIMES_LIMITED:
+      closeSettings()
+      openPayPanel({ entry: 'web_share', reason: '今日分享次数已用完' })
+      break
+    case EDriveErrorCode.USER_SHARE_ILLEGAL:
+      showViolation('账号涉嫌违规，暂时无法使用该功能', () =>
+        appQuenta.exposure('share_ban_share_acc_pc', { c: 'share', d: 'display' }),
+      )
+      break
+    default:
+      toast.error(FAILURES[code as string] ?? '暂无法分享，请稍后重试')
+  }
+}
+
+/** What of a selection decides how its links are praised. */
+export function formatTypeOf(files: readonly DriveFile[]): string {
+  return (files.find(isVideoFile) ?? files.find(isDocumentFile))?.format_type ?? ''
+}
+
+/** What the model's "openshare" messages ask for, by their names. */
+export const createShareController: Readonly<Record<string, (data: any) => void>> = {
+  create,
+  openShareResult: openBatchShareResult,
+}

@@ -1,0 +1,42 @@
+import { NotificationType } from '#shared/enumeration.ts'
+import { appQuenta } from '#shared/tracking/index.ts'
+import { uiActionBus } from '../../store/buses.ts'
+import { provideFileActions } from '../../store/file-actions.ts'
+import { canShare } from '../../store/file-kinds.ts'
+import { dispatch } from '../../store/index.ts'
+import type { Capability } from '../capability.ts'
+import { createShareController } from './create/create-share.ts'
+import './open/dialogs.ts'
+import { readClipboardText } from './share-link.ts'
+import { shareModel } from './share-model.ts'
+import { MessageUserLimit } from './violation-bar.tsx'
+
+const followCopiedLink = async () => dispatch.share.onClipboardChange({ text: await readClipboardText() })
+
+const openCopiedLink = (text: unknown) => dispatch.share.reopenModal(String(text ?? ''))
+
+export const sharing: Capability = {
+  models: { share: shareModel },
+  operations: {
+    share: {
+      isOffered: files => canShare(files),
+      run({ files, source }) {
+        appQuenta.click('function_share', { c: 'function', d: 'share', source })
+        dispatch.share.openCreateShare(files)
+      },
+    },
+  },
+  mounted: [MessageUserLimit],
+  hears: { 'browser:openShareListModal': openCopiedLink },
+  notices: { [NotificationType.clipboard]: ({ bizParams }) => openCopiedLink(bizParams?.['text']) },
+  start() {
+    uiActionBus.on('openshare', ({ method, data }) => {
+      if (data && Object.hasOwn(createShareController, method)) createShareController[method]!(data)
+    })
+    provideFileActions({ requestCreateShare: dispatch.share.openCreateShare })
+    // A link that the service said nothing about is asked for again.
+    document.addEventListener('visibilitychange', () => {
+      if (document.visibilityState === 'visible') void followCopiedLink()
+    })
+  },
+}

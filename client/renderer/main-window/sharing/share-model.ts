@@ -1,0 +1,325 @@
+import { CustomMonitor, NotificationType } from '#shared/enumeration.ts'
+import type { BizError } from '#shared/errors/biz-error.ts'
+import { formatSize } from '#shared/formats/numbers.ts'
+import { titleOfShare } from '#shared/formats/shares.ts'
+import { getExpiryText } from '#shared/formats/times.ts'
+import { getCurrentRouteName } from '#shared/navigation/routes.ts'
+import { rendererTracker } from '#shared/tracking/index.ts'
+import type { DriveFile } from '../../api/drive-file.ts'
+import type { PageMetadata } from '../../api/files.ts'
+import { isAnswer } from '../../api/server-tasks.ts'
+import { modalBus } from '../../foundation/modal-bus.ts'
+import { normalizeSharer, type Sharer } from '../../foundation/share-text.ts'
+import { getFileIcon } from '../../icons/file-icons.ts'
+import { uiActionBus } from '../../store/buses.ts'
+import { defineModel, type Store } from '../../store/model.ts'
+import { showDesktopNotification } from '../notices/show-desktop-notification.ts'
+import type { BatchShareOutcome } from './create/share-table.ts'
+import { ALL, type Choice, filesOf, isChosen, isComplete, NONE, type Pages } from './open/choice.ts'
+import {
+  type DetailRequest,
+  forgetShareTokens,
+  getShareTaskDetail,
+  SHARE_PAGE_SIZE,
+  type ShareDetail,
+  type ShareTask,
+} from './share-calls.ts'
+import { getShareLogParams, type ParsedShareLink, parseShareLink, readClipboardText } from './share-link.ts'
+
+export interface ShareCrumb {
+  readonly fid: string
+  readonly text: string
+}
+
+export interface ShareState {
+  readonly pwdid: string
+  readonly passcode: string
+  readonly author: Required<Sharer>
+  readonly expireText: string
+  /** The keys of the link beside its passcode. */
+  readonly extraSourceParams: Readonly<Record<string, string>>
+  /** The open share, with the page on screen. */
+  readonly detailInfo?: {
+    readonly share: ShareTask
+    readonly list: readonly DriveFile[]
+    readonly metadata: PageMetadata
+  }
+  /** From the top of the share down to the folder on screen. */
+  readonly breadPaths: readonly ShareCrumb[]
+  /** What has been loaded of that folder. */
+  readonly pages: Pages
+  readonly choice: Choice
+  readonly isLoading: boolean
+  /** 1: links without a passcode can be found by everybody. */
+  readonly isPublicSearch: number
+}
+
+const initial: ShareState = {
+  pwdid: '',
+  passcode: '',
+  author: normalizeSharer(undefined),
+  expireText: '',
+  extraSourceParams: {},
+  breadPaths: [],
+  pages: new Map(),
+  choice: NONE,
+  isLoading: false,
+  isPublicSearch: 0,
+}
+
+/** The dialog of a share that somebody else has sent. */
+export const SHARE_LIST = 'share_list'
+const SEEN_KEY = 'clipboard:share-page-key'
+const SORT = 'file_type:asc,file_name:asc'
+const ROOT_CRUMB: ShareCrumb = { fid: '0', text: '全部文件' }
+/** More at once only wait for one another. */
+const PAGES_AT_ONCE = 6
+
+/** Copied texts can be secrets, so only the mark of one with a link is kept. */
+async function markOf(text: string): Promise<string> {
+  const digest = await crypto.subtle.digest('SHA-256', new TextEncoder().encode(text))
+  return new Uint8Array(digest).toHex()
+}
+
+const positive = (text: string | undefined, most: number) => {
+  const number = Number(text)
+  return Number.isInteger(number) && number > 0 && number <= most ? number : undefined
+}
+
+/** "f1-旅行,f2-2024": the folders down to the one to open. */
+const crumbsOf = (dirList = ''): ShareCrumb[] =>
+  dirList
+    .split(',')
+    .filter(Boolean)
+    .map(item => {
+      const dash = item.indexOf('-')
+      return dash < 0 ? { fid: item, text: '' } : { fid: item.slice(0, dash), text: item.slice(dash + 1) }
+    })
+
+/** The shares of others, from a copied link on, and the beginning of one's own. */
+export const shareModel = defineModel({
+  state: initial,
+  reducers: {
+    update: (state, part: Partial<ShareState>): ShareState => ({ ...state, ...part }),
+    choose: (state, choice: Choice): ShareState => ({ ...state, choice }),
+  },
+  effects: (store: Store<'share' | 'user' | 'modal'>) => {
+    const { share, modal } = store.dispatch
+    const state = () => store.getState().share
+    let isRestored = false
+    let seen = ''
+    /** What the service is being asked about, or didn't answer. */
+    let asked = ''
+    /** Count the links and the folders asked for. An answer for anything but the last one comes too late. */
+    let link = 0
+    let view = 0
+
+    function remember(mark: string): void {
+      if (mark === seen) return
+      seen = mark
+      localStorage.setItem(SEEN_KEY, mark)
+    }
+
+    const request = (): DetailRequest => ({
+      pwd_id: state().pwdid,
+      passcode: state().passcode,
+      pdir_fid: state().breadPaths.at(-1)?.fid ?? '0',
+      _size: state().detailInfo?.metadata._size ?? SHARE_PAGE_SIZE,
+      _sort: SORT,
+    })
+
+    /** Puts a folder on screen, or another page of the one that is there. False when something else came first. */
+    async function show(breadPaths: readonly ShareCrumb[], _page: number, choice?: Choice): Promise<boolean> {
+      const own = ++view
+      share.update({ isLoading: true })
+      try {
+        const pdir_fid = breadPaths.at(-1)?.fid ?? '0'
+        const { files, _meta, share: record } = await getShareTaskDetail({ ...request(), pdir_fid, _page })
+        if (own !== view) return false
+        share.update({
+          breadPaths,
+          detailInfo: { share: { ...state().detailInfo?.share, ...record }, list: files, metadata: _meta },
+          pages: new Map([...(choice ? [] : state().pages), [_page, files]]),
+          ...(choice && { choice }),
+        })
+        return true
+      } finally {
+        if (own === view) share.update({ isLoading: false })
+      }
+    }
+
+    function open(parsed: ParsedShareLink, detail: ShareDetail): void {
+      view++
+      const { pwdid = '', passcode = '', query = {} } = parsed
+      const { author, files, _meta, share: record } = detail
+      const fids = (query['fid_list'] ?? '').split(',').filter(Boolean)
+      share.update({
+        pwdid,
+        passcode,
+        author,
+        expireText: getExpiryText(record.expired_at ?? 0, record.expired_type as never),
+        extraSourceParams: query,
+        detailInfo: { share: record, list: files, metadata: _meta },
+        breadPaths: [ROOT_CRUMB, ...crumbsOf(query['dir_list'])],
+        pages: new Map([[_meta._page ?? 1, files]]),
+        choice: fids.length > 0 ? { isAll: false, marked: new Set(fids) } : ALL,
+        isLoading: false,
+      })
+      // The link may name files that the share no longer has.
+      if (fids.length > 0) share.loadChosen().catch(() => {})
+    }
+
+    return {
+      async restore(): Promise<void> {
+        if (isRestored) return
+        isRestored = true
+        seen = localStorage.getItem(SEEN_KEY) ?? ''
+        await share.onClipboardChange({ text: await readClipboardText() })
+      },
+
+      cleanup(): void {
+        isRestored = false
+        seen = ''
+        asked = ''
+        link++
+        view++
+        forgetShareTokens()
+        share.update(initial)
+      },
+
+      /** Each text with a link is looked at once, also after a restart. Only an answer of the service counts as a look. */
+      async onClipboardChange({ text, notify = true }: { text: string; notify?: boolean }): Promise<void> {
+        if (!store.getState().user.isLogin) return
+        if (!parseShareLink(text).pwdid) {
+          asked = ''
+          remember('')
+          return
+        }
+        const mark = await markOf(text)
+        if (mark === seen || mark === asked) return
+        asked = mark
+        const outcome = await share.clipboardChange({ text, notify })
+        if (asked !== mark) return
+        if (outcome !== 'unanswered') remember(mark)
+        asked = ''
+      },
+
+      /** Opens the share that a text leads to, unless it is the user's own, or can't be looked into. */
+      async clipboardChange({
+        text,
+        notify = true,
+      }: {
+        text: string
+        notify?: boolean
+      }): Promise<'opened' | 'nothing' | 'unanswered'> {
+        const parsed = parseShareLink(text)
+        const { pwdid, passcode = '', query = {} } = parsed
+        if (!pwdid) return 'nothing'
+        const own = ++link
+        try {
+          const detail = await getShareTaskDetail({
+            pwd_id: pwdid,
+            passcode,
+            pdir_fid: crumbsOf(query['dir_list']).at(-1)?.fid ?? '0',
+            _sort: SORT,
+            _page: positive(query['page'], 100_000) ?? 1,
+            _size: positive(query['page_size'], 100) ?? SHARE_PAGE_SIZE,
+          })
+          if (own !== link || !store.getState().user.isLogin || detail.is_owner !== 0) return 'nothing'
+          open(parsed, detail)
+          modalBus.emit('open', { name: SHARE_LIST })
+          if (notify && !('pop_from' in query)) notice(detail, state().expireText, text)
+          return 'opened'
+        } catch (error) {
+          console.error('[getShareToken]error', error)
+          return isAnswer(error as BizError) ? 'nothing' : 'unanswered'
+        }
+      },
+
+      /** The user wants to see the share behind a notice now. */
+      async reopenModal(text: string): Promise<void> {
+        const mark = await markOf(text)
+        if (mark !== seen) await share.onClipboardChange({ text, notify: false })
+        const { modals } = store.getState().modal
+        const isHidden = modals.some(({ name, visible }) => name === SHARE_LIST && !visible)
+        if (isHidden && state().pwdid === parseShareLink(text).pwdid) {
+          await modal.openModalImmediately({ name: SHARE_LIST })
+        }
+      },
+
+      async openFolder({ fid, file_name = '' }: DriveFile): Promise<void> {
+        await show([...state().breadPaths, { fid, text: file_name }], 1, ALL)
+      },
+      async openCrumb(index: number): Promise<void> {
+        await show(state().breadPaths.slice(0, index + 1), 1, ALL)
+      },
+      async turnPage(page: number): Promise<void> {
+        await show(state().breadPaths, page)
+      },
+
+      /** All that is chosen in the folder on screen, from whichever page. Ids that it doesn't have are dropped. */
+      async loadChosen(): Promise<readonly DriveFile[]> {
+        const { breadPaths, choice, detailInfo } = state()
+        const { _total = 0, _size = SHARE_PAGE_SIZE } = detailInfo?.metadata ?? {}
+        const lastPage = Math.ceil(_total / _size)
+        let { pages } = state()
+        if (!isComplete(choice, pages, lastPage)) {
+          pages = new Map([...pages, ...(await loadPages(request(), lastPage, pages))])
+        }
+        const chosen = filesOf(pages).filter(({ fid }) => isChosen(choice, fid))
+        // The user may have gone on meanwhile: what he asked for holds, and what he sees stays.
+        if (state().breadPaths === breadPaths) {
+          share.update({ pages: new Map([...pages, ...state().pages]) })
+          if (state().choice === choice && !choice.isAll && chosen.length < choice.marked.size) {
+            share.choose({ isAll: false, marked: new Set(chosen.map(({ fid }) => fid)) })
+          }
+        }
+        return chosen
+      },
+
+      openCreateShare(files: readonly DriveFile[]): void {
+        const options = { c2: getCurrentRouteName() }
+        rendererTracker.Monitor(CustomMonitor.mainShare, { forceNew: true, options })
+        uiActionBus.emit('openshare', { method: 'create', data: files })
+      },
+      openShareResult(data: { fileInfos: readonly DriveFile[]; batchShareResult: BatchShareOutcome }): void {
+        uiActionBus.emit('openshare', { method: 'openShareResult', data })
+      },
+    }
+  },
+})
+
+async function loadPages(about: DetailRequest, lastPage: number, known: Pages): Promise<Pages> {
+  const missing = Array.from({ length: lastPage }, (_, index) => index + 1).filter(page => !known.has(page))
+  const loaded = new Map<number, readonly DriveFile[]>()
+  const load = async () => {
+    for (let _page = missing.shift(); _page; _page = missing.shift()) {
+      loaded.set(_page, (await getShareTaskDetail({ ...about, _page })).files)
+    }
+  }
+  await Promise.all(Array.from({ length: PAGES_AT_ONCE }, load))
+  return loaded
+}
+
+function notice({ share, files }: ShareDetail, expireText: string, text: string): void {
+  const content = titleOfShare(share)
+  const [first] = files
+  if (!content) return
+  const { file_num = 0, first_file } = share
+  const isSingle = first_file?.file_type === 1 && file_num === 1
+  const size = first?.size ? formatSize(first.size) : ''
+  showDesktopNotification({
+    type: NotificationType.clipboard,
+    content,
+    ...(first && { icon: getFileIcon(first, { ignoreThumbnail: true }) }),
+    description: `${isSingle ? size : `共 ${file_num} 项`}  ${expireText}  刚刚`,
+    logParams: getShareLogParams(first_file, files),
+    bizParams: { text },
+  })
+}
+
+declare module '../../store/model.ts' {
+  interface Models {
+    share: typeof shareModel
+  }
+}

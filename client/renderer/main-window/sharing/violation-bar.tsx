@@ -1,0 +1,50 @@
+import { clsx } from 'clsx'
+import { useEffect, useState } from 'react'
+import { useStore } from 'zustand'
+import { createStore } from 'zustand/vanilla'
+import { dispatch } from '../../store/index.ts'
+import './violation-bar.css'
+
+const SHOWN_MS = 5000
+const FADE_MS = 1000
+
+const bar = createStore(() => ({ text: '' }))
+
+/** Over everything, with the way to the service. While it is there, further ones are passed over. */
+export function showViolation(text: string, onShow: () => void): void {
+  if (bar.getState().text) return
+  bar.setState({ text })
+  onShow()
+}
+
+/** What the service says when it refuses something because of the account. */
+export function MessageUserLimit() {
+  const text = useStore(bar, state => state.text)
+  const [step, setStep] = useState<'out-screen' | 'show-in-screen' | 'fade-in-screen'>('out-screen')
+
+  useEffect(() => {
+    if (!text) return
+    // A frame out of the screen first, or there is nothing to slide from.
+    const frame = requestAnimationFrame(() => setStep('show-in-screen'))
+    const fading = setTimeout(() => setStep('fade-in-screen'), SHOWN_MS)
+    const end = setTimeout(() => {
+      setStep('out-screen')
+      bar.setState({ text: '' })
+    }, SHOWN_MS + FADE_MS)
+    return () => {
+      cancelAnimationFrame(frame)
+      clearTimeout(fading)
+      clearTimeout(end)
+    }
+  }, [text])
+
+  if (!text) return null
+  return (
+    <div className={clsx('message-wrap', step)} role="alert">
+      {text}
+      <button type="button" className="btn" onClick={() => dispatch.user.gotoHelperPage()}>
+        申诉
+      </button>
+    </div>
+  )
+}

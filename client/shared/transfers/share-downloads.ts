@@ -1,0 +1,94 @@
+import { envConfig } from '../env-config.ts'
+import { driveRequest } from '../request/index.ts'
+import { sleep } from '../sleep.ts'
+import { parseUrlQuery, safeDecodeURIComponent } from '../url.ts'
+
+/** What opens a share. */
+export interface ShareKey {
+  readonly pwd_id: string
+  readonly passcode?: string | undefined
+}
+
+/** One file of a share, or all of it in one archive. */
+export interface ShareDownload {
+  /** As the service calls it; "" when it doesn't. */
+  readonly file_name: string
+  readonly download_url: string
+  readonly range_size: number
+}
+
+/** What a task keeps of the share that its file is from, to find the file again when its address has ended. */
+export interface ShareSource extends ShareKey {
+  readonly title?: string | undefined
+  /** Of the service: the task's own name is one that this disk allows. */
+  readonly file_name: string
+  /** Files of several folders may have one name. Counts from 0. */
+  readonly nth?: number
+}
+
+interface Answer {
+  /** 0 while the share is being packed. */
+  readonly status?: number
+  readonly download_urls?: readonly string[]
+  readonly tq_gap?: number
+}
+
+const RANGE_SIZE = 10 * 1024 ** 2
+const KEPT_MS = 5000
+
+const latest = new Map<string, { readonly at: number; readonly downloads: readonly ShareDownload[] }>()
+
+export function getRangeSize(url: string): number {
+  return Number(parseUrlQuery(url)['range_size']) || RANGE_SIZE
+}
+
+function readDownload(download_url: string): ShareDownload {
+  const disposition = parseUrlQuery(download_url)['response-content-disposition'] ?? ''
+  const [, name = ''] = /filename=([^;]*)/.exec(disposition) ?? []
+  return { file_name: safeDecodeURIComponent(name), download_url, range_size: getRangeSize(download_url) }
+}
+
+interface WaitOptions {
+  readonly signal?: AbortSignal
+  /** The share is not packed yet. Called once. */
+  readonly onPacking?: () => void
+}
+
+/** The addresses of all that a share holds. They come when the service has packed it, which may take minutes. */
+export async function fetchShareDownloads(
+  { pwd_id, passcode = '' }: ShareKey,
+  { signal, onPacking }: WaitOptions = {},
+): Promise<readonly ShareDownload[]> {
+  const known = latest.get(pwd_id)
+  if (known && Date.now() - known.at < KEPT_MS) return known.downloads
+  for (let poll_times = 0; ; poll_times++) {
+    const { data, metadata } = await driveRequest<Answer | undefined, Answer | undefined>({
+      url: `${envConfig.cloudDriveUrl}/1/clouddrive/transfer/download`,
+      method: 'POST',
+      data: { pwd_id, passcode, ...(poll_times > 0 && { poll_times }) },
+      retry: 2,
+      interval: 500,
+      ...(signal && { signal }),
+    })
+    signal?.throwIfAborted()
+    const { status, download_urls = [], tq_gap = 1000 } = { ...data, ...metadata }
+    if (status !== 0) {
+      const downloads = download_urls.map(readDownload)
+      for (const [id, { at }] of latest) if (Date.now() - at >= KEPT_MS) latest.delete(id)
+      if (downloads.length > 0) latest.set(pwd_id, { at: Date.now(), downloads })
+      return downloads
+    }
+    if (poll_times === 0) onPacking?.()
+    await sleep(tq_gap)
+    signal?.throwIfAborted()
+  }
+}
+
+/** A new address for a file whose old one has ended. */
+export async function renewShareDownload(
+  source: ShareSource,
+  signal: AbortSignal,
+): Promise<ShareDownload | undefined> {
+  const downloads = await fetchShareDownloads(source, { signal })
+  return downloads.filter(({ file_name }) => file_name === source.file_name)[source.nth ?? 0]
+}

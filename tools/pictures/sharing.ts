@@ -1,0 +1,70 @@
+import { join } from 'node:path'
+import { startSignedIn } from '#journeys/support/main-window.ts'
+import type {} from '../../client/renderer/main-window/sharing/share-model.ts'
+import { atRest } from '../lib/at-rest.ts'
+
+const UID = '1001'
+
+/** Making links, the shares of others, and one's own; full, empty, loading and in trouble. */
+export async function pictures({ folder }: { folder: string }): Promise<void> {
+  await using running = await startSignedIn()
+  const { main, cloud } = running
+  const { steer } = cloud
+  const save = async (name: string, { withToast = false } = {}) => {
+    if (!withToast) await main.waitForSelector('.kit-toast', { hidden: true })
+    await atRest(main)
+    await main.screenshot({ path: join(folder, `${name}.png`) })
+  }
+  const closeDialog = async () => {
+    await main.locator('.kit-dialog-close').click()
+    await main.waitForSelector('.kit-dialog', { hidden: true })
+  }
+  const share = async (...rows: number[]) => {
+    for (const row of rows) await main.click(`.list-row:nth-child(${row}) .check-btn`)
+    await main.locator('.operate-button-default-btn::-p-text(分享)').click()
+  }
+  const copied = (text: string) =>
+    main.evaluate(text => store.dispatch.share.onClipboardChange({ text, notify: false }), text)
+
+  await main.waitForSelector('.list-row')
+  await main.hover('.list-row:nth-child(3)')
+  await save('row')
+  await share(3)
+  await main.waitForSelector('.create-fast-share-main')
+  await save('settings')
+  await main.type('.topic-val', '湖边的夏天和秋天，还有去年冬天在山里拍的那些照片和视频')
+  await main.click('[aria-label="收件密码"]')
+  await save('settings-topic')
+  await main.locator('.copy-share-link-btn').click()
+  await main.waitForSelector('.share-result-main')
+  await save('result')
+  await closeDialog()
+
+  await share(4, 5)
+  await main.waitForSelector('.create-fast-share-main')
+  await main.click('[aria-label="收件密码"]')
+  await main.click('[aria-label="分别生成链接"]')
+  await save('settings-several')
+  await main.locator('.copy-share-link-btn').click()
+  await main.waitForSelector('.batch-share-result-modal .file-row')
+  await save('batch-result')
+  await closeDialog()
+
+  const shares: { title: string; share_url: string }[] = (await steer.get('/shares', { uid: '1002' })).body
+  const link = (title: string) => shares.find(share => share.title === title)!.share_url
+  await copied(link('湖光摄影精选'))
+  await main.waitForSelector('.share-list-modal .share-row')
+  await save('share')
+  await main.click('.share-list-modal .ant-pagination-item-2')
+  await main.waitForSelector('.share-list-modal .ant-pagination-item-2.ant-pagination-item-active')
+  await save('share-page')
+  await closeDialog()
+  await copied(link('生活文档'))
+  await main.waitForSelector('.illegal-file-icon')
+  await save('share-filtered')
+  await main.locator('.report-btn').click()
+  await main.waitForSelector('.report-content')
+  await save('report')
+
+  await steer.post(`/accounts/${UID}`, { barred: ['share'] })
+}
