@@ -1,6 +1,7 @@
 import type { BridgeHandlers } from '#shared/bridge-methods.ts'
 import { pages } from './bridge/index.ts'
 import type { Capability } from './capability.ts'
+import { clipboard } from './clipboard/index.ts'
 import { databases } from './database/index.ts'
 import { helperServer } from './helper-server/index.ts'
 import { links } from './links/index.ts'
@@ -11,12 +12,22 @@ import { sharing } from './sharing/index.ts'
 import { transfers } from './transfers/index.ts'
 
 /** In the order in which they start. */
-const list = [pages, databases, links, push, transfers, sharing, menu, helperServer] as const
+const all = {
+  pages,
+  databases,
+  links,
+  push,
+  transfers,
+  sharing,
+  menu,
+  clipboard,
+  helperServer,
+}
 
 type HandlersOf<Of> = Of extends { readonly handlers: infer Handlers } ? keyof Handlers : never
-type Served = HandlersOf<ReturnType<(typeof list)[number]>>
+type Served = HandlersOf<ReturnType<(typeof all)[keyof typeof all]>>
 
-export const createCapabilities = (main: Main): readonly Capability[] => list.map(create => create(main))
+export const createCapabilities = (main: Main): readonly Capability[] => Object.values(all).map(create => create(main))
 
 /** A method of the bridge that no capability serves does not compile. */
 export function handlersOf(capabilities: readonly Capability[]): BridgeHandlers {

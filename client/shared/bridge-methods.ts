@@ -146,6 +146,8 @@ export interface PushMessages {
   'user:preference:change': UserPreference
   'backup:preference:change': BackupPreference
 
+  /** The copied text is another one than before; also told once at the start. */
+  'clipboard:textChange': null
   /** What the desktop or a command line asks for: files to upload, folders to back up. */
   'system:activate': {
     readonly options: Readonly<Record<string, unknown>>

@@ -29,7 +29,7 @@ export async function answerAsk(parts: AskParts, request: Ask, bridge: Bridge): 
       return parts[publicOnly ? 'publicHttp' : 'http'].request({ ...asked, signal: request.signal })
     }
     case 'clipboard.readText':
-      return parts.clipboard.readText()
+      return parts.clipboard.readText(args[0] === undefined ? undefined : Number(args[0]))
     case 'clipboard.writeText':
       return parts.clipboard.writeText(String(args[0]))
     case 'localPaths':

@@ -1,6 +1,25 @@
 import { ORIGIN } from './bridge.ts'
 import type { Browser, OpenedPage } from './browser.ts'
-import type { Clipboard } from './types.ts'
+import { Events } from './emitter.ts'
+import type { Clipboard, Off } from './types.ts'
+
+const BINDING = 'shellClipboardChanged'
+/** Where the browser doesn't tell of changes, its text is read once a second. */
+const WATCH = `(() => {
+  const { clipboard } = navigator
+  if ('onclipboardchange' in clipboard) {
+    clipboard.addEventListener('clipboardchange', () => ${BINDING}(''))
+    return
+  }
+  let last
+  async function look() {
+    const text = await clipboard.readText().catch(() => last)
+    if (last !== undefined && text !== last) ${BINDING}('')
+    last = text
+    setTimeout(look, 1000)
+  }
+  void look()
+})()`
 
 /**
  * The browser gives the clipboard to a focused page only. A hidden page pretends to have the focus; in a window the
@@ -8,23 +27,43 @@ import type { Clipboard } from './types.ts'
  */
 export class PageClipboard implements Clipboard {
   readonly #browser: () => Promise<Browser>
+  readonly #events = new Events<{ change: [] }>()
   #page: Promise<OpenedPage> | null = null
+  #watched = false
 
   constructor(browser: () => Promise<Browser>) {
     this.#browser = browser
   }
 
-  async readText(): Promise<string> {
-    return (await this.#run('navigator.clipboard.readText()')) ?? ''
+  async readText(length = Number.MAX_SAFE_INTEGER): Promise<string> {
+    return (await this.#run(`navigator.clipboard.readText().then(text => text.slice(0, ${length}))`)) ?? ''
   }
 
   async writeText(text: string): Promise<void> {
     await this.#run(`navigator.clipboard.writeText(${JSON.stringify(text)})`)
   }
 
+  onChange(listener: () => void): Off {
+    this.#watched = true
+    void this.#hold()
+    return this.#events.on('change', listener)
+  }
+
   /** The page went with its browser; the next call opens another one. */
   reset(): void {
     this.#page = null
+  }
+
+  /** Once the windows are back. What was copied meanwhile, nobody has told: it counts as a change. */
+  async resume(): Promise<void> {
+    if (!this.#watched) return
+    await this.#hold()
+    this.#events.emit('change')
+  }
+
+  /** Only a page that is there hears of changes. */
+  async #hold(): Promise<void> {
+    await this.#run('0').catch(() => {}) // without a browser, the next one's page is held
   }
 
   async #run(expression: string): Promise<any> {
@@ -51,9 +90,13 @@ export class PageClipboard implements Clipboard {
     const url = `${ORIGIN}/empty.html`
     const page = await browser.openPage(url, { hidden: true }, ({ session }) => {
       session.tell('Emulation.setFocusEmulationEnabled', { enabled: true })
+      session.on('Runtime.bindingCalled', () => this.#events.emit('change'))
+      session.tell('Runtime.enable')
+      session.tell('Runtime.addBinding', { name: BINDING })
     })
     // Answers when the document is there; nothing waited for the one that is loading.
     await page.session.send('Page.navigate', { url })
+    await page.session.send('Runtime.evaluate', { expression: WATCH })
     return page
   }
 }

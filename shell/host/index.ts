@@ -65,6 +65,7 @@ export async function startShell(options: ShellOptions): Promise<Shell> {
       },
       async restarted() {
         await windows?.reopen()
+        void clipboard.resume()
         events.emit('browser-restarted')
       },
       gaveUp(reason) {

@@ -248,8 +248,11 @@ export interface Dialogs {
 }
 
 export interface Clipboard {
-  readText(): Promise<string>
+  /** The beginning of it is enough for most: `length` characters. */
+  readText(length?: number): Promise<string>
   writeText(text: string): Promise<void>
+  /** Something was copied, in whichever program. */
+  onChange(listener: () => void): Off
 }
 
 export interface Cookie {

@@ -48,7 +48,7 @@ export const shell: PageShell = {
   pictureUrl: (url, { publicOnly } = {}) =>
     `${pageStart?.privatePath ?? '/'}picture?${publicOnly ? 'public&' : ''}url=${encodeURIComponent(url)}`,
   clipboard: {
-    readText: () => ask('clipboard.readText', []),
+    readText: length => ask('clipboard.readText', [length]),
     writeText: text => ask('clipboard.writeText', [text]),
   },
   async localPaths(given) {

@@ -79,7 +79,8 @@ export interface PageShell {
   request(request: PageHttpRequest): Promise<PageHttpResponse>
   /** The address under which the page's own origin shows a picture of the cloud; `publicOnly` as for requests. */
   pictureUrl(url: string, options?: { publicOnly?: boolean }): string
-  readonly clipboard: { readText(): Promise<string>; writeText(text: string): Promise<void> }
+  /** `length`: how many characters of it are wanted at most. */
+  readonly clipboard: { readText(length?: number): Promise<string>; writeText(text: string): Promise<void> }
   /** Local paths of dropped or pasted files and folders; those without one are left out. */
   localPaths(files: Iterable<File>): Promise<string[]>
   createWebView(options: WebViewOptions): WebView
