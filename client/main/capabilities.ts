@@ -27,7 +27,8 @@ const all = {
 type HandlersOf<Of> = Of extends { readonly handlers: infer Handlers } ? keyof Handlers : never
 type Served = HandlersOf<ReturnType<(typeof all)[keyof typeof all]>>
 
-export const createCapabilities = (main: Main): readonly Capability[] => Object.values(all).map(create => create(main))
+export const createCapabilities = (main: Main): readonly Capability[] =>
+  Object.values(all).map(create => create(main))
 
 /** A method of the bridge that no capability serves does not compile. */
 export function handlersOf(capabilities: readonly Capability[]): BridgeHandlers {
