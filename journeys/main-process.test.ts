@@ -247,6 +247,17 @@ it('windows and requests tell the browser and the offer by which the client came
   expect(sent).toBe(own)
 })
 
+it('tells the machine and its load', async () => {
+  const main = await running.page(MAIN)
+  const ask = (method: 'sys.getSystemInfo' | 'sys.getHighLoadStatus') =>
+    main.evaluate(method => client.bridge.invoke(method), method)
+  expect(await ask('sys.getSystemInfo')).toMatchObject({
+    osarch: process.arch,
+    cpu_model: expect.any(String),
+  })
+  expect(await ask('sys.getHighLoadStatus')).toBeTypeOf('boolean')
+})
+
 it('answers neither foreign frames nor unknown methods', async () => {
   const main = await running.page(MAIN)
   const call = (method: string) =>

@@ -5,6 +5,7 @@ import { clipboard } from './clipboard/index.ts'
 import { databases } from './database/index.ts'
 import { helperServer } from './helper-server/index.ts'
 import { links } from './links/index.ts'
+import { loadMonitor } from './load-monitor/index.ts'
 import type { Main } from './main.ts'
 import { menu } from './menu/index.ts'
 import { push } from './push/index.ts'
@@ -21,6 +22,7 @@ const all = {
   sharing,
   menu,
   clipboard,
+  loadMonitor,
   helperServer,
 }
 

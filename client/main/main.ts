@@ -7,6 +7,7 @@ import type { DbManager } from './database/db-manager.ts'
 import type { ServerWorker } from './helper-server/server-worker.ts'
 import type { DeeplinkHandler } from './links/deeplink-handler.ts'
 import type { NivoltLinkCache } from './links/nivolt-link-cache.ts'
+import type { LoadMonitor } from './load-monitor/load-monitor.ts'
 import type { PushChannel } from './push/push-channel.ts'
 import type { Kravo } from './security/security-component.ts'
 import type { LaunchSource } from './start/launch-source.ts'
@@ -39,6 +40,8 @@ export interface Main {
   readonly serverWorker: ServerWorker
   /** Uploads and downloads of the signed-in user. */
   readonly transfers: TransferEngineHost
+  /** What machine and processes do at the moment. */
+  readonly loadMonitor: LoadMonitor
   readonly pageMessages: PageMessageHub
   readonly events: Emitter<MainEvents>
   /** Filled last: each of them takes what it needs of the parts above. */

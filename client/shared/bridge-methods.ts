@@ -79,6 +79,9 @@ export interface BridgeMethods {
   'sys.sendToWins': (message: Relay & { readonly names: readonly string[] }) => void
   'sys.sendToOtherWins': (message: Relay & { readonly excludeNames: readonly string[] }) => void
   'sys.broadcast': (message: Relay) => void
+  'sys.getSystemInfo': () => SystemInfo
+  /** The machine has little to spare: what can wait should. */
+  'sys.getHighLoadStatus': () => boolean
   'sys.getWindowPerformance': () => WindowTimings
   /** A page that says it is shown hears of errors from then on by "server-worker:error". */
   'sys.getServerWorkerPerformance': (pageShown?: boolean) => ServerWorkerPerformance
@@ -146,6 +149,7 @@ export interface PushMessages {
   'user:preference:change': UserPreference
   'backup:preference:change': BackupPreference
 
+  'sys:highLoadStatus:change': boolean
   /** The copied text is another one than before; also told once at the start. */
   'clipboard:textChange': null
   /** What the desktop or a command line asks for: files to upload, folders to back up. */
@@ -307,6 +311,15 @@ export interface ServerWorkerPerformance {
   readonly initFinsh: boolean
   readonly errors: readonly ServerWorkerError[]
   readonly hasMoreError: boolean
+}
+
+/** As collectors know a machine. */
+export interface SystemInfo {
+  readonly rom: string
+  readonly brand: string
+  readonly cpu_model: string
+  readonly gpu_model: string
+  readonly osarch: string
 }
 
 export interface EvokePayload {

@@ -10,6 +10,7 @@ import { Events } from './emitter.ts'
 import { fileOperations } from './files.ts'
 import { signInForeign } from './foreign-cookies.ts'
 import { createLastFolders } from './last-folders.ts'
+import { LoadMeter } from './load.ts'
 import { PageServer } from './page-server.ts'
 import { createSystem } from './system.ts'
 import type { Caller, Off, Shell, ShellAbilities, ShellOptions } from './types.ts'
@@ -75,6 +76,7 @@ export async function startShell(options: ShellOptions): Promise<Shell> {
     },
   )
   const clipboard = new PageClipboard(() => keeper.browser())
+  const load = new LoadMeter(() => keeper.browser())
   const events = new Events<{ 'browser-restarted': [] }>()
   let windows: WindowList | undefined
   let clicks: Promise<Off | null> | undefined
@@ -189,6 +191,7 @@ export async function startShell(options: ShellOptions): Promise<Shell> {
     clipboard,
     network,
     system,
+    readLoad: () => load.read(),
     on: (event, listener) => events.on(event, listener),
     once: (event, listener) => events.once(event, listener),
     close,

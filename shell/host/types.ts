@@ -400,6 +400,29 @@ export interface System {
   preventSuspension(): Off
 }
 
+/** What the machine and the client's processes do; `cpu` in per cent since the last reading, 0 at the first one. */
+export interface MachineLoad {
+  /** Of all processors together. */
+  readonly cpu: number
+  /** Bytes. */
+  readonly totalMemory: number
+  readonly freeMemory: number
+  /** Per cent; null without one. */
+  readonly battery: number | null
+  readonly processes: readonly ProcessLoad[]
+}
+
+export interface ProcessLoad {
+  readonly pid: number
+  /** "main", "browser", "renderer", "GPU" … */
+  readonly type: string
+  /** Of one processor. */
+  readonly cpu: number
+  /** Bytes. */
+  readonly memory: number
+  readonly peakMemory: number
+}
+
 export interface Shell extends Emitter<{ 'browser-restarted': [] }> {
   readonly abilities: ShellAbilities
   readonly windows: Windows
@@ -407,6 +430,7 @@ export interface Shell extends Emitter<{ 'browser-restarted': [] }> {
   readonly clipboard: Clipboard
   readonly network: Network
   readonly system: System
+  readLoad(): Promise<MachineLoad>
   /** Closes all windows without asking, stores what is open and ends the browser. */
   close(): Promise<void>
 }

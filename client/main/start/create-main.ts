@@ -9,6 +9,7 @@ import { helperAnswers } from '../helper-server/helper-answers.ts'
 import { ServerWorker } from '../helper-server/server-worker.ts'
 import { DeeplinkHandler } from '../links/deeplink-handler.ts'
 import { NivoltLinkCache } from '../links/nivolt-link-cache.ts'
+import { LoadMonitor } from '../load-monitor/load-monitor.ts'
 import { log, loggerOf, scopedLoggers } from '../log/loggers.ts'
 import { getMainVersion } from '../log/version.ts'
 import type { Environment, Main, MainEvents } from '../main.ts'
@@ -73,6 +74,12 @@ export async function createMain({ client, argv, environment, quit }: Given): Pr
       broadcast: (channel, payload) => windowManager.broadcast(channel, payload),
     }),
     transfers: createTransfers(() => main),
+    loadMonitor: new LoadMonitor({
+      readLoad: () => shell.readLoad(),
+      getUserPreference: () => stores.getUserPreference(),
+      tell: high => windowManager.broadcast('sys:highLoadStatus:change', high),
+      log,
+    }),
     applicationManager,
     windowManager,
     pageMessages,

@@ -1,0 +1,29 @@
+import { expect, it } from 'vitest'
+import type { UserPreference } from '#shared/user-preference.ts'
+import { LoadMonitor } from './load-monitor.ts'
+
+const calm = { cpu: 10, totalMemory: 100, freeMemory: 50, battery: null, processes: [] }
+
+it.each([
+  { why: 'nothing is scarce', load: {}, high: false },
+  { why: 'the processors are busy', load: { cpu: 81 }, high: true },
+  { why: 'memory runs out', load: { freeMemory: 9 }, high: true },
+  { why: 'the battery is nearly empty', load: { battery: 20 }, high: true },
+  {
+    why: 'the settings allow more',
+    load: { cpu: 81 },
+    highLoadCriteria: { cpuThreshold: 85, memoryThreshold: 90, batteryThreshold: 20 },
+    high: false,
+  },
+])('$why: $high', async ({ load, highLoadCriteria, high }) => {
+  const told: boolean[] = []
+  const monitor = new LoadMonitor({
+    readLoad: async () => ({ ...calm, ...load }),
+    getUserPreference: () => ({ highLoadCriteria }) as UserPreference,
+    tell: high => void told.push(high),
+    log: console,
+  })
+  await monitor.look()
+  await monitor.look()
+  expect([monitor.highLoadStatus, told]).toEqual([high, high ? [true] : []])
+})

@@ -1,0 +1,19 @@
+import { cpus, type } from 'node:os'
+import type { SystemInfo } from '#shared/bridge-methods.ts'
+
+let cpuModel = ''
+
+/** The machine, as reports tell of it. */
+export const systemInfo = {
+  get baseInfo(): SystemInfo {
+    // It reads the state of every processor.
+    cpuModel ||= cpus()[0]?.model ?? ''
+    return {
+      rom: `${type()}_unknown`,
+      brand: type(),
+      cpu_model: cpuModel,
+      gpu_model: 'unknow',
+      osarch: process.arch,
+    }
+  },
+}
