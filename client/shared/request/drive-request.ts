@@ -44,6 +44,8 @@ export interface DriveRequestOptions extends RequestOptions {
   interval?: number
   /** An earlier request like this one may have been carried out, though its answer never came. */
   repeated?: boolean
+  /** The answer is a text. Any other text is a page that somebody on the way sends instead of the service. */
+  expectText?: boolean
 }
 
 /** The service's envelope. */
@@ -57,7 +59,7 @@ export interface DriveReply<Data = any, Metadata = any> {
 
 const send = createHttpClient(() => driveQueryParams)
 
-/** Resolves with the whole envelope, or with the text of a reply that is none. Rejects with a `BizError` only. */
+/** Resolves with the whole envelope, or with the text that was asked for. Rejects with a `BizError` only. */
 export async function driveRequest<Data = any, Metadata = any>(
   options: DriveRequestOptions,
 ): Promise<DriveReply<Data, Metadata>> {
@@ -71,27 +73,34 @@ export async function tryDriveRequest<Data = any, Metadata = any>(
 ): Promise<ResultPair<DriveReply<Data, Metadata>>> {
   // A page that forgot its set-up is our fault, not the network's.
   requestSettings()
-  const { retry = 0, interval = 0, repeated = false, ...request } = options
+  const { retry = 0, interval = 0, repeated = false, expectText = false, ...request } = options
   const session = currentSession
   const [error, reply] = await retryNTimes<DriveReply<Data, Metadata>, BizError | HttpFailure>(
-    (_, index) => attempt(request, index, repeated),
+    (_, index) => attempt(request, index, repeated, expectText),
     retry,
     interval,
   )
   return error === null ? [null, reply as DriveReply<Data, Metadata>] : [toBizError(error, request, session)]
 }
 
-async function attempt(request: RequestOptions, index: number, repeated: boolean): Promise<any> {
+async function attempt(
+  request: RequestOptions,
+  index: number,
+  repeated: boolean,
+  expectText: boolean,
+): Promise<any> {
   const headers = { ...request.headers, 'x-biz-retry': String(index + (repeated ? 1 : 0)) }
   const { data: body } = await send({ ...request, headers }, index)
-  if (typeof body === 'string') return body
-  if (!body) {
+  const isText = typeof body === 'string'
+  if (isText && expectText) return body
+  if (!body || isText) {
     throw new BizError({
       name: 'DRIVE_ERROR',
-      code: 'NULL_BODY',
+      code: isText ? 'UNEXPECT_TYPE' : 'NULL_BODY',
       message: maskUrl(request.url),
       tips: '网络异常',
       where: request.where,
+      ...(isText && { level: EErrorLevel.Level1 }),
     })
   }
   if (body.code === 0 || body.code === 'OK') return body

@@ -178,6 +178,15 @@ describe('driveRequest', () => {
       tips: '网络异常',
     },
     {
+      why: "a gateway's page in place of the answer",
+      answer: text('<html>'),
+      attempts: 3,
+      name: 'DRIVE_ERROR',
+      code: 'UNEXPECT_TYPE',
+      level: Level1,
+      tips: '网络异常',
+    },
+    {
       why: 'a cut connection',
       answer: cut,
       attempts: 3,
@@ -218,7 +227,7 @@ describe('driveRequest', () => {
     }
     configure({ http: broken, fallback: http })
     answers = [text('plain')]
-    expect(await driveRequest({ url: `${base}/x`, retry: 1 })).toBe('plain')
+    expect(await driveRequest({ url: `${base}/x`, retry: 1, expectText: true })).toBe('plain')
   })
 
   it('does not repeat a request without an answer while the machine is offline', async () => {

@@ -89,7 +89,7 @@ export async function listDirDownload(dirFid: string, signal: AbortSignal): Prom
     await sleep(gap * Math.min(1, 0.2 * (index + 1)), undefined, { signal })
   }
   const options = { ...call(`${path}/export`), params: { task_id }, retry: 2, timeout: TIMEOUT_MS, signal }
-  return parseListing(String(await driveRequest(options)))
+  return parseListing(String(await driveRequest({ ...options, expectText: true })))
 }
 
 /** "Photos:f1-1,f2-1;Photos/2024:f3-1". A folder's name may hold ":" and ",". */
