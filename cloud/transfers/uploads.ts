@@ -183,7 +183,7 @@ export class Uploads {
 
   /** A sender that got no answer may ask again much later: its file is in the drive already. */
   private former({ uid, wish, sha1, size }: UploadRow): UploadRow | undefined {
-    const row = this.cloud.db.get<UploadRow>(
+    const rows = this.cloud.db.all<UploadRow>(
       'SELECT * FROM uploads WHERE uid = ? AND wish = ? AND sha1 = ? AND size = ? AND state = ?',
       uid,
       wish,
@@ -191,7 +191,11 @@ export class Uploads {
       size,
       State.finished,
     )
-    return row && this.files.tree.find(uid, row.fid)?.bin === 0 ? row : undefined
+    // Of a file that was deleted or replaced since, that is true no more.
+    return rows.find(({ fid }) => {
+      const file = this.files.tree.find(uid, fid)
+      return file?.bin === 0 && file.content === sha1
+    })
   }
 
   private readWish(uid: string, body: Record<string, any>, isBackup: boolean): Wish {

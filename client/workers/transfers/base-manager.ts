@@ -58,7 +58,7 @@ export abstract class BaseManager {
     for (const record of records) {
       const isOver = OVER_STATUSES.includes(record['status'] as ETaskStatus)
       const task = record['path']
-        ? this.buildTask(isOver ? record : { ...record, status: ETaskStatus.PAUSE, interrupted: true })
+        ? this.buildTask(isOver ? record : { ...record, status: ETaskStatus.PAUSE })
         : undefined
       if (!task) continue
       this.addTask(task)

@@ -67,7 +67,7 @@ export abstract class DirTask extends BaseTask {
     this.finishNum = counts[ChildList.end]
     this.errorNum = counts[ChildList.failed]
     for (const record of database.children(this.id, ChildList.active)) {
-      this.adopt({ ...record, status: ETaskStatus.PAUSE, interrupted: true })
+      this.adopt({ ...record, status: ETaskStatus.PAUSE })
     }
     this.needUpdate = true
   }

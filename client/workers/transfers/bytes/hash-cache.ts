@@ -1,6 +1,8 @@
 import type { AttemptScope } from './attempt.ts'
+import { wasTouched } from './local-file.ts'
 import type { HashOrders } from './orders.ts'
 import type { ThreadPool } from './thread-pool.ts'
+import { contentChanged } from './transfer-errors.ts'
 import type { FileHashes, HashCheckpoint, HashState, LocalFile } from './types.ts'
 
 export interface HashThreads {
@@ -35,6 +37,9 @@ export class HashCache {
   /** Parts up to here are not passed again. */
   private readonly begin: number
   private hashInfo: FileHashes | undefined
+  /** Of the file as it was sent before somebody touched it. */
+  private readonly former: HashCheckpoint | undefined
+  private readonly otherContent = Promise.withResolvers<never>()
   private filling: Promise<unknown> = Promise.resolve()
 
   constructor(
@@ -48,7 +53,9 @@ export class HashCache {
     this.scope = scope
     this.file = file
     this.partSize = partSize
-    if (checkpoint?.fileSize === file.size && checkpoint.partSize === partSize) {
+    this.otherContent.promise.catch(() => {})
+    if (checkpoint && wasTouched(file, checkpoint)) this.former = checkpoint
+    else if (checkpoint?.fileSize === file.size && checkpoint.partSize === partSize) {
       this.hashInfo = checkpoint.hashInfo
       for (const state of checkpoint.hashMap.filter(one => this.isSound(one))) {
         const { sha1H, md5H } = state.partContext
@@ -72,7 +79,9 @@ export class HashCache {
   /** Reads the file to its end. */
   async getHashInfo(): Promise<FileHashes> {
     if (this.hashInfo) return this.hashInfo
-    const [sha1, md5] = await Promise.all([this.follow('sha1', 'sha1H'), this.follow('md5', 'md5H')])
+    const hashing = Promise.all([this.follow('sha1', 'sha1H'), this.follow('md5', 'md5H')])
+    const [sha1, md5] = await Promise.race([hashing, this.otherContent.promise])
+    if ((this.former?.hashInfo?.md5 ?? md5) !== md5) throw contentChanged(this.file.path)
     this.hashInfo = { md5, sha1 }
     return this.hashInfo
   }
@@ -95,7 +104,7 @@ export class HashCache {
       if (partNum !== newest) add(partNum, state)
     }
     add(newest, this.states.get(newest))
-    return { fileSize: file.size, partSize, hashMap, ...(hashInfo && { hashInfo }) }
+    return { fileSize: file.size, partSize, ctimeMs: file.ctimeMs, hashMap, ...(hashInfo && { hashInfo }) }
   }
 
   private async sha1Before(partNumber: number): Promise<string> {
@@ -130,7 +139,13 @@ export class HashCache {
 
   private follow(algorithm: 'sha1' | 'md5', field: keyof State): Promise<string> {
     const state = this.states.get(this.begin)?.[field] ?? ''
+    const former = new Map(
+      this.former?.hashMap.map(({ partNum, partContext }) => [partNum, partContext[field]]),
+    )
     return this.run(algorithm, this.begin, state, this.file.size, (partNum, state) => {
+      if ((former.get(partNum) ?? state) !== state) {
+        this.otherContent.reject(contentChanged(this.file.path))
+      }
       const both: State = { ...this.states.get(partNum), [field]: state }
       this.states.set(partNum, both)
       if (field === 'sha1H') {

@@ -67,9 +67,24 @@ export async function checkUnchanged(file: PortFile, known: LocalFile): Promise<
   checkSame({ size: Number(now.size), mtimeMs: Number(now.mtimeNs) / 1e6 }, known)
 }
 
-export function checkSame(now: { size: number; mtimeMs: number }, known: LocalFile): void {
-  if (now.size === known.size && Math.abs(now.mtimeMs - known.mtimeMs) <= LARGEST_TIME_GAP_MS) return
-  throw fileChanged(known.path, `size ${known.size} > ${now.size}, mtime ${known.mtimeMs} > ${now.mtimeMs}`)
+type FileState = Pick<LocalFile, 'size' | 'mtimeMs' | 'ctimeMs'>
+
+export function checkSame(now: FileState, known: LocalFile): void {
+  if (isSameFile(now, known) && !wasTouched(now, known)) return
+  const times = ['mtimeMs', 'ctimeMs'] as const
+  const changes = times.map(time => `${time} ${known[time]} > ${now[time]}`)
+  throw fileChanged(known.path, `size ${known.size} > ${now.size}, ${changes.join(', ')}`)
+}
+
+export function isSameFile(now: FileState, known: FileState): boolean {
+  return now.size === known.size && Math.abs(now.mtimeMs - known.mtimeMs) <= LARGEST_TIME_GAP_MS
+}
+
+type ChangeTime = Pick<LocalFile, 'ctimeMs'>
+
+/** Its content may be another one, though size and time are as before. */
+export function wasTouched({ ctimeMs: now }: ChangeTime, { ctimeMs: known }: ChangeTime): boolean {
+  return Boolean(now && known) && Math.abs(now! - known!) > LARGEST_TIME_GAP_MS
 }
 
 /**

@@ -1,5 +1,5 @@
 import { BizError, type BizErrorOptions, EErrorLevel } from '#shared/errors/biz-error.ts'
-import { FILE_CHANGED } from './types.ts'
+import { CONTENT_CHANGED, FILE_CHANGED } from './types.ts'
 
 /** An error on its way between threads: a structured copy keeps no own fields of an Error. */
 export interface ErrorRecord extends BizErrorOptions {
@@ -38,6 +38,10 @@ export function workerFailed(cause?: unknown): BizError {
 
 export function fileChanged(path: string, what: string): BizError {
   return new BizError({ code: FILE_CHANGED, where: path, message: what })
+}
+
+export function contentChanged(path: string): BizError {
+  return new BizError({ code: CONTENT_CHANGED, where: path, message: 'it holds other bytes than before' })
 }
 
 export function ioError(error: NodeJS.ErrnoException, action: string): BizError {

@@ -72,14 +72,18 @@ export interface Attempt<T> {
 /** "sorlix" is the first attempt's way (the shell's `http`), "qbs" the repeated one's (`fallback`). */
 export type RequestType = 'sorlix' | 'qbs'
 
-/** The file differs from what the engine knew of it (size, or modification time by more than 1 ms). */
+/** The file differs from what the engine knew of it (size, or one of its times by more than 1 ms). */
 export const FILE_CHANGED = 'FileChanged'
+/** Its content is another than the one that was sent before: nothing of that can be used. */
+export const CONTENT_CHANGED = 'ContentChanged'
 
 export interface LocalFile {
   readonly path: string
   readonly name: string
   readonly size: number
   readonly mtimeMs: number
+  /** An edit whose time was put back shows by this one alone; a new name or new rights change it as well. */
+  readonly ctimeMs?: number | undefined
 }
 
 export interface FileHashes {
@@ -181,7 +185,7 @@ export interface DownloadResult {
 
 export interface UploadJob {
   readonly taskId: string
-  /** Compared with the disk before the first byte and before the parts are joined; else the code is FILE_CHANGED. */
+  /** Compared with the disk before the first byte and after the last; else the code is FILE_CHANGED. */
   readonly file: LocalFile
   /** The pre-upload answer. */
   readonly params: UploadParams
@@ -220,6 +224,8 @@ export interface UploadHooks {
 export interface HashCheckpoint {
   readonly fileSize: number
   readonly partSize: number
+  /** Of the file when this was computed. If it has changed since, all is computed anew and compared. */
+  readonly ctimeMs?: number | undefined
   readonly hashMap: readonly HashState[]
   readonly hashInfo?: FileHashes
 }

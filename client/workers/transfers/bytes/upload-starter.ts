@@ -111,8 +111,7 @@ export class UploadStarter {
     )
     await Promise.all([this.updateUploadHash(hashes), sendParts])
     this.bytes.flush()
-    const { size, mtimeMs } = await local('stat', stat(file.path))
-    checkSame({ size, mtimeMs }, file)
+    checkSame(await local('stat', stat(file.path)), file)
     await this._completeMultipartUpload([...results.values()])
   }
 

@@ -11,6 +11,7 @@ export interface UploadDescriptor {
   readonly shotAt: number | undefined
   readonly birthtimeMs: number
   readonly mtimeMs: number
+  readonly ctimeMs: number
   /** Within an uploaded folder; "" for a single file. */
   readonly relativePath: string
 }
@@ -23,7 +24,7 @@ export interface PreUploadWish {
   /** A client that was killed may have sent this already: the service then gives the answer of that time. */
   readonly repeated: boolean
   readonly signal: AbortSignal
-  /** What a backup says beside. */
+  /** What a new version of a file says beside, or a backup. */
   readonly extra?: Readonly<Record<string, unknown>>
 }
 

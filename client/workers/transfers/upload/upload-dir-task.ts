@@ -74,7 +74,7 @@ export class UploadDirTask extends DirTask {
     if (first) throw new BizError({ tips: '文件夹无法读取', level: EErrorLevel.Level1 }, first.error)
   }
 
-  private toChild({ relativePath, isFile, size, mtimeMs, birthtimeMs }: WalkNode): StoredTask {
+  private toChild({ relativePath, isFile, size, mtimeMs, ctimeMs, birthtimeMs }: WalkNode): StoredTask {
     const dirName = basename(this.path)
     return {
       id: crypto.randomUUID(),
@@ -87,7 +87,7 @@ export class UploadDirTask extends DirTask {
       taskType: ETaskType.UPLOAD,
       nodeType: isFile ? ETaskNodeType.FILE : ETaskNodeType.FOLDER,
       size,
-      ...(isFile && { mtimeMs, birthtimeMs }),
+      ...(isFile && { mtimeMs, ctimeMs, birthtimeMs }),
     }
   }
 

@@ -5,7 +5,14 @@ import { envConfig } from '#shared/env-config.ts'
 import { type BizError, EErrorLevel } from '#shared/errors/biz-error.ts'
 import { type ResultPair, retryNTimes } from '#shared/request/index.ts'
 import type { TaskSource } from '../base-task.ts'
-import { FILE_CHANGED, type HashCheckpoint, type UploadParams } from '../bytes/types.ts'
+import { isSameFile, wasTouched } from '../bytes/local-file.ts'
+import {
+  CONTENT_CHANGED,
+  FILE_CHANGED,
+  type FileHashes,
+  type HashCheckpoint,
+  type UploadParams,
+} from '../bytes/types.ts'
 import { codeOf, FileTask, isCancel, NETWORK_TIPS, type TaskContext, toBizError } from '../file-task.ts'
 import type { StoredTask } from '../task-database.ts'
 import { readExifShotTime } from './exif-shot-time.ts'
@@ -28,6 +35,8 @@ const AUTH_MARGIN_MS = 20_000
 const MOST_CHANGES = 3
 /** The service keeps an unfinished upload for a week. */
 const TASK_UNKNOWN = 14004
+/** The drive no longer has the file that was to get a new version. */
+const ORIGIN_GONE = 14006
 /** After so many failures a big file no longer goes on from where it was. */
 const MOST_FAILURES = 6
 
@@ -60,9 +69,16 @@ export class UploadFileTask extends FileTask {
   shotAt: number | undefined
   birthtimeMs: number
   mtimeMs: number
+  ctimeMs: number
   readonly formatType: string
   /** The service was asked and hasn't said yes: an answer that got lost may have been one. */
   private interrupted: boolean
+  /** It was told that all is there. Without an answer, the file may be in the drive. */
+  private finishAsked: boolean
+  /** The drive's file of an earlier content, which gets this one as its next version. */
+  protected originFid: string
+  /** Somebody touched the file since parts of it were sent. */
+  private wasTouched = false
   /** The pre-upload answer is of this run: the storage holds nothing yet. */
   private fresh = false
   /** An attempt found another file than the one that was chosen. */
@@ -77,8 +93,11 @@ export class UploadFileTask extends FileTask {
     this.shotAt = record['shotAt']
     this.birthtimeMs = record['birthtimeMs'] || 0
     this.mtimeMs = record['mtimeMs'] || 0
+    this.ctimeMs = record['ctimeMs'] || 0
     this.formatType = mime.getType(this.name) ?? 'application/octet-stream'
     this.interrupted = record['interrupted'] ?? false
+    this.finishAsked = this.initFinish
+    this.originFid = record['originFid'] || ''
   }
 
   async init(): Promise<void> {
@@ -99,9 +118,12 @@ export class UploadFileTask extends FileTask {
       const [error] = await this.transfer(signal)
       if (signal.aborted) return
       this.isChanged = error?.code === FILE_CHANGED
-      const isForgotten = error?.code === TASK_UNKNOWN
-      if (isForgotten) this.startAfresh()
-      if ((this.isChanged || isForgotten) && changes < MOST_CHANGES) continue
+      const isLost =
+        error?.code === TASK_UNKNOWN ||
+        error?.code === CONTENT_CHANGED ||
+        (this.wasTouched && error && CHANGED_CODES.includes(codeOf(error)))
+      if (isLost && !this.isChanged) this.startAfresh()
+      if ((this.isChanged || isLost) && changes < MOST_CHANGES) continue
       return this.conclude(error, signal)
     }
   }
@@ -119,7 +141,7 @@ export class UploadFileTask extends FileTask {
   private async preUpload(signal: AbortSignal, changes = 0): Promise<boolean> {
     try {
       // Small files are compared while they are hashed, which spares each a look of its own.
-      if (this.size === 0 || this.bigFile || this.initFinish || this.isChanged) await this.lookAtFile()
+      if (this.size === 0 || this.bigFile || this.initFinish || this.isChanged) await this.lookAtFile(signal)
       if (signal.aborted) return true
       if (!this.needsAnswer()) return false
       if (this.initFinish && this.initData) {
@@ -146,8 +168,11 @@ export class UploadFileTask extends FileTask {
       return await this.takeAnswer(answer, signal)
     } catch (error: any) {
       if (signal.aborted || isCancel(error)) return true
-      if (error.code === FILE_CHANGED && changes < MOST_CHANGES) {
-        this.isChanged = true
+      const isChanged = error.code === FILE_CHANGED
+      const isOriginGone = error.code === ORIGIN_GONE && this.originFid !== ''
+      if ((isChanged || isOriginGone) && changes < MOST_CHANGES) {
+        this.isChanged = isChanged
+        if (isOriginGone) this.originFid = ''
         return this.preUpload(signal, changes + 1)
       }
       this.analysisError(toBizError(error))
@@ -161,8 +186,10 @@ export class UploadFileTask extends FileTask {
   }
 
   protected wish(repeated: boolean, signal: AbortSignal): PreUploadWish {
-    const { dirFid, formatType, pid } = this
-    return { dirFid, formatType, reuse: Boolean(pid && envConfig.uploadReusePath), repeated, signal }
+    const { dirFid, formatType, pid, originFid } = this
+    const reuse = Boolean(pid && envConfig.uploadReusePath)
+    const extra = originFid ? { edit_model: 1, origin_fid: originFid } : {}
+    return { dirFid, formatType, reuse, repeated, signal, extra }
   }
 
   private needsAnswer(): boolean {
@@ -173,28 +200,47 @@ export class UploadFileTask extends FileTask {
   }
 
   /** A file that changed since it was chosen goes up as it is now, from its beginning. */
-  private async lookAtFile(): Promise<void> {
+  private async lookAtFile(signal: AbortSignal): Promise<void> {
     this.isChanged = false
-    const [{ size, mtimeMs, birthtimeMs }] = await Promise.all([
-      stat(this.path),
-      access(this.path, constants.R_OK),
-    ])
-    if (size === this.size && Math.abs(mtimeMs - this.mtimeMs) <= 1) return
+    const [state] = await Promise.all([stat(this.path), access(this.path, constants.R_OK)])
+    const { size, mtimeMs, ctimeMs, birthtimeMs } = state
+    if (isSameFile(state, this) && (this.bigFile || !wasTouched(state, this))) {
+      // Most likely only its name or its rights: what was sent counts, unless its hashes turn out to be others.
+      this.wasTouched ||= wasTouched(state, this)
+      this.ctimeMs = ctimeMs
+      return
+    }
+    if (this.finishAsked && this.initData) await this.learnOrigin(signal)
     this.startAfresh()
-    Object.assign(this, { size, mtimeMs, birthtimeMs, doneSize: 0, progress: 0 })
+    Object.assign(this, { size, mtimeMs, ctimeMs, birthtimeMs, doneSize: 0, progress: 0 })
+  }
+
+  /** The content before may have arrived without our learning of it; then this one must not stand beside it. */
+  private async learnOrigin(signal: AbortSignal): Promise<void> {
+    const [error] = await finishUpload(this.initData)
+    signal.throwIfAborted()
+    if (!error) this.originFid = this.fid
+    else if (!isRefusal(error)) throw error
   }
 
   private async askForUpload(signal: AbortSignal): Promise<ResultPair<PreUploadAnswer>> {
     const repeated = this.interrupted
-    this.interrupted = true
     this.initStart = true
     if (this.shotAt === undefined) this.shotAt = (await readExifShotTime(this.path, this.name)).shotAt
     const file = this.descriptor()
     const wish = this.wish(repeated, signal)
-    if (this.bigFile) return preUploadBig(file, wish)
-    if (this.size === 0) return preUploadEmptyFile(file, wish)
-    const hashes = await this.attempt(signal, () => this.context.bytes.hashFile(file, signal))
-    return formPreUpload(file, hashes, wish)
+    let hashes: FileHashes | undefined
+    if (!this.bigFile && this.size > 0) {
+      hashes = await this.attempt(signal, () => this.context.bytes.hashFile(file, signal))
+    }
+    if (!repeated) {
+      // On disk before it goes out: a killed client asks for the first answer again, and for no other's.
+      this.interrupted = true
+      await this.save()
+      signal.throwIfAborted()
+    }
+    if (hashes) return formPreUpload(file, hashes, wish)
+    return this.bigFile ? preUploadBig(file, wish) : preUploadEmptyFile(file, wish)
   }
 
   private async takeAnswer({ data, metadata }: PreUploadAnswer, signal: AbortSignal): Promise<boolean> {
@@ -206,6 +252,7 @@ export class UploadFileTask extends FileTask {
     }
     this.initData = { data, metadata }
     this.initFinish = true
+    this.finishAsked = false
     this.hashCheckpoint = undefined
     this.fresh = true
     this.doneSize = 0
@@ -251,6 +298,7 @@ export class UploadFileTask extends FileTask {
               },
               sign: authMeta => signUpload(params.data, authMeta),
               reportHash: async hashes => {
+                this.finishAsked = true
                 const answer = await updateUploadHash(params.data, hashes)
                 if (answer.finish && answer.thumbnail) this.displayInfo = { thumbnail: answer.thumbnail }
                 return answer
@@ -274,6 +322,7 @@ export class UploadFileTask extends FileTask {
     // The storage knows the upload no more because it is complete, or because it was lost.
     const isUnknown = error?.code === 'NoSuchUpload'
     if (error && !isUnknown) return this.analysisError(error)
+    this.finishAsked = true
     const [refused, answer] = await finishUpload(this.initData)
     if (signal.aborted) return
     if (!refused) return this.finish(answer.data?.thumbnail)
@@ -288,6 +337,7 @@ export class UploadFileTask extends FileTask {
   private finish(thumbnail: string | undefined): void {
     this.initData = undefined
     this.hashCheckpoint = undefined
+    this.originFid = ''
     this.doneSize = this.size
     if (thumbnail) this.displayInfo = { ...this.displayInfo, thumbnail }
     this.finishTask()
@@ -332,17 +382,24 @@ export class UploadFileTask extends FileTask {
     this.resetTask()
     this.resetTransport()
     this.hashCheckpoint = undefined
+    this.wasTouched = false
   }
 
   protected descriptor(): UploadDescriptor {
-    const { name, path, size, shotAt, birthtimeMs, mtimeMs, relativePath } = this
-    return { name, path, size, shotAt, birthtimeMs, mtimeMs, relativePath }
+    const { name, path, size, shotAt, birthtimeMs, mtimeMs, ctimeMs, relativePath } = this
+    return { name, path, size, shotAt, birthtimeMs, mtimeMs, ctimeMs, relativePath }
   }
 
   override serialize(): StoredTask {
-    const { dirFid, relativePath, hashCheckpoint, shotAt, birthtimeMs, mtimeMs } = this
-    const own = { dirFid, relativePath, hashCheckpoint, shotAt, birthtimeMs, mtimeMs }
-    return { ...super.serialize(), ...own, ...(this.interrupted && { interrupted: true }) }
+    const { dirFid, relativePath, hashCheckpoint, shotAt, birthtimeMs, mtimeMs, ctimeMs } = this
+    const own = { dirFid, relativePath, hashCheckpoint, shotAt, birthtimeMs, mtimeMs, ctimeMs }
+    const { interrupted, originFid } = this
+    return {
+      ...super.serialize(),
+      ...own,
+      ...(interrupted && { interrupted }),
+      ...(originFid && { originFid }),
+    }
   }
 }
 

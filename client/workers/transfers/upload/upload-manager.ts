@@ -32,10 +32,10 @@ export class UploadManager extends BaseManager {
     for (const path of paths) {
       try {
         const state = await stat(path)
-        const { size, mtimeMs, birthtimeMs } = state
+        const { size, mtimeMs, ctimeMs, birthtimeMs } = state
         const base = { name: basename(path), path, dirFid, logParams: { source, win_source: winSource } }
         if (state.isFile()) {
-          tasks.push(new UploadFileTask({ ...base, size, mtimeMs, birthtimeMs }, this.context))
+          tasks.push(new UploadFileTask({ ...base, size, mtimeMs, ctimeMs, birthtimeMs }, this.context))
         } else if (state.isDirectory()) {
           tasks.push(new UploadDirTask(base, this.context))
         }

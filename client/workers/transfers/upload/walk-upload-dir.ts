@@ -10,6 +10,7 @@ export interface WalkNode {
   readonly isFile: boolean
   readonly size: number
   readonly mtimeMs: number
+  readonly ctimeMs: number
   readonly birthtimeMs: number
   /** It is there, but could not be read. */
   readonly error?: Error
@@ -84,11 +85,19 @@ async function readFolder(root: string, dir: string): Promise<{ nodes: WalkNode[
       const relativePath = dir ? `${dir}/${name}` : name
       if (state instanceof Error) {
         if (matchesAny(name, IGNORE_FILE_REGS) || matchesAny(name, IGNORE_DIR_REGS)) continue
-        nodes.push({ relativePath, isFile: true, size: 0, mtimeMs: 0, birthtimeMs: 0, error: state })
+        nodes.push({
+          relativePath,
+          isFile: true,
+          size: 0,
+          mtimeMs: 0,
+          ctimeMs: 0,
+          birthtimeMs: 0,
+          error: state,
+        })
       } else if (state.isFile()) {
         if (matchesAny(name, IGNORE_FILE_REGS)) continue
-        const { size, mtimeMs, birthtimeMs } = state
-        nodes.push({ relativePath, isFile: true, size, mtimeMs, birthtimeMs })
+        const { size, mtimeMs, ctimeMs, birthtimeMs } = state
+        nodes.push({ relativePath, isFile: true, size, mtimeMs, ctimeMs, birthtimeMs })
       } else if (state.isDirectory() && !matchesAny(name, IGNORE_DIR_REGS)) {
         // A link to a folder above would lead around for ever.
         if (!(await isOwnAncestor(root, dir, state))) folders.push(relativePath)
@@ -108,6 +117,6 @@ async function isOwnAncestor(root: string, dir: string, { dev, ino }: { dev: num
 }
 
 async function describe(folder: string) {
-  const { mtimeMs, birthtimeMs } = await stat(folder)
-  return { size: 0, mtimeMs, birthtimeMs }
+  const { mtimeMs, ctimeMs, birthtimeMs } = await stat(folder)
+  return { size: 0, mtimeMs, ctimeMs, birthtimeMs }
 }
