@@ -34,6 +34,8 @@ export async function answerAsk(parts: AskParts, request: Ask, bridge: Bridge): 
       return parts.clipboard.writeText(String(args[0]))
     case 'localPaths':
       return localPaths(bridge, request.contextId, Number(args[0]))
+    case 'outline':
+      return parts.windows.byId(request.caller.windowId)?.setOutline(args[0])
     case 'accelerator':
       return parts.pressAccelerator(String(args[0]))
     default:

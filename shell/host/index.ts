@@ -93,6 +93,7 @@ export async function startShell(options: ShellOptions): Promise<Shell> {
   const abilities: ShellAbilities = {
     visibleWindows: !headless,
     transparentWindows: false,
+    shapedWindows: desktop?.shapesWindows ?? false,
     trayIcon: false,
     taskBarProgress: false,
     skipTaskBar: desktop !== null,

@@ -7,6 +7,10 @@ export interface Bounds {
   height: number
 }
 
+export interface RoundedBox extends Readonly<Bounds> {
+  readonly radius?: number
+}
+
 export interface Screen {
   readonly bounds: Bounds
   /** What no task bar covers. */
@@ -21,6 +25,8 @@ export interface ShellAbilities {
   /** False without a display: the client then runs in the browser's headless mode. */
   readonly visibleWindows: boolean
   readonly transparentWindows: boolean
+  /** A window can have round corners, and be out of sight from one moment to the next. */
+  readonly shapedWindows: boolean
   readonly trayIcon: boolean
   readonly taskBarProgress: boolean
   /** Hidden windows vanish from the task bar; else they are only minimised. */
@@ -100,6 +106,11 @@ export interface WindowOptions {
   readonly alwaysOnTop?: boolean
   readonly skipTaskbar?: boolean
   readonly backgroundColor?: string
+  /**
+   * Only what its page names is to be seen of it (`setOutline`), and its bounds are those of the page, without the edge
+   * that the browser draws. Where windows have no shape it is like any other.
+   */
+  readonly shaped?: boolean
   /** Stands at the end of what its page calls itself. */
   readonly userAgentEnd?: string
 }
@@ -161,6 +172,9 @@ export interface ShellWindow extends Emitter<WindowEvents> {
   setBounds(bounds: Partial<Bounds>): Promise<void>
   setAlwaysOnTop(on: boolean): Promise<void>
   setSkipTaskbar(skip: boolean): Promise<void>
+  setOutline(boxes: readonly RoundedBox[]): Promise<void>
+  /** Out of sight a shaped window stays as it is, and is back at once; any other is hidden and shown. */
+  setSeen(seen: boolean): Promise<void>
   /** Messages arrive in the order sent; to a page that is gone they are dropped. */
   send(channel: string, payload?: unknown): void
   openView(options: ViewOptions): Promise<ShellView>

@@ -6,6 +6,7 @@ import { Events } from './emitter.ts'
 import type {
   Bounds,
   Caller,
+  RoundedBox,
   ShellView,
   ShellWindow,
   ViewOptions,
@@ -19,6 +20,8 @@ import type { ScreenClick } from './x11-clicks.ts'
 const USUAL_SIZE = { width: 800, height: 600 }
 /** So long a window manager may take to minimise, maximise or bring back a window. */
 const STATE_MS = 1000
+/** What the browser draws around each page, in px. */
+const EDGE = 4
 /** Where nobody said how small a window may be. */
 const LEAST_SIDE = 100
 
@@ -65,6 +68,8 @@ export class PageWindow extends Events<WindowEvents> implements ShellWindow {
   readonly #parts: WindowParts
   readonly #options: WindowOptions
   readonly #views = new Map<number, PageView>()
+  /** Between its bounds as others know them and those of the browser's window. */
+  readonly #edge: number
   #url = ''
   #address = ''
   #bridge: Bridge | null = null
@@ -86,6 +91,9 @@ export class PageWindow extends Events<WindowEvents> implements ShellWindow {
   #lastChange: Promise<unknown> = Promise.resolve()
   #alwaysOnTop: boolean
   #skipTaskbar: boolean
+  #outline: readonly RoundedBox[] = []
+  #shaped: Promise<void> = Promise.resolve()
+  #seen = true
   /** What the desktop was told. */
   #skipsTaskbar = false
   /** What the page said last; only its changes tell what the user did. */
@@ -104,17 +112,21 @@ export class PageWindow extends Events<WindowEvents> implements ShellWindow {
     this.id = id
     this.parent = options.parent ?? null
     this.#parts = parts
+    this.#edge = options.shaped && parts.desktop?.shapesWindows ? EDGE : 0
     this.#options = options
     this.#visible = options.show !== false
     this.#alwaysOnTop = options.alwaysOnTop ?? false
     this.#skipTaskbar = options.skipTaskbar ?? false
     this.#placed = options.x !== undefined && options.y !== undefined
-    this.#bounds = {
-      x: options.x ?? 0,
-      y: options.y ?? 0,
-      width: Math.max(options.width ?? USUAL_SIZE.width, options.minWidth ?? 0),
-      height: Math.max(options.height ?? USUAL_SIZE.height, options.minHeight ?? 0),
-    }
+    this.#bounds = grown(
+      {
+        x: options.x ?? 0,
+        y: options.y ?? 0,
+        width: Math.max(options.width ?? USUAL_SIZE.width, options.minWidth ?? 0),
+        height: Math.max(options.height ?? USUAL_SIZE.height, options.minHeight ?? 0),
+      },
+      this.#edge,
+    )
     this.#normalBounds = this.#bounds
   }
 
@@ -250,13 +262,13 @@ export class PageWindow extends Events<WindowEvents> implements ShellWindow {
   }
 
   bounds(): Bounds {
-    return { ...this.#bounds }
+    return grown(this.#bounds, -this.#edge)
   }
 
   async setBounds(bounds: Partial<Bounds>): Promise<void> {
     this.#refuseWhenDestroyed()
     const before = this.#bounds
-    const next = { ...(this.#maximized ? this.#normalBounds : before) }
+    const place = grown(this.#maximized ? this.#normalBounds : before, -this.#edge)
     // A maximised window has no place of its own.
     if (this.#maximized) {
       this.#maximized = false
@@ -264,8 +276,9 @@ export class PageWindow extends Events<WindowEvents> implements ShellWindow {
       this.emit('unmaximize')
     }
     for (const side of ['x', 'y', 'width', 'height'] as const) {
-      if (Number.isFinite(bounds[side])) next[side] = Math.round(bounds[side]!)
+      if (Number.isFinite(bounds[side])) place[side] = Math.round(bounds[side]!)
     }
+    const next = grown(place, this.#edge)
     this.#bounds = next
     this.#normalBounds = next
     this.#placed = true
@@ -284,6 +297,35 @@ export class PageWindow extends Events<WindowEvents> implements ShellWindow {
     this.#refuseWhenDestroyed()
     this.#skipTaskbar = skip
     await this.#markInTaskbar()
+  }
+
+  async setOutline(boxes: readonly RoundedBox[]): Promise<void> {
+    this.#refuseWhenDestroyed()
+    this.#outline = boxes
+    await this.#shape()
+  }
+
+  async setSeen(seen: boolean): Promise<void> {
+    this.#refuseWhenDestroyed()
+    this.#seen = seen
+    if (this.#edge) await this.#shape()
+    else await (seen ? this.showInactive() : this.hide())
+  }
+
+  /** One after the other: the last one counts. */
+  async #shape(): Promise<void> {
+    if (!this.#edge) return
+    const before = this.#shaped
+    const change = async () => {
+      await before
+      const desktop = await this.#onDesktop()
+      const shown = this.#seen ? this.#outline : []
+      await desktop?.shape(shown.map(box => ({ ...box, x: box.x + this.#edge, y: box.y + this.#edge })))
+    }
+    this.#shaped = change().catch(error =>
+      this.#parts.log('warn', `A window lacks its shape: ${String(error)}`),
+    )
+    await this.#shaped
   }
 
   send(channel: string, payload?: unknown): void {
@@ -567,6 +609,7 @@ export class PageWindow extends Events<WindowEvents> implements ShellWindow {
       if (hidden || !this.#pageVisible) {
         // Only the window manager moves a hidden window; the browser may lose the place of one that just appears.
         await this.#dressed
+        await this.#shaped
         this.#appearing++
         try {
           await this.#unveil()
@@ -665,6 +708,10 @@ export class PageWindow extends Events<WindowEvents> implements ShellWindow {
   #refuseWhenDestroyed(): void {
     if (this.#destroyed) throw new Error('The window has closed')
   }
+}
+
+function grown({ x, y, width, height }: Bounds, by: number): Bounds {
+  return { x: x - by, y: y - by, width: width + 2 * by, height: height + 2 * by }
 }
 
 /** Gives the page a title for a moment, or its own one back. */

@@ -1,7 +1,7 @@
 import { execFile } from 'node:child_process'
 import { promisify } from 'node:util'
-import type { Bounds } from './types.ts'
-import { Display, words32 } from './x11-display.ts'
+import type { Bounds, RoundedBox } from './types.ts'
+import { Display, textRequest, words16, words32 } from './x11-display.ts'
 
 const run = promisify(execFile)
 
@@ -13,9 +13,12 @@ export interface DesktopWindow {
   limit(size: { width: number; height: number }): Promise<void>
   /** Also while it is minimised. */
   place(bounds: Bounds): Promise<void>
+  /** Nothing else of it is seen, nor hears clicks. */
+  shape(boxes: readonly RoundedBox[]): Promise<void>
 }
 
 export interface Desktop {
+  readonly shapesWindows: boolean
   /**
    * The window whose page takes the title that `mark` is called with; `mark(null)` gives it back. `scale` says how many
    * pixels of the display make one of ours.
@@ -33,6 +36,9 @@ const SIZE_HINTS_LENGTH = 18
 const MIN_SIZE_HINT = 1 << 4
 const GRAVITY_HINT = 1 << 9
 const STATIC_GRAVITY = 10
+const QUERY_EXTENSION = 98
+/** Of the display's extension SHAPE. */
+const SET_RECTANGLES = 1
 
 let lastMark = 0
 
@@ -44,7 +50,10 @@ export async function openDesktop(): Promise<Desktop | null> {
   } catch {
     return null
   }
+  const shaping = await findShaping()
   return {
+    shapesWindows: shaping !== null,
+
     async find(mark, scale) {
       const title = `window-${process.pid}-${++lastMark}`
       await mark(title)
@@ -52,7 +61,7 @@ export async function openDesktop(): Promise<Desktop | null> {
         for (let tries = 0; tries < 50; tries++) {
           const { stdout } = await run('wmctrl', ['-l'])
           const line = stdout.split('\n').find(one => one.includes(title))
-          if (line) return desktopWindow(line.split(' ')[0]!, scale)
+          if (line) return desktopWindow(line.split(' ')[0]!, scale, shaping)
           await new Promise(done => setTimeout(done, 20))
         }
         return null
@@ -70,7 +79,19 @@ export async function openDesktop(): Promise<Desktop | null> {
   }
 }
 
-function desktopWindow(id: string, scale: number): DesktopWindow {
+/** The number by which the display knows the extension; null where it has none. */
+async function findShaping(): Promise<number | null> {
+  try {
+    const display = await Display.open()
+    const extension = await display.ask(QUERY_EXTENSION, 0, textRequest('SHAPE'))
+    display.end()
+    return extension[8] ? extension[9]! : null
+  } catch {
+    return null
+  }
+}
+
+function desktopWindow(id: string, scale: number, shaping: number | null): DesktopWindow {
   // The window may have closed meanwhile.
   const tell = async (args: string[]) => void (await run('wmctrl', ['-i', ...args]).catch(() => {}))
   return {
@@ -91,5 +112,28 @@ function desktopWindow(id: string, scale: number): DesktopWindow {
       const [left, top, ...size] = [x, y, width, height].map(side => String(Math.round(side * scale)))
       await run('xdotool', ['windowsize', id, ...size, 'windowmove', id, left!, top!]).catch(() => {})
     },
+    async shape(boxes) {
+      if (shaping === null) return
+      const rectangles = boxes.flatMap(box => rowsOf(box, scale))
+      const display = await Display.open()
+      // Set, of the whole window, in any order.
+      const head = [Buffer.from([0, 0, 0, 0]), words32(Number(id)), words16(0, 0)]
+      display.tell(shaping, SET_RECTANGLES, Buffer.concat([...head, words16(...rectangles.flat())]))
+      display.end()
+    },
   }
+}
+
+/** A box in the display's pixels as rectangles [x, y, width, height]: one, and one for each row of its corners. */
+export function rowsOf({ x, y, width, height, radius = 0 }: RoundedBox, scale: number): number[][] {
+  const [left, top] = [Math.round(x * scale), Math.round(y * scale)]
+  const [right, bottom] = [Math.round((x + width) * scale), Math.round((y + height) * scale)]
+  const round = Math.floor(Math.min(radius * scale, (right - left) / 2, (bottom - top) / 2))
+  const rows = [[left, top + round, right - left, bottom - top - 2 * round]]
+  for (let row = 0; row < round; row++) {
+    const inset = Math.round(round - Math.sqrt(round ** 2 - (round - row - 0.5) ** 2))
+    const [start, length] = [left + inset, right - left - 2 * inset]
+    rows.push([start, top + row, length, 1], [start, bottom - row - 1, length, 1])
+  }
+  return rows.filter(([, , wide, high]) => wide! > 0 && high! > 0)
 }

@@ -73,6 +73,7 @@ export const shell: PageShell = {
     addEventListener('pagehide', end)
     return end
   },
+  setOutline: boxes => ask('outline', [boxes]),
   windowState: {
     get maximized() {
       return maximized?.matches ?? false

@@ -65,6 +65,15 @@ export interface WebView {
   close(): void
 }
 
+/** In px of the page. */
+export interface OutlineBox {
+  readonly x: number
+  readonly y: number
+  readonly width: number
+  readonly height: number
+  readonly radius?: number
+}
+
 export interface PageShell {
   /** As the host gave it for this page. */
   readonly startRecord: Readonly<Record<string, any>>
@@ -86,6 +95,8 @@ export interface PageShell {
   createWebView(options: WebViewOptions): WebView
   /** Gives the edge that the browser draws around the window the colour of a page that is dimmed, until it is ended. */
   colorEdge(color: string): Off
+  /** Of a window that was opened as `shaped`: the only boxes of the page that are to be seen. */
+  setOutline(boxes: readonly OutlineBox[]): Promise<void>
   /** The real state of the window, now and at every change. */
   readonly windowState: { readonly maximized: boolean; onChange(listener: (maximized: boolean) => void): Off }
 }
