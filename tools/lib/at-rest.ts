@@ -8,9 +8,16 @@ export async function atRest(page: Page): Promise<void> {
     page.evaluate(() => {
       const isMoving = ({ playState, effect }: Animation) =>
         playState === 'running' && effect?.getTiming().iterations !== Number.POSITIVE_INFINITY
+      const scrollerOf = (element: Element): Element | null => {
+        const { parentElement } = element
+        const scrolls = parentElement && /auto|scroll/.test(getComputedStyle(parentElement).overflowY)
+        return parentElement && !scrolls ? scrollerOf(parentElement) : parentElement
+      }
       const isWaiting = (picture: Element) => {
+        if (picture.closest('.loaded, .plain')) return false
         const { top, bottom } = picture.getBoundingClientRect()
-        return bottom > 0 && top < innerHeight && !picture.closest('.loaded, .plain')
+        const end = scrollerOf(picture)?.getBoundingClientRect().bottom ?? innerHeight
+        return bottom > 0 && top < Math.min(innerHeight, end)
       }
       return (
         !document.querySelector('[class*="ant-zoom"], [class*="ant-slide"]') &&

@@ -66,5 +66,47 @@ export async function pictures({ folder }: { folder: string }): Promise<void> {
   await main.waitForSelector('.report-content')
   await save('report')
 
-  await steer.post(`/accounts/${UID}`, { barred: ['share'] })
+  await main.reload()
+  const open = async (hash: string, ready: string) => {
+    await main.evaluate(hash => {
+      location.hash = hash
+    }, hash)
+    await main.waitForSelector(ready)
+  }
+  await open('/list/myshare', '.share-task-row')
+  await main.hover('.share-task-row:nth-child(5) .share-task-settings')
+  await main.waitForSelector('.share-settings-tip')
+  await save('my-shares')
+  await main.click('.share-task-row:nth-child(1) .share-tool-more')
+  await main.waitForSelector('.menu-list')
+  await save('my-shares-menu')
+  await main.locator('.menu-list li::-p-text(停止分享)').click()
+  await main.waitForSelector('.confirm-default-ok')
+  await save('my-shares-stop')
+  await main.locator('.confirm-default-cancel').click()
+  await main.waitForSelector('.kit-dialog', { hidden: true })
+  const own: { title: string; pwd_id: string; share_id: string }[] = (
+    await steer.get('/shares', { uid: UID })
+  ).body
+  await open(
+    `/list/myshare/${own.find(({ title }) => title.includes('喀纳斯'))!.pwd_id}`,
+    '.share-detail-row',
+  )
+  await main.click('.share-detail-row')
+  await main.waitForSelector('.breadcrumb-wrap .bread-item:nth-child(3)')
+  await save('my-share')
+  await main.click('.view-menu .view')
+  await main.waitForSelector('.share-detail-grid')
+  await save('my-share-tiles')
+  await steer.post('/faults', { path: '/1/clouddrive/share/mypage/detail', times: 0, fault: { status: 500 } })
+  await open('/list/myshare', '.my-shares-state button')
+  await save('my-shares-failed')
+  await steer.send('DELETE', '/faults')
+  const user = cloud.signIn({ uid: UID })
+  for (const { share_id } of own) {
+    await user.post('/1/clouddrive/transfer_share/mypage/upd', { share_id, status: 0 })
+  }
+  await main.click('.my-shares-state button')
+  await main.waitForSelector('.my-shares-state ::-p-text(赶紧分享试试看)')
+  await save('my-shares-empty')
 }

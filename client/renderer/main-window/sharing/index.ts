@@ -1,3 +1,4 @@
+import { lazy } from 'react'
 import { NotificationType } from '#shared/enumeration.ts'
 import { appQuenta } from '#shared/tracking/index.ts'
 import { uiActionBus } from '../../store/buses.ts'
@@ -15,7 +16,20 @@ const followCopiedLink = async () => dispatch.share.onClipboardChange({ text: aw
 
 const openCopiedLink = (text: unknown) => dispatch.share.reopenModal(String(text ?? ''))
 
+const FastMyShare = lazy(async () => ({
+  default: (await import('./mine/my-shares-screen.tsx')).FastMyShare,
+}))
+const MyShareDetail = lazy(async () => ({
+  default: (await import('./mine/my-share-detail.tsx')).MyShareDetail,
+}))
+
 export const sharing: Capability = {
+  screens: {
+    list: [
+      { path: 'myshare', Component: FastMyShare },
+      { path: 'myshare/:pwdId', Component: MyShareDetail },
+    ],
+  },
   models: { share: shareModel },
   operations: {
     share: {

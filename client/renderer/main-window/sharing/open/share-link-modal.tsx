@@ -4,6 +4,7 @@ import { envConfig } from '#shared/env-config.ts'
 import { titleOfShare } from '#shared/formats/shares.ts'
 import { NAV_NAMES } from '#shared/navigation/lists.ts'
 import { appQuenta } from '#shared/tracking/index.ts'
+import { shell } from '#shell/page'
 import { FileButton } from '../../../controls/folder-picker/file-button.tsx'
 import { getFileIcon } from '../../../icons/file-icons.ts'
 import type { DialogProps } from '../../../modals/dialog.ts'
@@ -113,7 +114,13 @@ export function ShareLinkModal({ visible, close }: DialogProps) {
               {record?.partial_violation && <FilteredFilesPopover pwdid={pwdid} />}
             </div>
             <div className="file-info-desc">
-              <img className="user-avatar" src={author.avatar_url} alt="" />
+              <img
+                className="user-avatar"
+                src={
+                  /^https?:/.test(author.avatar_url) ? shell.pictureUrl(author.avatar_url) : author.avatar_url
+                }
+                alt=""
+              />
               <span className="owner">{author.nick_name}的分享</span>
               <span className="span-divider" />
               <span>共{record?.file_num ?? 0}个文件</span>

@@ -1,0 +1,174 @@
+import { Button, Dropdown, Spin } from 'antd'
+import { useEffect, useEffectEvent, useState } from 'react'
+import { CustomMonitor } from '#shared/enumeration.ts'
+import { EListType } from '#shared/navigation/lists.ts'
+import { logPageView, rendererTracker } from '#shared/tracking/index.ts'
+import { getEmptyPicture } from '../../../icons/pictures.ts'
+import noAnswer from '../../../look/pictures/offline.svg'
+import { fileListBus } from '../../../store/buses.ts'
+import '../../lists/bar/list-bar.css'
+import '../../lists/bar/sort-menu.css'
+import { getShareTaskList, SHARE_PAGE_SIZE, type ShareTaskPage } from '../share-calls.ts'
+import './my-shares-screen.css'
+import { historyTrackers } from './my-shares-tracking.ts'
+import { PaginationFooter } from './pagination-footer.tsx'
+import { ShareTaskRow } from './share-task-row.tsx'
+import { usePageLoads } from './use-page-loads.ts'
+
+interface ShareSort {
+  readonly field: string
+  readonly type: 'asc' | 'desc'
+}
+
+const NEWEST_FIRST: ShareSort = { field: 'created_at', type: 'desc' }
+
+/** An empty page behind the first, after its last share is gone, gives way to the last one that there is. */
+async function fetchPage(_page: number, { field, type }: ShareSort): Promise<ShareTaskPage> {
+  const reply = await getShareTaskList({ _page, _order_field: field, _order_type: type })
+  const { _total = 0, _size = SHARE_PAGE_SIZE } = reply.metadata
+  const last = Math.max(1, Math.ceil(_total / _size))
+  return reply.list.length === 0 && last < _page ? fetchPage(last, { field, type }) : reply
+}
+
+/** What the user has shared, and what has become of it. */
+export function FastMyShare() {
+  const { isLoading, load } = usePageLoads()
+  const [sort, setSort] = useState(NEWEST_FIRST)
+  const [page, setPage] = useState<ShareTaskPage>()
+  const [hasFailed, setFailed] = useState(false)
+
+  async function show(number = 1, order = sort): Promise<ShareTaskPage | undefined> {
+    try {
+      const reply = await load(() => fetchPage(number, order))
+      if (!reply) return undefined
+      setPage(reply)
+      setFailed(false)
+      return reply
+    } catch (error) {
+      console.error('[taskService] getTaskList[]-req-err', error)
+      setFailed(true)
+      return undefined
+    }
+  }
+
+  const onMount = useEffectEvent(async () => {
+    logPageView('myshare')
+    const reply = await show()
+    if (reply) historyTrackers.show(reply.list.length)
+  })
+  const onRefresh = useEffectEvent(() => void show())
+  useEffect(() => {
+    void onMount()
+    return fileListBus.listen('REFRESH_SHARE_TAB', () => onRefresh())
+  }, [])
+
+  function sortBy(next: ShareSort) {
+    const options = { w_succ2: 1, c2: `${next.field}_${next.type}` }
+    rendererTracker.Monitor(CustomMonitor.mainListShow, { forceNew: true, options })
+    historyTrackers.sort(next.field, next.type)
+    setSort(next)
+    void show(1, next)
+  }
+
+  const current = page?.metadata._page ?? 1
+  const rows = page?.list ?? []
+  return (
+    <section className="section-main my-shares">
+      <div className="file-list-breadcrumb">
+        <h1 className="breadcrumb-left-content my-shares-title">我的分享</h1>
+        <div className="breadcrumb-right-content">
+          <ShareSortMenu sort={sort} onSortChange={sortBy} />
+          <button
+            type="button"
+            tabIndex={-1}
+            aria-label="刷新"
+            className="fl-refresh"
+            onClick={() => void show(current)}
+          />
+        </div>
+      </div>
+      <div className="share-task-head">
+        {rows.length > 0 ? (
+          <>
+            <span>分享任务</span>
+            <span>分享时间</span>
+            <span>分享状态</span>
+          </>
+        ) : (
+          <span>分享历史</span>
+        )}
+      </div>
+      <div className="share-task-list">
+        {rows.map(task => (
+          <ShareTaskRow key={task.pwd_id} task={task} refresh={() => void show(current)} />
+        ))}
+        {rows.length === 0 && hasFailed && !isLoading && (
+          <div className="my-shares-state" role="alert">
+            <img src={noAnswer} alt="" />
+            加载失败，请检查网络后重试
+            <Button onClick={() => void show(current)}>重试</Button>
+          </div>
+        )}
+        {page && rows.length === 0 && !hasFailed && (
+          <div className="my-shares-state">
+            <img src={getEmptyPicture(EListType.MYSHARE)} alt="" />
+            还没有文件，赶紧分享试试看吧～
+          </div>
+        )}
+        {isLoading && (
+          <div className="my-shares-state my-shares-loading">
+            <Spin />
+          </div>
+        )}
+      </div>
+      <PaginationFooter metadata={page?.metadata ?? {}} onChange={number => void show(number)} />
+    </section>
+  )
+}
+
+const FIELDS = [
+  { field: 'expired_at', text: '按失效时间' },
+  { field: 'created_at', text: '按分享时间' },
+  { field: 'title', text: '按任务名' },
+]
+const ORDERS = [
+  { type: 'asc', text: '正序' },
+  { type: 'desc', text: '倒序' },
+] as const
+
+interface ShareSortMenuProps {
+  readonly sort: ShareSort
+  readonly onSortChange: (sort: ShareSort) => void
+}
+
+function ShareSortMenu({ sort, onSortChange }: ShareSortMenuProps) {
+  const mark = (isCurrent: boolean) => (isCurrent ? 'selected' : '')
+  return (
+    <Dropdown
+      placement="bottomRight"
+      trigger={['click']}
+      menu={{
+        className: 'listfile-sort-menu',
+        items: [
+          ...FIELDS.map(({ field, text }) => ({
+            key: field,
+            label: text,
+            className: mark(field === sort.field),
+          })),
+          { type: 'divider', className: 'hr-line' },
+          ...ORDERS.map(({ type, text }) => ({
+            key: type,
+            label: text,
+            className: mark(type === sort.type),
+          })),
+        ],
+        onClick({ key }) {
+          const order = ORDERS.find(({ type }) => type === key)
+          onSortChange(order ? { ...sort, type: order.type } : { ...sort, field: key })
+        },
+      }}
+    >
+      <button type="button" tabIndex={-1} aria-label="排序" className="fl-sort" />
+    </Dropdown>
+  )
+}

@@ -1,0 +1,91 @@
+import { EShareStatus } from '#shared/enumeration.ts'
+import { copyShareLink } from '../../../foundation/share-text.ts'
+import { toast } from '../../../foundation/toast.ts'
+import { confirm } from '../../../modals/confirm.ts'
+import { bizActions } from '../../commands/biz-actions.ts'
+import { goTo } from '../../lists/list-routes.ts'
+import { type ShareTask, updateShareTaskStatus } from '../share-calls.ts'
+import { getShareDownloadInfos } from './share-download-infos.ts'
+
+export interface ActionOptions {
+  readonly task: ShareTask
+  /** Told to analytics before anything else. */
+  readonly track: () => void
+  /** Shows what has become of it. */
+  readonly refresh: () => void
+  /** On the page of the share itself, which ends with it. */
+  readonly isDetail?: boolean
+}
+
+interface Change {
+  readonly status: EShareStatus
+  readonly done: string
+  readonly failed: string
+}
+
+const STOP: Change = { status: EShareStatus.SUSPEND, done: '已停止分享!', failed: '停止分享失败!' }
+const RESUME: Change = { status: EShareStatus.AVAILABLE, done: '已恢复分享!', failed: '恢复分享失败!' }
+const DELETE: Change = { status: EShareStatus.DELETED, done: '分享已删除!', failed: '删除失败!' }
+
+/** True when the service has agreed. The user is told either way. */
+async function change({ task, refresh, isDetail }: ActionOptions, how: Change): Promise<boolean> {
+  const isDone = await updateShareTaskStatus(task, how.status).catch(error => {
+    console.error('[taskService] finishTask-req-err', error)
+    return false
+  })
+  if (isDone) toast.success(how.done)
+  else toast.error(how.failed)
+  if (isDone && isDetail && how !== RESUME) goTo('/list/myshare')
+  else refresh()
+  return isDone
+}
+
+export async function stopTaskShare(options: ActionOptions): Promise<void> {
+  options.track()
+  const question = {
+    title: '确定停止分享文件?',
+    content: '停止分享后可以重新开启分享',
+    confirmText: '停止分享',
+  }
+  if (await confirm(question)) await change(options, STOP)
+}
+
+export async function resumeTaskShare(options: ActionOptions): Promise<void> {
+  options.track()
+  const question = {
+    title: '确定继续分享文件?',
+    content: '恢复分享后其他人可以重新下载文件',
+    confirmText: '确定',
+  }
+  if (await confirm(question)) await change(options, RESUME)
+}
+
+interface DeleteOptions extends ActionOptions {
+  readonly trackConfirm?: () => void
+  readonly trackDone?: () => void
+}
+
+export async function deleteTaskShare({ trackConfirm, trackDone, ...options }: DeleteOptions): Promise<void> {
+  options.track()
+  const isOver = options.task.status === EShareStatus.INVALID
+  const question = isOver
+    ? { title: '通知', content: '确认删除已失效分享任务?' }
+    : { title: '确定删除分享任务?', content: '分享任务删除后，其他人将无法继续下载文件' }
+  if (!(await confirm({ ...question, confirmText: '继续删除' }))) return
+  trackConfirm?.()
+  if (await change(options, DELETE)) trackDone?.()
+}
+
+export function copyTaskShareLink(task: ShareTask | undefined, track: () => void): void {
+  track()
+  void copyShareLink(task)
+}
+
+/** All that the share holds, onto this computer. */
+export async function downloadAllTask(task: ShareTask, track: () => void): Promise<void> {
+  track()
+  const infos = await getShareDownloadInfos(task)
+  if (infos.length === 0) return
+  const [error] = await bizActions.bizDownload({ infos })
+  if (error) console.error('[share] the dialog failed', error)
+}
