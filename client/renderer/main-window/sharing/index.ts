@@ -41,7 +41,7 @@ export const sharing: Capability = {
     },
   },
   mounted: [MessageUserLimit],
-  hears: { 'browser:openShareListModal': openCopiedLink },
+  hears: { 'clipboard:textChange': followCopiedLink, 'browser:openShareListModal': openCopiedLink },
   notices: { [NotificationType.clipboard]: ({ bizParams }) => openCopiedLink(bizParams?.['text']) },
   start() {
     uiActionBus.on('openshare', ({ method, data }) => {

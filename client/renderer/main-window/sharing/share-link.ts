@@ -17,9 +17,7 @@ export interface ParsedShareLink {
   readonly query?: Readonly<Record<string, string>>
 }
 
-export async function readClipboardText(): Promise<string> {
-  return (await shell.clipboard.readText()).slice(0, LONGEST_TEXT)
-}
+export const readClipboardText = (): Promise<string> => shell.clipboard.readText(LONGEST_TEXT)
 
 /** Reads the first link to a share of this service. Links of other sites are passed over, whatever they look like. */
 export function parseShareLink(text: string): ParsedShareLink {
