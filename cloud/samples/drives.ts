@@ -97,11 +97,15 @@ async function archives(now: number) {
       `第 ${at + 1} 页\n\n湖面很静，像一张没有写字的纸。\n`,
     ]),
   )
+  // More than a client shows at once.
+  const notes = Object.fromEntries(
+    Array.from({ length: 120 }, (_, at) => [`注释/注释 ${at + 1}.txt`, `第 ${at + 1} 条注释。\n`]),
+  )
   const at = new Date(now - 40 * DAY)
   const damaged = await zip({ '清单.txt': '这份清单已经打不开了。'.repeat(400) }, { at })
   damaged.fill(0x55, 60, 90)
   return {
-    '小说手稿.zip': await zip({ ...pages, '空文件夹/': '', '封面.txt': '四季湖光' }, { at }),
+    '小说手稿.zip': await zip({ ...pages, ...notes, '空文件夹/': '', '封面.txt': '四季湖光' }, { at }),
     '私人日记（密码1234）.zip': await zip(
       { '日记/2024.txt': '今天下雪了。\n', '日记/2025.txt': '今天也是。\n' },
       { at, password: '1234' },

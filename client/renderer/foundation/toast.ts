@@ -1,6 +1,13 @@
+/** For the few that carry a sign or colours of their own. */
+export interface ToastLook {
+  /** The address of a picture, in place of the tick. */
+  readonly picture?: string
+  readonly className?: string
+}
+
 /** The short message over the page. */
 export interface Toast {
-  success(text: string): void
+  success(text: string, look?: ToastLook): void
   /** Nothing went wrong, but it doesn't go that way now. */
   warning(text: string): void
   error(text: string): void
@@ -16,7 +23,7 @@ let shown: ToastKit = {
 }
 
 export const toast: Toast = {
-  success: text => shown.success(text),
+  success: (text, look) => shown.success(text, look),
   warning: text => (shown.warning ?? shown.error)(text),
   error: text => shown.error(text),
   loading: text => shown.loading?.(text) ?? (() => {}),

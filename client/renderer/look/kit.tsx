@@ -126,7 +126,11 @@ function ToastHost() {
   const { message } = App.useApp()
   useLayoutEffect(() => {
     bindToast({
-      success: text => void message.success(text),
+      success: (text, look) =>
+        void message.success({
+          content: <span className={look?.className}>{text}</span>,
+          ...(look?.picture && { icon: <img src={look.picture} width={30} height={30} alt="" /> }),
+        }),
       warning: text => void message.warning(text),
       error: text => void message.error(text),
       loading: text => message.loading(text, 0),

@@ -1,6 +1,7 @@
+import { archives } from './archives/index.ts'
 import type { Capability } from './capability.ts'
 import { recycleBin } from './recycle/index.ts'
 import { sharing } from './sharing/index.ts'
 
 /** All that the window can do beside the drive's lists and the transfers: a line each. */
-export const allCapabilities: readonly Capability[] = [recycleBin, sharing]
+export const allCapabilities: readonly Capability[] = [recycleBin, sharing, archives]

@@ -9,6 +9,7 @@ import type { FrameParts, Section } from './frame-parts.ts'
 import type { Operation } from './lists/operations.ts'
 import type { NoticeOpenRequest } from './notices/notice-click.ts'
 import type { EPreviewHostType } from './previews/open-preview.ts'
+import type { CardDeck } from './task-cards/card-tasks.ts'
 
 export interface PreviewerProps extends PreviewRequest {
   readonly close: () => void
@@ -40,8 +41,8 @@ export interface Capability {
   readonly frame?: Partial<FrameParts>
   /** Drawn with the frame, whatever screen is open. */
   readonly mounted?: readonly ComponentType[]
-  /** Drawn among the cards over every screen; null while there is nothing to tell. */
-  readonly cards?: readonly ComponentType[]
+  /** Its tasks among the cards over every screen. */
+  readonly cards?: readonly CardDeck[]
   /** Messages of the main process. */
   readonly hears?: { readonly [Channel in PushChannel]?: (payload: PushMessages[Channel]) => unknown }
   /** What other windows ask for by these names. */

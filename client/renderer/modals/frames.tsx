@@ -65,7 +65,7 @@ export interface CommonModalProps extends ModalProps {
 
 /**
  * The kit puts the focus on the close mark or on nothing, so that Enter wouldn't do what the dialog asks. It belongs on
- * what there is to choose from, or else on the main button.
+ * what there is to type or to choose from, or else on the main button.
  */
 function useMainButton(visible: boolean): RefObject<HTMLDivElement | null> {
   const panel = useRef<HTMLDivElement>(null)
@@ -77,7 +77,7 @@ function useMainButton(visible: boolean): RefObject<HTMLDivElement | null> {
       const isTaken = panel.current !== activeElement && panel.current?.contains(activeElement)
       if (isTaken && !activeElement?.matches('.kit-dialog-close')) return
       panel.current
-        ?.querySelector<HTMLElement>('[role=tree], .btn-common-primary, .ant-btn-primary')
+        ?.querySelector<HTMLElement>('.ant-input, [role=tree], .btn-common-primary, .ant-btn-primary')
         ?.focus({ preventScroll: true })
     })
     return () => cancelAnimationFrame(frame)

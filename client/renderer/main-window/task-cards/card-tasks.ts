@@ -1,8 +1,9 @@
-import { ETaskStatus } from '#shared/enumeration.ts'
+import { ETaskNodeType, ETaskStatus, ETaskType } from '#shared/enumeration.ts'
 import { formatSize } from '#shared/formats/numbers.ts'
 import type { TaskRecord } from '#shared/transfers/records.ts'
 import { TaskStatusText, TaskTypeName, WORKING_STATUSES } from '#shared/transfers/task-tables.ts'
 import type { GlyphName } from '../../pictures/pictures.ts'
+import type { RootState } from '../../store/index.ts'
 import { getDisplaySpeed, getRemainingTime, isDownload } from '../transfers/rows/task-texts.ts'
 
 /** How long a finished task is still told of. */
@@ -53,6 +54,7 @@ export function getNoticeStatusText(task: TaskRecord, showsRemainingTime: boolea
     case ETaskStatus.INIT:
       return told(TaskStatusText[status], 'preparing')
     case ETaskStatus.RUNNING: {
+      if (taskType === ETaskType.UNZIP) return told(`云解压中... ${progress.toFixed(1)}%`)
       const figures = `${progress.toFixed(1)}% ${formatSize(getDisplaySpeed(task))}/s`
       if (!isDownload(task)) return told(`上传中... ${figures}`)
       return told(figures + (showsRemainingTime ? getRemainingTime(task) : ''), 'running')
@@ -75,21 +77,36 @@ export interface CardButton {
   readonly text: string
 }
 
-const CANCEL: CardButton = { command: 'cancel', className: 'delete', glyph: 'cancel', text: '取消任务' }
-
-export function noticeCardOperations({ status }: TaskRecord): readonly CardButton[] {
-  if (WORKING_STATUSES.includes(status)) {
-    return [{ command: 'pause', className: 'suspended', glyph: 'pause', text: '暂停任务' }, CANCEL]
+/** Tasks of one kind among the cards. */
+export interface CardDeck {
+  /** Its class. */
+  readonly name: string
+  readonly tasksOf: (state: RootState) => {
+    readonly tasks: readonly TaskRecord[]
+    /** The newest first. */
+    readonly completeTasks: readonly TaskRecord[]
   }
+  readonly run: (command: CardCommand, task: TaskRecord) => unknown
+  /** The user wants to see what is behind a card. */
+  readonly open: (task: TaskRecord) => unknown
+}
+
+const PAUSE: CardButton = { command: 'pause', className: 'suspended', glyph: 'pause', text: '暂停任务' }
+const RESUME: CardButton = { command: 'resume', className: 'start', glyph: 'resume', text: '开始任务' }
+const RETRY: CardButton = { command: 'resume', className: 'refresh', glyph: 'retry', text: '重试' }
+const OPEN: CardButton = { command: 'open', className: 'open', glyph: 'open-folder', text: '打开文件' }
+const CANCEL: CardButton = { command: 'cancel', className: 'delete', glyph: 'cancel', text: '取消任务' }
+const FORGET: CardButton = { command: 'forget', className: 'delete', glyph: 'recycle-bin', text: '删除记录' }
+
+export function noticeCardOperations({ status, nodeType }: TaskRecord): readonly CardButton[] {
+  const isUnzip = nodeType === ETaskNodeType.UNZIP
+  if (WORKING_STATUSES.includes(status)) return isUnzip ? [CANCEL] : [PAUSE, CANCEL]
   switch (status) {
     case ETaskStatus.PAUSE:
-      return [{ command: 'resume', className: 'start', glyph: 'resume', text: '开始任务' }, CANCEL]
+      return isUnzip ? [CANCEL] : [RESUME, CANCEL]
     case ETaskStatus.FINISH:
-      return [
-        { command: 'open', className: 'open', glyph: 'open-folder', text: '打开文件' },
-        { command: 'forget', className: 'delete', glyph: 'recycle-bin', text: '删除记录' },
-      ]
+      return isUnzip ? [OPEN] : [OPEN, FORGET]
     default:
-      return [{ command: 'resume', className: 'refresh', glyph: 'retry', text: '重试' }, CANCEL]
+      return [RETRY, CANCEL]
   }
 }

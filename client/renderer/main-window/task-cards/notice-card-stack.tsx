@@ -1,13 +1,22 @@
 import { clsx } from 'clsx'
-import { useCallback, useEffect, useMemo, useRef, useState } from 'react'
+import { useCallback, useEffect, useLayoutEffect, useMemo, useRef, useState } from 'react'
 import { appQuenta } from '#shared/tracking/index.ts'
 import type { TaskRecord, TransferKind } from '#shared/transfers/records.ts'
 import { Glyph } from '../../pictures/glyph.tsx'
 import { useCalmSelector } from '../../store/calm-selector.ts'
 import { dispatch, useSelector } from '../../store/index.ts'
+import { capabilities } from '../capability.ts'
+import { openTask } from '../notices/open-task.ts'
 import { isDownload } from '../transfers/rows/task-texts.ts'
 import { useBeat } from '../transfers/use-beat.ts'
-import { CARDS, type CardCommand, RECENT_MS, recentlyFinished, runningFirst } from './card-tasks.ts'
+import {
+  CARDS,
+  type CardCommand,
+  type CardDeck,
+  RECENT_MS,
+  recentlyFinished,
+  runningFirst,
+} from './card-tasks.ts'
 import { NoticeCard } from './notice-card.tsx'
 import './notice-card-stack.css'
 
@@ -20,7 +29,13 @@ const DEPTHS = [
   { transform: 'translateY(-12px) scale(0.9)' },
 ]
 
-const KINDS: readonly TransferKind[] = ['upload', 'download']
+const transferDeck = (kind: TransferKind): CardDeck => ({
+  name: kind,
+  tasksOf: state => state[`${kind}Task`],
+  run: runCommand,
+  open: task => openTask(task, 'notice_floating'),
+})
+const DECKS = [transferDeck('upload'), transferDeck('download')]
 
 /** Over every screen: what is on its way, and what has just arrived. */
 export function NoticeCardStack() {
@@ -30,18 +45,14 @@ export function NoticeCardStack() {
 
 function Stack() {
   const [isExpanded, setExpanded] = useState(true)
-  const [cancelled, setCancelled] = useState<ReadonlySet<string>>(new Set())
-  const decks = {
-    upload: useDeck('upload', cancelled),
-    download: useDeck('download', cancelled),
-  }
-  const isShown = KINDS.some(kind => decks[kind].length > 0)
+  const [shown, setShown] = useState<readonly string[]>([])
+  const [decks] = useState(() => [...DECKS, ...capabilities().flatMap(({ cards = [] }) => cards)])
+  const isShown = shown.length > 0
 
   useExposure(isShown, isExpanded)
 
-  const onCommand = useCallback((command: CardCommand, task: TaskRecord) => {
-    if (command === 'cancel') setCancelled(before => new Set(before).add(task.id))
-    runCommand(command, task)
+  const onShown = useCallback((name: string, isShown: boolean) => {
+    setShown(before => [...before.filter(other => other !== name), ...(isShown ? [name] : [])])
   }, [])
 
   function toggle() {
@@ -61,8 +72,8 @@ function Stack() {
         className={clsx('receive-ball-content', !isExpanded && 'receive-content-hiddn')}
         inert={!isExpanded}
       >
-        {KINDS.map(kind => (
-          <Deck key={kind} kind={kind} tasks={decks[kind]} onCommand={onCommand} />
+        {decks.map(deck => (
+          <Deck key={deck.name} deck={deck} onShown={onShown} />
         ))}
       </div>
       <button
@@ -80,18 +91,36 @@ function Stack() {
 }
 
 interface DeckProps {
-  readonly kind: TransferKind
-  readonly tasks: readonly TaskRecord[]
-  readonly onCommand: (command: CardCommand, task: TaskRecord) => void
+  readonly deck: CardDeck
+  readonly onShown: (name: string, isShown: boolean) => void
 }
 
 /** The cards of one kind, the first in front. */
-function Deck({ kind, tasks, onCommand }: DeckProps) {
+function Deck({ deck, onShown }: DeckProps) {
+  const { name, run, open } = deck
+  const [cancelled, setCancelled] = useState<ReadonlySet<string>>(new Set())
+  const tasks = useTasks(deck, cancelled)
   const beat = useBeat()
   const privilege = useSelector(state => state.downloadTask.privilege)
-  if (tasks.length === 0) return null
+
+  const isShown = tasks.length > 0
+  useLayoutEffect(() => {
+    if (!isShown) return
+    onShown(name, true)
+    return () => onShown(name, false)
+  }, [name, isShown, onShown])
+
+  const onCommand = useCallback(
+    (command: CardCommand, task: TaskRecord) => {
+      if (command === 'cancel') setCancelled(before => new Set(before).add(task.id))
+      void run(command, task)
+    },
+    [run],
+  )
+
+  if (!isShown) return null
   return (
-    <div className={clsx('receive-conten-box', kind)}>
+    <div className={clsx('receive-conten-box', name)}>
       {tasks
         .map((task, depth) => (
           <div key={task.id} className="incomplete-wrap" style={DEPTHS[depth]} inert={depth > 0}>
@@ -99,6 +128,7 @@ function Deck({ kind, tasks, onCommand }: DeckProps) {
               task={task}
               idx={tasks.length - 1 - depth}
               onCommand={onCommand}
+              onOpen={open}
               isLimited={privilege.needShowFastSpeedGuide || privilege.fullLimitSpeed}
               showsRemainingTime={privilege.showRemainDownloadTime}
               isInFront={depth === 0}
@@ -112,8 +142,8 @@ function Deck({ kind, tasks, onCommand }: DeckProps) {
 }
 
 /** The first cards of a kind. What has finished leaves by itself, also when nothing else happens. */
-function useDeck(kind: TransferKind, cancelled: ReadonlySet<string>): readonly TaskRecord[] {
-  const { tasks, completeTasks } = useCalmSelector(state => state[`${kind}Task`])
+function useTasks({ tasksOf }: CardDeck, cancelled: ReadonlySet<string>): readonly TaskRecord[] {
+  const { tasks, completeTasks } = useCalmSelector(tasksOf)
   const [looks, setLooks] = useState(0)
   // biome-ignore lint/correctness/useExhaustiveDependencies: time passes with each look.
   const recent = useMemo(() => recentlyFinished(completeTasks, cancelled), [completeTasks, cancelled, looks])

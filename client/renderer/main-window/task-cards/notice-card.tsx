@@ -11,8 +11,7 @@ import { openPayPanel } from '../../controls/members/open-pay-panel.ts'
 import { BaseProgressBar } from '../../controls/progress/base-progress-bar.tsx'
 import { Glyph } from '../../pictures/glyph.tsx'
 import { useVipDisplayInfo } from '../../store/use-vip-display-info.ts'
-import { openTask } from '../notices/open-task.ts'
-import { isDownload, isFolderTask } from '../transfers/rows/task-texts.ts'
+import { isDownload, isFolderTask, isTransfer } from '../transfers/rows/task-texts.ts'
 import { CARDS, type CardCommand, getNoticeStatusText, noticeCardOperations } from './card-tasks.ts'
 
 export interface NoticeCardProps {
@@ -22,6 +21,7 @@ export interface NoticeCardProps {
   /** No other card lies over it. */
   readonly isInFront: boolean
   readonly onCommand: (command: CardCommand, task: TaskRecord) => void
+  readonly onOpen: (task: TaskRecord) => unknown
   readonly isLimited: boolean
   readonly showsRemainingTime: boolean
   /** Grows about once a second; figures move with it. */
@@ -29,7 +29,7 @@ export interface NoticeCardProps {
 }
 
 export const NoticeCard = memo(function NoticeCard(props: NoticeCardProps) {
-  const { task, idx, isInFront, onCommand, isLimited, showsRemainingTime } = props
+  const { task, idx, isInFront, onCommand, onOpen, isLimited, showsRemainingTime } = props
   const { name, formatType, size, progress, status } = task
   const isFolder = isFolderTask(task)
   const { vipCls } = useVipDisplayInfo()
@@ -43,7 +43,7 @@ export const NoticeCard = memo(function NoticeCard(props: NoticeCardProps) {
   return (
     <div className="incomplete-content notification-card-wrap">
       {/* biome-ignore lint/a11y/noStaticElementInteractions: the buttons below and the transfers page do the same. */}
-      <div className="incomplete-icon can-open" onDoubleClick={() => openTask(task, 'notice_floating')}>
+      <div className="incomplete-icon can-open" onDoubleClick={() => onOpen(task)}>
         <TaskNameIcon
           file={{ file_name: name, file_type: 1, ...(formatType && { format_type: formatType }) }}
           isFolder={isFolder}
@@ -51,7 +51,7 @@ export const NoticeCard = memo(function NoticeCard(props: NoticeCardProps) {
       </div>
       <div className="incomplete-right">
         {/* biome-ignore lint/a11y/noStaticElementInteractions: as above. */}
-        <div className="task-title can-open" onDoubleClick={() => openTask(task, 'notice_floating')}>
+        <div className="task-title can-open" onDoubleClick={() => onOpen(task)}>
           <span className="incomplete-task-name" title={name}>
             {name}
           </span>
@@ -109,7 +109,8 @@ function isDrawnAlready(before: NoticeCardProps, next: NoticeCardProps): boolean
     before.isLimited === next.isLimited &&
     before.showsRemainingTime === next.showsRemainingTime &&
     (before.task === next.task ||
-      (before.task.id === next.task.id &&
+      (isTransfer(next.task) &&
+        before.task.id === next.task.id &&
         before.task.status === next.task.status &&
         WORKING_STATUSES.includes(next.task.status)))
   )

@@ -8,6 +8,8 @@ const DOWNLOADS: readonly ETaskType[] = [ETaskType.DOWNLOAD, ETaskType.SPEEDUP_D
 
 export const isDownload = ({ taskType }: TaskRecord) => DOWNLOADS.includes(taskType)
 const isUpload = ({ taskType }: TaskRecord) => taskType === ETaskType.UPLOAD
+/** Others change seldom. */
+export const isTransfer = (task: TaskRecord) => isDownload(task) || isUpload(task)
 export const isFolderTask = ({ nodeType }: TaskRecord) => nodeType === ETaskNodeType.DIR
 
 /** Bytes a second. */

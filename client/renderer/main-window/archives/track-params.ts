@@ -1,0 +1,20 @@
+import { useCallback } from 'react'
+import { getFileExt } from '#shared/file-types/extensions.ts'
+import { formatSize } from '#shared/formats/numbers.ts'
+import type { DriveFile } from '../../api/drive-file.ts'
+import { store } from '../../store/index.ts'
+
+/** What analytics hears of an archive. */
+export function unzipTrackParams({ fid, file_name, size = 0 }: DriveFile, file_source = '') {
+  return {
+    file_source,
+    file_id: fid,
+    archive_type: getFileExt(file_name),
+    archive_size: formatSize(size),
+    user_type: store.getState().user.memberInfo?.member_type ?? '',
+  }
+}
+
+export function useUnzipTrackParams(file: DriveFile | undefined) {
+  return useCallback(() => (file ? unzipTrackParams(file) : {}), [file])
+}
