@@ -171,7 +171,7 @@ it('the add menu and the user panel lead where they say', async () => {
   ])
   await page.hover('.home-user-box')
   await page.locator('.user-info-panel .oper-btn').click()
-  await page.waitForSelector('::-p-text(暂不支持购买会员)')
+  await page.waitForSelector('.user-info-panel', { hidden: true })
   await page.hover('.home-user-box')
   await page.locator('.user-info-panel button::-p-text(退出登录)').click()
   await page.locator('.confirm-exit-cancel').click()

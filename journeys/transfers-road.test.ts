@@ -58,6 +58,12 @@ const open = (hash: string) =>
     location.hash = hash
   }, hash)
 
+/** It offers what would have helped. */
+async function closeCashier(): Promise<void> {
+  await main.locator('.cashier-close').click()
+  await main.waitForSelector('.cashier', { hidden: true })
+}
+
 /** Waits for a notice on the desktop, and sends it away: one that stays keeps the next from showing. */
 async function noticeSays(text: string): Promise<void> {
   const notice = await running.client.page('modal-notification.html')
@@ -192,6 +198,7 @@ it('a full drive says so on the desktop, and what helps', async () => {
   await main.waitForSelector('.list-row')
   await dropOn(main, '.file-list-breadcrumb', [join(folder, '粘贴.txt')])
   await main.waitForSelector('.kit-toast::-p-text(网盘空间不足，请清理文件后重试)')
+  await closeCashier()
   await noticeSays('上传失败 - 空间不足')
 })
 
@@ -205,7 +212,7 @@ it("the service's page on fast downloads can ask for the cashier, and for nothin
   await main.evaluate(() => postMessage(JSON.stringify({ from: 'flow-page', data: 'open-pay' }), '*'))
   expect(await main.$eval(DIALOG, dialog => dialog.checkVisibility())).toBe(true)
   await quota.locator('#buy').click()
-  await main.waitForSelector('.kit-toast::-p-text(暂不支持购买会员)')
+  await closeCashier()
   await main.waitForSelector(DIALOG, { hidden: true })
 })
 

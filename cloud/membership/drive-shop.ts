@@ -30,7 +30,7 @@ export class DriveShop {
     this.orders = orders
     this.coupons = coupons
     // The header asks one way, the cashier the other.
-    const offer = (request: CloudRequest) => ({ data: this.offer(request) })
+    const offer = (request: CloudRequest) => ({ data: this.offer(request), timestamp: cloud.now() })
     cloud.drive('GET /1/clouddrive/products/sold/scene', offer)
     cloud.drive('POST /1/clouddrive/products/sold/scene', offer)
     cloud.drive('POST /1/clouddrive/pc/preorder', request => this.order(request))

@@ -72,6 +72,7 @@ export class FastShop {
       }))
       return {
         data: { products: { [textField({ ...query, ...body }, 'scene', 'main')]: products }, coupons: {} },
+        timestamp: cloud.now(),
       }
     })
 

@@ -125,14 +125,16 @@ export function KitProvider({ children }: { children: ReactNode }) {
 function ToastHost() {
   const { message } = App.useApp()
   useLayoutEffect(() => {
+    // The same text again renews the one that is there.
     bindToast({
       success: (text, look) =>
         void message.success({
+          key: text,
           content: <span className={look?.className}>{text}</span>,
           ...(look?.picture && { icon: <img src={look.picture} width={30} height={30} alt="" /> }),
         }),
-      warning: text => void message.warning(text),
-      error: text => void message.error(text),
+      warning: text => void message.warning({ content: text, key: text }),
+      error: text => void message.error({ content: text, key: text }),
       loading: text => message.loading(text, 0),
     })
   }, [message])

@@ -66,7 +66,7 @@ function showDownloads(): void {
   goToHash('#/transport/download')
 }
 
-const pay: WindowCommand = ({ entry = 'homepage' }) => openPayPanel({ entry })
+const pay: WindowCommand = ({ entry = 'homepage', hopeTab }) => openPayPanel({ entry, hopeTab })
 
 /** By the name that the other window sends. */
 const commands: Readonly<Record<string, WindowCommand>> = {
@@ -87,8 +87,8 @@ const commands: Readonly<Record<string, WindowCommand>> = {
     await dispatch.downloadTask.consumeDownloadCoupon()
     showDownloads()
   },
-  downloadNoPrivilege(request) {
-    pay(request)
+  downloadNoPrivilege({ entry = 'homepage' }) {
+    openPayPanel({ entry })
     showDownloads()
   },
   openCloudFolder: ({ tasks, dirName }) => openCloudDir(tasks, dirName),

@@ -15,6 +15,7 @@ export const speedTrackers = {
   downloadPopMember: click('download_pop_member', 'download_pop', 'member'),
   accelerateShow: exposure('accelerate_show', 'accelerate', 'show'),
   accelerateClick: click('accelerate_click', 'accelerate', 'click'),
+  taskSpeedUp: click('click_task_speedup', 'function', 'transfer'),
   bottomSpeedShow: exposure('bottom_speed_show', 'bottom_speed', 'show'),
   bottomSpeedMember: click('bottom_speed_member', 'bottom_speed', 'member'),
   bottomSpeedIntro: click('bottom_speed_intro', 'bottom_speed', 'intro'),

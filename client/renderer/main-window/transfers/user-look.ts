@@ -14,6 +14,8 @@ export interface TransferUserLook {
   /** His fast downloads are used up. */
   readonly isLimited: boolean
   readonly showsRemainingTime: boolean
+  /** A membership or a coupon would help. */
+  readonly canSpeedUp: boolean
 }
 
 export function useTransferUserLook(): TransferUserLook {
@@ -30,6 +32,7 @@ export function useTransferUserLook(): TransferUserLook {
       hasFasterDownloads: isPaid || vip.isZVip || privilege.isInPrivilege,
       isLimited: privilege.needShowFastSpeedGuide || privilege.fullLimitSpeed,
       showsRemainingTime: privilege.showRemainDownloadTime,
+      canSpeedUp: !vip.isSVip && !privilege.isInPrivilege,
     }
   }, [vip, isFastVip, privilege])
 }

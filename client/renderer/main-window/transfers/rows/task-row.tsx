@@ -7,6 +7,7 @@ import { WORKING_STATUSES } from '#shared/transfers/task-tables.ts'
 import { FileIcon } from '../../../controls/files/file-icon.tsx'
 import { TaskNameIcon } from '../../../controls/files/task-icon.tsx'
 import { openPayPanel } from '../../../controls/members/open-pay-panel.ts'
+import { dispatch, store } from '../../../store/index.ts'
 import type { TransferUserLook } from '../user-look.ts'
 import './task-row.css'
 import {
@@ -150,6 +151,11 @@ function ItemStatusStr({ task, user }: TaskCellProps) {
       {isFromDrive && isRunning && user.isLimited && <SpeedUpBadge />}
       {text}
       {isFromDrive && isRunning && user.showsRemainingTime && getRemainingTime(task)}
+      {isFromDrive && isRunning && user.canSpeedUp && (
+        <button type="button" className="speed-up-now" onClick={speedUpNow}>
+          立即加速
+        </button>
+      )}
     </div>
   )
 }
@@ -162,4 +168,12 @@ function SpeedUpBadge() {
 function speedUp(): void {
   speedTrackers.accelerateClick()
   openPayPanel({ entry: 'download_speed', entry_source: 'limit_num_dl_speed' })
+}
+
+/** By the user's coupon while he has one. */
+function speedUpNow(): void {
+  const { isShowEntry } = store.getState().downloadTask.privilege
+  speedTrackers.taskSpeedUp({ speedup_trial_type: isShowEntry ? 'available' : 'no_chance' })
+  if (isShowEntry) void dispatch.downloadTask.consumeDownloadCoupon()
+  else openPayPanel({ entry: 'download_task_hover' })
 }

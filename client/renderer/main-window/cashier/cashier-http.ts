@@ -1,0 +1,91 @@
+import { safeStringify } from '#shared/errors/error-text.ts'
+import { requestSettings } from '#shared/request/index.ts'
+import { getConfig } from './cashier-config.ts'
+import { reportCashier } from './cashier-monitor.ts'
+import { updateServiceTimestamp } from './service-time.ts'
+
+const TIMEOUT_MS = 4000
+/** What the gateway of the service fills in. */
+const PARAM_CODES = 'dnfrpfbivessbtbmnilauputogpintnwmtsvcppcprsnnnchmicckp'
+
+type Fields = Readonly<Record<string, unknown>>
+
+/** "No" of the service, with its whole reply, or no answer at all. */
+export class CashierFailure extends Error {
+  override readonly name = 'CashierFailure'
+  /** Of the service; "network timeout", "OFFLINE" or the system's own when no reply came. */
+  readonly code: string | number
+  readonly reply?: Fields | undefined
+
+  constructor(code: string | number, message: string, reply?: Fields) {
+    super(message)
+    this.code = code
+    this.reply = reply
+  }
+}
+
+/** Blanks become "+". */
+export function stringify(fields: Fields): string {
+  const pairs = Object.entries(fields).map(([name, value = '']) => [name, String(value)])
+  return new URLSearchParams(pairs).toString()
+}
+
+/** The time keeps the answer from coming out of a cache. */
+export function get<Data>(url: string, params: Fields): Promise<Data> {
+  return send('GET', url, { __t: Date.now(), ...params })
+}
+
+export function post<Data>(url: string, params: Fields, body: string, contentType: string): Promise<Data> {
+  return send('POST', url, params, { body, headers: { 'Content-Type': contentType } })
+}
+
+/** One attempt, whose answer counts by its `code` alone: the service says "no" with any HTTP status. */
+async function send<Data>(
+  method: string,
+  path: string,
+  params: Fields,
+  content: { readonly body?: string; readonly headers?: Record<string, string> } = {},
+): Promise<Data> {
+  const url = `${path}?${stringify({ ...params, vemlo_param_str: PARAM_CODES })}`
+  try {
+    const reply = await exchange({ url, method, headers: {}, timeout: TIMEOUT_MS, ...content })
+    if (typeof reply.timestamp === 'number') updateServiceTimestamp(reply.timestamp)
+    if (reply.code === 'OK' || reply.code === 0 || reply.message === 'ok') return reply.data as Data
+    const code = typeof reply.code === 'number' ? reply.code : String(reply.code)
+    throw new CashierFailure(code, String(reply.msg ?? reply.message ?? ''), reply)
+  } catch (error) {
+    const failure = error as CashierFailure
+    reportFailure(method, path, url, failure)
+    throw failure
+  }
+}
+
+async function exchange(request: Parameters<ReturnType<typeof requestSettings>['http']['request']>[0]) {
+  let body: Uint8Array
+  try {
+    ;({ body } = await requestSettings().http.request(request))
+  } catch (error) {
+    const { code = 'UNKNOWN', message = '' } = (error ?? {}) as { code?: string; message?: string }
+    throw new CashierFailure(code === 'TIMEOUT' ? 'network timeout' : code, message)
+  }
+  try {
+    const reply = JSON.parse(new TextDecoder().decode(body))
+    if (typeof reply === 'object' && reply !== null) return reply as Fields
+  } catch {
+    // An error page of something in between.
+  }
+  throw new CashierFailure('NO_JSON', 'The reply is no record')
+}
+
+function reportFailure(method: string, path: string, url: string, { code, message, reply }: CashierFailure) {
+  const codes = String(reply?.['vemlo-data'] ?? '')
+  const find = (name: string) => codes.match(new RegExp(`${name}=(-?\\d+)`))?.[0]
+  reportCashier('NET_WORK_ERROR', {
+    msg: `${method} ${path} status: ${reply?.status ?? ''} respErrorCode ${code}`,
+    c1: path,
+    c2: url,
+    c3: message || safeStringify(reply ?? {}),
+    c4: [find('Code'), find('ErrorCode')].filter(Boolean).join(' '),
+    c5: getConfig().entry,
+  })
+}

@@ -1,0 +1,38 @@
+import { type MonitorFields, Reporter } from '#shared/tracking/index.ts'
+import { shell } from '#shell/page'
+import { getDeviceGuid, getMonitorUid } from '../../foundation/identity.ts'
+
+export const TRACK_CATEGORY = {
+  NET_WORK_ERROR: 100,
+  PAY_SUCCESS: 101,
+  QRCODE_STATUS: 102,
+  FREEZE: 103,
+  CHECK_ERROR: 104,
+  QRCODE_UPDATE: 105,
+  PRODUCT_LIST_DISPLAY: 106,
+} as const
+
+/** Under which the monitoring files the cashier, apart from the window around it. */
+const BUSINESS = { w_bid: 'm7cashr2-v4pq9xkd', w_rel: '0.4.19' }
+
+const reporter = new Reporter()
+
+/** Reports made before are sent now. */
+export function startCashierMonitor(): void {
+  reporter.start({
+    http: shell,
+    runtime: 'page',
+    deviceId: getDeviceGuid(),
+    getUid: getMonitorUid,
+    getPageFields: () => ({
+      ...BUSINESS,
+      w_url: location.origin + location.pathname,
+      w_title: document.title,
+      ua: navigator.userAgent,
+    }),
+  })
+}
+
+export function reportCashier(category: keyof typeof TRACK_CATEGORY, fields: MonitorFields): void {
+  reporter.report({ ...fields, category: TRACK_CATEGORY[category] })
+}

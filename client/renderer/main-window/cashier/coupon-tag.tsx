@@ -1,0 +1,63 @@
+import { useEffect, useEffectEvent, useState } from 'react'
+import { sleep } from '#shared/sleep.ts'
+import { rootStoreInstance, useCashier } from './cashier-store.ts'
+import { formatPrice, getFormatCountDown } from './products.ts'
+import { serviceNow } from './service-time.ts'
+
+interface CouponTagProps {
+  /** In yuan. */
+  readonly saving: number
+  /** Of the coupon, in ms. */
+  readonly endTime?: number | undefined
+}
+
+/** What the user saves, and how long. */
+export function CouponTag({ saving, endTime }: CouponTagProps) {
+  const pastEnds = useCashier(state => state.product.pastEnds)
+  if (saving <= 0) return null
+  // Clocks differ: what the service still offers after its end is good, only nobody knows for how long.
+  const isRunning = endTime !== undefined && !pastEnds.includes(endTime)
+  return (
+    <div className="coupon-tag">
+      <span className="coupon-kind">{isRunning ? '限时' : '优惠券'}</span>
+      立减 ¥<span className="g-num">{formatPrice(saving)}</span>
+      {isRunning && (
+        <span className="coupon-time">
+          优惠仅剩：
+          <CountDown key={endTime} date={endTime} />
+        </span>
+      )}
+    </div>
+  )
+}
+
+const TICK_MS = 100
+/** The service may end it a moment later. */
+const RELOAD_DELAY_MS = 1000
+
+/** At the end prices are loaded anew. */
+function CountDown({ date }: { readonly date: number }) {
+  const [left, setLeft] = useState(() => date - serviceNow())
+  const finish = useEffectEvent(async (signal: AbortSignal) => {
+    await sleep(RELOAD_DELAY_MS)
+    if (signal.aborted) return
+    rootStoreInstance.dispatch.product.endCoupon(date)
+    await rootStoreInstance.dispatch.app.init()
+  })
+
+  useEffect(() => {
+    const shown = new AbortController()
+    const timer = setInterval(() => {
+      const rest = date - serviceNow()
+      setLeft(Math.max(0, Math.ceil(rest / 1000) * 1000))
+      if (rest > 0) return
+      clearInterval(timer)
+      void finish(shown.signal)
+    }, TICK_MS)
+    return () => {
+      clearInterval(timer)
+      shown.abort()
+    }
+  }, [date])
+  return <span className="coupon-clock">{getFormatCountDown(left)}</span>
+}

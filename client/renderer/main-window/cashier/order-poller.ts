@@ -1,0 +1,156 @@
+import type { OrderStatus, PreOrder } from './cashier-api.ts'
+import type { CashierFailure } from './cashier-http.ts'
+import type { CashierProduct } from './products.ts'
+
+/** What the user is about to pay, and how. */
+export interface OrderOption {
+  /** As it is for who pays this way. */
+  readonly product: CashierProduct
+  readonly payType: string
+  /** In yuan. */
+  readonly price: number
+  readonly isFast: boolean
+  /** Goes to the service. */
+  readonly order: Readonly<Record<string, unknown>>
+}
+
+/** What stands where the user looks for a code. */
+export type PayCode =
+  | { readonly kind: 'making' }
+  | { readonly kind: 'shown'; readonly url: string }
+  | { readonly kind: 'failed'; readonly failure: CashierFailure }
+
+export interface OrderService {
+  preOrder(order: OrderOption['order'], isFast: boolean): Promise<PreOrder>
+  fetchOrderStatus(token: string, isFast: boolean): Promise<OrderStatus>
+}
+
+/** What becomes of orders. */
+export interface OrderEvents {
+  created(option: OrderOption, order: PreOrder): void
+  /** An attempt to get a code. */
+  notCreated(option: OrderOption, failure: CashierFailure): void
+  success(option: OrderOption): void
+  payError(option: OrderOption): void
+  /** Nobody can pay it any more; the next one comes by itself. */
+  qrCodeOverdue(option: OrderOption): void
+  checkError(option: OrderOption, failure: CashierFailure, token: string): void
+  /** The service answers, whatever it says. */
+  answered(): void
+}
+
+const POLL_MS = 5000
+const ATTEMPTS = 2
+const MAKING: PayCode = { kind: 'making' }
+
+const WAITING = 0
+const PAID = 1
+const FAILED = 2
+
+/**
+ * Gets the order for one choice of product, payment app and price, and asks until it is paid. While another choice is
+ * on the screen it rests: then nothing of it begins anew, and what was already on its way is kept for the user's return.
+ */
+export class OrderPoller {
+  code: PayCode = MAKING
+  private readonly option: OrderOption
+  private readonly service: OrderService
+  private readonly events: OrderEvents
+  private readonly onChange: () => void
+  private token = ''
+  private poll = false
+  private creating = false
+  private checking = false
+  private timer: ReturnType<typeof setTimeout> | undefined
+
+  constructor(option: OrderOption, service: OrderService, events: OrderEvents, onChange: () => void) {
+    this.option = option
+    this.service = service
+    this.events = events
+    this.onChange = onChange
+  }
+
+  /** Whether the user may have paid, or be about to. */
+  get isOpen(): boolean {
+    return this.token !== ''
+  }
+
+  start(): void {
+    this.poll = true
+    if (this.token) this.schedule()
+    else void this.create()
+  }
+
+  stop(): void {
+    this.poll = false
+    clearTimeout(this.timer)
+    this.timer = undefined
+  }
+
+  private async create(): Promise<void> {
+    if (this.creating) return
+    this.creating = true
+    this.show(MAKING)
+    for (let attempt = 1; attempt <= ATTEMPTS && this.poll; attempt++) {
+      try {
+        const order = await this.service.preOrder(this.option.order, this.option.isFast)
+        this.events.answered()
+        this.token = order.order_token
+        this.show({ kind: 'shown', url: order.order_url })
+        this.events.created(this.option, order)
+        break
+      } catch (error) {
+        const failure = error as CashierFailure
+        if (attempt === ATTEMPTS) this.show({ kind: 'failed', failure })
+        if (this.poll) this.events.notCreated(this.option, failure)
+      }
+    }
+    this.creating = false
+    this.schedule()
+  }
+
+  private schedule(): void {
+    if (!this.poll || !this.token || this.timer !== undefined || this.checking) return
+    this.timer = setTimeout(() => {
+      this.timer = undefined
+      void this.check()
+    }, POLL_MS)
+  }
+
+  private async check(): Promise<void> {
+    const { token, option } = this
+    this.checking = true
+    try {
+      const answer = await this.service.fetchOrderStatus(token, option.isFast)
+      this.events.answered()
+      this.take(answer)
+    } catch (error) {
+      if (this.poll) this.events.checkError(option, error as CashierFailure, token)
+    }
+    this.checking = false
+    this.schedule()
+  }
+
+  /** Fast transfers don't say whether they know the order. */
+  private take({ found, status }: OrderStatus): void {
+    const { option, events } = this
+    if (!found && !option.isFast) {
+      this.token = ''
+      this.code = MAKING
+      if (!this.poll) return
+      events.qrCodeOverdue(option)
+      void this.create()
+      return
+    }
+    if (status === WAITING) return
+    this.token = ''
+    this.stop()
+    if (status === PAID) events.success(option)
+    else if (status === FAILED) events.payError(option)
+  }
+
+  private show(code: PayCode): void {
+    this.code = code
+    this.onChange()
+  }
+}

@@ -1,0 +1,168 @@
+import { afterEach, beforeEach, expect, it, vi } from 'vitest'
+import type { OrderStatus, PreOrder } from './cashier-api.ts'
+import { CashierFailure } from './cashier-http.ts'
+import type { OrderEvents, OrderOption } from './order-poller.ts'
+import { PayTree } from './pay-tree.ts'
+import type { CashierProduct } from './products.ts'
+
+interface Question<Answer> {
+  readonly about: string
+  answer(reply: Answer): Promise<void>
+  fail(code?: string | number): Promise<void>
+}
+
+/** The service answers when the test says so, in whatever order. */
+function startShop() {
+  const orders: Question<PreOrder>[] = []
+  const checks: Question<OrderStatus>[] = []
+  const told: string[] = []
+  const ask = <Answer>(list: Question<Answer>[], about: string): Promise<Answer> => {
+    const { promise, resolve, reject } = Promise.withResolvers<Answer>()
+    const after = async () => void (await vi.advanceTimersByTimeAsync(0))
+    list.push({
+      about,
+      answer(reply) {
+        resolve(reply)
+        return after()
+      },
+      fail(code = 'OFFLINE') {
+        reject(new CashierFailure(code, ''))
+        return after()
+      },
+    })
+    return promise
+  }
+  const tell = (event: string) => (option: OrderOption) => void told.push(`${event} ${option.payType}`)
+  const events: OrderEvents = {
+    created: tell('created'),
+    notCreated: tell('not created'),
+    success: tell('paid'),
+    payError: tell('failed'),
+    qrCodeOverdue: tell('expired'),
+    checkError: tell('no answer'),
+    answered() {},
+  }
+  const tree = new PayTree(
+    {
+      preOrder: order => ask(orders, String(order.id)),
+      fetchOrderStatus: token => ask(checks, token),
+    },
+    events,
+  )
+  return {
+    tree,
+    orders,
+    checks,
+    told,
+    select: (id: string, isFast = false) =>
+      tree.select(id, { product: {} as CashierProduct, payType: id, price: 1, isFast, order: { id } }),
+    code: (id: string) => {
+      const code = tree.getCode(id)
+      return code?.kind === 'shown' ? code.url : code?.kind
+    },
+  }
+}
+
+const order = (name: string): PreOrder => ({ order_url: `url ${name}`, order_token: name })
+const WAITING = { found: true, status: 0 }
+const tick = () => vi.advanceTimersByTimeAsync(5000)
+
+beforeEach(() => void vi.useFakeTimers())
+afterEach(() => void vi.useRealTimers())
+
+it('an order is asked about every 5 s until it is paid', async () => {
+  const { select, orders, checks, told, code, tree } = startShop()
+  select('a')
+  expect(code('a')).toBe('making')
+  await orders[0]!.answer(order('1'))
+  expect([code('a'), tree.hasOpenOrder]).toEqual(['url 1', true])
+  await tick()
+  await checks[0]!.answer(WAITING)
+  await vi.advanceTimersByTimeAsync(4999)
+  expect(checks).toHaveLength(1)
+  await vi.advanceTimersByTimeAsync(1)
+  await checks[1]!.fail()
+  await tick()
+  await checks[2]!.answer({ found: true, status: 1 })
+  await vi.advanceTimersByTimeAsync(60_000)
+  expect(checks.map(({ about }) => about)).toEqual(['1', '1', '1'])
+  expect(told).toEqual(['created a', 'no answer a', 'paid a'])
+  expect(tree.hasOpenOrder).toBe(false)
+})
+
+it('each choice has a code of its own, whichever answer comes first', async () => {
+  const { select, orders, checks, code } = startShop()
+  select('a')
+  select('b')
+  select('c')
+  await orders[2]!.answer(order('3'))
+  await orders[0]!.answer(order('1'))
+  expect([code('a'), code('b'), code('c')]).toEqual(['url 1', 'making', 'url 3'])
+  await tick()
+  expect(checks.map(({ about }) => about)).toEqual(['3'])
+
+  select('b')
+  await orders[1]!.answer(order('2'))
+  select('a')
+  expect(orders).toHaveLength(3)
+  await tick()
+  expect(checks.map(({ about }) => about)).toEqual(['3', '1'])
+})
+
+it('an expired order is replaced, but only on the screen', async () => {
+  const { select, orders, checks, told, code } = startShop()
+  select('a')
+  await orders[0]!.answer(order('1'))
+  await tick()
+  await checks[0]!.answer({ found: false })
+  expect([code('a'), orders.length]).toEqual(['making', 2])
+  await orders[1]!.answer(order('2'))
+  await tick()
+  select('b')
+  await checks[1]!.answer({ found: false })
+  expect(orders.map(({ about }) => about)).toEqual(['a', 'a', 'b'])
+  select('a')
+  expect(orders.map(({ about }) => about)).toEqual(['a', 'a', 'b', 'a'])
+  expect(told).toEqual(['created a', 'expired a', 'created a'])
+})
+
+it('what was paid while the user left is noticed, and nothing else goes on', async () => {
+  const { select, orders, checks, told, tree } = startShop()
+  select('a')
+  await orders[0]!.answer(order('1'))
+  await tick()
+  tree.clean()
+  await checks[0]!.answer({ found: true, status: 1 })
+  select('a')
+  tree.clean()
+  await orders[1]!.answer(order('2'))
+  await vi.advanceTimersByTimeAsync(60_000)
+  expect([checks.length, orders.length]).toEqual([1, 2])
+  expect(told).toEqual(['created a', 'paid a', 'created a'])
+})
+
+it('a code that could not be made is tried once more at once, and again when it is asked for', async () => {
+  const { select, orders, told, code } = startShop()
+  select('a')
+  await orders[0]!.fail(33005)
+  await orders[1]!.fail(33005)
+  expect([code('a'), orders.length]).toEqual(['failed', 2])
+  select('a')
+  expect(code('a')).toBe('making')
+  await orders[2]!.answer(order('3'))
+  expect(code('a')).toBe('url 3')
+  expect(told).toEqual(['not created a', 'not created a', 'created a'])
+})
+
+it('a failed payment ends the questions; fast transfers never say whether they know the order', async () => {
+  const { select, orders, checks, told } = startShop()
+  select('a', true)
+  await orders[0]!.answer(order('1'))
+  await tick()
+  await checks[0]!.answer({ status: 0 })
+  await tick()
+  await checks[1]!.answer({ status: 2 })
+  await vi.advanceTimersByTimeAsync(60_000)
+  expect(checks).toHaveLength(2)
+  expect(told).toEqual(['created a', 'failed a'])
+})

@@ -1,0 +1,61 @@
+import {
+  type OrderEvents,
+  type OrderOption,
+  OrderPoller,
+  type OrderService,
+  type PayCode,
+} from './order-poller.ts'
+
+/**
+ * The orders of one opening, one for each choice. Whoever returns to a choice finds its code again, and only the order
+ * on the screen is asked about.
+ */
+export class PayTree {
+  private readonly pollers = new Map<string, OrderPoller>()
+  private readonly listeners = new Set<() => void>()
+  private readonly service: OrderService
+  private readonly events: OrderEvents
+
+  constructor(service: OrderService, events: OrderEvents) {
+    this.service = service
+    this.events = events
+  }
+
+  /** `key` holds all that the code stands for, its price too. */
+  select(key: string, option: OrderOption): void {
+    const known = this.pollers.get(key)
+    for (const poller of this.pollers.values()) if (poller !== known) poller.stop()
+    const poller = known ?? new OrderPoller(option, this.service, this.events, this.tell)
+    this.pollers.set(key, poller)
+    poller.start()
+  }
+
+  /** Nothing is on the screen that could be paid. */
+  stop(): void {
+    for (const poller of this.pollers.values()) poller.stop()
+  }
+
+  clean(): void {
+    this.stop()
+    this.pollers.clear()
+    this.tell()
+  }
+
+  getCode(key: string): PayCode | undefined {
+    return this.pollers.get(key)?.code
+  }
+
+  /** A phone may still pay one of the codes that were shown. */
+  get hasOpenOrder(): boolean {
+    return [...this.pollers.values()].some(({ isOpen }) => isOpen)
+  }
+
+  readonly subscribe = (listener: () => void): (() => void) => {
+    this.listeners.add(listener)
+    return () => void this.listeners.delete(listener)
+  }
+
+  private readonly tell = (): void => {
+    for (const listener of this.listeners) listener()
+  }
+}

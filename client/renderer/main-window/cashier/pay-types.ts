@@ -1,0 +1,18 @@
+export const isAlipayHbChannel = (type: string) => type === 'ALIPAY_HB'
+export const isAlipayChannel = (type: string) => type.startsWith('ALIPAY') && !isAlipayHbChannel(type)
+export const isWeiXinChannel = (type: string) => type.startsWith('WEIXIN')
+
+/** Paying by instalments needs more than a code. */
+export const withoutInstalments = (payTypes: readonly string[]) =>
+  payTypes.filter(type => !isAlipayHbChannel(type))
+
+export type PayApp = 'alipay' | 'wechat'
+
+/** Which app a payment type belongs to. */
+export function getPayApp(type = ''): PayApp | '' {
+  return isAlipayChannel(type) ? 'alipay' : isWeiXinChannel(type) ? 'wechat' : ''
+}
+
+export function getPayText(type: string): string {
+  return { alipay: '支付宝', wechat: '微信支付', '': '' }[getPayApp(type)]
+}
