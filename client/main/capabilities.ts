@@ -1,4 +1,5 @@
 import type { BridgeHandlers } from '#shared/bridge-methods.ts'
+import { backup } from './backup/index.ts'
 import { pages } from './bridge/index.ts'
 import type { Capability } from './capability.ts'
 import { clipboard } from './clipboard/index.ts'
@@ -19,6 +20,7 @@ const all = {
   links,
   push,
   transfers,
+  backup,
   sharing,
   menu,
   clipboard,

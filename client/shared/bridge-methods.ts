@@ -1,3 +1,4 @@
+import type { BackupPreference } from './backup/preference.ts'
 import type { OrmRequest, QueryOptions, Timeline } from './database/messages.ts'
 import type { TransferCommand, TransferEvent } from './transfers/commands.ts'
 import type { UserPreference } from './user-preference.ts'
@@ -198,8 +199,7 @@ export interface UserInfoRecord {
   readonly [field: string]: unknown
 }
 
-/** By kind of backup. */
-export type BackupPreference = Record<string, { enable?: boolean; setting?: Record<string, unknown> }>
+export type { BackupPreference } from './backup/preference.ts'
 
 export interface ClickRecord {
   readonly arg1: string

@@ -5,8 +5,6 @@ export const userHandlers = ({ stores }: Main) =>
   ({
     'user.getUserPreference': () => stores.getUserPreference(),
     'user.setUserPreference': changes => stores.setUserPreference(changes),
-    'user.getBackupPreference': () => stores.getBackupPreference(),
-    'user.setBackupPreference': changes => stores.setBackupPreference(changes),
     'user.setDebugMode': on => stores.setUserDebugMode(on),
     'user.checkDebugMode': () => stores.checkUserDebugMode(),
   }) satisfies Partial<BridgeHandlers>

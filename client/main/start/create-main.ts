@@ -63,7 +63,14 @@ export async function createMain({ client, argv, environment, quit }: Given): Pr
     environment,
     device,
     stores,
-    dbManager: new DbManager({ userData, log: { main: scopedLoggers.db, scope: loggerOf } }),
+    dbManager: new DbManager({
+      userData,
+      log: { main: scopedLoggers.db, scope: loggerOf },
+      neighbour: {
+        opened: uid => void main.transfers.connectRows(uid),
+        closing: uid => main.transfers.stop(uid),
+      },
+    }),
     kravo,
     launchSource,
     deeplinkHandler: new DeeplinkHandler(windowManager),

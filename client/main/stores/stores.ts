@@ -1,3 +1,4 @@
+import type { BackupPreference } from '#shared/backup/preference.ts'
 import type { Logger } from '#shared/logger.ts'
 import { mergeChanges } from '#shared/merge-changes.ts'
 import { defaultSettingGlobal, type UserPreference } from '#shared/user-preference.ts'
@@ -6,8 +7,6 @@ import { asUserId } from './user-id.ts'
 
 const PREFERENCE_KEY = 'global:setting'
 const BACKUP_KEY = 'backup'
-
-export type BackupPreference = Record<string, { enable?: boolean; setting?: Record<string, unknown> }>
 
 export const defaultBackupPreference: Readonly<BackupPreference> = {
   weixinBackup: { enable: false },

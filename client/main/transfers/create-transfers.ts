@@ -14,8 +14,9 @@ export function createTransfers(main: () => Main): TransferEngineHost {
     encrypt: plainStr => main().kravo.encryption({ plainStr }),
     receiveCookies: (url, lines) => main().shell.network.cookies.receive(url, lines),
     tell: event => main().applicationManager.getWindowByName('main')?.window.send('transfer:event', event),
+    openRows: uid => main().dbManager.openPort(uid, 'backup'),
     start: async uid => {
-      const { shell, environment, device } = main()
+      const { shell, environment, device, stores } = main()
       return {
         uid,
         databaseFile: `${shell.system.path('userData')}/transfers/${uid}.db`,
@@ -26,6 +27,11 @@ export function createTransfers(main: () => Main): TransferEngineHost {
         commonParams: { ...getCommonParams(), jorv: device.vaskeluid },
         platform: process.platform,
         deviceId: device.guid,
+        backup: {
+          preference: stores.getBackupPreference() ?? {},
+          highLoad: false,
+          ownFolders: [shell.system.path('userData')],
+        },
       }
     },
   })

@@ -1,10 +1,15 @@
 import { createInterface } from 'node:readline'
 import { fileURLToPath } from 'node:url'
-import { Worker } from 'node:worker_threads'
+import { type MessagePort, Worker } from 'node:worker_threads'
 import { BizError } from '#shared/errors/biz-error.ts'
 import type { Logger } from '#shared/logger.ts'
 import type { TransferCommand, TransferEvent } from '#shared/transfers/commands.ts'
-import type { EngineStart, FromEngine, ToEngine } from '#shared/transfers/thread-messages.ts'
+import type {
+  BackupSurroundings,
+  EngineStart,
+  FromEngine,
+  ToEngine,
+} from '#shared/transfers/thread-messages.ts'
 import { Serialized, serialize } from '#shell/messages'
 
 export interface TransferEngineParts {
@@ -14,6 +19,8 @@ export interface TransferEngineParts {
   getUid(): string | null
   encrypt(text: string): string
   receiveCookies?(url: string, lines: readonly string[]): void
+  /** The way to the rows of this user's backups; nothing while his database isn't open. */
+  openRows(uid: string): MessagePort | undefined
   /** A `TransferEvent`, written for the page already. */
   tell(event: Serialized): void
   readonly log: Logger
@@ -58,10 +65,28 @@ export class TransferEngineHost {
     if (running) send(running.worker, { op: 'cookies', cookies })
   }
 
-  /** Resolves when everything is stored and the thread has ended. */
-  async stop(): Promise<void> {
+  async setBackup(changed: Partial<BackupSurroundings>): Promise<void> {
     const running = await this.running
-    if (!running) return
+    if (running) send(running.worker, { op: 'backup', changed })
+  }
+
+  /** Whenever the database of this user is open anew. */
+  async connectRows(uid: string): Promise<void> {
+    const running = await this.running
+    if (running?.uid === uid) this.giveRows(running)
+  }
+
+  private giveRows({ uid, worker }: Running): void {
+    const port = this.parts.openRows(uid)
+    if (port) worker.postMessage({ op: 'rows', port } satisfies ToEngine, [port])
+  }
+
+  /** Resolves when everything is stored and the thread has ended. With `uid` only if it is this user's. */
+  async stop(uid?: string): Promise<void> {
+    const running = await this.running
+    // Another caller may have begun to end it.
+    if (!running) return this.lastEnd
+    if (uid !== undefined && running.uid !== uid) return
     this.running = undefined
     send(running.worker, { op: 'close' })
     await running.ended
@@ -101,6 +126,7 @@ export class TransferEngineHost {
     const ended = new Promise<void>(resolve => worker.once('exit', () => resolve()))
     this.lastEnd = ended
     const running = { uid, worker, calls, ended }
+    this.giveRows(running)
     worker.on('message', (message: FromEngine) => this.receive(message, running))
     worker.on('error', error => this.parts.log.error('[transfers] the engine failed', error))
     void ended.then(async () => {

@@ -88,6 +88,14 @@ export interface BackupNotice {
   readonly speed: number
 }
 
+export interface BackupTrouble {
+  readonly id: string
+  readonly name: string
+  readonly fid: string
+  readonly backupType: EBackupType
+  readonly tips: string
+}
+
 export type BackupEvent =
   | {
       readonly name: 'backups'
@@ -98,5 +106,7 @@ export type BackupEvent =
       readonly rootFid: string
     }
   | { readonly name: 'backupNotice'; readonly notice: BackupNotice }
+  /** A whole folder stands still, and goes on by itself once it can. */
+  | { readonly name: 'backupTrouble'; readonly trouble: BackupTrouble }
   /** The traffic is used up, or a file is refused for its size or the room in the drive. */
   | { readonly name: 'backupQuota'; readonly code: number | 'flow' }

@@ -63,7 +63,20 @@ export interface JobMessage {
 }
 
 export type ToWorker =
-  { readonly type: 'query' | 'orm_query'; readonly payload: JobMessage } | { readonly type: 'shutdown' }
+  | { readonly type: 'query' | 'orm_query'; readonly payload: JobMessage }
+  /** Another thread asks from now on by itself: `RowsRequest`s come over this port, and their answers go back. */
+  | { readonly type: 'connect'; readonly payload: unknown }
+  | { readonly type: 'shutdown' }
+
+export interface RowsRequest {
+  readonly id: number
+  readonly parameters: OrmRequest
+}
+
+/** `result` is serialised. */
+export type RowsAnswer =
+  | { readonly id: number; readonly result: string | Uint8Array }
+  | { readonly id: number; readonly error: { readonly code?: unknown; readonly message?: string } }
 
 export interface ReadyRecord {
   readonly preVersion: number

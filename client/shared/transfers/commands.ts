@@ -1,8 +1,9 @@
+import type { BackupCommands, BackupEvent } from '../backup/commands.ts'
 import type { DownloadFlow, TaskRecord, TransferKind } from './records.ts'
 import type { ShareSource } from './share-downloads.ts'
 
 /** What the engine does when it is asked: one request, one answer each. Ids that are gone are passed over. */
-export interface TransferCommands {
+export interface TransferCommands extends BackupCommands {
   /** Everything there is; from then on "tasks" tells what changed. */
   join: (request?: undefined) => TransferState
   createUploads: (request: {
@@ -98,6 +99,7 @@ export interface QuentaEvent {
 
 /** What the engine tells by itself. Tasks come at most once a tick (150 ms). */
 export type TransferEvent =
+  | BackupEvent
   | {
       readonly name: 'tasks'
       readonly kind: TransferKind

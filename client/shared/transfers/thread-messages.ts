@@ -1,3 +1,4 @@
+import type { BackupPreference } from '../backup/preference.ts'
 import type { EnvConfig } from '../env-config.ts'
 import type { TransferCommand } from './commands.ts'
 import type { TaskError } from './records.ts'
@@ -19,12 +20,25 @@ export interface EngineStart {
   readonly filePort?: { readonly module: string; readonly data?: unknown }
   readonly uid: string
   readonly deviceId: string
+  readonly backup: BackupSurroundings
+}
+
+/** What the main process knows and backups follow. */
+export interface BackupSurroundings {
+  readonly preference: BackupPreference
+  /** The computer is busy. */
+  readonly highLoad: boolean
+  /** The client's own data. A backup of the folders around would feed itself for ever. */
+  readonly ownFolders: readonly string[]
 }
 
 export type ToEngine =
   | { readonly op: 'call'; readonly id: number; readonly name: TransferCommand; readonly request: unknown }
   | { readonly op: 'cookies'; readonly cookies: readonly unknown[] }
   | { readonly op: 'encrypted'; readonly id: number; readonly text: string }
+  /** The way to this user's rows, also when a new one must take the place of the last. */
+  | { readonly op: 'rows'; readonly port: unknown }
+  | { readonly op: 'backup'; readonly changed: Partial<BackupSurroundings> }
   /** Pauses everything, stores it and ends the thread. */
   | { readonly op: 'close' }
 

@@ -1,8 +1,15 @@
 /** The thread of one database: one request at a time, in the order they come. */
 import { parse } from 'node:path'
 import type { DatabaseSync } from 'node:sqlite'
-import { parentPort, workerData } from 'node:worker_threads'
-import type { JobMessage, ToMaster, ToWorker, WorkerStartData } from '#shared/database/messages.ts'
+import { type MessagePort, parentPort, workerData } from 'node:worker_threads'
+import type {
+  JobMessage,
+  RowsAnswer,
+  RowsRequest,
+  ToMaster,
+  ToWorker,
+  WorkerStartData,
+} from '#shared/database/messages.ts'
 import { ROOM, Serialized, serialize } from '#shell/messages'
 import { openDatabase } from './open-database.ts'
 import { BackupOrm, BaseOrm, inTransaction, RefusedRequest } from './orm.ts'
@@ -51,6 +58,9 @@ function serve(): void {
       case 'orm_query':
         answer(() => orm.call(message.payload.parameters!))
         break
+      case 'connect':
+        serveThread(message.payload as MessagePort, orm)
+        break
       case 'shutdown':
         shutdown(db)
         break
@@ -59,6 +69,20 @@ function serve(): void {
     }
   })
   post({ type: 'initialize:ready', payload: ready })
+}
+
+/** Errors go back to who asked: the main process would take them for answers to requests of its own. */
+function serveThread(asking: MessagePort, orm: BaseOrm): void {
+  const reply = (message: RowsAnswer) => asking.postMessage(message)
+  asking.on('message', ({ id, parameters }: RowsRequest) => {
+    try {
+      const value = orm.call(parameters)
+      reply({ id, result: toResult(value instanceof Serialized ? value : serialize(value)) })
+    } catch (error) {
+      const { code, message } = toRecord(error) as { code?: unknown; message?: string }
+      reply({ id, error: { code, message } })
+    }
+  })
 }
 
 function answer(run: () => unknown): void {

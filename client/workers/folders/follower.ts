@@ -37,6 +37,8 @@ interface Around {
 export class Follower {
   private readonly root: string
   private readonly rules: FileRules
+  private readonly forbidden: readonly string[]
+  private forbiddenStates: readonly (Stats | undefined)[] = []
   private readonly tell: Tell
   private readonly watchers = new Map<string, FSWatcher>()
   private readonly arounds = new Map<string, Around>()
@@ -62,6 +64,7 @@ export class Follower {
   constructor(root: string, rules: FolderRules, tell: Tell) {
     this.root = root
     this.rules = new FileRules(rules)
+    this.forbidden = rules.forbidden ?? []
     this.tell = tell
     this.look()
   }
@@ -78,6 +81,7 @@ export class Follower {
     if (!this.rootState) return
     this.isScan = true
     this.scannedAt = Date.now()
+    this.forbiddenStates = this.forbidden.map(folderState)
     this.unreadable = []
     this.tell({ op: 'scanning' })
     this.queue = [{ dir: '', around: this.aroundRoot(), live: false }]
@@ -176,11 +180,9 @@ export class Follower {
   }
 
   private enter(dir: string, around: Around, live: boolean): void {
-    const path = join(this.root, dir)
-    if (this.rules.isForbidden(path)) return
-    // Real folders can't hold themselves, so only links are compared; but those below must know of this one.
-    const state = folderState(path)
-    if (state) this.queue.push({ dir, around: { dev: state.dev, ino: state.ino, next: around }, live })
+    const state = folderState(join(this.root, dir))
+    if (!state || this.forbiddenStates.some(one => one?.ino === state.ino && one.dev === state.dev)) return
+    this.queue.push({ dir, around: { dev: state.dev, ino: state.ino, next: around }, live })
   }
 
   /** What the name alone doesn't tell: a link, or something that has just changed. */

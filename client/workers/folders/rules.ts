@@ -10,7 +10,7 @@ export interface FolderRules {
   readonly fineGrainedDirs?: readonly FolderRule[] | undefined
   /** Names right in the folder that are left out. */
   readonly leftOut?: readonly string[] | undefined
-  /** Whole paths that are never entered. */
+  /** Whole paths that are never entered, whatever way leads there. */
   readonly forbidden?: readonly string[] | undefined
   /** From this length on an extension is none, but part of a name that a program made up. */
   readonly longestExtension?: number | undefined
@@ -56,10 +56,6 @@ export class FileRules {
       entersFolder: name =>
         !IGNORED_FOLDERS.test(name) && !isLeftOut(name) && this.leadsOn(relativePath, name),
     }
-  }
-
-  isForbidden(path: string): boolean {
-    return this.rules.forbidden?.includes(path) === true
   }
 
   private takesIn(relativePath: string): CompiledRule['takes'] {

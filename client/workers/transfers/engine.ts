@@ -1,3 +1,4 @@
+import type { BackupCommands } from '#shared/backup/commands.ts'
 import { BizError } from '#shared/errors/biz-error.ts'
 import { Ticker, type TickerEvents } from '#shared/ticker.ts'
 import type {
@@ -9,6 +10,8 @@ import type {
   TransferUser,
 } from '#shared/transfers/commands.ts'
 import type { TaskRecord, TransferKind } from '#shared/transfers/records.ts'
+import type { BackupSurroundings } from '#shared/transfers/thread-messages.ts'
+import { BackupManager } from './backup/backup-manager.ts'
 import type { BaseManager } from './base-manager.ts'
 import type { ByteThreads } from './bytes/types.ts'
 import { DownloadManager } from './download/download-manager.ts'
@@ -24,10 +27,13 @@ export interface EngineOptions {
   readonly databaseFile: string
   readonly logsFolder: string
   readonly bytes: ByteThreads
+  readonly backup?: BackupSurroundings
   /** As the service wants the traffic report. */
   encrypt(text: string): Promise<string>
   tell(event: TransferEvent): void
 }
+
+const NO_BACKUP: BackupSurroundings = { preference: {}, highLoad: false, ownFolders: [] }
 
 // Each is a request of the page's. The files that a user chooses are all told, one after the other; a folder of small
 // ones would drown the page in them, and these are statistics, no accounts.
@@ -36,7 +42,7 @@ const QUENTA_AT_ONCE = 6
 const QUENTA_MS = 1000
 
 type Handlers = {
-  readonly [C in TransferCommand]: (
+  readonly [C in Exclude<TransferCommand, keyof BackupCommands>]: (
     request: Parameters<TransferCommands[C]>[0],
   ) => ReturnType<TransferCommands[C]> | Promise<ReturnType<TransferCommands[C]>>
 }
@@ -45,6 +51,7 @@ type Handlers = {
 export class TransferEngine {
   readonly uploads: UploadManager
   readonly downloads: DownloadManager
+  readonly backups: BackupManager
   readonly user: TransferUser = { memberType: 'NORMAL', needReportFlow: false, spl: '' }
   private readonly options: EngineOptions
   private readonly database: TaskDatabase
@@ -75,6 +82,7 @@ export class TransferEngine {
     }
     this.uploads = new UploadManager(context)
     this.downloads = new DownloadManager(context, text => options.encrypt(text))
+    this.backups = new BackupManager(context, options.backup ?? NO_BACKUP)
     this.speedTest = new SpeedTest(options.bytes, options.logsFolder)
     this.uploads.restoreTasks()
     this.downloads.restoreTasks()
@@ -84,10 +92,13 @@ export class TransferEngine {
     name: C,
     request: Parameters<TransferCommands[C]>[0],
   ): Promise<ReturnType<TransferCommands[C]>> {
-    if (!Object.hasOwn(this.handlers, name)) {
+    const table = Object.hasOwn(this.handlers, name) ? this.handlers : this.backups.commands
+    if (!Object.hasOwn(table, name)) {
       throw new BizError({ name: 'TRANSFER_UNKNOWN', message: `The engine knows no "${name}"` })
     }
-    const handler = this.handlers[name] as (request: unknown) => ReturnType<TransferCommands[C]>
+    const handler = (table as Record<string, unknown>)[name] as (
+      request: unknown,
+    ) => ReturnType<TransferCommands[C]>
     return handler(request)
   }
 
@@ -108,7 +119,7 @@ export class TransferEngine {
   async close(): Promise<void> {
     this.isClosed = true
     this.clock.clearAllListener()
-    await Promise.all([this.uploads.cleanTasks(), this.downloads.cleanTasks()])
+    await Promise.all([this.uploads.cleanTasks(), this.downloads.cleanTasks(), this.backups.close()])
     await this.options.bytes.close()
     this.database.close()
   }
@@ -122,14 +133,16 @@ export class TransferEngine {
     this.tellEnds()
     this.uploads.update(tick)
     this.downloads.update(tick)
+    this.backups.update(tick)
     this.database.flush()
     this.tellEnds()
     if (this.quenta.length > 0 && tick.now - this.quentaToldAt >= QUENTA_MS) {
       this.options.tell({ name: 'quenta', events: this.quenta.splice(0, QUENTA_AT_ONCE) })
       this.quentaToldAt = tick.now
     }
-    const isAtRest = this.uploads.isAtRest() && this.downloads.isAtRest() && this.quenta.length === 0
-    if (isAtRest) this.clock.off('tick', this.onTick)
+    const managers = [this.uploads, this.downloads, this.backups]
+    if (this.quenta.length === 0 && managers.every(manager => manager.isAtRest()))
+      this.clock.off('tick', this.onTick)
   }
 
   /** Failures before all that ends well: on the desktop only the first news is shown. */

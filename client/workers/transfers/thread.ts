@@ -1,5 +1,5 @@
 import { setTimeout as wait } from 'node:timers/promises'
-import { parentPort, workerData } from 'node:worker_threads'
+import { type MessagePort, parentPort, workerData } from 'node:worker_threads'
 import { envConfig, setLocalEnvironment } from '#shared/env-config.ts'
 import { configureRequests, type HttpPort, setCommonParams } from '#shared/request/index.ts'
 import { flushMonitoring, startMonitoring } from '#shared/tracking/index.ts'
@@ -35,6 +35,7 @@ const bytes = openByteThreads({ network, ...(start.filePort && { filePort: start
 const engine = new TransferEngine({
   databaseFile: start.databaseFile,
   logsFolder: start.logsFolder,
+  backup: start.backup,
   bytes,
   tell: event => tell({ op: 'event', event: write(event) }),
   encrypt: text =>
@@ -74,6 +75,12 @@ port.on('message', async (message: ToEngine) => {
     case 'encrypted':
       encryptions.get(message.id)?.(message.text)
       encryptions.delete(message.id)
+      return
+    case 'rows':
+      engine.backups.connect(message.port as MessagePort)
+      return
+    case 'backup':
+      engine.backups.setSurroundings(message.changed)
       return
     case 'close':
       await engine.close()

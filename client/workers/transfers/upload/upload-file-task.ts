@@ -83,6 +83,7 @@ export class UploadFileTask extends FileTask {
   private fresh = false
   /** An attempt found another file than the one that was chosen. */
   private isChanged = false
+  protected readonly mostChanges: number = MOST_CHANGES
 
   constructor(record: TaskSource, context: TaskContext) {
     super(record, context, 'upload')
@@ -123,7 +124,7 @@ export class UploadFileTask extends FileTask {
         error?.code === CONTENT_CHANGED ||
         (this.wasTouched && error && CHANGED_CODES.includes(codeOf(error)))
       if (isLost && !this.isChanged) this.startAfresh()
-      if ((this.isChanged || isLost) && changes < MOST_CHANGES) continue
+      if ((this.isChanged || isLost) && changes < this.mostChanges) continue
       return this.conclude(error, signal)
     }
   }
@@ -170,7 +171,7 @@ export class UploadFileTask extends FileTask {
       if (signal.aborted || isCancel(error)) return true
       const isChanged = error.code === FILE_CHANGED
       const isOriginGone = error.code === ORIGIN_GONE && this.originFid !== ''
-      if ((isChanged || isOriginGone) && changes < MOST_CHANGES) {
+      if ((isChanged || isOriginGone) && changes < this.mostChanges) {
         this.isChanged = isChanged
         if (isOriginGone) this.originFid = ''
         return this.preUpload(signal, changes + 1)

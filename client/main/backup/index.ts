@@ -1,0 +1,23 @@
+import type { Capability } from '../capability.ts'
+import type { Main } from '../main.ts'
+import { completePreference } from './complete-preference.ts'
+
+/** The settings of backups. What they do runs in the engine of transfers. */
+export const backup = ({ shell, stores, transfers }: Main) =>
+  ({
+    name: 'backup',
+    handlers: {
+      async 'user.getBackupPreference'() {
+        const stored = stores.getBackupPreference()
+        if (!stored) return undefined
+        const complete = await completePreference(stored, name => shell.system.path(name))
+        if (JSON.stringify(complete) !== JSON.stringify(stored)) stores.setBackupPreference(complete)
+        void transfers.setBackup({ preference: complete })
+        return complete
+      },
+      'user.setBackupPreference'(changes) {
+        stores.setBackupPreference(changes)
+        void transfers.setBackup({ preference: stores.getBackupPreference() ?? {} })
+      },
+    },
+  }) satisfies Capability

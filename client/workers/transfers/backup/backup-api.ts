@@ -1,0 +1,208 @@
+import { BackupTypeConfig, type EBackupType } from '#shared/backup/kinds.ts'
+import { ETaskStatus } from '#shared/enumeration.ts'
+import { envConfig } from '#shared/env-config.ts'
+import { BizError } from '#shared/errors/biz-error.ts'
+import { normalizePath, sanitizeScriptText } from '#shared/paths.ts'
+import { type DriveReply, type ResultPair, tryDriveRequest } from '#shared/request/index.ts'
+import { WORKING_STATUSES } from '#shared/transfers/task-tables.ts'
+import type { UploadDescriptor } from '../upload/upload-api.ts'
+
+/** Which folders of this computer the user backs up, as the service knows them. */
+export interface BackupSettingData {
+  readonly backup_id: string
+  readonly root_fid: string
+  /** Bytes, although older texts speak of files. */
+  readonly file_sum: number
+  readonly backup_content?: readonly BackupContent[]
+}
+
+export interface BackupContent {
+  readonly backup_type: string
+  readonly backup_dirs?: readonly string[]
+  readonly dir_fid_map?: Readonly<Record<string, string>>
+  readonly ext?: Readonly<Record<string, { readonly fullPath?: string } | undefined>>
+}
+
+/** A backed-up folder, as every request of its files names it. */
+export interface BackupPlace {
+  readonly backupType: EBackupType
+  readonly backupId: string
+  /** As the service knows the folder. */
+  readonly remotePath: string
+  readonly fid: string
+}
+
+const BACKUP_URL = '/1/clouddrive/pc/backup'
+
+export const fetchTypeOf = (type: EBackupType): string =>
+  BackupTypeConfig[type]?.fetchBackupType ?? 'FILE_DIR'
+
+export function kindOf(fetchType: string): EBackupType {
+  const kinds = Object.keys(BackupTypeConfig) as EBackupType[]
+  return kinds.find(kind => BackupTypeConfig[kind].fetchBackupType === fetchType) ?? 'specify'
+}
+
+export async function fetchBackupSetting(retry = 3): Promise<ResultPair<BackupSettingData>> {
+  const url = `${envConfig.cloudDriveUrl}${BACKUP_URL}/setting`
+  return dataOf(await tryDriveRequest<BackupSettingData>({ url, retry }))
+}
+
+/** Also tells the service of a folder that lies elsewhere now. */
+export async function addBackupSetting({
+  deviceName,
+  path,
+  backupType,
+  known,
+}: {
+  readonly deviceName: string
+  readonly path: string
+  readonly backupType: EBackupType
+  readonly known: readonly BackupContent[]
+}): Promise<ResultPair<BackupSettingData & { readonly fid: string | undefined }>> {
+  const backup_type = fetchTypeOf(backupType)
+  const dir = normalizePath(path)
+  const { ext = {}, backup_dirs = [] } = known.find(entry => entry.backup_type === backup_type) ?? {}
+  const kept = Object.fromEntries(Object.entries(ext).filter(([key]) => backup_dirs.includes(key)))
+  const [error, data] = await post<BackupSettingData>('/setting', {
+    device_model: deviceName,
+    backup_content: [
+      {
+        backup_type,
+        switch_status: 1,
+        backup_dirs: [dir],
+        battery_limit: 20,
+        wifi_only: true,
+        ext: { ...kept, [dir]: { fullPath: path } },
+      },
+    ],
+  })
+  if (error) return [error]
+  const content = data.backup_content?.find(entry => entry.backup_type === backup_type)
+  return [null, { ...data, fid: content?.dir_fid_map?.[dir] }]
+}
+
+export async function deleteBackupSetting(
+  deviceName: string,
+  { backupType, remotePath, fid }: BackupPlace,
+): Promise<ResultPair<BackupSettingData>> {
+  const backup_type = fetchTypeOf(backupType)
+  const ask = (path: string) =>
+    post<BackupSettingData>(
+      '/setting/delete',
+      { device_model: deviceName, backup_content: [{ backup_type, backup_dirs: [path] }] },
+      2000,
+    )
+  const isThere = ({ backup_content = [] }: BackupSettingData) => {
+    const content = backup_content.find(entry => entry.backup_type === backup_type)
+    return Boolean(content?.backup_dirs?.length) && Object.values(content?.dir_fid_map ?? {}).includes(fid)
+  }
+  const first = await ask(remotePath)
+  if (first[0] || !isThere(first[1])) return first
+  // Some servers kept the folder under the name that they had escaped.
+  const second = remotePath.includes('&#39;') ? await ask(remotePath.replaceAll('&#39;', "'")) : first
+  if (second[0] || !isThere(second[1])) return second
+  return [new BizError({ message: `备份目录删除失败 fid:${fid} | path:${remotePath}` })]
+}
+
+export interface Verdict {
+  /** 1: the drive holds this very version. */
+  readonly backupStatus: number
+  readonly recordId: string
+  /** The file's copy in the drive; "" without one. */
+  readonly fid: string
+  readonly dirFid: string
+  readonly deviceFid: string
+}
+
+/** Whether a file must go up. */
+export async function judgeBackupFile(
+  file: UploadDescriptor,
+  { backupType, backupId, remotePath, fid }: BackupPlace,
+): Promise<ResultPair<Verdict>> {
+  const folder = file.relativePath.slice(0, Math.max(0, file.relativePath.lastIndexOf('/')))
+  const [error, data] = await post<{
+    readonly pfid: string
+    readonly rfid: string
+    readonly files: readonly { backup_record_id: string; backup_status: number; fid: string }[]
+  }>(
+    '/judge',
+    {
+      backup_type: fetchTypeOf(backupType),
+      backup_id: backupId,
+      dir_path: remotePath,
+      pfid: fid,
+      files: [
+        {
+          name: sanitizeScriptText(file.name),
+          local_dir_path: normalizePath(folder),
+          updated_at: Math.floor(file.mtimeMs),
+          size: file.size,
+        },
+      ],
+    },
+    400,
+    2,
+  )
+  if (error) return [error]
+  const [verdict] = data.files ?? []
+  if (!verdict) return [noData('judge')]
+  const { backup_record_id: recordId, backup_status: backupStatus } = verdict
+  return [null, { backupStatus, recordId, fid: verdict.fid ?? '', dirFid: data.pfid, deviceFid: data.rfid }]
+}
+
+/** One kind of folder as the service shows it on other devices. */
+export interface TypeStatus {
+  readonly backupId: string
+  readonly startAt: number
+  readonly backupType: EBackupType
+  readonly status: ETaskStatus
+  readonly code?: string
+  readonly msg?: string
+}
+
+/** Among several folders of a kind the busiest counts. */
+export function backupStatusPriority(status: ETaskStatus): 1 | 2 | 3 | 4 {
+  if (WORKING_STATUSES.includes(status)) return 4
+  if (status === ETaskStatus.PAUSE) return 3
+  return status === ETaskStatus.ERROR ? 2 : 1
+}
+
+/** The next change is told anyway, so nobody waits for the answer. */
+export function postStatus({ backupId, startAt, backupType, status, code, msg }: TypeStatus): void {
+  void tryDriveRequest({
+    url: `${envConfig.cloudDriveUrl}/1/clouddrive/backup/task/sync`,
+    method: 'POST',
+    headers: { 'Content-Type': 'application/json' },
+    data: {
+      backup_id: backupId,
+      start_at: startAt,
+      backup_type: fetchTypeOf(backupType),
+      backup_status: 5 - backupStatusPriority(status),
+      code,
+      msg,
+    },
+    retry: 1,
+  }).then(([error]) => {
+    if (error) console.log('postMultipleStatus error:', error.message)
+  })
+}
+
+async function post<Data>(path: string, data: object, interval = 0, retry = 3): Promise<ResultPair<Data>> {
+  return dataOf(
+    await tryDriveRequest<Data>({
+      url: `${envConfig.cloudDriveUrl}${BACKUP_URL}${path}`,
+      method: 'POST',
+      headers: { 'Content-Type': 'application/json' },
+      data,
+      retry,
+      interval,
+    }),
+  )
+}
+
+function dataOf<Data>([error, reply]: ResultPair<DriveReply<Data>>): ResultPair<Data> {
+  if (error) return [error]
+  return reply.data ? [null, reply.data] : [noData('setting')]
+}
+
+const noData = (where: string) => new BizError({ code: 'NULL_BODY', where, tips: '网络异常' })

@@ -1,0 +1,159 @@
+import { basename, join } from 'node:path'
+import { type BackupFolder, EBackupDetailTab } from '#shared/backup/commands.ts'
+import { ETaskNodeType, ETaskStatus, ETaskType } from '#shared/enumeration.ts'
+import type { TaskError, TaskRecord } from '#shared/transfers/records.ts'
+import type { BackupFileTask } from './backup-file-task.ts'
+import type { FoundFile } from './pending-files.ts'
+
+/** A file that is in the drive as it was here at that time. */
+export interface KnownFile {
+  readonly id: string
+  readonly size: number
+  readonly mtimeMs: number
+  readonly fid: string
+  readonly finishTime: number
+}
+
+export interface FailedFile extends FoundFile {
+  readonly error: TaskError
+  readonly time: number
+}
+
+export interface FileLists {
+  readonly active: ReadonlyMap<string, BackupFileTask>
+  /** What waits, by who holds it. */
+  readonly waiting: readonly { readonly size: number; values(): Iterable<FoundFile> }[]
+  readonly failed: ReadonlyMap<string, FailedFile>
+  readonly known: ReadonlyMap<string, KnownFile>
+}
+
+interface Stretch {
+  readonly total: number
+  readonly tasks: TaskRecord[]
+}
+
+/** The files of one folder as pages see them. Their ids are their places in the folder. */
+export class BackupFiles {
+  private readonly id: string
+  private readonly root: () => string
+  private readonly lists: FileLists
+  /** Finished ones, newest last. */
+  private finished: string[] | undefined
+
+  constructor(id: string, root: () => string, lists: FileLists) {
+    this.id = id
+    this.root = root
+    this.lists = lists
+  }
+
+  /** The finished ones are others now. */
+  forgetOrder(): void {
+    this.finished = undefined
+  }
+
+  counts(isPaused: boolean): BackupFolder['counts'] {
+    const { active, waiting, failed, known } = this.lists
+    let working = 0
+    for (const { status } of active.values()) if (status !== ETaskStatus.PAUSE) working++
+    const waits = waiting.reduce((sum, { size }) => sum + size, 0)
+    return {
+      all: active.size + waits + failed.size + known.size,
+      finish: known.size,
+      loading: working + (isPaused ? 0 : waits),
+      error: failed.size,
+    }
+  }
+
+  /** What is at work first, then what waits, what failed, and what is done, newest first. */
+  stretch(tab: EBackupDetailTab, from: number, count: number, isPaused: boolean): Stretch {
+    const { ALL, LOADING, ERROR, FINISH } = EBackupDetailTab
+    const { active, waiting, failed, known } = this.lists
+    const parts: [size: number, take: (first: number, most: number) => TaskRecord[]][] = []
+    if (tab === ALL || tab === LOADING) {
+      const tasks = [...active.values()].filter(task => tab === ALL || task.status !== ETaskStatus.PAUSE)
+      parts.push([
+        tasks.length,
+        (first, most) =>
+          tasks.slice(first, first + most).map(task => ({ ...task.toRecord(), id: task.relativePath })),
+      ])
+      const status = isPaused ? ETaskStatus.PAUSE : ETaskStatus.NEW
+      for (const files of tab === LOADING && isPaused ? [] : waiting) {
+        const toRecord = (file: FoundFile) => this.record(file, { status })
+        parts.push([files.size, (first, most) => take(files.values(), first, most).map(toRecord)])
+      }
+    }
+    if (tab === ALL || tab === ERROR) {
+      parts.push([
+        failed.size,
+        (first, most) =>
+          take(failed.values(), first, most).map(file =>
+            this.record(file, { status: ETaskStatus.ERROR, errorInfo: file.error, updateTime: file.time }),
+          ),
+      ])
+    }
+    if (tab === ALL || tab === FINISH) {
+      parts.push([known.size, (first, most) => this.finishedRecords(first, most)])
+    }
+    const tasks: TaskRecord[] = []
+    let total = 0
+    for (const [size, records] of parts) {
+      const first = Math.max(0, from - total)
+      const missing = count - tasks.length
+      if (first < size && missing > 0) tasks.push(...records(first, missing))
+      total += size
+    }
+    return { total, tasks }
+  }
+
+  private finishedRecords(first: number, most: number): TaskRecord[] {
+    const { known } = this.lists
+    this.finished ??= [...known.keys()]
+    const end = this.finished.length - first
+    const keys = this.finished.slice(Math.max(0, end - most), end).reverse()
+    return keys.map(key => {
+      const { size, mtimeMs, fid, finishTime } = known.get(key)!
+      const done = { status: ETaskStatus.FINISH, progress: 100, doneSize: size, fid, finishTime }
+      return this.record({ key, size, mtimeMs, birthtimeMs: 0 }, { ...done, updateTime: finishTime })
+    })
+  }
+
+  private record({ key, size }: FoundFile, more: Partial<TaskRecord>): TaskRecord {
+    return {
+      id: key,
+      pid: this.id,
+      name: basename(key) || basename(this.root()),
+      path: join(this.root(), key),
+      relativePath: key,
+      fid: '',
+      size,
+      progress: 0,
+      doneSize: 0,
+      status: ETaskStatus.NEW,
+      nodeType: ETaskNodeType.FILE,
+      taskType: ETaskType.BACKUP,
+      raw: true,
+      flashFinish: false,
+      finishTime: 0,
+      createTime: 0,
+      updateTime: 0,
+      costTime: 0,
+      logParams: {},
+      failTimes: 0,
+      instSpeed: 0,
+      avgSpeed: 0,
+      randSpeed: 0,
+      ...more,
+    }
+  }
+}
+
+function take<T>(values: Iterable<T>, first: number, most: number): T[] {
+  const taken: T[] = []
+  let at = 0
+  for (const value of values) {
+    if (at++ < first) continue
+    if (taken.length >= most) break
+    taken.push(value)
+  }
+  return taken
+}

@@ -1,0 +1,478 @@
+import { stat } from 'node:fs/promises'
+import { basename } from 'node:path'
+import type { MessagePort } from 'node:worker_threads'
+import type { BackupChoice, BackupCommands, BackupResult, BackupUser } from '#shared/backup/commands.ts'
+import {
+  type AddBackupFailure,
+  BackupTypeConfig,
+  EAddBackupError,
+  type EBackupType,
+  MAX_BACKUP_DIRS,
+} from '#shared/backup/kinds.ts'
+import { type BackupPreference, entryName } from '#shared/backup/preference.ts'
+import { EDriveErrorCode, ETaskStatus } from '#shared/enumeration.ts'
+import type { BizError } from '#shared/errors/biz-error.ts'
+import { isInsideFolder, normalizePath } from '#shared/paths.ts'
+import { WORKING_STATUSES } from '#shared/transfers/task-tables.ts'
+import type { BackupSurroundings } from '#shared/transfers/thread-messages.ts'
+import { Folders } from '../../folders/index.ts'
+import { type TaskSource, toTaskError } from '../base-task.ts'
+import type { TaskContext } from '../file-task.ts'
+import {
+  addBackupSetting,
+  type BackupContent,
+  type BackupSettingData,
+  backupStatusPriority,
+  deleteBackupSetting,
+  fetchBackupSetting,
+  kindOf,
+  postStatus,
+  type TypeStatus,
+} from './backup-api.ts'
+import { BackupDirTask, type BackupHost } from './backup-dir-task.ts'
+import { BackupRows } from './backup-rows.ts'
+import { readDeviceName } from './device-name.ts'
+import { folderSetting } from './folder-settings.ts'
+import { fromRow } from './row-formats.ts'
+
+const FIRST_WAIT_MS = 1000
+const MOST_WAIT_MS = 60_000
+const TRAFFIC_MS = 10_000
+/** While the traffic is used up and nobody looks. */
+const SLOW_TRAFFIC_MS = 60_000
+
+/** In GB; what a service without a membership takes stands at "NORMAL". */
+const FILE_LIMITS: Readonly<Record<string, number>> = {
+  NORMAL: 1,
+  MINI_VIP: 2,
+  VIP: 10,
+  EXP_VIP: 10,
+  SUPER_VIP: 40,
+  EXP_SVIP: 40,
+  FAST_SVIP: 40,
+  Z_VIP: 100,
+}
+
+/** All backed-up folders of the user on this computer. */
+export class BackupManager implements BackupHost {
+  readonly context: TaskContext
+  readonly rows = new BackupRows()
+  readonly folders = new Folders()
+  isRunning = false
+  private readonly tasks = new Map<string, BackupDirTask>()
+  private readonly changed = new Set<BackupDirTask>()
+  private removed: string[] = []
+  private surroundings: BackupSurroundings
+  private user: BackupUser = { isSVip: false, totalCapacity: 0 }
+  private readonly deviceName = readDeviceName()
+  private restoring: Promise<void> | undefined
+  private isRestored = false
+  private isClosed = false
+  private known: BackupSettingData = { backup_id: '', root_fid: '', file_sum: 0 }
+  private capacityLimit = false
+  private isShown = false
+  private trafficTimer: ReturnType<typeof setTimeout> | undefined
+  private trafficAt = 0
+  private isTrafficStale = false
+  private readonly busyPaths = new Set<string>()
+  private statuses = new Map<EBackupType, TypeStatus>()
+  private bigFile: Promise<unknown> = Promise.resolve()
+
+  constructor(context: TaskContext, surroundings: BackupSurroundings) {
+    this.context = context
+    this.surroundings = surroundings
+  }
+
+  get highLoad(): boolean {
+    return this.surroundings.highLoad
+  }
+
+  get fileLimitTip(): string {
+    const limit = FILE_LIMITS[this.context.user.memberType] ?? FILE_LIMITS['NORMAL']
+    return `备份失败，单文件大小超过${limit}G`
+  }
+
+  connect(port: MessagePort): void {
+    this.rows.connect(port)
+  }
+
+  setSurroundings(changed: Partial<BackupSurroundings>): void {
+    this.surroundings = { ...this.surroundings, ...changed }
+    for (const task of this.tasks.values()) {
+      if (changed.preference) this.applyPreference(task)
+      if (changed.highLoad !== undefined) task.setHighLoad(changed.highLoad)
+    }
+  }
+
+  private applyPreference(task: BackupDirTask): void {
+    const { path, pathExist } = this.surroundings.preference[entryName(task.backupType)]?.setting ?? {}
+    // Folders of the system may lie elsewhere from one day to the next.
+    const isPlaced = task.backupType !== 'specify' && pathExist !== false
+    task.updateOptions(this.settingOf(task.backupType), isPlaced ? path : undefined)
+  }
+
+  private settingOf(type: EBackupType) {
+    return folderSetting(type, this.surroundings.preference, this.surroundings.ownFolders)
+  }
+
+  readonly commands: {
+    readonly [C in keyof BackupCommands]: (
+      request: Parameters<BackupCommands[C]>[0],
+    ) => ReturnType<BackupCommands[C]> | Promise<ReturnType<BackupCommands[C]>>
+  } = {
+    joinBackups: async user => {
+      const isOther = user.isSVip !== this.user.isSVip || user.totalCapacity !== this.user.totalCapacity
+      this.user = user
+      this.restoring ??= this.restore()
+      if (isOther) this.lookAtTraffic()
+      return {
+        folders: this.sorted().map(task => task.toFolder()),
+        restored: this.isRestored,
+        deviceName: await this.deviceName,
+        rootFid: this.known.root_fid,
+      }
+    },
+    createBackup: async ({ dirPath, type = 'specify' }) => {
+      const path = dirPath.length > 1 ? dirPath.replace(/\/+$/, '') : dirPath
+      if (!this.isRestored) return refused(type, 'PendingInitializationBackup')
+      if (this.busyPaths.has(path)) return refused(type, 'CreatingTask')
+      this.busyPaths.add(path)
+      try {
+        return await this.create(path, type)
+      } finally {
+        this.busyPaths.delete(path)
+      }
+    },
+    removeBackup: async ({ id }) => {
+      const task = this.tasks.get(id)
+      if (!task) return failure('specify', '未找到对应类型的备份目录')
+      const { backupType, path } = task
+      if (this.busyPaths.has(path)) return failure(backupType, EAddBackupError.CreatingTask)
+      this.busyPaths.add(path)
+      try {
+        const count = this.tasks.size
+        const [error, data] = await deleteBackupSetting(await this.deviceName, task.place)
+        if (error) return failure(backupType, '移除备份文件夹失败，请重试')
+        this.learn(data)
+        await this.drop(task)
+        return { success: true, backupType, msg: '', count }
+      } finally {
+        this.busyPaths.delete(path)
+      }
+    },
+    pauseBackup: choice => {
+      for (const [task, id] of this.chosen(choice)) id === undefined ? task.pause() : task.pauseOne(id)
+    },
+    resumeBackup: choice => {
+      for (const [task, id] of this.chosen(choice)) id === undefined ? task.resume() : task.resumeOne(id)
+    },
+    removeBackupFiles: choice => {
+      for (const [task, id] of this.chosen(choice)) if (id !== undefined) task.removeOne(id)
+    },
+    backupFiles: ({ id, tab, from, count }) =>
+      this.tasks.get(id)?.children(tab, from, count) ?? { total: 0, tasks: [] },
+    showBackups: ({ shown }) => {
+      this.isShown = shown
+      this.planTraffic()
+    },
+  }
+
+  private *chosen({ folder, ids }: BackupChoice): Generator<[BackupDirTask, string | undefined]> {
+    for (const id of ids) {
+      const task = this.tasks.get(folder ?? id)
+      if (task) yield [task, folder === undefined ? undefined : id]
+    }
+  }
+
+  private sorted(): BackupDirTask[] {
+    return [...this.tasks.values()].sort((one, other) => other.createTime - one.createTime)
+  }
+
+  /** The service says which folders there are; the rows tell what is in the drive of each. */
+  private async restore(): Promise<void> {
+    const [data, rows] = await Promise.all([
+      this.insist('the settings of backups', async () => {
+        const [error, data] = await fetchBackupSetting()
+        if (error) throw error
+        return data
+      }),
+      this.insist('the rows of backups', () => this.rows.find({ pid: '' })),
+    ])
+    if (!data || !rows) return
+    this.learn(data)
+    this.checkCapacity()
+    const left = new Map(rows.map(row => [row.id, fromRow(row)]))
+    for (const { backup_type, backup_dirs = [], dir_fid_map = {}, ext = {} } of data.backup_content ?? []) {
+      const backupType = kindOf(backup_type)
+      for (const remotePath of backup_dirs) {
+        const row = left
+          .values()
+          .find(row => row['backupType'] === backupType && row['initData']?.remotePath === remotePath)
+        if (row) left.delete(row['id'])
+        const path = row?.['path'] ?? ext[remotePath]?.fullPath ?? remotePath
+        this.add({ ...row, path, backupType }, remotePath, dir_fid_map[remotePath] ?? '')
+      }
+    }
+    // A service that lists none at all may have lost them.
+    if (this.tasks.size > 0) for (const id of left.keys()) void this.rows.removeFolder(id)
+    this.isRestored = true
+    this.context.wake()
+    this.planTraffic()
+  }
+
+  private async insist<T>(what: string, work: () => Promise<T>): Promise<T | undefined> {
+    for (let wait = FIRST_WAIT_MS; !this.isClosed; wait = Math.min(2 * wait, MOST_WAIT_MS)) {
+      try {
+        return await work()
+      } catch (error) {
+        console.error(`[backup] ${what} can not be had yet`, error)
+        await new Promise(resolve => setTimeout(resolve, wait))
+      }
+    }
+    return undefined
+  }
+
+  private learn(data: BackupSettingData): void {
+    this.known = data
+  }
+
+  private add(record: TaskSource, remotePath: string, fid: string): BackupDirTask {
+    const backupType: EBackupType = record['backupType']
+    const task = new BackupDirTask(
+      {
+        ...record,
+        name: BackupTypeConfig[backupType].dirName ?? basename(record['path']),
+        status: ETaskStatus.NEW,
+        initData: undefined,
+        fid,
+        dirFid: this.known.root_fid,
+        place: { backupType, backupId: this.known.backup_id, remotePath, fid },
+      },
+      this.settingOf(backupType),
+      this,
+    )
+    this.tasks.set(task.id, task)
+    task.on('update', () => {
+      this.changed.add(task)
+      this.context.wake()
+    })
+    task.setCapacityLimit(this.capacityLimit)
+    this.applyPreference(task)
+    task.save()
+    void task.init()
+    return task
+  }
+
+  private async create(path: string, type: EBackupType): Promise<BackupResult> {
+    const tasks = [...this.tasks.values()]
+    const same = type !== 'specify' && tasks.find(({ backupType }) => backupType === type)
+    if (same) {
+      this.enable(type)
+      return { success: true, backupType: type, msg: '', id: same.id, name: same.name }
+    }
+    const chosen = tasks.filter(({ backupType }) => backupType === 'specify')
+    if (type === 'specify' && chosen.length >= MAX_BACKUP_DIRS) return refused(type, 'LimitDir')
+    const remotePath = normalizePath(path)
+    if (tasks.some(task => normalizePath(task.path) === remotePath)) return refused(type, 'AlreadyBackup')
+    const { ownFolders } = this.surroundings
+    const isOwn = ownFolders.some(own => own === path || isInsideFolder(own, path))
+    if (!basename(path) || isOwn) return refused(type, 'NotSupport')
+    if (/^[a-zA-Z]:[/\\]?$/.test(path)) return refused(type, 'DiskRootPath')
+    if (path.includes("'")) return refused(type, 'PathSingleQuote')
+    const state = await stat(path).catch(() => undefined)
+    if (!state?.isDirectory()) return refused(type, 'PathNotFound')
+    const [error, data] = await this.tellPath(path, type)
+    if (error) return refusedByService(type, error)
+    this.enable(type)
+    const task = this.add({ path, backupType: type }, remotePath, data.fid!)
+    return { success: true, backupType: type, msg: '', id: task.id, name: task.name }
+  }
+
+  /** The page's word to the main process may come later than the first look at the setting. */
+  private enable(type: EBackupType): void {
+    const name = entryName(type)
+    const { preference } = this.surroundings
+    const changed: BackupPreference = { ...preference, [name]: { ...preference[name], enable: true } }
+    this.setSurroundings({ preference: changed })
+  }
+
+  private async tellPath(path: string, backupType: EBackupType) {
+    const known: readonly BackupContent[] = this.known.backup_content ?? []
+    const answer = await addBackupSetting({ deviceName: await this.deviceName, path, backupType, known })
+    const [error, data] = answer
+    if (error) return answer
+    this.learn(data)
+    if (data.fid) return answer
+    return [Object.assign(new Error('no folder'), { code: 'unknown' }) as unknown as BizError] as const
+  }
+
+  /** Until the service has accepted it: files of a folder that it doesn't know are refused. */
+  async announce(task: BackupDirTask): Promise<boolean> {
+    const done = await this.insist('the new place of a folder', async () => {
+      const { path } = task
+      if (!this.tasks.has(task.id)) return false
+      const [error, data] = await this.tellPath(path, task.backupType)
+      if (error) throw error
+      if (task.path !== path) throw new Error('it has moved again')
+      const { fid = '', backup_id: backupId } = data
+      task.place = { ...task.place, backupId, remotePath: normalizePath(path), fid }
+      task.fid = fid
+      task.save()
+      return true
+    })
+    return done === true
+  }
+
+  async waitForTurn(signal: AbortSignal): Promise<() => void> {
+    const { bigFile } = this
+    const turn = Promise.withResolvers<void>()
+    this.bigFile = bigFile.then(() => turn.promise)
+    await Promise.race([bigFile, new Promise(resolve => signal.addEventListener('abort', resolve))])
+    return () => turn.resolve()
+  }
+
+  private async drop(task: BackupDirTask): Promise<void> {
+    this.tasks.delete(task.id)
+    this.changed.delete(task)
+    this.removed.push(task.id)
+    this.context.wake()
+    await task.remove()
+    task.destroy()
+  }
+
+  isAtRest(): boolean {
+    return !this.isRunning && this.changed.size === 0 && this.removed.length === 0
+  }
+
+  /** With each tick of the engine's clock. */
+  update(tick: { now: number; snippet: number }): void {
+    for (const task of this.tasks.values()) if (task.isWorking()) task.calcSpeed(tick)
+    if (this.changed.size === 0 && this.removed.length === 0) return
+    const changed = [...this.changed]
+    for (const task of changed) {
+      const { status } = task
+      task.updateStatus()
+      task.needUpdate = false
+      if (task.status !== status) task.save()
+    }
+    this.changed.clear()
+    const { removed } = this
+    this.removed = []
+    const running = [...this.tasks.values()].some(({ status }) => WORKING_STATUSES.includes(status))
+    if (running !== this.isRunning) {
+      this.isRunning = running
+      this.lookAtTraffic()
+    }
+    this.postStatuses()
+    this.context.tell({
+      name: 'backups',
+      changed: changed.filter(({ id }) => this.tasks.has(id)).map(task => task.toFolder()),
+      removed,
+      running,
+      restored: this.isRestored,
+      rootFid: this.known.root_fid,
+    })
+  }
+
+  /** Other devices of the user show one state for each kind of folder. */
+  private postStatuses(): void {
+    const now = Date.now()
+    const statuses = new Map<EBackupType, TypeStatus>()
+    for (const { backupType, place, status, errorInfo } of this.tasks.values()) {
+      const before = statuses.get(backupType)
+      const [mine, other] = [backupStatusPriority(status), before ? backupStatusPriority(before.status) : 0]
+      if (mine < other) continue
+      const error = status === ETaskStatus.ERROR && errorInfo ? toTaskError(errorInfo) : undefined
+      statuses.set(backupType, {
+        backupId: place.backupId,
+        startAt: this.statuses.get(backupType)?.startAt ?? now,
+        backupType,
+        status,
+        ...(error && { code: String(error.code), msg: error.tips }),
+        ...(status === ETaskStatus.PAUSE && { code: '0', msg: '' }),
+      })
+    }
+    for (const [type, status] of statuses) {
+      const before = this.statuses.get(type)
+      const isSame =
+        before &&
+        backupStatusPriority(before.status) === backupStatusPriority(status.status) &&
+        before.code === status.code
+      if (!isSame) postStatus(status)
+    }
+    this.statuses = statuses
+  }
+
+  /** Once more, also where nothing runs any longer. */
+  private lookAtTraffic(): void {
+    this.isTrafficStale = true
+    this.checkCapacity()
+    this.planTraffic()
+  }
+
+  /** While backups run or are looked at, the sum of what is backed up is kept up to date. */
+  private planTraffic(): void {
+    clearTimeout(this.trafficTimer)
+    if (this.isClosed || !this.isRestored || this.user.isSVip || this.tasks.size === 0) return
+    const isBusy = this.isRunning || this.isShown || this.isTrafficStale
+    if (!isBusy && !this.capacityLimit) return
+    const wait = this.trafficAt + (isBusy ? TRAFFIC_MS : SLOW_TRAFFIC_MS) - Date.now()
+    this.trafficTimer = setTimeout(() => void this.fetchTraffic(), Math.max(wait, 0))
+  }
+
+  private async fetchTraffic(): Promise<void> {
+    this.trafficAt = Date.now()
+    this.isTrafficStale = false
+    const [error, data] = await fetchBackupSetting(0)
+    if (!error && !this.isClosed) {
+      this.learn(data)
+      this.checkCapacity()
+    }
+    this.planTraffic()
+  }
+
+  private checkCapacity(): void {
+    const { isSVip, totalCapacity } = this.user
+    const isFull = totalCapacity > 0 && !isSVip && this.known.file_sum >= totalCapacity
+    if (isFull === this.capacityLimit) return
+    this.capacityLimit = isFull
+    for (const task of this.tasks.values()) task.setCapacityLimit(isFull)
+    if (isFull) this.context.tell({ name: 'backupQuota', code: 'flow' })
+    this.planTraffic()
+  }
+
+  tellNotice(notice: Parameters<BackupHost['tellNotice']>[0]): void {
+    this.context.tell({ name: 'backupNotice', notice })
+  }
+
+  tellTrouble({ id, name, fid, backupType }: BackupDirTask, error: BizError): void {
+    const trouble = { id, name, fid, backupType, tips: error.tips }
+    this.context.tell({ name: 'backupTrouble', trouble })
+    if (Number(error.code)) this.context.tell({ name: 'backupQuota', code: Number(error.code) })
+  }
+
+  /** Resolves when everything is stored. */
+  async close(): Promise<void> {
+    this.isClosed = true
+    clearTimeout(this.trafficTimer)
+    await this.folders.close()
+    await Promise.all([...this.tasks.values()].map(task => task.close()))
+    await this.rows.close()
+  }
+}
+
+function refused(backupType: EBackupType, reason: AddBackupFailure): BackupResult {
+  return { ...failure(backupType, EAddBackupError[reason]), failure: reason }
+}
+
+function refusedByService(backupType: EBackupType, error: BizError): BackupResult {
+  // The dialog that asks for the phone's number says why.
+  if (error.code === EDriveErrorCode.NEED_NAME_VERIFY) {
+    return { ...failure(backupType, ''), failure: `Others_${error.code}` }
+  }
+  if (error.code === 'NET_ERROR') return refused(backupType, 'NetworkError')
+  const msg = '添加备份文件夹失败，请重试或联系客服'
+  return { ...failure(backupType, msg), failure: `Others_${error.code || 'unknown'}` }
+}
+
+const failure = (backupType: EBackupType, msg: string): BackupResult => ({ success: false, backupType, msg })

@@ -1,0 +1,135 @@
+import type { MessagePort } from 'node:worker_threads'
+import type { OrmRequest, RowsAnswer, RowsRequest } from '#shared/database/messages.ts'
+import { decode } from '#shell/messages'
+
+/** A row of the table "backup_task"; texts with JSON in them are written as such. */
+export type BackupRow = Readonly<Record<string, any>> & { readonly id: string }
+
+interface Question {
+  readonly request: RowsRequest
+  readonly answer: PromiseWithResolvers<any>
+  readonly isWrite: boolean
+}
+
+const TABLE = 'backup_task'
+/** The database's thread answers nobody else meanwhile. */
+const MOST_AT_ONCE = 1000
+const RETRY_MS = 1000
+
+/**
+ * The rows of this user's backups, which lie in the thread of his database. Until there is a way to it everything
+ * waits, and what had no answer is asked again over the next one; so each request may come twice.
+ */
+export class BackupRows {
+  private port: MessagePort | undefined
+  private readonly open = new Map<number, Question>()
+  private lastId = 0
+  private changes = new Map<string, BackupRow | null>()
+  private written: PromiseWithResolvers<void> | undefined
+  private flushPlanned = false
+
+  connect(port: MessagePort): void {
+    this.port?.close()
+    this.port = port
+    port.on('message', (message: RowsAnswer) => this.receive(message))
+    port.on('close', () => {
+      if (this.port === port) this.port = undefined
+    })
+    for (const { request } of this.open.values()) port.postMessage(request)
+  }
+
+  /** All of these columns; the others of the table are many and large. */
+  async find(condition: object, columns: readonly string[] = []): Promise<BackupRow[]> {
+    return this.ask('findAll', { condition, columns })
+  }
+
+  unfinished(pid: string): Promise<BackupRow[]> {
+    return this.ask('getUnFinishedTasks', { condition: { pid } })
+  }
+
+  /** Resolves when it is on disk. */
+  put(row: BackupRow): Promise<void> {
+    return this.change(row.id, row)
+  }
+
+  remove(id: string): Promise<void> {
+    return this.change(id, null)
+  }
+
+  /** A folder's row with all its files. */
+  async removeFolder(id: string): Promise<void> {
+    this.flush()
+    await Promise.all([
+      this.ask('deleteByCondition', { condition: { pid: id } }, true),
+      this.ask('deleteById', { entries: [{ id }] }, true),
+    ])
+  }
+
+  /** Resolves when everything is written, or nobody is there to write it. */
+  async close(): Promise<void> {
+    this.flush()
+    const { port } = this
+    if (!port) return
+    const gone = new Promise(resolve => port.once('close', resolve))
+    const answers = [...this.open.values()].map(({ answer }) => answer.promise.catch(() => {}))
+    await Promise.race([Promise.all(answers), gone])
+    port.close()
+  }
+
+  private change(id: string, row: BackupRow | null): Promise<void> {
+    this.changes.set(id, row)
+    this.written ??= Promise.withResolvers<void>()
+    if (!this.flushPlanned) {
+      this.flushPlanned = true
+      setImmediate(() => this.flush())
+    }
+    return this.written.promise
+  }
+
+  private flush(): void {
+    this.flushPlanned = false
+    const { changes, written } = this
+    if (!written) return
+    this.changes = new Map()
+    this.written = undefined
+    const entries = [...changes.values()].filter(row => row !== null)
+    const removed = [...changes].filter(([, row]) => row === null).map(([id]) => ({ id }))
+    const asked: Promise<unknown>[] = []
+    // Rows of one request have the same columns.
+    for (const rows of Object.values(Object.groupBy(entries, row => Object.keys(row).join()))) {
+      const columns = Object.keys(rows![0]!)
+      for (let from = 0; from < rows!.length; from += MOST_AT_ONCE) {
+        asked.push(this.ask('put', { entries: rows!.slice(from, from + MOST_AT_ONCE), columns }, true))
+      }
+    }
+    if (removed.length > 0) asked.push(this.ask('deleteById', { entries: removed }, true))
+    void Promise.all(asked).then(() => written.resolve())
+  }
+
+  private ask(method: string, data: OrmRequest['data'], isWrite = false): Promise<any> {
+    const request = { id: ++this.lastId, parameters: { method, tableName: TABLE, data } }
+    const answer = Promise.withResolvers<any>()
+    this.open.set(request.id, { request, answer, isWrite })
+    this.port?.postMessage(request)
+    return answer.promise
+  }
+
+  private receive(message: RowsAnswer): void {
+    const question = this.open.get(message.id)
+    if (!question) return
+    if ('error' in message) {
+      console.error('[backup] the database refused a request', message.error.code, message.error.message)
+      if (question.isWrite) {
+        // As on a full disk. It is written once that is possible.
+        setTimeout(() => this.port?.postMessage(question.request), RETRY_MS).unref()
+        return
+      }
+      this.open.delete(message.id)
+      question.answer.reject(Object.assign(new Error(message.error.message), { code: message.error.code }))
+      return
+    }
+    this.open.delete(message.id)
+    const { result } = message
+    question.answer.resolve(decode(typeof result === 'string' ? result : new TextDecoder().decode(result)))
+  }
+}

@@ -1,0 +1,26 @@
+import { readFile } from 'node:fs/promises'
+import { hostname, userInfo } from 'node:os'
+import { sanitizeFileName } from '#shared/paths.ts'
+
+const PRODUCT_FILE = '/sys/class/dmi/id/product_name'
+const MOST_LETTERS = 8
+
+/** The drive's folder of this computer is called so. */
+export async function readDeviceName(): Promise<string> {
+  const product = await readFile(PRODUCT_FILE, 'utf8').catch(() => '')
+  return sanitizeFileName(`来自：${shorten(product.trim() || hostname())} ${shorten(userName())} 电脑备份`)
+}
+
+function userName(): string {
+  try {
+    return userInfo().username || '用户'
+  } catch {
+    // An account without an entry in the system's list.
+    return '用户'
+  }
+}
+
+function shorten(text: string): string {
+  const letters = [...text]
+  return letters.length > MOST_LETTERS ? `${letters.slice(0, MOST_LETTERS).join('')}...` : text
+}

@@ -1,0 +1,33 @@
+import { backupFileTypeConfig, buildBackupExtFilter } from '#shared/backup/file-types.ts'
+import type { EBackupType } from '#shared/backup/kinds.ts'
+import { type BackupPreference, EBackupMode, entryName } from '#shared/backup/preference.ts'
+import type { FolderSetting } from './backup-dir-task.ts'
+
+/** A program made up what stands behind the dot. */
+const LONGEST_EXTENSION = 32
+
+/** What the user has set for a kind of folder, in the words of those who look for files and bring them up. */
+export function folderSetting(
+  type: EBackupType,
+  preference: BackupPreference,
+  ownFolders: readonly string[],
+): FolderSetting {
+  const { enable = false, setting = {} } = preference[entryName(type)] ?? {}
+  const { backupMode = EBackupMode.EAGERLY_UPDATE, backupOptimize = {}, clientFilters } = setting
+  const fileTypes = setting.fileTypes ?? backupFileTypeConfig.getDefault(type)
+  const extFilter = buildBackupExtFilter(fileTypes, type)
+  return {
+    // Folders that the user chose himself have no switch.
+    enable: type === 'specify' || enable,
+    extFilter,
+    rules: {
+      extFilter,
+      fineGrainedDirs: backupFileTypeConfig.getRule(type, fileTypes),
+      leftOut: clientFilters,
+      forbidden: ownFolders,
+      ...(type === 'weixin' && { longestExtension: LONGEST_EXTENSION }),
+    },
+    backupMode,
+    backupOptimize,
+  }
+}

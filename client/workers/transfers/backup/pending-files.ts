@@ -1,0 +1,121 @@
+import { BIG_FILE_SIZE } from '#shared/transfers/task-tables.ts'
+
+/** A local file that the rules take; `key` is its path below the backed-up folder. */
+export interface FoundFile {
+  readonly key: string
+  readonly size: number
+  readonly mtimeMs: number
+  readonly birthtimeMs: number
+}
+
+/** Files that wait for their turn: the small ones first, each in the order in which they were found. */
+export class RawTaskMap {
+  private readonly small = new Map<string, FoundFile>()
+  private readonly big = new Map<string, FoundFile>()
+
+  get size(): number {
+    return this.small.size + this.big.size
+  }
+
+  get(key: string): FoundFile | undefined {
+    return this.small.get(key) ?? this.big.get(key)
+  }
+
+  set(file: FoundFile): void {
+    this.delete(file.key)
+    const files = file.size < BIG_FILE_SIZE ? this.small : this.big
+    files.set(file.key, file)
+  }
+
+  delete(key: string): boolean {
+    return this.small.delete(key) || this.big.delete(key)
+  }
+
+  clear(): void {
+    this.small.clear()
+    this.big.clear()
+  }
+
+  take(): FoundFile | undefined {
+    for (const files of [this.small, this.big]) {
+      for (const [key, file] of files) {
+        files.delete(key)
+        return file
+      }
+    }
+    return undefined
+  }
+
+  *values(): Generator<FoundFile> {
+    yield* this.small.values()
+    yield* this.big.values()
+  }
+}
+
+/** Programs write in several steps, and a file that still grows would go up again and again. */
+const STILL_MS = 2000
+const MOST_MS = 60_000
+
+interface Restless {
+  readonly file: FoundFile
+  readonly changedAt: number
+  readonly since: number
+}
+
+/** Files that have just changed, until they have been still for a while; one that never is comes once a minute. */
+export class RestlessFiles {
+  private readonly files = new Map<string, Restless>()
+  private readonly release: (files: FoundFile[]) => void
+  private timer: ReturnType<typeof setTimeout> | undefined
+
+  constructor(release: (files: FoundFile[]) => void) {
+    this.release = release
+  }
+
+  get size(): number {
+    return this.files.size
+  }
+
+  has(key: string): boolean {
+    return this.files.has(key)
+  }
+
+  values(): Iterable<FoundFile> {
+    return this.files.values().map(({ file }) => file)
+  }
+
+  add(file: FoundFile): void {
+    const now = performance.now()
+    const since = this.files.get(file.key)?.since ?? now
+    // The one that changed last stands last.
+    this.files.delete(file.key)
+    this.files.set(file.key, { file, changedAt: now, since })
+    this.timer ??= setTimeout(() => this.look(), STILL_MS)
+  }
+
+  delete(key: string): boolean {
+    return this.files.delete(key)
+  }
+
+  clear(): void {
+    this.files.clear()
+    clearTimeout(this.timer)
+    this.timer = undefined
+  }
+
+  private look(): void {
+    this.timer = undefined
+    const now = performance.now()
+    const due: FoundFile[] = []
+    let next = Number.POSITIVE_INFINITY
+    for (const [key, { file, changedAt, since }] of this.files) {
+      const at = Math.min(changedAt + STILL_MS, since + MOST_MS)
+      if (at <= now) {
+        this.files.delete(key)
+        due.push(file)
+      } else next = Math.min(next, at)
+    }
+    if (this.files.size > 0) this.timer = setTimeout(() => this.look(), Math.max(next - now, 200))
+    if (due.length > 0) this.release(due)
+  }
+}

@@ -1,0 +1,57 @@
+import { ETaskNodeType, ETaskType } from '#shared/enumeration.ts'
+import type { TaskSource } from '../base-task.ts'
+import type { BackupDirTask } from './backup-dir-task.ts'
+import type { BackupFileTask } from './backup-file-task.ts'
+import type { BackupRow } from './backup-rows.ts'
+
+/** All that is kept in memory of a finished file. */
+export const KNOWN_COLUMNS = ['id', 'relativePath', 'size', 'mtimeMs', 'fid', 'finishTime']
+
+const flag = (value: boolean) => (value ? 1 : 0)
+
+export function toFileRow(task: BackupFileTask, folder: BackupDirTask): BackupRow {
+  const { id, path, name, fid, status, size, progress, initStart, initFinish, flashFinish } = task
+  const { createTime, finishTime, updateTime, costTime, mtimeMs, relativePath, backupRecordId } = task
+  const { initData, logParams, op, hashCheckpoint, displayInfo } = task
+  const { shotAt, birthtimeMs, ctimeMs, interrupted, originFid } = task.serialize()
+  const attempt = { shotAt, birthtimeMs, ctimeMs, interrupted, originFid }
+  task.needUpdate = false
+  return {
+    ...{ id, pid: task.pid, path, name, fid, status, raw: 1, size, progress },
+    ...{ initStart: flag(initStart), initFinish: flag(initFinish), flashFinish: flag(flashFinish) },
+    ...{ createTime, finishTime, updateTime, costTime, mtimeMs, relativePath, backupRecordId },
+    nodeType: ETaskNodeType.FILE,
+    taskType: ETaskType.BACKUP,
+    backupType: folder.backupType,
+    dirFid: folder.place.fid,
+    extraInfo: JSON.stringify({ initData, logParams, op, ...attempt }),
+    displayInfo: JSON.stringify(displayInfo ?? null),
+    hashCheckpoint: JSON.stringify(hashCheckpoint ?? null),
+  }
+}
+
+export function toFolderRow(folder: BackupDirTask): BackupRow {
+  const { id, path, name, fid, status, progress, createTime, finishTime, updateTime, costTime } = folder
+  const { backupType, dirFid, place, logParams } = folder
+  return {
+    ...{ id, pid: '', path, name, fid, status, progress, createTime, finishTime, updateTime, costTime },
+    nodeType: ETaskNodeType.DIR,
+    taskType: ETaskType.BACKUP,
+    ...{ backupType, dirFid },
+    extraInfo: JSON.stringify({ initData: place, logParams }),
+  }
+}
+
+export function fromRow(row: BackupRow): TaskSource {
+  const { extraInfo, displayInfo, hashCheckpoint, ...record } = row
+  const read = (text: unknown) => (typeof text === 'string' ? JSON.parse(text) : undefined) ?? undefined
+  return {
+    ...record,
+    ...read(extraInfo),
+    displayInfo: read(displayInfo),
+    hashCheckpoint: read(hashCheckpoint),
+    initStart: record['initStart'] === 1,
+    initFinish: record['initFinish'] === 1,
+    flashFinish: record['flashFinish'] === 1,
+  }
+}

@@ -1,0 +1,88 @@
+import { type BackupOptimize, EBackupMode, type TimeOfDay } from '#shared/backup/preference.ts'
+
+const HOUR = 3_600_000
+/** The clock may be set meanwhile, and timers can't wait for more than 24 days. */
+const MOST_MS = 60_000
+
+export interface ScheduleHooks {
+  /** Files may go up from now on, whoever had stopped them. */
+  start(): void
+  /** Until the next start. */
+  stop(): void
+}
+
+/** Tells a folder when its mode begins and when it ends. */
+export class BackupSchedule {
+  private readonly hooks: ScheduleHooks
+  private readonly mode: EBackupMode
+  private readonly optimize: BackupOptimize
+  private timer: ReturnType<typeof setTimeout> | undefined
+  private isOpen: boolean | undefined
+  private nextRun = 0
+
+  constructor(mode: EBackupMode, optimize: BackupOptimize, highLoad: boolean, hooks: ScheduleHooks) {
+    this.mode = mode
+    this.optimize = optimize
+    this.hooks = hooks
+    if (mode === EBackupMode.LOW_ENERGY_UPDATE) this.turn(!highLoad)
+    else if (mode === EBackupMode.DAILY_UPDATE) this.look()
+    else this.turn(true)
+    if (mode === EBackupMode.INTERVAL_UPDATE) {
+      this.nextRun = Date.now() + this.intervalMs
+      this.wait(this.nextRun)
+    }
+  }
+
+  close(): void {
+    clearTimeout(this.timer)
+  }
+
+  setHighLoad(highLoad: boolean): void {
+    if (this.mode === EBackupMode.LOW_ENERGY_UPDATE) this.turn(!highLoad)
+  }
+
+  private get intervalMs(): number {
+    return (this.optimize.intervalSpec?.hour || 1) * HOUR
+  }
+
+  private turn(isOpen: boolean): void {
+    if (isOpen === this.isOpen) return
+    this.isOpen = isOpen
+    if (isOpen) this.hooks.start()
+    else this.hooks.stop()
+  }
+
+  private look(): void {
+    const now = Date.now()
+    if (this.mode === EBackupMode.INTERVAL_UPDATE) {
+      if (now >= this.nextRun) {
+        this.nextRun = now + this.intervalMs
+        this.hooks.start()
+      }
+      this.wait(this.nextRun)
+      return
+    }
+    const { dailyStartSpec: start, dailyEndSpec: end } = this.optimize
+    if (!start || !end) {
+      this.turn(true)
+      return
+    }
+    const [nextStart, nextEnd] = [next(start, now), next(end, now)]
+    this.turn(nextStart > nextEnd)
+    this.wait(Math.min(nextStart, nextEnd))
+  }
+
+  private wait(until: number): void {
+    clearTimeout(this.timer)
+    const ms = Math.min(Math.max(until - Date.now(), 0), MOST_MS)
+    this.timer = setTimeout(() => this.look(), ms)
+  }
+}
+
+/** The next time that the clock shows this. */
+function next({ hour, minute }: TimeOfDay, now: number): number {
+  const date = new Date(now)
+  date.setHours(hour, minute, 0, 0)
+  if (date.getTime() <= now) date.setDate(date.getDate() + 1)
+  return date.getTime()
+}

@@ -1,0 +1,90 @@
+import { afterEach, beforeEach, describe, expect, it, vi } from 'vitest'
+import type { BackupOptimize, EBackupMode } from '#shared/backup/preference.ts'
+import { RestlessFiles } from './pending-files.ts'
+import { BackupSchedule } from './schedule.ts'
+
+beforeEach(() => void vi.useFakeTimers())
+afterEach(() => void vi.useRealTimers())
+
+const HOUR = 3_600_000
+const at = (hour: number) => new Date(2026, 2, 3, hour).getTime()
+
+function follow(mode: EBackupMode, optimize: BackupOptimize, from: number, highLoad = false) {
+  vi.setSystemTime(at(from))
+  const told: string[] = []
+  const tell = (what: string) => () => void told.push(`${what} ${new Date().getHours()}`)
+  const schedule = new BackupSchedule(mode, optimize, highLoad, { start: tell('start'), stop: tell('stop') })
+  return { told, schedule }
+}
+
+describe('files go up', () => {
+  const office = { dailyStartSpec: { hour: 9, minute: 0 }, dailyEndSpec: { hour: 18, minute: 0 } }
+  const never = { dailyStartSpec: office.dailyStartSpec, dailyEndSpec: office.dailyStartSpec }
+  const night = { dailyStartSpec: { hour: 22, minute: 0 }, dailyEndSpec: { hour: 6, minute: 0 } }
+
+  it.each<{ why: string; mode: EBackupMode; optimize: BackupOptimize; from: number; told: string[] }>([
+    { why: 'at once', mode: 'EAGERLY_UPDATE', optimize: {}, from: 12, told: ['start 12'] },
+    {
+      why: 'by day, begun in between',
+      mode: 'DAILY_UPDATE',
+      optimize: office,
+      from: 12,
+      told: ['start 12', 'stop 18', 'start 9', 'stop 18', 'start 9'],
+    },
+    {
+      why: 'by day, begun in the evening',
+      mode: 'DAILY_UPDATE',
+      optimize: office,
+      from: 20,
+      told: ['stop 20', 'start 9', 'stop 18', 'start 9', 'stop 18'],
+    },
+    {
+      why: 'by night',
+      mode: 'DAILY_UPDATE',
+      optimize: night,
+      from: 1,
+      told: ['start 1', 'stop 6', 'start 22', 'stop 6', 'start 22'],
+    },
+    {
+      why: 'never, between two equal times',
+      mode: 'DAILY_UPDATE',
+      optimize: never,
+      from: 12,
+      told: ['stop 12'],
+    },
+    {
+      why: 'once a day',
+      mode: 'INTERVAL_UPDATE',
+      optimize: { intervalSpec: { hour: 24 } },
+      from: 12,
+      told: ['start 12', 'start 12', 'start 12'],
+    },
+  ])('$why', ({ mode, optimize, from, told }) => {
+    const followed = follow(mode, optimize, from)
+    vi.advanceTimersByTime(48 * HOUR)
+    expect(followed.told).toEqual(told)
+    followed.schedule.close()
+    expect(vi.getTimerCount()).toBe(0)
+  })
+
+  it('while the computer has little to do', () => {
+    const { told, schedule } = follow('LOW_ENERGY_UPDATE', {}, 12, true)
+    for (const highLoad of [true, false, false, true]) schedule.setHighLoad(highLoad)
+    expect(told).toEqual(['stop 12', 'start 12', 'stop 12'])
+  })
+})
+
+it('takes a file when it is still, and one that never is once a minute', () => {
+  const taken: string[] = []
+  const files = new RestlessFiles(found => void taken.push(...found.map(({ key, size }) => `${key} ${size}`)))
+  const write = (key: string, size: number) => files.add({ key, size, mtimeMs: size, birthtimeMs: 0 })
+  write('saved', 1)
+  for (let second = 1; second <= 62; second++) {
+    write('growing', second)
+    vi.advanceTimersByTime(1000)
+  }
+  expect(taken).toEqual(['saved 1', 'growing 60'])
+  vi.advanceTimersByTime(3000)
+  expect(taken).toEqual(['saved 1', 'growing 60', 'growing 62'])
+  expect(files.size).toBe(0)
+})
