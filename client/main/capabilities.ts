@@ -9,6 +9,7 @@ import { links } from './links/index.ts'
 import { loadMonitor } from './load-monitor/index.ts'
 import type { Main } from './main.ts'
 import { menu } from './menu/index.ts'
+import { preference } from './preference/index.ts'
 import { push } from './push/index.ts'
 import { sharing } from './sharing/index.ts'
 import { transfers } from './transfers/index.ts'
@@ -23,6 +24,7 @@ const all = {
   backup,
   sharing,
   menu,
+  preference,
   clipboard,
   loadMonitor,
   helperServer,

@@ -117,8 +117,9 @@ export type BridgeHandlers = {
 }
 
 /** Windows that pages open by name, each with the data that it takes. */
-// biome-ignore lint/suspicious/noEmptyInterface: the capabilities fill it.
-export interface NamedWindows {}
+export interface NamedWindows {
+  preference: { readonly query?: { readonly tab?: string; readonly backup?: string } }
+}
 
 export type OpenWindowRequest = {
   readonly [Name in keyof NamedWindows]: { readonly name: Name; readonly data: NamedWindows[Name] }

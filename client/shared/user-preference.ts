@@ -1,9 +1,17 @@
+export interface UploadPosition {
+  /** A drive folder as its path; the last entry is the target. */
+  where: readonly { name: string; fid: string }[]
+  /** Upload there without asking. */
+  enable: boolean
+  /** In whose drive it lies; older records don't tell. */
+  uid?: string
+}
+
 /** Settings that hold for every account on this machine. */
 export interface UserPreference {
   /** `enable`: download there without asking. */
   downloadPosition: { where: string; enable: boolean }
-  /** A drive folder as its path; the last entry is the target. */
-  uploadPosition: { where: readonly { name: string; fid: string }[]; enable: boolean }
+  uploadPosition: UploadPosition
   permissionSwitch: {
     notificationEnable?: boolean
     floatingWinEnable?: boolean
@@ -32,4 +40,10 @@ export const defaultSettingGlobal: Readonly<UserPreference> = {
   initedAutoLaunchEnable: false,
   initedSetToMyComputerEnable: false,
   debugMode: false,
+}
+
+/** A folder in somebody else's drive is none of this user's business. */
+export function uploadPositionOf({ uploadPosition }: Pick<UserPreference, 'uploadPosition'>, uid: string) {
+  const { uid: owner } = uploadPosition
+  return owner && owner !== uid ? defaultSettingGlobal.uploadPosition : uploadPosition
 }

@@ -16,6 +16,8 @@ export interface ClientOptions {
   readonly args?: readonly string[]
   /** Page files that journeys/pages/bridge/ stands in for: "index.html", "modal-preference.html". */
   readonly standIns?: readonly string[]
+  /** On the screen that `startDisplay` has opened. */
+  readonly visible?: boolean
 }
 
 export interface TestClient extends AsyncDisposable {
@@ -27,8 +29,9 @@ export interface TestClient extends AsyncDisposable {
   quit(): Promise<number | null>
 }
 
-/** The client as users run it, a process of its own, without a display. */
-export async function startClient({ dataDir, args = [], standIns = [] }: ClientOptions): Promise<TestClient> {
+/** The client as users run it, a process of its own; without a display unless said. */
+export async function startClient(options: ClientOptions): Promise<TestClient> {
+  const { dataDir, args = [], standIns = [], visible = false } = options
   await buildPages({ journeys: true })
   const own = join(dataDir, 'stand-ins')
   await mkdir(own, { recursive: true })
@@ -42,7 +45,7 @@ export async function startClient({ dataDir, args = [], standIns = [] }: ClientO
   const client = spawnClient({
     dataDir,
     pageDirs: [...(standIns.length ? [own] : []), pagesDir, journeyPagesDir],
-    args: ['--headless', '--debug-port', ...args],
+    args: [...(visible ? [] : ['--headless']), '--debug-port', ...args],
   })
   const ended = once(client, 'exit')
   const pages = new PageFinder(dataDir)

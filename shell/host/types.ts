@@ -175,6 +175,7 @@ export interface ShellWindow extends Emitter<WindowEvents> {
   setOutline(boxes: readonly RoundedBox[]): Promise<void>
   /** Out of sight a shaped window stays as it is, and is back at once; any other is hidden and shown. */
   setSeen(seen: boolean): Promise<void>
+  openDevTools(): Promise<void>
   /** Messages arrive in the order sent; to a page that is gone they are dropped. */
   send(channel: string, payload?: unknown): void
   openView(options: ViewOptions): Promise<ShellView>

@@ -328,6 +328,11 @@ export class PageWindow extends Events<WindowEvents> implements ShellWindow {
     await this.#shaped
   }
 
+  async openDevTools(): Promise<void> {
+    const { session } = await this.#parts.browser()
+    await session.send('Target.openDevTools', { targetId: this.#targetId })
+  }
+
   send(channel: string, payload?: unknown): void {
     this.#bridge?.send(0, channel, payload)
   }

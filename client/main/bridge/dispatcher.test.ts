@@ -1,6 +1,7 @@
 import { expect, it } from 'vitest'
 import type { BridgeHandlers } from '#shared/bridge-methods.ts'
 import { handlersOf } from '../capabilities.ts'
+import type { Capability } from '../capability.ts'
 import { openNamedWindow } from '../windows/named-windows.ts'
 import { bridgeDispatcher } from './dispatcher.ts'
 
@@ -25,7 +26,7 @@ it('refuses a method that two capabilities serve', () => {
 
 it('opens a window by name with its data, and says so when nobody has it', async () => {
   const opened: unknown[] = []
-  const windows = { notes: (data: unknown) => opened.push(data) }
+  const windows = { notes: (data: unknown) => opened.push(data) } as Capability['windows']
   const open = (name: string) =>
     openNamedWindow({ capabilities: [{ name: 'notes', windows }] }, { name, data: 7 } as never)
   await open('notes')

@@ -1,12 +1,13 @@
 import { envConfig } from '#shared/env-config.ts'
-import type { MenuItem } from '#shell/host'
+import type { MenuItem, ShellWindow } from '#shell/host'
 import { log } from '../log/loggers.ts'
 import type { Main } from '../main.ts'
+import { openModalPreference } from '../preference/index.ts'
 import { APP_NAME } from '../start/app-name.ts'
 
 const SEPARATOR: MenuItem = { type: 'separator' }
 
-/** Entries that open windows come with their windows. */
+/** As the settings are now; its keys work in every window. */
 export function buildMenu(main: Main, platform: string = process.platform): readonly MenuItem[] {
   const items = platform === 'darwin' ? menuBar(main) : trayMenu(main)
   main.shell.dialogs.setApplicationMenu(items)
@@ -15,32 +16,70 @@ export function buildMenu(main: Main, platform: string = process.platform): read
 
 /** Without a tray icon, the title areas of the login and the main window open its menu. */
 export function setUpMenu(main: Main): void {
-  const items = buildMenu(main)
+  buildMenu(main)
   const { shell, applicationManager } = main
   if (shell.abilities.trayIcon) return
   shell.windows.on('opened', window => {
     window.on('title-menu', at => {
       if (!applicationManager.windows.some(managed => managed.window === window)) return
-      shell.dialogs.popupMenu(items, window, at).catch(error => log.error('[Menu] can not be shown', error))
+      shell.dialogs
+        .popupMenu(buildMenu(main), window, at)
+        .catch(error => log.error('[Menu] can not be shown', error))
     })
   })
 }
 
-function trayMenu({ applicationManager, quit }: Main): readonly MenuItem[] {
+function trayMenu(main: Main): readonly MenuItem[] {
+  const { applicationManager, quit } = main
   return [
     { label: `打开${APP_NAME}`, click: () => void applicationManager.reshowWin() },
     SEPARATOR,
+    { label: '设置', click: () => openPreference(main, 'setting') },
+    ...debugGroup(main),
     { label: '退出', click: () => void quit() },
   ]
 }
 
+function openPreference(main: Main, tab: string): void {
+  openModalPreference(main, { query: { tab } }).catch(error => log.error('[Menu] no settings', error))
+}
+
+/** For those who look for a fault in the client. */
+function debugGroup({ stores, applicationManager, windowManager, shell }: Main): readonly MenuItem[] {
+  if (!stores.checkUserDebugMode()) return []
+  const current = () => applicationManager.getCurWin()?.window
+  const children = () => windowManager.getAllChildWin().map(({ win }) => win)
+  const tools = (label: string, windows: () => readonly (ShellWindow | undefined)[]): MenuItem => ({
+    label: `开发者工具(${label})`,
+    click() {
+      for (const window of windows()) {
+        window?.openDevTools().catch(error => log.error('[Menu] no developer tools', error))
+      }
+    },
+  })
+  return [
+    tools('主窗口', () => [current()]),
+    tools('独立窗口', children),
+    tools('子页面', () =>
+      shell.windows.all().filter(window => window !== current() && !children().includes(window)),
+    ),
+  ]
+}
+
 /** Editing and its keys are the browser's own. */
-function menuBar({ shell, quit }: Main): readonly MenuItem[] {
+function menuBar(main: Main): readonly MenuItem[] {
+  const { shell, quit } = main
   const { windows, system } = shell
   return [
     {
       label: APP_NAME,
-      submenu: [{ label: `退出${APP_NAME}`, accelerator: 'Command+Q', click: () => void quit() }],
+      submenu: [
+        { label: `关于${APP_NAME}`, click: () => openPreference(main, 'about') },
+        SEPARATOR,
+        { label: '偏好设置', click: () => openPreference(main, 'setting') },
+        SEPARATOR,
+        { label: `退出${APP_NAME}`, accelerator: 'Command+Q', click: () => void quit() },
+      ],
     },
     {
       label: '窗口',
@@ -58,7 +97,10 @@ function menuBar({ shell, quit }: Main): readonly MenuItem[] {
     },
     {
       label: '帮助',
-      submenu: [{ label: `${APP_NAME}帮助`, click: () => void system.openExternal(envConfig.cloudPanUrl) }],
+      submenu: [
+        { label: `${APP_NAME}帮助`, click: () => void system.openExternal(envConfig.cloudPanUrl) },
+        ...debugGroup(main),
+      ],
     },
   ]
 }

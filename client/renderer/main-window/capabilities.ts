@@ -2,7 +2,14 @@ import { archives } from './archives/index.ts'
 import type { Capability } from './capability.ts'
 import { cashier } from './cashier/index.ts'
 import { recycleBin } from './recycle/index.ts'
+import { settings } from './settings/index.ts'
 import { sharing } from './sharing/index.ts'
 
 /** All that the window can do beside the drive's lists and the transfers: a line each. */
-export const allCapabilities: readonly Capability[] = [recycleBin, sharing, archives, cashier]
+export const allCapabilities: readonly Capability[] = Object.values({
+  recycleBin,
+  sharing,
+  archives,
+  cashier,
+  settings,
+})

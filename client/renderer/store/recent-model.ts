@@ -1,4 +1,4 @@
-import type { UserPreference } from '#shared/user-preference.ts'
+import { type UploadPosition, uploadPositionOf } from '#shared/user-preference.ts'
 import type { DriveFile } from '../api/drive-file.ts'
 import { getFilePathList } from '../api/files.ts'
 import { getRecentDirs, getSeriesDetail, getSeriesList, type Series } from '../api/recent.ts'
@@ -65,8 +65,8 @@ const toSeriesFileItems = (list: readonly DriveFile[]): SeriesCard[] =>
   }))
 
 /** The folder that the user has chosen for his uploads. */
-function ownPath(position: Partial<UserPreference['uploadPosition']> = {}): string[] {
-  const steps = (position.enable ? position.where : undefined)?.filter(({ fid }) => fid !== '0') ?? []
+function ownPath(position: UploadPosition): string[] {
+  const steps = (position.enable ? position.where : []).filter(({ fid }) => fid !== '0')
   return steps.length > 0 ? [steps.map(({ name }) => `/${name}`).join('')] : []
 }
 
@@ -123,7 +123,8 @@ export const recentModel = defineModel({
       async loadRecentDirs(): Promise<void> {
         const asked = ++dirsAsked
         recent.changeDirs({ loading: true })
-        const file_path = [...new Set([...PINNED_PATHS, ...ownPath(getState().preference.uploadPosition)])]
+        const { preference, user } = getState()
+        const file_path = [...new Set([...PINNED_PATHS, ...ownPath(uploadPositionOf(preference, user.uid))])]
         try {
           const [dirs, pinned] = await Promise.all([getRecentDirs(), getFilePathList({ file_path })])
           if (asked !== dirsAsked) return

@@ -1,6 +1,7 @@
 import type { OpenDialogRequest } from '#shared/bridge-methods.ts'
 import type { DownloadInfo } from '#shared/transfers/commands.ts'
 import { checkUploadPosition } from '#shared/transfers/upload-position.ts'
+import { uploadPositionOf } from '#shared/user-preference.ts'
 import { openPayPanel } from '../../controls/members/open-pay-panel.ts'
 import { bridge } from '../../foundation/bridge.ts'
 import { safeFiles } from '../../foundation/files.ts'
@@ -43,7 +44,8 @@ const NOTHING = {}
 const DONE = [null, NOTHING] as const
 
 async function targetOf({ pFid, isDefault }: UploadTarget): Promise<string> {
-  const { enable, where } = store.getState().preference.uploadPosition
+  const { preference, user } = store.getState()
+  const { enable, where } = uploadPositionOf(preference, user.uid)
   const last = where.at(-1)
   return enable && isDefault && last && (await checkUploadPosition(where)) ? last.fid : pFid
 }

@@ -1,6 +1,7 @@
 import { useEffect, useRef, useState } from 'react'
 import { appQuenta } from '#shared/tracking/index.ts'
 import { checkUploadPosition } from '#shared/transfers/upload-position.ts'
+import { uploadPositionOf } from '#shared/user-preference.ts'
 import { TaskNameIcon } from '../../controls/files/task-icon.tsx'
 import { safeFiles } from '../../foundation/files.ts'
 import type { DialogProps } from '../../modals/dialog.ts'
@@ -27,7 +28,7 @@ interface UploadModalProps extends DialogProps {
 /** Asks before files go up that came without the upload buttons, and says where they will be. */
 export function UploadModal({ visible, close, title = '文件上传', uploadData }: UploadModalProps) {
   const { filePaths = [], pFid = '0', isDefault = false, fullPath = '', source } = uploadData ?? {}
-  const { enable, where } = useSelector(state => state.preference.uploadPosition)
+  const { enable, where } = useSelector(state => uploadPositionOf(state.preference, state.user.uid))
   const isStillThere = useStillThere(where, visible)
   const isFolder = useIsFolder(filePaths[0])
   const [chosen, setChosen] = useState<Folder>()

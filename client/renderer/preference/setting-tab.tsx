@@ -1,0 +1,33 @@
+import { useEffect } from 'react'
+import { appQuenta } from '#shared/tracking/index.ts'
+import { OptionItem } from './option-item.tsx'
+import { type Option, SETTING_ROWS } from './setting-rows.tsx'
+import { changePreference, store, useSelector } from './store.ts'
+
+export function SettingTab() {
+  useEffect(() => appQuenta.exposure('sepup_unction_settings', { c: 'function', d: 'sepup' }), [])
+  return SETTING_ROWS.map(({ label, Content, options }) => (
+    <section key={label} className="setting-row" aria-label={label}>
+      <h2>{label}</h2>
+      <div className="setting-controls">
+        {Content && <Content />}
+        {options
+          ?.filter(({ isListed }) => isListed?.() ?? true)
+          .map(option => (
+            <Switch key={option.label} {...option} />
+          ))}
+      </div>
+    </section>
+  ))
+}
+
+function Switch({ label, isOn, turn, click }: Option) {
+  const checked = useSelector(state => isOn(state.preference))
+  function toggle() {
+    // A click may come before the last one is drawn.
+    const on = !isOn(store.getState().preference)
+    changePreference(turn(on))
+    if (click) appQuenta.click(click, { c: 'function', d: 'sepup', status: on ? 'on' : 'off' })
+  }
+  return <OptionItem label={label} checked={checked} onClick={toggle} />
+}

@@ -1,0 +1,19 @@
+import type { ComponentType } from 'react'
+import { AboutTab } from './about-tab.tsx'
+import { SettingTab } from './setting-tab.tsx'
+import type { PreferenceState } from './store.ts'
+
+export interface Tab {
+  /** By which others open the window at this tab. */
+  readonly key: string
+  readonly title: string
+  readonly Component: ComponentType
+  readonly isListed?: (state: PreferenceState) => boolean
+  readonly onClick?: () => void
+}
+
+/** The first one is shown unless the window is opened at another. */
+export const TABS: readonly Tab[] = [
+  { key: 'setting', title: '功能设置', Component: SettingTab },
+  { key: 'about', title: '关于', Component: AboutTab },
+]
