@@ -100,6 +100,7 @@ async function down(fid: string, name: string, size: number | undefined): Promis
     onProgress: ({ progress }: { progress: number }) => void seen.push(progress),
     onBytes: () => {},
     onTempFile: async () => {},
+    onFinalPath: async () => {},
     renewLink: async () => ({ url }),
   }
   const [error, result] = await threads.download({ ...job, requestType: 'sorlix' }, hooks, never).outcome

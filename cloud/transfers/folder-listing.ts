@@ -3,6 +3,7 @@ import { Refusal } from '../core/answers.ts'
 import type { Cloud } from '../core/cloud.ts'
 import { listField, textField } from '../core/fields.ts'
 import type { Files } from '../files/index.ts'
+import { numberedName } from '../files/names.ts'
 
 const KIND = 'download_list'
 /** Other requests get their turn after so many entries. */
@@ -60,9 +61,11 @@ export function registerFolderListing(cloud: Cloud, { tree }: Files): void {
     let seen = 0
     for (const { fid, path } of folders) {
       const items: string[] = []
-      for (const child of tree.children(uid, fid)) {
+      const children = tree.children(uid, fid)
+      const taken = new Set(children.map(child => child.file_name))
+      for (const child of children) {
         if (child.file_type === 1) items.push(`${child.fid}-1`)
-        else folders.push({ fid: child.fid, path: `${path}/${plain(child.file_name)}` })
+        else folders.push({ fid: child.fid, path: `${path}/${plain(child.file_name, taken)}` })
         if (++seen % AT_ONCE === 0) await breathe()
       }
       if (items.length > 0) records.push(`${path}:${items}`)
@@ -70,7 +73,12 @@ export function registerFolderListing(cloud: Cloud, { tree }: Files): void {
   }
 }
 
-/** Clients split the list at every ";". */
-function plain(name: string): string {
-  return name.replaceAll(';', '_')
+/** Clients split the list at every ";". Without it a folder must not seem to be the one beside it. */
+function plain(name: string, taken = new Set<string>()): string {
+  if (!name.includes(';')) return name
+  const clean = name.replaceAll(';', '_')
+  let free = clean
+  for (let number = 1; taken.has(free); number++) free = numberedName(clean, number, true)
+  taken.add(free)
+  return free
 }

@@ -61,6 +61,9 @@ export interface TaskRecord {
   readonly workingNum?: number
   readonly pauseNum?: number
   readonly errorNum?: number
+  /** Temporary files and the like, which are left out of an upload: how many, and the first of them. */
+  readonly ignoredNum?: number
+  readonly ignoredNames?: readonly string[]
 }
 
 export interface TaskError {

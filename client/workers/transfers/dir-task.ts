@@ -167,9 +167,22 @@ export abstract class DirTask extends BaseTask {
       const errorInfo = task.errorInfo && toTaskError(task.errorInfo)
       void database.moveChild({ ...task.serialize(), failTimes, errorInfo }, ChildList.failed)
       this.context.tell({ name: 'error', tasks: [task.toRecord()] })
+      if (task.errorInfo) void this.stopFor(task.errorInfo)
       task.destroy()
     }
     this.emit('stage')
+  }
+
+  /** Ends with the first failure that all others would share. */
+  private async stopFor(error: BizError): Promise<void> {
+    const cause = await this.findCommonCause(error)
+    if (!cause || !WORKING_STATUSES.includes(this.status)) return
+    this.pause()
+    this.errorTask(cause)
+  }
+
+  protected async findCommonCause(_error: BizError): Promise<BizError | undefined> {
+    return undefined
   }
 
   /** Stores the children whose progress must not get lost. */

@@ -2,7 +2,15 @@ import { createHash, hash } from 'node:crypto'
 import { workerData } from 'node:worker_threads'
 import { BizError } from '#shared/errors/biz-error.ts'
 import { type NetworkHandover, openThreadClients } from '#shell/threads'
-import { fetchRange, fetchSmall, finishDownload, prepareDownload, probeLink } from './download-work.ts'
+import {
+  fetchRange,
+  fetchSmall,
+  findFreePath,
+  finishDownload,
+  moveTo,
+  prepareDownload,
+  probeLink,
+} from './download-work.ts'
 import { checkUnchanged, openFilePort, readPieces, withBuffer, withFile } from './local-file.ts'
 import type { ByteOrders } from './orders.ts'
 import { openRequestPaths, textOf } from './request-paths.ts'
@@ -25,7 +33,9 @@ serveOrders<ByteOrders>(
     fetch: (order, work) => fetchRange(port, paths, order, work),
     fetchSmall: (order, work) => fetchSmall(port, paths, order, work),
     prepare: order => prepareDownload(port, order),
-    finish: order => finishDownload(order),
+    finish: order => finishDownload(port, order),
+    findFreePath: order => findFreePath(order),
+    moveTo: order => moveTo(order),
     probe: (order, { signal }) => probeLink(paths, order, signal),
 
     sendPart: ({ file, start, end, requestType, ...request }, { signal, tell }) =>

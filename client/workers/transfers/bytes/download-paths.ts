@@ -1,4 +1,4 @@
-import { unlink } from 'node:fs/promises'
+import { stat, unlink } from 'node:fs/promises'
 import { basename, dirname, join } from 'node:path'
 import { appendNameSuffix } from '#shared/paths.ts'
 
@@ -27,12 +27,21 @@ export function geneTempDownloadPath(path: string, taskId: string): string {
   return join(dirname(path), `${cut(basename(path), room)}-${suffix}${EXTENSION}`)
 }
 
-/** Deletes the unfinished file of a task. Call it when the attempt is closed. False when it could not be deleted. */
-export async function removeTempSavePath(path: string, taskId: string): Promise<boolean> {
+/**
+ * Deletes the unfinished file of a task, and the empty one that keeps its name free. Call it when the attempt is closed.
+ * False when it could not be deleted.
+ */
+export async function removeTempSavePath(
+  path: string,
+  taskId: string,
+  placeholder?: string,
+): Promise<boolean> {
   if (!path || !taskId) {
     console.warn('参数不正确 oriFilePath', path, taskId)
     return true
   }
+  const isEmpty = placeholder && (await stat(placeholder).catch(() => undefined))?.size === 0
+  if (isEmpty) await removeFile(placeholder, '移除临时下载文件[%s]')
   return removeFile(geneTempDownloadPath(path, taskId), '移除临时下载文件[%s]')
 }
 

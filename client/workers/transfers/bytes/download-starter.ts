@@ -44,7 +44,7 @@ export class DownloadStarter {
   private renewal: Promise<void> | undefined
   private tempFile: FileIdentity | undefined
   private tempFileStored: Promise<void> | undefined
-  private finishedAs: string | undefined
+  private finishedAs: string | null | undefined
   private wasStarted: boolean
   private restarted = false
   private lastReport = 0
@@ -82,7 +82,19 @@ export class DownloadStarter {
     if (this.finishedAs) return { path: this.finishedAs, size }
     // A client that is killed after the next step looks for this very file.
     await this.tempFileStored
-    return { path: await this.scope.run(this.threads, 'finish', { tempPath, path: job.path, size }), size }
+    const path = await this.scope.run(this.threads, 'finish', { tempPath, path: job.path, size })
+    return { path: path ?? (await this.moveWithoutLinks()), size }
+  }
+
+  private async moveWithoutLinks(): Promise<string> {
+    const { tempPath, job } = this
+    for (let known = job.finalPath; ; known = undefined) {
+      const path = known ?? (await this.scope.run(this.threads, 'findFreePath', { path: job.path }))
+      if (!known) await this.hooks.onFinalPath(path)
+      if (this.scope.signal.aborted) throw cancelled()
+      const isOwn = known !== undefined
+      if (await this.scope.run(this.threads, 'moveTo', { tempPath, path, isOwn })) return path
+    }
   }
 
   private async fetchAll(): Promise<void> {
@@ -106,8 +118,8 @@ export class DownloadStarter {
     const { fileSize } = partition
     const block = partition.nextPart() ?? { start: 0, end: fileSize, received: fileSize, status: 'RUNNING' }
     return this.fetchBlock(partition, block, async (rest, told) => {
-      const { taskId, path } = this.job
-      const order = { ...rest, taskId, path, wasStarted: this.wasStarted }
+      const { taskId, path, folder, finalPath } = this.job
+      const order = { ...rest, taskId, path, folder, finalPath, wasStarted: this.wasStarted }
       this.wasStarted = true
       try {
         const state = await this.scope.run(this.threads, 'fetchSmall', order, { onEvent: told })
@@ -190,7 +202,8 @@ export class DownloadStarter {
   private preparation(): PrepareOrder {
     const { tempPath, job, tempFile, partition } = this
     const { fileSize, reach } = partition
-    return { tempPath, path: job.path, keep: reach, fileSize, ...(tempFile && { known: tempFile }) }
+    const { path, folder, finalPath } = job
+    return { tempPath, path, folder, finalPath, keep: reach, fileSize, ...(tempFile && { known: tempFile }) }
   }
 
   private async takeFile({ file, finishedAs }: Prepared): Promise<void> {

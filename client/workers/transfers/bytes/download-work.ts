@@ -1,10 +1,11 @@
-import { hash } from 'node:crypto'
+import { hash, randomUUID } from 'node:crypto'
 import { type BigIntStats, linkSync, unlinkSync, utimesSync } from 'node:fs'
-import { mkdir, readdir, stat, unlink } from 'node:fs/promises'
+import { mkdir, open, readdir, rename, stat, unlink } from 'node:fs/promises'
 import { dirname, join, parse } from 'node:path'
 import { BizError } from '#shared/errors/biz-error.ts'
 import { SafeFiles } from '#shared/safe-files.ts'
 import { fileOperations } from '#shell/threads'
+import { type ChosenFolder, checkChosenFolder } from './chosen-folder.ts'
 import { closing, FileWriter, withBuffer, withFile } from './local-file.ts'
 import type {
   ByteOrders,
@@ -25,18 +26,22 @@ type Paths = Record<RequestType, SendTransfer>
 const REPORT_MS = 100
 const NO_CACHE = 'no-store, no-cache, must-revalidate, proxy-revalidate, max-age=0'
 const WHERE = 'downloadAtomicity'
+/** What systems say when a disk knows no hard links. */
+const NO_LINKS: readonly unknown[] = ['EPERM', 'ENOTSUP', 'EOPNOTSUPP', 'ENOSYS', 'EINVAL', 'EISDIR']
 
 const files = new SafeFiles(fileOperations)
 
 /** Makes the temporary file of a big download, or finds the one of an earlier attempt. */
 export async function prepareDownload(port: FilePort, order: PrepareOrder): Promise<Prepared> {
-  const { tempPath, path, known, keep, fileSize } = order
+  const { tempPath, path, folder, finalPath, known, keep, fileSize } = order
   const existing = await openExisting(port, tempPath)
   if (!existing && known) {
-    const finishedAs = await findFinished(path, fileSize, state => isSame(identityOf(state), known))
+    const finishedAs =
+      (await findAt(finalPath, fileSize)) ??
+      (await findFinished(path, fileSize, state => isSame(identityOf(state), known)))
     if (finishedAs) return { file: known, finishedAs }
   }
-  const file = existing ?? (await create(port, tempPath, keep))
+  const file = existing ?? (await create(port, tempPath, keep, folder))
   return closing(file, async () => {
     const state = await local('stat', file.stat({ bigint: true }))
     const identity = identityOf(state)
@@ -64,19 +69,16 @@ export async function fetchSmall(
   paths: Paths,
   order: FetchSmallOrder,
   work: Work<FetchState>,
-): Promise<FetchState & { path: string }> {
-  const { tempPath, path, from, fileSize, version, taskId, wasStarted } = order
+): Promise<FetchState & { path: string | null }> {
+  const { tempPath, path, folder, finalPath, from, fileSize, version, taskId, wasStarted } = order
   const mark = markOf(taskId)
   const existing = wasStarted ? await openExisting(port, tempPath) : undefined
   if (!existing && wasStarted) {
-    const found = await findFinished(
-      path,
-      fileSize,
-      ({ mtimeNs }) => Number((mtimeNs / 1000n) % 1_000_000n) === mark,
-    )
+    const isMarked = ({ mtimeNs }: BigIntStats) => Number((mtimeNs / 1000n) % 1_000_000n) === mark
+    const found = (await findAt(finalPath, fileSize)) ?? (await findFinished(path, fileSize, isMarked))
     if (found) return { received: fileSize - from, fileSize, version, path: found }
   }
-  const file = existing ?? (await create(port, tempPath, from))
+  const file = existing ?? (await create(port, tempPath, from, folder))
   let secondName: string | undefined
   const state = await closing(file, async () => {
     if (existing) {
@@ -91,8 +93,8 @@ export async function fetchSmall(
   })
   if (secondName) return { ...state, path: secondName }
   // The client may end before it can remember the name: then the file is known by this time.
-  setTime(tempPath, Math.floor(Date.now() / 1000) + (mark + 0.5) / 1e6)
-  return { ...state, path: moveAtOnce(tempPath, path) ? path : await moveTempToFinal(tempPath, path) }
+  setTime(tempPath, Math.floor(Date.now() / 1000) + (port.isSimple ? 0 : (mark + 0.5) / 1e6))
+  return { ...state, path: moveAtOnce(port, tempPath, path) ? path : await moveByLink(port, tempPath, path) }
 }
 
 async function receive(
@@ -164,13 +166,12 @@ export async function probeLink(
   return { fileSize: Number(length), version: versionOf(answer, Number(length)) }
 }
 
-export async function finishDownload({
-  tempPath,
-  path,
-  size,
-}: ByteOrders['finish']['args']): Promise<string> {
+export async function finishDownload(
+  port: FilePort,
+  { tempPath, path, size }: ByteOrders['finish']['args'],
+): Promise<string | null> {
   const { size: length } = await local('stat', stat(tempPath))
-  if (length === size) return moveTempToFinal(tempPath, path)
+  if (length === size) return moveByLink(port, tempPath, path)
   throw new BizError({ code: 'SIZE_MISMATCH', where: tempPath, message: `${length} of ${size} bytes` })
 }
 
@@ -182,7 +183,8 @@ function setTime(path: string, time: number): void {
 }
 
 /** The first step of the way below, without waiting for other threads: that takes longer than a small file. */
-function moveAtOnce(tempPath: string, path: string): boolean {
+function moveAtOnce(port: FilePort, tempPath: string, path: string): boolean {
+  if (port.isSimple) return false
   try {
     linkSync(tempPath, path)
   } catch {
@@ -195,6 +197,50 @@ function moveAtOnce(tempPath: string, path: string): boolean {
     unlinkSync(path)
     return false
   }
+}
+
+/** Null: this disk has no hard links. */
+async function moveByLink(port: FilePort, tempPath: string, path: string): Promise<string | null> {
+  return !port.isSimple && hasLinks(tempPath) ? moveTempToFinal(tempPath, path) : null
+}
+
+function hasLinks(tempPath: string): boolean {
+  const probe = `${dirname(tempPath)}/.${randomUUID()}`
+  try {
+    linkSync(tempPath, probe)
+    unlinkSync(probe)
+    return true
+  } catch (error) {
+    return !NO_LINKS.includes((error as NodeJS.ErrnoException).code)
+  }
+}
+
+/** The name that a file gets where no link can take it. */
+export async function findFreePath({ path }: { path: string }): Promise<string> {
+  const { dir, name, ext } = parse(path)
+  for (let number = 0; ; number++) {
+    const free = number === 0 ? path : join(dir, `${name}(${number})${ext}`)
+    const state = await stat(free).catch(error => error as NodeJS.ErrnoException)
+    if (isMissing(state)) return free
+  }
+}
+
+export async function moveTo({ tempPath, path, isOwn }: ByteOrders['moveTo']['args']): Promise<boolean> {
+  try {
+    // Only one can create it, and the file then replaces it.
+    await (await open(path, 'wx')).close()
+  } catch (error) {
+    if ((error as NodeJS.ErrnoException).code !== 'EEXIST')
+      throw ioError(error as NodeJS.ErrnoException, 'open')
+    if (!isOwn || !(await findAt(path, 0))) return false
+  }
+  await local('rename', rename(tempPath, path))
+  return true
+}
+
+async function findAt(path: string | undefined, size: number): Promise<string | undefined> {
+  const state = path ? await stat(path).catch(() => undefined) : undefined
+  return state?.isFile() && state.size === size ? path : undefined
 }
 
 async function moveTempToFinal(tempPath: string, path: string): Promise<string> {
@@ -253,13 +299,32 @@ async function openExisting(port: FilePort, path: string): Promise<PortFile | un
 }
 
 /** `needed`: bytes that an earlier attempt has written, and that can't be in a new file. */
-async function create(port: FilePort, path: string, needed: number): Promise<PortFile> {
+async function create(
+  port: FilePort,
+  path: string,
+  needed: number,
+  folder: ChosenFolder | undefined,
+): Promise<PortFile> {
   if (needed > 0) throw lost(path)
+  const file = await openNew(port, path, folder)
+  try {
+    // Only now: an open file keeps its disk where it is.
+    if (folder) checkChosenFolder(folder)
+    return file
+  } catch (error) {
+    await file.close()
+    await unlink(path)
+    throw error
+  }
+}
+
+async function openNew(port: FilePort, path: string, folder: ChosenFolder | undefined): Promise<PortFile> {
   try {
     return await port.open(path, 'w+')
   } catch (error) {
     if (!isMissing(error)) throw ioError(error as NodeJS.ErrnoException, 'open')
   }
+  if (folder) checkChosenFolder(folder)
   await local('mkdir', mkdir(dirname(path), { recursive: true }))
   return local('open', port.open(path, 'w+'))
 }

@@ -87,6 +87,8 @@ function serve(length: number, seed = 'first'): Buffer {
 class Task {
   checkpoint: DownloadCheckpoint | undefined
   tempFile: FileIdentity | undefined
+  finalPath: string | undefined
+  onFinalPath = async () => {}
   wasStarted = false
   restarts = 0
   renewals = 0
@@ -99,7 +101,7 @@ class Task {
   }
 
   start(signal = new AbortController().signal, by = threads): Attempt<DownloadResult> {
-    const { checkpoint, tempFile, wasStarted, path } = this
+    const { checkpoint, tempFile, finalPath, wasStarted, path } = this
     this.wasStarted = true
     const job: DownloadJob = {
       ...{
@@ -110,7 +112,7 @@ class Task {
         linkMarginMinutes: 30,
         requestType: 'sorlix',
       },
-      ...{ wasStarted, ...(checkpoint && { checkpoint }), ...(tempFile && { tempFile }) },
+      ...{ wasStarted, ...(checkpoint && { checkpoint }), ...(tempFile && { tempFile }), finalPath },
       ...this.job,
     }
     return by.download(
@@ -124,6 +126,10 @@ class Task {
         onBytes: () => {},
         onTempFile: async file => {
           this.tempFile = file
+        },
+        onFinalPath: async path => {
+          this.finalPath = path
+          await this.onFinalPath()
         },
         renewLink: async () => {
           this.renewals++
@@ -165,8 +171,8 @@ function received({ beginPos, partitionBlocks }: DownloadCheckpoint): number {
   return partitionBlocks.reduce((sum, block) => sum + block.received, beginPos)
 }
 
-async function expectWhole(task: Task, name = 'film.mp4'): Promise<void> {
-  const attempt = task.start()
+async function expectWhole(task: Task, name = 'film.mp4', by = threads): Promise<void> {
+  const attempt = task.start(undefined, by)
   const outcome = await attempt.outcome
   const { bytes } = service
   expect(outcome).toEqual([null, { path: join(folder, name), size: bytes.length }])
@@ -331,6 +337,44 @@ describe.each(sizes)('a $kind file', ({ length, part }) => {
     }
     await expectWhole(task)
     expect(task.renewals).toBeGreaterThan(0)
+  })
+})
+
+describe('a disk without hard links', () => {
+  const filePort = { module: new URL('./test-simple-disk.ts', import.meta.url).href }
+  const simple = openByteThreads({ network: { network: {}, cookies: [] }, filePort })
+  afterAll(() => simple.close())
+
+  it.each([
+    { when: 'before it took the name', leave: () => {} },
+    { when: 'when it had taken the name', leave: (path: string) => writeFileSync(path, '') },
+    {
+      when: 'right after the last step',
+      leave: (path: string, temp: string) => renameSync(temp, path),
+    },
+  ])('has the file once, and fetches it once, when the client ended $when', async ({ leave }) => {
+    for (const { length } of sizes) {
+      serve(length, `simple ${length}`)
+      writeFileSync(join(folder, 'film.mp4'), '')
+      const task = new Task({ taskId: `a-b-${length}` })
+      const kill = new AbortController()
+      task.onFinalPath = () => {
+        kill.abort()
+        return new Promise(() => {})
+      }
+      const attempt = task.start(kill.signal, simple)
+      expect(await attempt.outcome).toMatchObject([{ code: 'CANCEL' }])
+      await attempt.closed
+      leave(task.finalPath!, geneTempDownloadPath(task.path, `a-b-${length}`))
+      task.onFinalPath = async () => {}
+      // The numbers of such a disk's files are new whenever it is plugged in.
+      task.tempFile &&= { dev: '0', ino: '0' }
+      service.ranges = []
+      await expectWhole(task, 'film(1).mp4', simple)
+      expect(service.ranges).toEqual([])
+      expect(readdirSync(folder).sort()).toEqual(['film(1).mp4', 'film.mp4'])
+      rmSync(join(folder, 'film(1).mp4'))
+    }
   })
 })
 

@@ -1,4 +1,4 @@
-import { closeSync, fstatSync, ftruncateSync, openSync, readSync, writeSync } from 'node:fs'
+import { closeSync, constants, fstatSync, ftruncateSync, openSync, readSync, writeSync } from 'node:fs'
 import { fileChanged, local } from './transfer-errors.ts'
 import type { FilePort, FilePortSource, LocalFile, PortFile } from './types.ts'
 
@@ -20,6 +20,13 @@ export async function withBuffer<T>(bytes: number, work: (buffer: Buffer) => Pro
   return result
 }
 
+/** What was a file may be a pipe by now, and opening one waits for its writer: for ever, and with the whole thread. */
+export const READ_AT_ONCE = constants.O_RDONLY | (constants.O_NONBLOCK ?? 0)
+
+export function noFile(path: string): NodeJS.ErrnoException {
+  return Object.assign(new Error(`${path} is no file`), { code: 'EINVAL' })
+}
+
 export async function openFilePort(source: FilePortSource | undefined): Promise<FilePort> {
   return source ? (await import(source.module)).openFilePort(source.data) : { open: openDirectly }
 }
@@ -29,7 +36,11 @@ export async function openFilePort(source: FilePortSource | undefined): Promise<
  * and back takes four times as long, and far longer while the processor is busy.
  */
 async function openDirectly(path: string, flags: string): Promise<PortFile> {
-  const fd = openSync(path, flags)
+  const fd = openSync(path, flags === 'r' ? READ_AT_ONCE : flags)
+  if (flags === 'r' && !fstatSync(fd).isFile()) {
+    closeSync(fd)
+    throw noFile(path)
+  }
   return {
     read: async (...place) => ({ bytesRead: readSync(fd, ...place) }),
     write: async (...place) => ({ bytesWritten: writeSync(fd, ...place) }),

@@ -1,3 +1,4 @@
+import type { ChosenFolder } from './chosen-folder.ts'
 import type { FileHashes, FileIdentity, LocalFile, RequestType } from './types.ts'
 
 /** What a byte thread does when asked. It answers an order when everything that the order had opened is closed. */
@@ -5,10 +6,13 @@ export interface ByteOrders {
   /** Fetches a range into the temporary file. */
   fetch: { args: FetchOrder; event: FetchState; result: FetchState }
   /** All steps for a small file at once: waking a thread costs more than the file. */
-  fetchSmall: { args: FetchSmallOrder; event: FetchState; result: FetchState & { path: string } }
+  fetchSmall: { args: FetchSmallOrder; event: FetchState; result: FetchState & { path: string | null } }
   prepare: { args: PrepareOrder; event: never; result: Prepared }
-  /** Gives the complete file its final name. */
-  finish: { args: { tempPath: string; path: string; size: number }; event: never; result: string }
+  /** Gives the complete file its final name. Null: this disk has no hard links, and the next two do it. */
+  finish: { args: { tempPath: string; path: string; size: number }; event: never; result: string | null }
+  findFreePath: { args: { path: string }; event: never; result: string }
+  /** `isOwn`: an empty file of that name is a placeholder from before. False: somebody else has taken it. */
+  moveTo: { args: { tempPath: string; path: string; isOwn: boolean }; event: never; result: boolean }
   /** Length and version of what a link leads to. */
   probe: { args: { url: string; requestType: RequestType }; event: never; result: RemoteFile }
   /** Sends a range of a local file as the body of a PUT. Events count the bytes read since the last one. */
@@ -40,6 +44,8 @@ export interface PrepareOrder {
   /** So long the file must be, or what an earlier attempt has written is lost; 0 begins anew. */
   readonly keep: number
   readonly fileSize: number
+  readonly folder: ChosenFolder | undefined
+  readonly finalPath: string | undefined
 }
 
 export interface Prepared {
@@ -63,6 +69,8 @@ export interface FetchOrder {
 export interface FetchSmallOrder extends FetchOrder {
   readonly taskId: string
   readonly path: string
+  readonly folder: ChosenFolder | undefined
+  readonly finalPath: string | undefined
   /** Look for what earlier attempts have left. */
   readonly wasStarted: boolean
 }

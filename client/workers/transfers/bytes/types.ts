@@ -1,6 +1,7 @@
 import type { BizError } from '#shared/errors/biz-error.ts'
 import type { ResultPair } from '#shared/request/index.ts'
 import type { Cookie, NetworkHandover } from '#shell/threads'
+import type { ChosenFolder } from './chosen-folder.ts'
 
 /**
  * What the engine asks of the threads that move and hash bytes. The engine owns task, status, checkpoint, link and
@@ -37,6 +38,8 @@ export interface FilePortSource {
 export interface FilePort {
   /** `flags` as Node.js has them. */
   open(path: string, flags: string): Promise<PortFile>
+  /** For tests: the disk knows no hard links and keeps whole seconds only. */
+  readonly isSimple?: boolean
 }
 
 /** The part of Node.js's FileHandle that transfers use; one fits as it is. */
@@ -110,6 +113,10 @@ export interface DownloadJob {
    * or one of its numbered names, that attempt had moved it before it could say so: the download is complete.
    */
   readonly tempFile?: FileIdentity
+  /** Folders below it are made when they are missing, this one never. */
+  readonly folder?: ChosenFolder | undefined
+  /** What `onFinalPath` told of an earlier attempt. */
+  readonly finalPath?: string | undefined
   /** An earlier attempt may have run, so that its file may be there, complete or not. */
   readonly wasStarted?: boolean
 }
@@ -133,6 +140,11 @@ export interface DownloadHooks {
    * resolved: the engine has stored the identity, and a client killed after the move finds its file again.
    */
   onTempFile(file: FileIdentity): Promise<void>
+  /**
+   * On disks without hard links the name is told before it is taken: a client that is killed there knows its own empty
+   * placeholder, and the complete file, by their path alone. Waited for like `onTempFile`.
+   */
+  onFinalPath(path: string): Promise<void>
   /** Asked once for all blocks that wait for it. `size`: how long the drive says the file is by now. */
   renewLink(): Promise<{ readonly url: string; readonly size?: number | undefined }>
 }

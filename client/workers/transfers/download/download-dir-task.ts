@@ -4,17 +4,20 @@ import { EDriveErrorCode, ETaskNodeType, ETaskStatus, ETaskType } from '#shared/
 import { BizError, EErrorLevel } from '#shared/errors/biz-error.ts'
 import { isInsideFolder } from '#shared/paths.ts'
 import type { TaskSource } from '../base-task.ts'
+import { type ChosenFolder, FOLDER_GONE, findChosenFolder } from '../bytes/chosen-folder.ts'
 import { removeFinalSavePath, removeTempSavePath } from '../bytes/download-paths.ts'
 import { DirTask } from '../dir-task.ts'
-import type { FileTask, TaskContext } from '../file-task.ts'
+import { codeOf, type FileTask, type TaskContext, toBizError } from '../file-task.ts'
 import { ChildList, type StoredTask } from '../task-database.ts'
 import { fetchFileInfo } from '../upload/upload-api.ts'
 import { fetchDownloadLinks, type LinkRecord, listDirDownload } from './download-api.ts'
-import { DownloadFileTask } from './download-file-task.ts'
-import { toLocalName } from './local-names.ts'
+import { DownloadFileTask, FOLDER_GONE_TIP } from './download-file-task.ts'
+import { LocalFolders, toLocalName } from './local-names.ts'
 
 /** The service gives so many links at a time. */
 const AMOUNT = 300
+/** Each further file would fail the same way. */
+const COMMON_CODES: readonly unknown[] = ['ENOSPC', 'EDQUOT', 'EROFS', FOLDER_GONE]
 
 /** A folder of the drive with everything in it. */
 export class DownloadDirTask extends DirTask {
@@ -22,6 +25,8 @@ export class DownloadDirTask extends DirTask {
   readonly dirFid: string
   /** The service has listed the folder; what has no link yet waits in the list "found". */
   private isListed: boolean
+  private readonly mountPoint: string | undefined
+  private folder: ChosenFolder | undefined
 
   constructor(record: TaskSource, context: TaskContext) {
     super(record, context, 'download')
@@ -30,11 +35,29 @@ export class DownloadDirTask extends DirTask {
     this.dirFid = record['dirFid'] || ''
     this.fid ||= this.dirFid
     this.isListed = record['isListed'] ?? false
+    this.mountPoint = record['mountPoint']
+  }
+
+  override async init(): Promise<void> {
+    this.setStatus(ETaskStatus.INIT)
+    try {
+      this.folder = await findChosenFolder(this.savePath, this.mountPoint)
+    } catch (error) {
+      if (this.status !== ETaskStatus.INIT) return
+      this.pause()
+      const about = { tips: FOLDER_GONE_TIP, level: EErrorLevel.Level1 }
+      return this.errorTask(Object.assign(toBizError(error), about))
+    }
+    for (const task of this.activeTasks.values()) {
+      if (task instanceof DownloadFileTask) task.folder = this.folder
+    }
+    // Paused meanwhile.
+    if (this.status === ETaskStatus.INIT) await super.init()
   }
 
   protected createTask(record: TaskSource): FileTask {
     return new DownloadFileTask(
-      { savePath: this.savePath, ...record, logParams: this.logParams },
+      { savePath: this.savePath, ...record, folder: this.folder, logParams: this.logParams },
       this.context,
     )
   }
@@ -46,7 +69,10 @@ export class DownloadDirTask extends DirTask {
       const files = await listDirDownload(this.dirFid, signal)
       if (signal.aborted) return
       this.isListed = true
-      const rows = files.map(file => ({ id: crypto.randomUUID(), ...file }))
+      const places = new LocalFolders()
+      const rows = files.map(file => {
+        return { id: crypto.randomUUID(), ...file, place: places.find(file.folder) }
+      })
       const found = database.addChildren(this.id, rows, ChildList.found)
       void database.putTask(this.kind, this.serialize())
       await found
@@ -74,9 +100,7 @@ export class DownloadDirTask extends DirTask {
     }
   }
 
-  private toChild({ id, fid, folder }: StoredTask, link: LinkRecord): StoredTask {
-    // The listing's paths begin with the downloaded folder, which may have another name on this disk.
-    const levels = String(folder).split('/').slice(1).map(toLocalName)
+  private toChild({ id, fid, folder, place }: StoredTask, link: LinkRecord): StoredTask {
     const name = toLocalName(link.file_name)
     return {
       id,
@@ -86,7 +110,7 @@ export class DownloadDirTask extends DirTask {
       fid,
       size: link.size,
       savePath: this.savePath,
-      path: join(this.path, ...levels, name),
+      path: join(this.path, String(place ?? new LocalFolders().find(String(folder))), name),
       initData: link,
       nodeType: ETaskNodeType.FILE,
       taskType: ETaskType.DOWNLOAD,
@@ -100,6 +124,10 @@ export class DownloadDirTask extends DirTask {
     void this.context.database.removeChildren(this.id, ChildList.found)
   }
 
+  protected override async findCommonCause(error: BizError): Promise<BizError | undefined> {
+    return COMMON_CODES.includes(codeOf(error)) ? error : undefined
+  }
+
   override async remove(from: 'running' | 'complete', removeLocal = false): Promise<void> {
     const written = removeLocal ? this.context.database.children(this.id, ChildList.end) : []
     await super.remove(from)
@@ -107,7 +135,7 @@ export class DownloadDirTask extends DirTask {
   }
 
   protected override forget(record: StoredTask): Promise<unknown> {
-    return removeTempSavePath(String(record['path']), record.id)
+    return removeTempSavePath(String(record['path']), record.id, record['finalPath'] as string | undefined)
   }
 
   /** Only what this task wrote, then the folders that are empty: others may have put files there. */
@@ -125,8 +153,8 @@ export class DownloadDirTask extends DirTask {
   }
 
   override serialize(): StoredTask {
-    const { savePath, dirFid, isListed } = this
-    return { ...super.serialize(), savePath, dirFid, isListed }
+    const { savePath, mountPoint, dirFid, isListed } = this
+    return { ...super.serialize(), savePath, mountPoint, dirFid, isListed }
   }
 }
 

@@ -7,6 +7,7 @@ import { type ResultPair, retryNTimes } from '#shared/request/index.ts'
 import type { TaskRecord } from '#shared/transfers/records.ts'
 import { renewShareDownload, type ShareSource } from '#shared/transfers/share-downloads.ts'
 import type { TaskSource } from '../base-task.ts'
+import { type ChosenFolder, FOLDER_GONE, findChosenFolder } from '../bytes/chosen-folder.ts'
 import { checkDownloadUrlExpired, removeFinalSavePath, removeTempSavePath } from '../bytes/download-paths.ts'
 import { PartitionDownload, survivingCheckpoint } from '../bytes/partition-download.ts'
 import type { DownloadCheckpoint, DownloadResult, FileIdentity } from '../bytes/types.ts'
@@ -17,7 +18,10 @@ import { flushPcAuth, getDownloadFileInfo, type LinkRecord } from './download-ap
 const MIB = 1024 * 1024
 const MOST_MARGIN_MINUTES = 30
 
+export const FOLDER_GONE_TIP = '下载目录不存在，请检查磁盘是否已连接'
+
 const LOCAL_TIPS: Readonly<Record<string, string>> = {
+  [FOLDER_GONE]: FOLDER_GONE_TIP,
   ENOSPC: '磁盘空间不足',
   ENOENT: '本地无法写入文件',
   UNKNOWN: '本地无法写入文件',
@@ -51,12 +55,20 @@ export class DownloadFileTask extends FileTask {
   /** The service said how long the file is; 0 alone may also mean that nobody knows. */
   private sizeKnown: boolean
   private wasStarted: boolean
+  /** Known to the folder task of a child. */
+  folder: ChosenFolder | undefined
+  /** Where it goes on a disk without hard links. */
+  private finalPath: string | undefined
+  private readonly mountPoint: string | undefined
 
   constructor(record: TaskSource, context: TaskContext) {
     super(record, context, 'download')
     this.taskType = ETaskType.DOWNLOAD
     this.speedInterval = 1000
     this.savePath = record['savePath'] || ''
+    this.folder = record['folder']
+    this.finalPath = record['finalPath']
+    this.mountPoint = record['mountPoint']
     this.checkpoint = record['checkpoint'] && survivingCheckpoint(record['checkpoint'])
     if (this.checkpoint && this.checkpoint !== record['checkpoint']) {
       const { progress, weakProgress } = new PartitionDownload(this.checkpoint.fileSize, this.checkpoint)
@@ -79,7 +91,8 @@ export class DownloadFileTask extends FileTask {
   async init(): Promise<void> {
     const signal = this.startRun()
     this.setStatus(ETaskStatus.INIT)
-    const refused = this.checkPath()
+    const refused = this.checkPath() ?? (await this.findFolder())
+    if (signal.aborted) return
     if (refused) return this.errorTask(refused)
     if (await this.fetchInitData(signal)) return
     if (!signal.aborted) this.setStatus(ETaskStatus.READY)
@@ -103,6 +116,7 @@ export class DownloadFileTask extends FileTask {
     this.initData = { format_type: this.formatType }
     this.checkpoint = undefined
     this.tempFile = undefined
+    this.finalPath = undefined
   }
 
   resume(): void {
@@ -114,7 +128,7 @@ export class DownloadFileTask extends FileTask {
     this.setStatus(ETaskStatus.CANCEL)
     this.cancel()
     await this.whenClosed()
-    if (!finished) await removeTempSavePath(this.path, this.id)
+    if (!finished) await removeTempSavePath(this.path, this.id, this.finalPath)
     else if (removeFinal) await removeFinalSavePath(this.path)
   }
 
@@ -129,6 +143,16 @@ export class DownloadFileTask extends FileTask {
       return new BizError({ code: 'PATH_OUTSIDE', where: this.name, tips: '本地无法写入文件', level })
     }
     return undefined
+  }
+
+  private async findFolder(): Promise<BizError | undefined> {
+    if (this.pid || !this.savePath) return undefined
+    try {
+      this.folder = await findChosenFolder(this.savePath, this.mountPoint)
+      return undefined
+    } catch (error) {
+      return Object.assign(toBizError(error), { tips: FOLDER_GONE_TIP, level: EErrorLevel.Level1 })
+    }
   }
 
   /** Minutes that a link must still last: a minute for each MiB. */
@@ -205,6 +229,8 @@ export class DownloadFileTask extends FileTask {
             {
               taskId: this.id,
               path: this.path,
+              folder: this.folder,
+              finalPath: this.finalPath,
               url,
               size: this.sizeKnown ? this.size : undefined,
               linkMarginMinutes: this.detectDownExpireMin,
@@ -230,6 +256,11 @@ export class DownloadFileTask extends FileTask {
                 // Stored late, a removed task would be there again at the next start.
                 if (signal.aborted) return
                 this.tempFile = file
+                await this.save()
+              },
+              onFinalPath: async path => {
+                if (signal.aborted) return
+                this.finalPath = path
                 await this.save()
               },
               renewLink: () => this.refreshInitDataHandler(signal),
@@ -268,9 +299,10 @@ export class DownloadFileTask extends FileTask {
   }
 
   override serialize(): StoredTask {
-    const { savePath, checkpoint, tempFile, dirFid, isShare, isFastShare, shareInfo, formatType } = this
-    const own = { savePath, checkpoint, tempFile, dirFid, isShare, isFastShare, shareInfo, formatType }
-    return { ...super.serialize(), ...own }
+    const { savePath, mountPoint, checkpoint, tempFile, finalPath } = this
+    const { dirFid, isShare, isFastShare, shareInfo, formatType } = this
+    const own = { savePath, mountPoint, checkpoint, tempFile, finalPath }
+    return { ...super.serialize(), ...own, dirFid, isShare, isFastShare, shareInfo, formatType }
   }
 
   override toRecord(): TaskRecord {

@@ -6,6 +6,7 @@ import type { TaskRecord } from '#shared/transfers/records.ts'
 import { fileOperations } from '#shell/threads'
 import { BaseManager } from '../base-manager.ts'
 import type { BaseTask } from '../base-task.ts'
+import { findMountPoint } from '../bytes/chosen-folder.ts'
 import type { TaskContext } from '../file-task.ts'
 import type { StoredTask } from '../task-database.ts'
 import { fetchDownloadQuotaRemain, reportDownloadQuotaUse } from './download-api.ts'
@@ -44,15 +45,16 @@ export class DownloadManager extends BaseManager {
     } catch (error) {
       throw new BizError({ tips: '该目录没有写入权限', level: EErrorLevel.Level1 }, error)
     }
-    const tasks = infos.map(info => this.toTask(savePath, info))
+    const mountPoint = await findMountPoint(savePath)
+    const tasks = infos.map(info => this.toTask(savePath, mountPoint, info))
     await this.addTasks(tasks)
     return tasks.map(task => task.toRecord())
   }
 
-  private toTask(savePath: string, info: DownloadInfo): BaseTask {
+  private toTask(savePath: string, mountPoint: string, info: DownloadInfo): BaseTask {
     const name = toLocalName(info.file_name)
     const { fid, size, thumbnail, isShare, isFastShare, shareInfo, source, download_url, range_size } = info
-    const base = { name, savePath, path: join(savePath, name), source }
+    const base = { name, savePath, mountPoint, path: join(savePath, name), source }
     if (info.file === false || info.file_type === 0) {
       return new DownloadDirTask({ ...base, dirFid: fid }, this.context)
     }

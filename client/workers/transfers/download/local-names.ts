@@ -1,5 +1,6 @@
-import { extname } from 'node:path'
+import { extname, join } from 'node:path'
 import { sanitizeFileName } from '#shared/paths.ts'
+import { takeFreeName } from '../free-name.ts'
 
 // File systems take 255 bytes, and a taken name still gets a number.
 const MOST_BYTES = 250
@@ -18,4 +19,29 @@ export function toLocalName(name: string): string {
     stem += character
   }
   return stem + extension
+}
+
+/**
+ * Where the folders of a listing lie on this disk, below the downloaded one. Two that would get the same name, since the
+ * disk takes not all of it, stay two.
+ */
+export class LocalFolders {
+  private readonly places = new Map<string, string>()
+  private readonly taken = new Map<string, Set<string>>()
+
+  /** `listed` begins with the downloaded folder itself, which may have another name here. */
+  find(listed: string): string {
+    const known = this.places.get(listed)
+    if (known !== undefined) return known
+    const end = listed.lastIndexOf('/')
+    let place = ''
+    if (end >= 0) {
+      const parent = this.find(listed.slice(0, end))
+      const siblings = this.taken.get(parent) ?? new Set()
+      this.taken.set(parent, siblings)
+      place = join(parent, takeFreeName(toLocalName(listed.slice(end + 1)), siblings))
+    }
+    this.places.set(listed, place)
+    return place
+  }
 }

@@ -55,6 +55,7 @@ export class SpeedTest {
       onProgress() {},
       onBytes() {},
       onTempFile: async () => {},
+      onFinalPath: async () => {},
       renewLink: async () => ({ url }),
     }
     const attempt = this.bytes.download(job, hooks, new AbortController().signal)

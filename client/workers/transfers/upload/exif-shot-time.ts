@@ -1,4 +1,5 @@
 import { open } from 'node:fs/promises'
+import { READ_AT_ONCE } from '../bytes/local-file.ts'
 
 const HEAD_BYTES = 65_535
 const DATE_TIME_ORIGINAL = 36_867
@@ -12,7 +13,7 @@ const CAMERA_ZONE_MS = 28_800_000
 export async function readExifShotTime(path: string, name: string): Promise<{ shotAt: number | undefined }> {
   if (!/\.jpe?g$/i.test(name)) return { shotAt: undefined }
   try {
-    const file = await open(path)
+    const file = await open(path, READ_AT_ONCE)
     try {
       const { buffer, bytesRead } = await file.read(Buffer.alloc(HEAD_BYTES), 0, HEAD_BYTES, 0)
       return { shotAt: parseExifTime(findShotTime(buffer.subarray(0, bytesRead))) }

@@ -2,18 +2,20 @@ import { stat } from 'node:fs/promises'
 import { basename, join } from 'node:path'
 import { ETaskNodeType, ETaskStatus, ETaskType } from '#shared/enumeration.ts'
 import { BizError, EErrorLevel } from '#shared/errors/biz-error.ts'
+import { normalizePath } from '#shared/paths.ts'
 import { SafeFiles } from '#shared/safe-files.ts'
 import { fileOperations } from '#shell/threads'
 import type { TaskSource } from '../base-task.ts'
 import { DirTask } from '../dir-task.ts'
-import type { FileTask, TaskContext } from '../file-task.ts'
+import { codeOf, type FileTask, type TaskContext } from '../file-task.ts'
 import type { StoredTask } from '../task-database.ts'
 import { FolderCreateTask } from './folder-create-task.ts'
 import { findDirFidByPath } from './upload-api.ts'
-import { UploadFileTask } from './upload-file-task.ts'
+import { DRIVE_FOLDER_GONE, UploadFileTask } from './upload-file-task.ts'
 import { type WalkNode, walkUploadDir } from './walk-upload-dir.ts'
 
 const BATCH = 1000
+const MOST_NAMED = 5
 
 const files = new SafeFiles(fileOperations)
 
@@ -22,12 +24,17 @@ export class UploadDirTask extends DirTask {
   readonly dirFid: string
   /** Folders still to be read; absent before the walk, empty after it. */
   leaveDirs: readonly string[] | undefined
+  /** Files and folders that never go up: how many, and the first of them. */
+  private ignoredNum: number
+  private ignoredNames: readonly string[]
 
   constructor(record: TaskSource, context: TaskContext) {
     super(record, context, 'upload')
     this.taskType = ETaskType.UPLOAD
     this.dirFid = record['dirFid'] || '0'
     this.leaveDirs = record['leaveDirs']
+    this.ignoredNum = record['ignoredNum'] || 0
+    this.ignoredNames = record['ignoredNames'] ?? []
     this.on('finish', () => void this.initFid())
     this.on('error', () => void this.initFid())
   }
@@ -53,6 +60,11 @@ export class UploadDirTask extends DirTask {
     this.errorTask(gone)
   }
 
+  protected override async findCommonCause(error: BizError): Promise<BizError | undefined> {
+    if (codeOf(error) === DRIVE_FOLDER_GONE) return error
+    return codeOf(error) === 'ENOENT' ? this.findLocalFolder() : undefined
+  }
+
   private async findLocalFolder(): Promise<BizError | undefined> {
     try {
       await stat(this.path)
@@ -66,23 +78,27 @@ export class UploadDirTask extends DirTask {
 
   protected async list(signal: AbortSignal): Promise<void> {
     const walk = { minAmount: BATCH, leaveDirs: this.leaveDirs, signal }
-    const { unreadable } = await walkUploadDir(this.path, walk, async ({ nodes, leaveDirs }) => {
+    const { unreadable } = await walkUploadDir(this.path, walk, async ({ nodes, ignored, leaveDirs }) => {
       this.leaveDirs = leaveDirs
+      this.ignoredNum += ignored.length
+      this.ignoredNames = [...this.ignoredNames, ...ignored.slice(0, MOST_NAMED)].slice(0, MOST_NAMED)
       await this.addChildren(nodes.map(node => this.toChild(node)))
     })
     const [first] = unreadable
     if (first) throw new BizError({ tips: '文件夹无法读取', level: EErrorLevel.Level1 }, first.error)
   }
 
-  private toChild({ relativePath, isFile, size, mtimeMs, ctimeMs, birthtimeMs }: WalkNode): StoredTask {
+  private toChild(node: WalkNode): StoredTask {
+    const { relativePath, driveFolder, isFile, size, mtimeMs, ctimeMs, birthtimeMs } = node
     const dirName = basename(this.path)
+    const inDrive = [dirName, driveFolder, isFile && basename(relativePath)]
     return {
       id: crypto.randomUUID(),
       raw: true,
       status: ETaskStatus.NEW,
       name: basename(relativePath || dirName),
       path: join(this.path, relativePath),
-      relativePath: relativePath ? `${dirName}/${relativePath}` : dirName,
+      relativePath: inDrive.filter(Boolean).join('/'),
       dirFid: this.dirFid,
       taskType: ETaskType.UPLOAD,
       nodeType: isFile ? ETaskNodeType.FILE : ETaskNodeType.FOLDER,
@@ -99,7 +115,7 @@ export class UploadDirTask extends DirTask {
   /** The folder's id in the drive, which no step of the upload tells. */
   async initFid(): Promise<void> {
     if (this.fid || !this.name) return
-    const [error, fid] = await findDirFidByPath(this.dirFid, this.name)
+    const [error, fid] = await findDirFidByPath(this.dirFid, normalizePath(`x/${this.name}`).slice(2))
     if (error) console.log('[initFid] error:', error.message)
     if (!fid) return
     this.fid = fid
@@ -107,7 +123,7 @@ export class UploadDirTask extends DirTask {
   }
 
   override serialize(): StoredTask {
-    const { dirFid, leaveDirs } = this
-    return { ...super.serialize(), dirFid, leaveDirs }
+    const { dirFid, leaveDirs, ignoredNum, ignoredNames } = this
+    return { ...super.serialize(), dirFid, leaveDirs, ignoredNum, ignoredNames }
   }
 }

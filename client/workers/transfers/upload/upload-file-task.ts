@@ -5,7 +5,7 @@ import { envConfig } from '#shared/env-config.ts'
 import { type BizError, EErrorLevel } from '#shared/errors/biz-error.ts'
 import { type ResultPair, retryNTimes } from '#shared/request/index.ts'
 import type { TaskSource } from '../base-task.ts'
-import { isSameFile, wasTouched } from '../bytes/local-file.ts'
+import { isSameFile, noFile, wasTouched } from '../bytes/local-file.ts'
 import {
   CONTENT_CHANGED,
   FILE_CHANGED,
@@ -37,6 +37,8 @@ const MOST_CHANGES = 3
 const TASK_UNKNOWN = 14004
 /** The drive no longer has the file that was to get a new version. */
 const ORIGIN_GONE = 14006
+/** Where the file was to go. */
+export const DRIVE_FOLDER_GONE = 14013
 /** After so many failures a big file no longer goes on from where it was. */
 const MOST_FAILURES = 6
 
@@ -47,12 +49,14 @@ const LOCAL_TIPS: Readonly<Record<string, string>> = {
   UNKNOWN: '文件无法读取',
   EACCES: '文件无法读取',
   EISDIR: '文件无法读取',
+  EINVAL: '文件无法读取',
   EPIPE: '文件无法读取',
   EIO: '文件无法读取',
 }
 const OTHER_TIPS: Readonly<Record<string, string>> = {
   ...NETWORK_TIPS,
   AccessDenied: '上传授权过期，请重试',
+  [DRIVE_FOLDER_GONE]: '目标文件夹已被删除',
 }
 const CHANGED_TIP = '文件传输时请勿修改文件'
 const CHANGED_CODES: readonly unknown[] = [
@@ -204,6 +208,7 @@ export class UploadFileTask extends FileTask {
   private async lookAtFile(signal: AbortSignal): Promise<void> {
     this.isChanged = false
     const [state] = await Promise.all([stat(this.path), access(this.path, constants.R_OK)])
+    if (!state.isFile()) throw noFile(this.path)
     const { size, mtimeMs, ctimeMs, birthtimeMs } = state
     if (isSameFile(state, this) && (this.bigFile || !wasTouched(state, this))) {
       // Most likely only its name or its rights: what was sent counts, unless its hashes turn out to be others.

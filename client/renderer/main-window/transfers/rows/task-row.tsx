@@ -11,6 +11,7 @@ import { dispatch, store } from '../../../store/index.ts'
 import type { TransferUserLook } from '../user-look.ts'
 import './task-row.css'
 import {
+  getIgnoredTexts,
   getRemainingTime,
   getSizeText,
   getStatusText,
@@ -48,6 +49,7 @@ export const TransferTaskItem = memo(function TransferTaskItem(props: TransferTa
   const { task, isCompleteTab, user, actions } = props
   const { status } = task
   const isFinished = status === ETaskStatus.FINISH
+  const [ignored, ignoredNames] = getIgnoredTexts(task)
   const canOpen = isFolderTask(task) || isDownload(task) || isFinished
   return (
     <div className="task-item" data-task-id={task.id}>
@@ -64,7 +66,10 @@ export const TransferTaskItem = memo(function TransferTaskItem(props: TransferTa
           </span>
         </button>
         <div className="task-size-wrap">
-          <span className="task-size">{getSizeText(task)}</span>
+          <span className="task-size" title={ignoredNames || undefined}>
+            {getSizeText(task)}
+            {ignored}
+          </span>
         </div>
         <ItemStatusStr task={task} user={user} />
         <div className="task-op">

@@ -21,6 +21,16 @@ export function getSizeText(task: TaskRecord): string {
   return isFolderTask(task) ? `${task.finishNum ?? 0}/${task.totalNum ?? 0}` : formatSize(task.size)
 }
 
+/** What an upload left out, and its names for who wants to know more. */
+export function getIgnoredTexts({
+  ignoredNum = 0,
+  ignoredNames = [],
+}: TaskRecord): [short: string, long: string] {
+  if (ignoredNum === 0) return ['', '']
+  const more = ignoredNum > ignoredNames.length ? '等' : ''
+  return [`，跳过${ignoredNum}项`, `未上传的临时文件：${ignoredNames.join('、')}${more}`]
+}
+
 export function getStatusText(task: TaskRecord): string {
   switch (task.status) {
     case ETaskStatus.NEW:

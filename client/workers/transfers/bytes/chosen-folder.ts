@@ -1,0 +1,45 @@
+import { statSync } from 'node:fs'
+import { stat } from 'node:fs/promises'
+import { dirname } from 'node:path'
+import { BizError } from '#shared/errors/biz-error.ts'
+import type { FileIdentity } from './types.ts'
+
+export const FOLDER_GONE = 'FolderGone'
+
+/** Where the user wants his downloads. Under the path of a disk that was unplugged lies a folder of another one. */
+export interface ChosenFolder extends FileIdentity {
+  readonly path: string
+}
+
+/**
+ * As it is now. `mountPoint`: where its disk was when the user chose it; the disk's numbers may be others by now. Throws
+ * when the folder is not there, or another disk is.
+ */
+export async function findChosenFolder(path: string, mountPoint?: string): Promise<ChosenFolder> {
+  const { dev, ino } = await stat(path, { bigint: true }).catch(() => Promise.reject(folderGone(path)))
+  if (mountPoint && (await findMountPoint(path)) !== mountPoint) throw folderGone(path)
+  return { path, dev: String(dev), ino: String(ino) }
+}
+
+export async function findMountPoint(folder: string): Promise<string> {
+  const { dev } = await stat(folder)
+  for (let point = folder; ; point = dirname(point)) {
+    const above = dirname(point)
+    if (above === point || (await stat(above)).dev !== dev) return point
+  }
+}
+
+/** Quick enough for each file. */
+export function checkChosenFolder({ path, dev, ino }: ChosenFolder): void {
+  const now = statSync(path, { bigint: true, throwIfNoEntry: false })
+  if (String(now?.dev) !== dev || String(now?.ino) !== ino) throw folderGone(path)
+}
+
+function folderGone(path: string): BizError {
+  return new BizError({
+    name: 'IoError',
+    code: FOLDER_GONE,
+    where: path,
+    message: 'the chosen folder is gone',
+  })
+}

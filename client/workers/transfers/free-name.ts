@@ -1,0 +1,15 @@
+/** The name, or with "(1)", "(2)" … behind it when a sibling has it already. A number never makes it too long. */
+export function takeFreeName(
+  name: string,
+  taken: Set<string>,
+  mostLetters = Number.POSITIVE_INFINITY,
+): string {
+  const toKey = (text: string) => (process.platform === 'win32' ? text.toLowerCase() : text)
+  let free = name
+  for (let number = 1; taken.has(toKey(free)); number++) {
+    const mark = `(${number})`
+    free = name.slice(0, mostLetters - mark.length) + mark
+  }
+  taken.add(toKey(free))
+  return free
+}
