@@ -1,5 +1,6 @@
 import { createRoot } from 'react-dom/client'
 import { perfMark } from '#shared/tracking/index.ts'
+import { fitPage } from '../foundation/page-scale.ts'
 import { startPage } from '../foundation/start-page.ts'
 import { KitProvider } from '../look/kit.tsx'
 import '../look/window.css'
@@ -24,6 +25,7 @@ import { uploadFile, uploadFolder } from './uploads/upload-actions.ts'
 
 startPage({ onSessionEnded: () => dispatch.user.logout(SESSION_ENDED) })
 takeUser()
+fitPage()
 installCapabilities()
 followTransfers()
 refuseOtherDrops()

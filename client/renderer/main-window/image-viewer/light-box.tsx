@@ -3,6 +3,7 @@ import { type PointerEvent, useEffect, useRef, useState, type WheelEvent } from 
 import { CustomMonitor } from '#shared/enumeration.ts'
 import { rendererTracker } from '#shared/tracking/index.ts'
 import type { DriveFile } from '../../api/drive-file.ts'
+import { pageScale } from '../../foundation/page-scale.ts'
 import { getHighQualityThumbnail } from '../../icons/file-icons.ts'
 import { move, type PictureView, type Point, toTransform, ZOOM_STEP, zoom } from './picture-view.ts'
 
@@ -64,7 +65,10 @@ export function ImgLightBox({
     if (!size || deltaY === 0 || timeStamp - lastZoom.current < ZOOM_PAUSE_MS) return
     lastZoom.current = timeStamp
     const room = picture.current!.parentElement!.getBoundingClientRect()
-    const pointer = { x: clientX - room.x - room.width / 2, y: clientY - room.y - room.height / 2 }
+    const pointer = {
+      x: (clientX - room.x - room.width / 2) / pageScale(),
+      y: (clientY - room.y - room.height / 2) / pageScale(),
+    }
     const next = zoom(
       view,
       deltaY < 0 ? ZOOM_STEP : -ZOOM_STEP,
@@ -83,7 +87,7 @@ export function ImgLightBox({
 
   function onPointerMove({ pageX, pageY }: PointerEvent) {
     if (!last.current) return
-    const way = { x: pageX - last.current.x, y: pageY - last.current.y }
+    const way = { x: (pageX - last.current.x) / pageScale(), y: (pageY - last.current.y) / pageScale() }
     last.current = { x: pageX, y: pageY }
     onView(before => move(before, way))
   }
@@ -105,7 +109,7 @@ export function ImgLightBox({
       >
         {size && (
           <div className="img-title">
-            <span title={file.file_name}>{file.file_name}</span> {size.y}×{size.x}
+            <span title={file.file_name}>{file.file_name}</span> {size.x}×{size.y}
           </div>
         )}
         <div className="img-wrapper">

@@ -104,6 +104,7 @@ function CrumbLink({ crumb, isFirst, isLast, isHere, isClipped, canDrop }: Crumb
         // What is in the open folder is there already.
         {...(canDrop &&
           !isHere && {
+            onDragEnter: onDragOver,
             onDragOver,
             onDragLeave: () => setIsOver(false),
             onDrop: () => {

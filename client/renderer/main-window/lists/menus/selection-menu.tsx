@@ -3,6 +3,7 @@ import { useEffect } from 'react'
 import type { MenuCommand } from '#shared/navigation/lists.ts'
 import { appQuenta } from '#shared/tracking/index.ts'
 import { useContextMenuKeys } from '../../../controls/menus/use-context-menu-keys.ts'
+import { pageScale } from '../../../foundation/page-scale.ts'
 import type { ListControl } from '../list-control.ts'
 import { commandsFor, toKitItems } from './menu-entries.ts'
 
@@ -45,7 +46,7 @@ export function SelectionMenu({ control, at, onClose }: SelectionMenuProps) {
         },
       }}
     >
-      <span className="list-menu-point" style={{ left: at.x, top: at.y }} />
+      <span className="list-menu-point" style={{ left: at.x / pageScale(), top: at.y / pageScale() }} />
     </Dropdown>
   )
 }

@@ -146,6 +146,8 @@ export function ListBody({ list, box, className, rowsIn, children }: ListBodyPro
       onPointerLeave={() => setHovered('')}
       {...(description.canDrag && {
         onDragStart,
+        // The first move onto an element is told as this alone, and a quick drop has no second one.
+        onDragEnter: onDragOver,
         onDragOver,
         onDrop,
         onDragLeave,

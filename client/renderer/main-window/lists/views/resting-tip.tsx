@@ -3,6 +3,7 @@ import { FILE_FIELD_LABELS } from '#shared/file-types/keys.ts'
 import { formatSize } from '#shared/formats/numbers.ts'
 import type { DriveFile } from '../../../api/drive-file.ts'
 import { TextTooltip } from '../../../controls/tooltips/text-tooltip.tsx'
+import { pageScale } from '../../../foundation/page-scale.ts'
 import { isFolder } from '../../../store/file-kinds.ts'
 import type { FileList } from '../use-file-list.ts'
 import { formatDate } from './columns.tsx'
@@ -37,9 +38,10 @@ export function RestingTip({ list: { rows, control }, box }: RestingTipProps) {
       setRested(undefined)
     }
     const show = (target: HTMLElement) => {
-      const { left, bottom: top } = target.getBoundingClientRect()
+      const { left, bottom } = target.getBoundingClientRect()
       const key = target.closest<HTMLElement>('[data-row-key]')?.dataset['rowKey'] ?? ''
-      setRested({ key, tip: target.dataset['tip']!, left, top })
+      const scale = pageScale()
+      setRested({ key, tip: target.dataset['tip']!, left: left / scale, top: bottom / scale })
     }
     const over = ({ target }: Event) => {
       const next = (target as Element).closest<HTMLElement>('[data-tip]')

@@ -1,4 +1,5 @@
 import { type RefObject, useEffect, useEffectEvent } from 'react'
+import { pageScale } from '../../../foundation/page-scale.ts'
 import { isAdding } from '../selection.ts'
 
 /** In px, from the top left corner of what the box scrolls. */
@@ -46,13 +47,14 @@ export function useRectangle(box: RefObject<HTMLElement | null>, options: Rectan
     }
 
     function isOnScrollBar({ clientX }: PointerEvent): boolean {
-      return clientX > element!.getBoundingClientRect().left + element!.clientWidth
+      return clientX > element!.getBoundingClientRect().left + element!.clientWidth * pageScale()
     }
 
     function follow(start: PointerEvent): () => void {
       const at = (x: number, y: number) => {
         const { left, top } = element!.getBoundingClientRect()
-        return { x: x - left + element!.scrollLeft, y: y - top + element!.scrollTop }
+        const scale = pageScale()
+        return { x: (x - left) / scale + element!.scrollLeft, y: (y - top) / scale + element!.scrollTop }
       }
       const from = at(start.clientX, start.clientY)
       const kept = isAdding(start) || start.shiftKey ? selected() : []

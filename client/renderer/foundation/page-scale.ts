@@ -1,0 +1,17 @@
+/** Below it the rows of buttons have no room. */
+const LEAST = { width: 1200, height: 640 }
+
+/** How small the page is drawn. Places of the pointer and of elements on screen count in the window's pixels, styles in its own. */
+export const pageScale = (): number => Number(document.documentElement.style.zoom) || 1
+
+/** A window that is smaller than the page may be shows all of it, a bit smaller. */
+export function fitPage(): void {
+  const adapt = () => {
+    const scale = Math.min(1, innerWidth / LEAST.width, innerHeight / LEAST.height)
+    const { style } = document.documentElement
+    style.zoom = scale === 1 ? '' : scale.toFixed(4)
+    style.setProperty('--page-scale', style.zoom || '1')
+  }
+  adapt()
+  addEventListener('resize', adapt)
+}
