@@ -260,7 +260,7 @@ describe('puts files in order', () => {
     await main.keyboard.press('Escape')
   })
 
-  it('renames in place, and gives the old name back when the service refuses', async () => {
+  it('renames in place, and asks for a better name when the service refuses', async () => {
     await selectRow('旧的.txt')
     await main.keyboard.press('F2')
     await main.waitForSelector('.input-edit')
@@ -268,8 +268,7 @@ describe('puts files in order', () => {
     await main.keyboard.type('另一个')
     await main.keyboard.press('Enter')
     await main.waitForSelector('::-p-text(存在同名文件，命名失败)')
-    expect((await shown()).toSorted()).toContain('旧的.txt')
-    await main.keyboard.press('F2')
+    expect(await main.$eval('.input-edit', input => (input as HTMLInputElement).value)).toBe('另一个.txt')
     await main.keyboard.type('改过的')
     await main.keyboard.press('Enter')
     await until('the new name', async () => namesIn(folder).includes('改过的.txt'))
@@ -299,7 +298,7 @@ describe('puts files in order', () => {
   it('deletes after a question', async () => {
     await selectRow('旧的.txt')
     await main.keyboard.press('Delete')
-    await main.locator('::-p-text(确认删除已选文件)').wait()
+    await main.locator('::-p-text(确认删除)').wait()
     await main.locator('.confirm-default-cancel').click()
     expect(await shown()).toContain('旧的.txt')
     await until('the dialog to go', () =>

@@ -158,8 +158,11 @@ describe('what the user touched last', () => {
     await main.locator('.list-row:first-child .check-btn').click()
     await main.locator('.operate-button-default-btn::-p-text(移动到)').click()
     await main.waitForSelector('.folder-item')
-    const moved = await main.evaluate(
-      () => store.getState().modal.modals.find(({ name }) => name === 'move_to')?.modalProps['fids'],
+    const moved = await main.evaluate(() =>
+      store
+        .getState()
+        .modal.modals.find(({ name }) => name === 'move_to')
+        ?.modalProps['files'].map(({ fid }: { fid: string }) => fid),
     )
     expect([...moved].sort()).toEqual(fids.sort())
     await main.locator('.kit-dialog-close').click()

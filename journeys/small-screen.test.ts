@@ -7,7 +7,7 @@ const SCREEN = { width: 1024, height: 768 }
 
 it.skipIf(!canHaveDisplay())('all of the window can be used where there is little room', async () => {
   await using _display = await startDisplay(SCREEN.width, SCREEN.height)
-  await using running = await startSignedIn({ onScreen: true })
+  await using running = await startSignedIn({ visible: true })
   const { main } = running
   await main.waitForSelector('.list-row:nth-child(5)')
   /** How far the window's last button and its lowest one reach beyond it. */

@@ -127,7 +127,7 @@ it('uploads go on without their window, come back paused after a restart, and co
   await main.waitForSelector('.kit-dialog', { hidden: true })
   expect((await rows()).length).toBe(2)
   await press('清空全部记录')
-  await main.locator('.kit-dialog button::-p-text(确定)').click()
+  await main.locator('.kit-dialog button::-p-text(确认)').click()
   await until('the empty list', async () =>
     (await texts('.download-empty-title')).join().startsWith('暂无已完成任务'),
   )

@@ -10,6 +10,7 @@ import { loadMonitor } from './load-monitor/index.ts'
 import type { Main } from './main.ts'
 import { menu } from './menu/index.ts'
 import { preference } from './preference/index.ts'
+import { pastedPictures } from './pasted-pictures/index.ts'
 import { push } from './push/index.ts'
 import { sharing } from './sharing/index.ts'
 import { transfers } from './transfers/index.ts'
@@ -23,6 +24,7 @@ const all = {
   transfers,
   backup,
   sharing,
+  pastedPictures,
   menu,
   preference,
   clipboard,

@@ -27,6 +27,12 @@ export interface BridgeMethods {
   'biz.updateUserInfo': (user: UserInfoRecord) => void
   'biz.getUserInfo': () => UserInfoRecord
   'biz.focusMainWin': () => void
+  /** Makes a file of a picture that has none. Without `place` it begins one, with it the picture goes on. */
+  'biz.keepPicture': (part: {
+    readonly extension: string
+    readonly place?: string
+    readonly bytes: Uint8Array
+  }) => { readonly path: string; readonly place: string }
   'biz.reshowMainOrLoginWin': () => void
   'biz.mainProgress': (request: { readonly progress: number; readonly option?: unknown }) => void
   /** By what the client was started: a torrent file, or nothing special. */

@@ -122,8 +122,10 @@ export class Uploads {
     if (!Number.isSafeInteger(size) || size < 0) throw new Refusal(14007, 'field size is faulty')
     if (way === 'form' && (size === 0 || !fingerprint.sha1 || !fingerprint.md5))
       throw new Refusal(14007, 'a form needs bytes and both hashes')
-    if (size > this.cloud.users.largestFile(user))
-      throw new Refusal(32004, 'the file is too large for this membership')
+    const largest = this.cloud.users.largestFile(user)
+    if (size > largest) {
+      throw new Refusal(32004, `[文件大小超限，单个文件不能超过 ${largest / 1024 ** 3}GB]`)
+    }
 
     const wish = this.readWish(uid, body, 'mi' in query)
     const taken = wish.origin_fid

@@ -68,7 +68,7 @@ export async function pictures({ folder }: { folder: string }): Promise<void> {
   await main.keyboard.press('Escape')
   await main.waitForSelector('.listfile-sort-menu', { hidden: true })
   await main.keyboard.press('Delete')
-  await main.waitForSelector('::-p-text(确认删除已选文件)')
+  await main.waitForSelector('::-p-text(确认删除)')
   await save('delete')
   await main.click('.confirm-default-cancel')
 

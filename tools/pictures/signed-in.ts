@@ -51,7 +51,7 @@ export async function pictures({ folder }: { folder: string }): Promise<void> {
         modalProps: { title: '删除任务', content: '确定要删除全部任务？' },
       }),
     )
-    await main.waitForSelector('.base-confirm-modal .body-content')
+    await main.waitForSelector('.confirm-box-content')
     await save(main, 'question')
   } finally {
     await client.quit()

@@ -7,7 +7,7 @@ import { atRest } from '../lib/at-rest.ts'
 export async function pictures({ folder }: { folder: string }): Promise<void> {
   if (!canHaveDisplay()) throw new Error('The screen needs Xvfb, openbox, wmctrl and xdotool')
   await using _display = await startDisplay(1024, 768)
-  await using running = await startSignedIn({ uid: '1001', onScreen: true })
+  await using running = await startSignedIn({ uid: '1001', visible: true })
   const { main } = running
   const save = async (name: string) => {
     await atRest(main)

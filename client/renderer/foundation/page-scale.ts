@@ -1,5 +1,5 @@
-/** Below it the rows of buttons have no room. */
-const LEAST = { width: 1200, height: 640 }
+/** What a window of 1200 × 640 has inside the browser's edge. Below it the rows of buttons have no room. */
+const LEAST = { width: 1192, height: 632 }
 
 /** How small the page is drawn. Places of the pointer and of elements on screen count in the window's pixels, styles in its own. */
 export const pageScale = (): number => Number(document.documentElement.style.zoom) || 1

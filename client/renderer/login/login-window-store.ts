@@ -14,6 +14,8 @@ interface LoginWindowState {
   readonly source: 'pc_bt' | 'default'
   /** The user signed out since the client started. */
   readonly isLogout: boolean
+  /** The service has ended his session; he didn't sign out. */
+  readonly hasEnded: boolean
   readonly inited: boolean
   /** The main process knows the addresses of the agreements. */
   readonly policyUrlReady: boolean
@@ -22,6 +24,7 @@ interface LoginWindowState {
 const initial: LoginWindowState = {
   source: 'default',
   isLogout: false,
+  hasEnded: false,
   inited: false,
   policyUrlReady: false,
 }
@@ -38,7 +41,12 @@ const models = {
           bridge.invoke('biz.getRegSource'),
           bridge.invoke('biz.getUserInfo'),
         ])
-        dispatch.app!.update!({ source, isLogout: user?.isLogout ?? false, inited: true })
+        dispatch.app!.update!({
+          source,
+          isLogout: user?.isLogout ?? false,
+          hasEnded: user?.logoutReason === 'session_ended',
+          inited: true,
+        })
       },
       async getPolicyUrl(): Promise<void> {
         try {

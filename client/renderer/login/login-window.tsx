@@ -28,6 +28,7 @@ export function LoginWindow() {
   const [mobileTools] = useState(() => createLoginTrackTools({ key: 'mobile', options: { c1: 'mobile' } }))
   const inited = useLoginWindow(({ inited }) => inited)
   const source = useLoginWindow(({ source }) => source)
+  const hasEnded = useLoginWindow(({ hasEnded }) => hasEnded)
 
   useEffect(() => {
     perfMark.mark('win/didRender')
@@ -76,6 +77,11 @@ export function LoginWindow() {
           </>
         )}
       </header>
+      {hasEnded && (
+        <p className="login-reason" role="status">
+          登录已失效，请重新登录
+        </p>
+      )}
       <div className="login-tabs" role="tablist">
         <div className="login-tab-slider" style={{ transform: `translateX(${132 * TABS.indexOf(tab)}px)` }} />
         {TABS.map(name => (

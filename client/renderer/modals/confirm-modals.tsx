@@ -1,9 +1,12 @@
 import { useState } from 'react'
-import { dispatch, store } from '../store/index.ts'
+import { dispatch, type RootState, store, useSelector } from '../store/index.ts'
 import type { Question } from './confirm.ts'
 import './confirm-modals.css'
 import { type DialogProps, defineDialog } from './dialog.ts'
 import { CommonButton, CommonModal } from './frames.tsx'
+
+const countUnfinished = ({ uploadTask, downloadTask }: RootState) =>
+  uploadTask.tasks.length + downloadTask.tasks.length
 
 interface ConfirmExitModalProps extends DialogProps {
   /** For whoever must not simply go on as before. */
@@ -12,6 +15,7 @@ interface ConfirmExitModalProps extends DialogProps {
 
 export function ConfirmExitModal({ visible, close, cancel }: ConfirmExitModalProps) {
   const [leaving, setLeaving] = useState(false)
+  const running = useSelector(countUnfinished)
 
   function onCancel() {
     cancel?.()
@@ -45,7 +49,10 @@ export function ConfirmExitModal({ visible, close, cancel }: ConfirmExitModalPro
         </div>
       }
     >
-      <div className="confirm-exit-box">真的要退出登录？</div>
+      <div className="confirm-exit-box">
+        真的要退出登录？
+        {running > 0 && <p>{running} 个传输任务将暂停，下次登录后可以继续。</p>}
+      </div>
     </CommonModal>
   )
 }

@@ -25,6 +25,9 @@ function toRow(record: RecentRecord): RecentRow | undefined {
 export const buildRecentRows = (records: readonly RecentRecord[]): RecentRow[] =>
   records.flatMap(record => toRow(record) ?? [])
 
+/** All files of the group are here. Of a larger one the service tells the first few only. */
+export const isWhole = ({ record }: RecentRow) => record.files.length >= record.total_files
+
 const partId = ({ rowId }: RecentRow, { fid }: DriveFile) => `${rowId}***${fid}`
 
 /** The rows below an open group. */
@@ -46,7 +49,7 @@ export const keyOfRow = ({ rowId, fid }: DriveFile): string => rowId ?? fid
 
 /** All that can be selected in a row. */
 export const keysInRow = (row: DriveFile): string[] =>
-  isRecentRow(row) && row.isGroup ? [row.rowId, ...partIdsOf(row)] : [keyOfRow(row)]
+  isRecentRow(row) && row.isGroup && isWhole(row) ? [row.rowId, ...partIdsOf(row)] : [keyOfRow(row)]
 
 /** What becomes of a row when its files change; undefined when it is gone. */
 export function changeFiles(

@@ -105,6 +105,8 @@ export const tipsModel = defineModel({
   },
   effects: (store: Store) => {
     const { tips } = store.dispatch
+    /** What was told before it is known. */
+    let countedFrom = 0
     return {
       async updateAllTips(): Promise<void> {
         if (getActLock('tips.updateAllTips', REFRESH_MS).locked) return
@@ -121,10 +123,12 @@ export const tipsModel = defineModel({
           const oldest = now - RECENT_MS
           if (!record || !((record.min_tm ?? -1) >= oldest)) return
           const { kind, sources, text } = deedOf(record)!
-          const toldAt = Number(getStorage(EStorageKey.RECENT_OPERATE_TIME, true)) || 0
+          // What an open bubble tells goes on counting.
+          const isOpen = store.getState().tips[ETipsName.RECENT_TAB].show
+          if (!isOpen) countedFrom = Number(getStorage(EStorageKey.RECENT_OPERATE_TIME, true)) || 0
           const count = await getRecentCount({
             q_source: sources,
-            min_tm: Math.max(oldest, toldAt),
+            min_tm: Math.max(oldest, countedFrom),
             max_tm: now,
             q_plat: record.platform,
           })

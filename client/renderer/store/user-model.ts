@@ -119,7 +119,7 @@ export const userModel = defineModel({
       }
       session++
       await pushChannel.stop().catch(error => logger.error('push channel', error))
-      void user.cleanup()
+      void user.cleanup(reason)
       appQuenta.eventWeak('logout_success', fields)
       rendererTracker.log({ ...about, msg: '退出登录:成功', w_succ2: 1 })
       await sleep(200)
@@ -383,14 +383,15 @@ export const userModel = defineModel({
       },
 
       /** Clears everything in the window that belongs to the user. */
-      async cleanup(): Promise<void> {
+      async cleanup(logoutReason = ''): Promise<void> {
         const left = {
           isLogout: true,
           isLogin: false,
           loginInThisTime: false,
           isAccountPreferenceInited: undefined,
         }
-        hand(left)
+        // The login window tells him why he is there.
+        hand({ ...left, logoutReason })
         user.resetStatus()
         startStep(store, 'uploadTask.cleanup')
         startStep(store, 'downloadTask.cleanup')

@@ -52,8 +52,10 @@ export function getFileTypeKey(record: FileKindRecord): EFileTypeKey {
   const byName = getFileTypeKeyByName(record.file_name)
   if (byName !== EFileTypeKey.OTHERS) return byName
   const byCategory = record.category === undefined ? undefined : KEY_BY_CATEGORY[record.category]
-  if (byCategory) return byCategory
   const mediaType = record.format_type
+  // Plain text without an extension is no document of an office program.
+  if (byCategory === EFileTypeKey.DOC && mediaType?.startsWith('text/')) return EFileTypeKey.TXT
+  if (byCategory) return byCategory
   if (!mediaType) return EFileTypeKey.OTHERS
   return KEY_BY_MEDIA_TYPE.find(([pattern]) => pattern.test(mediaType))?.[1] ?? EFileTypeKey.OTHERS
 }

@@ -1,5 +1,6 @@
 import { EDriveErrorCode, EOfflineErrorCode } from '../enumeration/error-codes.ts'
 import { BizError, type BizErrorOptions, EErrorLevel } from '../errors/biz-error.ts'
+import { getErrTextInMessage } from '../errors/error-text.ts'
 import { createHttpClient, type HttpFailure, type HttpReply, type RequestOptions } from './http-client.ts'
 import { maskUrl } from './mask.ts'
 import { type ResultPair, retryNTimes } from './retry.ts'
@@ -139,7 +140,8 @@ function bodyOf({ data }: HttpReply): Record<string, any> {
 
 function refusal(body: any, request: RequestOptions, about: BizErrorOptions): BizError {
   const { code } = body
-  const tips = DRIVE_ERROR_TIPS[code] ?? '任务异常'
+  // Only the service knows how large a file this user may have.
+  const tips = getErrTextInMessage(DRIVE_ERROR_TIPS[code] ?? '任务异常', code === 32004 && body.message)
   if (code === EDriveErrorCode.NEED_NAME_VERIFY) {
     const message = '请先绑定手机号开启备份'
     return new BizError({ name: 'REAL_NAME_ERROR', code, message, tips, where: request.where }, body)

@@ -39,7 +39,7 @@ export function DropEmpty({ onDropFiles, onUpload }: DropEmptyProps) {
         <div className="all-empty-text">
           <span className="all-empty-blacktext">拖拽/粘贴</span>
           <span className="all-empty-graytext">到空白处上传文件</span>
-          <div className="all-empty-graytext all-empty-or">or</div>
+          <div className="all-empty-graytext all-empty-or">或</div>
           <Button type="primary" className="all-empty-upload-btn" onClick={onUpload}>
             <span className="all-empty-upload-icon" />
             上传文件

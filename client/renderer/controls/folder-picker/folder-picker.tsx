@@ -24,12 +24,15 @@ import {
 
 export type { PathResult } from './folder-tree.ts'
 
+/** Pointed at is grey. */
+const CHOSEN = '#e3f1ff'
+
 const TREE_LOOK = {
   components: {
     Tree: {
       borderRadius: 0,
       controlItemBgHover: PALETTE.hoverFill,
-      directoryNodeSelectedBg: PALETTE.hoverFill,
+      directoryNodeSelectedBg: CHOSEN,
       directoryNodeSelectedColor: PALETTE.primaryText,
     },
   },
@@ -56,6 +59,8 @@ export interface FolderPickerProps extends PickingProps {
   /** Hides it: after a choice, or by the close button. */
   readonly close: () => void
   readonly onCancel?: () => void
+  /** It is out of sight, and what was clicked before has the focus again. */
+  readonly afterClose?: () => void
   readonly modalTitle?: string
   readonly needMask?: boolean
   readonly className?: string
@@ -69,6 +74,7 @@ export function FolderPicker({
   visible,
   close,
   onCancel,
+  afterClose,
   modalTitle = '上传到...',
   needMask = true,
   className,
@@ -90,6 +96,7 @@ export function FolderPicker({
       className={clsx('path-selector-modal', className)}
       style={modalStyle}
       destroyOnHidden
+      {...(afterClose && { afterClose })}
       onCancel={() => {
         close()
         onCancel?.()

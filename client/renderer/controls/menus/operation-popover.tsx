@@ -1,6 +1,6 @@
 import { Popover } from 'antd'
 import { clsx } from 'clsx'
-import { type ReactNode, useState } from 'react'
+import { type ReactNode, useEffect, useState } from 'react'
 import './menus.css'
 
 export interface PopoverItem {
@@ -27,6 +27,13 @@ export function OperationPopover({
   children,
 }: OperationPopoverProps) {
   const [open, setOpen] = useState(false)
+  // Who goes to another window, such as the one that picks files, doesn't come back to an open menu.
+  useEffect(() => {
+    if (!open) return
+    const close = () => setOpen(false)
+    addEventListener('blur', close)
+    return () => removeEventListener('blur', close)
+  }, [open])
   function change(next: boolean) {
     setOpen(next)
     onOpenChange?.(next)

@@ -1,5 +1,5 @@
 import { clsx } from 'clsx'
-import { useLayoutEffect, useState } from 'react'
+import { useEffect, useEffectEvent, useLayoutEffect, useState } from 'react'
 import { useLocation, useNavigate } from 'react-router'
 import { appQuenta } from '#shared/tracking/index.ts'
 import './history-buttons.css'
@@ -7,6 +7,33 @@ import { NavigationHistory } from './navigation-history.ts'
 
 // Of the window: the header may be drawn anew.
 const history = new NavigationHistory()
+
+/** Alt with an arrow, and the buttons at the side of a mouse, which the browser would take for steps of its own. */
+function followSteps(onStep: (direction: 'back' | 'next') => void): () => void {
+  const end = new AbortController()
+  const { signal } = end
+  addEventListener(
+    'keydown',
+    event => {
+      if (!event.altKey || event.ctrlKey || event.shiftKey) return
+      if (event.key === 'ArrowLeft') onStep('back')
+      if (event.key === 'ArrowRight') onStep('next')
+    },
+    { signal },
+  )
+  for (const name of ['mousedown', 'mouseup'] as const) {
+    addEventListener(
+      name,
+      event => {
+        if (event.button !== 3 && event.button !== 4) return
+        event.preventDefault()
+        if (name === 'mouseup') onStep(event.button === 3 ? 'back' : 'next')
+      },
+      { signal, capture: true },
+    )
+  }
+  return () => end.abort()
+}
 
 /** Back and forward among the lists of the drive. */
 export function HistoryButtons() {
@@ -28,6 +55,12 @@ export function HistoryButtons() {
     setSteps(history.steps)
     void navigate(target)
   }
+
+  const onStep = useEffectEvent((direction: 'back' | 'next') => {
+    if (isList) step(direction)
+    else if (direction === 'back') void navigate(history.last ?? '/list/all')
+  })
+  useEffect(() => followSteps(onStep), [])
 
   if (!isList) return null
   return (

@@ -30,6 +30,11 @@ export class NavigationHistory {
     this.forward = []
   }
 
+  /** The list that the user was in last. */
+  get last(): Location | undefined {
+    return this.current
+  }
+
   /** Gives the location to go to, unless there is none or an earlier step is still on its way. */
   step(direction: 'back' | 'next'): Location | undefined {
     const [from, to] = direction === 'back' ? [this.back, this.forward] : [this.forward, this.back]

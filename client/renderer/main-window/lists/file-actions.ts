@@ -21,10 +21,10 @@ export function getRecycleDays(): number {
   return days?.recycle_normal_serve_days ?? 10
 }
 
-const askBeforeDelete = () =>
+const askBeforeDelete = (count: number, name?: string) =>
   confirm({
     title: '提示',
-    content: '确认删除已选文件',
+    content: name ? `确认删除“${name}”？` : `确认删除已选的 ${count} 项？`,
     desc: `${getRecycleDays()}天内可在回收站中找回文件，已删除文件不占用网盘空间`,
     confirmText: '确认删除',
     confirmBtnStyle: { width: 88 },
@@ -33,12 +33,12 @@ const askBeforeDelete = () =>
 /** Into the recycle bin, after a question. */
 export async function confirmAndDeleteFiles(
   fids: readonly string[],
-  { source = '' }: { readonly source?: string } = {},
+  { source = '', name }: { readonly source?: string; readonly name?: string | undefined } = {},
   trackParams: QuentaFields = {},
 ): Promise<DeleteOutcome> {
   const monitor = rendererTracker.Monitor(CustomMonitor.mainDelete, { forceNew: true })
   appQuenta.click('function_del', { c: 'function', d: 'del', source, ...trackParams })
-  if (!(await askBeforeDelete())) {
+  if (!(await askBeforeDelete(fids.length, name))) {
     monitor.success({ msg: '删除操作取消' })
     return 'cancel'
   }
@@ -79,12 +79,14 @@ const RENAME_FAILURES: Readonly<Record<string | number, string>> = {
   [EDriveErrorCode.UNIVERSITY_LINK_RENAME]: '该文件夹暂不支持改名',
 }
 
+const BETTER_NAME_HELPS: readonly unknown[] = [EDriveErrorCode.EXIST_NAME_FILE, EDriveErrorCode.ILLEGAL_TEXT]
+
 /** False when the name can't be taken as it is, and the user has been told why. */
-export function checkFileName(name: string): boolean {
+export function checkFileName(name: string, isFolder = true): boolean {
   const monitor = rendererTracker.Monitor(CustomMonitor.mainRename)
   if (name.trim() === '') {
     monitor.fail({ msg: '重命名名称不合规', c1: 'filename_notexist' })
-    toast.error('文件夹名称不能为空，请输入名称')
+    toast.error(`${isFolder ? '文件夹' : '文件'}名称不能为空，请输入名称`)
     return false
   }
   if (ILLEGAL_IN_NAMES.test(name)) {
@@ -95,15 +97,21 @@ export function checkFileName(name: string): boolean {
   return true
 }
 
-export async function renameFile({ fid }: DriveFile, fileName: string): Promise<void> {
+/** Folders whose first name is ours. */
+const unnamed = new Set<string>()
+
+/** False when the name was refused, and another one may do. */
+export async function renameFile({ fid }: DriveFile, fileName: string): Promise<boolean> {
   const monitor = rendererTracker.Monitor(CustomMonitor.mainRename)
   try {
     await dispatch.file.rename({ fid, fileName })
-    toast.success('重命名成功')
+    toast.success(unnamed.delete(fid) ? '新建文件夹成功' : '重命名成功')
     monitor.success({ msg: '重命名成功' })
+    return true
   } catch (error: any) {
     toast.error(RENAME_FAILURES[error?.code] ?? '重命名失败，请重试')
     monitor.fail({ msg: '重命名失败', c1: error?.code })
+    return !BETTER_NAME_HELPS.includes(error?.code)
   }
 }
 
@@ -124,6 +132,7 @@ export async function createNewFolder({ source = '' }: { readonly source?: strin
   isCreating = true
   try {
     const { data } = await dispatch.file.createFolder({ parentFid, fileName: timestampName('新建文件夹') })
+    unnamed.add(data.fid)
     // Whoever has gone elsewhere meanwhile edits nothing there.
     const { listType, all } = store.getState().file
     if (listType === 'all' && all.place === parentFid) {

@@ -43,6 +43,7 @@ export class ListControl {
   /** All was chosen, and the missing pages are on their way. */
   private rest: Promise<boolean> | undefined
   private choices = 0
+  private refused: { readonly fid: string; readonly name: string } | undefined
   private anchor = ''
   private cursor = ''
   /** The view on screen brings a row into sight. */
@@ -258,7 +259,19 @@ export class ListControl {
     if (editingRowKey && index >= 0) this.reveal(index)
   }
 
+  /** The service has refused this name; a better one begins with it. */
+  readonly editAgain = (record: DriveFile, name: string) => {
+    const { state } = this
+    // Whoever is at work elsewhere isn't called back.
+    if (!state || state.editingRowKey || !this.rows.some(row => row.fid === record.fid)) return
+    this.refused = { fid: record.fid, name }
+    this.edit(this.keyOf(record))
+  }
+
+  readonly refusedName = ({ fid }: DriveFile) => (this.refused?.fid === fid ? this.refused.name : undefined)
+
   readonly endEditing = () => {
+    this.refused = undefined
     const isFolderAwaited = this.state?.isAwaitCreateFolder
     this.change({ editingRowKey: '', isAwaitCreateFolder: false })
     if (isFolderAwaited) void createNewFolder({ source: 'upload_click' })

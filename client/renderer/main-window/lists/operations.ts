@@ -64,7 +64,8 @@ export const operations: Operations = {
   delete: {
     run({ files, source }) {
       const fids = files.map(({ fid }) => fid)
-      return confirmAndDeleteFiles(fids, { source }, getFilesTrackParams(files))
+      const name = files.length === 1 ? files[0]!.file_name : undefined
+      return confirmAndDeleteFiles(fids, { source, name }, getFilesTrackParams(files))
     },
   },
   edit: {

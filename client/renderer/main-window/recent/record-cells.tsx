@@ -7,7 +7,7 @@ import { FileIcon } from '../../controls/files/file-icon.tsx'
 import { LazyPicture } from '../../controls/files/lazy-picture.tsx'
 import { getFileIcon, getHighQualityThumbnail } from '../../icons/file-icons.ts'
 import { dispatch, store, useSelector } from '../../store/index.ts'
-import { partIdsOf, type RecentRow } from '../../store/recent-rows.ts'
+import { isWhole, partIdsOf, type RecentRow } from '../../store/recent-rows.ts'
 import { openRecord } from './record-operations.ts'
 
 const TILES = 5
@@ -26,7 +26,9 @@ function Expander({ row }: { readonly row: RecentRow }) {
       onMouseDown={event => event.preventDefault()}
       onClick={event => {
         event.stopPropagation()
-        toggleGroup(row)
+        // A list of its own has room for all, and pages.
+        if (isWhole(row)) toggleGroup(row)
+        else openRecord(row, { showsAll: true })
       }}
     >
       <span className={clsx('expand-icon', isOpen && 'expand-hide')} />

@@ -7,7 +7,7 @@ import type { RecentQuery } from '../../api/recent.ts'
 import { getEmptyPicture } from '../../icons/pictures.ts'
 import { isFolder } from '../../store/file-kinds.ts'
 import type { ListState } from '../../store/list-view-settings.ts'
-import { partIdsOf, partsOfGroup, type RecentRow } from '../../store/recent-rows.ts'
+import { isWhole, partIdsOf, partsOfGroup, type RecentRow } from '../../store/recent-rows.ts'
 import type { ListColumn, ListDescription } from '../lists/list-description.ts'
 import { type FileList, useFileList } from '../lists/use-file-list.ts'
 import { formatTime } from '../lists/views/columns.tsx'
@@ -36,7 +36,7 @@ const columns: readonly ListColumn[] = [
     title: '大小',
     render(row) {
       const { files } = asRow(row).record
-      if (isFolder(files[0]!)) return '-'
+      if (isFolder(files[0]!) || !isWhole(asRow(row))) return '-'
       return formatSize(files.reduce((sum, file) => sum + (isFolder(file) ? 0 : (file.size ?? 0)), 0))
     },
   },
@@ -68,7 +68,7 @@ const recentRecords: Omit<ListDescription, 'request' | 'renderEmpty'> = {
   listType: EListType.RECENT,
   rowKey: row => asRow(row).rowId,
   arrange,
-  partsOf: row => (asRow(row).isGroup ? partIdsOf(asRow(row)) : undefined),
+  partsOf: row => (asRow(row).isGroup && isWhole(asRow(row)) ? partIdsOf(asRow(row)) : undefined),
   gather: gatherFiles,
   operations: recordOperations,
   columns,

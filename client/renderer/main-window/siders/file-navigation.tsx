@@ -1,5 +1,5 @@
 import { clsx } from 'clsx'
-import { type ReactNode, useState } from 'react'
+import { Fragment, type ReactNode, useState } from 'react'
 import { useLocation, useNavigate } from 'react-router'
 import { NAV_NAMES } from '#shared/navigation/lists.ts'
 import { appQuenta } from '#shared/tracking/index.ts'
@@ -27,8 +27,15 @@ const ALL: FileNavItem = {
   click: 'function_allfiles_all',
 }
 
+const RECENT: FileNavItem = {
+  text: NAV_NAMES.RECENT,
+  path: '/list/recent',
+  glyph: 'recent',
+  click: 'function_allfiles_recently',
+}
+
 const CATEGORIES: readonly FileNavItem[] = [
-  { text: NAV_NAMES.RECENT, path: '/list/recent', glyph: 'recent', click: 'function_allfiles_recently' },
+  RECENT,
   { text: NAV_NAMES.VIDEO, path: '/list/video', glyph: 'video', click: 'function_allfiles_video' },
   { text: NAV_NAMES.IMG, path: '/list/img', glyph: 'image', click: 'function_allfiles_image' },
   { text: NAV_NAMES.DOC, path: '/list/doc', glyph: 'document', click: 'function_allfiles_doc' },
@@ -89,18 +96,20 @@ export function FileNavigation() {
           <div className={clsx('nav-ul-list', !isOpen && 'animation-show-list')} inert={!isOpen}>
             <div className="nav-ul-list-rows">
               {categories.map(item => (
-                <FileNavEntry key={item.path} item={item} isChild />
+                <Fragment key={item.path}>
+                  <FileNavEntry item={item} isChild />
+                  {item === RECENT && recent.show && (
+                    <CommonTips
+                      text={recent.text}
+                      onClose={() => dispatch.tips.close(ETipsName.RECENT_TAB)}
+                      classNameWrap="recent_tab_update_tips"
+                    />
+                  )}
+                </Fragment>
               ))}
               <div className="lear-line" />
             </div>
           </div>
-        )}
-        {isOpen && recent.show && hasScreen('/list/recent') && (
-          <CommonTips
-            text={recent.text}
-            onClose={() => dispatch.tips.close(ETipsName.RECENT_TAB)}
-            classNameWrap="recent_tab_update_tips"
-          />
         )}
       </div>
       {others.map(({ item, wrapper }) => (

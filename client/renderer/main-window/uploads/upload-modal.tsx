@@ -106,6 +106,8 @@ export function UploadModal({ visible, close, title = '文件上传', uploadData
         visible={isPicking}
         close={() => setPicking(false)}
         onSyncConfirm={({ fid, pathName }) => setChosen({ fid, path: pathName })}
+        // Else Enter would open it again.
+        afterClose={() => document.querySelector<HTMLElement>('.upload-modal .buttom-ok')?.focus()}
       />
     </CommonModal>
   )

@@ -3,8 +3,11 @@ import { EFileType } from '#shared/enumeration.ts'
 import { EListType } from '#shared/navigation/lists.ts'
 import { uploadSwitch } from '#shared/request/index.ts'
 import { shell } from '#shell/page'
+import { safeFiles } from '../../foundation/files.ts'
+import { toast } from '../../foundation/toast.ts'
 import { store } from '../../store/index.ts'
 import { getFileLevelFromPath, getHashPath, parseListPath } from '../../store/list-route.ts'
+import { keepPicture } from './pasted-picture.ts'
 import { openUploadModal, type UploadRequest } from './upload-requests.ts'
 
 /** Files that the user has copied elsewhere go up when he pastes them. */
@@ -15,12 +18,31 @@ export function usePasteUpload(isOn: boolean): void {
       const files = [...(clipboardData?.files ?? [])]
       if (!uploadSwitch.canUseUpload || files.length === 0) return
       const target = pasteTarget()
-      const filePaths = await shell.localPaths(files)
-      openUploadModal({ ...target, filePaths, source: 'upload_copy' })
+      const filePaths = await pathsOf(files)
+      if (filePaths.length > 0) openUploadModal({ ...target, filePaths, source: 'upload_copy' })
+      else toast.error('剪贴板中的文件已不存在，无法上传')
     }
     document.addEventListener('paste', paste)
     return () => document.removeEventListener('paste', paste)
   }, [isOn])
+}
+
+async function pathsOf(files: readonly File[]): Promise<readonly string[]> {
+  try {
+    const paths = await shell.localPaths(files)
+    if (paths.length > 0) return await whatExists(paths)
+    const pictures = await Promise.all(files.map(keepPicture))
+    return pictures.filter(path => path !== undefined)
+  } catch (error) {
+    console.error('[upload] what was pasted can not be read', error)
+    return []
+  }
+}
+
+/** The clipboard still names files that were deleted or moved since. */
+async function whatExists(paths: readonly string[]): Promise<readonly string[]> {
+  const isThere = await Promise.all(paths.map(path => safeFiles.pathExistsSafe(path)))
+  return paths.filter((_, index) => isThere[index])
 }
 
 /** The folder under the pointer, else the one on screen. */

@@ -4,6 +4,7 @@ import { CustomMonitor } from '#shared/enumeration.ts'
 import { FILE_NAME_MAX_LENGTH } from '#shared/file-types/keys.ts'
 import { rendererTracker } from '#shared/tracking/index.ts'
 import type { DriveFile } from '../../../api/drive-file.ts'
+import { isFolder } from '../../../store/file-kinds.ts'
 import { checkFileName, renameFile } from '../file-actions.ts'
 import type { ListControl } from '../list-control.ts'
 
@@ -34,9 +35,9 @@ export function NameEditor({ record, control, className }: NameEditorProps) {
     if (name === record.file_name) {
       rendererTracker.Monitor(CustomMonitor.mainRename).success({ msg: '重命名名称未改变' })
       end()
-    } else if (checkFileName(name)) {
+    } else if (checkFileName(name, isFolder(record))) {
       end()
-      void renameFile(record, name)
+      void renameFile(record, name).then(isTaken => isTaken || control.editAgain(record, name))
       // What is refused stays open, also when the pointer went elsewhere.
     } else requestAnimationFrame(() => input.focus())
   }
@@ -55,7 +56,7 @@ export function NameEditor({ record, control, className }: NameEditorProps) {
       required
       className={className}
       spellCheck={false}
-      defaultValue={record.file_name}
+      defaultValue={control.refusedName(record) ?? record.file_name}
       maxLength={FILE_NAME_MAX_LENGTH}
       onFocus={selectNameWithoutExt}
       // A window that loses the focus gives it back later: the user is still writing.

@@ -16,6 +16,7 @@ import {
   getSizeText,
   getStatusText,
   getTaskButtons,
+  isBareFolder,
   isDownload,
   isFolderTask,
 } from './task-texts.ts'
@@ -53,7 +54,7 @@ export const TransferTaskItem = memo(function TransferTaskItem(props: TransferTa
   const canOpen = isFolderTask(task) || isDownload(task) || isFinished
   return (
     <div className="task-item" data-task-id={task.id}>
-      {!isFinished && task.progress > 0 && <TaskProgress task={task} user={user} />}
+      {!isFinished && !isCompleteTab && task.progress > 0 && <TaskProgress task={task} user={user} />}
       <div className="task-front">
         <button
           type="button"
@@ -71,7 +72,11 @@ export const TransferTaskItem = memo(function TransferTaskItem(props: TransferTa
             {ignored}
           </span>
         </div>
-        <ItemStatusStr task={task} user={user} />
+        {isFinished || !isCompleteTab ? (
+          <ItemStatusStr task={task} user={user} />
+        ) : (
+          <div className="task-status">未全部完成</div>
+        )}
         <div className="task-op">
           {getTaskButtons(task, isCompleteTab).map(({ action, className, text }) => (
             <button
@@ -113,7 +118,7 @@ function TaskIcon({ task }: { readonly task: TaskRecord }) {
     [name, formatType, thumbnail],
   )
   if (thumbnail) return <FileIcon file={file} clzName="task-name-icon" />
-  return <TaskNameIcon file={file} isFolder={isFolderTask(task)} />
+  return <TaskNameIcon file={file} isFolder={isFolderTask(task) || isBareFolder(task)} />
 }
 
 interface TaskCellProps {

@@ -11,6 +11,8 @@ const isUpload = ({ taskType }: TaskRecord) => taskType === ETaskType.UPLOAD
 /** Others change seldom. */
 export const isTransfer = (task: TaskRecord) => isDownload(task) || isUpload(task)
 export const isFolderTask = ({ nodeType }: TaskRecord) => nodeType === ETaskNodeType.DIR
+/** An empty folder that an upload makes. */
+export const isBareFolder = ({ nodeType }: TaskRecord) => nodeType === ETaskNodeType.FOLDER
 
 /** Bytes a second. */
 export function getDisplaySpeed({ instSpeed }: Pick<TaskRecord, 'instSpeed'>): number {
@@ -18,6 +20,7 @@ export function getDisplaySpeed({ instSpeed }: Pick<TaskRecord, 'instSpeed'>): n
 }
 
 export function getSizeText(task: TaskRecord): string {
+  if (isBareFolder(task)) return '-'
   return isFolderTask(task) ? `${task.finishNum ?? 0}/${task.totalNum ?? 0}` : formatSize(task.size)
 }
 
@@ -81,7 +84,8 @@ export function getTaskButtons(task: TaskRecord, isCompleteTab: boolean): readon
       { action: 'onRemove', className: 'task-op-trash', text: '删除' },
     ]
   }
-  if (isCompleteTab) return [cancel]
+  // A folder on its way stands here for what it has brought; whoever tidies up must not end it.
+  if (isCompleteTab) return []
   switch (task.status) {
     case ETaskStatus.PAUSE:
       return [{ action: 'onResume', className: 'task-op-resume', text: `继续${kind}` }, cancel]
