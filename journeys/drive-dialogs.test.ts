@@ -237,6 +237,10 @@ it('restores files from the recycle bin, removes them for good, and empties it',
   await fault('recycle/recover', { code: 32003 })
   await choose('甲.txt', '还原')
   await says('网盘空间不足，无法还原')
+  // More space can be bought right there.
+  await main.waitForSelector('.cashier-header')
+  await main.keyboard.press('Escape')
+  await main.waitForSelector('.cashier-header', { hidden: true })
   expect(await names()).toContain('甲.txt')
   await cloud.steer.send('DELETE', '/faults')
   await choose('甲.txt', '还原')

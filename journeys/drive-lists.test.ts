@@ -128,7 +128,9 @@ describe('finds its way', () => {
 
   it('through every entry of the navigation, and back and forward again', async () => {
     await openFolder('/')
-    const entries = await main.$$eval('.nav-all-file-link', links => links.map(link => link.textContent!))
+    const texts = await main.$$eval('.nav-all-file-link', links => links.map(link => link.textContent!))
+    // Shares are no files.
+    const entries = texts.filter(text => text !== '我的分享')
     expect(entries.length).toBeGreaterThanOrEqual(7)
     // How many rows are in the page depends on the moment.
     const top = async () => (await shown()).slice(0, 8).join()
