@@ -24,16 +24,16 @@ it.skipIf(!canHaveDisplay())('all of the window can be used where there is littl
     })
   expect(await outside()).toBeLessThanOrEqual(0)
 
-  // From the empty end of one row to that of another.
-  const middle = (row: number) =>
-    main.$eval(`.list-row:nth-child(${row}) .td-size`, cell => {
-      const { x, y, height } = cell.getBoundingClientRect()
-      return { x: x - 30, y: y + height / 2 }
+  // From beside the name of one row to beside that of another.
+  const besideName = (row: number) =>
+    main.$eval(`.list-row:nth-child(${row}) .file-click-wrap`, name => {
+      const { right, y, height } = name.getBoundingClientRect()
+      return { x: right + 20, y: y + height / 2 }
     })
-  const [from, to] = [await middle(2), await middle(4)]
+  const [from, to] = [await besideName(2), await besideName(4)]
   await main.mouse.move(from.x, from.y)
   await main.mouse.down()
-  await main.mouse.move(to.x - 40, to.y, { steps: 5 })
+  await main.mouse.move(to.x + 60, to.y, { steps: 5 })
   await main.mouse.up()
   await until('three chosen rows', async () => (await main.$$('.list-row.selected')).length === 3)
 
