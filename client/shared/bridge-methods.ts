@@ -1,3 +1,4 @@
+import type { BackupDirAnswer, CreateBackupDir, RemoveBackupDir } from './backup/commands.ts'
 import type { BackupPreference } from './backup/preference.ts'
 import type { OrmRequest, QueryOptions, Timeline } from './database/messages.ts'
 import type { TransferCommand, TransferEvent } from './transfers/commands.ts'
@@ -172,6 +173,11 @@ export interface PushMessages {
   /** A text with a link to a share. */
   'browser:openShareListModal': string
   'browser:openBackupSniffingModal': unknown
+  /** Other windows have the main window add and end backups; the answer names who asked. */
+  'browser:createBackupDir': CreateBackupDir
+  'browser:finishCreateBackupDir': BackupDirAnswer
+  'browser:removeSpecialBackupDir': RemoveBackupDir
+  'browser:finishRemoveSpecialBackupDir': BackupDirAnswer
   'browser:mainWindowShowMessage': unknown
 }
 

@@ -84,7 +84,10 @@ export async function createMain({ client, argv, environment, quit }: Given): Pr
     loadMonitor: new LoadMonitor({
       readLoad: () => shell.readLoad(),
       getUserPreference: () => stores.getUserPreference(),
-      tell: high => windowManager.broadcast('sys:highLoadStatus:change', high),
+      tell: high => {
+        windowManager.broadcast('sys:highLoadStatus:change', high)
+        void main.transfers.setBackup({ highLoad: high })
+      },
       log,
     }),
     applicationManager,

@@ -16,7 +16,7 @@ export function createTransfers(main: () => Main): TransferEngineHost {
     tell: event => main().applicationManager.getWindowByName('main')?.window.send('transfer:event', event),
     openRows: uid => main().dbManager.openPort(uid, 'backup'),
     start: async uid => {
-      const { shell, environment, device, stores } = main()
+      const { shell, environment, device, loadMonitor, stores } = main()
       return {
         uid,
         databaseFile: `${shell.system.path('userData')}/transfers/${uid}.db`,
@@ -29,7 +29,7 @@ export function createTransfers(main: () => Main): TransferEngineHost {
         deviceId: device.guid,
         backup: {
           preference: stores.getBackupPreference() ?? {},
-          highLoad: false,
+          highLoad: loadMonitor.highLoadStatus,
           ownFolders: [shell.system.path('userData')],
         },
       }

@@ -25,7 +25,7 @@ provideToFrame({
     createFolder: nothing,
     createBt: nothing,
     createUrl: nothing,
-    backups: [
+    backups: () => [
       { text: '添加备份文件夹', handleClick: nothing },
       { text: '已开启微信备份', disabled: true, handleClick: nothing },
       { text: '开启QQ备份', handleClick: nothing },

@@ -1,4 +1,5 @@
 import { archives } from './archives/index.ts'
+import { backup } from './backup/index.ts'
 import type { Capability } from './capability.ts'
 import { cashier } from './cashier/index.ts'
 import { recycleBin } from './recycle/index.ts'
@@ -13,3 +14,4 @@ export const allCapabilities: readonly Capability[] = Object.values({
   cashier,
   settings,
 })
+export const allCapabilities: readonly Capability[] = [recycleBin, sharing, archives, cashier, backup]

@@ -13,7 +13,8 @@ export interface AddActions {
   readonly createFolder: () => void
   readonly createBt: () => void
   readonly createUrl: () => void
-  readonly backups: readonly PopoverItem[]
+  /** One entry for each kind of folder. `source` names the menu, as above. */
+  readonly backups: (source: string) => readonly PopoverItem[]
 }
 
 export type TransportType = 'upload' | 'download' | 'cloud' | 'file_transfer'

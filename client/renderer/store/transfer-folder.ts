@@ -3,25 +3,33 @@ import type { TaskRecord } from '#shared/transfers/records.ts'
 import { askEngine } from './transfer-commands.ts'
 import type { FolderView, TransferTab } from './transfer-lists.ts'
 
+type Range = { readonly from: number; readonly count: number }
+
 /** The model that shows the folder. */
-export interface FolderPlace {
-  getTab(): TransferTab
+export interface FolderPlace<Tab = TransferTab> {
+  getTab(): Tab
   getShown(): FolderView | undefined
   show(view: FolderView | undefined): void
+  /** Stays open in a tab without any content. */
+  readonly keepsEmpty?: boolean
+  /** Who knows the content; the folder tasks of transfers unless said. */
+  readonly ask?: (
+    request: { readonly id: string; readonly tab: Tab } & Range,
+  ) => Promise<{ readonly total: number; readonly tasks: readonly TaskRecord[] }>
 }
 
 /** Rows on a high screen, and some before and after them. */
 const FIRST_STRETCH = 90
 
 /** Follows the content of one folder task at a time, as much of it as is in view. */
-export class OpenFolder {
-  private readonly place: FolderPlace
+export class OpenFolder<Tab = TransferTab> {
+  private readonly place: FolderPlace<Tab>
   private folder: Pick<TaskRecord, 'id' | 'name'> | undefined
   private range = { from: 0, count: FIRST_STRETCH }
   private asking = false
   private isStale = false
 
-  constructor(place: FolderPlace) {
+  constructor(place: FolderPlace<Tab>) {
     this.place = place
   }
 
@@ -40,6 +48,12 @@ export class OpenFolder {
   close(): void {
     this.folder = undefined
     this.place.show(undefined)
+  }
+
+  /** Another tab of it. */
+  async reload(): Promise<void> {
+    this.range = { from: 0, count: FIRST_STRETCH }
+    await this.load()
   }
 
   async show(range: { readonly from: number; readonly count: number }): Promise<void> {
@@ -67,10 +81,12 @@ export class OpenFolder {
         this.isStale = false
         const { folder, range } = this
         const tab = this.place.getTab()
-        const { total, tasks } = await askEngine('children', { id: folder.id, tab, ...range })
+        const request = { id: folder.id, tab, ...range }
+        const { total, tasks } = await (this.place.ask?.(request) ?? askEngine('children', request as never))
         if (this.folder !== folder || this.place.getTab() !== tab) continue
         const { id, name } = folder
-        this.place.show(total > 0 ? { id, name, total, from: range.from, tasks } : undefined)
+        const isShown = total > 0 || this.place.keepsEmpty
+        this.place.show(isShown ? { id, name, total, from: range.from, tasks } : undefined)
       }
     } catch (error) {
       console.error('[transfers] the content of a folder', error)

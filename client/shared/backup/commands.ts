@@ -45,6 +45,22 @@ export interface BackupResult {
   readonly count?: number
 }
 
+/** Asked by another window, which knows its answer by the name that it gives itself. */
+interface FromWindow {
+  readonly fromWindow?: string
+}
+export interface CreateBackupDir extends FromWindow {
+  readonly dirPath: string
+  readonly type?: EBackupType
+  readonly source?: string
+  readonly shouldToast?: boolean
+}
+export interface RemoveBackupDir extends FromWindow {
+  readonly backupType: EBackupType
+  readonly shouldToast?: boolean
+}
+export type BackupDirAnswer = BackupResult & FromWindow
+
 export interface BackupCommands {
   /** From then on "backups" tells what changed. */
   joinBackups: (request: BackupUser) => BackupState

@@ -56,7 +56,7 @@ export function getAddEntries(
         glyph: 'link',
         run: createUrl,
       },
-    backups && { key: 'backups', text: '添加备份', glyph: 'backup', items: backups },
+    backups && { key: 'backups', text: '添加备份', glyph: 'backup', items: backups(source) },
   ]
   return entries.filter(entry => !!entry)
 }

@@ -23,7 +23,7 @@ export function BlankContextMenu({ children }: { readonly children: ReactElement
   useEffect(() => () => changeIsOpenMenu({ open: false }), [])
 
   const createFolder = () => void createNewFolder({ source: SOURCE })
-  const entries = getAddEntries({ ...addActions, createFolder }, pathname, SOURCE).filter(({ run }) => run)
+  const entries = getAddEntries({ ...addActions, createFolder }, pathname, SOURCE)
 
   return (
     <Dropdown
@@ -34,7 +34,13 @@ export function BlankContextMenu({ children }: { readonly children: ReactElement
       menu={{
         className: 'operation-menu',
         items: [
-          ...entries.map(({ key, text }) => ({ key, label: text })),
+          ...entries.map(({ key, text, items }) => ({
+            key,
+            label: text,
+            ...(items && {
+              children: items.map(({ text, disabled }) => ({ key: text, label: text, disabled })),
+            }),
+          })),
           { key: REFRESH, label: MENU_TEXTS.refresh, className: entries.length > 0 ? 'split-line' : '' },
         ],
         onContextMenu: closeContextMenu,
@@ -43,7 +49,11 @@ export function BlankContextMenu({ children }: { readonly children: ReactElement
           appQuenta.click('function_shortcut_click', { c: 'function', d: 'menu', state: 'unselected' })
           changeIsOpenMenu({ open: false })
           if (key === REFRESH) refreshList()
-          else entries.find(entry => entry.key === key)?.run?.()
+          else {
+            entries.find(entry => entry.key === key)?.run?.()
+            const inside = entries.flatMap(({ items }) => items ?? [])
+            inside.find(({ text }) => text === key)?.handleClick()
+          }
         },
       }}
     >

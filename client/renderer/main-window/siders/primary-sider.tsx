@@ -4,6 +4,7 @@ import { useLocation, useNavigate } from 'react-router'
 import { appQuenta } from '#shared/tracking/index.ts'
 import logo from '../../look/pictures/logo.svg'
 import type { GlyphName } from '../../pictures/pictures.ts'
+import { useSelector } from '../../store/index.ts'
 import { useVipDisplayInfo } from '../../store/use-vip-display-info.ts'
 import { GlobalContextWrap } from '../blank-menu/global-context-wrap.tsx'
 import { type Section, useFramePart } from '../frame-parts.ts'
@@ -40,6 +41,7 @@ export function PrimarySider() {
   const navigate = useNavigate()
   const hasScreen = useFramePart('hasScreen')
   const { vipCls } = useVipDisplayInfo()
+  const enableFileBackup = useSelector(state => state.user.enableFileBackup)
   const [selected, setSelected] = useState<Section>(sectionOf(pathname) ?? 'list')
   /** Where the user was last in each section. */
   const last = useRef<Partial<Record<Section, string>>>({})
@@ -70,14 +72,16 @@ export function PrimarySider() {
         <img src={logo} alt="" />
       </button>
       <nav className="user-divider">
-        {ITEMS.filter(({ start }) => hasScreen(start)).map(item => (
-          <SectionCard
-            key={item.id}
-            item={item}
-            isSelected={item.id === selected}
-            onClick={() => open(item)}
-          />
-        ))}
+        {ITEMS.filter(({ id, start }) => hasScreen(start) && (id !== 'backup' || enableFileBackup)).map(
+          item => (
+            <SectionCard
+              key={item.id}
+              item={item}
+              isSelected={item.id === selected}
+              onClick={() => open(item)}
+            />
+          ),
+        )}
       </nav>
       <FunctionBlock />
     </GlobalContextWrap>

@@ -67,6 +67,8 @@ export class BackupManager implements BackupHost {
   private readonly deviceName = readDeviceName()
   private restoring: Promise<void> | undefined
   private isRestored = false
+  /** Pages must hear of more than changed folders. */
+  private hasNews = false
   private isClosed = false
   private known: BackupSettingData = { backup_id: '', root_fid: '', file_sum: 0 }
   private capacityLimit = false
@@ -216,6 +218,7 @@ export class BackupManager implements BackupHost {
     // A service that lists none at all may have lost them.
     if (this.tasks.size > 0) for (const id of left.keys()) void this.rows.removeFolder(id)
     this.isRestored = true
+    this.hasNews = true
     this.context.wake()
     this.planTraffic()
   }
@@ -335,19 +338,21 @@ export class BackupManager implements BackupHost {
     this.tasks.delete(task.id)
     this.changed.delete(task)
     this.removed.push(task.id)
+    this.hasNews = true
     this.context.wake()
     await task.remove()
     task.destroy()
   }
 
   isAtRest(): boolean {
-    return !this.isRunning && this.changed.size === 0 && this.removed.length === 0
+    return !this.isRunning && this.changed.size === 0 && !this.hasNews
   }
 
   /** With each tick of the engine's clock. */
   update(tick: { now: number; snippet: number }): void {
     for (const task of this.tasks.values()) if (task.isWorking()) task.calcSpeed(tick)
-    if (this.changed.size === 0 && this.removed.length === 0) return
+    if (this.changed.size === 0 && !this.hasNews) return
+    this.hasNews = false
     const changed = [...this.changed]
     for (const task of changed) {
       const { status } = task

@@ -1,9 +1,13 @@
+import { useEffect } from 'react'
 import { useLocation } from 'react-router'
+import { indexAddBackup } from '#shared/backup/trackers.ts'
 import { EListType } from '#shared/navigation/lists.ts'
 import { isMac } from '#shared/platform.ts'
 import { appQuenta } from '#shared/tracking/index.ts'
-import { OperationPopover } from '../../../controls/menus/operation-popover.tsx'
+import { OperationPopover, type PopoverItem } from '../../../controls/menus/operation-popover.tsx'
+import { Glyph } from '../../../pictures/glyph.tsx'
 import { isAllFilesRoute } from '../../../store/list-route.ts'
+import { useFramePart } from '../../frame-parts.ts'
 import { uploadFile, uploadFolder } from '../../uploads/upload-actions.ts'
 import { createNewFolder } from '../file-actions.ts'
 import newFolder from '../pictures/new-folder.svg'
@@ -23,6 +27,7 @@ const LISTS: readonly string[] = [
 export const hasMainOperations = (listType: string) => LISTS.includes(listType)
 
 const SOURCE = 'upload_click'
+const TOOLBAR = 'weballfile_backup_click'
 
 function report(name: string): void {
   appQuenta.click(name, { c: 'function', d: 'upload', source: SOURCE })
@@ -41,6 +46,7 @@ function pickFolders(): void {
 /** What can be added to the drive, and to the open folder. */
 export function MainOperations() {
   const { pathname } = useLocation()
+  const { backups } = useFramePart('addActions')
   const uploadButton = (
     <button type="button" tabIndex={-1} className="upload-file-btn" onClick={pickFiles}>
       <img src={upload} width={16} height={16} alt="" />
@@ -73,6 +79,23 @@ export function MainOperations() {
           <span className="text">新建文件夹</span>
         </button>
       )}
+      {backups && <AddBackup items={backups(TOOLBAR)} />}
     </div>
+  )
+}
+
+function AddBackup({ items }: { readonly items: readonly PopoverItem[] }) {
+  useEffect(() => indexAddBackup.addBackupExposure('top'), [])
+  return (
+    <OperationPopover
+      placement="bottomLeft"
+      items={items}
+      onOpenChange={open => open && indexAddBackup.addBackupBoardExposure('top')}
+    >
+      <button type="button" tabIndex={-1} className="new-folder-btn add-backup-btn" title="添加备份">
+        <Glyph name="backup" />
+        <span className="text">添加备份</span>
+      </button>
+    </OperationPopover>
   )
 }

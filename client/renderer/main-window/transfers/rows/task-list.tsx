@@ -1,6 +1,6 @@
 import { useVirtualizer } from '@tanstack/react-virtual'
 import { clsx } from 'clsx'
-import { useCallback, useEffect, useLayoutEffect, useRef } from 'react'
+import { Fragment, type ReactNode, useCallback, useEffect, useLayoutEffect, useRef } from 'react'
 import type { TaskRecord } from '#shared/transfers/records.ts'
 import { useBeat } from '../use-beat.ts'
 import type { TransferUserLook } from '../user-look.ts'
@@ -23,21 +23,35 @@ export interface ScrollPlace {
   top: number
 }
 
-interface TransferTaskListProps {
+interface TaskStretchProps {
   readonly className?: string
   readonly stretch: TaskStretch
   readonly place: ScrollPlace
-  readonly isCompleteTab: boolean
-  readonly user: TransferUserLook
-  readonly actions: TaskActions
   readonly onRange: (range: { readonly from: number; readonly count: number }) => void
 }
 
-export function TransferTaskList(props: TransferTaskListProps) {
-  const { className, stretch, place, isCompleteTab, user, actions, onRange } = props
+interface TransferTaskListProps extends TaskStretchProps {
+  readonly isCompleteTab: boolean
+  readonly user: TransferUserLook
+  readonly actions: TaskActions
+}
+
+export function TransferTaskList({ isCompleteTab, user, actions, ...stretch }: TransferTaskListProps) {
+  const beat = useBeat()
+  const row = (task: TaskRecord) => (
+    <TransferTaskItem task={task} isCompleteTab={isCompleteTab} user={user} actions={actions} beat={beat} />
+  )
+  return <StretchList {...stretch} row={row} />
+}
+
+interface StretchListProps extends TaskStretchProps {
+  readonly row: (task: TaskRecord) => ReactNode
+}
+
+/** Rows of a list of any length, of which only those in view are there. */
+export function StretchList({ className, stretch, place, onRange, row }: StretchListProps) {
   const { total, from, tasks } = stretch
   const box = useRef<HTMLDivElement>(null)
-  const beat = useBeat()
   const getItemKey = useCallback((index: number) => tasks[index - from]?.id ?? index, [tasks, from])
   const virtual = useVirtualizer({
     count: total,
@@ -75,18 +89,7 @@ export function TransferTaskList(props: TransferTaskListProps) {
         <div style={{ transform: `translateY(${first * ROW_PX}px)` }}>
           {shown.map(({ index, key }) => {
             const task = tasks[index - from]
-            return task ? (
-              <TransferTaskItem
-                key={key}
-                task={task}
-                isCompleteTab={isCompleteTab}
-                user={user}
-                actions={actions}
-                beat={beat}
-              />
-            ) : (
-              <div key={key} className="task-item" />
-            )
+            return <Fragment key={key}>{task ? row(task) : <div className="task-item" />}</Fragment>
           })}
         </div>
       </div>

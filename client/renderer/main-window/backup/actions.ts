@@ -1,0 +1,96 @@
+import { buildBackupExtFilter, takesNothing } from '#shared/backup/file-types.ts'
+import {
+  EAddBackupError,
+  type EBackupType,
+  getInvalidDirText,
+  MAX_BACKUP_DIRS,
+} from '#shared/backup/kinds.ts'
+import { entryName } from '#shared/backup/preference.ts'
+import { reportBackupEnableFailure } from '#shared/backup/trackers.ts'
+import { bridge } from '../../foundation/bridge.ts'
+import { toast } from '../../foundation/toast.ts'
+import { dispatch, store } from '../../store/index.ts'
+import { openBackupFail, openBackupSuccess } from './dialogs.ts'
+
+export interface BackupStart {
+  readonly success: boolean
+  readonly msg: string
+}
+
+const countChosen = () =>
+  store.getState().backupTask.tasks.filter(({ backupType }) => backupType === 'specify').length
+
+const parentOf = (path: string) => path.slice(0, Math.max(1, path.lastIndexOf('/')))
+
+/** Asks for a folder and backs it up. `beforeOpen` runs when one more is allowed. */
+export async function handleBackupFolder(source: string, beforeOpen?: () => void): Promise<void> {
+  if (countChosen() >= MAX_BACKUP_DIRS) {
+    reportBackupEnableFailure({ backupType: 'specify', failure: 'LimitDir' }, '', source)
+    toast.error(EAddBackupError.LimitDir)
+    return
+  }
+  beforeOpen?.()
+  const [first] = store.getState().backupTask.tasks
+  const [error, answer] = await bridge.invoke('sys.showOpenDialog', {
+    ...(first && { defaultPath: parentOf(first.path) }),
+    properties: ['openDirectory', 'showHiddenFiles'],
+  })
+  if (error) console.error('[backup] the folder dialog failed', error)
+  const dirPath = answer?.filePaths[0]
+  if (!dirPath || answer.canceled) return
+  await createAndTell({ dirPath, source })
+}
+
+export async function createAndTell(request: {
+  readonly dirPath: string
+  readonly type?: EBackupType | undefined
+  readonly source: string
+  readonly shouldToast?: boolean
+}): Promise<BackupStart> {
+  const { type = 'specify', ...wish } = request
+  const result = await dispatch.backupTask.create({ ...wish, type })
+  if (result.success) openBackupSuccess({ data: { openType: type, name: result.name ?? '', id: result.id } })
+  return result
+}
+
+/** Backs up the folder of a kind that the client knows. */
+export async function startQuickBackup(
+  type: EBackupType,
+  source: string,
+): Promise<BackupStart & { isFolder: boolean }> {
+  const {
+    path,
+    pathExist,
+    fileTypes = [],
+  } = store.getState().backupPreference[entryName(type)]?.setting ?? {}
+  if (!path || pathExist === false) {
+    reportBackupEnableFailure({ backupType: type, failure: 'PathNotFound' }, path ?? '', source)
+    return { success: false, isFolder: true, msg: getInvalidDirText(type) }
+  }
+  if (takesNothing(buildBackupExtFilter(fileTypes, type))) {
+    return { success: false, isFolder: false, msg: EAddBackupError.FileTypesNotCheck }
+  }
+  const result = await createAndTell({ dirPath: path, type, source, shouldToast: false })
+  return { ...result, isFolder: false }
+}
+
+let isStarting = false
+
+/** For buttons: one start at a time, and each failure says why. */
+export async function runQuickBackup(type: EBackupType, source = 'update_click'): Promise<void> {
+  if (isStarting) {
+    toast.warning(EAddBackupError.CreatingTask)
+    return
+  }
+  isStarting = true
+  try {
+    // Folders come and go, and programs are installed.
+    await dispatch.backupPreference.init()
+    const { success, isFolder, msg } = await startQuickBackup(type, source)
+    if (success) return
+    if (isFolder) openBackupFail({ clientType: type })
+    else if (msg) toast.error(msg)
+  } finally {
+    isStarting = false
+  }
+}

@@ -1,0 +1,33 @@
+import type { BackupFolder } from '#shared/backup/commands.ts'
+import { ETaskNodeType, ETaskStatus } from '#shared/enumeration.ts'
+import { formatSize } from '#shared/formats/numbers.ts'
+import { formatTimestamp } from '#shared/formats/times.ts'
+import type { TaskRecord } from '#shared/transfers/records.ts'
+
+export const isFolderRow = (task: TaskRecord): task is BackupFolder => task.nodeType === ETaskNodeType.DIR
+
+/** What a row says of itself. */
+export function getBackupStatusText(task: TaskRecord): string {
+  const { status, progress, instSpeed, errorInfo, updateTime, createTime } = task
+  const isFolder = isFolderRow(task)
+  switch (status) {
+    case ETaskStatus.NEW:
+      return '等待扫描'
+    case ETaskStatus.INIT:
+      return '解析中...'
+    case ETaskStatus.READY:
+      return isFolder ? '扫描中...' : '等待中...'
+    case ETaskStatus.RUNNING:
+      return isFolder
+        ? `备份中 （${task.finishNum}/${task.totalNum}）`
+        : `备份中 (${progress.toFixed(1)}% ${formatSize(instSpeed)}/s)`
+    case ETaskStatus.PAUSE:
+      return isFolder ? `备份已暂停 （${task.waitingNum}个文件待备份）` : '备份已暂停'
+    case ETaskStatus.ERROR:
+      return errorInfo?.tips || '备份失败'
+    case ETaskStatus.CANCEL:
+      return '已取消'
+    case ETaskStatus.FINISH:
+      return `备份完成（${formatTimestamp(updateTime || createTime, 'YYYY-MM-DD hh:mm')}）`
+  }
+}

@@ -1,0 +1,17 @@
+import { lazy } from 'react'
+import { defineDialog } from '../../modals/dialog.ts'
+
+const load = () => import('./dialogs/index.ts')
+
+export const openRemoveBackup = defineDialog(
+  'remove_backup',
+  lazy(async () => ({ default: (await load()).RemoveBackupModal })),
+)
+export const openBackupSuccess = defineDialog(
+  'backup_sniffing_success',
+  lazy(async () => ({ default: (await load()).BackupSniffingSuccessResult })),
+)
+export const openBackupFail = defineDialog(
+  'backup_sniffing_fail',
+  lazy(async () => ({ default: (await load()).BackupSniffingFailResult })),
+)

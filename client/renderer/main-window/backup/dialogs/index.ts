@@ -1,0 +1,2 @@
+export { RemoveBackupModal } from './remove-backup-modal.tsx'
+export { BackupSniffingFailResult, BackupSniffingSuccessResult } from './start-results.tsx'

@@ -1,0 +1,106 @@
+import { lazy } from 'react'
+import type { BackupDirAnswer, BackupEvent } from '#shared/backup/commands.ts'
+import { bridge } from '../../foundation/bridge.ts'
+import { type BackupToRepeat, REAL_NAME_EVENTS } from '../../foundation/real-name.ts'
+import { openRealName } from '../../modals/real-name-modal.tsx'
+import { dispatch, store } from '../../store/index.ts'
+import type { UserState } from '../../store/user-model.ts'
+import type { Capability } from '../capability.ts'
+import { provideToFrame } from '../frame-parts.ts'
+import { goToHash } from '../notices/transport-tab.ts'
+import { createAndTell, handleBackupFolder, runQuickBackup } from './actions.ts'
+import { backupEntries } from './add-entries.ts'
+import { backupNotices, tellBackupNews } from './notices.ts'
+import { backupPreferenceModel } from './preference-model.ts'
+import { backupTaskModel } from './task-model.ts'
+
+type AnswerChannel = 'browser:finishCreateBackupDir' | 'browser:finishRemoveSpecialBackupDir'
+
+function answer(channel: AnswerChannel, payload: BackupDirAnswer): void {
+  bridge.invoke('sys.broadcast', { channel, payload }).catch(error => console.error('[backup]', error))
+}
+
+const BackupPage = lazy(async () => ({ default: (await import('./backup-page.tsx')).BackupPage }))
+
+export const backup: Capability = {
+  screens: { backup: [{ index: true, Component: BackupPage }] },
+  models: { backupPreference: backupPreferenceModel, backupTask: backupTaskModel },
+  hears: {
+    'transfer:event'(event) {
+      if (event.name === 'restarted') void dispatch.backupTask.restore(store.getState().user)
+      if (!event.name.startsWith('backup')) return
+      dispatch.backupTask.hear(event as BackupEvent)
+      tellBackupNews(event as BackupEvent)
+    },
+    'backup:preference:change': preference => dispatch.backupPreference.updateInfo(preference),
+    async 'browser:createBackupDir'({ fromWindow = '', ...request }) {
+      const result = await dispatch.backupTask.create(request)
+      answer('browser:finishCreateBackupDir', { ...result, fromWindow })
+    },
+    async 'browser:removeSpecialBackupDir'({ fromWindow = '', ...request }) {
+      const result = await dispatch.backupTask.removeSpecialDirTask(request)
+      answer('browser:finishRemoveSpecialBackupDir', { ...result, fromWindow })
+    },
+    'system:activate'({ options, values: [dirPath] }) {
+      if (options['action'] === 'backup' && dirPath) void backUpFromDesktop(dirPath)
+    },
+  },
+  commands: {
+    backup: () => handleBackupFolder('funtion_activity'),
+    backup_qq_wechat: ({ backup_type, source }) => runQuickBackup(backup_type, source),
+  },
+  notices: backupNotices,
+  start: followUser,
+}
+
+/** The client may have been started for this, so the engine isn't ready yet. */
+async function backUpFromDesktop(dirPath: string): Promise<void> {
+  if (!store.getState().backupTask.restored) {
+    await new Promise<void>(resolve => {
+      const end = store.subscribe(({ backupTask }) => {
+        if (!backupTask.restored) return
+        end()
+        resolve()
+      })
+    })
+  }
+  goToHash('#/backup')
+  await createAndTell({ dirPath, source: 'shortcut_menu' })
+}
+
+const about = ({ uid, enableFileBackup, userInfo, memberInfo }: UserState) =>
+  JSON.stringify([
+    uid,
+    enableFileBackup,
+    userInfo.isSVip,
+    memberInfo?.member_type,
+    memberInfo?.total_capacity,
+  ])
+
+function followUser(): void {
+  store.subscribe(({ user, backupTask, backupPreference }, before) => {
+    if (user !== before.user && about(user) !== about(before.user)) {
+      void dispatch.backupPreference.init()
+      void dispatch.backupTask.restore(user)
+    }
+    const { enableFileBackup } = user
+    if (enableFileBackup !== before.user.enableFileBackup || backupPreference !== before.backupPreference) {
+      provideToFrame({ addActions: enableFileBackup ? { backups: source => backupEntries(source) } : {} })
+    }
+    if (backupTask.running !== before.backupTask.running) {
+      provideToFrame({ running: { backup: backupTask.running ? { count: 0 } : undefined } })
+    }
+  })
+  document.addEventListener(REAL_NAME_EVENTS.needBindRealName4Backup, event => {
+    const { dirPath, type } = (event as CustomEvent<BackupToRepeat | undefined>).detail ?? {}
+    openRealName({
+      type: 'backup',
+      title: '请先绑定手机号开启备份',
+      isShowCloseIcon: false,
+      onCancel: () => dispatch.modal.close({ name: 'real_name' }),
+      onConfirm() {
+        if (dirPath) void createAndTell({ dirPath, type, source: 'need-real-name' })
+      },
+    })
+  })
+}

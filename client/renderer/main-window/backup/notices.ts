@@ -1,0 +1,68 @@
+import type { BackupEvent } from '#shared/backup/commands.ts'
+import { type BackupNotice, EBackupDetailTab } from '#shared/backup/commands.ts'
+import { BackupTypeConfig } from '#shared/backup/kinds.ts'
+import { backupModal } from '#shared/backup/trackers.ts'
+import { NotificationType } from '#shared/enumeration.ts'
+import { getIconPicture } from '../../icons/pictures.ts'
+import { dispatch } from '../../store/index.ts'
+import { promptBackupFlowPurchase, promptBackupQuotaPurchase } from '../../store/quota-prompts.ts'
+import type { NoticeOpenRequest } from '../notices/notice-click.ts'
+import { showDesktopNotification } from '../notices/show-desktop-notification.ts'
+import { goToHash } from '../notices/transport-tab.ts'
+
+/** What the user hears of his backups on the desktop, and what he could buy. */
+export function tellBackupNews(event: BackupEvent): void {
+  switch (event.name) {
+    case 'backupNotice':
+      showCounts(event.notice)
+      return
+    case 'backupTrouble': {
+      const { id, name, fid, backupType, tips } = event.trouble
+      showDesktopNotification({
+        type: NotificationType.backupError,
+        content: name,
+        description: tips,
+        fid,
+        bizParams: { localTaskId: id, backupType },
+        icon: getIconPicture(BackupTypeConfig[backupType].fileIcon),
+      })
+      return
+    }
+    case 'backupQuota':
+      if (event.code === 'flow') promptBackupFlowPurchase()
+      else promptBackupQuotaPurchase(event.code)
+  }
+}
+
+function showCounts({ id, name, path, fid, backupType, finished, failed, speed }: BackupNotice): void {
+  const counts = { succ_file_num: finished, fail_file_num: failed }
+  backupModal.backupSuccessPopExposure({ backup_type: backupType, ...counts })
+  showDesktopNotification({
+    type: NotificationType.backupFinish,
+    content: name,
+    speed,
+    fid,
+    backupSuccessNum: finished,
+    backupFailNum: failed,
+    logParams: { file_id: fid, suffix: `dir:${name}`, nodename: name, nodepath: path },
+    bizParams: { dirName: name, doneFiles: finished, dirType: backupType, localTaskId: id, backupType },
+    icon: getIconPicture(BackupTypeConfig[backupType].fileIcon),
+  })
+}
+
+const openFolderAt =
+  (tab: EBackupDetailTab) =>
+  async ({ bizParams }: NoticeOpenRequest) => {
+    goToHash('#/backup')
+    await dispatch.backupTask.updateDetailPageTab(tab)
+    if (bizParams?.localTaskId) await dispatch.backupTask.intoDirById(bizParams.localTaskId)
+  }
+
+export const backupNotices = {
+  [NotificationType.backupFinish]: (notice: NoticeOpenRequest) => {
+    const tab = notice.bizParams?.['failed'] ? EBackupDetailTab.ERROR : EBackupDetailTab.FINISH
+    return openFolderAt(tab)(notice)
+  },
+  // A whole folder stands still: its row says why.
+  [NotificationType.backupError]: () => goToHash('#/backup'),
+}

@@ -1,0 +1,150 @@
+import { CustomMonitor } from '../enumeration/monitoring.ts'
+import { appQuenta, rendererTracker } from '../tracking/index.ts'
+import type { BackupResult } from './commands.ts'
+import { BackupTypeTrackKey, type EBackupType } from './kinds.ts'
+import type { BackupSetting, TimeOfDay } from './preference.ts'
+
+type Params = Readonly<Record<string, unknown>>
+
+const click = (name: string, c: string, d: string) => (params?: Params) => {
+  appQuenta.click(name, { c, d, ...params })
+}
+const exposure = (name: string, c: string, d: string) => (params?: Params) => {
+  appQuenta.exposure(name, { c, d, ...params })
+}
+
+/** What is told of backups being switched on and off. */
+export const backupModal = {
+  backupPopExposure: exposure('backup_pop_exposure', 'function', 'open_backup_pop'),
+  backupPopClick: click('backup_pop_click', 'function', 'open_backup_pop'),
+  backupSuccessPopExposure: exposure('backup_success_pop_exposure', 'backup_success', 'pop'),
+  backupSuccessPopClick: click('backup_success_pop_click', 'backup_success', 'pop'),
+  backupClosePopExposure: exposure('backup_close_pop_exposure', 'backup_close', 'pop'),
+  backupClosePopClick: click('backup_close_pop_click', 'backup_close', 'pop'),
+}
+
+const FIRST = 'pcbackup_first_level'
+/** The page of all folders. */
+export const backupTabFirst = {
+  pcBackupFirstLevel: exposure('pcbackup_first_level_page_view', FIRST, 'page_view'),
+  openBackupClick: click('open_backup_click', FIRST, 'open_backup'),
+  backupSetClick: click('backup_set_click', FIRST, 'backup_set'),
+  taskListStartBackupClick: click('task_list_start_backup_click', FIRST, 'start_backup'),
+  taskListStopBackupClick: click('task_list_stop_backup_click', FIRST, 'stop_backup'),
+  taskListRetryBackupClick: click('task_list_retry_backup_click', FIRST, 'retry_backup'),
+  taskListErrorReasonClick: click('task_list_error_reason_click', FIRST, 'error_reason'),
+  taskListLocalViewClick: click('task_list_local_view_click', FIRST, 'local_view'),
+  taskListCloudViewClick: click('task_list_cloud_view_click', FIRST, 'cloud_view'),
+  taskListDeleteClick: click('task_list_delete_click', FIRST, 'delete'),
+}
+
+const SECOND = 'pcbackup_second_level'
+/** The inside of a folder. */
+export const backupTabSecond = {
+  pcbackupSecondLevel: exposure('page_clouddrive_pcbackup_second_level', SECOND, 'page_view'),
+  backupSetClick: click('backup_set_click', SECOND, 'backup_set'),
+  taskListSort: click('task_list_sort', SECOND, 'sort'),
+  taskListStartBackupClick: click('task_list_start_backup_click', SECOND, 'start_backup'),
+  taskListStopClick: click('task_list_stop_click', SECOND, 'stop_backup'),
+  taskListRetryClick: click('task_list_retry_click', SECOND, 'retry_backup'),
+  taskListErrorReasonExposure: click('task_list_error_reason_exposure', SECOND, 'error_reason'),
+}
+
+export type AddBackupPosition = 'top' | 'down'
+
+/** The entries that add a backup beside the drive's lists. */
+export const indexAddBackup = {
+  addBackupExposure: (position: AddBackupPosition) =>
+    exposure('add_backup_exposure', 'upload_icon', 'add_backup')({ position }),
+  addBackupBoardExposure: (position: AddBackupPosition) =>
+    exposure('add_backup_board_exposure', 'add_backup', 'board')({ position }),
+  addBackupBoardClick: (params: {
+    readonly position: AddBackupPosition
+    readonly backup_type: EBackupType
+  }) => click('add_backup_board_click', 'add_backup', 'board')(params),
+}
+
+const timeText = (time: TimeOfDay | undefined) =>
+  time ? [time.hour, time.minute].map(part => String(part).padStart(2, '0')).join(':') : ''
+
+/** The tab of the settings. */
+export const backupSetting = {
+  backupSetPopExposure: exposure('backup_set_pop_exposure', 'backup_set', 'pop'),
+  backupSetClick: click('backup_set_click', 'backup_set', 'tab'),
+  backupSetItemClick(type: EBackupType, setting: BackupSetting, enable: boolean): void {
+    const { backupMode, backupOptimize = {}, fileTypes = [] } = setting
+    if (!backupMode) return
+    const { dailyStartSpec, dailyEndSpec, intervalSpec } = backupOptimize
+    const isTimed = backupMode === 'INTERVAL_UPDATE' || backupMode === 'DAILY_UPDATE'
+    const times = `${timeText(dailyStartSpec)}-${timeText(dailyEndSpec)}`
+    appQuenta.click('backup_set_item_click', {
+      c: 'backup_set',
+      d: 'item',
+      enable: enable ? 1 : 0,
+      backup_type: type,
+      backup_timing: isTimed ? 3 : backupMode === 'EAGERLY_UPDATE' ? 1 : 2,
+      timing_set: backupMode === 'DAILY_UPDATE' ? 1 : 2,
+      time_interval_set: `时间段设置:${times},小时设置:${intervalSpec?.hour ?? ''}`,
+      backup_format: fileTypes.join(','),
+    })
+  },
+  backupSetSwitchClick(type: EBackupType, enable: boolean): void {
+    const params = { c: 'backup_set', d: 'switch', backup_type: type, enable: enable ? 1 : 0 }
+    appQuenta.click('backup_set_switch_click', params)
+  },
+}
+
+const baseName = (path: string) => path.slice(path.lastIndexOf('/') + 1)
+
+export function reportBackupEnableSuccess({ backupType }: BackupResult, path: string, source: string): void {
+  const folder_type = BackupTypeTrackKey[backupType]
+  appQuenta.event('folder_updatesuccess', { source, folder_type, select_folder: path, nodepath: path })
+  rendererTracker.log({
+    category: CustomMonitor.backup_task_enable,
+    msg: '开启成功',
+    w_succ: 1,
+    c1: backupType,
+    c2: path,
+    c3: source,
+    c4: 'NULL',
+  })
+}
+
+export function reportBackupEnableFailure(
+  { backupType, failure = 'Others_unknown' }: Pick<BackupResult, 'backupType' | 'failure'>,
+  path: string,
+  source: string,
+): void {
+  const reason = failure.toLowerCase()
+  const select_folder = baseName(path)
+  const folder_type = BackupTypeTrackKey[backupType]
+  appQuenta.event('folder_updatefailure', { failure: reason, folder_type, select_folder, source })
+  rendererTracker.log({
+    category: CustomMonitor.backup_task_enable,
+    msg: '开启失败',
+    w_succ: 0,
+    c1: backupType,
+    c2: select_folder || 'NULL',
+    c3: source || 'NULL',
+    c4: reason,
+  })
+}
+
+export function reportBackupRemove(
+  { success, backupType, msg }: BackupResult,
+  path: string,
+  deviceName: string,
+): void {
+  const succ = success ? 1 : 0
+  const folder_type = BackupTypeTrackKey[backupType]
+  appQuenta.event('folder_remove', { succ, select_folder: path, device_name: deviceName, folder_type })
+  rendererTracker.report({
+    category: CustomMonitor.backup_task_disable,
+    msg: success ? '移除备份目录成功' : '移除备份目录失败',
+    w_succ: succ,
+    c1: backupType,
+    c2: path,
+    c3: deviceName,
+    c5: msg || 'no_message',
+  })
+}

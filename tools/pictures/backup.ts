@@ -1,0 +1,114 @@
+import { mkdir, mkdtemp, writeFile } from 'node:fs/promises'
+import { tmpdir } from 'node:os'
+import { join } from 'node:path'
+import { startSignedIn } from '#journeys/support/main-window.ts'
+import { until } from '#journeys/support/until.ts'
+import type { BackupFolder } from '#shared/backup/commands.ts'
+import { ETaskNodeType, ETaskStatus, ETaskType } from '#shared/enumeration.ts'
+import type {} from '../../client/renderer/main-window/backup/preference-model.ts'
+import type {} from '../../client/renderer/main-window/backup/task-model.ts'
+import { atRest } from '../lib/at-rest.ts'
+
+const NOON = new Date(2026, 4, 12, 12).getTime()
+const { READY, RUNNING, PAUSE, FINISH, ERROR } = ETaskStatus
+
+let made = 0
+function folder(name: string, status: ETaskStatus, more: Partial<BackupFolder> = {}): BackupFolder {
+  made++
+  return {
+    id: `folder-${made}`,
+    pid: '',
+    name,
+    fid: 'f',
+    path: `/home/mo/${name}`,
+    size: 0,
+    progress: 42,
+    doneSize: 0,
+    status,
+    nodeType: ETaskNodeType.DIR,
+    taskType: ETaskType.BACKUP,
+    raw: false,
+    flashFinish: false,
+    finishTime: NOON,
+    createTime: NOON - made,
+    updateTime: NOON,
+    costTime: 0,
+    logParams: {},
+    failTimes: 0,
+    instSpeed: 0,
+    avgSpeed: 0,
+    randSpeed: 0,
+    finishNum: 318,
+    totalNum: 1204,
+    backupType: 'specify',
+    backupMode: 'EAGERLY_UPDATE',
+    waitingNum: 12,
+    counts: { all: 1204, finish: 318, loading: 886, error: 0 },
+    ...more,
+  }
+}
+
+const failed = (tips: string) => ({
+  errorInfo: { name: '', code: '', status: 0, level: 1 as const, message: '', tips, where: '' },
+})
+
+/** The backup page with folders in every state, the inside of a real one, and its dialogs. */
+export async function pictures({ folder: target }: { folder: string }): Promise<void> {
+  await using running = await startSignedIn()
+  const { main } = running
+  async function save(name: string): Promise<void> {
+    await atRest(main)
+    await main.screenshot({ path: join(target, `${name}.png`) })
+  }
+  await until('the backups', () => main.evaluate(() => store.getState().backupTask.restored))
+  await main.evaluate(() => location.assign('#/backup'))
+  await main.waitForSelector('.backup-btn-wrap')
+  await save('backup-nothing')
+
+  await main.evaluate(() => location.assign('#/list/all'))
+  await main.hover('.add-backup-btn')
+  await main.waitForSelector('.ant-popover')
+  await save('backup-add-menu')
+  await main.evaluate(() => location.assign('#/backup'))
+
+  const folders = [
+    folder('工作资料', RUNNING),
+    folder('来自：电脑桌面', READY, { backupType: 'desktop' }),
+    folder('来自：电脑微信', PAUSE, { backupType: 'weixin', backupMode: 'DAILY_UPDATE' }),
+    folder('来自：电脑文档', FINISH, { backupType: 'documents', backupMode: 'LOW_ENERGY_UPDATE' }),
+    folder('来自：电脑下载', ERROR, { backupType: 'downloads', ...failed('备份失败，空间不足') }),
+    folder('2026年第一季度经营分析报告（终稿）-给董事会审阅-含附件-请勿外传-最后一次修改', ERROR, {
+      ...failed('任务异常'),
+      counts: { all: 9, finish: 7, loading: 0, error: 2 },
+    }),
+  ]
+  await main.evaluate(tasks => {
+    store.dispatch.backupTask.updateData({ tasks })
+    store.dispatch.backupPreference.updateInfo({ desktopBackup: { enable: true } })
+  }, folders)
+  await main.waitForSelector('.backup-item')
+  await save('backup-folders')
+  await main.hover('.backup-item:nth-child(6) .task-status')
+  await save('backup-failed-hovered')
+  await main.click('.backup-item:nth-child(3) .backup-trash')
+  await main.waitForSelector('.remove-backup-modal')
+  await save('backup-remove')
+  await main.keyboard.press('Escape')
+  await main.evaluate(() => store.dispatch.backupTask.updateData({ tasks: [] }))
+
+  const root = join(await mkdtemp(join(tmpdir(), 'backup-')), '旅行照片')
+  await mkdir(join(root, 'trip'), { recursive: true })
+  for (const name of ['湖边日落.txt', '说明.pdf', 'trip/旅行预算.xlsx', 'trip/会议纪要.docx']) {
+    await writeFile(join(root, name), name)
+  }
+  await main.evaluate(dirPath => store.dispatch.backupTask.create({ dirPath }), root)
+  await until('the backup', () =>
+    main.evaluate(() => store.getState().backupTask.tasks.some(({ status }) => status === 6)),
+  )
+  await main.click('.backup-item .task-open')
+  await main.waitForSelector('.task-list-container .backup-item')
+  await save('backup-files')
+  await main.click('.simple-menu-item:nth-child(4)')
+  await main.waitForSelector('.backup-list-tips')
+  await save('backup-no-failed-files')
+}
