@@ -21,6 +21,7 @@ export function showUser(tier: string): void {
   const isFastVip = tier === 'FAST_SVIP'
   const memberInfo = { member_type: isFastVip ? 'NORMAL' : tier, use_capacity, total_capacity }
   dispatch.user.SET_STATE({
+    enableFileBackup: true,
     memberInfo,
     userInfo: {
       nickname: '一个名字很长很长的用户',

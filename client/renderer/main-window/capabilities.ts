@@ -13,5 +13,5 @@ export const allCapabilities: readonly Capability[] = Object.values({
   archives,
   cashier,
   settings,
+  backup,
 })
-export const allCapabilities: readonly Capability[] = [recycleBin, sharing, archives, cashier, backup]
