@@ -5,6 +5,7 @@ import type { Capability } from './capability.ts'
 import { clipboard } from './clipboard/index.ts'
 import { databases } from './database/index.ts'
 import { helperServer } from './helper-server/index.ts'
+import { linkSaving } from './link-saving/index.ts'
 import { links } from './links/index.ts'
 import { loadMonitor } from './load-monitor/index.ts'
 import type { Main } from './main.ts'
@@ -25,6 +26,7 @@ const all = {
   backup,
   sharing,
   pastedPictures,
+  linkSaving,
   menu,
   preference,
   clipboard,

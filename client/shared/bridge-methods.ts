@@ -1,6 +1,8 @@
 import type { BackupDirAnswer, CreateBackupDir, RemoveBackupDir } from './backup/commands.ts'
 import type { BackupPreference } from './backup/preference.ts'
 import type { OrmRequest, QueryOptions, Timeline } from './database/messages.ts'
+import type { ResourceOpenData } from './link-saving/open-data.ts'
+import type { ProbeResult, UrlDetectTask } from './link-saving/probe-messages.ts'
 import type { TransferCommand, TransferEvent } from './transfers/commands.ts'
 import type { UserPreference } from './user-preference.ts'
 
@@ -102,6 +104,16 @@ export interface BridgeMethods {
   /** A command of the transfer engine; `TransferCommands` tells what it takes and answers. */
   'transfer.call': (name: TransferCommand, request?: unknown) => unknown
   'shell.versions': () => Record<string, string | undefined>
+
+  /** The magnet link of a torrent on this computer. Fails for a file that is none. */
+  'resource.readTorrent': (path: string) => string
+  /** Of what a web link leads to, in bytes; 0 when its server doesn't tell it soon. */
+  'resource.getSize': (url: string) => number
+  'resource.probe': (task: UrlDetectTask) => ProbeResult
+  /** These three concern the small window that asks. */
+  'private:close': () => void
+  'private:set-size': (size: { readonly width?: number; readonly height?: number }) => void
+  'private:set-always-on-top': (request: { readonly value: boolean }) => void
 }
 
 export type BridgeMethod = keyof BridgeMethods
@@ -126,6 +138,7 @@ export type BridgeHandlers = {
 /** Windows that pages open by name, each with the data that it takes. */
 export interface NamedWindows {
   preference: { readonly query?: { readonly tab?: string; readonly backup?: string } }
+  parse_resource: ResourceOpenData
 }
 
 export type OpenWindowRequest = {

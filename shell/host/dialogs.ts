@@ -155,7 +155,9 @@ export function createDialogs(parts: DialogParts): DialogHost {
     if (over) return (address: string) => openView(parent!, address)
     return async (url: string) => {
       const limits = page === 'files' ? FILES_LIMITS : { resizable: false }
-      const options = { url, title, ...size, ...limits, ...(parent && { parent }) }
+      // Below a parent that stays on top nobody would find it.
+      const level = { alwaysOnTop: parent?.isAlwaysOnTop() ?? false }
+      const options = { url, title, ...size, ...limits, ...level, ...(parent && { parent }) }
       return openWindow(options, sameMiddle)
     }
   }

@@ -3,6 +3,7 @@ import { backup } from './backup/index.ts'
 import type { Capability } from './capability.ts'
 import { cashier } from './cashier/index.ts'
 import { recycleBin } from './recycle/index.ts'
+import { saving } from './saving/index.ts'
 import { settings } from './settings/index.ts'
 import { sharing } from './sharing/index.ts'
 
@@ -10,6 +11,7 @@ import { sharing } from './sharing/index.ts'
 export const allCapabilities: readonly Capability[] = Object.values({
   recycleBin,
   sharing,
+  saving,
   archives,
   cashier,
   settings,

@@ -11,8 +11,9 @@ export interface AddActions {
   readonly uploadFolder: () => void
   /** Into the folder on screen. */
   readonly createFolder: () => void
-  readonly createBt: () => void
-  readonly createUrl: () => void
+  /** `position` names the menu for analytics. */
+  readonly createBt: (position: string) => void
+  readonly createUrl: (position: string) => void
   /** One entry for each kind of folder. `source` names the menu, as above. */
   readonly backups: (source: string) => readonly PopoverItem[]
 }

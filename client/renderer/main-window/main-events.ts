@@ -10,6 +10,7 @@ import { capabilities, contributed, type WindowCommand } from './capability.ts'
 import { bizActions } from './commands/biz-actions.ts'
 import { handleNoticeClick, type NoticeOpenRequest } from './notices/notice-click.ts'
 import { goToHash, gotoTransportTab, type TabRequest } from './notices/transport-tab.ts'
+import { hasScreen } from './routes/screens.ts'
 import { queueUploadModal, type UploadRequest } from './uploads/upload-requests.ts'
 
 /** Files chosen together come one by one. */
@@ -17,7 +18,10 @@ const GATHER_MS = 200
 
 /** What other windows, and the desktop, ask of this one. */
 export function subscribeMainEvents(): void {
-  bridge.on('browser:toTab', request => gotoTransportTab(request as TabRequest))
+  bridge.on('browser:toTab', request => {
+    const { hash } = request as TabRequest
+    if (hasScreen(hash.slice(1))) gotoTransportTab(request as TabRequest)
+  })
   bridge.on('browser:openNotifyTask', notice => handleNoticeClick(notice as NoticeOpenRequest))
   bridge.on('browser:startUpload', request => queueUploadModal(request as UploadRequest))
   bridge.on('browser:openRemoteUrl', request => {

@@ -266,6 +266,26 @@ describe('an engine', () => {
     await engine.close()
   })
 
+  it('fetches a fast download with its token, also after a new start', async () => {
+    const asked: unknown[] = []
+    const request = async ({ url, body }: { url: string; body?: string | Uint8Array }) => {
+      asked.push([new URL(url).pathname.split('/').at(-1), JSON.parse(String(body))])
+      return { status: 500, headers: {}, body: Buffer.from('{}') }
+    }
+    configureRequests({ http: { request }, platform: 'linux' })
+    const about = { fid: 'f', file_name: 'film.mp4', size: 10e6, speedupToken: 's' }
+    const first = openEngine()
+    await first.call('createDownloads', { savePath: folder, infos: [about] })
+    await first.close()
+    const engine = openEngine()
+    expect(engine.downloads.records()).toMatchObject([{ taskType: ETaskType.SPEEDUP_DOWNLOAD }])
+    asked.length = 0
+    await engine.call('resume', { kind: 'download' })
+    await vi.waitFor(() => expect(asked).not.toEqual([]))
+    expect(asked[0]).toEqual(['download', { fids: ['f'], parse_mode: 14, speedup_session: 's' }])
+    await engine.close()
+  })
+
   it('says so when nothing of a folder is there any more', async () => {
     const request = async ({ url }: { url: string }) => {
       const isLinks = url.includes('/file/download')

@@ -26,6 +26,9 @@ export function getAddEntries(
     run()
   }
   const { uploadFile, uploadFolder, createFolder, createBt, createUrl, backups } = actions
+  const isFloating = source === 'upload_float'
+  const saved = (name: string, create: (position: string) => void) =>
+    isFloating ? () => create('down') : reported(name, () => create('contextMenu'))
   const entries: (AddEntry | false | undefined)[] = [
     uploadFile && {
       key: 'uploadFile',
@@ -48,13 +51,18 @@ export function getAddEntries(
         run: createFolder,
       },
     createBt &&
-      envConfig.enableNewBtTask && { key: 'createBt', text: '新建 BT 任务', glyph: 'torrent', run: createBt },
+      envConfig.enableNewBtTask && {
+        key: 'createBt',
+        text: '新建 BT 任务',
+        glyph: 'torrent',
+        run: saved('function_upload_bt', createBt),
+      },
     createUrl &&
       envConfig.enableNewLinkTask && {
         key: 'createUrl',
         text: '新建链接任务',
         glyph: 'link',
-        run: createUrl,
+        run: saved('function_upload_link', createUrl),
       },
     backups && { key: 'backups', text: '添加备份', glyph: 'backup', items: backups(source) },
   ]

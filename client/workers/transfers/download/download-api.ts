@@ -31,15 +31,18 @@ export interface ListedFile {
 
 const JSON_HEADERS = { 'Content-Type': 'application/json' }
 const TIMEOUT_MS = 60_000
+/** Marks links of a fast download. */
+const SPEEDUP_DOWNLOAD = 14
 
 export async function fetchDownloadLinks(
   fids: readonly string[],
   signal?: AbortSignal,
+  speedupToken?: string,
 ): Promise<ResultPair<LinkRecord[]>> {
   const [error, reply] = await tryDriveRequest<LinkRecord[]>({
     ...call('/1/clouddrive/file/download'),
     method: 'POST',
-    data: { fids },
+    data: { fids, ...(speedupToken && { parse_mode: SPEEDUP_DOWNLOAD, speedup_session: speedupToken }) },
     retry: 2,
     timeout: TIMEOUT_MS,
     ...(signal && { signal }),
@@ -50,9 +53,10 @@ export async function fetchDownloadLinks(
 export async function getDownloadFileInfo(
   fid: string,
   signal?: AbortSignal,
+  speedupToken?: string,
 ): Promise<ResultPair<LinkRecord>> {
   if (!fid) return [new BizError({ message: '下载需要指定文件fid', tips: '获取文件下载信息失败' })]
-  const [error, links] = await fetchDownloadLinks([fid], signal)
+  const [error, links] = await fetchDownloadLinks([fid], signal, speedupToken)
   if (error) return [error]
   const [first] = links
   if (first?.download_url) return [null, first]

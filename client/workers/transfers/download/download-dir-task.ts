@@ -23,6 +23,8 @@ const COMMON_CODES: readonly unknown[] = ['ENOSPC', 'EDQUOT', 'EROFS', FOLDER_GO
 export class DownloadDirTask extends DirTask {
   readonly savePath: string
   readonly dirFid: string
+  /** Of a fast download; "" for any other. */
+  readonly speedupToken: string
   /** The service has listed the folder; what has no link yet waits in the list "found". */
   private isListed: boolean
   private readonly mountPoint: string | undefined
@@ -30,7 +32,8 @@ export class DownloadDirTask extends DirTask {
 
   constructor(record: TaskSource, context: TaskContext) {
     super(record, context, 'download')
-    this.taskType = ETaskType.DOWNLOAD
+    this.speedupToken = record['speedupToken'] || ''
+    this.taskType = this.speedupToken ? ETaskType.SPEEDUP_DOWNLOAD : ETaskType.DOWNLOAD
     this.savePath = record['savePath']
     this.dirFid = record['dirFid'] || ''
     this.fid ||= this.dirFid
@@ -57,7 +60,13 @@ export class DownloadDirTask extends DirTask {
 
   protected createTask(record: TaskSource): FileTask {
     return new DownloadFileTask(
-      { savePath: this.savePath, ...record, folder: this.folder, logParams: this.logParams },
+      {
+        savePath: this.savePath,
+        ...record,
+        folder: this.folder,
+        logParams: this.logParams,
+        speedupToken: this.speedupToken,
+      },
       this.context,
     )
   }
@@ -89,6 +98,7 @@ export class DownloadDirTask extends DirTask {
       const links = await fetchLinks(
         batch.map(file => String(file['fid'])),
         signal,
+        this.speedupToken,
       )
       if (signal.aborted) return
       // One that is gone from the drive by now is no file of the folder any more.
@@ -113,7 +123,7 @@ export class DownloadDirTask extends DirTask {
       path: join(this.path, String(place ?? new LocalFolders().find(String(folder))), name),
       initData: link,
       nodeType: ETaskNodeType.FILE,
-      taskType: ETaskType.DOWNLOAD,
+      taskType: this.taskType,
       dirFid: link.pdir_fid,
       displayInfo: { thumbnail: link.thumbnail },
     }
@@ -153,8 +163,8 @@ export class DownloadDirTask extends DirTask {
   }
 
   override serialize(): StoredTask {
-    const { savePath, mountPoint, dirFid, isListed } = this
-    return { ...super.serialize(), savePath, mountPoint, dirFid, isListed }
+    const { savePath, mountPoint, dirFid, isListed, speedupToken } = this
+    return { ...super.serialize(), savePath, mountPoint, dirFid, isListed, speedupToken }
   }
 }
 
@@ -162,8 +172,12 @@ export class DownloadDirTask extends DirTask {
 const GONE: readonly unknown[] = [EDriveErrorCode.NOT_EXIST_FILE, 14013]
 const FORBIDDEN: readonly unknown[] = [EDriveErrorCode.ILLEGAL_FILE]
 
-async function fetchLinks(fids: readonly string[], signal: AbortSignal): Promise<Map<string, LinkRecord>> {
-  const [error, links] = await fetchDownloadLinks(fids, signal)
+async function fetchLinks(
+  fids: readonly string[],
+  signal: AbortSignal,
+  speedupToken: string,
+): Promise<Map<string, LinkRecord>> {
+  const [error, links] = await fetchDownloadLinks(fids, signal, speedupToken)
   if (!error) {
     const found = new Map(links.map(link => [link.fid, link]))
     for (const fid of fids) if (!found.has(fid)) found.set(fid, await withoutLink(fid))
@@ -173,8 +187,8 @@ async function fetchLinks(fids: readonly string[], signal: AbortSignal): Promise
   if (!isForbidden && !GONE.includes(error.code)) throw error
   if (fids.length > 1) {
     const half = Math.ceil(fids.length / 2)
-    const first = await fetchLinks(fids.slice(0, half), signal)
-    return new Map([...first, ...(await fetchLinks(fids.slice(half), signal))])
+    const first = await fetchLinks(fids.slice(0, half), signal, speedupToken)
+    return new Map([...first, ...(await fetchLinks(fids.slice(half), signal, speedupToken))])
   }
   const [fid] = fids as [string]
   return isForbidden ? new Map([[fid, await withoutLink(fid)]]) : new Map()

@@ -44,6 +44,8 @@ const OTHER_TIPS: Readonly<Record<string, string>> = {
 
 export class DownloadFileTask extends FileTask {
   readonly savePath: string
+  /** Of a fast download; "" for any other. */
+  readonly speedupToken: string
   checkpoint: DownloadCheckpoint | undefined
   tempFile: FileIdentity | undefined
   dirFid: string
@@ -63,7 +65,8 @@ export class DownloadFileTask extends FileTask {
 
   constructor(record: TaskSource, context: TaskContext) {
     super(record, context, 'download')
-    this.taskType = ETaskType.DOWNLOAD
+    this.speedupToken = record['speedupToken'] || ''
+    this.taskType = this.speedupToken ? ETaskType.SPEEDUP_DOWNLOAD : ETaskType.DOWNLOAD
     this.speedInterval = 1000
     this.savePath = record['savePath'] || ''
     this.folder = record['folder']
@@ -181,7 +184,9 @@ export class DownloadFileTask extends FileTask {
 
   /** A file of a share has no link of its own: the service hands out those of the whole share. */
   private async askForLink(signal: AbortSignal): Promise<ResultPair<LinkRecord>> {
-    if (!this.isFastShare || !this.shareInfo) return getDownloadFileInfo(this.fid, signal)
+    if (!this.isFastShare || !this.shareInfo) {
+      return getDownloadFileInfo(this.fid, signal, this.speedupToken)
+    }
     try {
       const found = await renewShareDownload(this.shareInfo, signal)
       if (found) return [null, { ...found, fid: this.fid, pdir_fid: this.dirFid }]
@@ -301,7 +306,8 @@ export class DownloadFileTask extends FileTask {
   override serialize(): StoredTask {
     const { savePath, mountPoint, checkpoint, tempFile, finalPath } = this
     const { dirFid, isShare, isFastShare, shareInfo, formatType } = this
-    const own = { savePath, mountPoint, checkpoint, tempFile, finalPath }
+    const { speedupToken } = this
+    const own = { savePath, mountPoint, checkpoint, tempFile, finalPath, speedupToken }
     return { ...super.serialize(), ...own, dirFid, isShare, isFastShare, shareInfo, formatType }
   }
 

@@ -15,6 +15,7 @@ import { DownloadFileTask } from './download-file-task.ts'
 import { toLocalName } from './local-names.ts'
 
 const REPORT_INTERVAL_MS = 1000
+const DOWNLOADS: readonly unknown[] = [ETaskType.DOWNLOAD, ETaskType.SPEEDUP_DOWNLOAD]
 
 export class DownloadManager extends BaseManager {
   private readonly encrypt: (text: string) => Promise<string>
@@ -29,7 +30,7 @@ export class DownloadManager extends BaseManager {
   }
 
   protected buildTask(record: StoredTask): BaseTask | undefined {
-    if (record['taskType'] !== ETaskType.DOWNLOAD) return undefined
+    if (!DOWNLOADS.includes(record['taskType'])) return undefined
     const given = { ...record, savePath: record['savePath'] || dirname(String(record['path'])) }
     if (record['nodeType'] === ETaskNodeType.DIR) return new DownloadDirTask(given, this.context)
     if (record['nodeType'] === ETaskNodeType.FILE) return new DownloadFileTask(given, this.context)
@@ -54,7 +55,8 @@ export class DownloadManager extends BaseManager {
   private toTask(savePath: string, mountPoint: string, info: DownloadInfo): BaseTask {
     const name = toLocalName(info.file_name)
     const { fid, size, thumbnail, isShare, isFastShare, shareInfo, source, download_url, range_size } = info
-    const base = { name, savePath, mountPoint, path: join(savePath, name), source }
+    const { speedupToken } = info
+    const base = { name, savePath, mountPoint, path: join(savePath, name), source, speedupToken }
     if (info.file === false || info.file_type === 0) {
       return new DownloadDirTask({ ...base, dirFid: fid }, this.context)
     }
@@ -65,7 +67,8 @@ export class DownloadManager extends BaseManager {
 
   protected override countBytes(task: BaseTask, bytes: number): void {
     super.countBytes(task, bytes)
-    this.transportSize += bytes
+    // Fast downloads have a number of their own.
+    if (task.taskType !== ETaskType.SPEEDUP_DOWNLOAD) this.transportSize += bytes
   }
 
   override update(tick: { now: number; snippet: number }): void {

@@ -1,15 +1,17 @@
 import { useEffect } from 'react'
 import { useLocation } from 'react-router'
 import { indexAddBackup } from '#shared/backup/trackers.ts'
+import { envConfig } from '#shared/env-config.ts'
 import { EListType } from '#shared/navigation/lists.ts'
 import { isMac } from '#shared/platform.ts'
 import { appQuenta } from '#shared/tracking/index.ts'
 import { OperationPopover, type PopoverItem } from '../../../controls/menus/operation-popover.tsx'
 import { Glyph } from '../../../pictures/glyph.tsx'
-import { isAllFilesRoute } from '../../../store/list-route.ts'
+import { isAllFilesRoute, parseListPath } from '../../../store/list-route.ts'
 import { useFramePart } from '../../frame-parts.ts'
 import { uploadFile, uploadFolder } from '../../uploads/upload-actions.ts'
 import { createNewFolder } from '../file-actions.ts'
+import links from '../pictures/links.svg'
 import newFolder from '../pictures/new-folder.svg'
 import upload from '../pictures/upload.svg'
 import './main-operations.css'
@@ -43,10 +45,27 @@ function pickFolders(): void {
   uploadFolder()
 }
 
+const LINK_LISTS: readonly string[] = [EListType.ALL, EListType.BT]
+
+function reportLinkMenu(): void {
+  for (const d of ['bt', 'link']) {
+    appQuenta.exposure('btandlink_show', { c: 'upload_icon', d, creat_task_position: 'top' })
+  }
+}
+
 /** What can be added to the drive, and to the open folder. */
 export function MainOperations() {
   const { pathname } = useLocation()
-  const { backups } = useFramePart('addActions')
+  const { backups, createBt, createUrl } = useFramePart('addActions')
+  const linkItems = [
+    ...(createBt && envConfig.enableNewBtTask
+      ? [{ text: '新建 BT 任务', handleClick: () => createBt('top') }]
+      : []),
+    ...(createUrl && envConfig.enableNewLinkTask
+      ? [{ text: '新建链接任务', handleClick: () => createUrl('top') }]
+      : []),
+  ]
+  const takesLinks = linkItems.length > 0 && LINK_LISTS.includes(parseListPath(pathname).type)
   const uploadButton = (
     <button type="button" tabIndex={-1} className="upload-file-btn" onClick={pickFiles}>
       <img src={upload} width={16} height={16} alt="" />
@@ -78,6 +97,18 @@ export function MainOperations() {
           <img src={newFolder} width={16} height={16} alt="" />
           <span className="text">新建文件夹</span>
         </button>
+      )}
+      {takesLinks && (
+        <OperationPopover
+          placement="bottomLeft"
+          items={linkItems}
+          onOpenChange={open => open && reportLinkMenu()}
+        >
+          <button type="button" tabIndex={-1} className="new-folder-btn">
+            <img src={links} width={16} height={16} alt="" />
+            <span className="text">BT/磁力链下载</span>
+          </button>
+        </OperationPopover>
       )}
       {backups && <AddBackup items={backups(TOOLBAR)} />}
     </div>

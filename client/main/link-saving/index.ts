@@ -1,0 +1,50 @@
+import { envConfig } from '#shared/env-config.ts'
+import { tracker } from '#shared/tracking/index.ts'
+import type { Capability } from '../capability.ts'
+import { log } from '../log/loggers.ts'
+import type { Main } from '../main.ts'
+import { LinkProbe } from './link-probe.ts'
+import { ParseWindows } from './parse-windows.ts'
+import { readTorrentLink } from './torrent-file.ts'
+
+const SIZE_MS = 5000
+
+/** Saving links, magnets and torrents: their windows, and what their pages can't find out themselves. */
+export const linkSaving = (main: Main) => {
+  const { network, windows } = main.shell
+  const parseWindows = new ParseWindows(main)
+  const probe = new LinkProbe({
+    start: async () => ({ network: await network.handover(), dnsResolver: envConfig.dnsResolver }),
+    report: fault => tracker.logError(new Error('urlDetect worker 异常'), fault),
+    log,
+  })
+  return {
+    name: 'link-saving',
+    windows: { parse_resource: data => parseWindows.openModalParseResource({ data }) },
+    handlers: {
+      'resource.readTorrent': path => readTorrentLink(path),
+      async 'resource.getSize'(url) {
+        try {
+          const { status, headers, cancel } = await network.publicHttp.stream({ url, timeout: SIZE_MS })
+          cancel()
+          // What an error page is as long as says nothing of the file.
+          return status >= 200 && status < 300 ? Number(headers['content-length']) || 0 : 0
+        } catch {
+          return 0
+        }
+      },
+      'resource.probe': task => probe.detectUrl(task),
+      async 'private:close'() {
+        await windows.byId(this.windowId)?.close()
+      },
+      async 'private:set-size'({ width, height }) {
+        const size = { ...(width && { width }), ...(height && { height }) }
+        await windows.byId(this.windowId)?.setBounds(size)
+      },
+      async 'private:set-always-on-top'({ value }) {
+        await windows.byId(this.windowId)?.setAlwaysOnTop(value)
+      },
+    },
+    quit: () => probe.stop(),
+  } satisfies Capability
+}

@@ -1,0 +1,28 @@
+import { lazy } from 'react'
+import { AppSource } from '#shared/enumeration.ts'
+import { appQuenta } from '#shared/tracking/index.ts'
+import { bridge } from '../../foundation/bridge.ts'
+import { defineDialog } from '../../modals/dialog.ts'
+import { openResource } from './open-resource.ts'
+
+/** The user types links. */
+export const openLinkTask = defineDialog(
+  'magnet',
+  lazy(async () => ({ default: (await import('./link-task-modal.tsx')).MagnetTaskModal })),
+)
+
+/** `position` names the menu for analytics. */
+export function createUrl(position: string): void {
+  appQuenta.click('link_click', { c: 'upload_icon', d: 'link', creat_task_position: position })
+  openLinkTask()
+}
+
+export async function createBt(position: string): Promise<void> {
+  appQuenta.click('bt_click', { c: 'upload_icon', d: 'bt', creat_task_position: position })
+  const [error, answer] = await bridge.invoke('sys.showOpenDialog', {
+    filters: [{ name: 'BT文件', extensions: ['bt', 'torrent'] }],
+    properties: ['openFile', 'multiSelections', 'showHiddenFiles'],
+  })
+  if (error || !answer || answer.canceled) return
+  for (const path of answer.filePaths) await openResource({ path, source: AppSource.INSIDE_BT_OFFLINE })
+}

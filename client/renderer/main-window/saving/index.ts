@@ -1,0 +1,19 @@
+import { AppSource } from '#shared/enumeration.ts'
+import type { Capability } from '../capability.ts'
+import { createBt, createUrl } from './create-tasks.ts'
+import { followActivation, followClipboard, ignoreLink } from './link-watcher.ts'
+import { openResource } from './open-resource.ts'
+import { probeSafeLink, type SafeLink } from './safe-link.ts'
+
+/** Links, magnets and torrents come into the drive; the small windows that do it are `../../parse-resource/`. */
+export const saving: Capability = {
+  frame: { addActions: { createBt, createUrl } },
+  previewers: {
+    torrent: { open: ({ record }) => openResource({ fid: record.fid, source: AppSource.INSIDE_BT }) },
+  },
+  hears: { 'system:activate': followActivation, 'clipboard:textChange': followClipboard },
+  commands: {
+    resource_patch: ({ data }) => probeSafeLink(data as SafeLink),
+    link_copied: ({ url }) => ignoreLink(url),
+  },
+}

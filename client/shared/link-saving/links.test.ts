@@ -1,0 +1,76 @@
+import { expect, it } from 'vitest'
+import { findCopiedLinks, getLinkFileName, getLinkTitle, splitLinks, withoutQuery } from './links.ts'
+
+const MAGNET = 'magnet:?xt=urn:btih:0123456789abcdef0123456789abcdef01234567'
+const thunder = (link: string) => `thunder://${btoa(`AA${link}ZZ`)}`
+
+it.each([
+  { why: 'a web address', link: 'https://a.test/films/%E6%B9%96.mp4?sign=1#t', name: '湖.mp4' },
+  { why: 'a scheme in capitals', link: 'FTP://a.test/b.zip', name: 'b.zip' },
+  { why: 'broken percent signs', link: 'http://a.test/100%.zip', name: '100%.zip' },
+  { why: 'a host alone', link: 'http://a.test', name: '' },
+  { why: 'a wrapped link', link: thunder('http://a.test/b.mp4'), name: 'b.mp4' },
+  { why: 'a wrapped GBK name', link: `thunder://${btoa('AAftp://a.test/\xba\xfe.mp4ZZ')}`, name: '湖.mp4' },
+  { why: 'no base64', link: 'thunder://%%%', name: '' },
+  { why: 'a magnet with a name', link: `${MAGNET}&dn=%E6%B9%96+2024`, name: '湖 2024' },
+  { why: 'a magnet without', link: MAGNET, name: '' },
+  {
+    why: 'ed2k',
+    link: 'ed2k://|file|my%20film.avi|12|0123456789ABCDEF0123456789ABCDEF|/',
+    name: 'my film.avi',
+  },
+  { why: 'an unknown scheme', link: 'constructor:a/b.zip', name: '' },
+])('names the file of $why', ({ link, name }) => {
+  expect(getLinkFileName(link)).toBe(name)
+})
+
+it('gives up on a link that was wrapped for the fun of it', () => {
+  let link = 'http://a.test/b.mp4'
+  for (let depth = 0; depth < 20; depth++) link = thunder(link)
+  expect(getLinkFileName(link)).toBe('')
+})
+
+it.each([
+  { link: 'https://a.test/films/%E6%B9%96/1.mp4?x=/y', title: 'films_湖_1.mp4' },
+  { link: 'https://a.test/..%2F..%2Fetc%2Fpasswd', title: '.._.._etc_passwd' },
+  { link: 'https://a.test/', title: 'a.test' },
+  { link: `https://a.test/${'a'.repeat(60)}/b/${'c'.repeat(60)}.zip`, title: `b_${'c'.repeat(60)}.zip` },
+  { link: `https://a.test/first/${'c'.repeat(200)}.zip`, title: `${'c'.repeat(200)}.zip` },
+])('calls a web link $title', ({ link, title }) => {
+  expect(getLinkTitle(link)).toBe(title)
+})
+
+it.each([
+  { why: 'blanks and lines', text: ' a:1\r\n\ta:2  a:1 ', links: ['a:1', 'a:2'] },
+  { why: 'brackets around', text: '(https://a.test/b.zip)', links: ['https://a.test/b.zip'] },
+  { why: 'brackets within', text: 'https://a.test/b(1).zip', links: ['https://a.test/b(1).zip'] },
+  { why: 'both', text: '看(https://a.test/b(1).zip)', links: ['看', 'https://a.test/b(1).zip'] },
+  { why: 'a bracket before the words', text: '( 看 a:1)a:2', links: ['看', 'a:1', 'a:2'] },
+  { why: 'a bracket that nobody opened', text: 'a:1) )', links: ['a:1)'] },
+])('parts links by $why', ({ text, links }) => {
+  expect(splitLinks(text)).toEqual(links)
+})
+
+it.each([
+  {
+    why: 'a film in brackets and a magnet behind it',
+    text: `片子(https://a.test/b.mp4)${MAGNET}`,
+    links: ['https://a.test/b.mp4', MAGNET],
+  },
+  { why: 'a page', text: 'https://a.test/b.html https://a.test/', links: [] },
+  { why: 'capitals', text: 'https://a.test/B.MP4?a#b', links: ['https://a.test/B.MP4?a#b'] },
+  { why: 'a link within another', text: `https://a.test/?u=${MAGNET}`, links: [MAGNET] },
+  {
+    why: 'more than five',
+    text: [1, 2, 3, 4, 5, 6, 7].map(part => `${MAGNET}${part}`).join('\n'),
+    links: [1, 2, 3, 4, 5].map(part => `${MAGNET}${part}`),
+  },
+])('finds in a copied text: $why', ({ text, links }) => {
+  expect(findCopiedLinks(text)).toEqual(links)
+})
+
+it('leaves out what follows the path of a web address', () => {
+  expect(withoutQuery('https://a.test/b?token=secret')).toBe('https://a.test/b')
+  expect(withoutQuery('https://a.test/b#token')).toBe('https://a.test/b')
+  expect(withoutQuery(MAGNET)).toBe(MAGNET)
+})

@@ -1,0 +1,165 @@
+/** What a link says of itself. Links are typed, copied and handed over by other programs: nothing here trusts them. */
+
+export const ELinkScheme = {
+  HTTP: 0,
+  FTP: 1,
+  Magnet: 2,
+  Ed2k: 3,
+  Thunder: 4,
+  Flashget: 5,
+  Qqdl: 6,
+  Invalid: 7,
+} as const
+export type ELinkScheme = (typeof ELinkScheme)[keyof typeof ELinkScheme]
+
+const SCHEMES: Readonly<Record<string, ELinkScheme>> = {
+  http: ELinkScheme.HTTP,
+  https: ELinkScheme.HTTP,
+  ftp: ELinkScheme.FTP,
+  magnet: ELinkScheme.Magnet,
+  ed2k: ELinkScheme.Ed2k,
+  thunder: ELinkScheme.Thunder,
+  flashget: ELinkScheme.Flashget,
+  qqdl: ELinkScheme.Qqdl,
+}
+
+/** Deeper ones are made to annoy. */
+const MOST_WRAPPINGS = 5
+
+export function linkScheme(url: string): ELinkScheme {
+  const scheme = /^([a-z\d]+):/i.exec(url)?.[1]?.toLowerCase() ?? ''
+  return Object.hasOwn(SCHEMES, scheme) ? SCHEMES[scheme]! : ELinkScheme.Invalid
+}
+
+export const isHttp = (url: string): boolean => linkScheme(url) === ELinkScheme.HTTP
+export const isMagnet = (url: string): boolean => linkScheme(url) === ELinkScheme.Magnet
+
+/** "" when the link names no file. */
+export function getLinkFileName(url: string, wrappings = 0): string {
+  switch (linkScheme(url)) {
+    case ELinkScheme.HTTP:
+    case ELinkScheme.FTP:
+      return decodePart(
+        url
+          .split(/[?#]/, 1)[0]!
+          .replace(/^[^:]+:\/\/[^/]*/, '')
+          .split('/')
+          .at(-1)!,
+      )
+    case ELinkScheme.Thunder: {
+      const inner = wrappings < MOST_WRAPPINGS ? unwrap(url.slice('thunder://'.length)) : ''
+      return inner && getLinkFileName(inner, wrappings + 1)
+    }
+    case ELinkScheme.Magnet: {
+      const parts = url.replace(/^magnet:(\?|\/\/)?/i, '').split('&')
+      return decodePart(
+        parts
+          .find(part => /^dn=./.test(part))
+          ?.slice(3)
+          .replaceAll('+', ' ') ?? '',
+      )
+    }
+    case ELinkScheme.Ed2k: {
+      const file = url
+        .slice('ed2k://'.length)
+        .split('/')
+        .find(part => part.startsWith('|file|'))
+      return decodePart(file?.split('|')[2] ?? '')
+    }
+    default:
+      return ''
+  }
+}
+
+/** The link that a "thunder://" link holds, written in the encoding of the program that made it. */
+function unwrap(text: string): string {
+  try {
+    const bytes = Uint8Array.from(atob(text.replace(/\/$/, '')), letter => letter.charCodeAt(0))
+    return new TextDecoder('gbk').decode(bytes).replace(/^AA|ZZ$/g, '')
+  } catch {
+    return ''
+  }
+}
+
+/** One with broken percent signs stays as it is. */
+export function decodePart(text: string): string {
+  try {
+    return decodeURIComponent(text)
+  } catch {
+    return text
+  }
+}
+
+const LONGEST_TITLE = 100
+
+/** What a web link is called in the drive: its steps, the first ones left out where that gets long. */
+export function getLinkTitle(url: string): string {
+  const address = URL.parse(url)
+  const steps = (address?.pathname ?? '')
+    .split('/')
+    .map(step => decodePart(step).replace(/[/\\\p{Cc}]+/gu, '_'))
+    .filter(Boolean)
+  let excess = steps.join('_').length - LONGEST_TITLE
+  while (excess > 0 && steps.length > 1) excess -= steps.shift()!.length
+  return steps.join('_') || address?.hostname || url
+}
+
+/** Reports hold no more of an address than this: what follows often signs the user in. */
+export const withoutQuery = (url: string): string => (isHttp(url) ? url.split(/[?#]/, 1)[0]! : url)
+
+/** In the order in which they are looked for: a web address may hold another link. */
+const SCHEME_STARTS = ['magnet:?', 'thunder://', 'ftp://', 'http://', 'https://']
+
+export function isDownloadLink(text: string): boolean {
+  const small = text.slice(0, 10).toLowerCase()
+  return SCHEME_STARTS.some(start => small.startsWith(start)) && !/\s/.test(text)
+}
+
+/** What blanks part, each once. Brackets within a link belong to it, those around it end it. */
+export function splitLinks(text: string): string[] {
+  const pieces = new Set<string>()
+  let start = 0
+  let around = 0
+  let within = 0
+  const endPiece = (end: number, next: number) => {
+    if (end > start) pieces.add(text.slice(start, end))
+    start = next
+    within = 0
+  }
+  for (const { 0: mark, index } of text.matchAll(/[()]|\s+/g)) {
+    const next = index + mark.length
+    if (mark === '(') {
+      if (/[a-z\d]:/i.test(text.slice(start, index))) within++
+      else {
+        endPiece(index, next)
+        around++
+      }
+    } else if (mark !== ')') endPiece(index, next)
+    else if (within > 0) within--
+    else if (around > 0 || index === start) {
+      endPiece(index, next)
+      around = Math.max(0, around - 1)
+    }
+  }
+  endPiece(text.length, text.length)
+  return [...pieces]
+}
+
+/** What people download, not read. */
+const DOWNLOADS = new Set(
+  `3gpp 3gp avi flv m4v mkv mov m2ts mp4 mpeg mpg rm webm wmv rmvb m3u8 mxf asf
+  aac amr ape dsf flac midi mp3 ogg wav wma aiff cdda mp2 m4a m3u zip rar 7z exe dmg apk`.split(/\s+/),
+)
+const MOST_COPIED = 5
+
+/** Download links of a copied text, which may be anything. */
+export function findCopiedLinks(text: string): string[] {
+  const links = splitLinks(text).flatMap(piece => {
+    const scheme = SCHEME_STARTS.find(start => piece.includes(start))
+    if (!scheme) return []
+    const link = piece.slice(piece.indexOf(scheme))
+    const extension = link.split(/[?#]/, 1)[0]!.split('.').at(-1)!.toLowerCase()
+    return link.startsWith('http') && !DOWNLOADS.has(extension) ? [] : [link]
+  })
+  return [...new Set(links)].slice(0, MOST_COPIED)
+}

@@ -1,0 +1,11 @@
+import type { AppSource } from '../enumeration.ts'
+
+/** With what a window for saving links opens: one of `url`, `fid` and `path` names the resource. */
+export interface ResourceOpenData {
+  readonly url?: string
+  /** A torrent of the drive. */
+  readonly fid?: string
+  /** A torrent on this computer. */
+  readonly path?: string
+  readonly source: AppSource
+}

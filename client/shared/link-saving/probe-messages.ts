@@ -1,0 +1,69 @@
+/** What the client tells the service of a saved web link, so that others can be served the same resource. */
+
+export interface UrlDetectTask {
+  readonly download_url: string
+  /** The page that led to the link. */
+  readonly origin_url: string
+  /** Passed back untouched. */
+  readonly video_knowledge: Readonly<Record<string, unknown>>
+  /** Segments of a playlist, by their place, of which the service wants a hash. */
+  readonly ts_hash_required_indices: readonly number[]
+  /** Places in a playlist, in per cent, that are probed like links of their own. */
+  readonly frag_list: readonly number[]
+  /** Bytes kept of each of them. */
+  readonly limit_list: readonly number[]
+  /** Bytes kept of the link's own answer. */
+  readonly body_limit: number
+  /** When the probe was asked for, in ms since 1970. */
+  readonly startTime: number
+}
+
+/** One address and how its server answered. */
+export interface ProbeNetworkStat {
+  /** base64 */
+  http_body_prefix: string
+  src_host_port: string
+  dst_host_port: string
+  /** Of each attempt: "404,404,200". */
+  http_code: string
+  /** "name=value;" for each header. */
+  all_header_field: string
+  network_type: 'wifi'
+  probe_times: number
+  content_length?: number
+  /** In a playlist: which segment, or which line named it. */
+  ts_no?: number
+  tag_line?: string
+  ts_total?: number
+  sub_request_stat?: Record<string, ProbeNetworkStat>
+  created_gap_ms?: number
+  finished_gap_ms?: number
+}
+
+export interface ProbeResult {
+  readonly video_knowledge: UrlDetectTask['video_knowledge']
+  readonly download_type: 'WEB' | 'M3U8'
+  readonly download_hash: string
+  readonly probe_network_stat: ProbeNetworkStat
+  /** Of a playlist. */
+  readonly download_hash_conditions?: Readonly<Record<string, string>>
+  readonly ts_index_hash?: Readonly<Record<string, string>>
+}
+
+/** A step that failed; the probe goes on without it. */
+export interface ProbeFault {
+  readonly c1: string
+  readonly bl2: string
+  readonly [detail: string]: string
+}
+
+export type ToProbe =
+  | { readonly op: 'createTask'; readonly messageId: string; readonly payload: UrlDetectTask }
+  | { readonly op: 'abortTask'; readonly messageId: string }
+
+export type FromProbe =
+  | 'worker:setup'
+  | { readonly status: 'complete'; readonly messageId: string; readonly result: ProbeResult }
+  | { readonly status: 'error'; readonly messageId: string; readonly result: { readonly message: string } }
+  | { readonly status: 'cancel'; readonly messageId: string }
+  | { readonly status: 'url_detect_worker_err'; readonly messageId: string; readonly result: ProbeFault }

@@ -1,0 +1,36 @@
+/** What of an HLS playlist tells its content. Addresses are whole ones. */
+export interface Playlist {
+  readonly segments: readonly string[]
+  /** The same film in other sizes; a list that has them has no segments of its own. */
+  readonly variants: readonly { readonly url: string; readonly pixels: number }[]
+}
+
+export function parsePlaylist(text: string, base: string): Playlist {
+  const segments: string[] = []
+  const variants: { url: string; pixels: number }[] = []
+  let variant: string | undefined
+  for (const line of text.split(/\r?\n/).map(line => line.trim())) {
+    if (line.startsWith('#EXT-X-STREAM-INF:')) variant = line
+    if (line === '' || line.startsWith('#')) continue
+    const url = URL.parse(line, base)?.href
+    if (!url) throw new Error('the playlist names something that is no address')
+    const [, width = 0, height = 0] = /[:,]RESOLUTION=(\d+)x(\d+)/i.exec(variant ?? '') ?? []
+    if (variant) variants.push({ url, pixels: Number(width) * Number(height) })
+    else segments.push(url)
+    variant = undefined
+  }
+  return { segments, variants }
+}
+
+/** Lines that name something beside the segments, as keys and sound tracks. */
+export function findTagLines(text: string): { readonly uri: string; readonly tag_line: string }[] {
+  return text
+    .trim()
+    .split('#')
+    .slice(1)
+    .flatMap(piece => {
+      const tag_line = `#${piece.replace(/[\r\n]+/g, '')}`
+      const uri = /URI="([^"]+)"/.exec(tag_line)?.[1]
+      return uri && !uri.endsWith('.ts') ? [{ uri, tag_line }] : []
+    })
+}

@@ -1,0 +1,48 @@
+import { parentPort, workerData } from 'node:worker_threads'
+import { getErrString } from '#shared/errors/error-text.ts'
+import type { FromProbe, ToProbe } from '#shared/link-saving/probe-messages.ts'
+import { type NetworkHandover, openThreadClients } from '#shell/threads'
+import { SafeLinkDetector } from './safe-link-detector.ts'
+
+export interface ProbeStart {
+  readonly network: NetworkHandover
+  /** Answers "?name=HOST&type=1" with JSON. */
+  readonly dnsResolver: string | undefined
+}
+
+const port = parentPort!
+const { network, dnsResolver } = workerData as ProbeStart
+const { http, publicHttp } = openThreadClients(network)
+const running = new Map<string, AbortController>()
+const tell = (message: FromProbe) => port.postMessage(message)
+
+async function resolve(host: string): Promise<string> {
+  if (!dnsResolver) return ''
+  const url = `${dnsResolver}?name=${encodeURIComponent(host)}&type=1`
+  const { body } = await http.request({ url, timeout: 5000, cookies: false })
+  const { Answer = [] } = JSON.parse(Buffer.from(body).toString())
+  return String((Answer.find(({ type }: { type: number }) => type === 1) ?? Answer[0])?.data ?? '')
+}
+
+port.on('message', async (message: ToProbe) => {
+  const { op, messageId } = message
+  if (op === 'abortTask') return running.get(messageId)?.abort()
+  const { payload } = message
+  if (!payload.download_url) {
+    return tell({ status: 'error', messageId, result: { message: 'miss download_url' } })
+  }
+  const abort = new AbortController()
+  running.set(messageId, abort)
+  const report = (result: Extract<FromProbe, { status: 'url_detect_worker_err' }>['result']) =>
+    tell({ status: 'url_detect_worker_err', messageId, result })
+  try {
+    const detector = new SafeLinkDetector(payload, { http: publicHttp, resolve, report }, abort.signal)
+    tell({ status: 'complete', messageId, result: await detector.main() })
+  } catch (error) {
+    if (abort.signal.aborted) tell({ status: 'cancel', messageId })
+    else tell({ status: 'error', messageId, result: { message: getErrString(error) } })
+  } finally {
+    running.delete(messageId)
+  }
+})
+tell('worker:setup')

@@ -1,0 +1,66 @@
+import { join } from 'node:path'
+import type { Page } from 'puppeteer-core'
+import { startSignedIn } from '#journeys/support/main-window.ts'
+import { until } from '#journeys/support/until.ts'
+import { atRest } from '../lib/at-rest.ts'
+
+/** The window that saves a link or torrent in each of its states, and the dialog for new links. */
+export async function pictures({ folder }: { folder: string }): Promise<void> {
+  await using running = await startSignedIn()
+  const { main, client, cloud } = running
+  const { steer } = cloud
+  const links: { title: string; link: string }[] = (await steer.get('/links')).body
+  const linkOf = (title: string) => links.find(one => one.title.startsWith(title))!.link
+  const save = async (name: string, page: Page = main) => {
+    await atRest(page)
+    await page.screenshot({ path: join(folder, `${name}.png`) })
+  }
+
+  async function open(link: string, ready: string): Promise<Page> {
+    await main.locator('.plus-button-collection').hover()
+    await main.locator('.upload-drawer-box ::-p-text(新建链接任务)').click()
+    await main.locator('.magnet-textarea textarea').click()
+    await main.keyboard.sendCharacter(link)
+    await main.locator('.offline-magnet-modal .ant-btn-primary').click()
+    const page = await client.page('modal-parse-resource.html')
+    await page.waitForSelector(ready)
+    return page
+  }
+  const close = async (page: Page) => {
+    await page.locator('.parse-header button').click()
+    await until('the end of the window', () => page.isClosed())
+  }
+
+  await main.locator('.plus-button-collection').hover()
+  await main.locator('.upload-drawer-box ::-p-text(新建链接任务)').click()
+  await main.waitForSelector('.magnet-textarea')
+  await save('new-link-task')
+  await main.locator('.offline-magnet-modal .ant-btn:not(.ant-btn-primary)').click()
+
+  await steer.post('/faults', { path: '/1/clouddrive/offline/*', times: 0, fault: { delay: 4000 } })
+  const page = await open(linkOf('四季湖光'), '.parsing-bar')
+  await save('parsing', page)
+  await steer.send('DELETE', '/faults')
+  await page.waitForSelector('.ready-view')
+  await save('many-files', page)
+  await page.locator('.file-table-body .file-table-row').click({ count: 2 })
+  await page.locator('.file-table-body .file-table-row .ant-checkbox').click()
+  await save('folder-open', page)
+  await page.locator('.target-folder').click()
+  await page.waitForSelector('.folder-item:nth-child(3)')
+  await save('folder-picker', page)
+  await page.locator('.kit-dialog-close').click()
+  await close(page)
+
+  const forbidden = await open(linkOf('违规'), '.parsing-warning')
+  await save('forbidden', forbidden)
+  await close(forbidden)
+  const unknown = await open('magnet:?xt=urn:btih:0123456789abcdef0123456789abcdef01234567', '.parsing-retry')
+  await save('failed', unknown)
+  await close(unknown)
+
+  const file = `${cloud.addresses.search}/site/lake.mp4`
+  const web = await open(file, '.ready-view')
+  await save('one-file', web)
+  await close(web)
+}
