@@ -199,6 +199,16 @@ export abstract class BaseManager {
     return true
   }
 
+  /** Only what still stands as failed. False while another folder is at work. */
+  retryFailed(choice: { readonly folder?: string; readonly ids: readonly string[] }): boolean {
+    const folder = this.folder(choice.folder)
+    if (folder) return folder.status === ETaskStatus.PAUSE || this.resume(choice)
+    return this.resume({
+      ...choice,
+      ids: choice.ids.filter(id => this.activeTasks.get(id)?.status === ETaskStatus.ERROR),
+    })
+  }
+
   async remove(
     { folder: folderId, ids }: Omit<TaskChoice, 'kind'>,
     from: 'running' | 'complete',

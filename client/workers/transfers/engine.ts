@@ -1,5 +1,7 @@
 import type { BackupCommands } from '#shared/backup/commands.ts'
+import { envConfig } from '#shared/env-config.ts'
 import { BizError } from '#shared/errors/biz-error.ts'
+import { tryDriveRequest } from '#shared/request/index.ts'
 import { Ticker, type TickerEvents } from '#shared/ticker.ts'
 import type {
   QuentaEvent,
@@ -17,6 +19,7 @@ import type { ByteThreads } from './bytes/types.ts'
 import { DownloadManager } from './download/download-manager.ts'
 import { SpeedTest } from './download/speed-test.ts'
 import type { TaskContext } from './file-task.ts'
+import { NetworkReturn } from './network-return.ts'
 import { TaskDatabase } from './task-database.ts'
 import { TaskReporter } from './task-reports.ts'
 import { UploadDirTask } from './upload/upload-dir-task.ts'
@@ -58,6 +61,9 @@ export class TransferEngine {
   private readonly reports: TaskReporter
   private readonly clock = new Ticker({ warnWhenLate: true })
   private readonly speedTest: SpeedTest
+  private readonly networkReturn = new NetworkReturn(isServiceThere, (kind, choice) =>
+    this.manager(kind).retryFailed(choice),
+  )
   private finished: TaskRecord[] = []
   private failed: TaskRecord[] = []
   private readonly quenta: QuentaEvent[] = []
@@ -119,6 +125,7 @@ export class TransferEngine {
   async close(): Promise<void> {
     this.isClosed = true
     this.clock.clearAllListener()
+    this.networkReturn.close()
     await Promise.all([this.uploads.cleanTasks(), this.downloads.cleanTasks(), this.backups.close()])
     await this.options.bytes.close()
     this.database.close()
@@ -158,8 +165,15 @@ export class TransferEngine {
   private gather(event: TransferEvent): void {
     this.wake()
     if (event.name === 'finish') this.finished.push(...event.tasks)
-    else if (event.name === 'error') this.failed.push(...event.tasks)
-    else {
+    else if (event.name === 'error') {
+      this.failed.push(...event.tasks)
+      for (const kind of ['upload', 'download'] as const) {
+        this.networkReturn.failed(
+          kind,
+          event.tasks.filter(({ id, pid }) => this.manager(kind).activeTasks.has(pid || id)),
+        )
+      }
+    } else {
       if (event.name === 'cloudNoSpace') this.uploads.pause({})
       this.options.tell(event)
     }
@@ -193,4 +207,10 @@ export class TransferEngine {
     fetchDownloadFlow: () => this.downloads.fetchDownloadFlow(),
     testSpeed: request => this.speedTest.testDownloadSpeed(request?.force),
   }
+}
+
+/** Any word of the service counts, also a refusal. */
+async function isServiceThere(): Promise<boolean> {
+  const [error] = await tryDriveRequest({ url: `${envConfig.cloudDriveUrl}/1/clouddrive/member`, retry: 0 })
+  return error?.code !== 'NET_ERROR'
 }

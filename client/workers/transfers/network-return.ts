@@ -1,0 +1,66 @@
+import type { TaskRecord, TransferKind } from '#shared/transfers/records.ts'
+import { NETWORK_TIPS } from './file-task.ts'
+
+const NO_ANSWER: readonly unknown[] = ['NET_ERROR', ...Object.keys(NETWORK_TIPS)]
+const FIRST_PAUSE_MS = 3000
+const LONGEST_PAUSE_MS = 60_000
+
+/** False when they have to wait for something else, too. */
+type Resume = (kind: TransferKind, choice: { folder?: string; ids: readonly string[] }) => boolean
+
+/**
+ * Lets those tasks go on that failed for want of a network alone, once the service answers again. What the user paused,
+ * and what the service or the disk refused, stays as it is.
+ */
+export class NetworkReturn {
+  private readonly isThere: () => Promise<boolean>
+  private readonly resume: Resume
+  /** By the folder that they lie in; "" for tasks of their own. */
+  private readonly waiting: Readonly<Record<TransferKind, Map<string, Set<string>>>> = {
+    upload: new Map(),
+    download: new Map(),
+  }
+  private timer: ReturnType<typeof setTimeout> | undefined
+  private pause = FIRST_PAUSE_MS
+
+  /** `isThere` asks the service for any answer. */
+  constructor(isThere: () => Promise<boolean>, resume: Resume) {
+    this.isThere = isThere
+    this.resume = resume
+  }
+
+  failed(kind: TransferKind, tasks: readonly TaskRecord[]): void {
+    for (const { id, pid = '', errorInfo } of tasks) {
+      if (!NO_ANSWER.includes(errorInfo?.code)) continue
+      const ids = this.waiting[kind].get(pid) ?? new Set()
+      this.waiting[kind].set(pid, ids.add(id))
+      this.timer ??= setTimeout(() => this.look(), this.pause)
+    }
+  }
+
+  close(): void {
+    clearTimeout(this.timer)
+    for (const folders of Object.values(this.waiting)) folders.clear()
+  }
+
+  private async look(): Promise<void> {
+    const isThere = await this.isThere()
+    this.timer = undefined
+    const kinds = Object.entries(this.waiting) as [TransferKind, Map<string, Set<string>>][]
+    if (kinds.every(([, folders]) => folders.size === 0)) return
+    if (!isThere) {
+      this.pause = Math.min(this.pause * 2, LONGEST_PAUSE_MS)
+      this.timer = setTimeout(() => this.look(), this.pause)
+      return
+    }
+    this.pause = FIRST_PAUSE_MS
+    for (const [kind, folders] of kinds) {
+      const due = [...folders]
+      folders.clear()
+      for (const [folder, ids] of due) {
+        if (!this.resume(kind, { ...(folder && { folder }), ids: [...ids] })) folders.set(folder, ids)
+      }
+      if (folders.size > 0) this.timer ??= setTimeout(() => this.look(), LONGEST_PAUSE_MS)
+    }
+  }
+}
