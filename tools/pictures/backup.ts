@@ -111,4 +111,23 @@ export async function pictures({ folder: target }: { folder: string }): Promise<
   await main.click('.simple-menu-item:nth-child(4)')
   await main.waitForSelector('.backup-list-tips')
   await save('backup-no-failed-files')
+
+  await main.locator('.backup-setting').click()
+  const settings = await running.client.page('modal-preference.html')
+  const saveSettings = async (name: string) => {
+    await atRest(settings)
+    await settings.screenshot({ path: join(target, `${name}.png`) })
+  }
+  await settings.waitForSelector('.backup-group')
+  await saveSettings('backup-settings')
+  await settings.locator('.backup-group-title').click()
+  await settings.locator('.timing-card:last-child').click()
+  await settings.waitForSelector('.timing-box')
+  await saveSettings('backup-settings-open')
+  await main.evaluate(() =>
+    store.dispatch.backupPreference.setBackupEnable({ type: 'desktop', enable: true }),
+  )
+  await settings.locator('.backup-switch[aria-checked=true]').click()
+  await settings.waitForSelector('.backup-remove')
+  await saveSettings('backup-settings-remove')
 }

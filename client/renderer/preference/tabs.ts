@@ -1,5 +1,7 @@
 import type { ComponentType } from 'react'
+import { backupSetting } from '#shared/backup/trackers.ts'
 import { AboutTab } from './about-tab.tsx'
+import { BackupTab } from './backup/backup-tab.tsx'
 import { SettingTab } from './setting-tab.tsx'
 import type { PreferenceState } from './store.ts'
 
@@ -15,5 +17,12 @@ export interface Tab {
 /** The first one is shown unless the window is opened at another. */
 export const TABS: readonly Tab[] = [
   { key: 'setting', title: '功能设置', Component: SettingTab },
+  {
+    key: 'backup',
+    title: '自动备份',
+    Component: BackupTab,
+    isListed: ({ user }) => user.enableFileBackup,
+    onClick: () => backupSetting.backupSetClick(),
+  },
   { key: 'about', title: '关于', Component: AboutTab },
 ]
