@@ -1,7 +1,10 @@
-import { request as httpRequest, type IncomingMessage } from 'node:http'
+import { request as httpRequest, type IncomingMessage, type RequestOptions } from 'node:http'
 import { request as httpsRequest } from 'node:https'
+import { connect, isIP, type Socket } from 'node:net'
+import { connect as connectSecurely } from 'node:tls'
 import { Refusal } from '../core/answers.ts'
 import type { Cloud } from '../core/cloud.ts'
+import { PRIVATE_ADDRESSES } from './private-addresses.ts'
 
 const MOST_REDIRECTS = 5
 const SILENCE_MS = 20_000
@@ -23,8 +26,8 @@ export interface FoundFile {
 }
 
 /**
- * Asks for a link's file. The service reaches this machine alone: anybody may hand it a link, and no link may make it
- * ask elsewhere, or steer the service itself.
+ * Asks for a link's file, on the internet or by a name of this machine. Anybody may hand the service a link, and no
+ * link may make it ask in the local network, or steer the service itself.
  */
 export async function openLink(
   cloud: Cloud,
@@ -62,13 +65,16 @@ export async function openLink(
   throw new Refusal(25005, 'the link leads from one address to the next')
 }
 
+const isHere = ({ hostname }: URL) => /^(localhost|.+\.localhost|127\.\d+\.\d+\.\d+|\[::1\])$/.test(hostname)
+
 function checkAddress(cloud: Cloud, url: URL): void {
-  const { protocol, hostname, port } = url
-  const isHere = /^(localhost|.+\.localhost|127\.\d+\.\d+\.\d+|\[::1\])$/.test(hostname)
-  const isControl = port === new URL(cloud.addresses.control).port
-  if (!/^https?:$/.test(protocol) || !isHere || isControl)
-    throw new Refusal(25005, 'the service does not reach this address')
+  const isControl = isHere(url) && url.port === new URL(cloud.addresses.control).port
+  if (!/^https?:$/.test(url.protocol) || isControl) {
+    throw outOfReach()
+  }
 }
+
+const outOfReach = () => new Refusal(25005, 'the service does not reach this address')
 
 function ask(
   cloud: Cloud,
@@ -80,29 +86,41 @@ function ask(
     const request = (url.protocol === 'https:' ? httpsRequest : httpRequest)(url, {
       headers,
       ...(signal && { signal }),
-      agent: false,
-      ca: cloud.tls.cert,
-      // Names are never looked up, so none can lead away from this machine.
-      lookup: (_name, { all }, found) => {
-        const addresses = [
-          { address: '127.0.0.1', family: 4 },
-          { address: '::1', family: 6 },
-        ]
-        if (all) found(null, addresses)
-        else found(null, '127.0.0.1', 4)
-      },
+      ...(isHere(url) ? toThisMachine(cloud) : { createConnection: () => connectOutside(url) }),
     })
     request.setTimeout(SILENCE_MS, () => request.destroy(new Refusal(1003, 'no answer in time')))
     request.on('response', done)
-    request.on('error', error =>
-      fail(
-        error instanceof Refusal
-          ? error
-          : new Refusal(25005, `the link can not be reached: ${error.message}`),
-      ),
-    )
+    request.on('error', (error: NodeJS.ErrnoException) => {
+      if (error instanceof Refusal) fail(error)
+      else if (error.code === 'ERR_IP_BLOCKED') fail(outOfReach())
+      else fail(new Refusal(25005, `the link can not be reached: ${error.message}`))
+    })
     request.end()
   })
+}
+
+function toThisMachine({ tls }: Cloud): RequestOptions & { ca: string } {
+  return {
+    agent: false,
+    ca: tls.cert,
+    // These names are never looked up, so none can lead away.
+    lookup: (_name, { all }, found) => {
+      const addresses = [
+        { address: '127.0.0.1', family: 4 },
+        { address: '::1', family: 6 },
+      ]
+      if (all) found(null, addresses)
+      else found(null, '127.0.0.1', 4)
+    },
+  }
+}
+
+/** Node.js looks at the list for plain connections only, so a secure one begins as such. */
+function connectOutside({ protocol, hostname, port }: URL): Socket {
+  const host = hostname.replace(/^\[|\]$/g, '')
+  const isSecure = protocol === 'https:'
+  const socket = connect({ host, port: Number(port) || (isSecure ? 443 : 80), blockList: PRIVATE_ADDRESSES })
+  return isSecure ? connectSecurely({ socket, servername: isIP(host) ? '' : host }) : socket
 }
 
 function nameIn(disposition = ''): string {

@@ -133,7 +133,8 @@ describe('links to web servers', () => {
 
   it.each([
     { why: 'another machine', url: () => 'http://192.168.0.1/a' },
-    { why: 'a name that may lead elsewhere', url: () => 'http://example.com/a' },
+    { why: 'the same by HTTPS', url: () => 'https://192.168.0.1/a' },
+    { why: 'its address in another form', url: () => 'http://[::ffff:192.168.0.1]/a' },
     { why: 'the control port', url: () => cloud.control.address },
     { why: 'its other name', url: () => cloud.control.address.replace('127.0.0.1', 'a.localhost') },
     { why: 'a redirect to another machine', url: () => `${origin}/?to=http://10.0.0.1/` },
