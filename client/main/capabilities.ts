@@ -10,6 +10,7 @@ import { links } from './links/index.ts'
 import { loadMonitor } from './load-monitor/index.ts'
 import type { Main } from './main.ts'
 import { menu } from './menu/index.ts'
+import { overlays } from './overlays/index.ts'
 import { pastedPictures } from './pasted-pictures/index.ts'
 import { preference } from './preference/index.ts'
 import { push } from './push/index.ts'
@@ -32,6 +33,7 @@ const all = {
   clipboard,
   loadMonitor,
   helperServer,
+  overlays,
 }
 
 type HandlersOf<Of> = Of extends { readonly handlers: infer Handlers } ? keyof Handlers : never

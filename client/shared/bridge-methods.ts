@@ -101,6 +101,19 @@ export interface BridgeMethods {
   }) => { isStartup: boolean; timers?: Record<string, number> }
   /** A table of links, into the folder of downloads. Answers where it lies; null when the user wants it nowhere. */
   'share.saveTable': (text: string) => string | null
+
+  /** Makes the view that later panels open in, so that the first is there at once. */
+  'view.warmup.search': () => void
+  /** Lays a panel over the asking window's page; it sets its own height. */
+  'view.open': (request: OverlayPanel & { readonly bounds: OverlayBounds }) => void
+  /** What a view shows, for its page when it starts. */
+  'view.getPanel': () => OverlayPanel | null
+  'view.close': () => void
+  /** The main window opens a file that was found, or goes to its folder. */
+  'view.openfile': (file: FoundFile) => void
+  /** The main window shows all that is found. */
+  'view.enter': (search: DriveSearch) => void
+
   /** A command of the transfer engine; `TransferCommands` tells what it takes and answers. */
   'transfer.call': (name: TransferCommand, request?: unknown) => unknown
   'shell.versions': () => Record<string, string | undefined>
@@ -171,6 +184,13 @@ export interface PushMessages {
   'user:preference:change': UserPreference
   'backup:preference:change': BackupPreference
 
+  /** To the page of a view. */
+  'dialog:open': OverlayPanel
+  /** To the same page, and to that of its window. */
+  'dialog:close': { readonly name: OverlayPanel['name'] }
+  'modalSearch:openfile': FoundFile
+  'modalSearch:enter': DriveSearch
+
   'sys:highLoadStatus:change': boolean
   /** The copied text is another one than before; also told once at the start. */
   'clipboard:textChange': null
@@ -195,6 +215,45 @@ export interface PushMessages {
 }
 
 export type PushChannel = keyof PushMessages
+
+/** Panels that lie over a window's page, each with what its opener says. */
+export interface OverlayPanels {
+  search: {
+    /** Typed already. */
+    readonly searchValue?: string
+    readonly placeholder?: string
+    /** Searched for on the web as long as nothing is typed: the hot query behind the placeholder. */
+    readonly defaultSearchValue?: string
+    readonly defaultActiveKey?: 'file' | 'sm'
+    /** The web can be searched, too. */
+    readonly sug_search?: boolean
+    readonly hotqueryCount?: number
+  }
+}
+export type OverlayPanel = {
+  readonly [Name in keyof OverlayPanels]: { readonly name: Name; readonly props: OverlayPanels[Name] }
+}[keyof OverlayPanels]
+
+/** In the window's page. */
+export interface OverlayBounds {
+  readonly x: number
+  readonly y: number
+  readonly width: number
+}
+
+/** A record of the drive. */
+export interface FoundFile {
+  readonly fid: string
+  /** Its folder is wanted, not the file. */
+  readonly isWidthTask?: boolean
+  readonly [field: string]: unknown
+}
+
+export interface DriveSearch {
+  readonly searchValue: string
+  /** What asked for it: "search_enter", "from_history" … */
+  readonly from: string
+}
 
 /** One-way messages of pages. */
 export interface PageMessages {

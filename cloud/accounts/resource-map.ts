@@ -13,13 +13,29 @@ const FIRST_MAP: ResourceMap = {
   pc_guide_list: [{ items: [{ list: [] }] }],
 }
 
+/** What one user has and others haven't. */
+const MORE: Readonly<Record<string, ResourceMap>> = {
+  '1001': {
+    search_hot_recommend: [
+      {
+        items: [
+          { sn: 1, label: '湖边露营要带什么', value: '湖边露营', default_label: '搜索网盘文件' },
+          { sn: 2, label: '四季湖光 纪录片', value: '四季湖光 纪录片' },
+        ],
+      },
+    ],
+  },
+}
+
 /** One file a user, to be edited by hand while the cloud runs. */
 export class ResourceMaps {
   private readonly cloud: Cloud
 
   constructor(cloud: Cloud) {
     this.cloud = cloud
-    cloud.users.onCreate(({ uid }) => cloud.db.onceStored(() => this.write(uid, FIRST_MAP)))
+    cloud.users.onCreate(({ uid }) =>
+      cloud.db.onceStored(() => this.write(uid, { ...FIRST_MAP, ...MORE[uid] })),
+    )
     cloud.onSeed(() => rmSync(cloud.folder('resource-maps'), { recursive: true }))
   }
 

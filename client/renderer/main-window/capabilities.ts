@@ -4,6 +4,7 @@ import type { Capability } from './capability.ts'
 import { cashier } from './cashier/index.ts'
 import { recycleBin } from './recycle/index.ts'
 import { saving } from './saving/index.ts'
+import { search } from './search/index.ts'
 import { settings } from './settings/index.ts'
 import { sharing } from './sharing/index.ts'
 
@@ -13,6 +14,7 @@ export const allCapabilities: readonly Capability[] = Object.values({
   sharing,
   saving,
   archives,
+  search,
   cashier,
   settings,
   backup,

@@ -2,10 +2,10 @@ import { envConfig } from '#shared/env-config.ts'
 import { isMac } from '#shared/platform.ts'
 import { GlobalContextWrap } from '../blank-menu/global-context-wrap.tsx'
 import { useFramePart } from '../frame-parts.ts'
+import { HotQueryBar } from '../search/hot-query-bar.tsx'
 import './header-toolbar.css'
 import { HistoryButtons } from './history-buttons.tsx'
 import { MemberEntrance } from './member-entrance.tsx'
-import { SearchBox } from './search-box.tsx'
 import { WindowsHeaderToolbar } from './windows-header-toolbar.tsx'
 
 /** The window moves by it, except where its controls lie. */
@@ -20,7 +20,7 @@ export function HeaderToolbar() {
         <div className="placeholder-box" />
       </GlobalContextWrap>
       <GlobalContextWrap className="main-content">
-        {envConfig.enableSearch && hasScreen('/list/search') && <SearchBox />}
+        {envConfig.enableSearch && hasScreen('/list/search') && <HotQueryBar />}
       </GlobalContextWrap>
       <GlobalContextWrap className="right-content">
         <div className="placeholder-box" />

@@ -1,11 +1,10 @@
-import { Fragment } from 'react'
 import { formatDuration } from '#shared/formats/times.ts'
 import type { DriveFile } from '../../../api/drive-file.ts'
 import { FileIcon } from '../../../controls/files/file-icon.tsx'
+import { FoundName } from '../../../controls/files/found-name.tsx'
 import { CommonTips } from '../../../controls/tips/common-tips.tsx'
 import { isMiddleOrHighRisk } from '../../../store/file-kinds.ts'
 import { useSelector } from '../../../store/index.ts'
-import { partsOfFoundName } from './matches.ts'
 import { RecentMark } from './recent-mark.tsx'
 
 interface NameProps {
@@ -41,12 +40,7 @@ export function SearchedName({ record }: NameProps) {
   return (
     <>
       <NotShareTip record={record} />
-      <span className="filename-real">
-        {partsOfFoundName(record).map((part, index) =>
-          // biome-ignore lint/suspicious/noArrayIndexKey: parts have nothing else, and never move.
-          index % 2 ? <span key={index}>{part}</span> : <Fragment key={index}>{part}</Fragment>,
-        )}
-      </span>
+      <FoundName file={record} />
     </>
   )
 }

@@ -1,5 +1,5 @@
 import { expect, it } from 'vitest'
-import { partsOfFoundName } from './matches.ts'
+import { partsOfFoundName } from './found-name.tsx'
 
 it.each([
   { why: 'nothing marked', file_name: 'a&lt;b', hl: undefined, parts: ['a&lt;b'] },

@@ -1,4 +1,5 @@
-import type { DriveFile } from '../../../api/drive-file.ts'
+import { Fragment } from 'react'
+import type { DriveFile } from '../../api/drive-file.ts'
 
 /** The service puts each match between these two. */
 const MATCH = /&lt;hl&gt;(.*?)&lt;\/hl&gt;/gs
@@ -18,4 +19,16 @@ export function partsOfFoundName({ hl_file_name, file_name = '' }: DriveFile): r
   const parts = hl_file_name?.split(MATCH) ?? [file_name]
   // The name itself tells whether its own "&" was escaped on the way.
   return parts.join('') === file_name ? parts : parts.map(unescaped)
+}
+
+/** The class "filename-real" colours the inner parts. */
+export function FoundName({ file }: { readonly file: DriveFile }) {
+  return (
+    <span className="filename-real">
+      {partsOfFoundName(file).map((part, index) =>
+        // biome-ignore lint/suspicious/noArrayIndexKey: parts have nothing else, and never move.
+        index % 2 ? <span key={index}>{part}</span> : <Fragment key={index}>{part}</Fragment>,
+      )}
+    </span>
+  )
 }

@@ -1,0 +1,53 @@
+import { getStorage, setStorage } from './local-storage.ts'
+
+/** In the drive, or on the web. The names are those in the storage. */
+export type SearchType = 'file' | 'sm'
+
+export interface SearchedText {
+  readonly value: string
+  /** Of its last use, in ms since 1970. */
+  readonly time: number
+}
+
+interface AssociationConfig {
+  readonly fileHistory?: readonly SearchedText[]
+  readonly smHistory?: readonly SearchedText[]
+  /** What was last searched. */
+  readonly activeType?: SearchType
+}
+
+const KEY = 'AssociationConfig'
+const LISTS = { file: 'fileHistory', sm: 'smHistory' } as const
+
+/** What the signed-in user has searched for; the next one on this computer has a record of his own. */
+export function readAssociationConfig(): AssociationConfig {
+  const config = getStorage<AssociationConfig>(KEY, true)
+  return typeof config === 'object' && config !== null ? config : {}
+}
+
+export function writeAssociationConfig(part: AssociationConfig): void {
+  setStorage(KEY, { ...readAssociationConfig(), ...part }, true)
+}
+
+/** The newest first. */
+export function getSearchHistory(type: SearchType): readonly SearchedText[] {
+  const list = readAssociationConfig()[LISTS[type]]
+  return Array.isArray(list) ? list.filter(entry => typeof entry?.value === 'string') : []
+}
+
+function store(type: SearchType, list: readonly SearchedText[]): readonly SearchedText[] {
+  writeAssociationConfig({ [LISTS[type]]: list })
+  return list
+}
+
+export function addSearchHistory(type: SearchType, value: string): readonly SearchedText[] {
+  return store(type, [{ value, time: Date.now() }, ...without(type, value)])
+}
+
+/** All of them without a value. */
+export function removeSearchHistory(type: SearchType, value?: string): readonly SearchedText[] {
+  return store(type, value === undefined ? [] : without(type, value))
+}
+
+const without = (type: SearchType, value: string) =>
+  getSearchHistory(type).filter(entry => entry.value !== value)

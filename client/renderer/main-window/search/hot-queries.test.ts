@@ -1,0 +1,20 @@
+import { expect, it } from 'vitest'
+import { readHotQueries } from './hot-queries.ts'
+
+it('proposes what is complete, in its order, and says what the operator wants between', () => {
+  const items = [
+    { sn: 2, label: '二', value: 'b' },
+    { sn: 1, label: '一', value: 'a' },
+    { label: '没有次序', value: 'c', default_label: '搜一搜' },
+  ]
+  const map = { search_hot_recommend: [{ items }], sug_search: [{ items: [{ sug_search: 'open' }] }] }
+  expect(readHotQueries(map)).toEqual({
+    queries: [
+      { label: '一', value: 'a' },
+      { label: '二', value: 'b' },
+    ],
+    defaultLabel: '搜一搜',
+    hasWeb: true,
+  })
+  expect(readHotQueries(undefined)).toEqual({ queries: [], defaultLabel: '搜索网盘文件', hasWeb: false })
+})

@@ -1,0 +1,104 @@
+import { useEffect, useMemo, useState } from 'react'
+import { useLocation } from 'react-router'
+import { appQuenta } from '#shared/tracking/index.ts'
+import { bridge } from '../../foundation/bridge.ts'
+import { addSearchHistory } from '../../foundation/search-history.ts'
+import { searchWeb } from '../../foundation/web-search.ts'
+import { Glyph } from '../../pictures/glyph.tsx'
+import { useSelector } from '../../store/index.ts'
+import { getAskedText } from './asked-text.ts'
+import './hot-query-bar.css'
+import { type HotQuery, readHotQueries } from './hot-queries.ts'
+import { openSearchView } from './open-search-view.ts'
+
+const TURN_MS = 7000
+const SCENE = 'clouddrive_frame'
+
+/** Looks like a field and opens the search over itself. Hot queries pass by; over results it shows what was asked. */
+export function HotQueryBar() {
+  const { pathname, search } = useLocation()
+  const asked = getAskedText(pathname + search)
+  const map = useSelector(state => state.user.abResUserMapData)
+  const { queries, defaultLabel, hasWeb } = useMemo(() => readHotQueries(map), [map])
+  const { turn, setOpen } = useTurns(asked ? 0 : queries.length)
+  // After the last one the field itself speaks.
+  const hot = asked ? undefined : queries[turn % (queries.length + 1)]
+  const label = asked || hot?.label || defaultLabel
+
+  const isKnown = map !== undefined
+  useEffect(() => {
+    if (!isKnown) return
+    const fields = { c: 'search_bar', d: 'click', hotquery_count: queries.length }
+    if (!isShowReported) appQuenta.exposure('search_hotquery_show', fields)
+    isShowReported = true
+  }, [isKnown, queries])
+
+  function open() {
+    setOpen(true)
+    const preset = hot && {
+      defaultSearchValue: hot.value,
+      hotqueryCount: queries.length,
+      method: 'from_hotquery',
+    }
+    openSearchView({
+      searchValue: asked,
+      placeholder: hot?.label ?? defaultLabel,
+      sug_search: hasWeb,
+      ...preset,
+    })
+  }
+
+  return (
+    <div className="search-main-input-container">
+      <button
+        type="button"
+        className="notice-open"
+        aria-label={asked ? `搜索：${asked}` : '搜索'}
+        onClick={open}
+      >
+        <Glyph name={hot ? 'hot' : 'search'} className="notice-icon" />
+        <span className="vqxpc-notice-bar__wrap">
+          {/* The old one leaves upwards while the new one comes from below. */}
+          <span key={`${turn}:${asked}`} className={asked ? 'notice-content asked' : 'notice-content'}>
+            {label}
+          </span>
+        </span>
+      </button>
+      {hot && (
+        <button type="button" className="notice-right-btn" onClick={() => searchHot(hot, queries.length)}>
+          立即搜索
+        </button>
+      )}
+    </div>
+  )
+}
+
+/** Once for each window. */
+let isShowReported = false
+
+function searchHot({ value }: HotQuery, hotquery_count: number): void {
+  addSearchHistory('sm', value)
+  const fields = { key_word: value, method: 'button_click', hotquery_count }
+  appQuenta.click('search_hotquery_click', { c: 'search_bar', d: 'click', ...fields })
+  void searchWeb({ query: value, method: 'from_hotquery', scene: SCENE })
+}
+
+/** Counts on as long as somebody can see it and the search doesn't lie over it. */
+function useTurns(count: number) {
+  const [turn, setTurn] = useState(0)
+  const [isOpen, setOpen] = useState(false)
+  const [isSeen, setSeen] = useState(true)
+  useEffect(() => bridge.wrapEvent('dialog:close', () => setOpen(false)), [])
+  useEffect(() => {
+    const look = () => setSeen(document.visibilityState === 'visible')
+    document.addEventListener('visibilitychange', look)
+    return () => document.removeEventListener('visibilitychange', look)
+  }, [])
+  const isTurning = count > 0 && !isOpen && isSeen
+  useEffect(() => {
+    if (!isTurning) return
+    const timer = setInterval(() => setTurn(before => before + 1), TURN_MS)
+    return () => clearInterval(timer)
+  }, [isTurning])
+  return { turn, setOpen }
+}

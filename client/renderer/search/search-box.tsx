@@ -1,0 +1,172 @@
+import { useEffect, useRef, useState } from 'react'
+import type { FoundFile, OverlayPanels } from '#shared/bridge-methods.ts'
+import { appQuenta } from '#shared/tracking/index.ts'
+import { isUrlLike, safeDecodeURIComponent } from '#shared/url.ts'
+import type { DriveFile } from '../api/drive-file.ts'
+import { bridge } from '../foundation/bridge.ts'
+import {
+  addSearchHistory,
+  readAssociationConfig,
+  type SearchType,
+  writeAssociationConfig,
+} from '../foundation/search-history.ts'
+import { searchWeb } from '../foundation/web-search.ts'
+import { Glyph } from '../pictures/glyph.tsx'
+import closePicture from '../pictures/tips/close-dark.svg'
+import { DrivePane, WebPane } from './panes.tsx'
+import './search-box.css'
+import { useSuggestions } from './use-suggestions.ts'
+
+const SCENE = 'clouddrive_frame'
+const LONGEST_TEXT = 1000
+const TABS: readonly { readonly type: SearchType; readonly text: string; readonly event: string }[] = [
+  { type: 'file', text: '搜索网盘', event: 'within_clouddrive' },
+  { type: 'sm', text: '搜索全网', event: 'web' },
+]
+
+const close = () => void bridge.invoke('view.close')
+
+/** The field of the header with what belongs below it. */
+export function SearchBox(props: OverlayPanels['search']) {
+  const { searchValue = '', defaultSearchValue: preset = '', defaultActiveKey, hotqueryCount } = props
+  const { sug_search: hasWeb = false, placeholder = hasWeb ? '搜索网盘文件' : '搜索网盘内容' } = props
+  const [text, setText] = useState(() => safeDecodeURIComponent(searchValue).slice(0, LONGEST_TEXT))
+  const [chosen, setChosen] = useState(() => defaultActiveKey ?? readAssociationConfig().activeType)
+  const type = hasWeb && chosen === 'sm' ? 'sm' : 'file'
+  const { event: tab } = TABS.find(tab => tab.type === type)!
+  const found = useSuggestions(text, type === 'file')
+  const input = useRef<HTMLInputElement>(null)
+
+  // The page gets the keyboard once it has a height. Taken before, it would be lost again, and that closes the panel.
+  useEffect(() => {
+    const take = () => input.current?.select()
+    addEventListener('focus', take, { once: true })
+    return () => removeEventListener('focus', take)
+  }, [])
+
+  // Wherever the keyboard is: what held it may be gone.
+  useEffect(() => {
+    const leave = ({ key, isComposing }: KeyboardEvent) => {
+      if (key === 'Escape' && !isComposing) close()
+    }
+    addEventListener('keydown', leave)
+    return () => removeEventListener('keydown', leave)
+  }, [])
+
+  function search(type: SearchType, query: string, from: string) {
+    addSearchHistory(type, query)
+    if (type === 'file') void bridge.invoke('view.enter', { searchValue: query, from })
+    else void searchWeb({ query, method: from, scene: SCENE })
+    close()
+  }
+
+  function searchAll(method: 'enter' | 'panel_click') {
+    const { suggestions } = found
+    if (text.trim() === '') {
+      if (preset) search('sm', preset, 'from_hotquery')
+      return
+    }
+    const isNothing =
+      suggestions.kind === 'found' && suggestions.text === text && suggestions.list.length === 0
+    const key_word_type = isUrlLike(text) ? 'link' : 'normal_query'
+    const fields = { tab, method, key_word: text, key_word_type, scene: SCENE }
+    appQuenta.click('search_enter', { c: 'frame_top', d: 'search', ...fields })
+    if (type === 'sm' || !isNothing) search(type, text, 'search_enter')
+    else if (isUrlLike(text)) search('sm', text, 'search_enter')
+  }
+
+  function openFile(file: DriveFile, isFolderWanted: boolean) {
+    addSearchHistory('file', text)
+    const request = isFolderWanted ? { isWidthTask: true, dirFid: file.pdir_fid } : { source: 'search' }
+    void bridge.invoke('view.openfile', { ...file, ...request } as FoundFile)
+    close()
+  }
+
+  function changeTab(type: SearchType) {
+    setChosen(type)
+    writeAssociationConfig({ activeType: type })
+    input.current?.focus()
+  }
+
+  const again = (type: SearchType) => (query: string) => search(type, query, 'from_history')
+
+  return (
+    <search className="search-box">
+      <div className="search-field">
+        <Glyph name="search" />
+        <input
+          ref={input}
+          id="search-input"
+          value={text}
+          maxLength={LONGEST_TEXT}
+          placeholder={placeholder}
+          aria-label="搜索"
+          autoComplete="off"
+          spellCheck={false}
+          onChange={event => setText(event.target.value)}
+          onKeyDown={({ key, nativeEvent, repeat }) => {
+            // The first Enter of an input method ends the composing.
+            if (key === 'Enter' && !nativeEvent.isComposing && !repeat) searchAll('enter')
+          }}
+        />
+        {text !== '' && (
+          <button
+            type="button"
+            className="search-clear"
+            aria-label="清空"
+            onClick={() => {
+              const fields = { tab, key_word: text, scene: SCENE }
+              appQuenta.click('search_clear', { c: 'frame_top', d: 'search', ...fields })
+              setText('')
+              input.current?.focus()
+            }}
+          >
+            <img src={closePicture} width={14} height={14} alt="" />
+          </button>
+        )}
+        {text === '' && preset !== '' && (
+          <button
+            type="button"
+            className="search-now"
+            onClick={() => {
+              const fields = { key_word: preset, method: 'button_click', hotquery_count: hotqueryCount ?? 0 }
+              appQuenta.click('search_hotquery_click', { c: 'frame_top', d: 'search', ...fields })
+              search('sm', preset, 'from_hotquery')
+            }}
+          >
+            立即搜索
+          </button>
+        )}
+      </div>
+      {hasWeb && (
+        <div className="asso-tabs-nav" role="tablist">
+          {TABS.map(tab => (
+            <button
+              key={tab.type}
+              type="button"
+              role="tab"
+              aria-selected={tab.type === type}
+              className="asso-tabs-tab"
+              onClick={() => changeTab(tab.type)}
+            >
+              {tab.text}
+            </button>
+          ))}
+        </div>
+      )}
+      {type === 'file' ? (
+        <DrivePane
+          {...found}
+          text={text}
+          hasWeb={hasWeb}
+          onOpen={openFile}
+          onAll={() => searchAll('panel_click')}
+          onWeb={() => search('sm', text, 'from_clouddrivesearch_blank')}
+          onAgain={again('file')}
+        />
+      ) : (
+        <WebPane text={text} onWeb={() => search('sm', text, 'from_sug')} onAgain={again('sm')} />
+      )}
+    </search>
+  )
+}

@@ -1,0 +1,93 @@
+import { useState } from 'react'
+import { appQuenta } from '#shared/tracking/index.ts'
+import { removeSearchHistory, type SearchedText, type SearchType } from '../foundation/search-history.ts'
+import { Glyph } from '../pictures/glyph.tsx'
+import closePicture from '../pictures/tips/close-dark.svg'
+import './search-history-tags.css'
+
+interface SearchHistoryProps {
+  readonly type: SearchType
+  readonly history: readonly SearchedText[]
+  readonly onChange: (history: readonly SearchedText[]) => void
+  readonly onAgain: (text: string) => void
+}
+
+const report = (name: string, type: SearchType, fields: Readonly<Record<string, string>> = {}) =>
+  appQuenta.click(`search_history_${name}`, {
+    c: 'search_history',
+    d: name,
+    tab: type === 'file' ? 'within_clouddrive' : 'web',
+    scene: 'clouddrive_frame',
+    ...fields,
+  })
+
+/** What the user has searched for before, to be searched for again. */
+export function SearchHistory({ type, history, onChange, onAgain }: SearchHistoryProps) {
+  const [isAsked, setAsked] = useState(false)
+  return (
+    <div className="history-record">
+      <div className="history-record__head">
+        <h2 className="asso-desc-title">历史搜索</h2>
+        <button
+          type="button"
+          className="asso-btn-text"
+          title="清空全部历史记录"
+          aria-label="清空全部历史记录"
+          onClick={() => {
+            report('remove_all', type)
+            setAsked(true)
+          }}
+        >
+          <Glyph name="recycle-bin" />
+        </button>
+        {isAsked && (
+          <div className="clear-popconfirm" role="alertdialog" aria-label="确认清空">
+            <p>{type === 'file' ? '确认清空所有网盘搜索历史记录？' : '确认清空所有全网搜索历史记录？'}</p>
+            <button type="button" onClick={() => setAsked(false)}>
+              取消
+            </button>
+            <button
+              type="button"
+              className="clear-popconfirm__ok"
+              onClick={() => {
+                report('remove_all_confirm', type, { button_name: 'confirm' })
+                onChange(removeSearchHistory(type))
+              }}
+            >
+              清空
+            </button>
+          </div>
+        )}
+      </div>
+      <ul className="history-record__tagWrap">
+        {history.map(({ value }) => (
+          <li key={value} className="history-record__tag">
+            <button
+              type="button"
+              className="history-record__title"
+              title={value}
+              onClick={() => {
+                report('click', type, { search_key: value })
+                onAgain(value)
+              }}
+            >
+              {value}
+            </button>
+            <button
+              type="button"
+              className="history-record__tagDelete"
+              title="移除"
+              aria-label={`移除${value}`}
+              onClick={() => {
+                report('remove_single', type, { search_historykey: value })
+                onChange(removeSearchHistory(type, value))
+              }}
+            >
+              <img src={closePicture} width={8} height={8} alt="" />
+            </button>
+          </li>
+        ))}
+      </ul>
+    </div>
+  )
+}

@@ -1,0 +1,64 @@
+import { useEffect, useLayoutEffect, useRef, useState } from 'react'
+import { flushSync } from 'react-dom'
+import type { OverlayPanel } from '#shared/bridge-methods.ts'
+import { appQuenta } from '#shared/tracking/index.ts'
+import { shell } from '#shell/page'
+import { bridge, send } from '../foundation/bridge.ts'
+import './search-page.css'
+import { SearchBox } from './search-box.tsx'
+
+interface Opened {
+  readonly panel: OverlayPanel
+  /** Each opening begins afresh. */
+  readonly number: number
+}
+
+function setHeight(height: number): void {
+  send(`set-bounds-${shell.viewId}`, { height })
+}
+
+/** Lies over a window's page, without height while it shows nothing. */
+export function SearchPage() {
+  const [opened, setOpened] = useState<Opened>()
+  const box = useRef<HTMLDivElement>(null)
+
+  useEffect(() => {
+    const show = (panel: OverlayPanel) => {
+      appQuenta.updateUid()
+      // The user is already typing.
+      flushSync(() => setOpened(before => ({ panel, number: (before?.number ?? 0) + 1 })))
+    }
+    const ends = [
+      bridge.wrapEvent('dialog:open', show),
+      bridge.wrapEvent('dialog:close', () => {
+        flushSync(() => setOpened(undefined))
+        setHeight(0)
+      }),
+    ]
+    // The first may have been opened before this page listened.
+    void bridge.invoke('view.getPanel').then(panel => {
+      if (panel) setOpened(before => before ?? { panel, number: 1 })
+    })
+    return () => {
+      for (const end of ends) end()
+    }
+  }, [])
+
+  const number = opened?.number
+  useLayoutEffect(() => {
+    if (!number || !box.current) return
+    const measure = () => box.current && setHeight(Math.ceil(box.current.getBoundingClientRect().height))
+    measure()
+    const observer = new ResizeObserver(measure)
+    observer.observe(box.current)
+    return () => observer.disconnect()
+  }, [number])
+
+  return (
+    opened && (
+      <div className="search-page" ref={box}>
+        <SearchBox key={opened.number} {...opened.panel.props} />
+      </div>
+    )
+  )
+}

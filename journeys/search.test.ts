@@ -1,0 +1,83 @@
+import type { Page } from 'puppeteer-core'
+import { afterAll, beforeAll, expect, it } from 'vitest'
+import type { TestCloud } from '../cloud/testing.ts'
+import { type SignedInClient, startSignedIn } from './support/main-window.ts'
+import { openSearch } from './support/search.ts'
+import { until } from './support/until.ts'
+
+let running: SignedInClient
+let cloud: TestCloud
+let main: Page
+
+beforeAll(async () => {
+  running = await startSignedIn()
+  ;({ cloud, main } = running)
+  await main.waitForSelector('.list-row')
+})
+afterAll(() => running?.[Symbol.asyncDispose]())
+
+const isClosed = () => main.waitForFunction(() => document.querySelector('iframe')?.offsetHeight === 0)
+const path = () => decodeURIComponent(new URL(main.url()).hash)
+
+it('finds files while the user types, each with the way to its folder, and all of them at Enter', async () => {
+  expect(await main.$eval('.notice-open', field => field.textContent)).toBe('湖边露营要带什么')
+  const search = await openSearch(main)
+  await main.keyboard.type('会议纪要')
+  await search.locator('.open-file-location-icon').click()
+  await main.waitForSelector('.anchor-file-top ::-p-text(会议纪要 3月.txt)')
+  await isClosed()
+
+  await openSearch(main)
+  await main.keyboard.type('喀纳斯')
+  // Before any answer has come.
+  await main.keyboard.press('Enter')
+  await main.waitForSelector('.notice-open .asked::-p-text(喀纳斯)')
+  await main.waitForSelector('.list-row .filename-real span::-p-text(喀纳斯)')
+
+  // He goes on from the words that he asked for.
+  await openSearch(main)
+  await main.keyboard.press('End')
+  await main.keyboard.type('之秋')
+  await search.locator('.association-file::-p-text(2021 喀纳斯之秋)').click()
+  await until('the folder', () => path().endsWith('-2021 喀纳斯之秋'))
+})
+
+it('offers what he searched for before, to him alone', async () => {
+  const search = await openSearch(main)
+  await search.waitForSelector('.history-record')
+  const texts = () => search.$$eval('.history-record__title', tags => tags.map(tag => tag.textContent))
+  expect(await texts()).toEqual(['喀纳斯之秋', '喀纳斯', '会议纪要'])
+  await search.locator('.history-record__title::-p-text(会议纪要)').click()
+  await main.waitForSelector('.notice-open .asked::-p-text(会议纪要)')
+  expect(
+    await search.evaluate(() => Object.keys(localStorage).filter(key => /Association/.test(key))),
+  ).toEqual(['1001_AssociationConfig'])
+})
+
+it('says what is wrong, and never takes a failure for an empty drive', async () => {
+  const search = await openSearch(main)
+  await cloud.steer.post('/faults', { path: '/2/clouddrive/file/search', times: 1, fault: { status: 500 } })
+  const strange = '100% <b>粗体 & "引号"'
+  await search.locator('#search-input').fill(strange)
+  await search.locator('.search-retry').click()
+  await search.waitForSelector(`.high-line-text::-p-text(100% <b>粗体 & )`)
+  await main.keyboard.press('Escape')
+  await isClosed()
+
+  await openSearch(main)
+  await main.mouse.click(700, 700)
+  await isClosed()
+  // The keyboard is with the window again.
+  await until('the focus', () => main.evaluate(() => !document.activeElement?.matches('iframe')))
+})
+
+it('searches the web', async () => {
+  const search = await openSearch(main)
+  await search.locator('.asso-tabs-tab::-p-text(搜索全网)').click()
+  await search.locator('#search-input').fill('四季湖光')
+  await main.keyboard.press('Enter')
+  await until('the page', async () => {
+    const { body } = await cloud.steer.get('/requests', { path: '/s?' })
+    return body.some(({ url }: { url: string }) => decodeURIComponent(url).includes('q=四季湖光'))
+  })
+})
