@@ -4,6 +4,7 @@ import { pages } from './bridge/index.ts'
 import type { Capability } from './capability.ts'
 import { clipboard } from './clipboard/index.ts'
 import { databases } from './database/index.ts'
+import { floating } from './floating/index.ts'
 import { helperServer } from './helper-server/index.ts'
 import { linkSaving } from './link-saving/index.ts'
 import { links } from './links/index.ts'
@@ -30,6 +31,7 @@ const all = {
   linkSaving,
   menu,
   preference,
+  floating,
   clipboard,
   loadMonitor,
   helperServer,

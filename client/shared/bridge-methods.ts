@@ -1,6 +1,7 @@
 import type { BackupDirAnswer, CreateBackupDir, RemoveBackupDir } from './backup/commands.ts'
 import type { BackupPreference } from './backup/preference.ts'
 import type { OrmRequest, QueryOptions, Timeline } from './database/messages.ts'
+import type { FloatingLogRecord, FloatingStart, FloatingTasksPayload } from './floating-tasks.ts'
 import type { ResourceOpenData } from './link-saving/open-data.ts'
 import type { ProbeResult, UrlDetectTask } from './link-saving/probe-messages.ts'
 import type { TransferCommand, TransferEvent } from './transfers/commands.ts'
@@ -71,6 +72,7 @@ export interface BridgeMethods {
   'sys.openWindow': (request: OpenWindowRequest) => void
   'sys.closeWindow': (request: { readonly name: string }) => void
   'sys.openSubWindow': (request: SubWindowRequest) => void
+  'sys.openFloatingWindow': (start: FloatingStart) => void
   /** Opens nothing without `windowOptions.initData.type`. */
   'sys.openNotificationWindow': (request: SubWindowRequest) => void
   /** Shows a site; takes http and https addresses only. */
@@ -150,6 +152,7 @@ export type BridgeHandlers = {
 
 /** Windows that pages open by name, each with the data that it takes. */
 export interface NamedWindows {
+  floatingList: FloatingStart
   preference: { readonly query?: { readonly tab?: string; readonly backup?: string } }
   parse_resource: ResourceOpenData
 }
@@ -191,6 +194,8 @@ export interface PushMessages {
   'modalSearch:openfile': FoundFile
   'modalSearch:enter': DriveSearch
 
+  /** To a window that is kept ready: whether it is in sight. */
+  'sys:window:seen': boolean
   'sys:highLoadStatus:change': boolean
   /** The copied text is another one than before; also told once at the start. */
   'clipboard:textChange': null
@@ -212,6 +217,15 @@ export interface PushMessages {
   'browser:removeSpecialBackupDir': RemoveBackupDir
   'browser:finishRemoveSpecialBackupDir': BackupDirAnswer
   'browser:mainWindowShowMessage': unknown
+  /** To the main window, from ball and list when they start: they have no tasks of their own. */
+  'floating:getTasks': null
+  'floating:sendTasksFromMain': FloatingTasksPayload
+  /** From the ball to its list: files are held over it. */
+  'floating:dragging': { readonly isDrop: boolean }
+  /** From the list to its ball: pointer or files are over it. */
+  'floating:show-change': boolean
+  /** To the ball, which reports what happens in its menu. */
+  'floating:log': FloatingLogRecord
 }
 
 export type PushChannel = keyof PushMessages
@@ -257,6 +271,8 @@ export interface DriveSearch {
 
 /** One-way messages of pages. */
 export interface PageMessages {
+  /** A right click on the ball, in px of its page. */
+  'floating:menu': { readonly x: number; readonly y: number }
   /** Links of the login window that open no window of the client. */
   'privacy-links': readonly string[]
   /** Of a page view, by its id. */

@@ -14,6 +14,7 @@ interface ChildEntry {
   readonly win: ShellWindow
   /** The address last loaded. */
   distURL: string
+  readonly extra?: SubWindowExtra
 }
 
 export interface SubWindowExtra {
@@ -25,6 +26,10 @@ export interface SubWindowExtra {
   readonly initData?: unknown
   readonly isShowInactive?: boolean | undefined
   readonly dangerouslySetAlwaysOnTop?: boolean | undefined
+  /** Often hidden and shown, each from one moment to the next. It begins hidden; its page hears "sys:window:seen". */
+  readonly isKeptReady?: boolean
+  /** Only the client closes it, not the window manager's keys. */
+  readonly isLasting?: boolean
 }
 
 /** All windows but the login and the main one, each found again by the address of its page. */
@@ -93,7 +98,7 @@ export class WindowManager {
       if (known) {
         if (parent) await this.placeBeside(parent, known.win)
         await this.loadAnother(known, address)
-        await show(known.win, extra)
+        await this.showAgain(known, extra)
         return { win: known.win, firstOpen: false }
       }
       const size = { width: options.width ?? 720, height: options.height ?? 380 }
@@ -107,8 +112,10 @@ export class WindowManager {
         ...(extra.browserPosition && (await this.inCorner(extra.browserPosition, size))),
       })
       this.initData.set(win, extra.initData)
+      if (extra.isLasting) win.on('close', event => event.prevent())
+      if (extra.isKeptReady) await win.setSeen(false)
       win.once('ready-to-show', () => this.orLog(url, this.present(win, parent, options, extra)))
-      await this.load({ url, win, distURL: address })
+      await this.load({ url, win, distURL: address, extra })
       return { win, firstOpen: true }
     })
   }
@@ -134,11 +141,19 @@ export class WindowManager {
 
   /** Also one that is just being opened. */
   closeChildBrowserWindow(url: string): Promise<void> {
-    return this.inTurn(url, async () => this.entry(url)?.win.close())
+    return this.inTurn(url, async () => {
+      const { win, extra } = this.entry(url) ?? {}
+      await (extra?.isLasting ? win?.destroy() : win?.close())
+    })
   }
 
   hideChildBrowserWindow(url: string): Promise<void> {
-    return this.inTurn(url, async () => this.entry(url)?.win.hide())
+    return this.inTurn(url, async () => {
+      const { win, extra } = this.entry(url) ?? {}
+      if (!extra?.isKeptReady) return win?.hide()
+      win?.send('sys:window:seen', false)
+      await win?.setSeen(false)
+    })
   }
 
   /** With the sites in windows of their own: they know the user too. */
@@ -283,13 +298,22 @@ export class WindowManager {
     if (extra.dangerouslySetAlwaysOnTop && options.alwaysOnTop && !win.isAlwaysOnTop()) {
       await win.setAlwaysOnTop(true)
     }
-    await show(win, extra)
+    // Where no window has a shape, it would be seen.
+    if (!extra.isKeptReady || this.shell.abilities.shapedWindows) await show(win, extra)
+  }
+
+  private async showAgain({ win, extra: own }: ChildEntry, extra: SubWindowExtra): Promise<void> {
+    if (!own?.isKeptReady) return show(win, extra)
+    win.send('sys:window:seen', true)
+    await win.setSeen(true)
   }
 
   private async placeBeside(parent: ShellWindow, win: ShellWindow): Promise<void> {
     if (parent.isDestroyed()) return
     const { workArea } = await this.shell.windows.displayAt(parent.bounds())
-    await win.setBounds(besideParent(parent.bounds(), win.bounds(), workArea))
+    const { x, y } = win.bounds()
+    const place = besideParent(parent.bounds(), win.bounds(), workArea)
+    if (place.x !== x || place.y !== y) await win.setBounds(place)
   }
 
   private async inCorner(

@@ -96,6 +96,12 @@ export const bridge = {
     openBackupSniffingModal: toMain('browser:openBackupSniffingModal'),
     mainWindowShowMessage: toMain('browser:mainWindowShowMessage'),
   },
+  floating: {
+    getTasks: () => toMain('floating:getTasks')(null),
+    sendTasksFromMain: relay('floating:sendTasksFromMain', ['floating', 'floatingList']),
+    showDraggin: relay('floating:dragging', ['floatingList']),
+    changeShow: relay('floating:show-change', ['floating']),
+  },
 }
 
 /** For services that need nothing but calls and messages. */

@@ -2,6 +2,7 @@ import { archives } from './archives/index.ts'
 import { backup } from './backup/index.ts'
 import type { Capability } from './capability.ts'
 import { cashier } from './cashier/index.ts'
+import { floatingBall } from './floating-ball/index.ts'
 import { recycleBin } from './recycle/index.ts'
 import { saving } from './saving/index.ts'
 import { search } from './search/index.ts'
@@ -18,4 +19,5 @@ export const allCapabilities: readonly Capability[] = Object.values({
   cashier,
   settings,
   backup,
+  floatingBall,
 })

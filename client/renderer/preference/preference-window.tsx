@@ -1,4 +1,4 @@
-import { useEffect, useRef, useState } from 'react'
+import { useEffect, useState } from 'react'
 import { logPageView } from '#shared/tracking/index.ts'
 import { getQueryParam } from '#shared/url.ts'
 import { bridge } from '../foundation/bridge.ts'
@@ -9,15 +9,14 @@ import { useSelector } from './store.ts'
 import { TABS } from './tabs.ts'
 
 export function PreferenceWindow() {
-  const frame = useRef<HTMLDivElement>(null)
-  useOutline(frame)
+  useOutline()
   const asked = getQueryParam('tab')
   const [current, setCurrent] = useState(() => TABS.find(({ key }) => key === asked) ?? TABS[0]!)
   const state = useSelector(state => state)
   useEffect(() => logPageView('SETUP_PAGE'), [])
 
   return (
-    <div ref={frame} className="preference">
+    <div data-seen className="preference">
       <header className="preference-header">
         <h1>设置</h1>
         <button type="button" className="preference-close" aria-label="关闭" onClick={close} />

@@ -1,0 +1,105 @@
+import { setTimeout as wait } from 'node:timers/promises'
+import type { FloatingStart } from '#shared/floating-tasks.ts'
+import type { MenuItem } from '#shell/host'
+import type { Capability } from '../capability.ts'
+import { log } from '../log/loggers.ts'
+import type { Main } from '../main.ts'
+import { openModalPreference } from '../preference/index.ts'
+import { APP_NAME } from '../start/app-name.ts'
+import { PageUrlMap } from '../windows/page-table.ts'
+
+const BALL = PageUrlMap.floating
+const LIST = PageUrlMap['floating-window-list']
+/** The ball still reports that it goes. */
+const LAST_WORDS_MS = 500
+
+/** The ball over all windows, and the list of tasks that opens beside it. */
+export const floating = (main: Main) => {
+  const { windowManager, pageMessages, shell, stores } = main
+
+  async function openFloatingWindow(start: FloatingStart): Promise<void> {
+    await windowManager.createSubWindow(
+      BALL,
+      undefined,
+      { width: 138, height: 50, shaped: true, alwaysOnTop: true, skipTaskbar: true },
+      {
+        initData: start,
+        browserPosition: { right: 20, bottom: 300 },
+        isShowInactive: true,
+        isLasting: true,
+      },
+    )
+    // A window takes up to a second to open, and the pointer may come any moment.
+    if (!windowManager.getChildBrowserWindow(LIST)) await openList(start)
+  }
+
+  async function openList(start: FloatingStart): Promise<void> {
+    if (!windowManager.getChildBrowserWindow(BALL)) return
+    await windowManager.createSubWindow(
+      LIST,
+      undefined,
+      { width: 240, height: 265, shaped: true, alwaysOnTop: true, skipTaskbar: true },
+      { initData: start, parentUrl: BALL, isShowInactive: true, isKeptReady: true, isLasting: true },
+    )
+  }
+
+  /** One that is not there yet begins hidden. */
+  async function openFloatingListWindow(start: FloatingStart): Promise<void> {
+    if (!windowManager.getChildBrowserWindow(LIST)) await openList(start)
+    await openList(start)
+  }
+
+  async function closeAll(): Promise<void> {
+    // The list has no place to be without the ball.
+    await windowManager.closeChildBrowserWindow(LIST)
+    await windowManager.closeChildBrowserWindow(BALL)
+  }
+
+  function sendFloatingLog(arg1: string): void {
+    const record = { event_id: '2101', arg1, params: { c: 'function', d: 'transfer' } }
+    windowManager.getChildBrowserWindow(BALL)?.send('floating:log', record)
+  }
+
+  async function quitBall(): Promise<void> {
+    sendFloatingLog('noticeball_quit')
+    await wait(LAST_WORDS_MS)
+    stores.setFloatingWinEnable(false)
+    await closeAll()
+  }
+
+  const orLog = (work: Promise<unknown>) =>
+    void work.catch(error => log.error('[floating] the menu failed', error))
+
+  const floatingWindowMenu: readonly MenuItem[] = [
+    {
+      label: `打开${APP_NAME}`,
+      click() {
+        sendFloatingLog('noticeball_native')
+        orLog(windowManager.reshowMainBrowserWindow())
+      },
+    },
+    { type: 'separator' },
+    { label: '退出悬浮球', click: () => orLog(quitBall()) },
+    {
+      label: '关于',
+      click() {
+        sendFloatingLog('noticeball_setup')
+        orLog(openModalPreference(main))
+      },
+    },
+  ]
+
+  return {
+    name: 'floating ball',
+    handlers: { 'sys.openFloatingWindow': openFloatingWindow },
+    windows: { floatingList: openFloatingListWindow },
+    start() {
+      pageMessages.on('floating:menu', (at, { windowId }) => {
+        const window = shell.windows.byId(windowId)
+        if (!window) return
+        orLog(shell.dialogs.popupMenu(floatingWindowMenu, window, at))
+        sendFloatingLog('noticeball_menu')
+      })
+    },
+  } satisfies Capability
+}
