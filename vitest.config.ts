@@ -1,5 +1,7 @@
 import { defineConfig } from 'vitest/config'
+import { closingLines } from './tools/lib/closing-lines.ts'
 
+const report = process.env['TEST_REPORT']
 const OUTSIDE = ['**/node_modules/**', 'dist/**', 'data/**']
 
 export default defineConfig({
@@ -8,6 +10,11 @@ export default defineConfig({
     testTimeout: 60_000,
     hookTimeout: 60_000,
     expect: { poll: { timeout: 10_000 } },
+    reporters: [
+      'default',
+      ...(report ? [['json', { outputFile: report }] satisfies ['json', object]] : []),
+      closingLines,
+    ],
     setupFiles: ['tools/lib/patient-tests.ts'],
     projects: [
       {

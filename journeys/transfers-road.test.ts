@@ -168,8 +168,8 @@ it('files go up picked, dropped and pasted, come down where the user wants them,
   await shown.waitForSelector('[aria-label="预算 2026.xlsx"][aria-selected="true"]')
 })
 
-// Only root can make a small disk.
-it.skipIf(process.getuid?.() !== 0)('a full disk says so, in the row and on the desktop', async () => {
+it('a full disk says so, in the row and on the desktop', async ({ skip }) => {
+  skip(process.getuid?.() !== 0, 'only root can make a small disk')
   const disk = join(folder, 'disk')
   await mkdir(disk)
   execFileSync('mount', ['-t', 'tmpfs', '-o', 'size=64k', 'tmpfs', disk])

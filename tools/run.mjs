@@ -9,6 +9,8 @@ const root = fileURLToPath(new URL('..', import.meta.url))
 const windows = process.platform === 'win32'
 const node = join(root, 'node_modules', 'node', 'bin', windows ? 'node.exe' : 'node')
 const NEEDS_BROWSER = ['start', 'test', 'pictures', 'gallery', 'bench']
+/** The screen that tests bring along, and who manages its windows. */
+const SCREEN = { Xvfb: 'xvfb', openbox: 'openbox', xdotool: 'xdotool', wmctrl: 'wmctrl' }
 const BROWSERS = ['chromium', 'chromium-browser', 'google-chrome', 'google-chrome-stable']
 
 const [command, ...args] = process.argv.slice(2)
@@ -26,7 +28,7 @@ if (!packagesAreThere()) {
   )
   if (code !== 0) fail('The packages could not be installed; npm says why above.')
 }
-if (NEEDS_BROWSER.includes(command)) await installDesktop()
+await installSystemPackages()
 
 // Folders that the user names are meant from where he is.
 const folder = command === 'start' || command === 'cloud' ? (process.env.INIT_CWD ?? root) : root
@@ -55,38 +57,50 @@ function packagesAreThere() {
   }
 }
 
-/** Chromium shows the windows, the font their texts; the two small tools hide windows from the task bar. */
-async function installDesktop() {
-  const missing = []
-  if (!BROWSERS.some(isOnPath)) missing.push('chromium')
-  // The list of fonts takes longer than all the other looks together, so it is only asked for a missing font.
-  if (!existsSync('/usr/share/fonts/opentype/noto/NotoSansCJK-Regular.ttc') && !hasChineseFont()) {
-    missing.push('fonts-noto-cjk')
+/**
+ * Without a library that bare systems lack, the pinned Node.js can't run. Chromium shows the windows, the font their
+ * texts; two small tools hide windows from the task bar, and come along when something else is installed.
+ */
+async function installSystemPackages() {
+  if (process.platform !== 'linux') return
+  const vital = []
+  const useful = []
+  if (spawnSync(node, ['--version']).status !== 0) vital.push('libatomic1')
+  if (NEEDS_BROWSER.includes(command)) {
+    if (!BROWSERS.some(isOnPath)) vital.push('chromium')
+    // The list of fonts takes longer than all the other looks together, so it is only asked for a missing font.
+    if (!existsSync('/usr/share/fonts/opentype/noto/NotoSansCJK-Regular.ttc') && !hasChineseFont()) {
+      useful.push('fonts-noto-cjk')
+    }
   }
-  if (missing.length === 0 || process.platform !== 'linux') return
-  const packages = [...missing, ...['xdotool', 'wmctrl'].filter(name => !isOnPath(name))]
+  const screen = Object.keys(SCREEN).filter(program => !isOnPath(program))
+  if (command === 'test') useful.push(...screen.map(program => SCREEN[program]))
+  const missing = [...vital, ...useful]
+  if (missing.length === 0) return
+  const tools = NEEDS_BROWSER.includes(command) ? ['xdotool', 'wmctrl'].filter(name => !isOnPath(name)) : []
+  if (await install([...new Set([...missing, ...tools])])) return
+
+  const advice = isOnPath('apt-get')
+    ? `sudo apt-get install ${missing.join(' ')}`
+    : `your package manager; Debian calls them ${missing.join(', ')}`
+  if (vital.length > 0) fail(`${vital.join(' and ')} must be installed first, with ${advice}`)
+  if (useful.includes('fonts-noto-cjk'))
+    console.warn('There is no Chinese font, so texts will show as boxes.')
+  if (command === 'test' && screen.length > 0)
+    console.warn(`Tests that need ${screen.join(', ')} are skipped.`)
+  console.warn(`To mend it, install with ${advice}`)
+}
+
+async function install(packages) {
   const right =
     process.getuid() === 0 ? [] : spawnSync('sudo', ['-n', 'true']).status === 0 ? ['sudo', '-n'] : null
-  if (isOnPath('apt-get') && right) {
-    console.log(`Installing ${packages.join(', ')} …`)
-    const apt = [
-      ...right,
-      'env',
-      'DEBIAN_FRONTEND=noninteractive',
-      'apt-get',
-      '-qq',
-      '-o',
-      'DPkg::Lock::Timeout=300',
-    ]
-    // A list that can't be brought up to date may still name the packages.
-    await run([...apt, 'update'], root)
-    if ((await run([...apt, 'install', '-y', '--no-install-recommends', ...packages], root)) === 0) return
-  }
-  const advice = isOnPath('apt-get')
-    ? `install with: sudo apt-get install ${missing.join(' ')}`
-    : 'install Chromium and the font "Noto Sans CJK" with your package manager'
-  if (missing.includes('chromium')) fail(`Chromium is missing, please ${advice}`)
-  console.warn(`There is no Chinese font, so texts will show as boxes; please ${advice}`)
+  if (!isOnPath('apt-get') || !right) return false
+  console.log(`Installing ${packages.join(', ')} …`)
+  const quiet = ['-qq', '-o', 'DPkg::Lock::Timeout=300', '-o', 'Acquire::Retries=3']
+  const apt = [...right, 'env', 'DEBIAN_FRONTEND=noninteractive', 'apt-get', ...quiet]
+  // A list that can't be brought up to date may still name the packages.
+  await run([...apt, 'update'], root)
+  return (await run([...apt, 'install', '-y', '--no-install-recommends', ...packages], root)) === 0
 }
 
 function isOnPath(name) {

@@ -19,7 +19,7 @@ if (files.length) process.exit(await runAll([['vitest', 'run', ...files]]))
 const report = join(folder, 'report.json')
 const [checked, tested] = await Promise.all([
   runAll(checks),
-  runProgram('vitest', ['run', '--reporter=default', '--reporter=json', `--outputFile=${report}`]),
+  runProgram('vitest', ['run'], { ...process.env, TEST_REPORT: report }),
 ])
 process.exit(checked || (tested && (await repeatAlone())))
 

@@ -4,6 +4,7 @@ import decodeJpeg, { init as initJpegDecoder } from '@jsquash/jpeg/decode.js'
 import encodeJpeg, { init as initJpegEncoder } from '@jsquash/jpeg/encode.js'
 import decodePng, { init as initPngDecoder } from '@jsquash/png/decode.js'
 import decodeWebp, { init as initWebpDecoder } from '@jsquash/webp/decode.js'
+import encodeWebp, { init as initWebpEncoder } from '@jsquash/webp/encode.js'
 
 export interface Picture {
   data: Uint8ClampedArray<ArrayBuffer>
@@ -35,6 +36,7 @@ const jpegDecoder = once(() => initJpegDecoder(load('jpeg/codec/dec/mozjpeg_dec.
 const jpegEncoder = once(() => initJpegEncoder(load('jpeg/codec/enc/mozjpeg_enc.wasm')))
 const pngDecoder = once(() => initPngDecoder(load('png/codec/pkg/squoosh_png_bg.wasm')))
 const webpDecoder = once(() => initWebpDecoder(load('webp/codec/dec/webp_dec.wasm')))
+const webpEncoder = once(() => initWebpEncoder(load('webp/codec/enc/webp_enc_simd.wasm')))
 
 /** Told by the bytes, whatever the name says. Undefined for kinds that need another program. */
 export async function decodePicture(bytes: Buffer<ArrayBuffer>): Promise<Picture | undefined> {
@@ -59,6 +61,14 @@ export async function encodePicture(picture: Picture, quality: number): Promise<
   return Buffer.from(
     await encodeJpeg(picture as never, { quality, progressive: false, optimize_coding: true }),
   )
+}
+
+/** A key frame of a VP8 film: a WebP picture holds just one, after a head that names its length. */
+export async function encodeFrame(picture: Picture, quality: number): Promise<Buffer> {
+  await webpEncoder()
+  const webp = Buffer.from(await encodeWebp(picture as never, { quality, method: 2 }))
+  const at = webp.indexOf('VP8 ', 12, 'latin1')
+  return webp.subarray(at + 8, at + 8 + webp.readUInt32LE(at + 4))
 }
 
 /** Into a square of `side`, never larger than it is. Each new pixel is the mean of those it covers, over white. */

@@ -4,7 +4,7 @@ import type { Cloud } from '../core/cloud.ts'
 import { webPage } from '../core/web-page.ts'
 import type { Files } from '../files/index.ts'
 import { pdf } from '../samples/documents.ts'
-import { canFilm, filmSize, songSize } from '../samples/recipes.ts'
+import { filmSize, songSize } from '../samples/recipes.ts'
 import { readRange } from '../transfers/downloads.ts'
 import type { Catalogue } from './catalogue.ts'
 
@@ -23,12 +23,10 @@ export function registerWebSearch(cloud: Cloud, files: Files, catalogue: Catalog
       content: () => contents.promise('landscape:900:dusk:autumn:1800:1200', 300_000),
     },
     '雨声.wav': { type: 'audio/wav', content: () => contents.promise('song:900', songSize(12)) },
-    ...(canFilm && {
-      '湖.mp4': {
-        type: 'video/mp4',
-        content: () => contents.promise('film:900:dusk:autumn:12', filmSize(12)),
-      },
-    }),
+    '湖.mp4': {
+      type: 'video/mp4',
+      content: () => contents.promise('film:900:dusk:autumn:12', filmSize(12)),
+    },
   }
   const address = (name: string) => `${PATH}/${encodeURIComponent(name)}`
 
@@ -53,7 +51,7 @@ export function registerWebSearch(cloud: Cloud, files: Files, catalogue: Catalog
       style: STYLE,
       content: `<main><h1>湖边小站</h1><p>四季去同一片湖，站在同一个位置。</p>
         <img src="${address('湖.jpg')}" alt="傍晚的湖">
-        ${canFilm ? `<video src="${address('湖.mp4')}" controls preload="metadata"></video>` : ''}
+        <video src="${address('湖.mp4')}" controls preload="metadata"></video>
         <audio src="${address('雨声.wav')}" controls></audio>
         ${Object.keys(offers)
           .map(name => `<article><a href="${address(name)}" download>${name}</a></article>`)

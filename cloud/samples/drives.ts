@@ -5,7 +5,7 @@ import type { Files } from '../files/index.ts'
 import type { RecentDevice, RecentSource } from '../files/recent-records.ts'
 import { type FileRow, ServiceFolder } from '../files/tree.ts'
 import { docx, pdf, torrent, xlsx, zip } from './documents.ts'
-import { canFilm, filmSize, songSize } from './recipes.ts'
+import { filmSize, songSize } from './recipes.ts'
 import type { SampleContents } from './sample-contents.ts'
 import { LAKE_SOUNDS, PLAN, RESUME, TEXTS } from './texts.ts'
 
@@ -128,17 +128,15 @@ function everyday(
     drive.photos(contents, '手机相册', day, 3 + (at % 3), 200 + at * 9, origin)
   }
   for (const [at, name] of SONGS.entries()) drive.song(`音乐/${name}.wav`, at + 1)
-  if (canFilm) {
-    for (const [at, name] of FILMS.entries()) drive.film(`视频/${name}`, at + 3, ['day', 'dusk', 'dawn'][at]!)
-    for (const [part, season] of ['春', '夏', '秋', '冬'].entries()) {
-      for (const light of ['dawn', 'dusk']) {
-        const name = `四季湖光 ${season} ${light === 'dawn' ? '清晨' : '傍晚'}.mp4`
-        drive.film(`${ServiceFolder.shares}/四季湖光/${season}/${name}`, 40 + part, light, part, 'SAVE_AS')
-      }
-      drive.film(`${ServiceFolder.shares}/一分钟看湖/第${part + 1}集.mp4`, 60 + part, 'day', part, 'SAVE_AS')
+  for (const [at, name] of FILMS.entries()) drive.film(`视频/${name}`, at + 3, ['day', 'dusk', 'dawn'][at]!)
+  for (const [part, season] of ['春', '夏', '秋', '冬'].entries()) {
+    for (const light of ['dawn', 'dusk']) {
+      const name = `四季湖光 ${season} ${light === 'dawn' ? '清晨' : '傍晚'}.mp4`
+      drive.film(`${ServiceFolder.shares}/四季湖光/${season}/${name}`, 40 + part, light, part, 'SAVE_AS')
     }
-    drive.label(`${ServiceFolder.shares}/四季湖光`, `${ServiceFolder.shares}/一分钟看湖`)
+    drive.film(`${ServiceFolder.shares}/一分钟看湖/第${part + 1}集.mp4`, 60 + part, 'day', part, 'SAVE_AS')
   }
+  drive.label(`${ServiceFolder.shares}/四季湖光`, `${ServiceFolder.shares}/一分钟看湖`)
   const places: Record<string, string> = {
     '读书笔记.md': '学习',
     '书单.csv': '学习',
@@ -337,7 +335,7 @@ class Drive {
       ['SAVE_TO', fids(inside(ServiceFolder.links))],
       ['SAVE_SHARE', inside(ServiceFolder.shares).map(({ fid }) => fid)],
       ['UNZIP', fids(inside('压缩包')).slice(0, 1)],
-      ['UPLOAD_VIDEO', fids(tree.byPath(this.uid, '视频') ? inside('视频') : []), PHONE],
+      ['UPLOAD_VIDEO', fids(inside('视频')), PHONE],
       ['PLAY', fids(inside('音乐')).slice(0, 2), { platform: 'TV', device_name: '客厅电视' }],
       ['VIEW_FILE', fids(inside('工作')).slice(0, 1)],
       ['UPLOAD_FILE', [gone]],

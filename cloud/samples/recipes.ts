@@ -1,15 +1,13 @@
-import { execFile } from 'node:child_process'
-import { existsSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
-import { delimiter, join } from 'node:path'
-import { promisify } from 'node:util'
-import { encodePicture, type Picture } from '../files/pictures-codec.ts'
+import { writeFileSync } from 'node:fs'
+import { encodeFrame, encodePicture, type Picture } from '../files/pictures-codec.ts'
+import { filmFile } from './film.ts'
 import { type LightName, numbers, paintLandscape, type SeasonName } from './landscape.ts'
 
 // Sample contents are made when somebody first reads them, so their size is promised before the bytes exist. What is
 // made comes out smaller, and gets room that its format lets readers skip.
 
 /** A film looks around in a picture that is twice as wide. */
-const FILM = { width: 960, height: 540 }
+const FILM = { width: 960, height: 540, framesPerSecond: 15 }
 
 /**
  * "landscape:seed:light:season:width:height" at its own size, or fitted into a square of `side`; of a film, its first
@@ -20,16 +18,7 @@ export function paintRecipe(recipe: string, side = Infinity): Picture {
   if (kind === 'film') {
     const { width, height } = FILM
     const around = paintRecipe(`landscape:${seed}:${light}:${season}:${width * 2}:${height}`, side * 2)
-    const view = {
-      data: new Uint8ClampedArray(around.data.length / 2),
-      width: around.width / 2,
-      height: around.height,
-    }
-    for (let row = 0; row < view.height; row++) {
-      const start = row * around.width * 4
-      view.data.set(around.data.subarray(start, start + view.width * 4), row * view.width * 4)
-    }
-    return view
+    return cut(around.data, around.width, 0)
   }
   const [fullWidth, fullHeight] = size
   const factor = Math.min(1, side / Math.max(Number(fullWidth), Number(fullHeight)))
@@ -44,7 +33,8 @@ export async function makeRecipe(recipe: string, size: number, file: string): Pr
   const [kind, seed, ...rest] = recipe.split(':')
   if (kind === 'landscape') writeFileSync(file, await photo(paintRecipe(recipe), size))
   else if (kind === 'song') writeFileSync(file, song(Number(seed), size))
-  else if (kind === 'film') await film(Number(seed), rest as [LightName, SeasonName, string], size, file)
+  else if (kind === 'film')
+    writeFileSync(file, await film(Number(seed), rest as [LightName, SeasonName, string], size))
   else throw new Error(`Unknown recipe ${recipe}`)
 }
 
@@ -74,9 +64,10 @@ function comments(room: number): Buffer[] {
 }
 
 const RATE = 22_050
+const WAV_HEAD = 44
 
 /** Size of a song file of so many seconds. */
-export const songSize = (seconds: number) => 44 + Math.round(seconds * RATE) * 2
+export const songSize = (seconds: number) => WAV_HEAD + Math.round(seconds * RATE) * 2
 
 /** A slow tune of plucked tones over a bass, in a scale that always sounds well. */
 function song(seed: number, size: number): Buffer {
@@ -125,11 +116,6 @@ function pluck(sound: Float32Array, start: number, pitch: number, length: number
   }
 }
 
-/** Films need an encoder on this machine. */
-export const canFilm = (process.env['PATH'] ?? '')
-  .split(delimiter)
-  .some(folder => existsSync(join(folder, 'ffmpeg')))
-
 export const filmSize = (seconds: number) => seconds * 260_000
 
 /** A slow look around a landscape, with music. */
@@ -137,37 +123,36 @@ async function film(
   seed: number,
   [light, season, seconds]: [LightName, SeasonName, string],
   size: number,
-  file: string,
-): Promise<void> {
-  const { width: view, height } = FILM
-  const width = view * 2
-  const [picture, music, made] = [`${file}.jpg`, `${file}.wav`, `${file}.mp4`]
-  try {
-    const data = paintLandscape({ seed, light, season }, width, height)
-    writeFileSync(picture, await encodePicture({ data, width, height }, 90))
-    writeFileSync(music, song(seed, songSize(Number(seconds))))
-    const inputs = ['-loop', '1', '-framerate', '25', '-i', picture, '-i', music, '-t', seconds]
-    const look = ['-vf', `crop=${view}:${height}:(iw-ow)*t/${seconds}:0`, '-pix_fmt', 'yuv420p']
-    const video = [
-      '-c:v',
-      'libx264',
-      '-preset',
-      'veryfast',
-      '-crf',
-      '25',
-      '-maxrate',
-      '1500k',
-      '-bufsize',
-      '1500k',
-    ]
-    const rest = ['-c:a', 'aac', '-b:a', '96k', '-movflags', '+faststart', '-threads', '2']
-    await promisify(execFile)('ffmpeg', ['-v', 'error', '-y', ...inputs, ...look, ...video, ...rest, made])
-    const bytes = readFileSync(made)
-    const free = Buffer.alloc(size - bytes.length)
-    free.writeUInt32BE(free.length)
-    free.write('free', 4)
-    writeFileSync(file, Buffer.concat([bytes, free]))
-  } finally {
-    for (const draft of [picture, music, made]) rmSync(draft, { force: true })
+): Promise<Buffer> {
+  const { width, height, framesPerSecond } = FILM
+  const around = paintLandscape({ seed, light, season }, width * 2, height)
+  const sound = song(seed, songSize(Number(seconds))).subarray(WAV_HEAD)
+  const count = Number(seconds) * framesPerSecond
+  // Besides them the file holds an index of a few bytes a frame.
+  const room = (size - sound.length) / count - 64
+  const frames: Buffer[] = []
+  for (let quality = 60; frames.length < count; ) {
+    const view = cut(around, width * 2, Math.round((width * frames.length) / count))
+    const frame = await encodeFrame(view, quality)
+    if (frame.length <= room) frames.push(frame)
+    else if (quality > 0) quality -= 5
+    else throw new Error(`No film fits into ${size} bytes`)
   }
+  const made = filmFile({ width, height, framesPerSecond, frames, sound, soundRate: RATE })
+  const free = Buffer.alloc(size - made.length)
+  free.writeUInt32BE(free.length)
+  free.write('free', 4)
+  return Buffer.concat([made, free])
+}
+
+/** What stands in a film's frame when it looks at a wide picture from `left` on. */
+function cut(wide: Uint8ClampedArray, wideWidth: number, left: number): Picture {
+  const width = wideWidth / 2
+  const height = wide.length / 4 / wideWidth
+  const data = new Uint8ClampedArray(width * height * 4)
+  for (let row = 0; row < height; row++) {
+    const start = (row * wideWidth + left) * 4
+    data.set(wide.subarray(start, start + width * 4), row * width * 4)
+  }
+  return { data, width, height }
 }

@@ -25,6 +25,7 @@ describe('the sample drives', () => {
   it.each([
     { path: '旅行照片/2019 千岛湖/IMG_20190502_061200.jpg', start: 'ffd8fffe' },
     { path: '音乐/慢车.wav', start: '52494646' },
+    { path: '视频/洱海日出.mp4', start: '0000001c' },
     { path: '杂物间/大小不一/正好8兆.bin', start: '00000000' },
   ])('$path has the size that lists show', async ({ path, start }) => {
     const row = cloud.files.tree.byPath('1001', path)!

@@ -86,7 +86,7 @@ it(
 )
 
 async function start(work: BackupWork): Promise<ChildProcess> {
-  const script = new URL('./client.ts', import.meta.url).pathname
+  const script = join(import.meta.dirname, 'client.ts')
   const client = spawn(process.execPath, ['--no-warnings', script, JSON.stringify(work)], {
     stdio: ['ignore', 'ignore', process.env['TORTURE_LOG'] ? 'inherit' : 'ignore'],
   })

@@ -1,18 +1,16 @@
 import { execFileSync, spawn } from 'node:child_process'
 import { once } from 'node:events'
+import { existsSync } from 'node:fs'
+import { delimiter, join } from 'node:path'
 import type { Readable } from 'node:stream'
 import { until } from './until.ts'
 
 const PROGRAMS = ['Xvfb', 'openbox', 'wmctrl', 'xdotool']
 
-/** Without them nothing can be tried on a screen. */
-export function canHaveDisplay(): boolean {
-  try {
-    execFileSync('which', PROGRAMS)
-    return true
-  } catch {
-    return false
-  }
+/** Programs without which nothing can be tried on a screen. */
+export function missingForDisplay(): string[] {
+  const folders = (process.env['PATH'] ?? '').split(delimiter)
+  return PROGRAMS.filter(program => !folders.some(folder => existsSync(join(folder, program))))
 }
 
 /** A screen of its own with a window manager, in `DISPLAY` until it ends. */

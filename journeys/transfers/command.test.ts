@@ -5,7 +5,7 @@ import { join } from 'node:path'
 import { expect, it } from 'vitest'
 import { startTestCloud } from '../../cloud/testing.ts'
 
-const SCRIPT = new URL('../../tools/transfer.ts', import.meta.url).pathname
+const SCRIPT = join(import.meta.dirname, '../../tools/transfer.ts')
 
 it('the command line brings a file up, goes on after a failure, and brings it down', async () => {
   const folder = await mkdtemp(join(tmpdir(), 'command-'))

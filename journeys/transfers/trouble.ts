@@ -105,7 +105,7 @@ interface Client {
 }
 
 function startClient(work: ClientWork): Client {
-  const script = new URL('./client.ts', import.meta.url).pathname
+  const script = join(import.meta.dirname, 'client.ts')
   const args = ['--disable-warning=ExperimentalWarning', script, JSON.stringify(work)]
   const child = spawn(process.execPath, args, { stdio: ['ignore', 'pipe', 'pipe'] })
   const said: string[] = []

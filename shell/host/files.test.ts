@@ -134,7 +134,8 @@ describe('moving to a free name', () => {
     expect(await files.moveToFreeName(at('arriving'), at('a'))).toBe(at('a(2)'))
   })
 
-  it.runIf(otherFileSystem)('crosses file systems', async () => {
+  it('crosses file systems', async ({ skip }) => {
+    skip(!otherFileSystem, 'lacks a second file system in /dev/shm')
     const other = await mkdtemp('/dev/shm/shell-files-')
     try {
       await writeFile(join(other, 'arriving'), 'far', { mode: 0o640 })

@@ -5,9 +5,8 @@ import { join } from 'node:path'
 import { expect, it } from 'vitest'
 import { setAsDefaultProtocolClient } from './scheme-handler.ts'
 
-const hasDesktopTools = existsSync('/usr/bin/xdg-mime')
-
-it.runIf(hasDesktopTools)('makes the desktop start the client with our links', async () => {
+it('makes the desktop start the client with our links', async ({ skip }) => {
+  skip(!existsSync('/usr/bin/xdg-mime'), 'lacks xdg-mime')
   const home = mkdtempSync(join(tmpdir(), 'desktop-'))
   const variables = {
     ...process.env,

@@ -1,0 +1,22 @@
+import { relative } from 'node:path'
+import type { Reporter, TestModule } from 'vitest/node'
+import { root } from './processes.ts'
+
+/** After the figures of the run: each skipped test with what it lacked, and one line that holds everywhere. */
+export const closingLines = {
+  onTestRunEnd(modules: readonly TestModule[]) {
+    const count = { passed: 0, failed: 0, skipped: 0, pending: 0 }
+    for (const module of modules) {
+      // A file that can't be loaded has no tests that could fail.
+      if (module.errors().length > 0) count.failed++
+      for (const test of module.children.allTests()) {
+        const result = test.result()
+        count[result.state]++
+        if (result.state !== 'skipped') continue
+        const reason = result.note ?? 'it says not why'
+        console.log(`Skipped: ${relative(root, module.moduleId)}: ${test.fullName}: ${reason}`)
+      }
+    }
+    console.log(`\n${count.passed} passed, ${count.failed} failed, ${count.skipped} skipped`)
+  },
+} satisfies Reporter
