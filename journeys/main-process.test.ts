@@ -229,7 +229,7 @@ it('a second start brings the window forward, except to save a link', async () =
   expect(await minimised()).toBe(true)
   await secondStart()
   await until('the window', async () => !(await minimised()))
-  expect(await changes()).toEqual([{ visibilityState: 'hide' }, { visibilityState: 'visible' }])
+  await expect.poll(changes).toEqual([{ visibilityState: 'hide' }, { visibilityState: 'visible' }])
 })
 
 it('windows and requests tell the browser and the offer by which the client came', async () => {

@@ -51,7 +51,8 @@ it('further received files join those that are shown, and the window keeps its c
   const before = corner()
   expect(before.height).toBe(178)
   await tell(received('b'))
-  expect(corner()).toEqual({ ...before, height: 298 })
+  // The page may still tell of the size before.
+  await expect.poll(corner).toEqual({ ...before, height: 298 })
 })
 
 it('received files wait for another notice to leave, and others are not told late', async () => {

@@ -12,7 +12,7 @@ export const closingLines = {
       for (const test of module.children.allTests()) {
         const result = test.result()
         count[result.state]++
-        if (result.state !== 'skipped') continue
+        if (result.state !== 'skipped' || module.project.config.testNamePattern) continue
         const reason = result.note ?? 'it says not why'
         console.log(`Skipped: ${relative(root, module.moduleId)}: ${test.fullName}: ${reason}`)
       }
