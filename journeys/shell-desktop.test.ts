@@ -1,5 +1,5 @@
 import { expect, it } from 'vitest'
-import { desktop, missingForDisplay, startDisplay } from './support/display.ts'
+import { desktop, startDisplay } from './support/display.ts'
 import { GROUND, startShellForTest } from './support/shell.ts'
 import { until } from './support/until.ts'
 
@@ -9,9 +9,8 @@ declare const document: any
 const SCALE = 2
 
 // All other journeys have no screen, and there the browser does by itself what a window manager does here.
-it('lies on a screen with large pixels as the user moves it', async ({ skip }) => {
-  skip(missingForDisplay().length > 0, `lacks ${missingForDisplay().join(', ')}`)
-  await using _display = await startDisplay(1600 * SCALE, 1000 * SCALE)
+it('lies on a screen with large pixels as the user moves it', async context => {
+  await using _display = await startDisplay(context, 1600 * SCALE, 1000 * SCALE)
   process.env['GDK_SCALE'] = String(SCALE)
   await using test = await startShellForTest({ headless: false })
   delete process.env['GDK_SCALE']

@@ -1,45 +1,42 @@
 import { expect, it } from 'vitest'
-import { canHaveDisplay, desktop, startDisplay } from './support/display.ts'
+import { desktop, startDisplay } from './support/display.ts'
 import { startShellForTest } from './support/shell.ts'
 import { until } from './support/until.ts'
 
-it.skipIf(!canHaveDisplay())(
-  'a shaped window has its whole page, is only where its boxes are, and goes at once',
-  async () => {
-    await using _display = await startDisplay(1000, 700)
-    await using test = await startShellForTest({ headless: false })
-    const below = await test.open({ x: 100, y: 100, width: 600, height: 400 })
-    const { window, page } = await test.open({
-      ...{ x: 200, y: 200, width: 300, height: 200 },
-      ...{ shaped: true, resizable: false, alwaysOnTop: true },
-    })
-    const size = () => page.evaluate(() => [innerWidth, innerHeight])
-    await until('its size', async () => String(await size()) === '300,200')
-    await until('its place', () => window.bounds().x === 200)
-    expect(window.bounds()).toEqual({ x: 200, y: 200, width: 300, height: 200 })
-    await page.evaluate(() => ground.shell.setOutline([{ x: 0, y: 0, width: 300, height: 150, radius: 20 }]))
+it('a shaped window has its whole page, is only where its boxes are, and goes at once', async context => {
+  await using _display = await startDisplay(context, 1000, 700)
+  await using test = await startShellForTest({ headless: false })
+  const below = await test.open({ x: 100, y: 100, width: 600, height: 400 })
+  const { window, page } = await test.open({
+    ...{ x: 200, y: 200, width: 300, height: 200 },
+    ...{ shaped: true, resizable: false, alwaysOnTop: true },
+  })
+  const size = () => page.evaluate(() => [innerWidth, innerHeight])
+  await until('its size', async () => String(await size()) === '300,200')
+  await until('its place', () => window.bounds().x === 200)
+  expect(window.bounds()).toEqual({ x: 200, y: 200, width: 300, height: 200 })
+  await page.evaluate(() => ground.shell.setOutline([{ x: 0, y: 0, width: 300, height: 150, radius: 20 }]))
 
-    for (const { page: one } of [below, { page }]) {
-      await one.evaluate(() => {
-        document.addEventListener('pointermove', ({ clientX, clientY }) => {
-          document.title = `${clientX},${clientY}`
-        })
+  for (const { page: one } of [below, { page }]) {
+    await one.evaluate(() => {
+      document.addEventListener('pointermove', ({ clientX, clientY }) => {
+        document.title = `${clientX},${clientY}`
       })
-    }
-    const hears = async (one: typeof page, x: number, y: number) => {
-      await until(`the pointer at ${x}, ${y}`, async () => {
-        const before = await one.title()
-        desktop('xdotool', 'mousemove', x + 1, y, 'mousemove', x, y)
-        return (await one.title()) !== before
-      })
-    }
-    await hears(page, 350, 300)
-    await until('its place in the page', async () => (await page.title()) === '150,100')
-    await hears(below.page, 202, 202) // its round corner
-    await hears(below.page, 350, 380)
-    await window.setSeen(false)
-    await hears(below.page, 350, 300)
-    await window.setSeen(true)
-    await hears(page, 350, 300)
-  },
-)
+    })
+  }
+  const hears = async (one: typeof page, x: number, y: number) => {
+    await until(`the pointer at ${x}, ${y}`, async () => {
+      const before = await one.title()
+      desktop('xdotool', 'mousemove', x + 1, y, 'mousemove', x, y)
+      return (await one.title()) !== before
+    })
+  }
+  await hears(page, 350, 300)
+  await until('its place in the page', async () => (await page.title()) === '150,100')
+  await hears(below.page, 202, 202) // its round corner
+  await hears(below.page, 350, 380)
+  await window.setSeen(false)
+  await hears(below.page, 350, 300)
+  await window.setSeen(true)
+  await hears(page, 350, 300)
+})

@@ -3,18 +3,20 @@ import { once } from 'node:events'
 import { existsSync } from 'node:fs'
 import { delimiter, join } from 'node:path'
 import type { Readable } from 'node:stream'
+import type { TestContext } from 'vitest'
 import { until } from './until.ts'
 
 const PROGRAMS = ['Xvfb', 'openbox', 'wmctrl', 'xdotool']
 
-/** Programs without which nothing can be tried on a screen. */
-export function missingForDisplay(): string[] {
+/** A screen of its own with a window manager, in `DISPLAY` until it ends. Where none can be had, the test is skipped. */
+export async function startDisplay(
+  { skip }: Pick<TestContext, 'skip'>,
+  width: number,
+  height: number,
+): Promise<AsyncDisposable> {
   const folders = (process.env['PATH'] ?? '').split(delimiter)
-  return PROGRAMS.filter(program => !folders.some(folder => existsSync(join(folder, program))))
-}
-
-/** A screen of its own with a window manager, in `DISPLAY` until it ends. */
-export async function startDisplay(width: number, height: number): Promise<AsyncDisposable> {
+  const missing = PROGRAMS.filter(program => !folders.some(folder => existsSync(join(folder, program))))
+  skip(missing.length > 0, `lacks ${missing.join(', ')}`)
   const screen = ['-screen', '0', `${width}x${height}x24`]
   const server = spawn('Xvfb', ['-displayfd', '3', ...screen], {
     stdio: ['ignore', 'ignore', 'ignore', 'pipe'],
