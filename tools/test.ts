@@ -5,7 +5,7 @@ import { join } from 'node:path'
 import { checks } from './check.ts'
 import { runAll, runProgram } from './lib/processes.ts'
 
-const MOST_REPEATED = 4
+const MOST_REPEATED = 12
 
 // What a test leaves behind when it ends badly, or the browser of one, goes with the run.
 const folder = mkdtempSync(join(tmpdir(), 'vemlo-test-'))
