@@ -5,7 +5,7 @@ import { startShellForTest } from './support/shell.ts'
 import { until } from './support/until.ts'
 
 it('hears what another program copies, also after a restart of the browser', async context => {
-  await using _display = await startDisplay(context, 1000, 700)
+  await using _display = await startDisplay(1000, 700, context)
   await using test = await startShellForTest({ headless: false })
   await using other = await startShellForTest({ headless: false })
   const { clipboard } = test.shell

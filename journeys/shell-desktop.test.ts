@@ -10,7 +10,7 @@ const SCALE = 2
 
 // All other journeys have no screen, and there the browser does by itself what a window manager does here.
 it('lies on a screen with large pixels as the user moves it', async context => {
-  await using _display = await startDisplay(context, 1600 * SCALE, 1000 * SCALE)
+  await using _display = await startDisplay(1600 * SCALE, 1000 * SCALE, context)
   process.env['GDK_SCALE'] = String(SCALE)
   await using test = await startShellForTest({ headless: false })
   delete process.env['GDK_SCALE']

@@ -4,7 +4,7 @@ import { startShellForTest } from './support/shell.ts'
 import { until } from './support/until.ts'
 
 it('a shaped window has its whole page, is only where its boxes are, and goes at once', async context => {
-  await using _display = await startDisplay(context, 1000, 700)
+  await using _display = await startDisplay(1000, 700, context)
   await using test = await startShellForTest({ headless: false })
   const below = await test.open({ x: 100, y: 100, width: 600, height: 400 })
   const { window, page } = await test.open({

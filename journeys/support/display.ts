@@ -8,15 +8,24 @@ import { until } from './until.ts'
 
 const PROGRAMS = ['Xvfb', 'openbox', 'wmctrl', 'xdotool']
 
+/** For groups of tests that share a screen; others hand themselves to `startDisplay`. */
+export function canHaveDisplay(): boolean {
+  const missing = missingPrograms()
+  if (missing) console.warn(`Nothing can be tried on a screen: this machine lacks ${missing}`)
+  return !missing
+}
+
 /** A screen of its own with a window manager, in `DISPLAY` until it ends. Where none can be had, the test is skipped. */
 export async function startDisplay(
-  { skip }: Pick<TestContext, 'skip'>,
   width: number,
   height: number,
+  test?: Pick<TestContext, 'skip'>,
 ): Promise<AsyncDisposable> {
-  const folders = (process.env['PATH'] ?? '').split(delimiter)
-  const missing = PROGRAMS.filter(program => !folders.some(folder => existsSync(join(folder, program))))
-  skip(missing.length > 0, `lacks ${missing.join(', ')}`)
+  const missing = missingPrograms()
+  if (missing) {
+    test?.skip(`lacks ${missing}`)
+    throw new Error(`This machine lacks ${missing}`)
+  }
   const screen = ['-screen', '0', `${width}x${height}x24`]
   const server = spawn('Xvfb', ['-displayfd', '3', ...screen], {
     stdio: ['ignore', 'ignore', 'ignore', 'pipe'],
@@ -42,4 +51,9 @@ export async function startDisplay(
 /** Runs a program there and answers what it says. */
 export function desktop(program: 'wmctrl' | 'xdotool', ...args: (string | number)[]): string {
   return execFileSync(program, args.map(String), { encoding: 'utf8', stdio: ['ignore', 'pipe', 'ignore'] })
+}
+
+function missingPrograms(): string {
+  const folders = (process.env['PATH'] ?? '').split(delimiter)
+  return PROGRAMS.filter(program => !folders.some(folder => existsSync(join(folder, program)))).join(', ')
 }

@@ -1,11 +1,10 @@
 import { join } from 'node:path'
-import { canHaveDisplay, startDisplay } from '#journeys/support/display.ts'
+import { startDisplay } from '#journeys/support/display.ts'
 import { startSignedIn } from '#journeys/support/main-window.ts'
 import { atRest } from '../lib/at-rest.ts'
 
 /** The main window where there is less room than it likes, and menus and dialogs that hold on to their place there. */
 export async function pictures({ folder }: { folder: string }): Promise<void> {
-  if (!canHaveDisplay()) throw new Error('The screen needs Xvfb, openbox, wmctrl and xdotool')
   await using _display = await startDisplay(1024, 768)
   await using running = await startSignedIn({ uid: '1001', visible: true })
   const { main } = running
