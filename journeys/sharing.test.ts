@@ -194,24 +194,19 @@ it('the owner stops, resumes, downloads and deletes his shares', async () => {
   expect(await main.$(row('一个文件夹'))).not.toBeNull()
 })
 
-const texts = [
-  { code: 41003, says: '文件涉嫌违规，无法分享' },
-  { code: 41002, says: '分享文件个数已超过限制' },
-  { code: 32016, says: '今日分享次数已用完' },
-]
-
 it('each refusal to make a link says what is wrong, and the dialog can be used again', async () => {
   const { main } = owner
   await openFolder(main, makeFolder('被拒绝', ['先不行.txt']))
-  const create = async () => {
-    await share(main, [])
-    await main.locator('.copy-share-link-btn').click()
-  }
-  await main.locator('.list-row .check-btn').click()
-  for (const { code, says: text } of texts) {
-    if (!(await main.$('.create-fast-share-main'))) await share(main, [])
-    await cloud.steer.post('/faults', { path: '/1/clouddrive/share', fault: { status: 400, code } })
-    await main.locator('.copy-share-link-btn').click()
+  await share(main, ['先不行.txt'])
+  const create = () => main.locator('.copy-share-link-btn').click()
+  const refuse = (code: number) =>
+    cloud.steer.post('/faults', { path: '/1/clouddrive/share', fault: { status: 400, code } })
+  for (const [code, text] of [
+    [41003, '文件涉嫌违规，无法分享'],
+    [41002, '分享文件个数已超过限制'],
+  ] as const) {
+    await refuse(code)
+    await create()
     await says(main, text)
   }
   await cloud.steer.post(`/accounts/${OWNER}`, { barred: ['share'] })
@@ -221,10 +216,20 @@ it('each refusal to make a link says what is wrong, and the dialog can be used a
 
   // An answer that gets lost: the link is there, and there is one.
   await cloud.steer.post('/faults', { path: '/1/clouddrive/share', fault: { drop: 'after' } })
-  await main.locator('.copy-share-link-btn').click()
-  await main.waitForSelector('.share-result-main')
+  await create()
+  await main.locator('.share-result-modal .kit-dialog-close').click()
   const { body } = await cloud.steer.get('/shares', { uid: OWNER })
   expect(body.filter(({ title }: { title: string }) => title === '先不行.txt')).toHaveLength(1)
+
+  await refuse(32011)
+  await share(main, [])
+  await create()
+  await main.waitForSelector('.bind-real-name ::-p-text(分享文件前请先绑定手机号)')
+  await main.locator('.bind-real-name .cancel-btn').click()
+  await refuse(32016)
+  await share(main, [])
+  await create()
+  await says(main, '今日分享次数已用完')
 })
 
 it('saving tells what has become of the share, and saves once however often it is asked', async () => {
@@ -248,8 +253,17 @@ it('saving tells what has become of the share, and saves once however often it i
     await save()
     await says(main, text)
   }
-  await steer.post(`/accounts/${FRIEND}`, { barred: ['save'] })
   await openCopied('湖光摄影精选')
+  for (const [code, text] of [
+    [41014, '单次保存文件个数太多，请分批操作'],
+    [32017, '本月分享保存次数已达上限'],
+  ] as const) {
+    const path = '/1/clouddrive/share/sharepage/save'
+    await steer.post('/faults', { path, fault: { status: 400, code } })
+    await save()
+    await says(main, text)
+  }
+  await steer.post(`/accounts/${FRIEND}`, { barred: ['save'] })
   await save()
   await main.waitForSelector('.message-wrap ::-p-text(账号涉嫌违规，暂时无法使用该功能)')
   await steer.post(`/accounts/${FRIEND}`, { barred: [] })
@@ -260,4 +274,25 @@ it('saving tells what has become of the share, and saves once however often it i
   await says(main, '保存成功')
   await main.waitForSelector('.share-list-modal', { hidden: true })
   expect(filesBelow(FRIEND, '来自：分享')).toHaveLength(before + 70)
+})
+
+it('a picture is shared from its viewer, and whoever gets it can report it', async () => {
+  const { main } = owner
+  await openFolder(main, tree().byPath(OWNER, '旅行照片/2019 千岛湖')!.fid)
+  await main.locator('.list-row .filename-text').click()
+  await main.locator('.viewer-toolbar-cus .share-icon').click()
+  await main.locator('.copy-share-link-btn').click()
+  await main.locator('.share-result-main .info-row input').click()
+  await says(main, '复制成功')
+  await copyText(friend.main, await pastedText(main))
+
+  await friend.main.waitForSelector('.share-list-modal .share-row')
+  await friend.main.locator('.report-btn').click()
+  const form = await until('the form', () =>
+    friend.main.frames().find(frame => frame.url().includes('report-share')),
+  )
+  await form.locator('input[type=radio]').click()
+  await form.locator('button[type=submit]').click()
+  await friend.main.waitForSelector('.report-modal', { hidden: true })
+  expect((await cloud.steer.get('/complaints')).body).toHaveLength(1)
 })

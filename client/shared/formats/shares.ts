@@ -122,6 +122,6 @@ export function buildSharePromoText(share: ShareRecord | null | undefined, chkey
   if (!share) return ''
   const line = !isVideoFile(share) && isDocumentFile(share) ? DOCUMENT_LINE : PLAY_LINE
   const url = chkey ? setUrlQuery(share.share_url ?? '', { chkey }) : (share.share_url ?? '')
-  const text = `我用Vemlo网盘分享了「${titleOfShare(share)}」，${line}\n链接：${url}`
+  const text = `我用Vemlo网盘分享了「${share.title ?? ''}」，${line}\n链接：${url}`
   return share.passcode ? `${text}\n提取码：${share.passcode}` : text
 }

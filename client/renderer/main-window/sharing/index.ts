@@ -12,7 +12,13 @@ import { readClipboardText } from './share-link.ts'
 import { shareModel } from './share-model.ts'
 import { MessageUserLimit } from './violation-bar.tsx'
 
-const followCopiedLink = async () => dispatch.share.onClipboardChange({ text: await readClipboardText() })
+async function followCopiedLink(): Promise<void> {
+  try {
+    await dispatch.share.onClipboardChange({ text: await readClipboardText() })
+  } catch (error) {
+    console.warn('[share] the copied text could not be read', error)
+  }
+}
 
 const openCopiedLink = (text: unknown) => dispatch.share.reopenModal(String(text ?? ''))
 

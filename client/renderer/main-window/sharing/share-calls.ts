@@ -140,14 +140,17 @@ export interface ShareTaskQuery {
   readonly _order_type?: string
 }
 
-/** The user's own shares. */
+/** The user's own shares. A page that they no longer reach to gives way to the last one. */
 export async function getShareTaskList(query: ShareTaskQuery = {}): Promise<ShareTaskPage> {
   const { _page = 1, _size = SHARE_PAGE_SIZE, _order_field = 'created_at', _order_type = 'desc' } = query
   const { data, metadata } = await call<{ list?: readonly ShareTask[] }, PageMetadata>(
     'share/mypage/detail',
     { params: { _fetch_total: 1, _page, _size, _order_field, _order_type }, retry: 1 },
   )
-  return { list: (data?.list ?? []).map(asTask), metadata: metadata ?? {} }
+  const list = (data?.list ?? []).map(asTask)
+  const last = Math.max(1, Math.ceil((metadata?._total ?? 0) / _size))
+  if (list.length === 0 && last < _page) return getShareTaskList({ ...query, _page: last })
+  return { list, metadata: metadata ?? {} }
 }
 
 /** True when the service has done it. */

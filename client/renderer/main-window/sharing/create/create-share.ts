@@ -112,6 +112,7 @@ export async function doCreateShare(shared: SharedFiles, wish: ShareWish): Promi
   try {
     if (wish.isBatch) await createBatch(shared, wish)
     else await createOne(shared, wish)
+    fileListBus.emit('REFRESH_SHARE_TAB')
     return true
   } catch (error: any) {
     console.error('[share]', error)

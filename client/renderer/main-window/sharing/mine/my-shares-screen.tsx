@@ -8,7 +8,7 @@ import noAnswer from '../../../look/pictures/offline.svg'
 import { fileListBus } from '../../../store/buses.ts'
 import '../../lists/bar/list-bar.css'
 import '../../lists/bar/sort-menu.css'
-import { getShareTaskList, SHARE_PAGE_SIZE, type ShareTaskPage } from '../share-calls.ts'
+import { getShareTaskList, type ShareTaskPage } from '../share-calls.ts'
 import './my-shares-screen.css'
 import { historyTrackers } from './my-shares-tracking.ts'
 import { PaginationFooter } from './pagination-footer.tsx'
@@ -22,14 +22,6 @@ interface ShareSort {
 
 const NEWEST_FIRST: ShareSort = { field: 'created_at', type: 'desc' }
 
-/** An empty page behind the first, after its last share is gone, gives way to the last one that there is. */
-async function fetchPage(_page: number, { field, type }: ShareSort): Promise<ShareTaskPage> {
-  const reply = await getShareTaskList({ _page, _order_field: field, _order_type: type })
-  const { _total = 0, _size = SHARE_PAGE_SIZE } = reply.metadata
-  const last = Math.max(1, Math.ceil(_total / _size))
-  return reply.list.length === 0 && last < _page ? fetchPage(last, { field, type }) : reply
-}
-
 /** What the user has shared, and what has become of it. */
 export function FastMyShare() {
   const { isLoading, load } = usePageLoads()
@@ -39,7 +31,9 @@ export function FastMyShare() {
 
   async function show(number = 1, order = sort): Promise<ShareTaskPage | undefined> {
     try {
-      const reply = await load(() => fetchPage(number, order))
+      const reply = await load(() =>
+        getShareTaskList({ _page: number, _order_field: order.field, _order_type: order.type }),
+      )
       if (!reply) return undefined
       setPage(reply)
       setFailed(false)

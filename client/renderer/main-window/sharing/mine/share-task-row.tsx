@@ -93,7 +93,7 @@ export function ShareTaskRow({ task, refresh }: ShareTaskRowProps) {
         {isActive ? (
           <ActiveTools task={task} refresh={refresh} isTransfer={isTransfer} />
         ) : (
-          <Tool name="delete" text="删除" onClick={() => remove(task, refresh)} />
+          !isTransfer && <Tool name="delete" text="删除" onClick={() => remove(task, refresh)} />
         )}
       </div>
       <Glyph name="arrow-right" className="share-task-arrow" />
@@ -110,13 +110,12 @@ const remove = (task: ShareTask, refresh: () => void) =>
     trackDone: historyTrackers.deleted,
   })
 
+/** Those of the transfer service can't be changed from here. */
 function ActiveTools({ task, refresh, isTransfer }: ShareTaskRowProps & { readonly isTransfer: boolean }) {
   const items: MenuProps['items'] = [
-    ...(isTransfer
-      ? []
-      : task.status === EShareStatus.AVAILABLE
-        ? [{ key: 'stop', label: '停止分享' }]
-        : [{ key: 'resume', label: '恢复分享' }]),
+    task.status === EShareStatus.AVAILABLE
+      ? { key: 'stop', label: '停止分享' }
+      : { key: 'resume', label: '恢复分享' },
     { key: 'delete', label: '删除分享' },
   ]
   const actions: Readonly<Record<string, () => unknown>> = {
@@ -138,21 +137,23 @@ function ActiveTools({ task, refresh, isTransfer }: ShareTaskRowProps & { readon
         text="下载"
         onClick={() => once('down', task, () => downloadAllTask(task, historyTrackers.download))}
       />
-      <Dropdown
-        trigger={['click']}
-        placement="bottomRight"
-        classNames={{ root: 'common-context-menu-wrap hover-more-menu-wrap' }}
-        menu={{
-          className: 'menu-list',
-          items,
-          onClick({ key, domEvent }) {
-            domEvent.stopPropagation()
-            once(key, task, actions[key]!)
-          },
-        }}
-      >
-        <button type="button" aria-label="更多" title="更多" className="share-tool share-tool-more" />
-      </Dropdown>
+      {!isTransfer && (
+        <Dropdown
+          trigger={['click']}
+          placement="bottomRight"
+          classNames={{ root: 'common-context-menu-wrap hover-more-menu-wrap' }}
+          menu={{
+            className: 'menu-list',
+            items,
+            onClick({ key, domEvent }) {
+              domEvent.stopPropagation()
+              once(key, task, actions[key]!)
+            },
+          }}
+        >
+          <button type="button" aria-label="更多" title="更多" className="share-tool share-tool-more" />
+        </Dropdown>
+      )}
     </>
   )
 }
