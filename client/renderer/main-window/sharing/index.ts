@@ -1,6 +1,6 @@
-import { lazy } from 'react'
 import { NotificationType } from '#shared/enumeration.ts'
 import { appQuenta } from '#shared/tracking/index.ts'
+import { later } from '../../foundation/later.tsx'
 import { uiActionBus } from '../../store/buses.ts'
 import { provideFileActions } from '../../store/file-actions.ts'
 import { canShare } from '../../store/file-kinds.ts'
@@ -22,12 +22,8 @@ async function followCopiedLink(): Promise<void> {
 
 const openCopiedLink = (text: unknown) => dispatch.share.reopenModal(String(text ?? ''))
 
-const FastMyShare = lazy(async () => ({
-  default: (await import('./mine/my-shares-screen.tsx')).FastMyShare,
-}))
-const MyShareDetail = lazy(async () => ({
-  default: (await import('./mine/my-share-detail.tsx')).MyShareDetail,
-}))
+const FastMyShare = later(async () => (await import('./mine/my-shares-screen.tsx')).FastMyShare)
+const MyShareDetail = later(async () => (await import('./mine/my-share-detail.tsx')).MyShareDetail)
 
 export const sharing: Capability = {
   screens: {

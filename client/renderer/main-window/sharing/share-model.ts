@@ -73,7 +73,7 @@ const SEEN_KEY = 'clipboard:share-page-key'
 const SORT = 'file_type:asc,file_name:asc'
 const ROOT_CRUMB: ShareCrumb = { fid: '0', text: '全部文件' }
 /** More at once only wait for one another. */
-const PAGES_AT_ONCE = 6
+const PAGES_AT_ONCE = 10
 
 /** Copied texts can be secrets, so only the mark of one with a link is kept. */
 async function markOf(text: string): Promise<string> {

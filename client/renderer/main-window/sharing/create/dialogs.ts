@@ -1,21 +1,21 @@
-import { lazy } from 'react'
+import { later } from '../../../foundation/later.tsx'
 import { defineDialog } from '../../../modals/dialog.ts'
 
 export const SHARE_SETTINGS = 'share_settings'
 
 export const openShareSettings = defineDialog(
   SHARE_SETTINGS,
-  lazy(async () => ({ default: (await import('./share-settings-modal.tsx')).ShareSettingsModal })),
+  later(async () => (await import('./share-settings-modal.tsx')).ShareSettingsModal),
 )
 export const openShareLimit = defineDialog(
   'share_limit',
-  lazy(async () => ({ default: (await import('./share-limit-modal.tsx')).ShareLimitModal })),
+  later(async () => (await import('./share-limit-modal.tsx')).ShareLimitModal),
 )
 export const openShareResult = defineDialog(
   'share_result',
-  lazy(async () => ({ default: (await import('./share-result-modal.tsx')).ShareResultModal })),
+  later(async () => (await import('./share-result-modal.tsx')).ShareResultModal),
 )
 export const openBatchShareResult = defineDialog(
   'batch_share_result',
-  lazy(async () => ({ default: (await import('./batch-share-result.tsx')).BatchShareResult })),
+  later(async () => (await import('./batch-share-result.tsx')).BatchShareResult),
 )
