@@ -1,4 +1,5 @@
 import type { BridgeHandlers } from '#shared/bridge-methods.ts'
+import { activities } from './activities/index.ts'
 import { backup } from './backup/index.ts'
 import { pages } from './bridge/index.ts'
 import type { Capability } from './capability.ts'
@@ -32,6 +33,7 @@ const all = {
   menu,
   preference,
   floating,
+  activities,
   clipboard,
   loadMonitor,
   helperServer,

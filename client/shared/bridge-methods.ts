@@ -1,3 +1,4 @@
+import type { ActivityItem } from './activities.ts'
 import type { BackupDirAnswer, CreateBackupDir, RemoveBackupDir } from './backup/commands.ts'
 import type { BackupPreference } from './backup/preference.ts'
 import type { OrmRequest, QueryOptions, Timeline } from './database/messages.ts'
@@ -72,6 +73,8 @@ export interface BridgeMethods {
   'sys.openWindow': (request: OpenWindowRequest) => void
   'sys.closeWindow': (request: { readonly name: string }) => void
   'sys.openSubWindow': (request: SubWindowRequest) => void
+  /** In the corner of the screen. */
+  'sys.openActivityNotify': (start: { readonly data: ActivityItem }) => void
   'sys.openFloatingWindow': (start: FloatingStart) => void
   /** Opens nothing without `windowOptions.initData.type`. */
   'sys.openNotificationWindow': (request: SubWindowRequest) => void
@@ -194,6 +197,8 @@ export interface PushMessages {
   'modalSearch:openfile': FoundFile
   'modalSearch:enter': DriveSearch
 
+  /** The picture in the corner of the screen has gone. */
+  'activity:notify:close': null
   /** To a window that is kept ready: whether it is in sight. */
   'sys:window:seen': boolean
   'sys:highLoadStatus:change': boolean

@@ -39,7 +39,7 @@ export class NotificationWindows {
     const { win, firstOpen } = await this.windowManager.createSubWindow(
       PageUrlMap.notification,
       request.query,
-      { skipTaskbar: true, ...browserOptions },
+      { skipTaskbar: true, shaped: true, ...browserOptions },
       windowOptions,
     )
     if (firstOpen) this.follow(win, type)

@@ -1,3 +1,4 @@
+import { activities } from './activities/index.ts'
 import { archives } from './archives/index.ts'
 import { backup } from './backup/index.ts'
 import type { Capability } from './capability.ts'
@@ -20,4 +21,5 @@ export const allCapabilities: readonly Capability[] = Object.values({
   settings,
   backup,
   floatingBall,
+  activities,
 })

@@ -43,6 +43,8 @@ export interface Capability {
   readonly mounted?: readonly ComponentType[]
   /** Its tasks among the cards over every screen. */
   readonly cards?: readonly CardDeck[]
+  /** Drawn beside the lists, above the capacity. */
+  readonly siderCards?: readonly ComponentType[]
   /** Messages of the main process. */
   readonly hears?: { readonly [Channel in PushChannel]?: (payload: PushMessages[Channel]) => unknown }
   /** What other windows ask for by these names. */

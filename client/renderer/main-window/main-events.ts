@@ -1,4 +1,4 @@
-import type { PushChannel } from '#shared/bridge-methods.ts'
+import type { EvokePayload, PushChannel } from '#shared/bridge-methods.ts'
 import type { DownloadInfo } from '#shared/transfers/commands.ts'
 import { openPayPanel } from '../controls/members/open-pay-panel.ts'
 import { bridge } from '../foundation/bridge.ts'
@@ -31,12 +31,7 @@ export function subscribeMainEvents(): void {
     const { type, msg } = message as { type?: string; msg?: string }
     if (msg && (type === 'error' || type === 'warning' || type === 'success')) toast[type](msg)
   })
-  bridge.on('evokeApp:dispatch', payload => {
-    const all = { ...commands, ...contributed('commands') }
-    const command = Object.hasOwn(all, String(payload['name'])) && all[String(payload['name'])]
-    if (command) void command(payload)
-    else console.warn('[handleEvokeAppDispatch] miss handle payload', payload)
-  })
+  bridge.on('evokeApp:dispatch', runCommand)
   for (const { hears = {} } of capabilities()) {
     for (const [channel, listener] of Object.entries(hears)) {
       bridge.on(channel as PushChannel, listener as (payload: unknown) => unknown)
@@ -46,6 +41,14 @@ export function subscribeMainEvents(): void {
     if (document.visibilityState === 'visible') void dispatch.tips.updateAllTips()
   })
   followUploadsOfTheDesktop()
+}
+
+/** By the name in it. */
+export function runCommand(payload: EvokePayload): void {
+  const all = { ...commands, ...contributed('commands') }
+  const command = Object.hasOwn(all, String(payload['name'])) && all[String(payload['name'])]
+  if (command) void command(payload)
+  else console.warn('[handleEvokeAppDispatch] miss handle payload', payload)
 }
 
 function followUploadsOfTheDesktop(): void {

@@ -4,6 +4,7 @@ import type { NotificationPayload } from '#shared/notices/notification-payload.t
 import { appQuenta, logPageView } from '#shared/tracking/index.ts'
 import { onStartData } from '../foundation/start-data.ts'
 import logo from '../look/pictures/logo.svg'
+import { useOutline } from '../look/use-outline.ts'
 import { NoticeBody } from './notice-body.tsx'
 import { closeNotice, type NoticeView } from './notice-requests.ts'
 import { describeNotice, notificationAutoCloseDelay } from './notice-types.ts'
@@ -16,12 +17,13 @@ export function NotificationWindow() {
   const view = useNotice()
   const { hold, release } = useAutoClose(view?.notice.type)
 
+  useOutline()
   useEffect(() => {
     if (view) report(view)
   }, [view])
 
   return (
-    <div className="notice" role="alert" onPointerEnter={hold} onPointerLeave={release}>
+    <div data-seen className="notice" role="alert" onPointerEnter={hold} onPointerLeave={release}>
       <header className="notice-header">
         <img src={logo} width={20} height={20} alt="" />
         <span className="notice-title">{view && titleOf(view)}</span>

@@ -1,9 +1,11 @@
+import { Button } from 'antd'
 import { type ReactNode, useEffect, useState } from 'react'
 import type { ResourceItem } from '#shared/resources/groups.ts'
 import { shell } from '#shell/page'
 import { readJsonStorage, UID_NEWPEOPLE_GUIDE_STATE } from '../../foundation/local-storage.ts'
 import { modalBus } from '../../foundation/modal-bus.ts'
 import { dispatch, useSelector, useShallow } from '../../store/index.ts'
+import { handleGuideAction } from '../activities/activity-action.ts'
 import { GuidePopover, type GuidePopoverProps, IconClose } from './guide-popover.tsx'
 
 interface GuideItem extends ResourceItem {
@@ -14,6 +16,8 @@ interface GuideItem extends ResourceItem {
   readonly img?: string
   readonly width?: number
   readonly height?: number
+  /** What its button does; without one it has none. */
+  readonly action_type?: string
 }
 
 interface NewUserGuideProps extends Pick<GuidePopoverProps, 'placement' | 'align' | 'overlayClassName'> {
@@ -64,6 +68,20 @@ export function NewUserGuide({
           {items.map(item => (
             <GuideText key={item.key} item={item} />
           ))}
+          {items[0].action_type && (
+            <Button
+              type="primary"
+              block
+              className="guide-container-btn"
+              onClick={async event => {
+                event.stopPropagation()
+                await dispatch.popover.closePop({ name })
+                handleGuideAction(items[0]!)
+              }}
+            >
+              立即体验
+            </Button>
+          )}
         </>
       }
     >

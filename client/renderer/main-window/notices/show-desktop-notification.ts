@@ -10,10 +10,18 @@ import { store } from '../../store/index.ts'
 
 const MIB = 1024 ** 2
 
+const listeners = new Set<() => void>()
+
+/** Whoever shows something there, too, makes room. */
+export function onDesktopNotice(listener: () => void): void {
+  listeners.add(listener)
+}
+
 /** In the corner of the screen, unless the user has switched notices off. */
 export function showDesktopNotification(payload: NotificationPayload, task?: TaskRecord): void {
   const { permissionSwitch } = globalThis.preference_store ?? {}
   if (!permissionSwitch?.notificationEnable && payload.type !== NotificationType.receivingFile) return
+  for (const tell of listeners) tell()
   const windowSize = noticeSizeOf(payload)
   const ofTask = task && describeTask(task)
   const icon = ofTask?.icon || payload.icon

@@ -1,4 +1,5 @@
 import { GlobalContextWrap } from '../blank-menu/global-context-wrap.tsx'
+import { capabilities } from '../capability.ts'
 import { CapacityBar } from './capacity-bar.tsx'
 import { FileNavigation } from './file-navigation.tsx'
 import './secondary-sider.css'
@@ -13,6 +14,10 @@ export function SecondarySider({ type }: SecondarySiderProps) {
   return (
     <GlobalContextWrap className="secondary-list">
       {type === 'file' ? <FileNavigation /> : <TransportNavigation />}
+      {capabilities().flatMap(({ siderCards = [] }, place) =>
+        // biome-ignore lint/suspicious/noArrayIndexKey: the list is the same as long as the window lives.
+        siderCards.map((Card, at) => <Card key={`${place}-${at}`} />),
+      )}
       <GlobalContextWrap className="progress-box">
         <CapacityBar />
       </GlobalContextWrap>

@@ -1,0 +1,32 @@
+import type { ActivityItem } from '#shared/activities.ts'
+import { getTargetedItems } from '#shared/resources/targeting.ts'
+import { store } from '../../store/index.ts'
+import { startStep } from '../../store/later-steps.ts'
+import type { RootState } from '../../store/model.ts'
+
+let askedForRight = false
+
+/** What the service promotes to this user under one key of his resources. */
+export function activitiesOf({ user }: Pick<RootState, 'user'>, key: string): readonly ActivityItem[] {
+  const items = getTargetedItems(user.abResUserMapData, user.userInfo, key) ?? []
+  return items.flatMap(({ list, member_type, first_time = 0 }) =>
+    (Array.isArray(list) ? list : []).map(activity => ({ ...activity, member_type, first_time })),
+  )
+}
+
+const isForBackups = ({ backup_activity }: ActivityItem) => backup_activity === '1'
+
+/** Whether there is something to win is known once the service has been asked. */
+export function askForRight(activities: readonly ActivityItem[]): void {
+  const activity = activities.find(isForBackups)
+  if (!activity) return
+  const { activity_key: act_id, right_info } = activity
+  startStep(store, 'award.fetchRightList', { act_id, right_info, firstFetch: askedForRight })
+  askedForRight = true
+}
+
+/** Parts of a reward for backups are shown to those who can have it. */
+export function mayShow(activity: ActivityItem, state: object = store.getState()): boolean {
+  const { award } = state as { award?: { activ_right?: { showEntry?: boolean } } }
+  return !isForBackups(activity) || award?.activ_right?.showEntry === true
+}

@@ -1,0 +1,90 @@
+import type { ActivityItem } from '#shared/activities.ts'
+import { ACTIVITY_MODAL, ACTIVITY_NOTIFY } from '#shared/resources/groups.ts'
+import { appQuenta } from '#shared/tracking/index.ts'
+import { shell } from '#shell/page'
+import { bridge } from '../../foundation/bridge.ts'
+import { getShowCount, increaseShowCount, UID_NOTIFY_STATE } from '../../foundation/local-storage.ts'
+import { modalBus } from '../../foundation/modal-bus.ts'
+import { store } from '../../store/index.ts'
+import type { RootState } from '../../store/model.ts'
+import type { Capability } from '../capability.ts'
+import { onDesktopNotice } from '../notices/show-desktop-notification.ts'
+import { memberType } from './activity-action.ts'
+import { activitiesOf, askForRight, mayShow } from './activity-lists.ts'
+import './activity-modal.tsx'
+import { OperateCards } from './operate-cards.tsx'
+import { ActivityNoticeScheduler } from './scheduler.ts'
+
+/** In the corner of the screen; its page is `../../activity-notice/`. */
+async function show(activity: ActivityItem): Promise<boolean> {
+  // An empty box would stand there, and count as seen.
+  if (!(await hasPicture(activity.notice_img))) return false
+  const { activity_key } = activity
+  const user_type = memberType()
+  try {
+    await bridge.invoke('sys.openActivityNotify', { data: { ...activity, memberType: user_type } })
+  } catch (error) {
+    console.error('[activity]', error)
+    return false
+  }
+  appQuenta.exposure('position_activity_show', {
+    ...{ c: 'function', d: 'position', source: 'notice_img' },
+    ...{ user_type, ertitle: activity_key },
+  })
+  void increaseShowCount(UID_NOTIFY_STATE, activity_key)
+  return true
+}
+
+async function hasPicture(address: string | undefined): Promise<boolean> {
+  if (!address) return false
+  const picture = new Image()
+  picture.src = shell.pictureUrl(address)
+  return picture.decode().then(
+    () => true,
+    () => false,
+  )
+}
+
+const activityNoticeScheduler = new ActivityNoticeScheduler({
+  now: Date.now,
+  startTimer(work, ms) {
+    const timer = setTimeout(work, ms)
+    return () => clearTimeout(timer)
+  },
+  showCount: key => getShowCount(UID_NOTIFY_STATE, key),
+  mayShow,
+  show,
+})
+
+let isScheduled = false
+let askedFor = ''
+
+/** Each list comes once in the life of a window; of the dialog's, the last that the user may see. */
+function follow(state: RootState): void {
+  const notices = isScheduled ? [] : activitiesOf(state, ACTIVITY_NOTIFY)
+  if (notices.length > 0) {
+    isScheduled = true
+    askForRight(notices)
+    activityNoticeScheduler.sendActivityNotify(notices)
+  }
+  const dialogs = activitiesOf(state, ACTIVITY_MODAL)
+  if (!askedFor) askForRight(dialogs)
+  const activity = dialogs.findLast(one => one.modal_img && mayShow(one, state))
+  if (!activity || askedFor === activity.activity_key) return
+  askedFor = activity.activity_key
+  modalBus.emit('open', {
+    name: 'activity',
+    modalProps: { modalInfo: { ...activity, key: activity.activity_key } },
+  })
+}
+
+export const activities: Capability = {
+  siderCards: [OperateCards],
+  hears: { 'activity:notify:close': () => activityNoticeScheduler.closeSendNextNotice() },
+  start() {
+    onDesktopNotice(() => activityNoticeScheduler.noticeRenewal())
+    store.subscribe((state, before) => {
+      if (state.user !== before.user && state.user.abResUserMapData) follow(state)
+    })
+  },
+}

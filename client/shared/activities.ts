@@ -1,0 +1,69 @@
+import type { EvokePayload } from './bridge-methods.ts'
+
+/** What the service promotes: a picture, and what a click on it does. Numbers come as texts, or not at all. */
+export interface ActivityItem {
+  readonly activity_key: string
+  readonly action_type?: string
+  readonly url?: string
+  /** Without "#". */
+  readonly router_url?: string
+  readonly title?: string
+  readonly notice_img?: string
+  readonly modal_img?: string
+  /** "1": part of a reward for backups. */
+  readonly backup_activity?: string
+  readonly right_info?: unknown
+  /** How often one user may see it. */
+  readonly max_frequency?: string | number
+  /** Minutes until the first notice. */
+  readonly first_time?: string | number
+  readonly member_type?: unknown
+  /** Of the user who sees it. */
+  readonly memberType?: string
+}
+
+export const EActivityActionType = {
+  PAY: '0',
+  URL: '1',
+  ROUTER: '2',
+  BACKUP: '3',
+  UPLOAD: '4',
+  SEARCH: '5',
+  WECHAT_BACKUP: '6',
+  QQ_BACKUP: '7',
+  DESKTOP_BACKUP: '8',
+  DOC_BACKUP: '9',
+  DOW_BACKUP: '10',
+} as const
+
+const BACKUPS: Readonly<Record<string, string>> = {
+  [EActivityActionType.WECHAT_BACKUP]: 'weixin',
+  [EActivityActionType.QQ_BACKUP]: 'qq',
+  [EActivityActionType.DESKTOP_BACKUP]: 'desktop',
+  [EActivityActionType.DOC_BACKUP]: 'documents',
+  [EActivityActionType.DOW_BACKUP]: 'downloads',
+}
+
+/** What a click asks of the main window, by the name of its command; nothing for an action that nobody knows. */
+export function commandOf(item: Partial<ActivityItem>, isDefault = true): EvokePayload | undefined {
+  const { action_type = '', activity_key = '', url, router_url } = item
+  if (Object.hasOwn(BACKUPS, action_type)) {
+    return { name: 'backup_qq_wechat', source: 'activity', backup_type: BACKUPS[action_type] }
+  }
+  switch (action_type) {
+    case EActivityActionType.PAY:
+      return { name: 'openPay', entry: `activity-${activity_key}` }
+    case EActivityActionType.URL:
+      return url ? { name: 'openWindow', url } : undefined
+    case EActivityActionType.ROUTER:
+      return router_url ? { name: 'hashchange', hash: `#${router_url}` } : undefined
+    case EActivityActionType.BACKUP:
+      return { name: 'backup' }
+    case EActivityActionType.UPLOAD:
+      return { name: 'upload', isDefault }
+    case EActivityActionType.SEARCH:
+      return { name: 'search' }
+    default:
+      return undefined
+  }
+}
