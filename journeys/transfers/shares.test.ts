@@ -8,7 +8,7 @@ import { setLocalEnvironment } from '#shared/env-config.ts'
 import { buildShareText } from '#shared/formats/shares.ts'
 import { configureRequests } from '#shared/request/index.ts'
 import type { DownloadInfo } from '#shared/transfers/commands.ts'
-import { fetchShareDownloads } from '#shared/transfers/share-downloads.ts'
+import { getFastShareDownInfos } from '#shared/transfers/share-downloads.ts'
 import { toDownloadInfos } from '../../client/renderer/main-window/sharing/mine/share-download-infos.ts'
 import { getShareTaskDetail, saveSharePage } from '../../client/renderer/main-window/sharing/share-calls.ts'
 import { shareModel } from '../../client/renderer/main-window/sharing/share-model.ts'
@@ -91,7 +91,7 @@ it(
 
     const wholeShare = async (made: any) => {
       as(owner)
-      const downloads = await fetchShareDownloads(made)
+      const downloads = await getFastShareDownInfos(made)
       const { files } = await getShareTaskDetail(made)
       return download(owner, toDownloadInfos(made, downloads, files))
     }

@@ -16,8 +16,8 @@ export async function pictures({ folder }: { folder: string }): Promise<void> {
     await main.screenshot({ path: join(folder, `${name}.png`) })
   }
   const closeDialog = async () => {
-    await main.locator('.kit-dialog-close').click()
-    await main.waitForSelector('.kit-dialog', { hidden: true })
+    await main.locator('.ant-modal-wrap:not([style*="none"]) .kit-dialog-close').click()
+    await main.waitForSelector('.ant-modal-wrap:not([style*="none"])', { hidden: true })
   }
   const share = async (...rows: number[]) => {
     for (const row of rows) await main.click(`.list-row:nth-child(${row}) .check-btn`)
@@ -48,6 +48,26 @@ export async function pictures({ folder }: { folder: string }): Promise<void> {
   await main.locator('.copy-share-link-btn').click()
   await main.waitForSelector('.batch-share-result-modal .file-row')
   await save('batch-result')
+  await closeDialog()
+
+  await steer.post(`/accounts/${UID}`, { barred: ['share'] })
+  await share()
+  await main.locator('.copy-share-link-btn').click()
+  await main.waitForSelector('.message-wrap.show-in-screen')
+  await save('account-refused')
+  await steer.post(`/accounts/${UID}`, { barred: [] })
+  await closeDialog()
+  await steer.post('/files', { uid: UID, path: '/很多/湖边的照片.jpg', count: 101 })
+  const { fid } = cloud.files.tree.byPath(UID, '/很多')!
+  await main.evaluate(fid => {
+    location.hash = `/list/all/${fid}-${encodeURIComponent('很多')}`
+  }, fid)
+  await main.waitForSelector('.list-row ::-p-text(湖边)')
+  await main.click('.tr-header .check-btn')
+  await main.waitForSelector('.tr-header .checked')
+  await share()
+  await main.waitForSelector('.create-more-share-footer')
+  await save('too-many')
   await closeDialog()
 
   const shares: { title: string; share_url: string }[] = (await steer.get('/shares', { uid: '1002' })).body

@@ -20,7 +20,7 @@ export type WindowCommand = (payload: Readonly<Record<string, any>>) => unknown
 
 /**
  * All that one capability adds to the window, said in its `index.ts`. That file is loaded with the window: screens,
- * dialogs and whatever else is seldom needed come by `lazy(() => import(…))`.
+ * dialogs and whatever else is seldom needed come by `later(() => import(…))`.
  */
 export interface Capability {
   /** Its screens, by section: each gets its address, its place in the frame and its entry in the siders. */

@@ -9,7 +9,7 @@ export interface DialogProps {
 
 /**
  * A dialog of the main window, and what opens it. Prompts and other windows know it by its name. A seldom one comes by
- * `lazy(() => import(…))`: it is fetched, and drawn, from its first opening on.
+ * `later(() => import(…))`: it is fetched, and drawn, from its first opening on.
  *
  *     export const openMoveTo = defineDialog('move_to', MoveToModal)
  *     openMoveTo({ files })

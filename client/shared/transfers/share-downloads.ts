@@ -55,7 +55,7 @@ interface WaitOptions {
 }
 
 /** The addresses of all that a share holds. They come when the service has packed it, which may take minutes. */
-export async function fetchShareDownloads(
+export async function getFastShareDownInfos(
   { pwd_id, passcode = '' }: ShareKey,
   { signal, onPacking }: WaitOptions = {},
 ): Promise<readonly ShareDownload[]> {
@@ -89,6 +89,6 @@ export async function renewShareDownload(
   source: ShareSource,
   signal: AbortSignal,
 ): Promise<ShareDownload | undefined> {
-  const downloads = await fetchShareDownloads(source, { signal })
+  const downloads = await getFastShareDownInfos(source, { signal })
   return downloads.filter(({ file_name }) => file_name === source.file_name)[source.nth ?? 0]
 }

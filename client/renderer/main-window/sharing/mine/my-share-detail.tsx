@@ -20,7 +20,12 @@ import './my-shares-screen.css'
 import { detailTrackers } from './my-shares-tracking.ts'
 import { PaginationFooter } from './pagination-footer.tsx'
 import { ShareGridList, ShareTable } from './share-file-views.tsx'
-import { copyTaskShareLink, deleteTaskShare, downloadAllTask, stopTaskShare } from './share-task-actions.ts'
+import {
+  onCopyTaskShareLink,
+  onDeleteShare,
+  onDownloadAllTask,
+  onStopTaskShare,
+} from './share-task-actions.ts'
 import { usePageLoads } from './use-page-loads.ts'
 
 /** What is on screen. */
@@ -157,13 +162,13 @@ function ShareActionHeader({ task, refresh }: ShareActionHeaderProps) {
     <>
       <h1 className="my-shares-title">分享任务</h1>
       <div className="share-detail-buttons">
-        <button type="button" onClick={() => copyTaskShareLink(task, detailTrackers.copy)}>
+        <button type="button" onClick={() => onCopyTaskShareLink(task, detailTrackers.copy)}>
           复制链接
         </button>
         <button
           type="button"
           disabled={!task}
-          onClick={() => task && downloadAllTask(task, () => detailTrackers.download(task))}
+          onClick={() => task && onDownloadAllTask(task, () => detailTrackers.download(task))}
         >
           全部下载
         </button>
@@ -180,8 +185,8 @@ function ShareActionHeader({ task, refresh }: ShareActionHeaderProps) {
             ],
             onClick({ key }) {
               if (!options) return
-              if (key === 'stop') void stopTaskShare({ ...options, track: detailTrackers.stop })
-              else void deleteTaskShare({ ...options, track: detailTrackers.delete })
+              if (key === 'stop') void onStopTaskShare({ ...options, track: detailTrackers.stop })
+              else void onDeleteShare({ ...options, track: detailTrackers.delete })
             },
           }}
         >

@@ -3,7 +3,7 @@ import { configureRequests } from '#shared/request/index.ts'
 import { bindToast } from '../../../foundation/toast.ts'
 import { loginBus } from '../../../store/buses.ts'
 import { getShareTaskList, type ShareTask } from '../share-calls.ts'
-import { getShareDownloadInfos } from './share-download-infos.ts'
+import { getFastShareDownloadList } from './share-download-infos.ts'
 
 let serve: (path: string, fields: any) => object
 let said: string[]
@@ -52,9 +52,9 @@ it('however often a share is asked for while it is packed, it comes once', async
     polls = poll_times
     return { data: { status: Number(poll_times >= 3), download_urls: poll_times >= 3 ? [pack] : [] } }
   }
-  const first = getShareDownloadInfos(share('p1'))
+  const first = getFastShareDownloadList(share('p1'))
   await vi.advanceTimersByTimeAsync(1500)
-  expect(await getShareDownloadInfos(share('p1'))).toEqual([])
+  expect(await getFastShareDownloadList(share('p1'))).toEqual([])
   await vi.advanceTimersByTimeAsync(5000)
   expect(await first).toMatchObject([{ file_name: 'a.zip' }])
   expect([polls, said]).toEqual([3, Array(2).fill('文件打包未完成，请稍后再试')])
@@ -62,7 +62,7 @@ it('however often a share is asked for while it is packed, it comes once', async
 
 it('the wait ends with the sign-out', async () => {
   serve = () => ({ data: { status: 0 } })
-  const waiting = getShareDownloadInfos(share('p2'))
+  const waiting = getFastShareDownloadList(share('p2'))
   await vi.advanceTimersByTimeAsync(10)
   loginBus.emit('logout')
   await vi.advanceTimersByTimeAsync(2000)

@@ -1,6 +1,6 @@
 import { titleOfShare } from '#shared/formats/shares.ts'
 import type { DownloadInfo } from '#shared/transfers/commands.ts'
-import { fetchShareDownloads, type ShareDownload } from '#shared/transfers/share-downloads.ts'
+import { getFastShareDownInfos, type ShareDownload } from '#shared/transfers/share-downloads.ts'
 import type { DriveFile } from '../../../api/drive-file.ts'
 import { toast } from '../../../foundation/toast.ts'
 import { loginBus } from '../../../store/buses.ts'
@@ -16,7 +16,7 @@ loginBus.on('logout', () => {
 })
 
 /** What the engine downloads of a whole share; nothing when it can't, or when an earlier click will bring it. */
-export async function getShareDownloadInfos(share: ShareTask): Promise<readonly DownloadInfo[]> {
+export async function getFastShareDownloadList(share: ShareTask): Promise<readonly DownloadInfo[]> {
   const { pwd_id } = share
   if (waits.has(pwd_id)) {
     toast.error(PACKING)
@@ -26,7 +26,7 @@ export async function getShareDownloadInfos(share: ShareTask): Promise<readonly 
   const { signal } = wait
   waits.set(pwd_id, wait)
   try {
-    const downloads = await fetchShareDownloads(share, { signal, onPacking: () => toast.error(PACKING) })
+    const downloads = await getFastShareDownInfos(share, { signal, onPacking: () => toast.error(PACKING) })
     const isPacked = downloads.length === 1 && downloads[0]!.file_name.endsWith('.zip')
     const files = isPacked ? [] : await filesAtTop(share)
     signal.throwIfAborted()

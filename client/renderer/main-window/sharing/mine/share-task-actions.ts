@@ -5,7 +5,7 @@ import { confirm } from '../../../modals/confirm.ts'
 import { bizActions } from '../../commands/biz-actions.ts'
 import { goTo } from '../../lists/list-routes.ts'
 import { type ShareTask, updateShareTaskStatus } from '../share-calls.ts'
-import { getShareDownloadInfos } from './share-download-infos.ts'
+import { getFastShareDownloadList } from './share-download-infos.ts'
 
 export interface ActionOptions {
   readonly task: ShareTask
@@ -40,7 +40,7 @@ async function change({ task, refresh, isDetail }: ActionOptions, how: Change): 
   return isDone
 }
 
-export async function stopTaskShare(options: ActionOptions): Promise<void> {
+export async function onStopTaskShare(options: ActionOptions): Promise<void> {
   options.track()
   const question = {
     title: '确定停止分享文件?',
@@ -50,7 +50,7 @@ export async function stopTaskShare(options: ActionOptions): Promise<void> {
   if (await confirm(question)) await change(options, STOP)
 }
 
-export async function resumeTaskShare(options: ActionOptions): Promise<void> {
+export async function onReTaskShare(options: ActionOptions): Promise<void> {
   options.track()
   const question = {
     title: '确定继续分享文件?',
@@ -65,7 +65,7 @@ interface DeleteOptions extends ActionOptions {
   readonly trackDone?: () => void
 }
 
-export async function deleteTaskShare({ trackConfirm, trackDone, ...options }: DeleteOptions): Promise<void> {
+export async function onDeleteShare({ trackConfirm, trackDone, ...options }: DeleteOptions): Promise<void> {
   options.track()
   const isOver = options.task.status === EShareStatus.INVALID
   const question = isOver
@@ -76,15 +76,15 @@ export async function deleteTaskShare({ trackConfirm, trackDone, ...options }: D
   if (await change(options, DELETE)) trackDone?.()
 }
 
-export function copyTaskShareLink(task: ShareTask | undefined, track: () => void): void {
+export function onCopyTaskShareLink(task: ShareTask | undefined, track: () => void): void {
   track()
   void copyShareLink(task)
 }
 
 /** All that the share holds, onto this computer. */
-export async function downloadAllTask(task: ShareTask, track: () => void): Promise<void> {
+export async function onDownloadAllTask(task: ShareTask, track: () => void): Promise<void> {
   track()
-  const infos = await getShareDownloadInfos(task)
+  const infos = await getFastShareDownloadList(task)
   if (infos.length === 0) return
   const [error] = await bizActions.bizDownload({ infos })
   if (error) console.error('[share] the dialog failed', error)

@@ -19,11 +19,11 @@ import share from '../pictures/share.svg'
 import type { ShareTask } from '../share-calls.ts'
 import { historyTrackers } from './my-shares-tracking.ts'
 import {
-  copyTaskShareLink,
-  deleteTaskShare,
-  downloadAllTask,
-  resumeTaskShare,
-  stopTaskShare,
+  onCopyTaskShareLink,
+  onDeleteShare,
+  onDownloadAllTask,
+  onReTaskShare,
+  onStopTaskShare,
 } from './share-task-actions.ts'
 
 interface ShareTaskRowProps {
@@ -102,7 +102,7 @@ export function ShareTaskRow({ task, refresh }: ShareTaskRowProps) {
 }
 
 const remove = (task: ShareTask, refresh: () => void) =>
-  void deleteTaskShare({
+  void onDeleteShare({
     task,
     refresh,
     track: historyTrackers.delete,
@@ -119,8 +119,8 @@ function ActiveTools({ task, refresh, isTransfer }: ShareTaskRowProps & { readon
     { key: 'delete', label: '删除分享' },
   ]
   const actions: Readonly<Record<string, () => unknown>> = {
-    stop: () => stopTaskShare({ task, refresh, track: historyTrackers.stop }),
-    resume: () => resumeTaskShare({ task, refresh, track: historyTrackers.resume }),
+    stop: () => onStopTaskShare({ task, refresh, track: historyTrackers.stop }),
+    resume: () => onReTaskShare({ task, refresh, track: historyTrackers.resume }),
     delete: () => remove(task, refresh),
   }
   return (
@@ -129,13 +129,13 @@ function ActiveTools({ task, refresh, isTransfer }: ShareTaskRowProps & { readon
         <Tool
           name="copy"
           text="复制链接"
-          onClick={() => once('copy', task, () => copyTaskShareLink(task, historyTrackers.copy))}
+          onClick={() => once('copy', task, () => onCopyTaskShareLink(task, historyTrackers.copy))}
         />
       )}
       <Tool
         name="down"
         text="下载"
-        onClick={() => once('down', task, () => downloadAllTask(task, historyTrackers.download))}
+        onClick={() => once('down', task, () => onDownloadAllTask(task, historyTrackers.download))}
       />
       {!isTransfer && (
         <Dropdown
