@@ -36,6 +36,8 @@ export async function answerAsk(parts: AskParts, request: Ask, bridge: Bridge): 
       return localPaths(bridge, request.contextId, Number(args[0]))
     case 'outline':
       return parts.windows.byId(request.caller.windowId)?.setOutline(args[0])
+    case 'fullScreen':
+      return parts.windows.byId(request.caller.windowId)?.setFullScreen(args[0] === true)
     case 'accelerator':
       return parts.pressAccelerator(String(args[0]))
     default:

@@ -64,6 +64,22 @@ describe('addresses for the browser outside', () => {
   })
 })
 
+describe('files and folders', () => {
+  it('open with their program, as one argument; what is not there or has none is said', async () => {
+    system = await createSystem({ name: 'Client', dataDir: folder })
+    const path = join(folder, '--help $(id) 照片.txt')
+    await expect(system.openPath(path)).rejects.toMatchObject({ code: 'ENOENT' })
+    await expect(system.openPath('照片.txt')).rejects.toThrow(TypeError)
+    await writeFile(path, '')
+    const opener = join(folder, 'xdg-open')
+    await writeFile(opener, `#!/bin/sh\nprintf '%s|' "$@" > ${join(folder, 'opened')}\n`, { mode: 0o755 })
+    await system.openPath(path)
+    expect(await readFile(join(folder, 'opened'), 'utf8')).toBe(`${path}|`)
+    await writeFile(opener, '#!/bin/sh\nexit 3\n')
+    await expect(system.openPath(path)).rejects.toMatchObject({ code: 'NO_PROGRAM' })
+  })
+})
+
 describe('power events', () => {
   const login = '/org/freedesktop/login1'
   const changed = 'org.freedesktop.DBus.Properties.PropertiesChanged'

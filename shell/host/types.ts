@@ -158,6 +158,8 @@ export interface ShellWindow extends Emitter<WindowEvents> {
   maximize(): Promise<void>
   /** Back from minimised or maximised. */
   restore(): Promise<void>
+  /** Over the whole screen, task bar included, or back to where it was. Where nobody can do it, it is maximised. */
+  setFullScreen(on: boolean): Promise<void>
   /** Asks the "close" listeners first. */
   close(): Promise<void>
   /** Ends the window without asking anybody. */
@@ -410,6 +412,8 @@ export interface System {
   path(name: keyof PathNames): string
   /** http and https addresses only. */
   openExternal(url: string): Promise<void>
+  /** With the program that the user has for it; rejects where there is none. */
+  openPath(path: string): Promise<void>
   readonly power: Emitter<PowerEvents>
   /** While nobody sits at it, the computer stays awake; its screen may go dark. Needs the system's login service. */
   preventSuspension(): Off

@@ -83,6 +83,7 @@ export class PageWindow extends Events<WindowEvents> implements ShellWindow {
   #visible: boolean
   #minimized = false
   #maximized = false
+  #beforeFullScreen: { readonly maximized: boolean } | null = null
   #dressed: Promise<void> = Promise.resolve()
   /** Until it has its own place, its page tells of the one that the browser had in mind. */
   #appearing = 0
@@ -213,6 +214,23 @@ export class PageWindow extends Events<WindowEvents> implements ShellWindow {
       await this.#setState('normal')
       this.emit('unmaximize')
     }
+  }
+
+  /** By the window manager: out of its own full screen the browser lets nobody, since it runs as one app. */
+  async setFullScreen(on: boolean): Promise<void> {
+    this.#refuseWhenDestroyed()
+    if (on === (this.#beforeFullScreen !== null)) return
+    if (on) {
+      this.#beforeFullScreen = { maximized: this.#maximized }
+      await this.maximize()
+    }
+    await (await this.#onDesktop())?.set('fullscreen', on)
+    if (on) return
+    if (!this.#beforeFullScreen?.maximized && this.#maximized) {
+      await this.restore()
+      await this.#applyBounds()
+    }
+    this.#beforeFullScreen = null
   }
 
   async close(): Promise<void> {
@@ -374,6 +392,7 @@ export class PageWindow extends Events<WindowEvents> implements ShellWindow {
     this.#browserWindow = null
     this.#desktopWindow = null
     this.#skipsTaskbar = false
+    this.#beforeFullScreen = null
     this.#pageVisible = false
     this.#pageFocused = false
     for (const view of this.views()) (view as PageView).gone()
@@ -562,7 +581,7 @@ export class PageWindow extends Events<WindowEvents> implements ShellWindow {
   #pageSize(maximized: boolean, bounds: Bounds): void {
     const before = this.#bounds
     this.#bounds = bounds
-    if (!maximized) this.#normalBounds = bounds
+    if (!maximized && !this.#beforeFullScreen) this.#normalBounds = bounds
     if (before.width !== bounds.width || before.height !== bounds.height) this.emit('resize')
   }
 

@@ -7,7 +7,7 @@ const run = promisify(execFile)
 
 /** What a window can be told by the window manager alone. */
 export interface DesktopWindow {
-  set(mark: 'above' | 'skip_taskbar', on: boolean): Promise<void>
+  set(mark: 'above' | 'skip_taskbar' | 'fullscreen', on: boolean): Promise<void>
   activate(): Promise<void>
   /** The user can't make it smaller. */
   limit(size: { width: number; height: number }): Promise<void>
