@@ -48,6 +48,12 @@ const PAID = 1
 const FAILED = 2
 
 /**
+ * "live": its code is on the screen. "late": the price has changed under it, but a phone may be paying it right now.
+ * "resting": the user has chosen something else.
+ */
+type Mode = 'live' | 'late' | 'resting'
+
+/**
  * Gets the order for one choice of product, payment app and price, and asks until it is paid. While another choice is
  * on the screen it rests: then nothing of it begins anew, and what was already on its way is kept for the user's return.
  */
@@ -58,7 +64,7 @@ export class OrderPoller {
   private readonly events: OrderEvents
   private readonly onChange: () => void
   private token = ''
-  private poll = false
+  private mode: Mode = 'resting'
   private creating = false
   private checking = false
   private timer: ReturnType<typeof setTimeout> | undefined
@@ -70,19 +76,30 @@ export class OrderPoller {
     this.onChange = onChange
   }
 
+  /** Whether it is for the same product, paid the same way. */
+  isLike({ product, payType }: OrderOption): boolean {
+    return this.option.product.product_id === product.product_id && this.option.payType === payType
+  }
+
   /** Whether the user may have paid, or be about to. */
   get isOpen(): boolean {
     return this.token !== ''
   }
 
   start(): void {
-    this.poll = true
+    this.mode = 'live'
     if (this.token) this.schedule()
     else void this.create()
   }
 
+  /** It is still asked about until it expires; nothing new comes after it. */
+  outlive(): void {
+    this.mode = 'late'
+    this.schedule()
+  }
+
   stop(): void {
-    this.poll = false
+    this.mode = 'resting'
     clearTimeout(this.timer)
     this.timer = undefined
   }
@@ -91,7 +108,7 @@ export class OrderPoller {
     if (this.creating) return
     this.creating = true
     this.show(MAKING)
-    for (let attempt = 1; attempt <= ATTEMPTS && this.poll; attempt++) {
+    for (let attempt = 1; attempt <= ATTEMPTS && this.mode === 'live'; attempt++) {
       try {
         const order = await this.service.preOrder(this.option.order, this.option.isFast)
         this.events.answered()
@@ -102,7 +119,7 @@ export class OrderPoller {
       } catch (error) {
         const failure = error as CashierFailure
         if (attempt === ATTEMPTS) this.show({ kind: 'failed', failure })
-        if (this.poll) this.events.notCreated(this.option, failure)
+        if (this.mode === 'live') this.events.notCreated(this.option, failure)
       }
     }
     this.creating = false
@@ -110,7 +127,7 @@ export class OrderPoller {
   }
 
   private schedule(): void {
-    if (!this.poll || !this.token || this.timer !== undefined || this.checking) return
+    if (this.mode === 'resting' || !this.token || this.timer !== undefined || this.checking) return
     this.timer = setTimeout(() => {
       this.timer = undefined
       void this.check()
@@ -125,7 +142,7 @@ export class OrderPoller {
       this.events.answered()
       this.take(answer)
     } catch (error) {
-      if (this.poll) this.events.checkError(option, error as CashierFailure, token)
+      if (this.mode === 'live') this.events.checkError(option, error as CashierFailure, token)
     }
     this.checking = false
     this.schedule()
@@ -137,7 +154,7 @@ export class OrderPoller {
     if (!found && !option.isFast) {
       this.token = ''
       this.code = MAKING
-      if (!this.poll) return
+      if (this.mode !== 'live') return
       events.qrCodeOverdue(option)
       void this.create()
       return

@@ -54,10 +54,12 @@ function startShop() {
     orders,
     checks,
     told,
-    select: (id: string, isFast = false) =>
-      tree.select(id, { product: {} as CashierProduct, payType: id, price: 1, isFast, order: { id } }),
-    code: (id: string) => {
-      const code = tree.getCode(id)
+    select(id: string, { isFast = false, price = 1 } = {}) {
+      const product = { product_id: 'p' } as CashierProduct
+      tree.select(`${id}${price}`, { product, payType: id, price, isFast, order: { id } })
+    },
+    code: (id: string, price = 1) => {
+      const code = tree.getCode(`${id}${price}`)
       return code?.kind === 'shown' ? code.url : code?.kind
     },
   }
@@ -126,6 +128,22 @@ it('an expired order is replaced, but only on the screen', async () => {
   expect(told).toEqual(['created a', 'expired a', 'created a'])
 })
 
+it('a code whose price ends while a phone pays it still counts', async () => {
+  const { select, orders, checks, told, code } = startShop()
+  select('a')
+  await orders[0]!.answer(order('cheap'))
+  select('a', { price: 2 })
+  await orders[1]!.answer(order('dear'))
+  expect(code('a', 2)).toBe('url dear')
+  await tick()
+  expect(checks.map(({ about }) => about)).toEqual(['cheap', 'dear'])
+  await checks[0]!.answer(WAITING)
+  await checks[1]!.answer(WAITING)
+  await tick()
+  await checks[2]!.answer({ found: true, status: 1 })
+  expect(told).toEqual(['created a', 'created a', 'paid a'])
+})
+
 it('what was paid while the user left is noticed, and nothing else goes on', async () => {
   const { select, orders, checks, told, tree } = startShop()
   select('a')
@@ -156,7 +174,7 @@ it('a code that could not be made is tried once more at once, and again when it 
 
 it('a failed payment ends the questions; fast transfers never say whether they know the order', async () => {
   const { select, orders, checks, told } = startShop()
-  select('a', true)
+  select('a', { isFast: true })
   await orders[0]!.answer(order('1'))
   await tick()
   await checks[0]!.answer({ status: 0 })

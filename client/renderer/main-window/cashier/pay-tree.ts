@@ -24,7 +24,11 @@ export class PayTree {
   /** `key` holds all that the code stands for, its price too. */
   select(key: string, option: OrderOption): void {
     const known = this.pollers.get(key)
-    for (const poller of this.pollers.values()) if (poller !== known) poller.stop()
+    for (const poller of this.pollers.values()) {
+      if (poller === known) continue
+      if (poller.isOpen && poller.isLike(option)) poller.outlive()
+      else poller.stop()
+    }
     const poller = known ?? new OrderPoller(option, this.service, this.events, this.tell)
     this.pollers.set(key, poller)
     poller.start()

@@ -1,0 +1,35 @@
+import type { SignedInClient } from './main-window.ts'
+import { scan } from './phone.ts'
+import { until } from './until.ts'
+
+/** The cashier of the main window, and the phone that pays. */
+export function cashierOf({ main, cloud }: SignedInClient) {
+  const isClosed = () => main.waitForSelector('.cashier', { hidden: true })
+  /** Scans until the phone shows a page with all of these texts, and gives its address. */
+  const scanned = (...texts: string[]): Promise<string> =>
+    until(`a code for ${texts.join(', ')}`, async () => {
+      const url = await scan(main, '.pay-code')
+      const page = url?.startsWith('http') && (await cloud.guest.get(url)).body
+      return page && texts.every(text => page.includes(text)) ? url : undefined
+    })
+  return {
+    isClosed,
+    scanned,
+    open: () => main.locator('.pc-member-entrance').click(),
+    async close(): Promise<void> {
+      await main.locator('.cashier-close').click()
+      await isClosed()
+    },
+    choose: (product: string) => main.locator(`[data-product-id="${product}"]`).click(),
+    textOf: (selector: string) => main.$eval(selector, ({ textContent }) => textContent),
+    /** The next code, after one that can't be paid any more. */
+    another: (before: string, ...texts: string[]) =>
+      until('another code', async () => {
+        const url = await scanned(...texts)
+        return url === before ? undefined : url
+      }),
+    /** A button on the page that the code leads to. */
+    press: (url: string, result: 'pay' | 'fail' | 'expire') =>
+      cloud.guest.send('POST', url, { body: `result=${result}` }),
+  }
+}
