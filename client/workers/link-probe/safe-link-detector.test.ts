@@ -160,7 +160,7 @@ it('reads no more than it needs of a server that never stops', async () => {
   expect((await probe('/endless')).faults).toMatchObject([{ c1: 'initWebInfo' }])
   expect(sent).toBeLessThan(16 * 1024 * 1024)
   const { faults, download_hash_conditions } = await probe('/endless.m3u8')
-  expect(faults).toMatchObject([{ c1: 'getTsText' }, { c1: 'getTsText' }, { c1: 'getTsText' }])
+  expect(faults).toMatchObject([{ c1: 'getTsText' }])
   expect(download_hash_conditions).toEqual({
     frag_rank_25_hash: '',
     frag_rank_50_hash: '',

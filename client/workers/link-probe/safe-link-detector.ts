@@ -36,6 +36,7 @@ export class SafeLinkDetector {
   readonly #task: UrlDetectTask
   readonly #parts: ProbeParts
   readonly #signal: AbortSignal
+  readonly #segments = new Map<string, Promise<string>>()
 
   constructor(task: UrlDetectTask, parts: ProbeParts, signal: AbortSignal) {
     this.#task = task
@@ -219,7 +220,14 @@ export class SafeLinkDetector {
     }
   }
 
-  async #hashSegment(url: string): Promise<string> {
+  /** Several lists may ask for the same one. */
+  #hashSegment(url: string): Promise<string> {
+    const known = this.#segments.get(url) ?? this.#fetchSegment(url)
+    this.#segments.set(url, known)
+    return known
+  }
+
+  async #fetchSegment(url: string): Promise<string> {
     try {
       return await hashBody(await this.#get(url, SEGMENT_MS), 'md5', LARGEST_SEGMENT)
     } catch (error) {
