@@ -59,8 +59,15 @@ export async function pictures({ folder }: { folder: string }): Promise<void> {
   await save('failed', unknown)
   await close(unknown)
 
-  const file = `${cloud.addresses.search}/site/lake.mp4`
+  const file = `${cloud.addresses.search}/pages/lake/${encodeURIComponent('湖.mp4')}`
+  await steer.post('/tasks', { kind: 'offline', polls: 9, end: 'finish' })
   const web = await open(file, '.ready-view')
   await save('one-file', web)
-  await close(web)
+  await web.locator('.target-folder').click()
+  await web.waitForSelector('.folder-item:nth-child(3)')
+  await save('one-file-folder', web)
+  await web.locator('.kit-dialog-close').click()
+  await web.locator('.target-do').click()
+  await web.waitForSelector('.save-progress')
+  await save('one-file-progress', web)
 }
