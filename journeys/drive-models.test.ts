@@ -7,6 +7,7 @@ import { buildPages, journeyPagesDir } from '../tools/build-pages.ts'
 import type {} from './pages/bridge/bridge.ts'
 import type {} from './pages/drive/drive.ts'
 import { startClient, type TestClient } from './support/client.ts'
+import { fetchLoginCookies } from './support/sign-in.ts'
 import { until } from './support/until.ts'
 
 const UID = '1001'
@@ -25,15 +26,7 @@ beforeAll(async () => {
   await copyFile(join(journeyPagesDir, 'journeys/pages/drive/index.html'), join(own, 'index.html'))
   running = await startClient({ dataDir: cloud.dataDir, standIns: ['login-window.html'] })
   const login = await running.page('login-window.html')
-  const get = (path: string) =>
-    login.evaluate(
-      async url => JSON.parse(new TextDecoder().decode((await client.shell.request({ url })).body)),
-      cloud.addresses.drive + path,
-    )
-  const { token } = (await get('/cas/ajax/getTokenForQrcodeLogin')).data.members
-  await cloud.steer.post('/qr/confirm', { token, uid: UID })
-  const ticket = (await get(`/cas/ajax/getServiceTicketByQrcodeToken?token=${token}`)).data.members
-  await get(`/desktop/account/login?st=${ticket.service_ticket}`)
+  await fetchLoginCookies(cloud, login, UID)
   login.evaluate(() => client.bridge.invoke('app.login')).catch(() => {}) // its window goes
   main = await running.page('index.html')
   await main.evaluate(() => store.dispatch.app.init())

@@ -7,6 +7,7 @@ import { startTestCloud, type TestCloud } from '../cloud/testing.ts'
 import { startClient as spawnClient } from '../tools/lib/client.ts'
 import type {} from './pages/bridge/bridge.ts'
 import { type ClientOptions, startClient, type TestClient } from './support/client.ts'
+import { fetchLoginCookies } from './support/sign-in.ts'
 import { until } from './support/until.ts'
 
 const MAIN = 'index.html'
@@ -29,20 +30,6 @@ afterAll(async () => {
   await cloud?.close()
 })
 
-/** The account's way by code: the page shows one, the phone confirms it, the ticket brings the cookies. */
-async function getLoginCookies(login: Page, uid: string): Promise<void> {
-  const { drive } = cloud.addresses
-  const get = (path: string) =>
-    login.evaluate(
-      async url => JSON.parse(new TextDecoder().decode((await client.shell.request({ url })).body)),
-      `${drive}${path}`,
-    )
-  const { token } = (await get('/cas/ajax/getTokenForQrcodeLogin')).data.members
-  await cloud.steer.post('/qr/confirm', { token, uid })
-  const ticket = (await get(`/cas/ajax/getServiceTicketByQrcodeToken?token=${token}`)).data.members
-  await get(`/desktop/account/login?st=${ticket.service_ticket}`)
-}
-
 const heard = (page: Page, channel: keyof typeof client.heard) =>
   page.evaluate(name => client.heard[name] ?? [], channel)
 
@@ -57,7 +44,7 @@ it('shows the login window, then the main window, and after a restart the main w
   const signIn = () => login.evaluate(() => client.bridge.invoke('app.login').catch(error => error.name))
   expect(await signIn()).toBe('LOGIN_COOKIES_MISSING')
 
-  await getLoginCookies(login, '1001')
+  await fetchLoginCookies(cloud, login, '1001')
   signIn().catch(() => {}) // its window goes
   const main = await running.page(MAIN)
   expect(Object.fromEntries(new URL(main.url()).searchParams)).toMatchObject({ name: 'main', uid: '1001' })

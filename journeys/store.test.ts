@@ -7,6 +7,7 @@ import { buildPages, journeyPagesDir } from '../tools/build-pages.ts'
 import type {} from './pages/bridge/bridge.ts'
 import type {} from './pages/store/store.ts'
 import { startClient, type TestClient } from './support/client.ts'
+import { fetchLoginCookies } from './support/sign-in.ts'
 import { until } from './support/until.ts'
 
 const MAIN = 'index.html'
@@ -31,15 +32,7 @@ afterAll(async () => {
 /** From the login window to a main window whose store has the user. */
 async function signIn(uid: string): Promise<Page> {
   const login = await running.page(LOGIN)
-  const get = (path: string) =>
-    login.evaluate(
-      async url => JSON.parse(new TextDecoder().decode((await client.shell.request({ url })).body)),
-      cloud.addresses.drive + path,
-    )
-  const { token } = (await get('/cas/ajax/getTokenForQrcodeLogin')).data.members
-  await cloud.steer.post('/qr/confirm', { token, uid })
-  const ticket = (await get(`/cas/ajax/getServiceTicketByQrcodeToken?token=${token}`)).data.members
-  await get(`/desktop/account/login?st=${ticket.service_ticket}`)
+  await fetchLoginCookies(cloud, login, uid)
   login.evaluate(() => client.bridge.invoke('app.login')).catch(() => {}) // its window goes
   const main = await running.page(MAIN)
   await main.evaluate(() => store.dispatch.app.init())

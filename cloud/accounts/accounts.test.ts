@@ -27,7 +27,10 @@ async function scanned(uid: string): Promise<Caller> {
   const caller = stranger()
   const token = await newCode(caller)
   await cloud.steer.post('/qr/confirm', { token, uid })
-  await caller.get('/desktop/account/login', { st: (await askForTicket(caller, token)).ticket! })
+  await caller.get('/desktop/account/login', {
+    st: (await askForTicket(caller, token)).ticket!,
+    jorv: cloud.jorv,
+  })
   return caller
 }
 
@@ -45,7 +48,7 @@ describe('scanning a code', () => {
     expect(status).toBe(2000000)
     expect(await askForTicket(client, token)).toEqual({ status, ticket })
 
-    const login = await client.get('/desktop/account/login', { st: ticket! })
+    const login = await client.get('/desktop/account/login', { st: ticket!, jorv: cloud.jorv })
     expect(login.body).toMatchObject({
       success: true,
       data: { uid: '1001', originUid: '1001', nickname: '林小满' },
@@ -73,16 +76,29 @@ describe('scanning a code', () => {
     const token = await newCode(client)
     await cloud.steer.post('/qr/confirm', { token: `http://any/4_zuVu2?x=1&token=${token}`, uid: '1002' })
     const { ticket } = await askForTicket(client, token)
-    await client.get('/desktop/account/login', { st: ticket! })
+    await client.get('/desktop/account/login', { st: ticket!, jorv: cloud.jorv })
     const session = client.cookies.get('__pus')
     client.cookies.clear()
-    await client.get('/desktop/account/login', { st: ticket! })
+    await client.get('/desktop/account/login', { st: ticket!, jorv: cloud.jorv })
     expect(client.cookies.get('__pus')).toBe(session)
 
     await cloud.steer.post('/clock', { offset: 11_000 })
-    const late = await client.get('/desktop/account/login', { st: ticket! })
+    const late = await client.get('/desktop/account/login', { st: ticket!, jorv: cloud.jorv })
     await cloud.steer.post('/clock', { offset: 0 })
     expect(late.body).toMatchObject({ success: false, msg: '登录凭证已失效，请重新登录' })
+    client.close()
+  })
+
+  it('opens no session for a caller without the key of a client', async () => {
+    const client = stranger()
+    const token = await newCode(client)
+    await cloud.steer.post('/qr/confirm', { token, uid: '1002' })
+    const { ticket } = await askForTicket(client, token)
+    for (const jorv of ['', 'x'.repeat(60)]) {
+      const { body } = await client.get('/desktop/account/login', { st: ticket!, jorv })
+      expect(body).toMatchObject({ success: false, code: 'TICKET_INVALID' })
+    }
+    expect(client.cookies.size).toBe(0)
     client.close()
   })
 
@@ -134,7 +150,9 @@ describe('codes by SMS', () => {
       await cloud.guest.post('/cas/custom/sms', { mobile })
       const { ticket } = await verify(mobile, await code(mobile))
       const client = stranger()
-      expect((await client.get('/desktop/account/login', { st: ticket })).body.data.nickname).toBe(nickname)
+      expect(
+        (await client.get('/desktop/account/login', { st: ticket, jorv: cloud.jorv })).body.data.nickname,
+      ).toBe(nickname)
       client.close()
     }
   })
@@ -155,6 +173,16 @@ describe('codes by SMS', () => {
     await cloud.steer.post('/clock', { offset: 0 })
     expect((await verify(mobile, next)).success).toBe(true)
     expect((await verify(mobile, next)).success).toBe(false)
+  })
+
+  it('are given to a number a few times an hour, whoever asks and for whatever', async () => {
+    const mobile = '13800000005'
+    const send = async () => (await cloud.guest.post('/cas/custom/sms', { mobile })).body
+    for (let i = 0; i < 10; i++) expect(await send()).toEqual({ success: true })
+    expect(await send()).toEqual({ success: false, msg: '获取验证码过于频繁，请稍后再试' })
+    await cloud.steer.post('/clock', { offset: 3_601_000 })
+    expect(await send()).toEqual({ success: true })
+    await cloud.steer.post('/clock', { offset: 0 })
   })
 
   it('binds a phone, once its code is right and nobody else has it', async () => {

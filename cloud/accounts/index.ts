@@ -10,7 +10,7 @@ import { ResourceMaps } from './resource-map.ts'
 import { sampleAccounts } from './sample-accounts.ts'
 import { SignIn } from './sign-in.ts'
 import { registerSignInHost } from './sign-in-host.ts'
-import { SmsCodes } from './sms.ts'
+import { SmsCodes, TOO_MANY_CODES } from './sms.ts'
 
 const DEMO_ACCOUNT = '1001'
 const DEMO_PAUSE_MS = 2000
@@ -124,7 +124,7 @@ function registerPhoneBinding(cloud: Cloud, sms: SmsCodes): void {
   cloud.gateway('GET /desktop/account/sendSmsCodeForSettingRealName', ({ uid, query }) => {
     const mobile = textField(query, 'mobile', '')
     if (!SmsCodes.isMobile(mobile)) return { data: { status: 40001, message: '手机号错误' } }
-    sms.send(mobile, `bind ${uid}`)
+    if (!sms.send(mobile, `bind ${uid}`)) return { data: { status: 40004, message: TOO_MANY_CODES } }
     return { data: { status: 20000 } }
   })
 
@@ -145,7 +145,7 @@ function setCookies({ response }: CloudRequest, cookies: Record<string, string>,
     'Set-Cookie',
     Object.entries(cookies).map(
       ([name, value]) =>
-        `${name}=${value}; Path=/; Expires=${expires.toUTCString()}; HttpOnly; Secure; SameSite=Lax`,
+        `${name}=${value}; Path=/; Expires=${expires.toUTCString()}; HttpOnly; Secure; SameSite=Strict`,
     ),
   )
 }

@@ -2,7 +2,7 @@ import type { Cloud } from '../core/cloud.ts'
 import { textField } from '../core/fields.ts'
 import { landingPage, messengerPage, smsPage } from './pages.ts'
 import type { SignIn } from './sign-in.ts'
-import { SmsCodes } from './sms.ts'
+import { SmsCodes, TOO_MANY_CODES } from './sms.ts'
 
 /** The three ways to a ticket: the client's own code, the messenger's code, an SMS. */
 export function registerSignInHost(cloud: Cloud, signIn: SignIn, sms: SmsCodes): void {
@@ -41,8 +41,7 @@ export function registerSignInHost(cloud: Cloud, signIn: SignIn, sms: SmsCodes):
   cloud.json('POST /cas/custom/sms', ({ body }) => {
     const mobile = textField(body, 'mobile')
     if (!SmsCodes.isMobile(mobile)) return { success: false, msg: '手机号错误' }
-    sms.send(mobile, 'login')
-    return { success: true }
+    return sms.send(mobile, 'login') ? { success: true } : { success: false, msg: TOO_MANY_CODES }
   })
 
   cloud.json('POST /cas/custom/verify', ({ body }) => {

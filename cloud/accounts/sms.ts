@@ -2,6 +2,10 @@ import { randomInt } from 'node:crypto'
 import type { Cloud } from '../core/cloud.ts'
 
 const MOST_TRIES = 5
+/** Of four digits, five tries for each code would find one in no time if there were always another code. */
+const MOST_CODES = 10
+const HOUR_MS = 3_600_000
+export const TOO_MANY_CODES = '获取验证码过于频繁，请稍后再试'
 
 export interface SmsCode {
   mobile: string
@@ -26,6 +30,8 @@ export class SmsCodes {
         tries INTEGER NOT NULL DEFAULT 0,
         PRIMARY KEY (mobile, purpose)
       ) WITHOUT ROWID`,
+      `CREATE TABLE sms_sent (mobile TEXT NOT NULL, at INTEGER NOT NULL);
+       CREATE INDEX sms_sent_mobile ON sms_sent (mobile);`,
     ])
   }
 
@@ -33,16 +39,25 @@ export class SmsCodes {
     return /^1[3-9]\d{9}$/.test(text)
   }
 
-  /** `purpose` keeps codes apart: one for signing in binds no phone. */
-  send(mobile: string, purpose: string): void {
+  /** `purpose` keeps codes apart: one for signing in binds no phone. False: the number got too many of late. */
+  send(mobile: string, purpose: string): boolean {
+    const { db, now } = this.cloud
+    db.run('DELETE FROM sms_sent WHERE at < ?', now() - HOUR_MS)
+    const { count } = db.get<{ count: number }>(
+      'SELECT count(*) AS count FROM sms_sent WHERE mobile = ?',
+      mobile,
+    )!
+    if (count >= MOST_CODES) return false
     const code = String(randomInt(10_000)).padStart(4, '0')
-    this.cloud.db.run(
+    db.run('INSERT INTO sms_sent VALUES (?, ?)', mobile, now())
+    db.run(
       'INSERT OR REPLACE INTO sms_codes (mobile, purpose, code, made_at) VALUES (?, ?, ?, ?)',
       mobile,
       purpose,
       code,
-      this.cloud.now(),
+      now(),
     )
+    return true
   }
 
   /** A right code is used up; a wrong one counts as a try. */

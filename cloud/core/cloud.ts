@@ -74,12 +74,12 @@ export class Cloud {
 
   /** An entry of the drive host. Needs a login unless `login` is false. */
   drive(route: string, handler: Handler, options: EntryOptions = {}): void {
-    this.add(driveForm, route, handler, { login: true, ...options })
+    this.add(driveForm, route, handler, { login: true, ownPagesOnly: true, ...options })
   }
 
   /** An entry of the account gateway. `request.user` refuses callers without a login. */
   gateway(route: string, handler: Handler, options: EntryOptions = {}): void {
-    this.add(gatewayForm, route, handler, options)
+    this.add(gatewayForm, route, handler, { ownPagesOnly: true, ...options })
   }
 
   /** A web page: the handler returns its HTML. */

@@ -89,6 +89,14 @@ describe('answers', () => {
     expect(answer.status).toBe(421)
   })
 
+  it('does nothing for pages of other sites, which send the cookies of whoever looks at them', async () => {
+    const from = (site: string) => ({ body: { text: site }, headers: { 'sec-fetch-site': site } })
+    expect((await caller.send('POST', '/notes', from('cross-site'))).status).toBe(403)
+    expect((await caller.send('POST', '/notes', from('same-origin'))).status).toBe(200)
+    const { data } = (await caller.get('/notes')).body
+    expect([data.includes('cross-site'), data.includes('same-origin')]).toEqual([false, true])
+  })
+
   it('reads JSON, forms and encrypted bodies alike', async () => {
     const text = cloud.cloud.cipher.encrypt('{"text":"secret"}')
     await caller.post('/notes', { text: 'json' })

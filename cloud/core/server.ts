@@ -23,6 +23,8 @@ export type Handler = (request: CloudRequest) => unknown
 export interface EntryOptions {
   /** Callers without a login get 31001. */
   login?: boolean
+  /** Refuses what pages of other sites ask for: their requests bring the user's cookies along. */
+  ownPagesOnly?: boolean
   /** The handler waits for something. It runs outside a transaction and opens its own ones. */
   waits?: boolean
   /** The handler reads `request.stream` itself, so a body of any size may come. Implies `waits`. */
@@ -156,6 +158,9 @@ export class CloudServer {
         request.raw.headers['x-control-token'] !== this.controlToken
       ) {
         throw new Refusal('FORBIDDEN', 'x-control-token is missing or wrong', { status: 403 })
+      }
+      if (entry.ownPagesOnly && request.raw.headers['sec-fetch-site'] === 'cross-site') {
+        throw new Refusal('FORBIDDEN', 'no other site may ask for this', { status: 403 })
       }
       if (!entry.stream && request.method !== 'GET')
         request.bytes = this.decrypt(request, await readBody(request))

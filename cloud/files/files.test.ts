@@ -407,3 +407,16 @@ describe('pictures', () => {
     await cloud.steer.post('/clock', { offset: 0 })
   })
 })
+
+it('shows no file of a user as a page of the drive, whatever type its sender has named', async () => {
+  const user = cloud.signIn()
+  const { contents, tree } = cloud.files
+  const typeOf = async (format_type: string) => {
+    const content = contents.add('<svg xmlns="http://www.w3.org/2000/svg"><script>steal()</script></svg>')
+    const { fid } = tree.addFile(user.uid, { pdir_fid: '0', file_name: 'a', content, format_type })
+    return (await user.get(`/list/content/${fid}`)).headers['content-type']
+  }
+  const text = 'text/plain; charset=utf-8'
+  const types = ['image/png', 'image/SVG+xml', 'text/html', 'video/mp4, text/html', 'application/PDF']
+  expect(await Promise.all(types.map(typeOf))).toEqual(['image/png', text, text, text, 'application/PDF'])
+})

@@ -4,6 +4,9 @@ import type { Cloud } from '../core/cloud.ts'
 import { webPage } from '../core/web-page.ts'
 import type { Files } from './files.ts'
 
+/** Senders name the type as they like. Browsers take it in any case, and of several types in a list the last. */
+const HARMLESS = /^((video|audio)\/[\w.+-]+|image\/(?!svg)[\w.+-]+|application\/pdf)$/i
+
 /** The drive's web pages: a start page, lists by kind, and a viewer for text, PDF and video. */
 export function registerViewer(cloud: Cloud, files: Files): void {
   cloud.page('GET /', () => PAGE)
@@ -22,9 +25,7 @@ export function registerViewer(cloud: Cloud, files: Files): void {
       const bytes = await files.contents.read(row.content, start, end)
       response.writeHead(range ? 206 : 200, {
         // A page among the files must not run with the login of whoever looks at it.
-        'Content-Type': /^(video|audio)\/|^image\/(?!svg)|^application\/pdf$/.test(row.format_type)
-          ? row.format_type
-          : 'text/plain; charset=utf-8',
+        'Content-Type': HARMLESS.test(row.format_type) ? row.format_type : 'text/plain; charset=utf-8',
         'X-Content-Type-Options': 'nosniff',
         'Accept-Ranges': 'bytes',
         'Content-Length': end - start,

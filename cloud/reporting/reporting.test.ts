@@ -76,6 +76,16 @@ it('marks pings and crashes that no client made, and stores dumps under names of
   expect(readFileSync(join(folder, crash.dumps[0].file), 'utf8')).toBe('MDMP\u0000')
   for (const name of readdirSync(folder)) expect(statSync(join(folder, name)).mode & 0o077).toBe(0)
   expect((await cloud.guest.post(collect('/monitor/crash/collect'), 'nonsense')).status).toBe(400)
+
+  // Any page can send them.
+  const send = { body: Buffer.from(await new Response(form).arrayBuffer()), headers: {} }
+  const text = send.body.toString('latin1')
+  send.headers = { 'content-type': `multipart/form-data; boundary=${text.slice(2, text.indexOf('\r'))}` }
+  for (let i = 0; i < 15; i++) await cloud.guest.send('POST', collect('/monitor/crash/collect'), send)
+  const kept = readdirSync(folder).filter(name => name.endsWith('.dmp'))
+  const [newest] = await records({ kind: 'crash', category: 'browser' })
+  expect(kept).toHaveLength(10)
+  expect(kept).toContain(newest.dumps[0].file)
 })
 
 it('hands out the sampling that the operator has set', async () => {

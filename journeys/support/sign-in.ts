@@ -2,6 +2,19 @@ import type { Page } from 'puppeteer-core'
 import type { TestCloud } from '../../cloud/testing.ts'
 import { until } from './until.ts'
 
+/** The cookies of an account, by the way that the login window takes, for pages that stand in for it. */
+export async function fetchLoginCookies({ addresses, steer, jorv }: TestCloud, page: Page, uid: string) {
+  const get = (path: string) =>
+    page.evaluate(
+      async url => JSON.parse(new TextDecoder().decode((await client.shell.request({ url })).body)),
+      addresses.drive + path,
+    )
+  const { token } = (await get('/cas/ajax/getTokenForQrcodeLogin')).data.members
+  await steer.post('/qr/confirm', { token, uid })
+  const ticket = (await get(`/cas/ajax/getServiceTicketByQrcodeToken?token=${token}`)).data.members
+  await get(`/desktop/account/login?${new URLSearchParams({ st: ticket.service_ticket, jorv })}`)
+}
+
 /** The login window as its user sees it, and the phone in his other hand. */
 export function signInWays({ steer }: TestCloud, login: Page) {
   /** A page of the service that lies in the window. */

@@ -7,6 +7,7 @@ import type { TransferState } from '#shared/transfers/commands.ts'
 import { startTestCloud } from '../../cloud/testing.ts'
 import type {} from '../pages/bridge/bridge.ts'
 import { startClient } from '../support/client.ts'
+import { fetchLoginCookies } from '../support/sign-in.ts'
 import { until } from '../support/until.ts'
 
 it('transfers go on while the page that began them loads anew', async () => {
@@ -16,15 +17,7 @@ it('transfers go on while the page that began them loads anew', async () => {
   const running = await startClient({ dataDir: cloud.dataDir, standIns })
   try {
     const login = await running.page('login-window.html')
-    const get = (path: string) =>
-      login.evaluate(
-        async url => JSON.parse(new TextDecoder().decode((await client.shell.request({ url })).body)),
-        `${cloud.addresses.drive}${path}`,
-      )
-    const { token } = (await get('/cas/ajax/getTokenForQrcodeLogin')).data.members
-    await cloud.steer.post('/qr/confirm', { token, uid: '1010' })
-    const ticket = (await get(`/cas/ajax/getServiceTicketByQrcodeToken?token=${token}`)).data.members
-    await get(`/desktop/account/login?st=${ticket.service_ticket}`)
+    await fetchLoginCookies(cloud, login, '1010')
     login.evaluate(() => client.bridge.invoke('app.login')).catch(() => {}) // its window goes
     const main = await running.page('index.html')
     const joinEngine = () =>

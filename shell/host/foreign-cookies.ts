@@ -34,8 +34,16 @@ export async function signInForeign(
   }
 }
 
-/** With a domain it would hold for all names below it as well; an address stands for one host. */
+/**
+ * With a domain it would hold for all names below it as well; an address stands for one host. No other site's page may
+ * act with them, whether by a request, a form or a link.
+ */
 function toBrowser({ expirationDate, domain, ...cookie }: Cookie): object {
   const scope = domain.startsWith('.') ? { domain } : { url: `https://${domain}${cookie.path}` }
-  return { ...cookie, ...scope, ...(expirationDate !== undefined && { expires: expirationDate }) }
+  return {
+    ...cookie,
+    ...scope,
+    sameSite: 'Strict',
+    ...(expirationDate !== undefined && { expires: expirationDate }),
+  }
 }

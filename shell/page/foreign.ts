@@ -6,19 +6,43 @@ const url = new URLSearchParams(location.search).get('url')!
 /** Until the site has a name. The rest of its address is nothing to read, and may tell who the user is. */
 const { host } = new URL(url)
 const title = document.getElementById('title')!
-const view = shell.createWebView({ partition: 'persist:foreign' })
+/**
+ * Tells the title and the user's clicks over the console, which the site itself can't read. Code that is run in the view
+ * would count as a click: the browser would let the site open windows.
+ */
+const secret = crypto.randomUUID()
+const tellings = `(() => {
+  const tell = (what, text) => console.debug(${JSON.stringify(secret)} + what + text)
+  for (const name of ['pointerup', 'keydown']) {
+    addEventListener(name, event => event.isTrusted && tell('!', ''), { capture: true })
+  }
+  if (self !== top) return
+  let last
+  const look = () => {
+    if (document.title !== last) tell('=', (last = document.title))
+  }
+  look()
+  new MutationObserver(look).observe(document, { subtree: true, childList: true, characterData: true })
+})()`
+const scripts = [
+  { name: secret, urlPatterns: ['http://*/*', 'https://*/*'], code: tellings, allFrames: true },
+]
+const view = shell.createWebView({ partition: 'persist:foreign', scripts })
 
-const showTitle = async () => {
-  const name = await view.run('document.title').catch(() => null)
-  const text = String(name || host)
+const showTitle = (name: string) => {
+  const text = name || host
   title.textContent = text
   title.title = text
   document.title = text
 }
-view.on('loadcommit', ({ isTopLevel }) => {
-  if (isTopLevel) void showTitle()
+/** So long after a click the browser takes what a site does for the user's wish. */
+const CLICK_MS = 5000
+let lastClick = Number.NEGATIVE_INFINITY
+view.on('console', ({ message }) => {
+  if (!message.startsWith(secret)) return
+  if (message.at(secret.length) === '!') lastClick = performance.now()
+  else showTitle(message.slice(secret.length + 1))
 })
-view.on('loadstop', showTitle)
 
 /** Another address took its place, or it became a download. */
 const REPLACED = -3
@@ -34,15 +58,10 @@ document.getElementById('retry')!.addEventListener('click', () => {
   void view.load(wanted)
 })
 
-/** A site must not fill the screen with windows. */
-const PAUSE_MS = 1000
-let lastOpened = Number.NEGATIVE_INFINITY
-view.on('newwindow', event => {
-  if (performance.now() - lastOpened < PAUSE_MS) return
-  lastOpened = performance.now()
-  void ask('foreign.open', [event.url])
+view.on('newwindow', event => void ask('foreign.open', [event.url]))
+view.on('download', event => {
+  if (performance.now() - lastClick < CLICK_MS) void ask('foreign.download', [event.url])
 })
-view.on('download', event => void ask('foreign.download', [event.url]))
 
 for (const action of ['minimize', 'maximize', 'close'] as const) {
   document.getElementById(action)!.addEventListener('click', () => void ask(`foreign.${action}`, []))

@@ -26,7 +26,8 @@ export function readEnvironment(dataDir: string) {
 
 /** Signs in as somebody who scans the code, which the control port does for him. */
 export async function signIn(dataDir: string, uid: string): Promise<Session> {
-  const { override, certificate, control } = readEnvironment(dataDir)
+  const { override, certificate, control, cipherKey } = readEnvironment(dataDir)
+  const jorv = openSecurityComponent(cipherKey).encrypt({ number: 0, plain: 'command-line' }).cipher_b64
   const drive = new Caller(override['cloudDriveUrl'], certificate)
   const steer = new Caller(control.address, certificate, { 'x-control-token': control.token })
   try {
@@ -34,7 +35,7 @@ export async function signIn(dataDir: string, uid: string): Promise<Session> {
     await steer.post('/qr/confirm', { token, uid })
     const path = '/cas/ajax/getServiceTicketByQrcodeToken'
     const { service_ticket: st } = (await drive.get(path, { token })).body.data.members
-    await drive.get('/desktop/account/login', { st })
+    await drive.get('/desktop/account/login', { st, jorv })
     const { hostname: domain } = new URL(override['cloudDriveUrl'])
     const cookies = [...drive.cookies].map(([name, value]) => {
       return { name, value, domain, path: '/', secure: true, httpOnly: true }
