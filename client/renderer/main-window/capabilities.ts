@@ -1,8 +1,10 @@
 import { activities } from './activities/index.ts'
 import { archives } from './archives/index.ts'
+import { arrivals } from './arrivals/index.ts'
 import { backup } from './backup/index.ts'
 import type { Capability } from './capability.ts'
 import { cashier } from './cashier/index.ts'
+import { cloudTasks } from './cloud-tasks/index.ts'
 import { floatingBall } from './floating-ball/index.ts'
 import { recycleBin } from './recycle/index.ts'
 import { saving } from './saving/index.ts'
@@ -17,6 +19,8 @@ export const allCapabilities: readonly Capability[] = Object.values({
   saving,
   archives,
   search,
+  cloudTasks,
+  arrivals,
   cashier,
   settings,
   backup,

@@ -19,9 +19,6 @@ export interface FileListEvents {
 }
 export const fileListBus = new Eventer<FileListEvents>()
 
-/** What the user wants of a running decompression. */
-export const unzipBus = new Eventer<{ unzip: { readonly type: 'open' | 'cancel' | 'retry' } }>()
-
 export interface LoginEvents {
   /** The sign-in is complete: what waited for a user can go on. */
   login: UserState

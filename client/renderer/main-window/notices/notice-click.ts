@@ -13,6 +13,8 @@ import { gotoTransportTab, navigateTo } from './transport-tab.ts'
 export interface NoticeOpenRequest {
   readonly type?: string
   readonly fid?: string | undefined
+  /** Its window stays open for more. */
+  readonly receivingFileIsCloseModal?: boolean
   readonly bizParams?: { readonly localTaskId?: string; readonly [field: string]: unknown } | undefined
 }
 
@@ -61,5 +63,6 @@ export function handleNoticeClick(notice: NoticeOpenRequest): void {
   const action = Object.hasOwn(all, type) ? all[type as NotificationType] : undefined
   if (action) void action(notice)
   else navigateTo('/list/all')
+  if (notice.receivingFileIsCloseModal === false) return
   bridge.invoke('sys.closeWindow', { name: 'notification' }).catch(() => {})
 }

@@ -1,11 +1,12 @@
 import { dispatch, store } from '../../store/index.ts'
 import type { TransferTab } from '../../store/transfer-lists.ts'
+import type { CloudTab } from '../cloud-tasks/cloud-task-model.ts'
 
 /** Where in the transfers somebody wants to go. */
 export interface TabRequest {
   /** "#/transport/upload" … */
   readonly hash: string
-  readonly tab?: TransferTab | undefined
+  readonly tab?: TransferTab | CloudTab | undefined
   /** A folder task, whose content is shown. */
   readonly localTaskId?: string | undefined
 }
@@ -29,5 +30,6 @@ export function gotoTransportTab({ hash, tab, localTaskId }: TabRequest): void {
     if (tab && tab !== store.getState()[name].activeTab) dispatch[name].changeTab(tab)
     if (localTaskId) void dispatch[name].intoDirById(localTaskId)
   }
+  if (hash.startsWith('#/transport/cloud') && tab) dispatch.cloudTask.showTab(tab)
   goToHash(hash)
 }

@@ -43,13 +43,21 @@ export interface NoticeStatus {
   readonly statusClassName: '' | 'preparing' | 'running' | 'error'
 }
 
-export function getNoticeStatusText(task: TaskRecord, showsRemainingTime: boolean): NoticeStatus {
+export function getNoticeStatusText(
+  task: TaskRecord,
+  showsRemainingTime: boolean,
+  describe?: CardDeck['describe'],
+): NoticeStatus {
   const { status, taskType, progress, errorInfo } = task
   const name = TaskTypeName[taskType]
   const told = (text: string, statusClassName: NoticeStatus['statusClassName'] = '') => ({
     statusStr: name ? `${name} - ${text}` : text,
     statusClassName,
   })
+  if (describe && status !== ETaskStatus.FINISH) {
+    const { statusStr, statusClassName } = describe(task)
+    return told(statusStr, statusClassName)
+  }
   switch (status) {
     case ETaskStatus.INIT:
       return told(TaskStatusText[status], 'preparing')
@@ -89,6 +97,8 @@ export interface CardDeck {
   readonly run: (command: CardCommand, task: TaskRecord) => unknown
   /** The user wants to see what is behind a card. */
   readonly open: (task: TaskRecord) => unknown
+  /** How an unfinished one stands, where that is no matter of speed. */
+  readonly describe?: (task: TaskRecord) => NoticeStatus
 }
 
 const PAUSE: CardButton = { command: 'pause', className: 'suspended', glyph: 'pause', text: '暂停任务' }
@@ -98,12 +108,24 @@ const OPEN: CardButton = { command: 'open', className: 'open', glyph: 'open-fold
 const CANCEL: CardButton = { command: 'cancel', className: 'delete', glyph: 'cancel', text: '取消任务' }
 const FORGET: CardButton = { command: 'forget', className: 'delete', glyph: 'recycle-bin', text: '删除记录' }
 
-export function noticeCardOperations({ status, nodeType }: TaskRecord): readonly CardButton[] {
+const CLOUD_TYPES: readonly ETaskType[] = [ETaskType.CLOUD, ETaskType.OFFLINE2]
+
+export function noticeCardOperations({
+  status,
+  nodeType,
+  taskType,
+  dirFid,
+}: TaskRecord): readonly CardButton[] {
   const isUnzip = nodeType === ETaskNodeType.UNZIP
-  if (WORKING_STATUSES.includes(status)) return isUnzip ? [CANCEL] : [PAUSE, CANCEL]
+  // The service can't be asked to pause what it does by itself.
+  const canPause = !isUnzip && !CLOUD_TYPES.includes(taskType)
+  if (WORKING_STATUSES.includes(status)) {
+    if (canPause) return [PAUSE, CANCEL]
+    return !isUnzip && dirFid ? [OPEN, CANCEL] : [CANCEL]
+  }
   switch (status) {
     case ETaskStatus.PAUSE:
-      return isUnzip ? [CANCEL] : [RESUME, CANCEL]
+      return canPause ? [RESUME, CANCEL] : [CANCEL]
     case ETaskStatus.FINISH:
       return isUnzip ? [OPEN] : [OPEN, FORGET]
     default:

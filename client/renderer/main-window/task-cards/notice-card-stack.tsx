@@ -97,7 +97,7 @@ interface DeckProps {
 
 /** The cards of one kind, the first in front. */
 function Deck({ deck, onShown }: DeckProps) {
-  const { name, run, open } = deck
+  const { name, run } = deck
   const [cancelled, setCancelled] = useState<ReadonlySet<string>>(new Set())
   const tasks = useTasks(deck, cancelled)
   const beat = useBeat()
@@ -128,7 +128,7 @@ function Deck({ deck, onShown }: DeckProps) {
               task={task}
               idx={tasks.length - 1 - depth}
               onCommand={onCommand}
-              onOpen={open}
+              deck={deck}
               isLimited={privilege.needShowFastSpeedGuide || privilege.fullLimitSpeed}
               showsRemainingTime={privilege.showRemainDownloadTime}
               isInFront={depth === 0}

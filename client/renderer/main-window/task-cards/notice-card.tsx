@@ -12,7 +12,13 @@ import { BaseProgressBar } from '../../controls/progress/base-progress-bar.tsx'
 import { Glyph } from '../../pictures/glyph.tsx'
 import { useVipDisplayInfo } from '../../store/use-vip-display-info.ts'
 import { isDownload, isFolderTask, isTransfer } from '../transfers/rows/task-texts.ts'
-import { CARDS, type CardCommand, getNoticeStatusText, noticeCardOperations } from './card-tasks.ts'
+import {
+  CARDS,
+  type CardCommand,
+  type CardDeck,
+  getNoticeStatusText,
+  noticeCardOperations,
+} from './card-tasks.ts'
 
 export interface NoticeCardProps {
   readonly task: TaskRecord
@@ -21,7 +27,7 @@ export interface NoticeCardProps {
   /** No other card lies over it. */
   readonly isInFront: boolean
   readonly onCommand: (command: CardCommand, task: TaskRecord) => void
-  readonly onOpen: (task: TaskRecord) => unknown
+  readonly deck: Pick<CardDeck, 'open' | 'describe'>
   readonly isLimited: boolean
   readonly showsRemainingTime: boolean
   /** Grows about once a second; figures move with it. */
@@ -29,7 +35,7 @@ export interface NoticeCardProps {
 }
 
 export const NoticeCard = memo(function NoticeCard(props: NoticeCardProps) {
-  const { task, idx, isInFront, onCommand, onOpen, isLimited, showsRemainingTime } = props
+  const { task, idx, isInFront, onCommand, deck, isLimited, showsRemainingTime } = props
   const { name, formatType, size, progress, status } = task
   const isFolder = isFolderTask(task)
   const { vipCls } = useVipDisplayInfo()
@@ -39,11 +45,11 @@ export const NoticeCard = memo(function NoticeCard(props: NoticeCardProps) {
     if (isFrontDownload) speedTrackers.downloadPopShow()
   }, [isFrontDownload])
 
-  const { statusStr, statusClassName } = getNoticeStatusText(task, showsRemainingTime)
+  const { statusStr, statusClassName } = getNoticeStatusText(task, showsRemainingTime, deck.describe)
   return (
     <div className="incomplete-content notification-card-wrap">
       {/* biome-ignore lint/a11y/noStaticElementInteractions: the buttons below and the transfers page do the same. */}
-      <div className="incomplete-icon can-open" onDoubleClick={() => onOpen(task)}>
+      <div className="incomplete-icon can-open" onDoubleClick={() => deck.open(task)}>
         <TaskNameIcon
           file={{ file_name: name, file_type: 1, ...(formatType && { format_type: formatType }) }}
           isFolder={isFolder}
@@ -51,7 +57,7 @@ export const NoticeCard = memo(function NoticeCard(props: NoticeCardProps) {
       </div>
       <div className="incomplete-right">
         {/* biome-ignore lint/a11y/noStaticElementInteractions: as above. */}
-        <div className="task-title can-open" onDoubleClick={() => onOpen(task)}>
+        <div className="task-title can-open" onDoubleClick={() => deck.open(task)}>
           <span className="incomplete-task-name" title={name}>
             {name}
           </span>

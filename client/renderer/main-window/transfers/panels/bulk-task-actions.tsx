@@ -16,23 +16,36 @@ export function BulkTaskActions({
   onPauseAll,
   onRemoveAll,
 }: BulkTaskActionsProps) {
-  async function askAndRemove() {
-    if (await confirm({ title: '提示', content: '确定要删除全部任务？' })) onRemoveAll()
-  }
   const items = clearAll
-    ? [{ text: '清空全部记录', run: askAndRemove }]
+    ? [{ text: '清空全部记录', run: () => void askAndRemove(onRemoveAll) }]
     : [
         { text: '全部开始', run: onResumeAll },
         { text: '全部暂停', run: onPauseAll },
-        { text: '全部删除', run: askAndRemove },
+        { text: '全部删除', run: () => void askAndRemove(onRemoveAll) },
       ]
+  return <BulkItems items={items} />
+}
+
+export async function askAndRemove(remove: () => unknown): Promise<void> {
+  if (await confirm({ title: '提示', content: '确定要删除全部任务？' })) await remove()
+}
+
+export interface BulkItem {
+  readonly text: string
+  readonly isBusy?: boolean
+  readonly run: () => void
+}
+
+/** One group of buttons. */
+export function BulkItems({ items }: { readonly items: readonly BulkItem[] }) {
   return (
     <div className="operate-btn">
-      {items.map(({ text, run }) => (
+      {items.map(({ text, isBusy, run }) => (
         <button
           key={text}
           type="button"
           className={clsx('op-item', items.length === 1 && 'op-item-single')}
+          disabled={isBusy}
           onClick={run}
         >
           {text}

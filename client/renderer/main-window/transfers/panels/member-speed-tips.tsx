@@ -11,19 +11,31 @@ interface MemberSpeedTipsProps {
 
 /** The line over the uploads: what a membership does for their speed. */
 export function MemberSpeedTips({ user, tabKey }: MemberSpeedTipsProps) {
-  const { isPaid, vipCls, vipName } = user
+  const { isPaid, vipName } = user
   if (isPaid && tabKey === 'complete') return null
+  return (
+    <MemberTips
+      user={user}
+      text={isPaid ? `${vipName}加速中` : '开通极速上传'}
+      onOpen={() => openPayPanel({ entry: 'upload' })}
+    />
+  )
+}
+
+interface MemberTipsProps {
+  readonly user: TransferUserLook
+  readonly text: string
+  readonly onOpen: () => void
+}
+
+export function MemberTips({ user: { isPaid, vipCls }, text, onOpen }: MemberTipsProps) {
   return (
     <div className={clsx('tips-center', vipCls)}>
       <div className="tips-box">
         <span className={clsx('tips-box-icon', isPaid ? 'speed' : 'member')} />
-        <span className="tips-box-text">{isPaid ? `${vipName}加速中` : '开通极速上传'}</span>
+        <span className="tips-box-text">{text}</span>
         {!isPaid && (
-          <button
-            type="button"
-            className="tips-box-btn buy-vip-btn"
-            onClick={() => openPayPanel({ entry: 'upload' })}
-          >
+          <button type="button" className="tips-box-btn buy-vip-btn" onClick={onOpen}>
             开通
           </button>
         )}

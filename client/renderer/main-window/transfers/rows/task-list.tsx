@@ -12,10 +12,10 @@ const SPARE_ROWS = 8
 const STEP = 30
 
 /** Any list of tasks, or the part of it that is loaded. */
-export interface TaskStretch {
+export interface TaskStretch<Row extends { readonly id: string } = TaskRecord> {
   readonly total: number
   readonly from: number
-  readonly tasks: readonly TaskRecord[]
+  readonly tasks: readonly Row[]
 }
 
 /** Where a list was left, so that it goes on there. */
@@ -23,9 +23,9 @@ export interface ScrollPlace {
   top: number
 }
 
-interface TaskStretchProps {
+interface TaskStretchProps<Row extends { readonly id: string } = TaskRecord> {
   readonly className?: string
-  readonly stretch: TaskStretch
+  readonly stretch: TaskStretch<Row>
   readonly place: ScrollPlace
   readonly onRange: (range: { readonly from: number; readonly count: number }) => void
 }
@@ -44,12 +44,18 @@ export function TransferTaskList({ isCompleteTab, user, actions, ...stretch }: T
   return <StretchList {...stretch} row={row} />
 }
 
-interface StretchListProps extends TaskStretchProps {
-  readonly row: (task: TaskRecord) => ReactNode
+interface StretchListProps<Row extends { readonly id: string }> extends TaskStretchProps<Row> {
+  readonly row: (task: Row) => ReactNode
 }
 
 /** Rows of a list of any length, of which only those in view are there. */
-export function StretchList({ className, stretch, place, onRange, row }: StretchListProps) {
+export function StretchList<Row extends { readonly id: string }>({
+  className,
+  stretch,
+  place,
+  onRange,
+  row,
+}: StretchListProps<Row>) {
   const { total, from, tasks } = stretch
   const box = useRef<HTMLDivElement>(null)
   const getItemKey = useCallback((index: number) => tasks[index - from]?.id ?? index, [tasks, from])

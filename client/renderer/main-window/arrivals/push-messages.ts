@@ -1,0 +1,45 @@
+import type { PushedMessage } from '#shared/bridge-methods.ts'
+import { CustomMonitor } from '#shared/enumeration.ts'
+import type { ReceivingFileRecord } from '#shared/notices/notification-payload.ts'
+import { rendererTracker } from '#shared/tracking/index.ts'
+
+/** What the service tells the user's clients. */
+export interface ServiceMessage extends ReceivingFileRecord {
+  readonly type?: string
+  /** Of files: what was done with them. */
+  readonly behavior_source?: string
+  readonly title?: string
+  readonly sender?: string
+  readonly trace_id?: string
+}
+
+const HOUR_MS = 3_600_000
+
+/** Undefined for anything that is no record. */
+export function parseMessage({ data }: PushedMessage): ServiceMessage | undefined {
+  try {
+    const message = JSON.parse(data)
+    return typeof message === 'object' && message !== null ? message : undefined
+  } catch {
+    console.warn('[push] no JSON')
+    return undefined
+  }
+}
+
+/** A download that was asked for long ago is no longer wanted. */
+export const isFresh = ({ event_time = 0 }: ServiceMessage, now = Date.now()) => event_time + HOUR_MS >= now
+
+export function reportMessage(message: ServiceMessage): void {
+  const { type = '', title = '', sender = '', trace_id = '', event_time = 0, fid_list = [], extra } = message
+  rendererTracker.log({
+    category: CustomMonitor.zelt_msg,
+    msg: `接收:${type}`,
+    bl1: JSON.stringify(extra ?? {}),
+    wl_avgv1: fid_list.length,
+    wl_avgv2: Date.now() - event_time,
+    c1: message.behavior_source ?? type,
+    c2: title,
+    c3: sender,
+    c4: trace_id,
+  })
+}

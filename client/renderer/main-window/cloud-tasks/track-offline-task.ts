@@ -1,0 +1,25 @@
+import { ETaskNodeType, ETaskType } from '#shared/enumeration.ts'
+import { EErrorLevel } from '#shared/errors/biz-error.ts'
+import { getFileExt } from '#shared/file-types/extensions.ts'
+import { appQuenta } from '#shared/tracking/index.ts'
+import type { CloudTaskItem } from './cloud-task.ts'
+
+const MIB = 1024 ** 2
+
+/** Analytics hears of the links that the service was given by this client. */
+export function trackOfflineTask(result: 'finish' | 'error', task: CloudTaskItem): void {
+  const { name, size, fid, nodeType, taskType, createTime, updateTime, errorCode } = task
+  if (taskType !== ETaskType.OFFLINE2) return
+  appQuenta.click(`${result}_offline`, {
+    c: 'offline',
+    d: result,
+    size: size / MIB,
+    file_id: fid,
+    costTime: updateTime - createTime,
+    nodetype: nodeType,
+    tasktype: ETaskType.OFFLINE,
+    suffix: nodeType === ETaskNodeType.FILE ? getFileExt(name) : `dir:${name}`,
+    nodename: name,
+    ...(result === 'error' && { error_code: errorCode ?? 'NULL', error_level: EErrorLevel.Level2 }),
+  })
+}

@@ -1,0 +1,78 @@
+import { once } from 'node:events'
+import type { Page } from 'puppeteer-core'
+import { afterAll, beforeAll, expect, it } from 'vitest'
+import type { TestCloud } from '../cloud/testing.ts'
+import { startClient as spawnClient } from '../tools/lib/client.ts'
+import { type SignedInClient, startSignedIn } from './support/main-window.ts'
+import { until } from './support/until.ts'
+
+const UID = '1001'
+
+let running: SignedInClient
+let cloud: TestCloud
+let main: Page
+
+beforeAll(async () => {
+  running = await startSignedIn({ uid: UID })
+  ;({ cloud, main } = running)
+  await main.waitForSelector('.list-row')
+})
+afterAll(() => running?.[Symbol.asyncDispose]())
+
+const fidOf = (path: string) => cloud.files.tree.byPath(UID, path)!.fid
+const photos = () => cloud.files.tree.children(UID, fidOf('手机相册')).map(({ fid }) => fid)
+const send = (fid_list: readonly string[]) => {
+  const device_info = { device_name: '小满的手机' }
+  const message = { type: 'user_behavior', behavior_source: 'SEND_TO_PC', device_info, fid_list }
+  return cloud.steer.post('/push', { uid: UID, message })
+}
+const open = (path: string) =>
+  main.evaluate(path => {
+    location.hash = path
+  }, path)
+const gone = (selector: string) => main.waitForSelector(selector, { hidden: true })
+
+it('tells of a file from the phone, opens it, and says when it is gone', async () => {
+  const [one = '', ...others] = photos()
+  await send([one])
+  const notice = await running.client.page('modal-notification.html')
+  await notice.waitForSelector('::-p-text(小满的手机)')
+  await main.locator('.receiving-file-modal .footer-box-right-btn::-p-text(打开文件)').click()
+  await main.waitForSelector('.image-viewer .real-img')
+  await main.keyboard.press('Escape')
+  await gone('.receiving-file-modal')
+
+  await send(others.slice(0, 6))
+  await main.waitForSelector('.multiple-file-content:nth-of-type(4)')
+  cloud.files.tree.remove(UID, others.slice(0, 6))
+  await main.locator('.receiving-file-modal .open-file').click()
+  await main.waitForSelector('::-p-text(云端文件已删除，预览失败)')
+  await main.locator('.receiving-file-modal ::-p-text(查看全部文件)').click()
+  await main.waitForSelector('.file-transfer-panel .content-item')
+  await gone('.receiving-file-modal')
+})
+
+it('follows a link of a web page to what it hands over, once', async () => {
+  const { id } = (await cloud.steer.post('/handovers', { uid: UID, fids: [fidOf('工作/简历.docx')] })).body
+  const args = ['--headless', `vemloclouddrive://web_download?id=${id}`]
+  await once(spawnClient({ dataDir: cloud.dataDir, args }), 'exit')
+  await main.waitForSelector('.download-continue-modal ::-p-text(简历.docx)')
+  await main.locator('.download-continue-modal ::-p-text(取消)').click()
+  await gone('.download-continue-modal')
+  await main.reload()
+  await main.waitForFunction(() => sessionStorage.getItem('followed-link') && store.getState().user.isLogin)
+  expect(await main.$('.download-continue-modal')).toBeNull()
+})
+
+it('shows what the service saves from links; what has failed is tried again or forgotten', async () => {
+  await open('/transport/cloud')
+  const row = (name: string) => `.task-item:has([title="${name}"])`
+  await main.locator(`${row('老电影合集')} [aria-label=删除]`).click()
+  await gone(row('老电影合集'))
+  await cloud.steer.post('/tasks', { kind: 'offline', polls: 1, end: 'finish' })
+  await main.locator(`${row('城市纪录片.mkv')} [aria-label=重试]`).click()
+  await main.waitForSelector(`${row('城市纪录片.mkv')} ::-p-text(正在云收藏)`)
+  await main.locator('.panel-tab::-p-text(已完成)').click()
+  await main.locator(`${row('公开课讲义.pdf')} [aria-label=打开文件位置]`).click()
+  await until('its folder', () => decodeURIComponent(main.url()).endsWith('来自：云收藏'))
+})
