@@ -214,8 +214,10 @@ it('each refusal to make a link says what is wrong, and the dialog can be used a
   await main.waitForSelector('.message-wrap ::-p-text(账号涉嫌违规，暂时无法使用该功能)')
   await cloud.steer.post(`/accounts/${OWNER}`, { barred: [] })
 
-  // An answer that gets lost: the link is there, and there is one.
-  await cloud.steer.post('/faults', { path: '/1/clouddrive/share', fault: { drop: 'after' } })
+  // Answers that get lost: the link is there, and there is one.
+  await cloud.steer.post('/faults', { path: '/1/clouddrive/share', times: 2, fault: { drop: 'after' } })
+  await create()
+  await says(main, '暂无法分享，请稍后重试')
   await create()
   await main.locator('.share-result-modal .kit-dialog-close').click()
   const { body } = await cloud.steer.get('/shares', { uid: OWNER })
@@ -269,8 +271,11 @@ it('saving tells what has become of the share, and saves once however often it i
   await steer.post(`/accounts/${FRIEND}`, { barred: [] })
 
   const before = filesBelow(FRIEND, '来自：分享').length
-  await steer.post('/faults', { path: '/1/clouddrive/share/sharepage/save', fault: { drop: 'after' } })
+  const lost = { path: '/1/clouddrive/share/sharepage/save', times: 2, fault: { drop: 'after' } }
+  await steer.post('/faults', lost)
   await main.locator('.btn-save:enabled').click({ count: 2 })
+  await says(main, '保存失败')
+  await save()
   await says(main, '保存成功')
   await main.waitForSelector('.share-list-modal', { hidden: true })
   expect(filesBelow(FRIEND, '来自：分享')).toHaveLength(before + 70)

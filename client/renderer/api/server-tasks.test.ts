@@ -1,6 +1,6 @@
 import { afterEach, beforeEach, expect, it, vi } from 'vitest'
 import { configureRequests } from '#shared/request/index.ts'
-import { pollAsyncTask, type TaskReply, wrapWithAsyncTask } from './server-tasks.ts'
+import { pollAsyncTask, SingleWrites, type TaskReply, wrapWithAsyncTask } from './server-tasks.ts'
 
 type Answer = { status: number } | { code: number } | 'lost' | 'bad gateway'
 
@@ -101,4 +101,24 @@ it.each([
   answers = [...later]
   expect(await settle(wrapWithAsyncTask(async () => ({ data: first, metadata: {} })))).toEqual(end)
   expect(polls).toHaveLength(later.length)
+})
+
+it('marks a write as repeated until somebody has answered it, also when the user asks again', async () => {
+  const writes = new SingleWrites()
+  const lost = { code: 'NET_ERROR' }
+  const sent: boolean[] = []
+  const write = (wish: string, ...outcomes: unknown[]) =>
+    settle(
+      writes.run({ wish }, async repeated => {
+        sent.push(repeated)
+        const outcome = outcomes.shift()
+        if (outcome) throw outcome
+        return { data: 'done' }
+      }),
+    )
+  expect(await write('a', lost, lost)).toEqual({ failed: 'NET_ERROR' })
+  expect(await write('a')).toEqual({ done: 'done' })
+  expect(await write('a', { code: 41003 })).toEqual({ failed: 41003 })
+  expect(await write('b')).toEqual({ done: 'done' })
+  expect(sent).toEqual([false, true, true, false, false])
 })

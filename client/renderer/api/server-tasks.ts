@@ -68,16 +68,32 @@ export function isFinished({ data }: Pick<TaskReply, 'data'>): boolean {
   return data.finish === true || data.status === EServerTaskStatus.finish
 }
 
-/** What got no answer may have been done. Sent again as `repeated`, it gets the answer that was lost. */
-export async function onceMoreWithoutAnswer<Reply>(
-  send: (repeated: boolean) => Promise<Reply>,
-): Promise<Reply> {
-  try {
-    return await send(false)
-  } catch (error) {
-    if (isAnswer(error as BizError)) throw error
-    await sleep(1000)
-    return send(true)
+/**
+ * For writes that must not be done twice. One without an answer may have been done: it is sent once more as `repeated`,
+ * and gets the answer that was lost. So does the next one of the same wish, when the user sees a failure and asks again.
+ */
+export class SingleWrites {
+  private unanswered = ''
+
+  async run<Reply>(wish: object, work: (repeated: boolean) => Promise<Reply>): Promise<Reply> {
+    const key = JSON.stringify(wish)
+    const attempt = async (repeated: boolean) => {
+      try {
+        const reply = await work(repeated)
+        this.unanswered = ''
+        return reply
+      } catch (error) {
+        this.unanswered = isAnswer(error as BizError) ? '' : key
+        throw error
+      }
+    }
+    try {
+      return await attempt(key === this.unanswered)
+    } catch (error) {
+      if (isAnswer(error as BizError)) throw error
+      await sleep(1000)
+      return attempt(true)
+    }
   }
 }
 

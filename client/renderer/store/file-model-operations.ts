@@ -20,9 +20,9 @@ import {
 import { RecycleApi } from '../api/recycle-bin.ts'
 import {
   isFinished,
-  onceMoreWithoutAnswer,
   pollAsyncTask,
   type ServerTask,
+  SingleWrites,
   type TaskReply,
 } from '../api/server-tasks.ts'
 import { ESaveForbidden, pickShareControl } from '../api/shares.ts'
@@ -62,6 +62,7 @@ export function createFileOperations(context: FileModelContext): FileOperations 
   const { store, changes } = context
   const { dispatch } = store
   const { file } = dispatch
+  const shares = new SingleWrites()
 
   const shownList = () => {
     const state = store.getState().file
@@ -226,43 +227,46 @@ export function createFileOperations(context: FileModelContext): FileOperations 
       return answer
     },
 
-    async createShare(request) {
-      const first = await onceMoreWithoutAnswer(repeated => createShareLink(request, repeated))
-      const isAnswer = first.data?.finish && (first.data['share_id'] || !first.data.task_id)
-      const last = isAnswer ? first : await pollAsyncTask(first.data.task_id!, first.metadata?.tq_gap)
-      const control = pickShareControl(first)
-      if (control.share_control?.create_forbidden === ESaveForbidden.FORBIDDEN) {
-        throw new ApiError(EDriveErrorCode.USER_SHARE_ILLEGAL, '用户封禁创建失败')
-      }
-      if (!isFinished(last)) throw shareFailure(last)
-      const share = await getSharePassword({ shareId: last.data['share_id'] })
-      return { ...share.data, taskResult: last.data, ...control }
-    },
-
-    async batchCreateShare(body) {
-      const first = await onceMoreWithoutAnswer(repeated => createShareLinkBatch(body, repeated))
-      const isAnswer = first.data?.finish && (first.data['batch_share'] || !first.data.task_id)
-      const last = isAnswer ? first : await pollAsyncTask(first.data.task_id!, first.metadata?.tq_gap)
-      const shares: Record<string, any> | undefined = last.data['batch_share']
-      if (!isFinished(last) || !shares) throw shareFailure(last)
-      const isMade = (entry: any) => entry.code === 0
-      const ids = Object.values(shares)
-        .filter(isMade)
-        .map(({ share_id }) => share_id)
-      if (ids.length === 0) throw new ApiError(EDriveErrorCode.TASK_ERROR, '创建分享失败', last)
-      const { data } = await getSharePasswordBatch({ share_ids: ids })
-      return Object.fromEntries(
-        Object.entries(shares).map(([key, entry]) => [
-          key,
-          isMade(entry) ? { ...entry, data: data.shares?.[entry.share_id] } : entry,
-        ]),
-      )
-    },
+    createShare: request => shares.run(request, repeated => makeShare(request, repeated)),
+    batchCreateShare: body => shares.run(body, repeated => makeShares(body, repeated)),
 
     reportUserAct(event) {
       reportBehaviorEvent(event).catch(() => {})
     },
   }
+}
+
+async function makeShare(request: ShareRequest, repeated: boolean) {
+  const first = await createShareLink(request, repeated)
+  const isAnswer = first.data?.finish && (first.data['share_id'] || !first.data.task_id)
+  const last = isAnswer ? first : await pollAsyncTask(first.data.task_id!, first.metadata?.tq_gap)
+  const control = pickShareControl(first)
+  if (control.share_control?.create_forbidden === ESaveForbidden.FORBIDDEN) {
+    throw new ApiError(EDriveErrorCode.USER_SHARE_ILLEGAL, '用户封禁创建失败')
+  }
+  if (!isFinished(last)) throw shareFailure(last)
+  const share = await getSharePassword({ shareId: last.data['share_id'] })
+  return { ...share.data, taskResult: last.data, ...control }
+}
+
+async function makeShares(body: object, repeated: boolean): Promise<Record<string, any>> {
+  const first = await createShareLinkBatch(body, repeated)
+  const isAnswer = first.data?.finish && (first.data['batch_share'] || !first.data.task_id)
+  const last = isAnswer ? first : await pollAsyncTask(first.data.task_id!, first.metadata?.tq_gap)
+  const shares: Record<string, any> | undefined = last.data['batch_share']
+  if (!isFinished(last) || !shares) throw shareFailure(last)
+  const isMade = (entry: any) => entry.code === 0
+  const ids = Object.values(shares)
+    .filter(isMade)
+    .map(({ share_id }) => share_id)
+  if (ids.length === 0) throw new ApiError(EDriveErrorCode.TASK_ERROR, '创建分享失败', last)
+  const { data } = await getSharePasswordBatch({ share_ids: ids })
+  return Object.fromEntries(
+    Object.entries(shares).map(([key, entry]) => [
+      key,
+      isMade(entry) ? { ...entry, data: data.shares?.[entry.share_id] } : entry,
+    ]),
+  )
 }
 
 async function endOfTask(first: TaskReply, failure: string): Promise<TaskReply> {

@@ -4,7 +4,7 @@ import type { ShareRecord } from '#shared/formats/shares.ts'
 import { type DriveReply, type DriveRequestOptions, driveRequest } from '#shared/request/index.ts'
 import type { DriveFile } from '../../api/drive-file.ts'
 import type { PageMetadata } from '../../api/files.ts'
-import { isFinished, onceMoreWithoutAnswer, pollAsyncTask, type TaskReply } from '../../api/server-tasks.ts'
+import { isFinished, pollAsyncTask, SingleWrites, type TaskReply } from '../../api/server-tasks.ts'
 import { normalizeSharer, type Sharer } from '../../foundation/share-text.ts'
 
 /** A share as its owner's list and its own page have it. */
@@ -176,30 +176,26 @@ export class ShareSaveError extends Error {
   readonly code = 'tasknotfinish_save_to_my'
 }
 
+const saves = new SingleWrites()
+
 /** Copies files of a share into the user's drive. Resolves when they are there. */
-export async function saveSharePage({
-  share,
-  files,
-  pdir_fid,
-  to_pdir_fid,
-}: SaveRequest): Promise<TaskReply> {
+export function saveSharePage(request: SaveRequest): Promise<TaskReply> {
+  const { share, files, pdir_fid, to_pdir_fid } = request
   const { pwd_id } = share
-  const first = await withToken(share, ({ stoken }) => {
-    const data = {
-      stoken,
-      pwd_id,
-      fid_list: files.map(({ fid }) => fid),
-      pdir_fid,
-      fid_token_list: files.map(({ share_fid_token }) => share_fid_token),
-      to_pdir_fid: to_pdir_fid || '0',
+  const fid_list = files.map(({ fid }) => fid)
+  return saves.run({ pwd_id, to_pdir_fid, fid_list }, async repeated => {
+    const first = await withToken(share, ({ stoken }) => {
+      const fid_token_list = files.map(({ share_fid_token }) => share_fid_token)
+      const place = { pdir_fid, to_pdir_fid: to_pdir_fid || '0' }
+      const data = { stoken, pwd_id, fid_list, fid_token_list, ...place }
+      return call('share/sharepage/save', { method: 'POST', data, repeated })
+    })
+    if (first.metadata?.share_control?.save_forbidden === 'SAVE_FORBIDDEN') {
+      throw Object.assign(new Error('the account may not save'), { code: EShareErrorCode.USER_SAVE_ILLEGAL })
     }
-    return onceMoreWithoutAnswer(repeated => call('share/sharepage/save', { method: 'POST', data, repeated }))
+    const { task_id, finish } = first.data
+    const last = finish && !task_id ? first : await pollAsyncTask(task_id!, first.metadata?.tq_gap)
+    if (!isFinished(last)) throw new ShareSaveError('the files of a share could not be saved')
+    return last
   })
-  if (first.metadata?.share_control?.save_forbidden === 'SAVE_FORBIDDEN') {
-    throw Object.assign(new Error('the account may not save'), { code: EShareErrorCode.USER_SAVE_ILLEGAL })
-  }
-  const { task_id, finish } = first.data
-  const last = finish && !task_id ? first : await pollAsyncTask(task_id!, first.metadata?.tq_gap)
-  if (!isFinished(last)) throw new ShareSaveError('the files of a share could not be saved')
-  return last
 }

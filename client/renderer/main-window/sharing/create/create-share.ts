@@ -106,6 +106,15 @@ export function randomCode(length = 4): string {
   return code
 }
 
+let asked = { wish: '', passcode: '' }
+
+/** The same as long as the user asks for the same link: with another one it would be made a second time. */
+function passcodeFor(request: object): string {
+  const wish = JSON.stringify(request)
+  if (wish !== asked.wish) asked = { wish, passcode: randomCode() }
+  return asked.passcode
+}
+
 /** Makes the link, or a link for each file, and shows it. False when there is none; the user has been told. */
 export async function doCreateShare(shared: SharedFiles, wish: ShareWish): Promise<boolean> {
   const isMoving = shared.shareFileParams?.mode === 'create_dir'
@@ -151,22 +160,22 @@ async function createOne({ files, shareFileParams }: SharedFiles, wish: ShareWis
     expiredType: toExpiry(wish),
     dl_limit: wish.dl_limit,
     public_search: publicSearchOf(wish),
-    ...(isPrivate && { passcode: randomCode() }),
     ...(shareFileParams && { share_file_param: shareFileParams }),
   }
   const monitor = rendererTracker.Monitor(CustomMonitor.mainShare)
-  const { passcode: _, ...logged } = request
   monitor.append({
     c3: request.title,
     w_succ1: isPrivate ? 1 : 0,
     w_succ2: wish.title ? 1 : 0,
     wl_avgv4: files.length,
-    bl1: JSON.stringify(logged),
+    bl1: JSON.stringify(request),
     wl_avgv2: Date.now() - monitor._st,
   })
   const startedAt = Date.now()
   try {
-    const share = await dispatch.file.createShare(request)
+    const passcode = isPrivate ? { passcode: passcodeFor(request) } : {}
+    const share = await dispatch.file.createShare({ ...request, ...passcode })
+    asked = { wish: '', passcode: '' }
     closeSettings()
     openShareResult({ share, chkey: chkeyOfUser() })
     track(files, wish, { pwdid: share.pwd_id })
