@@ -65,6 +65,21 @@ export async function pictures({ folder: target }: { folder: string }): Promise<
   await main.waitForSelector('.backup-btn-wrap')
   await save('backup-nothing')
 
+  const openGuide = (name: string) =>
+    main.evaluate(
+      name => store.dispatch.modal.openModalImmediately({ name, modalProps: { openText: '立即开启备份' } }),
+      name,
+    )
+  await openGuide('new_feature_guide')
+  await main.waitForSelector('.new-feature-guide-img')
+  await save('backup-guide')
+  await main.keyboard.press('Escape')
+  await openGuide('notice_backup')
+  await main.waitForSelector('.notice-backup-content')
+  await save('backup-notice')
+  await main.keyboard.press('Escape')
+  await main.waitForSelector('.notice-backup-content', { hidden: true })
+
   await main.evaluate(() => location.assign('#/list/all'))
   await main.hover('.add-backup-btn')
   await main.waitForSelector('.ant-popover')

@@ -15,3 +15,12 @@ export const openBackupFail = defineDialog(
   'backup_sniffing_fail',
   lazy(async () => ({ default: (await load()).BackupSniffingFailResult })),
 )
+export const openNewFeatureGuide = defineDialog(
+  'new_feature_guide',
+  lazy(async () => ({ default: (await load()).NewFeatureGuideModal })),
+)
+// The operator's prompts may open it by its name.
+defineDialog(
+  'notice_backup',
+  lazy(async () => ({ default: (await load()).BackupNoticeModal })),
+)

@@ -10,6 +10,7 @@ import { provideToFrame } from '../frame-parts.ts'
 import { goToHash } from '../notices/transport-tab.ts'
 import { createAndTell, handleBackupFolder, runQuickBackup } from './actions.ts'
 import { backupEntries } from './add-entries.ts'
+import { BackupFeatureGuide } from './feature-guide.ts'
 import { backupNotices, tellBackupNews } from './notices.ts'
 import { backupPreferenceModel } from './preference-model.ts'
 import { backupTaskModel } from './task-model.ts'
@@ -50,6 +51,7 @@ export const backup: Capability = {
     backup_qq_wechat: ({ backup_type, source }) => runQuickBackup(backup_type, source),
   },
   notices: backupNotices,
+  mounted: [BackupFeatureGuide],
   start: followUser,
 }
 

@@ -1,0 +1,22 @@
+import { expect, it } from 'vitest'
+import { type GuideState, nextGuide } from './feature-guide.ts'
+
+it('guides once on each page, an hour apart', () => {
+  const config = { guides: ['all', 'upload'].map(page => ({ page, count: 1 })), interval: 1 }
+  const minute = 60_000
+  let state: GuideState = {}
+  const visits: [path: string, at: number][] = [
+    ['/list/all', 100],
+    ['/transport/upload', 130],
+    ['/list/all', 200],
+    ['/transport/upload', 210],
+    ['/transport/upload', 300],
+    ['/list/recent', 400],
+  ]
+  const shown = visits.filter(([path, at]) => {
+    const next = nextGuide(config, path, state, at * minute)
+    state = next ?? state
+    return next
+  })
+  expect(shown.map(([, at]) => at)).toEqual([100, 210])
+})

@@ -1,0 +1,101 @@
+import { useEffect, useEffectEvent } from 'react'
+import { useLocation } from 'react-router'
+import { BACKUP_USE_GUIDE } from '#shared/resources/groups.ts'
+import { getResourceConfig } from '#shared/resources/resource-config.ts'
+import { filterTargeted } from '#shared/resources/targeting.ts'
+import { appQuenta } from '#shared/tracking/index.ts'
+import { EStorageKey, getStorage, setStorage } from '../../foundation/local-storage.ts'
+import { store, useSelector } from '../../store/index.ts'
+import type { UserState } from '../../store/user-model.ts'
+import { goToHash } from '../notices/transport-tab.ts'
+import { openNewFeatureGuide } from './dialogs.ts'
+
+export interface GuideConfig {
+  readonly guides: readonly { readonly page: string; readonly count: number }[]
+  /** Hours between two of them. */
+  readonly interval: number
+}
+
+/** When which page has shown it. */
+export interface GuideState {
+  readonly lastTime?: number
+  readonly [page: string]: { readonly count: number; readonly time: number } | number | undefined
+}
+
+const DEFAULT_BACKUP_GUIDE: GuideConfig = {
+  guides: [
+    { page: 'all', count: 1 },
+    { page: 'upload', count: 1 },
+    { page: 'backup', count: 1 },
+  ],
+  interval: 1,
+}
+const HOUR = 3_600_000
+const PAGES = ['/list/all', '/transport/upload', '/backup']
+
+/** What the operator has set for this user. Without it, whoever has a backup needs no guide to it. */
+function pickBackupGuideConfig({
+  abResUserMapData,
+  userInfo,
+  localDisksInfo,
+}: UserState): GuideConfig | undefined {
+  const items = filterTargeted(getResourceConfig(BACKUP_USE_GUIDE, abResUserMapData) ?? [], userInfo)
+  const used = localDisksInfo?.usedScale ?? 0
+  const item = items.find(({ act_check, memory_check, memory_amount }) => {
+    // Only those with an award for their backup may be asked for one; there is none yet.
+    const isForAll = !Number(act_check)
+    return isForAll && (!memory_check || used <= Number(memory_amount))
+  })
+  if (item) return item['info'] as GuideConfig
+  return userInfo.backup_status === false ? DEFAULT_BACKUP_GUIDE : undefined
+}
+
+/** The state after one more showing; undefined when none is due. */
+export function nextGuide(
+  { guides, interval }: GuideConfig,
+  path: string,
+  state: GuideState,
+  now: number,
+): GuideState | undefined {
+  const guide = guides.find(({ page }) => path.includes(page))
+  if (!guide || now - (state.lastTime ?? 0) < interval * HOUR) return undefined
+  const before = state[guide.page]
+  const count = typeof before === 'object' ? before.count : 0
+  if (count >= guide.count) return undefined
+  return { ...state, [guide.page]: { count: count + 1, time: now }, lastTime: now }
+}
+
+/** Offers backups on the pages where files are, now and then. */
+export function BackupFeatureGuide(): null {
+  const { pathname } = useLocation()
+  const user = useSelector(state => state.user)
+  const look = useEffectEvent(() => {
+    const { enableFileBackup, isAccountPreferenceInited, abResUserMapData, userInfo } = user
+    const isKnown = abResUserMapData && typeof userInfo.backup_status === 'boolean'
+    if (!enableFileBackup || !isAccountPreferenceInited || !isKnown) return
+    // The user is busy with something else.
+    if (store.getState().modal.modals.some(({ visible }) => visible)) return
+    const config = pickBackupGuideConfig(user)
+    const state = getStorage<GuideState>(EStorageKey.NEW_FEATURE_GUIDE, true) ?? {}
+    const next = config && nextGuide(config, pathname, state, Date.now())
+    if (!next) return
+    setStorage(EStorageKey.NEW_FEATURE_GUIDE, next, true)
+    openNewFeatureGuide({ openText: '立即开启备份', onOpen: openBackups })
+    appQuenta.exposure('new_feature_guide', { c: 'backup', d: 'show' })
+  })
+  // biome-ignore lint/correctness/useExhaustiveDependencies: it looks whenever the user or the page is another one.
+  useEffect(() => {
+    if (PAGES.includes(pathname)) look()
+  }, [pathname, user])
+  useEffect(() => {
+    const onVisibility = () => document.visibilityState === 'visible' && look()
+    document.addEventListener('visibilitychange', onVisibility)
+    return () => document.removeEventListener('visibilitychange', onVisibility)
+  }, [])
+  return null
+}
+
+function openBackups(): void {
+  appQuenta.click('new_feature_guide', { c: 'backup', d: 'click' })
+  goToHash('#/backup')
+}
