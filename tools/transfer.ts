@@ -8,7 +8,7 @@ import { ETaskStatus } from '#shared/enumeration.ts'
 import { formatSize } from '#shared/formats/numbers.ts'
 import type { TransferEvent } from '#shared/transfers/commands.ts'
 import type { TaskRecord, TransferKind } from '#shared/transfers/records.ts'
-import { WORKING_STATUSES } from '#shared/transfers/task-tables.ts'
+import { TaskStatusText, WORKING_STATUSES } from '#shared/transfers/task-tables.ts'
 import { DriveTree } from './lib/drive-tree.ts'
 import { root } from './lib/processes.ts'
 import { readOptions } from './lib/tell-trouble.ts'
@@ -23,12 +23,25 @@ const { values, positionals } = readOptions({
     home: { type: 'string' },
     to: { type: 'string' },
     quiet: { type: 'boolean', default: false },
+    help: { type: 'boolean', short: 'h', default: false },
   },
   allowPositionals: true,
 })
+const USAGE = `npm run transfer -- up PATH … [--to /folder]
+npm run transfer -- down /drive/path … [--to FOLDER]
+npm run transfer -- resume
+
+--data DIR      the cloud's data folder
+--account UID   whose drive; 1002 unless said
+--home DIR      where unfinished transfers are kept; unless said, those of the client
+--quiet         no progress`
 const [command, ...paths] = positionals
+if (values.help) {
+  console.log(USAGE)
+  process.exit(0)
+}
 if (!['up', 'down', 'resume'].includes(command ?? '') || (command !== 'resume' && paths.length === 0)) {
-  console.error('npm run transfer -- up PATH … [--to /folder] | down /drive/path … [--to FOLDER] | resume')
+  console.error(USAGE)
   process.exit(2)
 }
 
@@ -47,7 +60,11 @@ const session = await signIn(dataDir, values.account).catch(error => {
 })
 const transfers = openTransfers({ dataDir, home, session, tell })
 const drive = new DriveTree(dataDir, session)
-await readTasks()
+await readTasks().catch(error => {
+  if (error.originErr?.name !== 'TRANSFERS_TAKEN') throw error
+  console.error(`${error.message}. Use it there, end it first, or keep a list of your own with --home.`)
+  process.exit(1)
+})
 
 const wanted = new Set<string>()
 const started = performance.now()
@@ -91,11 +108,13 @@ await new Promise<void>(done => {
 const seconds = (performance.now() - started) / 1000
 const ends = [...wanted].map(id => tasks.get(id)!)
 for (const { name, errorInfo } of errors) {
-  console.error(`${name}: ${errorInfo?.tips || errorInfo?.message} (${errorInfo?.code})`)
+  console.error(`${name}: ${errorInfo?.tips || TaskStatusText[ETaskStatus.ERROR]} (${errorInfo?.code})`)
 }
-for (const { name, status, finishNum, size } of ends) {
+for (const { name, status, finishNum, size, ignoredNum, ignoredNames } of ends) {
   const done = status === ETaskStatus.FINISH ? 'done' : 'not finished; "resume" goes on with it'
   console.log(`${name}: ${done} (${finishNum === undefined ? formatSize(size) : `${finishNum} files`})`)
+  if (ignoredNum)
+    console.log(`${name}: left out ${ignoredNum} temporary files, as ${ignoredNames?.join(', ')}`)
 }
 if (!values.quiet) console.log(`${seconds.toFixed(2)} s`)
 await transfers.close()

@@ -51,6 +51,7 @@ export class Cloud {
       cipher: this.cipher,
       callers: this.users,
       doors,
+      now: this.now,
     })
     this.drive('GET /1/clouddrive/task', ({ uid, query }) =>
       this.tasks.read(uid, textField(query, 'task_id')),

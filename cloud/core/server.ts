@@ -59,16 +59,18 @@ export class CloudServer {
   private readonly callers: Callers
   private readonly controlToken: string
   private readonly doors: Doors
+  private readonly now: () => number
   private readonly routers: Record<Group, Instance<HTTPVersion.V1>>
   private readonly sockets = new Map<string, (socket: WebSocket, request: CloudRequest) => void>()
   private readonly webSockets = new WebSocketServer({ noServer: true, maxPayload: 1024 * 1024 })
 
-  constructor(parts: { db: Database; cipher: Cipher; callers: Callers; doors: Doors }) {
+  constructor(parts: { db: Database; cipher: Cipher; callers: Callers; doors: Doors; now(): number }) {
     this.db = parts.db
     this.cipher = parts.cipher
     this.callers = parts.callers
     this.controlToken = parts.doors.secrets.controlToken
     this.doors = parts.doors
+    this.now = parts.now
     this.routers = {
       services: this.router('services', jsonForm),
       storage: this.router('storage', storageForm),
@@ -140,7 +142,7 @@ export class CloudServer {
       const work = () => this.answer(group, entry, request)
       const fault = group !== 'control' && this.faults.rules.length > 0 && this.faults.take(request)
       const answer = await (fault ? answerWithFault(fault, request, entry.form, work) : work())
-      if (answer && !response.headersSent) send(response, answer)
+      if (answer && !response.headersSent) send(response, answer, this.now())
     } catch (error) {
       // Half an answer can't be taken back; the caller must see that it is not whole.
       if (!raw.socket.destroyed) console.error(`${request.method} ${request.path} failed:`, error)
@@ -226,10 +228,10 @@ export class CloudServer {
   }
 }
 
-function send(response: ServerResponse, { status, headers, body }: Answer): void {
+function send(response: ServerResponse, { status, headers, body }: Answer, now: number): void {
   const length = body === undefined ? 0 : Buffer.byteLength(body)
   if (status === 416) response.statusMessage = RANGE_REFUSED
-  response.writeHead(status, { ...headers, 'Content-Length': length })
+  response.writeHead(status, { ...headers, Date: new Date(now).toUTCString(), 'Content-Length': length })
   response.end(body)
 }
 

@@ -11,10 +11,12 @@ it('the command line brings a file up, goes on after a failure, and brings it do
   const folder = await mkdtemp(join(tmpdir(), 'command-'))
   const cloud = await startTestCloud()
   const { uid } = cloud.signIn({ member_type: 'SUPER_VIP' })
+  let said = ''
   const run = (...args: string[]) =>
     new Promise<number>(resolve => {
       const all = ['--disable-warning=ExperimentalWarning', SCRIPT, ...args]
       const child = execFile(process.execPath, [...all, '--data', cloud.dataDir, '--account', uid])
+      child.stderr!.on('data', text => (said += text))
       child.on('exit', code => resolve(code ?? -1))
     })
   try {
@@ -23,7 +25,11 @@ it('the command line brings a file up, goes on after a failure, and brings it do
     const finish = { path: '/1/clouddrive/file/upload/finish', times: 3, fault: { drop: 'before' } }
     await cloud.steer.post('/faults', finish)
     expect(await run('up', path, '--to', '/papers')).toBe(1)
-    expect(await run('resume')).toBe(0)
+    // Both would go on with the same tasks, and the drive would have the file twice.
+    await cloud.steer.post('/faults', { path: '*', times: 0, fault: { delay: 500 } })
+    expect((await Promise.all([run('resume'), run('resume')])).sort()).toEqual([0, 1])
+    expect(said).toMatch(/Another client, process \d+, works with the transfers/)
+    await cloud.steer.send('DELETE', '/faults')
     expect(await run('down', '/papers/report.txt', '--to', join(folder, 'down'))).toBe(0)
     expect(await readFile(join(folder, 'down/report.txt'), 'utf8')).toBe('the whole report')
   } finally {

@@ -436,6 +436,34 @@ describe('uploads', () => {
     expect(ended.errorNum).toBeLessThan(4)
   })
 
+  it('are announced once each, however wrong this computer has the time', async () => {
+    await cloud.steer.post('/clock', { offset: -86_400_000 })
+    for (let number = 0; number < 12; number++) await plant(`clock/${number}.txt`, `clock ${number}`)
+    const [task] = await upload(join(folder, 'clock'))
+    await client.reaches(task!.id, ETaskStatus.FINISH)
+    await cloud.steer.post('/clock', { offset: 0 })
+    const uploads = cloud.cloud.db.all('SELECT * FROM uploads WHERE uid = ?', session.uid)
+    expect(uploads).toHaveLength(12)
+  })
+
+  it('say what is wrong with a name', async () => {
+    const unreadable = Buffer.concat([Buffer.from(join(folder, 'names/')), Buffer.from([0xff, 0x2e, 0x74])])
+    await plant(`names/${'n'.repeat(252)}`, 'too long')
+    await writeFile(unreadable, 'no letters')
+    const [task] = await upload(join(folder, 'names'))
+    await client.reaches(task!.id, ETaskStatus.ERROR)
+    const { tasks } = await client.transfers.call('children', {
+      id: task!.id,
+      tab: 'running',
+      from: 0,
+      count: 9,
+    })
+    expect(tasks.map(({ errorInfo }) => errorInfo?.tips).sort()).toEqual([
+      '文件名无法识别，请重命名后重试',
+      '文件名过长，请缩短后重试',
+    ])
+  })
+
   it('pass by a file that has become a pipe', async () => {
     for (let number = 10; number < 30; number++) await plant(`pipes/${number}.jpg`, `picture ${number}`)
     await fault('*', { delay: 500 }, 0)
@@ -520,6 +548,8 @@ describe('downloads', () => {
     await cloud.steer.send('DELETE', '/faults')
     await client.transfers.call('resume', { kind: 'download' })
     expect(await client.reaches(task.id, ETaskStatus.FINISH)).toMatchObject({ finishNum: 200 })
+    const odd = (await readdir(join(saved, 'album'))).filter(name => !/^page_\d+\.txt$/.test(name))
+    expect(odd).toEqual([])
     expect(await readdir(join(saved, 'album'))).toHaveLength(200)
   })
 

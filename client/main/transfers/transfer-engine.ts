@@ -128,9 +128,14 @@ export class TransferEngineHost {
     const running = { uid, worker, calls, ended }
     this.giveRows(running)
     worker.on('message', (message: FromEngine) => this.receive(message, running))
-    worker.on('error', error => this.parts.log.error('[transfers] the engine failed', error))
+    let failure: unknown
+    worker.on('error', error => {
+      failure = error
+      this.parts.log.error('[transfers] the engine failed', error)
+    })
     void ended.then(async () => {
-      const error = new BizError({ name: 'TRANSFER_ENDED', message: 'The transfer engine has ended' })
+      const message = (failure as Error | undefined)?.message ?? 'The transfer engine has ended'
+      const error = new BizError({ name: 'TRANSFER_ENDED', message }, failure)
       for (const call of calls.values()) call.reject(error)
       if ((await this.running) !== running) return
       this.running = undefined

@@ -4,6 +4,7 @@ import { getErrTextInMessage } from '../errors/error-text.ts'
 import { createHttpClient, type HttpFailure, type HttpReply, type RequestOptions } from './http-client.ts'
 import { maskUrl } from './mask.ts'
 import { type ResultPair, retryNTimes } from './retry.ts'
+import { noteServiceTime } from './service-clock.ts'
 import { driveQueryParams, requestSettings } from './setup.ts'
 
 const NET_TROUBLE = '网络异常，请稍后重试'
@@ -91,7 +92,8 @@ async function attempt(
   expectText: boolean,
 ): Promise<any> {
   const headers = { ...request.headers, 'x-biz-retry': String(index + (repeated ? 1 : 0)) }
-  const { data: body } = await send({ ...request, headers }, index)
+  const { data: body, headers: answered } = await send({ ...request, headers }, index)
+  noteServiceTime(answered['date'])
   const isText = typeof body === 'string'
   if (isText && expectText) return body
   if (!body || isText) {

@@ -1,4 +1,5 @@
 import { CustomMonitor, ETaskStatus } from '#shared/enumeration.ts'
+import type { BizError } from '#shared/errors/biz-error.ts'
 import { convertSize, toFixedRound } from '#shared/formats/numbers.ts'
 import { tracker } from '#shared/tracking/index.ts'
 import type { TaskChoice } from '#shared/transfers/commands.ts'
@@ -227,6 +228,15 @@ export abstract class BaseManager {
     }
     const tasks = this.chosen({ folder: folderId, ids }).filter(task => ids || isShown(task))
     await Promise.all(tasks.map(task => task.remove(from, removeLocal)))
+  }
+
+  /** All that are at work fail for the same reason. */
+  stop(reason: () => BizError): void {
+    for (const task of this.activeTasks.values()) {
+      if (!WORKING_STATUSES.includes(task.status)) continue
+      task.pause()
+      task.errorTask(reason())
+    }
   }
 
   getDirTask(id: string): DirTask | undefined {

@@ -1,6 +1,8 @@
+import { existsSync, mkdirSync, readFileSync, writeFileSync } from 'node:fs'
+import { dirname } from 'node:path'
 import type { BackupCommands } from '#shared/backup/commands.ts'
 import { envConfig } from '#shared/env-config.ts'
-import { BizError } from '#shared/errors/biz-error.ts'
+import { BizError, EErrorLevel } from '#shared/errors/biz-error.ts'
 import { tryDriveRequest } from '#shared/request/index.ts'
 import { Ticker, type TickerEvents } from '#shared/ticker.ts'
 import type {
@@ -13,6 +15,7 @@ import type {
 } from '#shared/transfers/commands.ts'
 import type { TaskRecord, TransferKind } from '#shared/transfers/records.ts'
 import type { BackupSurroundings } from '#shared/transfers/thread-messages.ts'
+import { lockFile } from '#shell/threads'
 import { BackupManager } from './backup/backup-manager.ts'
 import type { BaseManager } from './base-manager.ts'
 import type { ByteThreads } from './bytes/types.ts'
@@ -43,6 +46,7 @@ const NO_BACKUP: BackupSurroundings = { preference: {}, highLoad: false, ownFold
 const MOST_QUENTA = 100
 const QUENTA_AT_ONCE = 6
 const QUENTA_MS = 1000
+const SQLITE_FULL = 13
 
 type Handlers = {
   readonly [C in Exclude<TransferCommand, keyof BackupCommands>]: (
@@ -57,6 +61,7 @@ export class TransferEngine {
   readonly backups: BackupManager
   readonly user: TransferUser = { memberType: 'NORMAL', needReportFlow: false, spl: '' }
   private readonly options: EngineOptions
+  private readonly unlock: () => void
   private readonly database: TaskDatabase
   private readonly reports: TaskReporter
   private readonly clock = new Ticker({ warnWhenLate: true })
@@ -74,7 +79,8 @@ export class TransferEngine {
 
   constructor(options: EngineOptions) {
     this.options = options
-    this.database = new TaskDatabase(options.databaseFile)
+    this.unlock = takeTasks(options.databaseFile)
+    this.database = new TaskDatabase(options.databaseFile, error => this.stopForDisk(error))
     this.reports = new TaskReporter((event, params) => {
       if (this.quenta.length < MOST_QUENTA) this.quenta.push({ event, params })
     })
@@ -129,6 +135,15 @@ export class TransferEngine {
     await Promise.all([this.uploads.cleanTasks(), this.downloads.cleanTasks(), this.backups.close()])
     await this.options.bytes.close()
     this.database.close()
+    this.unlock()
+  }
+
+  /** Nothing goes on while what has been done can't be written down. */
+  private stopForDisk(error: Error & { errcode?: number }): void {
+    const tips = error.errcode === SQLITE_FULL ? '磁盘空间不足' : '本地无法写入文件'
+    for (const manager of [this.uploads, this.downloads]) {
+      manager.stop(() => new BizError({ code: 'TASKS_NOT_STORED', tips, level: EErrorLevel.Level1 }, error))
+    }
   }
 
   private wake(): void {
@@ -213,4 +228,21 @@ export class TransferEngine {
 async function isServiceThere(): Promise<boolean> {
   const [error] = await tryDriveRequest({ url: `${envConfig.cloudDriveUrl}/1/clouddrive/member`, retry: 0 })
   return error?.code !== 'NET_ERROR'
+}
+
+/** Two engines would both transfer what waits in the list. */
+function takeTasks(databaseFile: string): () => void {
+  mkdirSync(dirname(databaseFile), { recursive: true, mode: 0o700 })
+  const owner = `${databaseFile}.owner`
+  const unlock = lockFile(`${databaseFile}.lock`)
+  if (unlock) {
+    // On a full disk nobody reads who it is, and the transfers there are can still be seen.
+    try {
+      writeFileSync(owner, String(process.pid), { mode: 0o600 })
+    } catch {}
+    return unlock
+  }
+  const pid = existsSync(owner) ? readFileSync(owner, 'utf8') : '?'
+  const message = `Another client, process ${pid}, works with the transfers in ${databaseFile}`
+  throw new BizError({ name: 'TRANSFERS_TAKEN', message })
 }

@@ -49,8 +49,12 @@ export class TaskDatabase {
   private lastPlace: number
   private retry: ReturnType<typeof setTimeout> | undefined
   private isClosed = false
+  private refusals = 0
+  private readonly onRefused: (error: Error) => void
 
-  constructor(file: string) {
+  /** `onRefused`: for some time already the disk takes nothing more. */
+  constructor(file: string, onRefused: (error: Error) => void = () => {}) {
+    this.onRefused = onRefused
     // Addresses in it open the user's files.
     mkdirSync(dirname(file), { recursive: true, mode: 0o700 })
     this.db = openFile(file)
@@ -201,6 +205,7 @@ export class TaskDatabase {
       for (const change of waiting) change()
       this.db.exec('COMMIT')
       written!.resolve()
+      this.refusals = 0
     } catch (error) {
       if (this.db.isTransaction) this.db.exec('ROLLBACK')
       ;[this.firstPlace, this.lastPlace] = places
@@ -212,6 +217,7 @@ export class TaskDatabase {
           this.retry = undefined
           this.flush()
         }, RETRY_MS)
+        if (++this.refusals > 1) setImmediate(() => this.onRefused(error as Error))
       }
     }
   }

@@ -286,6 +286,27 @@ describe('an engine', () => {
     await engine.close()
   })
 
+  it('stops and says why when the disk takes no more of what is to be remembered', async () => {
+    configureRequests({ http: { request: () => new Promise(() => {}) }, platform: 'linux' })
+    const attempt = { outcome: new Promise<never>(() => {}), closed: Promise.resolve() }
+    const engine = openEngine(undefined, { hashFile: () => attempt })
+    const disk = new DatabaseSync(databaseFile())
+    disk.exec(`CREATE TRIGGER refuse BEFORE INSERT ON task BEGIN SELECT raise(ABORT, 'disk is full'); END`)
+    void engine.call('createUploads', { dirFid: '0', paths: [import.meta.filename] })
+    const stopped = { status: ETaskStatus.ERROR, errorInfo: { tips: '本地无法写入文件' } }
+    await vi.waitFor(() => expect(engine.uploads.records()).toMatchObject([stopped]), 5000)
+    disk.exec('DROP TRIGGER refuse')
+    disk.close()
+    await engine.close()
+  })
+
+  it('leaves the tasks to the engine that has them', async () => {
+    const first = openEngine()
+    expect(() => openEngine()).toThrow(`process ${process.pid}, works with the transfers`)
+    await first.close()
+    await openEngine().close()
+  })
+
   it('says so when nothing of a folder is there any more', async () => {
     const request = async ({ url }: { url: string }) => {
       const isLinks = url.includes('/file/download')

@@ -1,13 +1,14 @@
 import { stat, unlink } from 'node:fs/promises'
 import { basename, dirname, join } from 'node:path'
 import { appendNameSuffix } from '#shared/paths.ts'
+import { serviceNow } from '#shared/request/service-clock.ts'
 
 const EXTENSION = '.vemlodownloading'
 /** What usual file systems take for one name. */
 const MOST_NAME_BYTES = 255
 
 /** True when a link ends within the margin. One that names no time never does, an empty one always. */
-export function checkDownloadUrlExpired(link: string, marginMinutes = 30, nowMs = Date.now()): boolean {
+export function checkDownloadUrlExpired(link: string, marginMinutes = 30, nowMs = serviceNow()): boolean {
   if (!link) return true
   const digits = (/auth_key=(\d+)/.exec(link) ?? /Expires=(\d+)/.exec(link))?.[1]
   if (!digits) return false

@@ -175,11 +175,13 @@ export async function finishDownload(
   throw new BizError({ code: 'SIZE_MISMATCH', where: tempPath, message: `${length} of ${size} bytes` })
 }
 
-/** Some disks take a time from the owner only. The file is whole all the same. */
+/** Some disks take a time from the owner only. The file is whole all the same, if it is there. */
 function setTime(path: string, time: number): void {
   try {
     utimesSync(path, time, time)
-  } catch {}
+  } catch (error) {
+    if (isMissing(error)) throw ioError(error as NodeJS.ErrnoException, 'utimes')
+  }
 }
 
 /** The first step of the way below, without waiting for other threads: that takes longer than a small file. */

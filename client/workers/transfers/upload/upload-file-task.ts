@@ -3,7 +3,7 @@ import mime from 'mime'
 import { EOfflineErrorCode, ETaskStatus, ETaskType, EUploadErrorCode } from '#shared/enumeration.ts'
 import { envConfig } from '#shared/env-config.ts'
 import { type BizError, EErrorLevel } from '#shared/errors/biz-error.ts'
-import { type ResultPair, retryNTimes } from '#shared/request/index.ts'
+import { type ResultPair, retryNTimes, serviceNow } from '#shared/request/index.ts'
 import type { TaskSource } from '../base-task.ts'
 import { isSameFile, noFile, wasTouched } from '../bytes/local-file.ts'
 import {
@@ -59,6 +59,8 @@ const OTHER_TIPS: Readonly<Record<string, string>> = {
   [DRIVE_FOLDER_GONE]: '目标文件夹已被删除',
 }
 const CHANGED_TIP = '文件传输时请勿修改文件'
+const NAME_REFUSED = 14012
+const LONGEST_NAME = 250
 const CHANGED_CODES: readonly unknown[] = [
   'ContextCompareFailed',
   'EntityTooLarge',
@@ -201,7 +203,7 @@ export class UploadFileTask extends FileTask {
     if (!this.initFinish || !this.initData) return true
     if (this.bigFile) return false
     // A small file that failed is announced anew.
-    return this.failTimes > 0 || !(this.initData.data.auth_info_expried - Date.now() >= AUTH_MARGIN_MS)
+    return this.failTimes > 0 || !(this.initData.data.auth_info_expried - serviceNow() >= AUTH_MARGIN_MS)
   }
 
   /** A file that changed since it was chosen goes up as it is now, from its beginning. */
@@ -373,6 +375,13 @@ export class UploadFileTask extends FileTask {
       this.startAfresh()
     } else if (error.code === 'RequestTimeTooSkewed') {
       error.tips = '本地时间与服务器时间差距大'
+      error.level = EErrorLevel.Level1
+    } else if (code === NAME_REFUSED && [...this.name].length > LONGEST_NAME) {
+      error.tips = '文件名过长，请缩短后重试'
+      error.level = EErrorLevel.Level1
+    } else if (known === 'ENOENT' && this.name.includes('\ufffd')) {
+      // The system's names are bytes, and these are no letters of any alphabet.
+      error.tips = '文件名无法识别，请重命名后重试'
       error.level = EErrorLevel.Level1
     } else if (LOCAL_TIPS[known]) {
       error.tips = LOCAL_TIPS[known]
