@@ -46,7 +46,7 @@ const site = createServer((request, reply) => {
     'set-cookie': 'visited=1; Max-Age=1000',
   })
   reply.end(`<!doctype html><title>${request.headers.cookie ?? 'no cookie'} ${request.headers['user-agent']}</title>
-    <a id="next" target="_blank" href="/next">next</a><a id="file" href="/file.zip">file</a>
+    <a id="next" target="_blank" href="/next">next</a><a id="file" href="/file.zip">file</a><a id="magnet" href="magnet:?xt=1">magnet</a>
     <script>
       const found = ['shellSend', 'shellHost', 'shellReceive', 'shellFiles'].filter(name => name in window)
       console.info('found ' + found.length)
@@ -86,12 +86,18 @@ it('shows a foreign site with storage of its own, tells what it does and gives i
         {
           name: 'listener',
           urlPatterns: ['http://*/*'],
-          code: 'addEventListener("message", event => console.info("posted " + event.data))',
+          code: `addEventListener("message", event => console.info("posted " + event.data))
+            navigation.addEventListener('navigate', event => {
+              if (event.destination.url.startsWith('http')) return
+              event.preventDefault()
+              tell({ asked: event.destination.url })
+            })`,
         },
       ],
+      watchedRequests: ['http://*/from-*'],
     })
     const events: [string, any][] = []
-    for (const name of ['loadstop', 'console', 'newwindow', 'request', 'download'] as const) {
+    for (const name of ['loadstop', 'console', 'message', 'newwindow', 'request', 'download'] as const) {
       web.on(name, (event: any) => events.push([name, event]))
     }
     Object.assign(globalThis, { view: web, seen: events })
@@ -108,11 +114,47 @@ it('shows a foreign site with storage of its own, tells what it does and gives i
   await page.evaluate(() => view.run('document.getElementById("file").click()'))
   await until('the wish for a file', async () => (await names()).includes(`download ${address}file.zip`))
 
+  // Its script stops what the browser could not show, and the page stays.
+  await page.evaluate(() => view.run('document.getElementById("magnet").click()'))
+  await until('the magnet', () =>
+    page.evaluate(() =>
+      seen.some(([name, event]) => name === 'message' && event.data.asked === 'magnet:?xt=1'),
+    ),
+  )
+  expect(await page.evaluate(() => view.url)).toBe(address)
+
   await page.evaluate(() => view.reload())
   await until('the cookie', async () =>
     (await page.evaluate(() => view.run('document.title')))?.toString().startsWith('visited=1 Journey/1.0'),
   )
   expect(answered).toEqual([])
+})
+
+it('takes up a window that the site has opened, answers its questions and tells its cookies', async () => {
+  const found = await page.evaluate(async url => {
+    const opened = new Promise<WebView>(done => {
+      view.on('newwindow', async ({ hold }) => {
+        const window = hold()
+        const next = ground.shell.createWebView({ partition: 'persist:journey' })
+        document.body.append(next.element)
+        next.on('loadstop', () => done(next))
+        await window.attach(next)
+      })
+    })
+    // A page that knows its opener would wait for the tools that drive this one.
+    await view.run('document.getElementById("next").click()')
+    const next = await opened
+    next.on('dialog', ({ kind, text, preset, answer }) => answer(true, `${kind} ${text} ${preset}`))
+    const texts = [await next.run('prompt("name", "me")')]
+    await next.run('location.assign("/further")')
+    await new Promise<void>(done => next.on('loadstop', done))
+    texts.push(String(await next.canGoBack()), new URL(next.url).pathname)
+    texts.push(await ground.shell.siteCookies('persist:journey', url))
+    texts.push(await ground.shell.siteCookies('persist:journey', 'http://other.test/'))
+    next.close()
+    return texts
+  }, address)
+  expect(found).toEqual(['prompt name me', 'true', '/further', 'visited=1', ''])
 })
 
 it('shows a picture of the cloud from the own origin, and lets no markup in by text', async () => {

@@ -13,6 +13,8 @@ export interface AskParts {
   pressAccelerator(accelerator: string): void
   /** Gives the web view of a foreign window the user's cookies for the operator's hosts. */
   signInForeign(mark: string): Promise<void>
+  /** Those that the sites in the web view with this mark would send. */
+  siteCookies(mark: string, url: string): Promise<string>
 }
 
 /** The page around a foreign site, in a window of its own. */
@@ -32,6 +34,8 @@ export async function answerAsk(parts: AskParts, request: Ask, bridge: Bridge): 
       return parts.clipboard.readText(args[0] === undefined ? undefined : Number(args[0]))
     case 'clipboard.writeText':
       return parts.clipboard.writeText(String(args[0]))
+    case 'siteCookies':
+      return parts.siteCookies(String(args[0]), String(args[1]))
     case 'localPaths':
       return localPaths(bridge, request.contextId, Number(args[0]))
     case 'outline':

@@ -190,6 +190,8 @@ export class Browser {
   }
 
   async #attached(session: Session, target: Target): Promise<void> {
+    // Attached by whoever wants its cookies.
+    if (target.type === 'webview') return
     const known = this.#arrived.has(target.targetId)
     this.#arrival(target.targetId).resolve(session)
     if (known) return

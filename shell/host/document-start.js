@@ -41,17 +41,19 @@ function startDocument(boot) {
     else requestAnimationFrame(() => requestAnimationFrame(painted))
   })
   addEventListener('pointerdown', () => tell('press'), true)
-  // A program has no tools, tabs, printouts or history of a browser; what edits text and sizes it stays.
+  // A program has no tools, tabs, printouts, history or zoom of a browser; what edits text stays.
   addEventListener('keydown', event => {
     const { key, altKey, shiftKey } = event
     const control = (event.ctrlKey || event.metaKey) && !altKey
-    const kept = shiftKey ? /^[vz+]$/i : /^[acvxyz0=+-]$/i
+    const kept = shiftKey ? /^[vz]$/i : /^[acvxyz]$/i
     const isBrowserKey =
       (control && key.length === 1 && !kept.test(key)) ||
       (altKey && /^(ArrowLeft|ArrowRight|Home)$/.test(key)) ||
       (/^F\d+$/.test(key) && !(key === 'F10' && shiftKey))
     if (isBrowserKey) event.preventDefault()
   })
+  // It would enlarge the pages of all windows, and for good.
+  addEventListener('wheel', event => event.ctrlKey && event.preventDefault(), { passive: false })
   if (!isWindow) {
     addEventListener('blur', () => tell('blur'))
     return

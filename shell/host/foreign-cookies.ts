@@ -1,27 +1,48 @@
 import type { Browser } from './browser.ts'
+import type { Session } from './browser-protocol.ts'
 import { isAmong } from './network/hosts.ts'
 import type { Cookie } from './types.ts'
 
+/** Speaks with a web view that shows nothing yet; `mark` ends the address that it shows meanwhile. */
+async function withGuest<T>(
+  browser: Browser,
+  mark: string,
+  work: (guest: Session) => Promise<T>,
+): Promise<T> {
+  const { session } = browser
+  const { targetInfos } = await session.send('Target.getTargets', { filter: [{}] })
+  const view = targetInfos.find(({ type, url }: any) => type === 'webview' && url.endsWith(`#${mark}`))
+  if (!view) throw new Error('The web view is gone')
+  const { sessionId } = await session.send('Target.attachToTarget', {
+    targetId: view.targetId,
+    flatten: true,
+  })
+  try {
+    return await work(browser.program.protocol.session(sessionId))
+  } finally {
+    session.tell('Target.detachFromTarget', { sessionId })
+  }
+}
+
+/** "name=value; …", as the browser itself would send them to the address. */
+export function siteCookies(browser: Browser, mark: string, url: string): Promise<string> {
+  return withGuest(browser, mark, async guest => {
+    const { cookies } = await guest.send('Network.getCookies', { urls: [url] })
+    return cookies.map(({ name, value }: any) => `${name}=${value}`).join('; ')
+  })
+}
+
 /**
  * The operator's own pages know the user in a foreign window as they do in the client. The cookies are those of now:
- * what an earlier user left there goes first. `mark` ends the address that the web view shows meanwhile.
+ * what an earlier user left there goes first.
  */
-export async function signInForeign(
+export function signInForeign(
   browser: Browser,
   mark: string,
   cookies: readonly Cookie[],
   cookieHosts: readonly string[],
 ): Promise<void> {
-  const { session } = browser
-  const { targetInfos } = await session.send('Target.getTargets', { filter: [{}] })
-  const view = targetInfos.find(({ type, url }: any) => type === 'webview' && url.endsWith(`#${mark}`))
-  if (!view) throw new Error('The web view of the foreign window is gone')
-  const { sessionId } = await session.send('Target.attachToTarget', {
-    targetId: view.targetId,
-    flatten: true,
-  })
-  const guest = browser.program.protocol.session(sessionId)
-  try {
+  return withGuest(browser, mark, async guest => {
     const { cookies: known } = await guest.send('Network.getAllCookies')
     for (const { name, domain, path } of known) {
       if (isAmong(domain.replace(/^\./, ''), cookieHosts)) {
@@ -29,9 +50,7 @@ export async function signInForeign(
       }
     }
     if (cookies.length) await guest.send('Network.setCookies', { cookies: cookies.map(toBrowser) })
-  } finally {
-    session.tell('Target.detachFromTarget', { sessionId })
-  }
+  })
 }
 
 /**

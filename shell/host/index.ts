@@ -8,7 +8,7 @@ import { PageClipboard } from './clipboard.ts'
 import { createDialogs } from './dialogs.ts'
 import { Events } from './emitter.ts'
 import { fileOperations } from './files.ts'
-import { signInForeign } from './foreign-cookies.ts'
+import { signInForeign, siteCookies } from './foreign-cookies.ts'
 import { createLastFolders } from './last-folders.ts'
 import { LoadMeter } from './load.ts'
 import { PageServer } from './page-server.ts'
@@ -153,6 +153,7 @@ export async function startShell(options: ShellOptions): Promise<Shell> {
       const cookies = await network.cookies.get({})
       await signInForeign(await keeper.browser(), mark, cookies, networkOptions.cookieHosts ?? [])
     },
+    siteCookies: async (mark, url) => siteCookies(await keeper.browser(), mark, url),
   }
   if (!headless) {
     clicks = watchClicks(

@@ -3,7 +3,7 @@ import { ACCELERATORS_CHANNEL } from '../transport.ts'
 import { decode } from '../wire.ts'
 import { ask, call, listen, pageStart, post } from './bridge.ts'
 import type { FolderEntry, PageFiles, PageShell } from './types.ts'
-import { createWebView } from './web-view.ts'
+import { createWebView, siteCookies } from './web-view.ts'
 
 export type * from './types.ts'
 
@@ -61,6 +61,7 @@ export const shell: PageShell = {
     }
   },
   createWebView,
+  siteCookies,
   colorEdge(color) {
     // A dialog lies in a frame of the window's page, of whose colours the first one counts.
     const page = globalThis.top!.document

@@ -30,7 +30,7 @@ export interface WebViewOptions {
   /** Storage and cookies of its own; "persist:" before the name keeps them. */
   partition: string
   userAgent?: string
-  /** Run in a world of their own, in every document that matches. */
+  /** Run in a world of their own, in every document that matches. `tell(data)` sends "message" events. */
   scripts?: {
     name: string
     urlPatterns: string[]
@@ -38,6 +38,24 @@ export interface WebViewOptions {
     runAt?: 'document-start' | 'document-end'
     allFrames?: boolean
   }[]
+  /** Address patterns of the requests to tell of; the others cost nothing. */
+  watchedRequests?: string[]
+}
+
+/** A window that a site has opened: it goes on in the view that takes it, with what the site has put into it. */
+export interface OpenedWindow {
+  /** Once the view's element stands in the page. */
+  attach(view: WebView): Promise<void>
+  discard(): void
+}
+
+/** The site waits for the answer. */
+export interface SiteDialog {
+  readonly kind: 'alert' | 'confirm' | 'prompt'
+  readonly text: string
+  /** What a prompt begins with. */
+  readonly preset: string
+  answer(isAgreed: boolean, text?: string): void
 }
 
 export interface WebViewEvents {
@@ -46,21 +64,31 @@ export interface WebViewEvents {
   loadstop: undefined
   loadabort: { url: string; isTopLevel: boolean; code: number; reason: string }
   console: { level: number; message: string; url: string }
-  /** A pop-up or a link to a new window; it never opens by itself. */
-  newwindow: { url: string }
+  /** From a script of `scripts`, and from nobody else. */
+  message: { data: any }
+  /** A pop-up or a link to a new window; it never opens by itself. Held at once, or gone. */
+  newwindow: { url: string; hold(): OpenedWindow }
+  /** Refused where nobody listens. */
+  dialog: SiteDialog
   request: { url: string; method: string }
   download: { url: string }
+  /** The site's process has ended; `reload` starts it again. */
+  exit: { reason: string }
 }
 
 /** A foreign site inside a page, as a top-level page of its own process. Append `element` where it should stand. */
 export interface WebView {
   readonly element: HTMLElement
+  /** Where it is; "" before the first page. */
   readonly url: string
   load(url: string): Promise<void>
   reload(): void
+  canGoBack(): Promise<boolean>
+  canGoForward(): Promise<boolean>
   back(): Promise<boolean>
   forward(): Promise<boolean>
-  run(code: string): Promise<unknown>
+  /** In the main frame, or in all. */
+  run(code: string, options?: { allFrames?: boolean }): Promise<unknown>
   on<E extends keyof WebViewEvents>(event: E, listener: (event: WebViewEvents[E]) => void): Off
   close(): void
 }
@@ -93,6 +121,8 @@ export interface PageShell {
   /** Local paths of dropped or pasted files and folders; those without one are left out. */
   localPaths(files: Iterable<File>): Promise<string[]>
   createWebView(options: WebViewOptions): WebView
+  /** "name=value; …", as the sites of this partition would send them to the address. */
+  siteCookies(partition: string, url: string): Promise<string>
   /** Gives the edge that the browser draws around the window the colour of a page that is dimmed, until it is ended. */
   colorEdge(color: string): Off
   /** Of a window that was opened as `shaped`: the only boxes of the page that are to be seen. */

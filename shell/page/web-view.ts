@@ -1,5 +1,6 @@
+import { ask } from './bridge.ts'
 import { fillScreen } from './fill-screen.ts'
-import type { Off, WebView, WebViewEvents, WebViewOptions } from './types.ts'
+import type { Off, SiteDialog, WebView, WebViewEvents, WebViewOptions } from './types.ts'
 
 /** The browser's element for foreign sites, as far as it is used here. */
 interface ControlledFrame extends HTMLElement {
@@ -9,10 +10,12 @@ interface ControlledFrame extends HTMLElement {
     createWebRequestInterceptor(options: { urlPatterns: URLPattern[] }): EventTarget
   }
   addContentScripts(scripts: object[]): Promise<void>
-  executeScript(script: { code: string }): Promise<unknown[]>
+  executeScript(script: { code: string; allFrames?: boolean }): Promise<unknown[]>
   setUserAgentOverride?(userAgent: string): Promise<void>
   back(): Promise<boolean>
   forward(): Promise<boolean>
+  canGoBack(): Promise<boolean>
+  canGoForward(): Promise<boolean>
   reload(): void
 }
 
@@ -23,14 +26,17 @@ const LEVELS: Readonly<Record<string, number>> = { verbose: -1, info: 0, warning
 /** The browser lets sites ask for them only right after a click or a key. */
 const ALLOWED = ['fullscreen', 'clipboardSanitizedWrite']
 
-/** Tells by the console, the only way out for a script in a foreign site, and gives the key back its usual meaning. */
-const followFullScreen = (mark: string) => `
+/** Gives the key back its usual meaning. */
+const FOLLOW_FULL_SCREEN = `
   document.addEventListener('fullscreenchange', () => {
-    if (self === top && !document.fullscreenElement) console.info('${mark}')
+    if (self === top && !document.fullscreenElement) tell('left full screen')
   })
   addEventListener('keydown', ({ key }) => {
     if (key === 'Escape' && document.fullscreenElement) document.exitFullscreen()
   }, true)`
+
+/** What takes up a window that another site has opened. */
+const adopters = new WeakMap<WebView, (attach: (frame: HTMLElement) => unknown) => Promise<void>>()
 
 export function createWebView(options: WebViewOptions): WebView {
   const frame = document.createElement('controlledframe') as ControlledFrame
@@ -38,7 +44,12 @@ export function createWebView(options: WebViewOptions): WebView {
   const emit = <E extends keyof WebViewEvents>(name: E, detail: WebViewEvents[E]) => {
     for (const listener of [...(listeners.get(name) ?? [])]) listener(detail)
   }
-  const leftScreen = `left ${crypto.randomUUID()}`
+  /**
+   * The console is the only way out for a script in a foreign site. The site can't read what it says there, so it never
+   * learns the word that our lines begin with.
+   */
+  const secret = crypto.randomUUID()
+  let address = ''
   let leaveScreen: Off | null = null
   const endFullScreen = () => {
     leaveScreen?.()
@@ -50,19 +61,41 @@ export function createWebView(options: WebViewOptions): WebView {
   for (const name of ['loadstart', 'loadcommit', 'loadabort'] as const) {
     frame.addEventListener(name, (event: any) => {
       const { url, isTopLevel, code, reason } = event
-      if (name === 'loadcommit' && isTopLevel) endFullScreen()
+      if (name === 'loadcommit' && isTopLevel) {
+        address = url
+        endFullScreen()
+      }
       emit(name, { url, isTopLevel, code, reason })
     })
   }
   frame.addEventListener('loadstop', () => emit('loadstop', undefined))
+  frame.addEventListener('exit', (event: any) => {
+    endFullScreen()
+    emit('exit', { reason: event.reason })
+  })
   frame.addEventListener('consolemessage', (event: any) => {
     const { level, message, sourceURL, sourceId } = event.consoleMessage ?? event
-    if (message === leftScreen) return endFullScreen()
-    emit('console', { level: LEVELS[level] ?? Number(level), message, url: sourceURL ?? sourceId ?? '' })
+    if (!message.startsWith(secret)) {
+      emit('console', { level: LEVELS[level] ?? Number(level), message, url: sourceURL ?? sourceId ?? '' })
+      return
+    }
+    const data = JSON.parse(message.slice(secret.length))
+    if (data === 'left full screen') endFullScreen()
+    else emit('message', { data })
   })
   frame.addEventListener('newwindow', (event: any) => {
-    event.window?.discard?.()
-    emit('newwindow', { url: event.targetUrl })
+    const { targetUrl: url, window } = event
+    let isHeld = false
+    const hold = () => {
+      event.preventDefault()
+      isHeld = true
+      return {
+        discard: () => window.discard(),
+        attach: (view: WebView) => adopters.get(view)!(element => window.attach(element)),
+      }
+    }
+    emit('newwindow', { url, hold })
+    if (!isHeld) window?.discard?.()
   })
   frame.addEventListener('permissionrequest', (event: any) => {
     // Foreign pages get no other rights; a download goes to whoever listens, never to the disk.
@@ -71,31 +104,34 @@ export function createWebView(options: WebViewOptions): WebView {
     event.request?.deny?.()
     if (event.permission === 'download') emit('download', { url: event.request.url })
   })
-  // A dialog would stop the page for good: nobody sees it.
-  frame.addEventListener('dialog', (event: any) => event.dialog?.cancel?.())
+  frame.addEventListener('dialog', (event: any) => {
+    const { dialog, messageType, messageText, defaultPromptText } = event
+    // One that nobody sees would stop the page for good.
+    if (!listeners.get('dialog')?.size) return dialog?.cancel?.()
+    event.preventDefault()
+    const answer: SiteDialog['answer'] = (isAgreed, text = '') => {
+      if (isAgreed) dialog.ok(text)
+      else dialog.cancel()
+    }
+    emit('dialog', { kind: messageType, text: messageText, preset: defaultPromptText ?? '', answer })
+  })
 
   /** The element has its functions only while it stands in a document. */
   let ready: Promise<void> | null = null
-  const prepare = async () => {
-    const { scripts = [], userAgent } = options
-    const own: (typeof scripts)[number] = {
-      name: 'full-screen',
-      urlPatterns: WEB,
-      code: followFullScreen(leftScreen),
-      allFrames: true,
-    }
+  const prepare = async (userAgent: string | undefined) => {
+    const { scripts = [], watchedRequests = [] } = options
+    const own = { name: 'full-screen', urlPatterns: WEB, code: FOLLOW_FULL_SCREEN, allFrames: true }
+    const tell = `const tell = data => console.info('${secret}' + JSON.stringify(data))`
     await frame.addContentScripts(
-      [own, ...scripts].map(({ name, urlPatterns, code, runAt = 'document-start', allFrames = false }) => ({
-        name,
-        urlPatterns,
-        js: { code },
-        runAt,
-        allFrames,
-      })),
+      [own, ...scripts].map((script: NonNullable<WebViewOptions['scripts']>[number]) => {
+        const { name, urlPatterns, code, runAt = 'document-start', allFrames = false } = script
+        return { name, urlPatterns, js: { code: `{ ${tell}; ${code}\n}` }, runAt, allFrames }
+      }),
     )
     if (userAgent) await frame.setUserAgentOverride?.(userAgent)
+    if (watchedRequests.length === 0) return
     const requests = frame.request?.createWebRequestInterceptor({
-      urlPatterns: WEB.map(pattern => new URLPattern(pattern)),
+      urlPatterns: watchedRequests.map(pattern => new URLPattern(pattern)),
     })
     requests?.addEventListener('beforerequest', (event: any) => {
       const { url, method } = event.request
@@ -103,22 +139,24 @@ export function createWebView(options: WebViewOptions): WebView {
     })
   }
 
-  return {
+  const view: WebView = {
     element: frame,
     get url() {
-      return frame.src
+      return address
     },
     async load(url) {
       if (!frame.isConnected) throw new Error('Append the element of the web view first')
       if (!/^(https?:|about:blank(#|$))/.test(url)) throw new TypeError(`A web view can't show ${url}`)
-      ready ??= prepare()
+      ready ??= prepare(options.userAgent)
       await ready
       frame.src = url
     },
     reload: () => frame.reload(),
     back: () => frame.back(),
     forward: () => frame.forward(),
-    run: async code => (await frame.executeScript({ code }))[0],
+    canGoBack: async () => frame.canGoBack(),
+    canGoForward: async () => frame.canGoForward(),
+    run: async (code, { allFrames = false } = {}) => (await frame.executeScript({ code, allFrames }))[0],
     on(event, listener) {
       let known = listeners.get(event)
       if (!known) {
@@ -133,5 +171,28 @@ export function createWebView(options: WebViewOptions): WebView {
       listeners.clear()
       frame.remove()
     },
+  }
+  adopters.set(view, async attach => {
+    if (!frame.isConnected) throw new Error('Append the element of the web view first')
+    await attach(frame)
+    // Another name for the browser would make the page load twice.
+    ready = prepare(undefined)
+    await ready
+  })
+  return view
+}
+
+export async function siteCookies(partition: string, url: string): Promise<string> {
+  const view = createWebView({ partition })
+  view.element.style.cssText = 'position: fixed; width: 0; height: 0'
+  document.body.append(view.element)
+  try {
+    const mark = crypto.randomUUID()
+    const shown = new Promise<void>(done => view.on('loadstop', done))
+    await view.load(`about:blank#${mark}`)
+    await shown
+    return await ask('siteCookies', [mark, url])
+  } finally {
+    view.close()
   }
 }
