@@ -16,6 +16,8 @@ export interface ClientWork {
   readonly infos?: readonly DownloadInfo[]
   /** The disk is full after so many bytes, for a moment. */
   readonly room?: number
+  /** Its disk knows no hard links and keeps whole seconds. */
+  readonly isSimpleDisk?: boolean
   /** Ms after the start at which the user pauses everything; he goes on at once. */
   readonly pauses?: readonly number[]
 }
@@ -43,7 +45,10 @@ const transfers = openTransfers({
     look()
   },
   more: {
-    filePort: { module: new URL('./full-disk.ts', import.meta.url).href, data: left },
+    filePort: {
+      module: new URL('./full-disk.ts', import.meta.url).href,
+      data: { left, isSimple: work.isSimpleDisk ?? false },
+    },
   },
 })
 

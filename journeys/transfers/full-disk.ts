@@ -1,9 +1,16 @@
 import { open } from 'node:fs/promises'
 import type { FilePort, PortFile } from '../../client/workers/transfers/bytes/types.ts'
 
-/** A disk that takes so many more bytes and is full then. `left` lies in shared memory, so that a test can make room. */
-export function openFilePort(left: Int32Array): FilePort {
+export interface DiskWishes {
+  /** The disk takes so many more bytes and is full then. In shared memory, so that a test can make room. */
+  readonly left: Int32Array
+  /** As an exFAT stick: no hard links, whole seconds. */
+  readonly isSimple: boolean
+}
+
+export function openFilePort({ left, isSimple }: DiskWishes): FilePort {
   return {
+    isSimple,
     async open(path, flags): Promise<PortFile> {
       const file = await open(path, flags)
       return {

@@ -31,10 +31,12 @@ export async function torture(
   { seconds, random, closers, change = async () => {}, calm = () => {} }: Trouble,
 ): Promise<void> {
   const end = Date.now() + seconds * 1000
-  const start = (more: Partial<ClientWork> = {}) =>
-    startClient({ ...work, ...more, pauses: [random() * 1000, random() * 5000] })
+  const start = (more: Partial<ClientWork> = {}) => {
+    const pauses = [random() * 1000, random() * 5000]
+    return startClient({ ...work, ...more, pauses, isSimpleDisk: random() < 0.5 })
+  }
   let client = start()
-  const troubles = { kills: 0, faults: 0, links: 0, changes: 0 }
+  const troubles = { kills: 0, faults: 0, links: 0, rivals: 0, changes: 0 }
   closers.push(async () => {
     client.process.kill('SIGKILL')
     await client.ended
@@ -58,8 +60,17 @@ export async function torture(
       await cloud.steer.post('/clock', { offset: 5 * 3_600_000 })
       await wait(200)
       await cloud.steer.post('/clock', { offset: 0 })
-    } else {
+    } else if (kind < 0.92) {
+      troubles.rivals++
+      // It ends by itself: the tasks belong to the first one, unless that has just finished them.
+      const rival = start()
+      const code = await rival.ended
+      if (client.process.exitCode === null) expect(code, rival.said.join('')).not.toBe(0)
+    } else if (client.said.join('').includes('joined')) {
       troubles.changes++
+      // What has just arrived may be another file when the client asks again.
+      const path = '/1/clouddrive/file/upload/finish'
+      await cloud.steer.post('/faults', { path, times: 3, fault: { drop: 'after' } })
       await change()
     }
   }
