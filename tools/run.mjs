@@ -7,7 +7,8 @@ import { fileURLToPath } from 'node:url'
 
 const root = fileURLToPath(new URL('..', import.meta.url))
 const windows = process.platform === 'win32'
-const node = join(root, 'node_modules', 'node', 'bin', windows ? 'node.exe' : 'node')
+// Each system has a package of its own, so that the lock file guards the program by its checksum.
+const node = join(root, 'node_modules', `node-${process.platform}-${process.arch}`, 'bin/node')
 const NEEDS_BROWSER = ['start', 'test', 'pictures', 'gallery', 'bench']
 /** The screen that tests bring along, and who manages its windows. */
 const SCREEN = { Xvfb: 'xvfb', openbox: 'openbox', xdotool: 'xdotool', wmctrl: 'wmctrl' }
