@@ -1,5 +1,6 @@
 import type { ActivityItem } from './activities.ts'
 import type { BackupDirAnswer, CreateBackupDir, RemoveBackupDir } from './backup/commands.ts'
+import type { EBackupType } from './backup/kinds.ts'
 import type { BackupPreference } from './backup/preference.ts'
 import type { OrmRequest, QueryOptions, Timeline } from './database/messages.ts'
 import type { FloatingLogRecord, FloatingStart, FloatingTasksPayload } from './floating-tasks.ts'
@@ -215,7 +216,7 @@ export interface PushMessages {
   'browser:startUpload': unknown
   /** A text with a link to a share. */
   'browser:openShareListModal': string
-  'browser:openBackupSniffingModal': unknown
+  'browser:openBackupSniffingModal': { readonly clientType?: EBackupType; readonly source?: string }
   /** Other windows have the main window add and end backups; the answer names who asked. */
   'browser:createBackupDir': CreateBackupDir
   'browser:finishCreateBackupDir': BackupDirAnswer

@@ -1,3 +1,4 @@
+import type { EBackupType } from './backup/kinds.ts'
 import type { TaskRecord } from './transfers/records.ts'
 
 /** With what the ball and its list begin. */
@@ -30,6 +31,9 @@ export interface FloatingTasksPayload {
   readonly isShowEntry?: boolean
   readonly isInPrivilege?: boolean
   readonly duration?: number
+  /** Files that came into folders which could be backed up since the user last looked. */
+  readonly newFiles?: { readonly [Type in EBackupType]?: number }
+  readonly enableFileBackup?: boolean
 }
 
 export interface FloatingLogRecord {

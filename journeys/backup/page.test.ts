@@ -20,6 +20,7 @@ const FILES = [
   '桌面/便签.txt',
   '文档/简历.docx',
   '下载/说明书.pdf',
+  '下载/草稿.pdf',
   `${CHAT}/行程.pdf`,
 ]
 
@@ -110,4 +111,32 @@ it('one click backs up what the client knows; the settings say what, when, and e
   await until('the end of the backup', () =>
     main.evaluate(() => store.getState().backupTask.tasks.every(({ backupType }) => backupType !== 'weixin')),
   )
+})
+
+it('suggestions show what is new; what is unticked stays here until it is taken in', async () => {
+  const open = () =>
+    main.evaluate(() =>
+      store.dispatch.modal.openModalImmediately({
+        name: 'backup_sniffing',
+        modalProps: { clientType: 'downloads' },
+      }),
+    )
+  await open()
+  await main.locator('.modal-backup-sniffing [role="switch"][aria-label="草稿.pdf"]').click()
+  await main.locator('.modal-backup-sniffing .toolbar-button').click()
+  await seen('已成功开启下载备份')
+  await main.locator('.backup-sniffing-success .close-btn').click()
+  await until('the file that was wanted', () => inDrive('说明书.pdf'))
+  await until('the end', () =>
+    main.evaluate(() =>
+      store
+        .getState()
+        .backupTask.tasks.some(({ backupType, status }) => backupType === 'downloads' && status === 6),
+    ),
+  )
+  expect(inDrive('草稿.pdf')).toBeUndefined()
+
+  await open()
+  await main.locator('.modal-backup-sniffing ::-p-text(添加下载备份)').click()
+  await until('the other one', () => inDrive('草稿.pdf'))
 })

@@ -1,6 +1,6 @@
 import { mkdir, mkdtemp, writeFile } from 'node:fs/promises'
 import { tmpdir } from 'node:os'
-import { join } from 'node:path'
+import { dirname, join } from 'node:path'
 import { startSignedIn } from '#journeys/support/main-window.ts'
 import { until } from '#journeys/support/until.ts'
 import type { BackupFolder } from '#shared/backup/commands.ts'
@@ -52,8 +52,24 @@ const failed = (tips: string) => ({
   errorInfo: { name: '', code: '', status: 0, level: 1 as const, message: '', tips, where: '' },
 })
 
+/** Desktop, documents and a chat program's folder, as the desktop would name them. */
+async function plantFolders(): Promise<void> {
+  const home = await mkdtemp(join(tmpdir(), 'home-'))
+  const chat = '文档/WeChat Files/wxid_ann/FileStorage/File/2026-05'
+  const files = [`${chat}/行程单.pdf`, `${chat}/合影.zip`, `${chat}/会议纪要.docx`]
+  files.push('桌面/便签.txt', '桌面/项目/方案.pptx', '桌面/项目/素材/封面.psd', '桌面/预算.xlsx')
+  for (const file of files) {
+    await mkdir(dirname(join(home, file)), { recursive: true })
+    await writeFile(join(home, file), file.repeat(300))
+  }
+  const lines = [`XDG_DESKTOP_DIR="${home}/桌面"`, `XDG_DOCUMENTS_DIR="${home}/文档"`]
+  await writeFile(join(home, 'user-dirs.dirs'), lines.join('\n'))
+  process.env['XDG_CONFIG_HOME'] = home
+}
+
 /** The backup page with folders in every state, the inside of a real one, and its dialogs. */
 export async function pictures({ folder: target }: { folder: string }): Promise<void> {
+  await plantFolders()
   await using running = await startSignedIn()
   const { main } = running
   async function save(name: string): Promise<void> {
@@ -85,6 +101,16 @@ export async function pictures({ folder: target }: { folder: string }): Promise<
   await main.waitForSelector('.ant-popover')
   await save('backup-add-menu')
   await main.evaluate(() => location.assign('#/backup'))
+
+  await openGuide('backup_sniffing')
+  await main.waitForSelector('.sniffing-tabs')
+  for (const [at, name] of ['chat', 'qq', 'desktop'].entries()) {
+    await main.click(`.sniffing-tabs button:nth-child(${at + 1})`)
+    await main.waitForSelector('.modal-backup-sniffing :is(.list-item, .empty-content)')
+    await save(`backup-sniffing-${name}`)
+  }
+  await main.keyboard.press('Escape')
+  await main.waitForSelector('.modal-backup-sniffing', { hidden: true })
 
   const folders = [
     folder('工作资料', RUNNING),

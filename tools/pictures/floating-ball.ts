@@ -52,6 +52,10 @@ export async function pictures({ folder }: { folder: string }): Promise<void> {
   await main.evaluate(() => store.dispatch.downloadTask.updatePrivilege({ isShowEntry: true }))
   await list.waitForFunction(() => document.querySelector('.speed-up')?.textContent === '试用加速')
   await take('trial-offered')
+  await list.click('[role=tab]:nth-child(3)')
+  await list.waitForSelector('.floating-sniffed')
+  await take('sniffing')
+  await list.click('[role=tab]:nth-child(2)')
   await main.evaluate(() =>
     store.dispatch.downloadTask.updatePrivilege({ isShowEntry: false, isInPrivilege: true, duration: 300 }),
   )

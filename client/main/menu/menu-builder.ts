@@ -34,9 +34,25 @@ function trayMenu(main: Main): readonly MenuItem[] {
   return [
     { label: `打开${APP_NAME}`, click: () => void applicationManager.reshowWin() },
     SEPARATOR,
+    ...sniffingEntry(main),
     { label: '设置', click: () => openPreference(main, 'setting') },
     ...debugGroup(main),
     { label: '退出', click: () => void quit() },
+  ]
+}
+
+/** What lies on this computer and could be backed up. */
+function sniffingEntry({ applicationManager }: Main): readonly MenuItem[] {
+  const main = applicationManager.getWindowByName('main')
+  if (!envConfig.enableSniffing || !main) return []
+  return [
+    {
+      label: '本地文件嗅探',
+      click() {
+        void applicationManager.reshowWin()
+        main.window.send('browser:openBackupSniffingModal', { source: 'system_menu' })
+      },
+    },
   ]
 }
 

@@ -1,8 +1,10 @@
 import type { ReactNode } from 'react'
+import { envConfig } from '#shared/env-config.ts'
 import type { FloatingTaskItem, FloatingTasksPayload } from '#shared/floating-tasks.ts'
 import { appQuenta } from '#shared/tracking/index.ts'
 import { bridge } from '../foundation/bridge.ts'
 import { FloatingTaskRow } from './floating-task-row.tsx'
+import { countNewFiles, SniffingTab } from './sniffing-tab.tsx'
 
 const ROWS = 4
 const SPOT = { c: 'function', d: 'transfer' }
@@ -50,6 +52,13 @@ export const LIST_TABS: readonly ListTab[] = [
         <Details kind="download" />
       </>
     ),
+  },
+  {
+    key: 'sniffing',
+    title: '文件嗅探',
+    count: countNewFiles,
+    isListed: ({ enableFileBackup = false }) => enableFileBackup && envConfig.enableSniffing === true,
+    Content: SniffingTab,
   },
 ]
 

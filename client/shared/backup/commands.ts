@@ -1,6 +1,7 @@
 import type { TaskRecord } from '../transfers/records.ts'
 import type { AddBackupFailure, EBackupType } from './kinds.ts'
 import type { EBackupMode } from './preference.ts'
+import type { SniffedFolders, SniffedList } from './sniffed.ts'
 
 /** A backed-up folder as pages see it. */
 export interface BackupFolder extends TaskRecord {
@@ -83,6 +84,12 @@ export interface BackupCommands {
     readonly from: number
     readonly count: number
   }) => { readonly total: number; readonly tasks: TaskRecord[] }
+  /** What lies in a folder that could be backed up; nothing unless suggestions are on. */
+  sniffedFiles: (request: {
+    readonly type: EBackupType
+    readonly from: number
+    readonly count: number
+  }) => SniffedList
   /** The page is open, so the traffic is looked at more often. */
   showBackups: (request: { readonly shown: boolean }) => void
 }
@@ -113,6 +120,7 @@ export interface BackupTrouble {
 }
 
 export type BackupEvent =
+  | { readonly name: 'backupSniffed'; readonly folders: SniffedFolders }
   | {
       readonly name: 'backups'
       readonly changed: readonly BackupFolder[]

@@ -1,3 +1,4 @@
+import type { EBackupType } from '../backup/kinds.ts'
 import { NotificationType, type NotificationWindowSizeType } from '../enumeration.ts'
 import type { EFileTypeKey } from '../file-types/keys.ts'
 
@@ -29,7 +30,7 @@ export interface NoticeDetails {
   /** Of a task or a series. */
   readonly localTaskId?: string
   readonly receivingFile?: readonly ReceivingFileRecord[]
-  readonly backupType?: string
+  readonly backupType?: EBackupType
   /** Emphasised runs stand between "<em>" and "</em>". */
   readonly subTitle?: string
   readonly newlySniffingList?: readonly SniffedFile[]

@@ -24,3 +24,7 @@ defineDialog(
   'notice_backup',
   lazy(async () => ({ default: (await load()).BackupNoticeModal })),
 )
+export const openBackupSniffing = defineDialog(
+  'backup_sniffing',
+  lazy(async () => ({ default: (await load()).BackupSniffingModal })),
+)

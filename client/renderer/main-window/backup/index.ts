@@ -1,5 +1,6 @@
 import { lazy } from 'react'
 import type { BackupDirAnswer, BackupEvent } from '#shared/backup/commands.ts'
+import { envConfig } from '#shared/env-config.ts'
 import { bridge } from '../../foundation/bridge.ts'
 import { type BackupToRepeat, REAL_NAME_EVENTS } from '../../foundation/real-name.ts'
 import { openRealName } from '../../modals/real-name-modal.tsx'
@@ -10,6 +11,7 @@ import { provideToFrame } from '../frame-parts.ts'
 import { goToHash } from '../notices/transport-tab.ts'
 import { createAndTell, handleBackupFolder, runQuickBackup } from './actions.ts'
 import { backupEntries } from './add-entries.ts'
+import { openBackupSniffing } from './dialogs.ts'
 import { BackupFeatureGuide } from './feature-guide.ts'
 import { backupNotices, tellBackupNews } from './notices.ts'
 import { backupPreferenceModel } from './preference-model.ts'
@@ -41,6 +43,9 @@ export const backup: Capability = {
     async 'browser:removeSpecialBackupDir'({ fromWindow = '', ...request }) {
       const result = await dispatch.backupTask.removeSpecialDirTask(request)
       answer('browser:finishRemoveSpecialBackupDir', { ...result, fromWindow })
+    },
+    'browser:openBackupSniffingModal'(request) {
+      if (envConfig.enableSniffing) openBackupSniffing(request)
     },
     'system:activate'({ options, values: [dirPath] }) {
       if (options['action'] === 'backup' && dirPath) void backUpFromDesktop(dirPath)

@@ -1,6 +1,6 @@
 import type { BackupEvent } from '#shared/backup/commands.ts'
 import { type BackupNotice, EBackupDetailTab } from '#shared/backup/commands.ts'
-import { BackupTypeConfig } from '#shared/backup/kinds.ts'
+import { BackupTypeConfig, type EBackupType } from '#shared/backup/kinds.ts'
 import { backupModal } from '#shared/backup/trackers.ts'
 import { NotificationType } from '#shared/enumeration.ts'
 import { getIconPicture } from '../../icons/pictures.ts'
@@ -9,6 +9,7 @@ import { promptBackupFlowPurchase, promptBackupQuotaPurchase } from '../../store
 import type { NoticeOpenRequest } from '../notices/notice-click.ts'
 import { showDesktopNotification } from '../notices/show-desktop-notification.ts'
 import { goToHash } from '../notices/transport-tab.ts'
+import { openBackupSniffing } from './dialogs.ts'
 
 /** What the user hears of his backups on the desktop, and what he could buy. */
 export function tellBackupNews(event: BackupEvent): void {
@@ -63,6 +64,11 @@ export const backupNotices = {
     const tab = notice.bizParams?.['failed'] ? EBackupDetailTab.ERROR : EBackupDetailTab.FINISH
     return openFolderAt(tab)(notice)
   },
+  [NotificationType.backupSniffer]: ({ bizParams }: NoticeOpenRequest) =>
+    openBackupSniffing({
+      clientType: bizParams?.['backupType'] as EBackupType,
+      source: 'local_sniffer_notice',
+    }),
   // A whole folder stands still: its row says why.
   [NotificationType.backupError]: () => goToHash('#/backup'),
 }

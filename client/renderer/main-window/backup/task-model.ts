@@ -5,6 +5,7 @@ import {
   EBackupDetailTab,
 } from '#shared/backup/commands.ts'
 import type { EBackupType } from '#shared/backup/kinds.ts'
+import type { SniffedFolders } from '#shared/backup/sniffed.ts'
 import {
   reportBackupEnableFailure,
   reportBackupEnableSuccess,
@@ -29,6 +30,8 @@ export interface BackupTaskState {
   readonly running: boolean
   readonly deviceName: string
   readonly rootFid: string
+  /** Folders that could be backed up. */
+  readonly sniffed: SniffedFolders
   readonly detailPageTab: EBackupDetailTab
   /** The folder whose files are shown. */
   readonly detailTask: FolderView | undefined
@@ -40,6 +43,7 @@ const initial: BackupTaskState = {
   running: false,
   deviceName: '',
   rootFid: '',
+  sniffed: {},
   detailPageTab: EBackupDetailTab.ALL,
   detailTask: undefined,
 }
@@ -122,7 +126,9 @@ export const backupTaskModel = defineModel({
       },
 
       hear(event: BackupEvent): void {
-        if (event.name !== 'backups' || !joining) return
+        if (!joining) return
+        if (event.name === 'backupSniffed') update({ sniffed: event.folders })
+        if (event.name !== 'backups') return
         dispatch.backupTask.updateTasks(event)
         detail.follow(event.changed, event.removed)
       },

@@ -1,6 +1,7 @@
 import type { FloatingTasksPayload } from '#shared/floating-tasks.ts'
 import { bridge } from '../../foundation/bridge.ts'
 import { store } from '../../store/index.ts'
+import { countNewFiles } from '../backup/new-files.ts'
 import type { Capability } from '../capability.ts'
 import { floatingWindowController } from './controller.ts'
 import { createTaskSummary } from './task-summary.ts'
@@ -32,7 +33,8 @@ export const floatingBall: Capability = {
       const isSame =
         state.uploadTask === before.uploadTask &&
         state.downloadTask === before.downloadTask &&
-        state.user === before.user
+        state.user === before.user &&
+        state.backupTask.sniffed === before.backupTask.sniffed
       if (!isSame && floatingWindowController.inited) timer ??= setTimeout(tell, TICK_MS)
     })
   },
@@ -41,7 +43,12 @@ export const floatingBall: Capability = {
 function tell(): void {
   clearTimeout(timer)
   timer = undefined
-  const payload: FloatingTasksPayload = summarise(store.getState())
+  const state = store.getState()
+  const payload: FloatingTasksPayload = {
+    ...summarise(state),
+    newFiles: countNewFiles(state.backupTask.sniffed),
+    enableFileBackup: state.user.enableFileBackup,
+  }
   const text = JSON.stringify(payload)
   if (text === told) return
   told = text

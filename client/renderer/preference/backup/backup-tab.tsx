@@ -7,10 +7,10 @@ import { bridge } from '../../foundation/bridge.ts'
 import { toast } from '../../foundation/toast.ts'
 import { useSelector } from '../store.ts'
 import './backup-tab.css'
+import { useBackupPreference } from '../../backups/use-backup-preference.ts'
+import { FROM_WINDOW } from './from-window.ts'
 import { PreferenceGroup } from './preference-group.tsx'
 import { RemoveBackupDialog } from './remove-backup-dialog.tsx'
-import { FROM_WINDOW } from './requests.ts'
-import { useBackupPreference } from './use-backup-preference.ts'
 
 const SECTIONS: readonly { readonly title: string; readonly types: readonly EBackupType[] }[] = [
   { title: '电脑备份', types: ['desktop', 'downloads', 'documents', 'specify'] },

@@ -9,8 +9,8 @@ import {
   type TimeOfDay,
 } from '#shared/backup/preference.ts'
 import { appQuenta } from '#shared/tracking/index.ts'
+import { changeSetting } from '../../backups/use-backup-preference.ts'
 import { toast } from '../../foundation/toast.ts'
-import { changeSetting } from './use-backup-preference.ts'
 
 interface BackupTimingPickerProps {
   readonly type: EBackupType

@@ -10,14 +10,15 @@ import {
 import { type BackupPreference, entryName } from '#shared/backup/preference.ts'
 import { backupSetting } from '#shared/backup/trackers.ts'
 import { appQuenta } from '#shared/tracking/index.ts'
+import { enableBackup } from '../../backups/requests.ts'
+import { changeSetting } from '../../backups/use-backup-preference.ts'
 import { bridge } from '../../foundation/bridge.ts'
 import { safeFiles } from '../../foundation/files.ts'
 import { toast } from '../../foundation/toast.ts'
 import { getIconPicture } from '../../icons/pictures.ts'
 import { OptionItem } from '../option-item.tsx'
 import { BackupTimingPicker } from './backup-timing-picker.tsx'
-import { enableBackup } from './requests.ts'
-import { changeSetting } from './use-backup-preference.ts'
+import { FROM_WINDOW } from './from-window.ts'
 
 interface KindProps {
   readonly type: EBackupType
@@ -52,7 +53,8 @@ export function PreferenceGroup({ type, preference, isOpened, onRemove }: Prefer
       return
     }
     setExpanded(true)
-    void enableBackup(type)
+    backupSetting.backupSetSwitchClick(type, true)
+    void enableBackup(type, { fromWindow: FROM_WINDOW })
   }
 
   return (

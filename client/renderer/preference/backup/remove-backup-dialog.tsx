@@ -1,8 +1,9 @@
 import { useEffect, useRef } from 'react'
 import { BackupTypeConfig, BackupTypeLabel, type EBackupType } from '#shared/backup/kinds.ts'
 import { appQuenta } from '#shared/tracking/index.ts'
+import { disableBackup } from '../../backups/requests.ts'
 import { getIconPicture } from '../../icons/pictures.ts'
-import { disableBackup } from './requests.ts'
+import { FROM_WINDOW } from './from-window.ts'
 
 interface RemoveBackupDialogProps {
   readonly type: EBackupType
@@ -21,7 +22,7 @@ export function RemoveBackupDialog({ type, onClose }: RemoveBackupDialogProps) {
   }
   function confirm() {
     appQuenta.click('confirm_del', { c: 'del', d: 'confirm' })
-    void disableBackup(type)
+    void disableBackup(type, FROM_WINDOW)
     onClose()
   }
   return (

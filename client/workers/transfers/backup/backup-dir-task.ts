@@ -5,21 +5,25 @@ import type { ExtFilter } from '#shared/backup/file-types.ts'
 import { takesNothing } from '#shared/backup/file-types.ts'
 import { BACKUP_DIR_CAPACITY_CODE, type EBackupType } from '#shared/backup/kinds.ts'
 import { type BackupOptimize, EBackupMode } from '#shared/backup/preference.ts'
-import { ETaskNodeType, ETaskStatus, ETaskType, EUploadErrorCode } from '#shared/enumeration.ts'
+import type { SniffedStatus } from '#shared/backup/sniffed.ts'
+import { ETaskNodeType, ETaskStatus, ETaskType } from '#shared/enumeration.ts'
 import { BizError, EErrorLevel } from '#shared/errors/biz-error.ts'
 import { normalizePath } from '#shared/paths.ts'
 import type { TaskRecord } from '#shared/transfers/records.ts'
-import type { FolderRules, Folders, Followed, FoundFiles, Unreadable } from '../../folders/index.ts'
-import { BaseTask, type TaskSource, toTaskError } from '../base-task.ts'
+import type { FolderRules, Folders, Followed } from '../../folders/index.ts'
+import { BaseTask, type TaskSource } from '../base-task.ts'
 import type { TaskContext } from '../file-task.ts'
 import { TaskQueue } from '../task-queue.ts'
 import type { BackupPlace, Verdict } from './backup-api.ts'
 import { BackupFileTask, type BackupOwner, type Interruption } from './backup-file-task.ts'
-import { BackupFiles, type FailedFile, type KnownFile } from './backup-files.ts'
+import { BackupFiles } from './backup-files.ts'
 import type { BackupRows } from './backup-rows.ts'
-import { type FoundFile, RawTaskMap, RestlessFiles } from './pending-files.ts'
-import { fromRow, KNOWN_COLUMNS, toFileRow, toFolderRow } from './row-formats.ts'
+import { FileLedger } from './file-ledger.ts'
+import { type Counts, FolderNotices } from './folder-notices.ts'
+import type { FoundFile } from './pending-files.ts'
+import { toFileRow, toFolderRow } from './row-formats.ts'
 import { BackupSchedule } from './schedule.ts'
+import { problem, Setbacks } from './setbacks.ts'
 
 /** What the user has set for this kind of folder. */
 export interface FolderSetting {
@@ -44,16 +48,9 @@ export interface BackupHost {
   tellTrouble(folder: BackupDirTask, error: BizError): void
 }
 
-const NOTICE_EVERY_MS = 600_000
 const SAVE_EVERY_MS = 1000
 const FIRST_WAIT_MS = 1000
 const MOST_WAIT_MS = 5000
-const SPACE_WAIT_MS = 60_000
-const MOST_SPACE_WAIT_MS = 600_000
-/** A short break of the network is nobody's business. */
-const QUIET_TRIES = 2
-
-const problem = (code: string, tips: string) => new BizError({ code, tips, level: EErrorLevel.Level1 })
 
 /** Keeps the drive's copy of one local folder at what the folder holds. */
 export class BackupDirTask extends BaseTask implements BackupOwner {
@@ -63,20 +60,9 @@ export class BackupDirTask extends BaseTask implements BackupOwner {
   private setting: FolderSetting
   private readonly host: BackupHost
 
-  private readonly known = new Map<string, KnownFile>()
+  /** What is at work, by its place in the folder. */
   private readonly active = new Map<string, BackupFileTask>()
-  private readonly failed = new Map<string, FailedFile>()
-  private readonly pending = new RawTaskMap()
-  private readonly restless = new RestlessFiles(files => this.accept(files))
-  /** Found between two runs of a mode that has runs. */
-  private readonly held = new Map<string, FoundFile>()
-  /** From where a file goes on: a row of an earlier start, or what was paused. */
-  private readonly begun = new Map<string, TaskSource>()
-  /** The user doesn't want to hear of them until they change. */
-  private readonly dismissed = new Map<string, number>()
-  /** Paths that are another file's to the service, which knows "a." as "a". */
-  private readonly aliases = new Map<string, string>()
-  private readonly remoteDirs = new Map<string, string>()
+  private readonly ledger: FileLedger
   private readonly files: BackupFiles
   private readonly q = new TaskQueue({ maxInitQueue: 8, maxRunningQueue: 3 })
 
@@ -85,9 +71,7 @@ export class BackupDirTask extends BaseTask implements BackupOwner {
   private isLoaded = false
   private isScanned = false
   private isPresent = true
-  private unseen: Set<string> | undefined
   private isOpen = true
-  private isRun = true
   private isPaused = false
   private capacityLimit = false
   /** The service knows where it lies. */
@@ -95,16 +79,15 @@ export class BackupDirTask extends BaseTask implements BackupOwner {
   private isClosed = false
   private stepPlanned = false
 
-  private networkTimer: ReturnType<typeof setTimeout> | undefined
-  private networkTries = 0
-  private space: { error: BizError; wait: number; probe: boolean } | undefined
-  private spaceTimer: ReturnType<typeof setTimeout> | undefined
-
+  private readonly setbacks = new Setbacks({
+    retry: () => this.planStep(),
+    tell: error => this.host.tellTrouble(this, error),
+  })
+  private readonly notices = new FolderNotices(
+    counts => this.tellNotice(counts),
+    () => this.status === ETaskStatus.FINISH,
+  )
   private doneInRun = 0
-  private unannounced = 0
-  private newErrors = 0
-  private noticedAt = 0
-  private noticeTimer: ReturnType<typeof setTimeout> | undefined
   private savedAt = 0
 
   constructor(record: TaskSource, setting: FolderSetting, host: BackupHost) {
@@ -116,9 +99,21 @@ export class BackupDirTask extends BaseTask implements BackupOwner {
     this.backupType = record['backupType']
     this.place = record['place']
     this.dirFid = record['dirFid'] || ''
-    const { active, pending, restless, held, failed, known } = this
-    const waiting = [restless, pending, held]
-    this.files = new BackupFiles(this.id, () => this.path, { active, waiting, failed, known })
+    const ledger = new FileLedger(host.rows, {
+      task: key => this.active.get(key),
+      stopTask: key => this.stop(this.active.get(key)!),
+      failed: () => void this.notices.failed++,
+      changed: () => this.touch(),
+    })
+    const { pending, restless, held, failed, known } = ledger
+    const { active } = this
+    this.files = new BackupFiles(this.id, () => this.path, {
+      active,
+      waiting: [restless, pending, held],
+      failed,
+      known,
+    })
+    this.ledger = ledger
   }
 
   get fileLimitTip(): string {
@@ -134,7 +129,8 @@ export class BackupDirTask extends BaseTask implements BackupOwner {
       wait = Math.min(2 * wait, MOST_WAIT_MS)
     ) {
       try {
-        await this.load()
+        await this.ledger.load(this.id)
+        this.isLoaded = true
       } catch (error) {
         // An empty list would send every file a second time.
         console.error('[backup] the rows of a folder can not be read', error)
@@ -149,44 +145,24 @@ export class BackupDirTask extends BaseTask implements BackupOwner {
 
   async running(): Promise<void> {}
 
-  private async load(): Promise<void> {
-    const { rows } = this.host
-    const finished = { pid: this.id, status: ETaskStatus.FINISH }
-    const [done, begun] = await Promise.all([rows.find(finished, KNOWN_COLUMNS), rows.unfinished(this.id)])
-    done.sort((one, other) => one['finishTime'] - other['finishTime'])
-    for (const { id, relativePath, size, mtimeMs, fid, finishTime } of done) {
-      this.known.set(relativePath, { id, size, mtimeMs, fid, finishTime })
-      this.claim(relativePath)
-    }
-    for (const row of begun) {
-      const record = fromRow(row)
-      this.begun.set(record['relativePath'], record)
-    }
-    this.files.forgetOrder()
-    this.isLoaded = true
-  }
-
   /** Anew whenever the rules or the path have changed. */
   private follow(): void {
     this.followed?.close()
     this.followed = undefined
     this.isScanned = false
     this.isPresent = true
-    this.unseen = undefined
     const { enable, extFilter, rules } = this.setting
     if (takesNothing(extFilter)) this.isScanned = true
     else if (enable && !this.capacityLimit) {
       this.setStatus(ETaskStatus.READY)
       this.followed = this.host.folders.follow(this.path, rules, {
-        files: (files, live) => this.find(files, live),
-        gone: paths => this.lose(paths),
-        scanning: () => {
-          const waiting = [this.pending, this.restless, this.held].flatMap(files =>
-            [...files.values()].map(({ key }) => key),
-          )
-          this.unseen = new Set([...this.failed.keys(), ...waiting])
+        files: (files, live) => this.ledger.find(files, live),
+        gone: paths => this.ledger.lose(paths, this.active.keys()),
+        scanning: () => this.ledger.beginScan(),
+        scanned: unreadable => {
+          this.isScanned = true
+          this.ledger.endScan(unreadable)
         },
-        scanned: unreadable => this.endScan(unreadable),
         root: present => {
           if (!present && this.isScanned) this.host.tellTrouble(this, rootTrouble())
           if (!present) this.dropAll()
@@ -253,118 +229,6 @@ export class BackupDirTask extends BaseTask implements BackupOwner {
     if (this.isLoaded) this.follow()
   }
 
-  private find({ paths, sizes, mtimes, birthtimes }: FoundFiles, live: boolean): void {
-    const now = Date.now()
-    const found: FoundFile[] = []
-    for (let at = 0; at < paths.length; at++) {
-      const key = paths[at]!
-      const size = sizes[at]!
-      const mtimeMs = mtimes[at]!
-      this.unseen?.delete(key)
-      if (isSame(this.known.get(key), size, mtimeMs) || this.dismissed.get(key) === mtimeMs) continue
-      const file = { key, size, mtimeMs, birthtimeMs: birthtimes[at]! }
-      // Somebody may still be writing it.
-      if (live || Math.abs(now - mtimeMs) < 2000) this.restless.add(file)
-      else found.push(file)
-    }
-    this.accept(found)
-  }
-
-  /** They are as they are for a while, so they may go up. */
-  private accept(files: readonly FoundFile[]): void {
-    const waiting = this.isRun ? this.pending : this.held
-    for (const file of files) {
-      const { key, size, mtimeMs } = file
-      const known = this.known.get(key)
-      const task = this.active.get(key)
-      if (isSame(known, size, mtimeMs) || isSame(task, size, mtimeMs)) continue
-      if (isSame(this.failed.get(key), size, mtimeMs)) continue
-      if (known) {
-        // Its row becomes that of the new version.
-        this.begun.set(key, { id: known.id, op: 'change' })
-        this.known.delete(key)
-        this.files.forgetOrder()
-      }
-      if (task) this.stop(task)
-      this.failed.delete(key)
-      this.held.delete(key)
-      this.pending.delete(key)
-      if (!this.claim(key)) this.fail(file, problem('NAME_TAKEN', '网盘中已有同名文件夹的文件'))
-      else if (waiting === this.held) this.held.set(key, file)
-      else this.pending.set(file)
-    }
-    this.touch()
-  }
-
-  /** Whether the service would take this path for no other file's. */
-  private claim(key: string): boolean {
-    const end = key.lastIndexOf('/')
-    if (end < 0) return true
-    const dir = key.slice(0, end)
-    let remote = this.remoteDirs.get(dir)
-    if (remote === undefined) {
-      remote = normalizePath(dir)
-      this.remoteDirs.set(dir, remote)
-    }
-    if (remote === dir && this.aliases.size === 0) return true
-    const path = `${remote}${key.slice(end)}`
-    const owner = this.aliases.get(path) ?? (this.has(path) ? path : undefined)
-    if (owner !== undefined && owner !== key) return false
-    if (remote !== dir) this.aliases.set(path, key)
-    return true
-  }
-
-  private has(key: string): boolean {
-    return (
-      this.known.has(key) || this.active.has(key) || this.held.has(key) || this.pending.get(key) !== undefined
-    )
-  }
-
-  private endScan(unreadable: readonly Unreadable[]): void {
-    for (const key of this.unseen ?? []) this.forget(key)
-    this.unseen = undefined
-    const before = new Set(this.failed.keys().filter(key => this.failed.get(key)!.error.where === 'scan'))
-    for (const { path, code } of unreadable) {
-      if (before.delete(path) || this.dismissed.has(path)) continue
-      const error = new BizError({ code, where: 'scan', tips: '文件无法读取', level: EErrorLevel.Level1 })
-      this.fail({ key: path, size: 0, mtimeMs: 0, birthtimeMs: 0 }, error)
-    }
-    for (const key of before) this.failed.delete(key)
-    this.isScanned = true
-    // What an earlier start had begun and is no longer here.
-    for (const [key, { id }] of this.begun) {
-      if (this.has(key) || this.failed.has(key) || this.restless.has(key)) continue
-      this.begun.delete(key)
-      void this.host.rows.remove(id)
-    }
-    this.touch()
-  }
-
-  /** Files, or folders with all that was in them. */
-  private lose(paths: readonly string[]): void {
-    for (const path of paths) {
-      this.forget(path)
-      const below = `${path}/`
-      for (const files of [this.active, this.failed, this.held]) {
-        for (const key of files.keys()) if (key.startsWith(below)) this.forget(key)
-      }
-      for (const files of [this.pending, this.restless]) {
-        for (const { key } of [...files.values()]) if (key.startsWith(below)) this.forget(key)
-      }
-    }
-    this.touch()
-  }
-
-  /** It is gone here; what the drive has of it stays. */
-  private forget(key: string): void {
-    const task = this.active.get(key)
-    if (task) this.stop(task)
-    this.pending.delete(key)
-    this.restless.delete(key)
-    this.held.delete(key)
-    this.failed.delete(key)
-  }
-
   private planStep(): void {
     if (this.stepPlanned) return
     this.stepPlanned = true
@@ -375,12 +239,11 @@ export class BackupDirTask extends BaseTask implements BackupOwner {
   }
 
   private step(): void {
-    if (this.isClosed || !this.isLoaded || !this.isAnnounced || this.networkTimer) return
-    if (this.space && !this.space.probe) return
+    if (this.isClosed || !this.isLoaded || !this.isAnnounced || this.setbacks.isWaiting) return
     const mayTakeMore = this.isOpen && !this.isPaused && !this.obstacle()
     let free = this.q.update()
     // A full drive is tried with one file.
-    if (this.space) free = this.active.size > 0 ? 0 : 1
+    if (this.setbacks.isProbing) free = this.active.size > 0 ? 0 : 1
     for (; free > 0; free--) {
       const task = this.q.shift() ?? (mayTakeMore ? this.takeNext() : undefined)
       if (!task) break
@@ -389,14 +252,14 @@ export class BackupDirTask extends BaseTask implements BackupOwner {
   }
 
   private takeNext(): BackupFileTask | undefined {
-    const file = this.pending.take()
+    const file = this.ledger.pending.take()
     return file && this.adopt(file)
   }
 
   private adopt(file: FoundFile): BackupFileTask {
     const { key, size, mtimeMs } = file
-    const begun = this.begun.get(key)
-    this.begun.delete(key)
+    const begun = this.ledger.begun.get(key)
+    this.ledger.begun.delete(key)
     const isContinued = begun && begun['size'] === size && Math.abs(begun['mtimeMs'] - mtimeMs) <= 1
     const source: TaskSource = isContinued ? begun : { id: begun?.['id'], op: begun?.['op'] }
     const about = {
@@ -421,27 +284,20 @@ export class BackupDirTask extends BaseTask implements BackupOwner {
     if (status === ETaskStatus.FINISH) {
       const { id, fid, finishTime } = task
       this.active.delete(key)
-      this.known.set(key, { id, size, mtimeMs, fid, finishTime })
-      this.files.forgetOrder()
+      this.ledger.known.set(key, { id, size, mtimeMs, fid, finishTime })
       this.doneInRun++
-      this.unannounced++
-      this.networkTries = 0
-      this.space = undefined
+      this.notices.finished++
+      this.setbacks.end()
       void this.host.rows.put(toFileRow(task, this))
       task.destroy()
     } else if (status === ETaskStatus.ERROR) {
       this.active.delete(key)
-      this.begun.set(key, task.serialize())
-      this.fail(fileOf(task), task.errorInfo!)
+      this.ledger.begun.set(key, task.serialize())
+      this.ledger.fail(fileOf(task), task.errorInfo!)
       task.destroy()
     }
     this.touch()
     this.planStep()
-  }
-
-  private fail(file: FoundFile, error: BizError): void {
-    this.failed.set(file.key, { ...file, error: toTaskError(error), time: Date.now() })
-    this.newErrors++
   }
 
   /** It waits again, and goes on from where it is. */
@@ -449,8 +305,7 @@ export class BackupDirTask extends BaseTask implements BackupOwner {
     const { relativePath: key } = task
     this.active.delete(key)
     task.pause()
-    const record = task.serialize()
-    this.begun.set(key, record)
+    this.ledger.begun.set(key, task.serialize())
     if (task.initFinish) void this.host.rows.put(toFileRow(task, this))
     task.destroy()
   }
@@ -460,7 +315,7 @@ export class BackupDirTask extends BaseTask implements BackupOwner {
     for (const task of [...this.active.values()]) {
       if (task.status === ETaskStatus.PAUSE) continue
       this.stop(task)
-      this.pending.set(fileOf(task))
+      this.ledger.pending.set(fileOf(task))
     }
     this.q.cleanUp()
   }
@@ -468,20 +323,22 @@ export class BackupDirTask extends BaseTask implements BackupOwner {
   private dropAll(): void {
     this.release()
     for (const task of [...this.active.values()]) this.stop(task)
-    for (const files of [this.pending, this.restless, this.held, this.failed]) files.clear()
+    this.ledger.clear()
   }
 
   putBack(task: BackupFileTask, why: Interruption, error: BizError): void {
     const { relativePath: key } = task
     if (this.active.get(key) !== task) return
     this.stop(task)
-    if (why === 'gone') this.begun.delete(key)
+    if (why === 'gone') this.ledger.begun.delete(key)
     else if (why === 'changed') void this.lookAgain(key)
-    else this.pending.set(fileOf(task))
-    if (why === 'afresh') this.begun.set(key, { id: task.id, op: task.op })
-    if (why === 'network') this.waitForNetwork(error)
-    else if (why === 'space') this.waitForSpace(error)
-    else if (why === 'forgotten' && this.isAnnounced) void this.announce()
+    else this.ledger.pending.set(fileOf(task))
+    if (why === 'afresh') this.ledger.begun.set(key, { id: task.id, op: task.op })
+    if (why === 'network') this.setbacks.noAnswer(error)
+    else if (why === 'space') {
+      this.setbacks.noSpace()
+      this.release()
+    } else if (why === 'forgotten' && this.isAnnounced) void this.announce()
     this.touch()
     this.planStep()
   }
@@ -489,36 +346,11 @@ export class BackupDirTask extends BaseTask implements BackupOwner {
   private async lookAgain(key: string): Promise<void> {
     try {
       const { size, mtimeMs, birthtimeMs } = await stat(join(this.path, key))
-      this.restless.add({ key, size, mtimeMs, birthtimeMs })
+      this.ledger.restless.add({ key, size, mtimeMs, birthtimeMs })
       this.touch()
     } catch {
-      this.forget(key)
+      this.ledger.forget(key)
     }
-  }
-
-  private waitForNetwork(error: BizError): void {
-    if (this.networkTimer) return
-    const wait = Math.min(FIRST_WAIT_MS * 2 ** this.networkTries, MOST_WAIT_MS)
-    this.networkTries++
-    console.log('[backup] no answer, next try in', wait, error.code, error.message)
-    if (this.networkTries === QUIET_TRIES + 1) this.host.tellTrouble(this, networkTrouble())
-    this.networkTimer = setTimeout(() => {
-      this.networkTimer = undefined
-      this.planStep()
-    }, wait)
-  }
-
-  /** All others would be refused, too. Now and then one of them tries. */
-  private waitForSpace(error: BizError): void {
-    const wait = this.space ? Math.min(2 * this.space.wait, MOST_SPACE_WAIT_MS) : SPACE_WAIT_MS
-    if (!this.space) this.host.tellTrouble(this, spaceTrouble())
-    this.space = { error, wait, probe: false }
-    this.release()
-    clearTimeout(this.spaceTimer)
-    this.spaceTimer = setTimeout(() => {
-      if (this.space) this.space.probe = true
-      this.planStep()
-    }, wait)
   }
 
   learnFolders({ dirFid, deviceFid }: Verdict): void {
@@ -547,35 +379,26 @@ export class BackupDirTask extends BaseTask implements BackupOwner {
   /** The user wants it now: whatever has stopped it is tried again. */
   resume(): void {
     this.isOpen = true
-    const failed = [...this.failed.values()]
-    this.failed.clear()
+    if (this.ledger.retryFailed()) this.followed?.scan()
     this.goOn()
-    for (const { error, time: _time, ...file } of failed) if (error.where !== 'scan') this.pending.set(file)
-    if (failed.some(({ error }) => error.where === 'scan')) this.followed?.scan()
   }
 
   private goOn(): void {
     this.isPaused = false
-    this.isRun = true
     this.doneInRun = 0
-    clearTimeout(this.networkTimer)
-    clearTimeout(this.spaceTimer)
-    this.networkTimer = undefined
-    this.networkTries = 0
-    this.space = undefined
+    this.setbacks.forget()
     for (const task of [...this.active.values()]) {
       if (task.status !== ETaskStatus.PAUSE) continue
       this.stop(task)
-      this.pending.set(fileOf(task))
+      this.ledger.pending.set(fileOf(task))
     }
-    for (const file of this.held.values()) this.pending.set(file)
-    this.held.clear()
+    this.ledger.releaseHeld()
     this.touch()
     this.planStep()
   }
 
   pauseOne(key: string): void {
-    const waiting = this.takeWaiting(key)
+    const waiting = this.ledger.takeOne(key)
     const task = this.active.get(key) ?? (waiting && this.adopt(waiting))
     task?.pause()
     this.touch()
@@ -585,13 +408,11 @@ export class BackupDirTask extends BaseTask implements BackupOwner {
     const live = this.active.get(key)
     // What is at work would begin anew.
     if (live && live.status !== ETaskStatus.PAUSE) return
-    const failed = this.failed.get(key)
-    if (failed?.error.where === 'scan') {
+    if (this.ledger.isUnreadable(key)) {
       this.followed?.scan()
       return
     }
-    this.failed.delete(key)
-    const waiting = failed ?? this.takeWaiting(key)
+    const waiting = this.ledger.takeOne(key)
     const task = live ?? (waiting && this.adopt(waiting))
     if (!task) return
     task.resume()
@@ -600,20 +421,9 @@ export class BackupDirTask extends BaseTask implements BackupOwner {
     this.planStep()
   }
 
-  private takeWaiting(key: string): FoundFile | undefined {
-    const file = this.pending.get(key) ?? this.held.get(key)
-    this.pending.delete(key)
-    this.held.delete(key)
-    return file
-  }
-
   /** Off the list until it changes. */
   removeOne(key: string): void {
-    const file = this.failed.get(key)
-    if (!file) return
-    this.failed.delete(key)
-    this.dismissed.set(key, file.mtimeMs)
-    this.touch()
+    this.ledger.dismiss(key)
   }
 
   /** For good; what the drive has of it stays. */
@@ -628,24 +438,22 @@ export class BackupDirTask extends BaseTask implements BackupOwner {
     this.isClosed = true
     this.followed?.close()
     this.schedule?.close()
-    for (const timer of [this.networkTimer, this.spaceTimer, this.noticeTimer]) clearTimeout(timer)
+    this.setbacks.end()
+    this.notices.close()
     const tasks = [...this.active.values()]
     this.release()
-    this.restless.clear()
+    this.ledger.restless.clear()
     await Promise.all(tasks.map(task => task.whenClosed()))
   }
 
   private touch(): void {
     if (!this.needUpdate) this.needUpdate = true
-    if (this.pending.size > 0) this.planStep()
+    if (this.ledger.pending.size > 0) this.planStep()
   }
 
   /** What keeps the whole folder from being backed up. */
   private trouble(): BizError | undefined {
-    const obstacle = this.obstacle()
-    if (obstacle) return obstacle
-    if (this.space) return spaceTrouble()
-    return this.networkTries > QUIET_TRIES ? networkTrouble() : undefined
+    return this.obstacle() ?? this.setbacks.error
   }
 
   /** No file needs to be tried before it is gone. */
@@ -659,7 +467,7 @@ export class BackupDirTask extends BaseTask implements BackupOwner {
   updateStatus(): void {
     if (this.status === ETaskStatus.CANCEL || !this.isLoaded) return
     const trouble = this.trouble()
-    const waits = this.pending.size + this.restless.size
+    const waits = this.ledger.waiting
     const paused = [...this.active.values()].filter(({ status }) => status === ETaskStatus.PAUSE).length
     const working = this.active.size - paused
     const total = this.doneInRun + this.active.size + waits
@@ -667,14 +475,14 @@ export class BackupDirTask extends BaseTask implements BackupOwner {
     const next = trouble ?? this.nextStatus(working, paused, waits)
     if (next instanceof BizError) {
       if (this.status !== ETaskStatus.ERROR || this.errorInfo?.code !== next.code) this.errorTask(next)
-      if (!trouble && this.newErrors > 0) this.notify()
+      if (!trouble) this.notices.restWithFailures()
     } else if (next === ETaskStatus.FINISH) {
-      this.newErrors = 0
       if (this.status !== ETaskStatus.FINISH) {
         this.updateTime = Date.now()
         this.finishTask()
       }
-      this.notifyLater()
+      this.setbacks.forget()
+      this.notices.restWhole()
     } else {
       this.errorInfo = undefined
       this.setStatus(next)
@@ -686,35 +494,18 @@ export class BackupDirTask extends BaseTask implements BackupOwner {
     if (working > 0) return ETaskStatus.RUNNING
     if (this.isPaused || (!this.isOpen && waits > 0)) return ETaskStatus.PAUSE
     if (waits > 0 || !this.isScanned) return ETaskStatus.RUNNING
-    if (this.setting.backupMode === EBackupMode.INTERVAL_UPDATE) this.isRun = false
-    if (paused + this.held.size > 0) return ETaskStatus.PAUSE
+    if (this.setting.backupMode === EBackupMode.INTERVAL_UPDATE) this.ledger.isBetweenRuns = true
+    if (paused + this.ledger.held.size > 0) return ETaskStatus.PAUSE
     this.doneInRun = 0
-    if (this.failed.size === 0) return ETaskStatus.FINISH
-    const where = `taskType:${this.taskType};errorNum:${this.failed.size}`
+    if (this.ledger.failed.size === 0) return ETaskStatus.FINISH
+    const where = `taskType:${this.taskType};errorNum:${this.ledger.failed.size}`
     return new BizError({ code: 'TASK:DIR:ERROR', where, tips: '任务异常', level: EErrorLevel.Level1 })
   }
 
-  /** A program that saves every minute must not open a window each time. */
-  private notifyLater(): void {
-    if (this.unannounced === 0 || this.noticeTimer) return
-    const wait = this.noticedAt + NOTICE_EVERY_MS - Date.now()
-    if (this.noticedAt === 0 || wait <= 0) {
-      this.notify()
-      return
-    }
-    this.noticeTimer = setTimeout(() => {
-      this.noticeTimer = undefined
-      if (this.status === ETaskStatus.FINISH) this.notify()
-    }, wait)
-  }
-
-  private notify(): void {
-    const { id, name, path, fid, backupType, unannounced: finished, newErrors: failed } = this
-    this.unannounced = 0
-    this.newErrors = 0
-    if (finished > 0) this.noticedAt = Date.now()
+  private tellNotice(counts: Counts): void {
+    const { id, name, path, fid, backupType } = this
     const speed = Math.max(this.instSpeed, this.avgSpeed)
-    this.host.tellNotice({ id, name, path, fid, backupType, finished, failed, speed })
+    this.host.tellNotice({ id, name, path, fid, backupType, speed, ...counts })
   }
 
   /** With each tick while it is at work. */
@@ -739,6 +530,14 @@ export class BackupDirTask extends BaseTask implements BackupOwner {
     return this.active.size > 0
   }
 
+  /** For lists of other views; nothing for a file that waits. */
+  fileStatus(key: string): { readonly status: SniffedStatus; readonly fid?: string } | undefined {
+    const known = this.ledger.known.get(key)
+    if (known) return { status: 'finish', fid: known.fid }
+    if (this.ledger.failed.has(key)) return { status: 'error' }
+    return this.active.has(key) ? { status: 'running' } : undefined
+  }
+
   children(tab: EBackupDetailTab, from: number, count: number): { total: number; tasks: TaskRecord[] } {
     return this.files.stretch(tab, from, count, this.standsStill())
   }
@@ -752,7 +551,7 @@ export class BackupDirTask extends BaseTask implements BackupOwner {
   }
 
   toFolder(): BackupFolder {
-    const waits = this.pending.size + this.restless.size + this.held.size
+    const waits = this.ledger.waiting + this.ledger.held.size
     return {
       ...this.toRecord(),
       backupType: this.backupType,
@@ -766,19 +565,8 @@ export class BackupDirTask extends BaseTask implements BackupOwner {
   }
 }
 
-function isSame(
-  file: { readonly size: number; readonly mtimeMs: number } | undefined,
-  size: number,
-  mtimeMs: number,
-): boolean {
-  // Some disks and tools cut the fractions of a millisecond off.
-  return file !== undefined && file.size === size && Math.abs(file.mtimeMs - mtimeMs) <= 1
-}
-
 const fileOf = ({ relativePath: key, size, mtimeMs, birthtimeMs }: BackupFileTask): FoundFile => {
   return { key, size, mtimeMs, birthtimeMs }
 }
 
 const rootTrouble = () => problem('ENOENT:DIR', '本地文件夹被移除')
-const spaceTrouble = () => problem(String(EUploadErrorCode.NO_MORE_SPACE), '备份失败，空间不足')
-const networkTrouble = () => problem('NET_ERROR', '网络异常，恢复后自动继续备份')

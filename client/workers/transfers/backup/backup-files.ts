@@ -37,18 +37,11 @@ export class BackupFiles {
   private readonly id: string
   private readonly root: () => string
   private readonly lists: FileLists
-  /** Finished ones, newest last. */
-  private finished: string[] | undefined
 
   constructor(id: string, root: () => string, lists: FileLists) {
     this.id = id
     this.root = root
     this.lists = lists
-  }
-
-  /** The finished ones are others now. */
-  forgetOrder(): void {
-    this.finished = undefined
   }
 
   counts(isPaused: boolean): BackupFolder['counts'] {
@@ -107,9 +100,9 @@ export class BackupFiles {
 
   private finishedRecords(first: number, most: number): TaskRecord[] {
     const { known } = this.lists
-    this.finished ??= [...known.keys()]
-    const end = this.finished.length - first
-    const keys = this.finished.slice(Math.max(0, end - most), end).reverse()
+    const finished = [...known.keys()]
+    const end = finished.length - first
+    const keys = finished.slice(Math.max(0, end - most), end).reverse()
     return keys.map(key => {
       const { size, mtimeMs, fid, finishTime } = known.get(key)!
       const done = { status: ETaskStatus.FINISH, progress: 100, doneSize: size, fid, finishTime }

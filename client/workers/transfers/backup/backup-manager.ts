@@ -11,6 +11,7 @@ import {
 } from '#shared/backup/kinds.ts'
 import { type BackupPreference, entryName } from '#shared/backup/preference.ts'
 import { EDriveErrorCode, ETaskStatus } from '#shared/enumeration.ts'
+import { envConfig } from '#shared/env-config.ts'
 import type { BizError } from '#shared/errors/biz-error.ts'
 import { isInsideFolder, normalizePath } from '#shared/paths.ts'
 import { WORKING_STATUSES } from '#shared/transfers/task-tables.ts'
@@ -34,6 +35,7 @@ import { BackupRows } from './backup-rows.ts'
 import { readDeviceName } from './device-name.ts'
 import { folderSetting } from './folder-settings.ts'
 import { fromRow } from './row-formats.ts'
+import { Sniffers } from './sniffers.ts'
 
 const FIRST_WAIT_MS = 1000
 const MOST_WAIT_MS = 60_000
@@ -58,6 +60,9 @@ export class BackupManager implements BackupHost {
   readonly context: TaskContext
   readonly rows = new BackupRows()
   readonly folders = new Folders()
+  private readonly sniffers = new Sniffers(this.folders, folders =>
+    this.context.tell({ name: 'backupSniffed', folders }),
+  )
   isRunning = false
   private readonly tasks = new Map<string, BackupDirTask>()
   private readonly changed = new Set<BackupDirTask>()
@@ -100,10 +105,17 @@ export class BackupManager implements BackupHost {
 
   setSurroundings(changed: Partial<BackupSurroundings>): void {
     this.surroundings = { ...this.surroundings, ...changed }
+    if (changed.preference) this.sniff()
     for (const task of this.tasks.values()) {
       if (changed.preference) this.applyPreference(task)
       if (changed.highLoad !== undefined) task.setHighLoad(changed.highLoad)
     }
+  }
+
+  /** Suggests folders, once the user's own are on their way. */
+  private sniff(): void {
+    const { preference, ownFolders } = this.surroundings
+    if (this.isRestored && envConfig.enableSniffing) this.sniffers.update(preference, ownFolders)
   }
 
   private applyPreference(task: BackupDirTask): void {
@@ -173,6 +185,10 @@ export class BackupManager implements BackupHost {
     },
     backupFiles: ({ id, tab, from, count }) =>
       this.tasks.get(id)?.children(tab, from, count) ?? { total: 0, tasks: [] },
+    sniffedFiles: ({ type, from, count }) => {
+      const folders = [...this.tasks.values()].filter(({ backupType }) => backupType === type)
+      return this.sniffers.list(type, from, count, (_type, path) => folders[0]?.fileStatus(path))
+    },
     showBackups: ({ shown }) => {
       this.isShown = shown
       this.planTraffic()
@@ -221,6 +237,7 @@ export class BackupManager implements BackupHost {
     this.hasNews = true
     this.context.wake()
     this.planTraffic()
+    this.sniff()
   }
 
   private async insist<T>(what: string, work: () => Promise<T>): Promise<T | undefined> {
@@ -460,6 +477,7 @@ export class BackupManager implements BackupHost {
   async close(): Promise<void> {
     this.isClosed = true
     clearTimeout(this.trafficTimer)
+    this.sniffers.close()
     await this.folders.close()
     await Promise.all([...this.tasks.values()].map(task => task.close()))
     await this.rows.close()

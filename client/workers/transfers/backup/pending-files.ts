@@ -53,7 +53,7 @@ export class RawTaskMap {
 }
 
 /** Programs write in several steps, and a file that still grows would go up again and again. */
-const STILL_MS = 2000
+export const STILL_MS = 2000
 const MOST_MS = 60_000
 
 interface Restless {

@@ -2,8 +2,8 @@ import { useEffect, useState } from 'react'
 import type { EBackupType } from '#shared/backup/kinds.ts'
 import { type BackupPreference, type BackupSetting, entryName } from '#shared/backup/preference.ts'
 import { backupSetting } from '#shared/backup/trackers.ts'
-import { bridge } from '../../foundation/bridge.ts'
-import { toast } from '../../foundation/toast.ts'
+import { bridge } from '../foundation/bridge.ts'
+import { toast } from '../foundation/toast.ts'
 
 /** Undefined until it is read. It follows what other windows change. */
 export function useBackupPreference(): BackupPreference | undefined {

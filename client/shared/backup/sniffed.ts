@@ -1,0 +1,38 @@
+import type { EBackupType } from './kinds.ts'
+
+/** Whether a folder can be looked into. */
+export const EBackupDirState = { NEW: 0, NORMAL: 1, DENIED: 2, NOT_FOUND: 3, EMPTY: 4 } as const
+export type EBackupDirState = (typeof EBackupDirState)[keyof typeof EBackupDirState]
+
+/** Of folders that the user could back up: how many files lie there. */
+export type SniffedFolders = {
+  readonly [Type in EBackupType]?: { readonly state: EBackupDirState; readonly count: number }
+}
+
+export type SniffedStatus = 'running' | 'finish' | 'error'
+
+/** A file, or a folder at the top with what lies right in it. */
+export interface SniffedRow {
+  readonly name: string
+  readonly relativePath: string
+  readonly isFile: boolean
+  readonly size: number
+  readonly mtimeMs: number
+  readonly readable: boolean
+  readonly inside?: { readonly dirs: readonly string[]; readonly files: number }
+  /** Of its backup. */
+  readonly status?: SniffedStatus
+  readonly fid?: string
+}
+
+export interface SniffedList {
+  readonly state: EBackupDirState
+  readonly total: number
+  readonly rows: readonly SniffedRow[]
+  /** All files, with their bytes. */
+  readonly files: number
+  readonly size: number
+  /** Those that are not in the drive yet. */
+  readonly waiting: number
+  readonly waitingSize: number
+}

@@ -1,0 +1,216 @@
+import { ETaskStatus } from '#shared/enumeration.ts'
+import { BizError, EErrorLevel } from '#shared/errors/biz-error.ts'
+import type { FoundFiles, Unreadable } from '../../folders/index.ts'
+import { type TaskSource, toTaskError } from '../base-task.ts'
+import type { FailedFile, KnownFile } from './backup-files.ts'
+import type { BackupRows } from './backup-rows.ts'
+import { type FoundFile, RawTaskMap, RestlessFiles, STILL_MS } from './pending-files.ts'
+import { RemotePaths } from './remote-paths.ts'
+import { fromRow, KNOWN_COLUMNS } from './row-formats.ts'
+import { problem } from './setbacks.ts'
+
+/** What the ledger needs to know of files that are at work. */
+export interface LedgerOwner {
+  task(key: string): { readonly size: number; readonly mtimeMs: number } | undefined
+  /** It is gone, or another one by now. */
+  stopTask(key: string): void
+  failed(): void
+  changed(): void
+}
+
+const SCAN = 'scan'
+
+/** Every file of a backed-up folder that isn't at work: in the drive, waiting, or failed. */
+export class FileLedger {
+  /** In the drive as they were then; the last one was finished last. */
+  readonly known = new Map<string, KnownFile>()
+  readonly failed = new Map<string, FailedFile>()
+  readonly pending = new RawTaskMap()
+  readonly restless = new RestlessFiles(files => this.accept(files))
+  /** Found between two runs of a mode that has runs. */
+  readonly held = new Map<string, FoundFile>()
+  /** From where a file goes on: a row of an earlier start, or what was stopped. */
+  readonly begun = new Map<string, TaskSource>()
+  /** No run is under way, so what is found waits for the next one. */
+  isBetweenRuns = false
+  private readonly owner: LedgerOwner
+  private readonly rows: BackupRows
+  /** The user doesn't want to hear of them until they change. */
+  private readonly dismissed = new Map<string, number>()
+  private readonly remotePaths = new RemotePaths()
+  private unseen: Set<string> | undefined
+
+  constructor(rows: BackupRows, owner: LedgerOwner) {
+    this.rows = rows
+    this.owner = owner
+  }
+
+  async load(pid: string): Promise<void> {
+    const finished = { pid, status: ETaskStatus.FINISH }
+    const [done, begun] = await Promise.all([
+      this.rows.find(finished, KNOWN_COLUMNS),
+      this.rows.unfinished(pid),
+    ])
+    done.sort((one, other) => one['finishTime'] - other['finishTime'])
+    for (const { id, relativePath, size, mtimeMs, fid, finishTime } of done) {
+      this.known.set(relativePath, { id, size, mtimeMs, fid, finishTime })
+      this.remotePaths.claim(relativePath, key => this.known.has(key))
+    }
+    for (const row of begun) {
+      const record = fromRow(row)
+      this.begun.set(record['relativePath'], record)
+    }
+  }
+
+  find({ paths, sizes, mtimes, birthtimes }: FoundFiles, live: boolean): void {
+    const now = Date.now()
+    const found: FoundFile[] = []
+    for (let at = 0; at < paths.length; at++) {
+      const key = paths[at]!
+      const size = sizes[at]!
+      const mtimeMs = mtimes[at]!
+      this.unseen?.delete(key)
+      if (isSame(this.known.get(key), size, mtimeMs) || this.dismissed.get(key) === mtimeMs) continue
+      const file = { key, size, mtimeMs, birthtimeMs: birthtimes[at]! }
+      // Somebody may still be writing it.
+      if (live || Math.abs(now - mtimeMs) < STILL_MS) this.restless.add(file)
+      else found.push(file)
+    }
+    this.accept(found)
+  }
+
+  /** They are as they are for a while, so they may go up. */
+  private accept(files: readonly FoundFile[]): void {
+    for (const file of files) {
+      const { key, size, mtimeMs } = file
+      const known = this.known.get(key)
+      const same = [known, this.owner.task(key), this.failed.get(key)]
+      if (same.some(one => isSame(one, size, mtimeMs))) continue
+      if (known) {
+        // Its row becomes that of the new version.
+        this.begun.set(key, { id: known.id, op: 'change' })
+        this.known.delete(key)
+      }
+      this.forget(key)
+      if (!this.remotePaths.claim(key, other => this.has(other))) {
+        this.fail(file, problem('NAME_TAKEN', '网盘中已有同名文件夹的文件'))
+      } else if (this.isBetweenRuns) this.held.set(key, file)
+      else this.pending.set(file)
+    }
+    this.owner.changed()
+  }
+
+  beginScan(): void {
+    const waiting = [this.pending, this.restless, this.held].flatMap(files => [...files.values()])
+    this.unseen = new Set([...this.failed.keys(), ...waiting.map(({ key }) => key)])
+  }
+
+  endScan(unreadable: readonly Unreadable[]): void {
+    for (const key of this.unseen ?? []) this.forget(key)
+    this.unseen = undefined
+    const before = new Set(this.failed.keys().filter(key => this.isUnreadable(key)))
+    for (const { path, code } of unreadable) {
+      if (before.delete(path) || this.dismissed.has(path)) continue
+      const error = new BizError({ code, where: SCAN, tips: '文件无法读取', level: EErrorLevel.Level1 })
+      this.fail({ key: path, size: 0, mtimeMs: 0, birthtimeMs: 0 }, error)
+    }
+    for (const key of before) this.failed.delete(key)
+    // What an earlier start had begun and is no longer here.
+    for (const [key, { id }] of this.begun) {
+      if (this.has(key)) continue
+      this.begun.delete(key)
+      void this.rows.remove(id)
+    }
+    this.owner.changed()
+  }
+
+  /** It was there, but its folder or the file itself could not be looked at: only another look can mend that. */
+  isUnreadable(key: string): boolean {
+    return this.failed.get(key)?.error.where === SCAN
+  }
+
+  /** Files, or folders with all that was in them. */
+  lose(paths: readonly string[], active: Iterable<string>): void {
+    for (const path of paths) {
+      const isFile = this.has(path)
+      this.forget(path)
+      if (isFile) continue
+      const waiting = [this.pending, this.restless, this.held].flatMap(files => [...files.values()])
+      for (const key of [...active, ...this.failed.keys(), ...waiting.map(({ key }) => key)]) {
+        if (key.startsWith(`${path}/`)) this.forget(key)
+      }
+    }
+    this.owner.changed()
+  }
+
+  /** It is gone here; what the drive has of it stays. */
+  forget(key: string): void {
+    if (this.owner.task(key)) this.owner.stopTask(key)
+    for (const files of [this.pending, this.restless, this.held, this.failed]) files.delete(key)
+  }
+
+  fail(file: FoundFile, error: BizError): void {
+    this.failed.set(file.key, { ...file, error: toTaskError(error), time: Date.now() })
+    this.owner.failed()
+  }
+
+  /** Off the list until it changes. */
+  dismiss(key: string): void {
+    const file = this.failed.get(key)
+    if (!file) return
+    this.failed.delete(key)
+    this.dismissed.set(key, file.mtimeMs)
+    this.owner.changed()
+  }
+
+  /** Failed ones wait for another try. True when some need another look first. */
+  retryFailed(): boolean {
+    const failed = [...this.failed.values()]
+    this.failed.clear()
+    for (const { error, time: _time, ...file } of failed) if (error.where !== SCAN) this.pending.set(file)
+    return failed.some(({ error }) => error.where === SCAN)
+  }
+
+  /** A run begins. */
+  releaseHeld(): void {
+    this.isBetweenRuns = false
+    for (const file of this.held.values()) this.pending.set(file)
+    this.held.clear()
+  }
+
+  /** Out of its turn. */
+  takeOne(key: string): FoundFile | undefined {
+    const file = this.pending.get(key) ?? this.held.get(key) ?? this.failed.get(key)
+    for (const files of [this.pending, this.held, this.failed]) files.delete(key)
+    return file
+  }
+
+  /** Nothing waits and nothing has failed; what is in the drive stays known. */
+  clear(): void {
+    for (const files of [this.pending, this.restless, this.held, this.failed]) files.clear()
+  }
+
+  get waiting(): number {
+    return this.pending.size + this.restless.size
+  }
+
+  private has(key: string): boolean {
+    return (
+      this.known.has(key) ||
+      this.pending.get(key) !== undefined ||
+      this.held.has(key) ||
+      this.failed.has(key) ||
+      this.restless.has(key) ||
+      this.owner.task(key) !== undefined
+    )
+  }
+}
+
+function isSame(
+  file: { readonly size: number; readonly mtimeMs: number } | undefined,
+  size: number,
+  mtimeMs: number,
+): boolean {
+  // Some disks and tools cut the fractions of a millisecond off.
+  return file !== undefined && file.size === size && Math.abs(file.mtimeMs - mtimeMs) <= 1
+}

@@ -1,0 +1,27 @@
+import { normalizePath } from '#shared/paths.ts'
+
+/** Paths that are another file's to the service, which knows a folder "a." as "a". */
+export class RemotePaths {
+  /** By the path that the service knows: whose it is. */
+  private readonly owners = new Map<string, string>()
+  private readonly folders = new Map<string, string>()
+
+  /** Whether the service would take this file for no other one. `isKnown` tells whether a file is there. */
+  claim(key: string, isKnown: (key: string) => boolean): boolean {
+    const end = key.lastIndexOf('/')
+    if (end < 0) return true
+    const dir = key.slice(0, end)
+    let remote = this.folders.get(dir)
+    if (remote === undefined) {
+      remote = normalizePath(dir)
+      this.folders.set(dir, remote)
+    }
+    // Hardly any folder has another name there.
+    if (remote === dir && this.owners.size === 0) return true
+    const path = `${remote}${key.slice(end)}`
+    const owner = this.owners.get(path) ?? (isKnown(path) ? path : undefined)
+    if (owner !== undefined && owner !== key) return false
+    if (remote !== dir) this.owners.set(path, key)
+    return true
+  }
+}

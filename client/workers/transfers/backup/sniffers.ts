@@ -1,0 +1,193 @@
+import { backupFileTypeConfig, buildBackupExtFilter } from '#shared/backup/file-types.ts'
+import { APP_BACKUP_TYPES, type EBackupType, SNIFF_BACKUP_TYPES } from '#shared/backup/kinds.ts'
+import { type BackupPreference, entryName } from '#shared/backup/preference.ts'
+import {
+  EBackupDirState,
+  type SniffedFolders,
+  type SniffedList,
+  type SniffedRow,
+  type SniffedStatus,
+} from '#shared/backup/sniffed.ts'
+import type { FolderRules, Folders, Followed } from '../../folders/index.ts'
+
+interface Found {
+  readonly size: number
+  readonly mtimeMs: number
+}
+
+/** How a file of a backed-up folder stands. */
+export type StatusOf = (
+  type: EBackupType,
+  path: string,
+) => { readonly status: SniffedStatus; readonly fid?: string } | undefined
+
+const TELL_EVERY_MS = 1000
+const LONGEST_EXTENSION = 32
+
+/** Keeps a list of what lies in folders that the user could back up. Nothing of them goes anywhere. */
+export class Sniffers {
+  private readonly folders: Folders
+  private readonly tell: (folders: SniffedFolders) => void
+  private readonly watchers = new Map<EBackupType, SnifferWatcher>()
+  private timer: ReturnType<typeof setTimeout> | undefined
+
+  constructor(folders: Folders, tell: (folders: SniffedFolders) => void) {
+    this.folders = folders
+    this.tell = tell
+  }
+
+  update(preference: BackupPreference, ownFolders: readonly string[]): void {
+    for (const type of SNIFF_BACKUP_TYPES) {
+      const { path, pathExist, fileTypes = [] } = preference[entryName(type)]?.setting ?? {}
+      if (!path) continue
+      const isChat = APP_BACKUP_TYPES.includes(type)
+      const rules: FolderRules = {
+        forbidden: ownFolders,
+        ...(isChat && {
+          extFilter: buildBackupExtFilter(fileTypes, type),
+          fineGrainedDirs: backupFileTypeConfig.getRule(type, fileTypes),
+        }),
+        ...(type === 'weixin' && { longestExtension: LONGEST_EXTENSION }),
+      }
+      const wish = JSON.stringify([path, pathExist, rules])
+      const known = this.watchers.get(type)
+      if (known?.wish === wish) continue
+      known?.close()
+      this.watchers.set(type, new SnifferWatcher(wish, path, rules, this.folders, () => this.planTelling()))
+    }
+  }
+
+  list(type: EBackupType, from: number, count: number, statusOf: StatusOf): SniffedList {
+    const watcher = this.watchers.get(type)
+    if (!watcher)
+      return {
+        state: EBackupDirState.NOT_FOUND,
+        total: 0,
+        rows: [],
+        files: 0,
+        size: 0,
+        waiting: 0,
+        waitingSize: 0,
+      }
+    return watcher.list(type, from, count, statusOf)
+  }
+
+  close(): void {
+    clearTimeout(this.timer)
+    for (const watcher of this.watchers.values()) watcher.close()
+  }
+
+  private planTelling(): void {
+    this.timer ??= setTimeout(() => {
+      this.timer = undefined
+      this.tell(Object.fromEntries([...this.watchers].map(([type, watcher]) => [type, watcher.summary()])))
+    }, TELL_EVERY_MS)
+  }
+}
+
+class SnifferWatcher {
+  readonly wish: string
+  private readonly files = new Map<string, Found>()
+  private unreadable: readonly string[] = []
+  private state: EBackupDirState = EBackupDirState.NEW
+  private readonly followed: Followed
+
+  constructor(wish: string, path: string, rules: FolderRules, folders: Folders, changed: () => void) {
+    this.wish = wish
+    this.followed = folders.follow(path, rules, {
+      files: ({ paths, sizes, mtimes }) => {
+        for (const [at, path] of paths.entries()) {
+          this.files.set(path, { size: sizes[at]!, mtimeMs: mtimes[at]! })
+        }
+        this.state = EBackupDirState.NORMAL
+        changed()
+      },
+      gone: paths => {
+        for (const path of paths) {
+          // A folder, with all that was in it.
+          if (this.files.delete(path)) continue
+          for (const key of this.files.keys()) if (key.startsWith(`${path}/`)) this.files.delete(key)
+        }
+        changed()
+      },
+      scanning: () => this.files.clear(),
+      scanned: unreadable => {
+        this.unreadable = unreadable.map(({ path }) => path)
+        if (this.unreadable.includes('')) this.state = EBackupDirState.DENIED
+        else this.state = this.files.size > 0 ? EBackupDirState.NORMAL : EBackupDirState.EMPTY
+        changed()
+      },
+      root: present => {
+        this.files.clear()
+        if (!present) this.state = EBackupDirState.NOT_FOUND
+        changed()
+      },
+    })
+  }
+
+  close(): void {
+    this.followed.close()
+  }
+
+  summary() {
+    return { state: this.state, count: this.files.size }
+  }
+
+  list(type: EBackupType, from: number, count: number, statusOf: StatusOf): SniffedList {
+    let size = 0
+    let waiting = 0
+    let waitingSize = 0
+    const rows = new Map<string, Writable<SniffedRow>>()
+    const isChat = APP_BACKUP_TYPES.includes(type)
+    for (const [path, file] of this.files) {
+      const about = statusOf(type, path)
+      size += file.size
+      if (about?.status !== 'finish') {
+        waiting++
+        waitingSize += file.size
+      }
+      if (isChat || !path.includes('/')) rows.set(path, { ...rowOf(path, file), ...about })
+      else addToFolder(rows, path, file)
+    }
+    for (const path of this.unreadable) {
+      if (path && !path.includes('/'))
+        rows.set(path, { ...rowOf(path, { size: 0, mtimeMs: 0 }), readable: false })
+    }
+    const sorted = [...rows.values()].sort(byImportance)
+    const { state, files } = this
+    return {
+      ...{ state, size, waiting, waitingSize },
+      files: files.size,
+      total: sorted.length,
+      rows: sorted.slice(from, from + count),
+    }
+  }
+}
+
+type Writable<T> = { -readonly [Key in keyof T]: T[Key] }
+
+function rowOf(path: string, { size, mtimeMs }: Found): Writable<SniffedRow> {
+  const name = path.slice(path.lastIndexOf('/') + 1)
+  return { name, relativePath: path, isFile: true, size, mtimeMs, readable: true }
+}
+
+/** Folders at the top say what lies right in them. */
+function addToFolder(rows: Map<string, Writable<SniffedRow>>, path: string, { mtimeMs }: Found): void {
+  const [name = '', inside = '', deeper] = path.split('/', 3)
+  let row = rows.get(name)
+  if (!row?.inside) {
+    row = { ...rowOf(name, { size: 0, mtimeMs }), isFile: false, inside: { dirs: [], files: 0 } }
+    rows.set(name, row)
+  }
+  row.mtimeMs = Math.max(row.mtimeMs, mtimeMs)
+  const { dirs, files } = row.inside!
+  if (deeper === undefined) row.inside = { dirs, files: files + 1 }
+  else if (!dirs.includes(inside)) row.inside = { dirs: [...dirs, inside], files }
+}
+
+/** What can't be read first, then what is in the drive, folders before files, the newest before others. */
+function byImportance(one: SniffedRow, other: SniffedRow): number {
+  const rank = ({ readable, status, isFile }: SniffedRow) =>
+    (readable ? 4 : 0) + (status === 'finish' ? 0 : 2) + (isFile ? 1 : 0)
+  return rank(one) - rank(other) || other.mtimeMs - one.mtimeMs
+}
