@@ -17,13 +17,14 @@ it('a shaped window has its whole page, is only where its boxes are, and goes at
   expect(window.bounds()).toEqual({ x: 200, y: 200, width: 300, height: 200 })
   await page.evaluate(() => ground.shell.setOutline([{ x: 0, y: 0, width: 300, height: 150, radius: 20 }]))
 
-  for (const { page: one } of [below, { page }]) {
-    await one.evaluate(() => {
+  const follow = (one: typeof page) =>
+    one.evaluate(() => {
       document.addEventListener('pointermove', ({ clientX, clientY }) => {
         document.title = `${clientX},${clientY}`
       })
     })
-  }
+  await follow(below.page)
+  await follow(page)
   const hears = async (one: typeof page, x: number, y: number) => {
     await until(`the pointer at ${x}, ${y}`, async () => {
       const before = await one.title()
@@ -39,4 +40,16 @@ it('a shaped window has its whole page, is only where its boxes are, and goes at
   await hears(below.page, 350, 300)
   await window.setSeen(true)
   await hears(page, 350, 300)
+
+  // The window comes back as it was, with the page that says what is to be seen of it.
+  const restarted = new Promise<void>(done => test.shell.once('browser-restarted', done))
+  process.kill(test.browserPid(), 'SIGKILL')
+  await restarted
+  const again = await test.page(window)
+  await follow(again)
+  await again.evaluate(() => ground.shell.setOutline([{ x: 0, y: 0, width: 300, height: 150 }]))
+  await hears(again, 350, 300)
+  const belowAgain = await test.page(below.window)
+  await follow(belowAgain)
+  await hears(belowAgain, 350, 380)
 })

@@ -95,6 +95,7 @@ export class PageWindow extends Events<WindowEvents> implements ShellWindow {
   #outline: readonly RoundedBox[] = []
   #shaped: Promise<void> = Promise.resolve()
   #seen = true
+  #comesBack = false
   /** What the desktop was told. */
   #skipsTaskbar = false
   /** What the page said last; only its changes tell what the user did. */
@@ -401,7 +402,23 @@ export class PageWindow extends Events<WindowEvents> implements ShellWindow {
 
   /** Shows in a new browser what was shown in the old one. */
   async reopen(): Promise<void> {
-    if (!this.#destroyed && this.#address && !this.#bridge) await this.#create()
+    if (this.#destroyed || !this.#address || this.#bridge) return
+    // Until its page has said what is to be seen, it would stand there as a white box.
+    this.#comesBack = this.#edge > 0 && this.#visible && !this.#minimized
+    if (this.#comesBack) this.#visible = false
+    await this.#create()
+  }
+
+  /** Resolves when its page has loaded, or never will. */
+  async settled(): Promise<void> {
+    await this.#loaded.promise.catch(() => {})
+  }
+
+  /** Once the others are there, or it would lie below them. */
+  async comeBack(): Promise<void> {
+    if (!this.#comesBack) return
+    this.#comesBack = false
+    await (this.#alwaysOnTop ? this.showInactive() : this.show())
   }
 
   /** Whoever still waits for a page that another one overtakes, or that went with its browser, waits for the next. */

@@ -103,7 +103,19 @@ export class WindowList
   }
 
   async reopen(): Promise<void> {
-    await Promise.all([...this.#open.values()].map(window => window.reopen()))
+    const windows = [...this.#open.values()]
+    await Promise.all(windows.map(window => window.reopen()))
+    void this.#comeBack(windows)
+  }
+
+  /** One after the other, and last those that take the keyboard. */
+  async #comeBack(windows: readonly PageWindow[]): Promise<void> {
+    await Promise.all(windows.map(window => window.settled()))
+    for (const window of windows.toSorted(
+      (one, other) => Number(other.isAlwaysOnTop()) - Number(one.isAlwaysOnTop()),
+    )) {
+      await window.comeBack().catch(() => {}) // closed meanwhile
+    }
   }
 
   async destroyAll(): Promise<void> {
