@@ -130,6 +130,7 @@ export class PageWindow extends Events<WindowEvents> implements ShellWindow {
       this.#edge,
     )
     this.#normalBounds = this.#bounds
+    for (const change of ['maximize', 'unmaximize'] as const) this.on(change, () => void this.#shape())
   }
 
   get url(): string {
@@ -339,7 +340,9 @@ export class PageWindow extends Events<WindowEvents> implements ShellWindow {
       await before
       const desktop = await this.#onDesktop()
       const shown = this.#seen ? this.#outline : []
-      await desktop?.shape(shown.map(box => ({ ...box, x: box.x + this.#edge, y: box.y + this.#edge })))
+      // The browser draws no edge around a maximised window.
+      const edge = this.#maximized ? 0 : this.#edge
+      await desktop?.shape(shown.map(box => ({ ...box, x: box.x + edge, y: box.y + edge })))
     }
     this.#shaped = change().catch(error =>
       this.#parts.log('warn', `A window lacks its shape: ${String(error)}`),
@@ -543,7 +546,8 @@ export class PageWindow extends Events<WindowEvents> implements ShellWindow {
     let place: Bounds
     do {
       place = this.#drawn
-      await this.setBounds(place).catch(() => {}) // it is just closing
+      // The page tells of the whole window.
+      await this.setBounds(grown(place, -this.#edge)).catch(() => {}) // it is just closing
     } while (place !== this.#drawn)
     this.#drawn = null
   }

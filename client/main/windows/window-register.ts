@@ -13,7 +13,7 @@ export const windowRegister: ReadonlyMap<string, WindowConfig> = new Map(
     {
       name: 'main',
       path: 'index.html',
-      browserWindowOptions: { width: 1200, height: 768, minWidth: 480, minHeight: 320 },
+      browserWindowOptions: { width: 1200, height: 768, minWidth: 480, minHeight: 320, shaped: true },
     },
     {
       name: 'login',

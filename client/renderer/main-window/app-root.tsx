@@ -1,6 +1,9 @@
-import { useEffect, useState } from 'react'
+import { clsx } from 'clsx'
+import { useEffect, useState, useSyncExternalStore } from 'react'
 import { RouterProvider } from 'react-router'
 import { appQuenta, logPageView, perfMark } from '#shared/tracking/index.ts'
+import { shell } from '#shell/page'
+import { useOutline } from '../look/use-outline.ts'
 import { dispatch } from '../store/index.ts'
 import { LoadFailure } from './load-failure.tsx'
 import { usePhoneBindingGate } from './phone-binding-gate.ts'
@@ -12,6 +15,8 @@ let pageViewReported = false
 export function AppRoot() {
   const [offline] = useState(() => !navigator.onLine)
   const [router] = useState(createMainRouter)
+  const isMaximized = useSyncExternalStore(shell.windowState.onChange, () => shell.windowState.maximized)
+  useOutline()
 
   useEffect(() => {
     if (pageViewReported) return
@@ -43,7 +48,7 @@ export function AppRoot() {
   }, [])
 
   return (
-    <div className="main-window">
+    <div className={clsx('main-window', isMaximized && 'maximized')} data-seen>
       <RouterProvider router={router} useTransitions={false} />
       {offline && <LoadFailure text="页面加载失败，请检查你的网络设置" />}
     </div>

@@ -2,6 +2,7 @@ import { createRoot } from 'react-dom/client'
 import { perfMark } from '#shared/tracking/index.ts'
 import { fitPage } from '../foundation/page-scale.ts'
 import { startPage } from '../foundation/start-page.ts'
+import { showFocusToKeys } from '../look/keyboard-focus.ts'
 import { KitProvider } from '../look/kit.tsx'
 import '../look/window.css'
 import { refuseOtherDrops } from '../controls/drop/dropped-files.ts'
@@ -26,6 +27,7 @@ import { uploadFile, uploadFolder } from './uploads/upload-actions.ts'
 startPage({ onSessionEnded: () => dispatch.user.logout(SESSION_ENDED) })
 takeUser()
 fitPage()
+showFocusToKeys()
 installCapabilities()
 followTransfers()
 refuseOtherDrops()
