@@ -1,8 +1,9 @@
-import { lazy, Suspense, useState } from 'react'
+import { useState } from 'react'
+import { later } from '../../foundation/later.tsx'
 import { useSelector } from '../../store/index.ts'
 import './unzip-toasts.css'
 
-const ArchiveDialogs = lazy(async () => ({ default: (await import('./archive-dialogs.tsx')).ArchiveDialogs }))
+const ArchiveDialogs = later(async () => (await import('./archive-dialogs.tsx')).ArchiveDialogs)
 
 /** Fetched with the first archive that is opened. */
 export function ZipPreviewHost() {
@@ -12,11 +13,5 @@ export function ZipPreviewHost() {
   )
   const [isNeeded, setNeeded] = useState(false)
   if (isBusy && !isNeeded) setNeeded(true)
-  return (
-    isNeeded && (
-      <Suspense>
-        <ArchiveDialogs />
-      </Suspense>
-    )
-  )
+  return isNeeded && <ArchiveDialogs />
 }

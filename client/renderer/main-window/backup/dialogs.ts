@@ -1,19 +1,19 @@
-import { lazy } from 'react'
+import { later } from '../../foundation/later.tsx'
 import { defineDialog } from '../../modals/dialog.ts'
 
 const load = () => import('./dialogs/index.ts')
 
 export const openRemoveBackup = defineDialog(
   'remove_backup',
-  lazy(async () => ({ default: (await load()).RemoveBackupModal })),
+  later(async () => (await load()).RemoveBackupModal),
 )
 export const openBackupSuccess = defineDialog(
   'backup_sniffing_success',
-  lazy(async () => ({ default: (await load()).BackupSniffingSuccessResult })),
+  later(async () => (await load()).BackupSniffingSuccessResult),
 )
 export const openBackupFail = defineDialog(
   'backup_sniffing_fail',
-  lazy(async () => ({ default: (await load()).BackupSniffingFailResult })),
+  later(async () => (await load()).BackupSniffingFailResult),
 )
 export const openNewFeatureGuide = defineDialog(
   'new_feature_guide',

@@ -1,7 +1,7 @@
-import { lazy } from 'react'
 import type { BackupDirAnswer, BackupEvent } from '#shared/backup/commands.ts'
 import { envConfig } from '#shared/env-config.ts'
 import { bridge } from '../../foundation/bridge.ts'
+import { later } from '../../foundation/later.tsx'
 import { type BackupToRepeat, REAL_NAME_EVENTS } from '../../foundation/real-name.ts'
 import { openRealName } from '../../modals/real-name-modal.tsx'
 import { dispatch, store } from '../../store/index.ts'
@@ -23,7 +23,7 @@ function answer(channel: AnswerChannel, payload: BackupDirAnswer): void {
   bridge.invoke('sys.broadcast', { channel, payload }).catch(error => console.error('[backup]', error))
 }
 
-const BackupPage = lazy(async () => ({ default: (await import('./backup-page.tsx')).BackupPage }))
+const BackupPage = later(async () => (await import('./backup-page.tsx')).BackupPage)
 
 export const backup: Capability = {
   screens: { backup: [{ index: true, Component: BackupPage }] },

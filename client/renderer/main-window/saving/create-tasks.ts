@@ -1,14 +1,14 @@
-import { lazy } from 'react'
 import { AppSource } from '#shared/enumeration.ts'
 import { appQuenta } from '#shared/tracking/index.ts'
 import { bridge } from '../../foundation/bridge.ts'
+import { later } from '../../foundation/later.tsx'
 import { defineDialog } from '../../modals/dialog.ts'
 import { openResource } from './open-resource.ts'
 
 /** The user types links. */
 export const openLinkTask = defineDialog(
   'magnet',
-  lazy(async () => ({ default: (await import('./link-task-modal.tsx')).MagnetTaskModal })),
+  later(async () => (await import('./link-task-modal.tsx')).MagnetTaskModal),
 )
 
 /** `position` names the menu for analytics. */
