@@ -17,12 +17,12 @@ export const openBackupFail = defineDialog(
 )
 export const openNewFeatureGuide = defineDialog(
   'new_feature_guide',
-  lazy(async () => ({ default: (await load()).NewFeatureGuideModal })),
+  later(async () => (await load()).NewFeatureGuideModal),
 )
 // The operator's prompts may open it by its name.
 defineDialog(
   'notice_backup',
-  lazy(async () => ({ default: (await load()).BackupNoticeModal })),
+  later(async () => (await load()).BackupNoticeModal),
 )
 export const openBackupSniffing = defineDialog(
   'backup_sniffing',
