@@ -26,5 +26,5 @@ defineDialog(
 )
 export const openBackupSniffing = defineDialog(
   'backup_sniffing',
-  lazy(async () => ({ default: (await load()).BackupSniffingModal })),
+  later(async () => (await load()).BackupSniffingModal),
 )
