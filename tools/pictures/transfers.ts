@@ -61,10 +61,15 @@ const everyState = (): TaskRecord[] => [
   task('新建文件夹', NEW, { nodeType: ETaskNodeType.DIR, finishNum: 0, totalNum: 0 }),
 ]
 
-const finished = (): TaskRecord[] =>
-  ['湖边日落.jpg', '说明.pdf', '旅行预算.xlsx', '会议纪要.docx', '片尾曲.flac', '字幕.srt'].map(name =>
+const finished = (): TaskRecord[] => [
+  ...['湖边日落.jpg', '说明.pdf', '旅行预算.xlsx', '会议纪要.docx', '片尾曲.flac', '字幕.srt'].map(name =>
     task(name, FINISH, { size: 3.4 * MIB }),
-  )
+  ),
+  task('项目资料', FINISH, {
+    nodeType: ETaskNodeType.DIR,
+    ...{ finishNum: 1204, totalNum: 1204, ignoredNum: 12, ignoredNames: ['build.log', 'draft.tmp'] },
+  }),
+]
 
 /** The transfers page with tasks in every state, empty, in a folder, and for users of each tier. */
 export async function pictures({ folder }: { folder: string }): Promise<void> {
