@@ -25,6 +25,24 @@ const MORE: Readonly<Record<string, ResourceMap>> = {
       },
     ],
   },
+  '1007': {
+    pc_login_award: [{ items: [{ exp: 'A' }] }],
+    pc_operation_banner: [
+      {
+        items: [
+          {
+            text: '上传文件，领取更多空间',
+            pages: ['list_img'],
+            button: { text: '去看看', click_type: 'pc_act' },
+            act: {
+              act_id: 'pc_upload_distribute',
+              act_explain: ['完成上传后，空间自动到账。', '每位用户限领一次。'],
+            },
+          },
+        ],
+      },
+    ],
+  },
 }
 
 /** One file a user, to be edited by hand while the cloud runs. */

@@ -145,7 +145,7 @@ function registerUploadActivity(cloud: Cloud, benefits: Benefits): void {
     if (!given) throw new Refusal(14007, 'this award was taken before')
     return {
       data: {
-        main_title: '恭喜获得上传奖励',
+        main_title: '上传奖励',
         list: [{ func_detail: { extend_capacity: given.capacity }, expired_at: given.etime }],
       },
     }

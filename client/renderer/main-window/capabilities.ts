@@ -1,9 +1,11 @@
 import { activities } from './activities/index.ts'
 import { archives } from './archives/index.ts'
 import { arrivals } from './arrivals/index.ts'
+import { awards } from './awards/index.ts'
 import { backup } from './backup/index.ts'
 import type { Capability } from './capability.ts'
 import { cashier } from './cashier/index.ts'
+import { clientPrompts } from './client-prompts/index.ts'
 import { cloudTasks } from './cloud-tasks/index.ts'
 import { floatingBall } from './floating-ball/index.ts'
 import { recycleBin } from './recycle/index.ts'
@@ -21,9 +23,11 @@ export const allCapabilities: readonly Capability[] = Object.values({
   search,
   cloudTasks,
   arrivals,
+  awards,
   cashier,
   settings,
   backup,
   floatingBall,
   activities,
+  clientPrompts,
 })

@@ -41,7 +41,6 @@ export interface UserState {
   readonly memberInfo?: MemberInfo
   /** Features, test groups and guides that the service gives him. */
   readonly abResUserMapData?: ResourceMap
-  readonly operationBanner: Readonly<Record<string, any>>
   readonly guideList: readonly ResourceItem[]
   readonly newPeopleGuideList: readonly ResourceItem[]
   /** The drive folder that receives fast transfers. */
@@ -70,7 +69,6 @@ export const signedOut: UserState = {
     avatarUri: DEFAULT_AVATAR,
   },
   config: {},
-  operationBanner: {},
   guideList: [],
   newPeopleGuideList: [],
   fastRootDirInfo: { pdir_fid: '', pdir_name: '' },

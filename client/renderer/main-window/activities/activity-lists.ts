@@ -26,7 +26,9 @@ export function askForRight(activities: readonly ActivityItem[]): void {
 }
 
 /** Parts of a reward for backups are shown to those who can have it. */
-export function mayShow(activity: ActivityItem, state: object = store.getState()): boolean {
-  const { award } = state as { award?: { activ_right?: { showEntry?: boolean } } }
-  return !isForBackups(activity) || award?.activ_right?.showEntry === true
+export function mayShow(
+  activity: ActivityItem,
+  { award }: Pick<RootState, 'award'> = store.getState(),
+): boolean {
+  return !isForBackups(activity) || award.activ_right.showEntry
 }

@@ -84,7 +84,8 @@ export const activities: Capability = {
   start() {
     onDesktopNotice(() => activityNoticeScheduler.noticeRenewal())
     store.subscribe((state, before) => {
-      if (state.user !== before.user && state.user.abResUserMapData) follow(state)
+      const isNews = state.user !== before.user || state.award !== before.award
+      if (isNews && state.user.abResUserMapData) follow(state)
     })
   },
 }

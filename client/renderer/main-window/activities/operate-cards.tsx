@@ -15,7 +15,8 @@ let isReported = false
 export function OperateCards() {
   const user = useSelector(state => state.user)
   const all = useMemo(() => activitiesOf({ user }, ACTIVITY_LEFT_LIST), [user])
-  const cards = all.filter(activity => activity.notice_img && mayShow(activity))
+  const award = useSelector(state => state.award)
+  const cards = all.filter(activity => activity.notice_img && mayShow(activity, { award }))
   const [turn, setTurn] = useState(0)
 
   const report = useEffectEvent(() => {

@@ -14,6 +14,7 @@ import {
 import { sleep } from '#shared/sleep.ts'
 import type { TaskRecord } from '#shared/transfers/records.ts'
 import { toast } from '../../foundation/toast.ts'
+import { startStep } from '../../store/later-steps.ts'
 import { defineModel, type Store } from '../../store/model.ts'
 import { askEngine } from '../../store/transfer-commands.ts'
 import { OpenFolder } from '../../store/transfer-folder.ts'
@@ -146,6 +147,7 @@ export const backupTaskModel = defineModel({
         }
         await dispatch.backupPreference.setBackupEnable({ type, enable: true })
         reportBackupEnableSuccess(result, dirPath, source)
+        startStep(store, 'award.receiveRight')
         return result
       },
 
@@ -158,6 +160,7 @@ export const backupTaskModel = defineModel({
         readonly shouldToast?: boolean
       }): Promise<BackupResult> {
         const done = toast.loading('关闭中...')
+        const isLast = state().tasks.length <= 1
         const result = await askEngine('removeBackup', { id: task.id }).finally(done)
         reportBackupRemove(result, task.path, state().deviceName)
         if (!result.success) return fail(result, shouldToast)
@@ -165,6 +168,7 @@ export const backupTaskModel = defineModel({
         // More folders of the user's own choice may be there; the kind goes with the last of them.
         if (type !== 'specify') await dispatch.backupPreference.setBackupEnable({ type, enable: false })
         toast.success('已关闭')
+        if (isLast) startStep(store, 'award.recoveryRight')
         return result
       },
       async removeSpecialDirTask({

@@ -4,6 +4,7 @@ import { EListType } from '#shared/navigation/lists.ts'
 import { appQuenta } from '#shared/tracking/index.ts'
 import type { DriveFile } from '../../api/drive-file.ts'
 import { getEmptyPicture } from '../../icons/pictures.ts'
+import { OperationBanner } from '../awards/operation-banner.tsx'
 import { ListBar } from '../lists/bar/list-bar.tsx'
 import { MainOperations } from '../lists/bar/main-operations.tsx'
 import type { ListDescription } from '../lists/list-description.ts'
@@ -97,6 +98,7 @@ export function PicturesScreen() {
           </div>
         )}
       </ListBar>
+      <OperationBanner />
       <div className="timeline-source">
         {IMAGE_SOURCE_TABS.map(entry => (
           <button

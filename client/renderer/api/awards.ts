@@ -1,0 +1,91 @@
+import { envConfig } from '#shared/env-config.ts'
+import { type DriveReply, driveRequest } from '#shared/request/index.ts'
+import { bridge } from '../foundation/bridge.ts'
+
+/** Space that was given. Times in ms since 1970, capacities in bytes. */
+export interface GrantedSpace {
+  readonly title?: string
+  readonly func_detail?: { readonly extend_capacity?: number | string }
+  readonly expired_at?: number
+}
+
+export interface UploadActivity {
+  readonly target_user?: boolean
+  /** -1 for an open end. */
+  readonly begin_tm?: number
+  readonly end_tm?: number
+  /** 0: not granted yet. */
+  readonly distribute_status?: number
+  readonly distribute_list?: readonly (GrantedSpace & { readonly product_last?: number })[]
+  readonly task_list?: readonly {
+    readonly title: string
+    readonly target_val: number
+    readonly finish_val: number
+    /** 1: done. */
+    readonly task_status: number
+  }[]
+}
+
+/** A benefit for who turns on the backup. */
+export interface ActivityRight {
+  /** The asset of the activity that shows it. */
+  readonly sid?: string
+  readonly act_id?: string
+  readonly product_id?: string
+}
+
+export interface HeldRight {
+  readonly pid: string
+  readonly act_id: string
+  readonly stime: number
+  readonly etime: number
+  /** 0: still his. */
+  readonly recovery?: number
+}
+
+const url = (path: string) => `${envConfig.cloudDriveUrl}/1/clouddrive/${path}`
+const json = { 'Content-Type': 'application/json' }
+const encrypt = (record: object) =>
+  bridge.invoke('kravo.encryption', { plainStr: JSON.stringify(record) }) as Promise<string>
+
+/** Once a user. `exp` names the group of a test that he belongs to. */
+export async function takeLoginAward(claim: {
+  readonly kps: string
+  readonly exp?: string
+}): Promise<{ take_result?: boolean; distribute_detail?: readonly GrantedSpace[] }> {
+  const params = { ...claim, tm: String(Date.now()) }
+  const data = await encrypt(params)
+  const path = 'distribute/act/pc/login/take'
+  return (await driveRequest({ url: url(path), method: 'POST', params, data, headers: json })).data
+}
+
+export async function getUploadActDetail(act_id: string): Promise<UploadActivity> {
+  const params = { act_id, init_identity: true }
+  return (await driveRequest({ url: url('distribute/pc/upload/act/detail'), params })).data
+}
+
+export async function takeUploadAct(claim: {
+  readonly act_id: string
+  readonly kps: string
+}): Promise<{ main_title?: string; list?: readonly GrantedSpace[] }> {
+  const data = { ...claim, tm: Date.now() }
+  return (await driveRequest({ url: url('distribute/pc/upload/act/take'), method: 'POST', data })).data
+}
+
+export function getRightList(
+  act_id: string,
+): Promise<DriveReply<readonly ActivityRight[], { receive?: HeldRight } | undefined>> {
+  return driveRequest({ url: url('activ/right/list'), params: { act_id }, retry: 1 })
+}
+
+async function postRight(path: string, right: object): Promise<any> {
+  const headers = { ...json, 'X-U-Content-Encoding': 'wg' }
+  const data = await encrypt(right)
+  return (await driveRequest({ url: url(path), method: 'POST', data, headers, retry: 1 })).data
+}
+
+export const receiveRightApi = (right: { act_id: string; product_id: string }): Promise<HeldRight> =>
+  postRight('activ/right/receive', right)
+
+export const recoveryRightApi = (right: { act_id: string; product_id: string }): Promise<void> =>
+  postRight('activ/right/recovery', right)
