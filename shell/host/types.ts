@@ -377,6 +377,8 @@ export interface Network {
   readonly publicHttp: HttpClient
   readonly cookies: Cookies
   addHook(hook: HeaderHook): Off
+  /** Whether requests of pages and of the main process take the proxy that the environment names; threads never do. */
+  followProxy(on: boolean): void
   /** A WebSocket with the cookies of its host ("wss://…"). Rejects when it can't be opened. */
   openSocket(url: string, events: TextSocketEvents): Promise<TextSocket>
   handover(): Promise<NetworkHandover>

@@ -5,6 +5,4 @@ export const userHandlers = ({ stores }: Main) =>
   ({
     'user.getUserPreference': () => stores.getUserPreference(),
     'user.setUserPreference': changes => stores.setUserPreference(changes),
-    'user.setDebugMode': on => stores.setUserDebugMode(on),
-    'user.checkDebugMode': () => stores.checkUserDebugMode(),
   }) satisfies Partial<BridgeHandlers>

@@ -11,6 +11,7 @@ import { NetworkError, networkError } from './errors.ts'
 import { Exchange, type Head } from './exchange.ts'
 import type { Hooks } from './hooks.ts'
 import { createLookup } from './hosts.ts'
+import type { EnvironmentProxy } from './proxy.ts'
 
 const MAX_REDIRECTS = 20
 const CONNECT_TIMEOUT_MS = 15_000
@@ -23,6 +24,7 @@ export interface ClientParts {
   readonly cookies: CookieStore
   readonly hooks: Hooks
   readonly trust: () => SecureContext | undefined
+  readonly proxy?: EnvironmentProxy
 }
 
 export interface ClientSettings {
@@ -166,7 +168,8 @@ export class Client implements HttpClient {
     try {
       if (this.#closed) throw new NetworkError('ABORTED', 'the client is closed')
       this.#agent ??= createAgent(this.#parts, this.#settings)
-      this.#agent.dispatch(
+      const agent = this.#parts.proxy?.agentFor(url) ?? this.#agent
+      agent.dispatch(
         {
           origin: url.origin,
           path: url.pathname + url.search,

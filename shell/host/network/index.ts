@@ -6,6 +6,7 @@ import { CookieStore } from './cookies.ts'
 import { Hooks } from './hooks.ts'
 import type { Log } from './log.ts'
 import { type Picture, Pictures } from './pictures.ts'
+import { EnvironmentProxy } from './proxy.ts'
 import { createPublicClient } from './public-client.ts'
 import { openTextSocket } from './sockets.ts'
 
@@ -35,7 +36,8 @@ export async function createNetwork(options: {
     log,
   })
   const hooks = new Hooks(log)
-  const parts = { network, cookies, hooks, trust: createTrust(network.certificate) }
+  const proxy = new EnvironmentProxy(network.loopbackHosts)
+  const parts = { network, cookies, hooks, trust: createTrust(network.certificate), proxy }
   const http = new Client(parts, { connections: 'shared' })
   const fallback = new Client(parts, { connections: 'fresh' })
   const publicHttp = createPublicClient(network, parts.trust)
@@ -55,13 +57,14 @@ export async function createNetwork(options: {
     publicHttp,
     cookies,
     addHook: hook => hooks.add(hook),
+    followProxy: on => proxy.turn(on),
     openSocket: (url, events) => openTextSocket(parts, url, events),
     handover: async () => ({ network, cookies: cookies.all() }),
     picture: (url, signal) => pictures.get(url, signal),
     publicPicture: (url, signal) => publicPictures.get(url, signal),
     async close() {
       await Promise.all(
-        [pictures, publicPictures, pictureClient, http, fallback, publicHttp].map(one => one.close()),
+        [pictures, publicPictures, pictureClient, http, fallback, publicHttp, proxy].map(one => one.close()),
       )
       // Whoever closes can't help it, and has more to close.
       await cookies.flush().catch(error => log('error', `The last cookies were not saved: ${error}`))

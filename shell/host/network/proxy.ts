@@ -1,0 +1,36 @@
+import { createRequire } from 'node:module'
+import { isIP } from 'node:net'
+import type { Dispatcher, EnvHttpProxyAgent } from 'undici'
+import { isAmong } from './hosts.ts'
+
+/** The way through the proxy that the environment names, as long as it is switched on. */
+export class EnvironmentProxy {
+  readonly #loopbackHosts: readonly string[]
+  #on = false
+  #agent: EnvHttpProxyAgent | undefined
+
+  constructor(loopbackHosts: readonly string[] = []) {
+    this.#loopbackHosts = ['localhost', '.localhost', ...loopbackHosts]
+  }
+
+  turn(on: boolean): void {
+    this.#on = on
+  }
+
+  /** Nothing for an address of this machine, and where no proxy is named. */
+  agentFor({ hostname }: URL): Dispatcher | undefined {
+    if (!this.#on || !Object.keys(process.env).some(name => /^https?_proxy$/i.test(name))) return undefined
+    const isOwn = isIP(hostname) ? hostname.startsWith('127.') : hostname === '[::1]'
+    if (isOwn || isAmong(hostname, this.#loopbackHosts)) return undefined
+    if (!this.#agent) {
+      const load = createRequire(import.meta.url)
+      const ProxyAgent: typeof EnvHttpProxyAgent = load('undici/lib/dispatcher/env-http-proxy-agent.js')
+      this.#agent = new ProxyAgent()
+    }
+    return this.#agent
+  }
+
+  async close(): Promise<void> {
+    await this.#agent?.destroy()
+  }
+}
