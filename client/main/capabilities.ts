@@ -14,6 +14,7 @@ import type { Main } from './main.ts'
 import { menu } from './menu/index.ts'
 import { overlays } from './overlays/index.ts'
 import { pastedPictures } from './pasted-pictures/index.ts'
+import { player } from './player/index.ts'
 import { preference } from './preference/index.ts'
 import { push } from './push/index.ts'
 import { sharing } from './sharing/index.ts'
@@ -31,6 +32,7 @@ const all = {
   pastedPictures,
   linkSaving,
   menu,
+  player,
   preference,
   floating,
   activities,

@@ -6,6 +6,7 @@ import type { OrmRequest, QueryOptions, Timeline } from './database/messages.ts'
 import type { FloatingLogRecord, FloatingStart, FloatingTasksPayload } from './floating-tasks.ts'
 import type { ResourceOpenData } from './link-saving/open-data.ts'
 import type { ProbeResult, UrlDetectTask } from './link-saving/probe-messages.ts'
+import type { AudioRequest, PlayerMessage, VideoRequest } from './player.ts'
 import type { TransferCommand, TransferEvent } from './transfers/commands.ts'
 import type { UserPreference } from './user-preference.ts'
 
@@ -77,6 +78,13 @@ export interface BridgeMethods {
   /** In the corner of the screen. */
   'sys.openActivityNotify': (start: { readonly data: ActivityItem }) => void
   'sys.openFloatingWindow': (start: FloatingStart) => void
+  /** Its id; empty when the request came too soon after another. */
+  'sys.openVideoPlayer': (request: VideoRequest) => string
+  /** "fail" when nothing here plays it. */
+  'sys.openAudioPlayer': (request: AudioRequest) => string
+  'sys.closeVideoPlayer': () => void
+  /** Where a download from the player goes to; empty when there is none. */
+  'sys.handleUserSelectDownloadPath': (chosen: { readonly filePath: string }) => void
   /** Opens nothing without `windowOptions.initData.type`. */
   'sys.openNotificationWindow': (request: SubWindowRequest) => void
   /** Shows a site; takes http and https addresses only. */
@@ -191,6 +199,8 @@ export interface PushMessages {
   'user:preference:change': UserPreference
   'backup:preference:change': BackupPreference
 
+  /** To the window of a player. */
+  'player:message': PlayerMessage
   /** To the page of a view. */
   'dialog:open': OverlayPanel
   /** To the same page, and to that of its window. */
@@ -279,6 +289,7 @@ export interface DriveSearch {
 export interface PageMessages {
   /** A right click on the ball, in px of its page. */
   'floating:menu': { readonly x: number; readonly y: number }
+  'player:message': PlayerMessage
   /** Links of the login window that open no window of the client. */
   'privacy-links': readonly string[]
   /** Of a page view, by its id. */

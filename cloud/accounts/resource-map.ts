@@ -3,13 +3,19 @@ import { join } from 'node:path'
 import type { Cloud } from '../core/cloud.ts'
 
 /** What the operator shows to a user beyond the fixed screens: resource key → groups of items. */
-export type ResourceMap = Record<string, { items: object[] }[]>
+export type ResourceMap = Record<string, { items: object[]; test_id?: string; test_data_id?: string }[]>
 
 const FIRST_MAP: ResourceMap = {
   vemlo_backup_switch: [{ items: [{ is_open: 'true' }] }],
   public_share_link_config: [{ items: [{ open_public_share: 'true' }] }],
   sug_search: [{ items: [{ sug_search: 'open' }] }],
   access_coupons: [{ items: [{ open: '1' }] }],
+  // Whoever asks for it reads another field.
+  flutter_video: [
+    { test_id: '31', test_data_id: '2', items: [{ is_open: 'true', value: 'flutter_video_on' }] },
+  ],
+  flutter_audio_switch: [{ items: [{ type: '1' }] }],
+  pdf_viewer_gray: [{ items: [{ value: '1' }] }],
   pc_guide_list: [{ items: [{ list: [] }] }],
 }
 

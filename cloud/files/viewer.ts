@@ -1,8 +1,12 @@
+import { buffer } from 'node:stream/consumers'
 import { pipeline } from 'node:stream/promises'
 import { Refusal } from '../core/answers.ts'
 import type { Cloud } from '../core/cloud.ts'
 import { webPage } from '../core/web-page.ts'
 import type { Files } from './files.ts'
+import { isOffice, officeText } from './office-text.ts'
+
+const LARGEST_OFFICE = 50 * 1024 * 1024
 
 /** Senders name the type as they like. Browsers take it in any case, and of several types in a list the last. */
 const HARMLESS = /^((video|audio)\/[\w.+-]+|image\/(?!svg)[\w.+-]+|application\/pdf)$/i
@@ -18,6 +22,13 @@ export function registerViewer(cloud: Cloud, files: Files): void {
     async ({ uid, params, raw, response }) => {
       const row = files.tree.need(uid, params['fid'] ?? '')
       if (row.file_type !== 1 || row.risk_type === 3) throw new Refusal(21001, 'nothing to show')
+      if (isOffice(row.format_type)) {
+        const bytes = row.size <= LARGEST_OFFICE && (await buffer(await files.contents.read(row.content)))
+        const text = bytes ? await officeText(row.format_type, bytes).catch(() => undefined) : undefined
+        if (text === undefined) throw new Refusal(21001, 'nothing to show', { status: 415 })
+        response.writeHead(200, { 'Content-Type': 'text/plain; charset=utf-8' }).end(text)
+        return
+      }
       const range = /^bytes=(\d+)-(\d*)$/.exec(raw.headers.range ?? '')
       const start = range ? Number(range[1]) : 0
       const end = Math.min(row.size, range?.[2] ? Number(range[2]) + 1 : row.size)
@@ -63,6 +74,10 @@ const PAGE = webPage({
     return answer.data
   }
   const add = (name, fields) => main.appendChild(Object.assign(document.createElement(name), fields))
+  const cannotShow = ({ fid, file_name }) => {
+    const article = add('article', { textContent: '此文件暂不支持在线预览，请下载后查看。 ' })
+    article.append(Object.assign(document.createElement('a'), { href: '/list/content/' + encodeURIComponent(fid), download: file_name, textContent: '下载' }))
+  }
   async function show() {
     main.replaceChildren()
     const [kind, fid] = location.hash.replace(/^#\\/?/, '').split('?')[0].split('/')
@@ -82,8 +97,11 @@ const PAGE = webPage({
     header.textContent = document.title = file.file_name
     if (file.category === 1) add('video', { src, controls: true, autoplay: true })
     else if (file.format_type === 'application/pdf') add('iframe', { src, title: file.file_name })
-    else if (/^text\\/|json|xml/.test(file.format_type)) add('pre', { textContent: await (await fetch(src)).text() })
-    else add('article', { textContent: '此文件暂不支持在线预览，请下载后查看。' })
+    else if (/^text\\/|json|xml/.test(file.format_type)) {
+      const answer = await fetch(src)
+      if (answer.ok) add('pre', { textContent: await answer.text() })
+      else cannotShow(file)
+    } else cannotShow(file)
   }
   const start = () => show().catch(error => main.replaceChildren(Object.assign(document.createElement('article'), { textContent: error.message })))
   addEventListener('hashchange', start)

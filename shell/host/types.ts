@@ -130,6 +130,8 @@ export interface WindowEvents {
   focus: []
   blur: []
   resize: []
+  /** The site in a foreign window wants to save something. Without `prevent` the system's browser gets the address. */
+  download: [event: { readonly url: string; prevent(): void }]
   /** A right click on the title area (app-region: drag) that the page didn't answer itself. */
   'title-menu': [at: { x: number; y: number }]
 }
@@ -164,6 +166,8 @@ export interface ShellWindow extends Emitter<WindowEvents> {
   close(): Promise<void>
   /** Ends the window without asking anybody. */
   destroy(): Promise<void>
+  /** Whether a "download" listener takes what the site wants to save. */
+  offerDownload(url: string): boolean
   isVisible(): boolean
   isMinimized(): boolean
   isMaximized(): boolean

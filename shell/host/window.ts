@@ -250,6 +250,17 @@ export class PageWindow extends Events<WindowEvents> implements ShellWindow {
     await promise
   }
 
+  offerDownload(url: string): boolean {
+    let isTaken = false
+    this.emit('download', {
+      url,
+      prevent() {
+        isTaken = true
+      },
+    })
+    return isTaken
+  }
+
   isVisible(): boolean {
     return this.#visible && !this.#destroyed
   }

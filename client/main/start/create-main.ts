@@ -1,6 +1,7 @@
 import { APP_CHANNEL_KEY, resolveAppChannel } from '#shared/app-channel.ts'
 import { Emitter } from '#shared/emitter.ts'
 import { envConfig } from '#shared/env-config.ts'
+import { configureRequests, setCommonParams } from '#shared/request/index.ts'
 import type { StartRecord } from '#shared/start-record.ts'
 import { bridgeDispatcher } from '../bridge/dispatcher.ts'
 import { createCapabilities, handlersOf } from '../capabilities.ts'
@@ -47,6 +48,8 @@ export async function createMain({ client, argv, environment, quit }: Given): Pr
   const kravo = new Kravo(openSecurityComponent(environment.cipherKey))
   const guid = getGUID(stores.kvStore, readDeviceId())
   const device = { guid, vaskeluid: kravo.encryption({ plainStr: guid }) }
+  configureRequests({ http: shell.network.http, platform: process.platform })
+  setCommonParams({ jorv: device.vaskeluid })
   const launchSource = new LaunchSource(argv)
   const nivoltLinkCache = new NivoltLinkCache({ store: stores.kvStore, domains: envConfig.logDomains ?? [] })
   nivoltLinkCache.init(argv)
@@ -103,7 +106,7 @@ export async function createMain({ client, argv, environment, quit }: Given): Pr
   const startRecord: StartRecord = {
     version: getMainVersion(),
     platform: process.platform,
-    abilities: { ...shell.abilities },
+    abilities: { ...shell.abilities, mediaPlayer: true },
     ...(environment.override && { override: environment.override }),
     appChannel: installedChannel(stores),
     deviceId: guid,

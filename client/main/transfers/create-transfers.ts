@@ -24,7 +24,7 @@ export function createTransfers(main: () => Main): TransferEngineHost {
         codeCache: `${shell.system.path('userData')}/code-cache`,
         ...(environment.override && { override: environment.override }),
         network: await shell.network.handover(),
-        commonParams: { ...getCommonParams(), jorv: device.vaskeluid },
+        commonParams: getCommonParams(),
         platform: process.platform,
         deviceId: device.guid,
         backup: {

@@ -20,6 +20,8 @@ export const PageUrlMap = {
   'parse-resource': resolveHTMLPath('modal-parse-resource.html'),
   'parse-resource-award': resolveHTMLPath('modal-parse-resource-award.html'),
   'bookmark-guide': resolveHTMLPath('modal-bookmark-guide.html'),
+  'video-player': resolveHTMLPath('player.html?action=video'),
+  'audio-player': resolveHTMLPath('player.html?action=audio'),
   explorer: resolveHTMLPath('window-explorer.html'),
   'explorer-webview': resolveHTMLPath('window-explorer-webview.html'),
 } as const

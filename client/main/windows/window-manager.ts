@@ -1,4 +1,5 @@
 import type { PushChannel, PushMessages } from '#shared/bridge-methods.ts'
+import { envConfig } from '#shared/env-config.ts'
 import type { Logger } from '#shared/logger.ts'
 import type { Bounds, Shell, ShellView, ShellWindow, WindowOptions } from '#shell/host'
 import type { PageMessageHub } from '../bridge/page-messages.ts'
@@ -192,6 +193,12 @@ export class WindowManager {
       minHeight: 500,
     })
     this.sites.add(window)
+    window.on('download', event => {
+      const fid = driveFileOf(event.url)
+      if (!fid) return
+      event.prevent()
+      this.broadcast('evokeApp:dispatch', { name: 'downloadFile', fid })
+    })
     window.once('closed', () => this.sites.delete(window))
   }
 
@@ -341,6 +348,14 @@ export class WindowManager {
     // One that was closed in the meantime needs no line.
     work.catch(error => this.entry(url) && this.log.warn(`[Window] ${url} can't be shown`, error))
   }
+}
+
+/** A file that a page of the drive offers to save: the client brings it, as all others. */
+function driveFileOf(url: string): string | undefined {
+  const { origin, pathname } = new URL(url)
+  if (origin !== new URL(envConfig.cloudPanUrl).origin) return undefined
+  const [, fid] = /^\/list\/content\/([^/]+)$/.exec(pathname) ?? []
+  return fid && decodeURIComponent(fid)
 }
 
 async function show(win: ShellWindow, { isShowInactive }: SubWindowExtra): Promise<void> {

@@ -1,7 +1,7 @@
 /** The remote resources of this page's user. The functions that take a map lie in #shared/resources. */
-import { isWindows } from '#shared/platform.ts'
 import type { ResourceItem, ResourceMap } from '#shared/resources/groups.ts'
 import * as resources from '#shared/resources/resource-config.ts'
+import { shell } from '#shell/page'
 import { userInfo } from './user-info-cache.ts'
 
 export function getResourceConfig(
@@ -13,7 +13,7 @@ export function getResourceConfig(
 
 /** Whether audio files may open in the native player. */
 export function isFlutterAudioSwitchOn(): boolean {
-  if (!isWindows()) return false
+  if (!shell.startRecord['abilities']?.mediaPlayer) return false
   const group = resources.getNormalResourceConfig('flutter_audio_switch', userInfo.record.abResUserMapData)
   return Boolean(Number(group?.items?.[0]?.type || 0))
 }

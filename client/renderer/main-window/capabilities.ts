@@ -13,12 +13,14 @@ import { saving } from './saving/index.ts'
 import { search } from './search/index.ts'
 import { settings } from './settings/index.ts'
 import { sharing } from './sharing/index.ts'
+import { viewers } from './viewers/index.ts'
 
 /** All that the window can do beside the drive's lists and the transfers: a line each. */
 export const allCapabilities: readonly Capability[] = Object.values({
   recycleBin,
   sharing,
   saving,
+  viewers,
   archives,
   search,
   cloudTasks,

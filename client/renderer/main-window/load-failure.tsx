@@ -1,6 +1,6 @@
 import { Button } from 'antd'
 import { isMac } from '#shared/platform.ts'
-import { WindowsHeaderToolbar } from './header/windows-header-toolbar.tsx'
+import { WindowsHeaderToolbar } from '../controls/window-buttons/windows-header-toolbar.tsx'
 import './load-failure.css'
 
 interface LoadFailureProps {

@@ -4,9 +4,9 @@ import { GlobalContextWrap } from '../blank-menu/global-context-wrap.tsx'
 import { useFramePart } from '../frame-parts.ts'
 import { HotQueryBar } from '../search/hot-query-bar.tsx'
 import './header-toolbar.css'
+import { WindowsHeaderToolbar } from '../../controls/window-buttons/windows-header-toolbar.tsx'
 import { HistoryButtons } from './history-buttons.tsx'
 import { MemberEntrance } from './member-entrance.tsx'
-import { WindowsHeaderToolbar } from './windows-header-toolbar.tsx'
 
 /** The window moves by it, except where its controls lie. */
 export function HeaderToolbar() {

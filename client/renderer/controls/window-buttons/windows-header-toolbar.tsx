@@ -7,6 +7,8 @@ interface WindowsHeaderToolbarProps {
   readonly isShowFullBtn?: boolean
   readonly isShowNormalBtn?: boolean
   readonly isShowCloseBtn?: boolean
+  /** In place of putting the window away. */
+  readonly onClose?: () => void
 }
 
 type WindowCall = 'app.minimize' | 'app.maximize' | 'app.normalize' | 'app.close'
@@ -16,6 +18,7 @@ export function WindowsHeaderToolbar({
   isShowFullBtn = true,
   isShowNormalBtn = true,
   isShowCloseBtn = true,
+  onClose,
 }: WindowsHeaderToolbarProps) {
   const maximized = useSyncExternalStore(shell.windowState.onChange, () => shell.windowState.maximized)
   const call = (method: WindowCall) => () => {
@@ -44,7 +47,7 @@ export function WindowsHeaderToolbar({
           type="button"
           className="header-icon-item header-icon-close"
           title="关闭"
-          onClick={call('app.close')}
+          onClick={onClose ?? call('app.close')}
         />
       )}
     </div>

@@ -1,0 +1,30 @@
+import { QuentaSdk } from '#shared/tracking/quenta-sdk.ts'
+import { systemInfo } from '../load-monitor/system-info.ts'
+import { getMainVersion } from '../log/version.ts'
+import type { Main } from '../main.ts'
+
+/** Analytics of what has no page of its own for them. */
+export function createPageQuenta(
+  { shell, device, launchSource }: Pick<Main, 'shell' | 'device' | 'launchSource'>,
+  place: { readonly a: string; readonly b: string; readonly page: string },
+): QuentaSdk {
+  const quenta = new QuentaSdk(shell.network.http, device.guid)
+  quenta.setup({
+    ...place,
+    ev_ct: 'clouddrive',
+    project_id: 'vemlo-cloud-drive-desktop',
+    sub_project_id: 'desktop',
+    platform: 'pcnative',
+    ruvo_param_str: 'vemloid:1;',
+    entry: 'default',
+    fp: 'default',
+    outerUuid: device.guid,
+    guid: device.guid,
+    appver: getMainVersion(),
+    appsubver: 'release',
+    system_enter_type: process.platform === 'darwin' ? 'mac' : 'windows',
+    login_src: launchSource.source,
+    ...systemInfo.baseInfo,
+  })
+  return quenta
+}

@@ -1,0 +1,91 @@
+import { afterEach, expect, it } from 'vitest'
+import { MediaError, MediaServer } from './media-server.ts'
+
+const FILM = Buffer.from(Array.from({ length: 100_000 }, (_, at) => at % 251))
+
+/** What the drive does with each request, the last one for all that follow; a number cuts the answer there. */
+function drive(...answers: (number | 'whole' | 'refused' | 'expired' | 'broken')[]) {
+  const asked: string[] = []
+  const links: string[] = []
+  let renewed = 0
+  const server = new MediaServer({
+    async findSource(fid) {
+      if (fid === 'gone') throw new MediaError(404, 'gone')
+      links.push(`https://a.test/${links.length + 1}`)
+      return {
+        url: links.at(-1)!,
+        size: FILM.length,
+        type: fid === 'text' ? 'text/html' : 'video/x-matroska',
+      }
+    },
+    renewLogin: async () => ++renewed,
+    http: {
+      async stream({ url, headers = {} }) {
+        asked.push(`${url} ${headers['range']}`)
+        const answer = answers.length > 1 ? answers.shift()! : answers[0]!
+        if (answer === 'broken') throw new Error('ECONNRESET')
+        const status = answer === 'refused' ? 403 : answer === 'expired' ? 412 : 206
+        const [, from, to] = /bytes=(\d+)-(\d+)/.exec(headers['range']!)!.map(Number)
+        const body = FILM.subarray(from, typeof answer === 'number' ? from! + answer : to! + 1)
+        return {
+          ...{ status, statusText: '', url, cancel() {} },
+          headers: { 'content-range': `bytes ${from}-${to}/${FILM.length}` },
+          stream: (async function* () {
+            yield body
+            if (typeof answer === 'number') throw new Error('cut')
+          })(),
+        }
+      },
+    },
+  })
+  return { server, asked, links, renewed: () => renewed }
+}
+
+let server: MediaServer | undefined
+afterEach(() => server?.close())
+
+async function get(given: MediaServer, fid = 'film', range?: string) {
+  server = given
+  const player = await given.open()
+  const answer = await fetch(`${player.address}/${fid}?video&from=0`, { headers: range ? { range } : {} })
+  return { player, answer, bytes: Buffer.from(await answer.arrayBuffer()) }
+}
+
+it('gives a film whole and in pieces, as a film whatever its format is', async () => {
+  const { answer, bytes } = await get(drive('whole').server)
+  expect([answer.status, answer.headers.get('content-type')]).toEqual([200, 'video/mp4'])
+  expect(answer.headers.get('x-content-type-options')).toBe('nosniff')
+  expect(bytes.equals(FILM)).toBe(true)
+  const piece = await get(drive('whole').server, 'film', 'bytes=500-')
+  expect(piece.answer.headers.get('content-range')).toBe('bytes 500-99999/100000')
+  expect(piece.bytes.equals(FILM.subarray(500))).toBe(true)
+})
+
+it.each([
+  { why: 'the line breaks in the middle', answers: [30_000, 'broken', 'whole'] as const, links: 1 },
+  { why: 'a link ends while it plays', answers: [30_000, 'refused', 'whole'] as const, links: 2 },
+  { why: 'the login for downloads ends', answers: ['expired', 'whole'] as const, links: 2, renewed: 1 },
+])('goes on where it was when $why', async ({ answers, links, renewed = 0 }) => {
+  const given = drive(...answers)
+  const { bytes } = await get(given.server)
+  expect(bytes.equals(FILM)).toBe(true)
+  expect([given.links.length, given.renewed()]).toEqual([links, renewed])
+})
+
+it.each([
+  { why: 'a file that is gone', fid: 'gone', status: 404 },
+  { why: 'a page', fid: 'text', status: 415 },
+  { why: 'a place behind the end', fid: 'film', range: 'bytes=100000-', status: 416 },
+  { why: 'a drive that refuses for good', fid: 'film', answers: ['refused'] as const, status: 502 },
+])('refuses $why', async ({ fid, range, answers = ['whole'] as const, status }) => {
+  const { answer } = await get(drive(...answers).server, fid, range)
+  expect(answer.status).toBe(status)
+})
+
+it('knows nobody but its open players', async () => {
+  const { player } = await get(drive('whole').server)
+  const guess = player.address.replace(/\w+$/, 'a'.repeat(32))
+  expect((await fetch(`${guess}/film`)).status).toBe(404)
+  player.close()
+  expect((await fetch(`${player.address}/film`)).status).toBe(404)
+})

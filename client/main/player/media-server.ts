@@ -1,0 +1,166 @@
+import { randomBytes } from 'node:crypto'
+import { once } from 'node:events'
+import { createServer, type IncomingMessage, type Server, type ServerResponse } from 'node:http'
+import type { AddressInfo } from 'node:net'
+import { setTimeout as wait } from 'node:timers/promises'
+import type { HttpClient } from '#shell/host'
+
+/** Where the drive gives a file at the moment. */
+export interface MediaSource {
+  readonly url: string
+  readonly size: number
+  /** As the service knows the file: "video/mp4". */
+  readonly type: string
+}
+
+export interface MediaServerParts {
+  readonly http: Pick<HttpClient, 'stream'>
+  /** Asked again when a link has ended. */
+  findSource(fid: string): Promise<MediaSource>
+  /** The download hosts have a login of their own, which ends now and then. */
+  renewLogin(): Promise<unknown>
+}
+
+/** A player that has been given up doesn't read on; one that waits for a network gets this long. */
+const TRIES = 5
+const PAUSE_MS = 1000
+
+export class MediaError extends Error {
+  readonly status: number
+  constructor(status: number, message: string, options?: ErrorOptions) {
+    super(message, options)
+    this.status = status
+  }
+}
+
+/**
+ * Gives films and songs of the drive to the browser, piece by piece as it asks for them. Any program of this computer can
+ * reach it, so each player has an address of its own that nobody can guess.
+ */
+export class MediaServer {
+  readonly #parts: MediaServerParts
+  readonly #secrets = new Set<string>()
+  readonly #sources = new Map<string, Promise<MediaSource>>()
+  #server: Promise<Server> | undefined
+
+  constructor(parts: MediaServerParts) {
+    this.#parts = parts
+  }
+
+  /** An address for one player; `close` makes it void. The file's id stands behind it. */
+  async open(): Promise<{ readonly address: string; close(): void }> {
+    this.#server ??= this.#listen()
+    const { port } = (await this.#server).address() as AddressInfo
+    const secret = randomBytes(16).toString('hex')
+    this.#secrets.add(secret)
+    return {
+      address: `http://127.0.0.1:${port}/${secret}`,
+      close: () => {
+        this.#secrets.delete(secret)
+        if (this.#secrets.size === 0) this.#sources.clear()
+      },
+    }
+  }
+
+  async close(): Promise<void> {
+    const server = await this.#server
+    server?.closeAllConnections()
+    server?.close()
+  }
+
+  async #listen(): Promise<Server> {
+    const server = createServer((request, response) => {
+      this.#answer(request, response).catch(error => {
+        if (response.headersSent) response.destroy()
+        else refuse(response, error instanceof MediaError ? error.status : 502)
+      })
+    })
+    server.listen(0, '127.0.0.1')
+    await once(server, 'listening')
+    return server
+  }
+
+  async #answer(request: IncomingMessage, response: ServerResponse): Promise<void> {
+    const [, secret = '', fid = ''] = (request.url ?? '').split('?')[0]!.split('/')
+    if (!this.#secrets.has(secret) || request.method !== 'GET') return refuse(response, 404)
+    await this.#send(decodeURIComponent(fid), request, response)
+  }
+
+  async #send(fid: string, request: IncomingMessage, response: ServerResponse): Promise<void> {
+    const { size, type } = await this.#source(fid)
+    const [kind] = type.split('/')
+    if (kind !== 'audio' && kind !== 'video') return refuse(response, 415)
+    const range = /^bytes=(\d+)-(\d*)$/.exec(request.headers.range ?? '')
+    const start = range ? Number(range[1]) : 0
+    const end = range?.[2] ? Math.min(size, Number(range[2]) + 1) : size
+    if (start >= end) {
+      response.setHeader('content-range', `bytes */${size}`)
+      return refuse(response, 416)
+    }
+    const gone = new AbortController()
+    response.once('close', () => gone.abort())
+    let at = start
+    for (let tries = 0; at < end; tries++) {
+      try {
+        for await (const chunk of await this.#read(fid, at, end, gone.signal)) {
+          if (!response.headersSent) {
+            response.writeHead(range ? 206 : 200, {
+              // The browser looks into the file for its format, and would save what it has never heard of.
+              'content-type': kind === 'video' ? 'video/mp4' : 'audio/mpeg',
+              'x-content-type-options': 'nosniff',
+              'accept-ranges': 'bytes',
+              'cache-control': 'no-store',
+              'content-length': end - start,
+              ...(range && { 'content-range': `bytes ${start}-${end - 1}/${size}` }),
+            })
+          }
+          at += chunk.length
+          tries = 0
+          if (!response.write(chunk)) await once(response, 'drain', { signal: gone.signal })
+        }
+        if (at < end) throw new Error('the answer has ended early')
+      } catch (error) {
+        if (gone.signal.aborted) return
+        if (tries >= TRIES || error instanceof MediaError) throw error
+        await wait(PAUSE_MS * Math.min(tries, 1))
+      }
+    }
+    response.end()
+  }
+
+  /** The bytes from `start` to `end`. A link that is refused has ended: the next one is asked for once. */
+  async #read(
+    fid: string,
+    start: number,
+    end: number,
+    signal: AbortSignal,
+  ): Promise<AsyncIterable<Uint8Array>> {
+    for (const isLast of [false, true]) {
+      const { url } = await this.#source(fid)
+      const headers = { range: `bytes=${start}-${end - 1}` }
+      const answer = await this.#parts.http.stream({ url, headers, signal })
+      const given = /^bytes (\d+)-/.exec(answer.headers['content-range'] ?? '')?.[1]
+      if (answer.status === 206 && Number(given) === start) return answer.stream
+      answer.cancel()
+      this.#sources.delete(fid)
+      if (answer.status === 412) await this.#parts.renewLogin()
+      if (isLast)
+        throw new MediaError(answer.status === 404 ? 404 : 502, `the drive answers ${answer.status}`)
+    }
+    throw new MediaError(502, 'unreachable')
+  }
+
+  #source(fid: string): Promise<MediaSource> {
+    const known = this.#sources.get(fid)
+    if (known) return known
+    const source = this.#parts.findSource(fid)
+    this.#sources.set(fid, source)
+    source.catch(() => this.#sources.delete(fid))
+    return source
+  }
+}
+
+function refuse(response: ServerResponse, status: number): void {
+  // Without a text the browser shows a page of its own, which tells nothing to the player around it.
+  response.writeHead(status, { 'content-type': 'text/plain' }).end(String(status))
+}

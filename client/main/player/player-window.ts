@@ -1,0 +1,75 @@
+import type { PlayerMessage } from '#shared/player.ts'
+import type { ShellWindow } from '#shell/host'
+import type { PageMessageHub } from '../bridge/page-messages.ts'
+import { PageUrlMap } from '../windows/page-table.ts'
+import type { WindowManager } from '../windows/window-manager.ts'
+import type { PlayerKind, PlayerModule, PlayerWindowSpec } from './flutter-bridge.ts'
+import type { MediaServer } from './media-server.ts'
+
+/** Far enough from the corner that both edges can be drawn. */
+const PLACE = { x: 50, y: 50 }
+const SMALLEST = { video: { minWidth: 480, minHeight: 320 }, audio: { minWidth: 360, minHeight: 300 } }
+
+/** The player: a page of the client, in which the browser plays what the host brings from the drive. */
+export class PlayerWindow implements PlayerModule {
+  private readonly kind: PlayerKind
+  private readonly windows: WindowManager
+  private readonly messages: PageMessageHub
+  private readonly media: MediaServer
+  private window: ShellWindow | null = null
+
+  constructor(
+    kind: PlayerKind,
+    parts: {
+      readonly windowManager: WindowManager
+      readonly pageMessages: PageMessageHub
+      readonly media: MediaServer
+    },
+  ) {
+    this.kind = kind
+    this.windows = parts.windowManager
+    this.messages = parts.pageMessages
+    this.media = parts.media
+  }
+
+  async openWindow(spec: PlayerWindowSpec, receive: (message: PlayerMessage) => void): Promise<void> {
+    const { address, close } = await this.media.open()
+    const size = { width: Number(spec.data['width']), height: Number(spec.data['height']) }
+    const options = { title: spec.title, resizable: true, maximizable: true, minimizable: true }
+    try {
+      const { win } = await this.windows.createSubWindow(
+        this.address,
+        undefined,
+        { ...options, ...PLACE, ...size, ...SMALLEST[this.kind] },
+        { initData: { ...spec, address } },
+      )
+      this.window = win
+      const off = this.messages.on('player:message', (message, caller) => {
+        if (caller.windowId === win.id) receive(message)
+      })
+      win.once('closed', () => {
+        off()
+        close()
+        this.window = null
+        // Also when its page could not say so any more.
+        const event = `ON_FLUTTER_WINDOW_${this.kind.toUpperCase()}_CLOSE`
+        receive({ channel: 'base_broadcast', text: JSON.stringify({ id: '', event }) })
+      })
+    } catch (error) {
+      close()
+      throw error
+    }
+  }
+
+  async closeWindow(): Promise<void> {
+    await this.windows.closeChildBrowserWindow(this.address)
+  }
+
+  invokeMethod(message: PlayerMessage): void {
+    this.window?.send('player:message', message)
+  }
+
+  private get address(): string {
+    return PageUrlMap[`${this.kind}-player`]
+  }
+}

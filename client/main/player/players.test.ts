@@ -1,0 +1,122 @@
+import { afterEach, beforeEach, expect, it, vi } from 'vitest'
+import { getActLock } from '#shared/lock.ts'
+import type { PlayerMessage } from '#shared/player.ts'
+import { FlutterBridge, type PlayerModule, type PlayerWindowSpec } from './flutter-bridge.ts'
+import { Players } from './players.ts'
+
+/** A player that answers at once, and closes when it is asked to. */
+class FakePlayer implements PlayerModule {
+  readonly heard: string[] = []
+  readonly answers: unknown[] = []
+  spec: PlayerWindowSpec | undefined
+  receive: (message: PlayerMessage) => void = () => {}
+  fails = false
+
+  async openWindow(spec: PlayerWindowSpec, receive: (message: PlayerMessage) => void) {
+    if (this.fails) throw new Error('no window')
+    this.heard.push(`open ${spec.data['fid']}`)
+    this.spec = spec
+    this.receive = receive
+  }
+  async closeWindow() {}
+  invokeMethod({ channel, text }: PlayerMessage) {
+    const { id, event, data, ...rest } = JSON.parse(text)
+    if (channel === 'base_res') return void this.answers.push(data ?? rest)
+    this.heard.push(data?.fid ? `${event} ${data.fid}` : event)
+    this.receive({ channel: 'base_res', text: JSON.stringify({ id, data: {} }) })
+    if (event !== 'window.close') return
+    const kind = this.spec!.data.action.toUpperCase()
+    this.say('base_broadcast', { event: `ON_FLUTTER_WINDOW_${kind}_CLOSE` })
+  }
+  say(channel: PlayerMessage['channel'], message: object) {
+    this.receive({ channel, text: JSON.stringify({ id: '1', ...message }) })
+  }
+}
+
+const log = { warn: vi.fn() } as never
+const methods = new Map<string, (data: any) => unknown>([
+  ['ON_FLUTTER_WINDOW_VIDEO_CLOSE', () => {}],
+  ['ON_FLUTTER_WINDOW_AUDIO_CLOSE', () => {}],
+  ['twice', (data: number) => data * 2],
+  ['fails', () => Promise.reject(new Error('x'))],
+])
+
+function setup({ width = 1920, isOn = true } = {}) {
+  const [video, audio] = [new FakePlayer(), new FakePlayer()]
+  const pages: string[] = []
+  const nothing = () => {}
+  const players = new Players({
+    video: new FlutterBridge({ module: video, methods, log }),
+    audio: new FlutterBridge({ module: audio, methods, log }),
+    hasPlayer: true,
+    getResources: () => ({ flutter_video: [{ items: [{ is_open: String(isOn) }] }] }),
+    getWorkArea: async () => ({ width, height: 1000 }),
+    openWebPage: async url => void pages.push(url),
+    quenta: { baseParam: nothing, pageview: nothing, click: nothing, event: nothing },
+    report: nothing,
+    device: { wexid: 'w', appVersion: '1' },
+  })
+  return { video, audio, pages, players }
+}
+
+/** As if the last click were long ago. */
+const later = () => {
+  for (const key of ['handleOpenVideoFlutter', 'handleOpenAudioFlutter']) getActLock(key).unlock()
+}
+beforeEach(
+  () => void vi.useFakeTimers({ toFake: ['setTimeout'], shouldAdvanceTime: true, advanceTimeDelta: 200 }),
+)
+afterEach(() => {
+  vi.useRealTimers()
+  later()
+})
+
+it('the next film goes to the open window, clicks in a row count once, and a song ends the film', async () => {
+  const { players, video, audio } = setup()
+  expect(await players.handleOpenVideo({ fid: 'a' })).toMatch(/^\d+$/)
+  expect(await players.handleOpenVideo({ fid: 'b' })).toBe('')
+  later()
+  await players.handleOpenVideo({ fid: 'c' })
+  await players.handleOpenAudio({ fid: 'song' })
+  expect(video.heard).toEqual(['open a', 'window.videoChanged c', 'window.close'])
+  expect(audio.heard).toEqual(['open song'])
+  await players.handleCloseVideo()
+  expect(audio.heard).toEqual(['open song', 'window.close'])
+})
+
+it.each([
+  { width: 1441, size: '1360 x 765' },
+  { width: 1440, size: '1200 x 675' },
+])('a film on a screen of $width px opens $size large', async ({ width, size }) => {
+  const { players, video } = setup({ width })
+  await players.handleOpenVideo({ fid: 'a' })
+  const { data } = video.spec!
+  expect(`${data['width']} x ${data['height']}`).toBe(size)
+})
+
+it('without the switch, or when no window comes, a film opens on the web page, and a song says that it failed', async () => {
+  const off = setup({ isOn: false })
+  expect(await off.players.handleOpenVideo({ fid: 'a' })).toMatch(/^\d+$/)
+  expect(off.pages).toEqual([expect.stringContaining('/list#/video/a?')])
+  later()
+  const broken = setup()
+  broken.video.fails = true
+  broken.audio.fails = true
+  expect(await broken.players.handleOpenVideo({ fid: 'a' })).toBe('')
+  expect(broken.pages).toHaveLength(1)
+  expect(await broken.players.handleOpenAudio({ fid: 'a' })).toBe('fail')
+})
+
+it('answers what a player asks, and drops what it can not read', async () => {
+  const { players, video } = setup()
+  await players.handleOpenVideo({ fid: 'a' })
+  video.receive({ channel: 'base_req', text: '{' })
+  for (const [event, data] of [
+    ['twice', 21],
+    ['fails', 0],
+    ['toString', 0],
+  ])
+    video.say('base_req', { event, data })
+  await vi.waitFor(() => expect(video.answers).toHaveLength(3))
+  expect(video.answers).toEqual([{ err_msg: 'invalid_method' }, 42, { err_msg: 'unknown_exception' }])
+})

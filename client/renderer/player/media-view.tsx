@@ -1,0 +1,66 @@
+import { useEffect, useRef } from 'react'
+import { shell } from '#shell/page'
+
+/** A failure as the browser numbers it, where it happened, and what the host says of the file. */
+export interface MediaFailure {
+  readonly code: number
+  /** Seconds into the film. */
+  readonly at: number
+  readonly status: number
+}
+
+interface MediaViewProps {
+  readonly address: string
+  readonly onPlaying: () => void
+  readonly onFailure: (failure: MediaFailure) => void
+}
+
+const MARK = 'player '
+
+// It tells by the console: the page around it hears that, and there is no other way out. Only where a file itself is the
+// document, the browser begins to play without a click.
+const SCRIPT = `
+const tell = (event, detail) => console.info('${MARK}' + JSON.stringify({ event, ...detail }))
+const media = document.querySelector('video')
+const fail = async () => {
+  const answer = await fetch(location.href, { headers: { range: 'bytes=0-0' } }).catch(() => undefined)
+  tell('error', { code: media?.error?.code ?? 4, at: media?.currentTime ?? 0, status: answer?.status ?? 0 })
+}
+if (!media || media.error || media.networkState === media.NETWORK_NO_SOURCE) fail()
+else {
+  // A file that can't be read at all fails as a source, not as a film.
+  media.addEventListener('error', fail, true)
+  media.addEventListener('playing', () => tell('playing'))
+  if (!media.paused && media.readyState > 2) tell('playing')
+  const from = Number(new URLSearchParams(location.search).get('from'))
+  if (from) media.currentTime = from
+  Object.assign(media.style, { position: 'fixed', inset: 0, width: '100%', height: '100%', maxHeight: 'none' })
+  if (new URLSearchParams(location.search).has('audio')) document.body.style.background = '#fff'
+}
+`
+
+/** The browser's player. Only a foreign site may load what comes in pieces, so it stands in a web view. */
+export function MediaView({ address, onPlaying, onFailure }: MediaViewProps) {
+  const place = useRef<HTMLDivElement>(null)
+  const listeners = useRef({ onPlaying, onFailure })
+  listeners.current = { onPlaying, onFailure }
+  useEffect(() => {
+    const view = shell.createWebView({
+      partition: 'player',
+      scripts: [{ name: 'player', urlPatterns: ['http://127.0.0.1/*'], code: SCRIPT, runAt: 'document-end' }],
+    })
+    view.on('console', ({ message }) => {
+      if (!message.startsWith(MARK)) return
+      const { event, ...detail } = JSON.parse(message.slice(MARK.length))
+      if (event === 'playing') listeners.current.onPlaying()
+      else if (event === 'error') listeners.current.onFailure(detail)
+    })
+    // A format that it doesn't know, it would save.
+    view.on('download', () => listeners.current.onFailure({ code: 4, at: 0, status: 200 }))
+    view.element.className = 'player-media'
+    place.current!.append(view.element)
+    view.load(address).catch(error => console.error('[player]', error))
+    return () => view.close()
+  }, [address])
+  return <div ref={place} className="player-stage" />
+}

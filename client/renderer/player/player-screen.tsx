@@ -1,0 +1,129 @@
+import { useCallback, useEffect, useRef, useState } from 'react'
+import type { DriveFile } from '../api/drive-file.ts'
+import { fetchFileInfo } from '../api/files.ts'
+import { WindowsHeaderToolbar } from '../controls/window-buttons/windows-header-toolbar.tsx'
+import { bridge } from '../foundation/bridge.ts'
+import { onStartData } from '../foundation/start-data.ts'
+import { toast } from '../foundation/toast.ts'
+import { PlainToasts } from '../look/plain-toasts.tsx'
+import { evokeMainWindow, type PlayerStart, type Playing, serve } from './main-process.ts'
+import { type MediaFailure, MediaView } from './media-view.tsx'
+
+/** Of the browser's failures the one that says nothing about the file. */
+const NETWORK = 2
+const UNSUPPORTED = '暂不支持播放此文件，请下载后用本地播放器打开'
+
+export function PlayerScreen() {
+  const [start, setStart] = useState<PlayerStart>()
+  useEffect(() => onStartData<PlayerStart>(setStart), [])
+  return start ? <Player start={start} /> : null
+}
+
+function Player({ start }: { readonly start: PlayerStart }) {
+  const { action } = start.data
+  const [playing, setPlaying] = useState<Playing>(start.data)
+  /** Where it goes on after a failure, in seconds, and how often it has begun. */
+  const [from, setFrom] = useState({ at: Number(playing.position) || 0, turn: 0 })
+  const [isBusy, setBusy] = useState(true)
+  const [failure, setFailure] = useState<MediaFailure>()
+  const file = useFile(playing.fid)
+  const close = useCallback(() => {
+    bridge.invoke('sys.closeWindow', { name: `${action}-player` }).catch(() => {}) // its page goes
+  }, [action])
+  const play = useCallback((at: number) => {
+    setFailure(undefined)
+    setBusy(true)
+    setFrom(({ turn }) => ({ at, turn: turn + 1 }))
+  }, [])
+  useEffect(
+    () =>
+      serve({
+        change(next) {
+          setPlaying(next)
+          play(Number(next.position) || 0)
+        },
+        chosen: path => path && toast.success(`将下载到 ${path}`),
+        close,
+      }),
+    [close, play],
+  )
+  useEffect(() => {
+    document.title = file ? `${file.file_name} - ${start.title}` : start.title
+  }, [file, start.title])
+
+  // What waits for the network goes on by itself when it is back.
+  const isCut =
+    failure !== undefined && (failure.code === NETWORK || failure.status >= 500 || failure.status === 0)
+  const goOn = useRef(() => {})
+  goOn.current = () => isCut && play(failure.at)
+  useEffect(() => {
+    const again = () => goOn.current()
+    addEventListener('online', again)
+    return () => removeEventListener('online', again)
+  }, [])
+
+  const address = `${start.address}/${encodeURIComponent(playing.fid)}?${action}&from=${from.at}`
+  return (
+    <div className={`player player-${action}`} aria-busy={isBusy && !failure}>
+      <header className="player-header">
+        <h1 title={file?.file_name}>{file?.file_name}</h1>
+        <button
+          type="button"
+          className="player-download"
+          disabled={!file}
+          onClick={() => file && download(file)}
+        >
+          下载
+        </button>
+        <WindowsHeaderToolbar onClose={close} isShowNormalBtn={action === 'video'} />
+      </header>
+      {action === 'audio' && <div className="player-disc" aria-hidden />}
+      {failure ? (
+        <div className="player-failure" role="alert">
+          <p>
+            {isCut ? '网络异常，播放中断' : failure.status === 404 ? '文件不存在，或不能播放' : UNSUPPORTED}
+          </p>
+          {isCut && (
+            <button type="button" onClick={() => play(failure.at)}>
+              重试
+            </button>
+          )}
+          {!isCut && file && failure.status !== 404 && (
+            <button type="button" onClick={() => download(file)}>
+              下载
+            </button>
+          )}
+        </div>
+      ) : (
+        <MediaView
+          key={from.turn}
+          address={address}
+          onPlaying={() => setBusy(false)}
+          onFailure={setFailure}
+        />
+      )}
+      <PlainToasts />
+    </div>
+  )
+}
+
+/** What the drive knows of the file; it plays without that. */
+function useFile(fid: string): DriveFile | undefined {
+  const [file, setFile] = useState<DriveFile>()
+  useEffect(() => {
+    let isWanted = true
+    setFile(undefined)
+    fetchFileInfo(fid).then(
+      found => isWanted && setFile(found),
+      error => console.error('[player]', error),
+    )
+    return () => {
+      isWanted = false
+    }
+  }, [fid])
+  return file
+}
+
+function download({ fid, file_name, pdir_fid, size, thumbnail }: DriveFile): void {
+  evokeMainWindow({ name: 'videoPlayer_download', fid, file_name, dir_fid: pdir_fid, size, thumbnail })
+}

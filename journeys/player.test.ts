@@ -1,0 +1,88 @@
+import type { Page } from 'puppeteer-core'
+import { afterAll, beforeAll, expect, it } from 'vitest'
+import { openedOver } from './support/dialogs.ts'
+import { type SignedInClient, startSignedIn } from './support/main-window.ts'
+import { until } from './support/until.ts'
+
+let running: SignedInClient
+let main: Page
+beforeAll(async () => {
+  running = await startSignedIn({ uid: '1001' })
+  main = running.main
+})
+afterAll(() => running?.[Symbol.asyncDispose]())
+
+async function open(list: string, name: string): Promise<void> {
+  await main.evaluate(hash => {
+    location.hash = hash
+  }, `#/list/${list}`)
+  await main.locator(`.list-row ::-p-text(${name})`).click({ count: 2 })
+}
+
+/** What the player says of the film: where it is, whether it runs. */
+function media(player: Page, code = ''): Promise<{ at: number; length: number; paused: boolean }> {
+  return player.evaluate(async code => {
+    const view = document.querySelector('controlledframe') as any
+    const [found] = await view.executeScript({
+      code: `${code}; (({ currentTime: at, duration: length, paused }) => ({ at, length, paused }))(document.querySelector('video'))`,
+    })
+    return found
+  }, code)
+}
+
+it('a film plays by itself, jumps, and gives its window to the next one; a song takes its place', async () => {
+  await open('video', '洱海日出.mp4')
+  const player = await running.client.page('player.html')
+  await player.waitForSelector('.player-video[aria-busy="false"]')
+  expect(await player.$eval('h1', title => title.textContent)).toBe('洱海日出.mp4')
+  await until('the film to run', async () => (await media(player)).at > 0.2)
+  expect(await media(player, 'document.querySelector("video").currentTime = 9')).toMatchObject({ length: 12 })
+  await until('the place', async () => (await media(player)).at > 9.2)
+
+  await open('video', '喀纳斯的傍晚.mp4')
+  await player.waitForSelector('h1 ::-p-text(喀纳斯的傍晚.mp4)')
+  await until('the next film', async () => {
+    const { at, paused } = await media(player)
+    return !paused && at > 0 && at < 9
+  })
+
+  const gone = new Promise(done => player.once('close', done))
+  await open('music', '慢车.wav')
+  await gone
+  const song = await running.client.page('player.html')
+  await song.waitForSelector('.player-audio[aria-busy="false"]')
+  await until('the song', async () => (await media(song)).at > 0.2)
+  await song.click('[title="关闭"]')
+})
+
+it('a film that is none says so, and can be downloaded', async () => {
+  const { client } = running
+  await open('video', '打不开的视频.mp4')
+  const player = await client.page('player.html')
+  await player.waitForSelector('.player-failure ::-p-text(暂不支持播放此文件)')
+  await player.locator('.player-download').click()
+  const dialog = await openedOver(main, 'files')
+  await dialog.click('button ::-p-text(取消)')
+  await player.click('[title="关闭"]')
+})
+
+it.each([
+  { name: '简历.docx', text: '林' },
+  { name: '一年开销.xlsx', text: '房租' },
+  { name: '读书笔记.md', text: '。' },
+  { name: '拍摄计划.pdf', text: '' },
+])('$name can be read', async ({ name, text }) => {
+  await open('doc', name)
+  const page = await running.client.page('shell/page/foreign.html')
+  await until('the text', async () => {
+    const shown = await page.evaluate(async () => {
+      const view = document.querySelector('controlledframe') as any
+      const [found] = await view.executeScript({
+        code: 'document.body.innerText + document.querySelectorAll("iframe").length',
+      })
+      return String(found)
+    })
+    return text ? shown.includes(text) : shown.endsWith('1')
+  })
+  await page.click('#close')
+})
