@@ -15,16 +15,12 @@ interface MediaViewProps {
   readonly onFailure: (failure: MediaFailure) => void
 }
 
-const MARK = 'player '
-
-// It tells by the console: the page around it hears that, and there is no other way out. Only where a file itself is the
-// document, the browser begins to play without a click.
+// Only where a file itself is the document, the browser begins to play without a click.
 const SCRIPT = `
-const tell = (event, detail) => console.info('${MARK}' + JSON.stringify({ event, ...detail }))
 const media = document.querySelector('video')
 const fail = async () => {
   const answer = await fetch(location.href, { headers: { range: 'bytes=0-0' } }).catch(() => undefined)
-  tell('error', { code: media?.error?.code ?? 4, at: media?.currentTime ?? 0, status: answer?.status ?? 0 })
+  tell({ code: media?.error?.code ?? 4, at: media?.currentTime ?? 0, status: answer?.status ?? 0 })
 }
 if (!media || media.error || media.networkState === media.NETWORK_NO_SOURCE) fail()
 else {
@@ -49,11 +45,9 @@ export function MediaView({ address, onPlaying, onFailure }: MediaViewProps) {
       partition: 'player',
       scripts: [{ name: 'player', urlPatterns: ['http://127.0.0.1/*'], code: SCRIPT, runAt: 'document-end' }],
     })
-    view.on('console', ({ message }) => {
-      if (!message.startsWith(MARK)) return
-      const { event, ...detail } = JSON.parse(message.slice(MARK.length))
-      if (event === 'playing') listeners.current.onPlaying()
-      else if (event === 'error') listeners.current.onFailure(detail)
+    view.on('message', ({ data }) => {
+      if (data === 'playing') listeners.current.onPlaying()
+      else listeners.current.onFailure(data)
     })
     // A format that it doesn't know, it would save.
     view.on('download', () => listeners.current.onFailure({ code: 4, at: 0, status: 200 }))
