@@ -1,4 +1,4 @@
-import { CustomMonitor, NotificationType } from '#shared/enumeration.ts'
+import { CustomMonitor, type EShareExpiry, NotificationType } from '#shared/enumeration.ts'
 import type { BizError } from '#shared/errors/biz-error.ts'
 import { formatSize } from '#shared/formats/numbers.ts'
 import { titleOfShare } from '#shared/formats/shares.ts'
@@ -102,6 +102,7 @@ export const shareModel = defineModel({
   reducers: {
     update: (state, part: Partial<ShareState>): ShareState => ({ ...state, ...part }),
     choose: (state, choice: Choice): ShareState => ({ ...state, choice }),
+    reset: () => initial,
   },
   effects: (store: Store<'share' | 'user' | 'modal'>) => {
     const { share, modal } = store.dispatch
@@ -157,7 +158,7 @@ export const shareModel = defineModel({
         pwdid,
         passcode,
         author,
-        expireText: getExpiryText(record.expired_at ?? 0, record.expired_type as never),
+        expireText: getExpiryText(record.expired_at ?? 0, record.expired_type as EShareExpiry | undefined),
         extraSourceParams: query,
         detailInfo: { share: record, list: files, metadata: _meta },
         breadPaths: [ROOT_CRUMB, ...crumbsOf(query['dir_list'])],
@@ -184,7 +185,7 @@ export const shareModel = defineModel({
         link++
         view++
         forgetShareTokens()
-        share.update(initial)
+        share.reset()
       },
 
       /** Each text with a link is looked at once, also after a restart. Only an answer of the service counts as a look. */

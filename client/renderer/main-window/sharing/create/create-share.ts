@@ -21,6 +21,7 @@ import {
   SHARE_SETTINGS,
 } from './dialogs.ts'
 import { type ShareSettings, toExpiry } from './share-settings.ts'
+import { trackCreation } from './track-creation.ts'
 
 /** So many at most can be chosen. */
 const MOST_FILES = 7000
@@ -145,6 +146,7 @@ async function createBatch({ files }: SharedFiles, wish: ShareWish): Promise<voi
   dispatch.share.openShareResult({ fileInfos: files, batchShareResult })
 }
 
+const chkeyOfUser = () => store.getState().user.userInfo.chkey ?? ''
 const closeSettings = () => dispatch.modal.close({ name: SHARE_SETTINGS })
 
 const publicSearchOf = ({ urlType }: ShareWish) =>
@@ -178,10 +180,10 @@ async function createOne({ files, shareFileParams }: SharedFiles, wish: ShareWis
     asked = { wish: '', passcode: '' }
     closeSettings()
     openShareResult({ share, chkey: chkeyOfUser() })
-    track(files, wish, { pwdid: share.pwd_id })
+    trackCreation(files, wish, { pwdid: share.pwd_id })
     monitor.success({ msg: '创建成功', c1: share.pwd_id, wl_avgv3: Date.now() - startedAt })
   } catch (error: any) {
-    track(files, wish, { code: error?.code ?? '' })
+    trackCreation(files, wish, { code: error?.code ?? '' })
     monitor.fail({
       msg: '创建失败 ',
       c1: error?.code ?? '',
@@ -190,54 +192,6 @@ async function createOne({ files, shareFileParams }: SharedFiles, wish: ShareWis
     })
     throw error
   }
-}
-
-export const chkeyOfUser = () => store.getState().user.userInfo.chkey ?? ''
-
-/** Days by `EShareExpiry`, as analytics has them. */
-const DAYS: Readonly<Record<number, readonly [string, string?]>> = {
-  1: ['unlimit', 'long'],
-  2: ['1', 'one'],
-  3: ['7', 'seven'],
-  4: ['30'],
-  5: ['60'],
-  6: ['100'],
-  7: ['180'],
-}
-
-function track(
-  files: readonly DriveFile[],
-  wish: ShareWish,
-  outcome: { readonly pwdid: string } | { readonly code: string | number },
-): void {
-  const result = 'pwdid' in outcome ? 'success' : 'fail'
-  const code = 'code' in outcome ? outcome.code : ''
-  const [days, expireday = ''] = DAYS[toExpiry(wish)] ?? ['']
-  const isPrivate = wish.urlType === EShareUrlType.private
-  appQuenta.event('share_model_result', {
-    c: 'share_model',
-    d: 'result',
-    result,
-    fail_code: code,
-    task_file_num: String(files.length),
-    task_file_type: files.map(file => FILE_TYPE_NAMES[getFileTypeKey(file)]).join('、'),
-    task_topic_define: !wish.title || wish.title === files[0]?.file_name ? 0 : 1,
-    task_topic_name: wish.title,
-    task_download_limit: Number.isFinite(wish.dl_limit) ? wish.dl_limit : 0,
-    access_password: isPrivate ? 1 : 0,
-    task_expire_time: days,
-  })
-  appQuenta.click('function_share_result', {
-    c: 'function',
-    d: 'shareresult',
-    result,
-    errorcode: code,
-    expireday,
-    accesscode: isPrivate ? 'yes' : 'no',
-    filenum: files.length,
-    pwdid: 'pwdid' in outcome ? outcome.pwdid : '',
-    chkey: chkeyOfUser(),
-  })
 }
 
 const FAILURES: Readonly<Record<string | number, string>> = {
@@ -278,11 +232,6 @@ function tellFailure(code: unknown): void {
     default:
       toast.error(FAILURES[code as string] ?? '暂无法分享，请稍后重试')
   }
-}
-
-/** What of a selection decides how its links are praised. */
-export function formatTypeOf(files: readonly DriveFile[]): string {
-  return (files.find(isVideoFile) ?? files.find(isDocumentFile))?.format_type ?? ''
 }
 
 /** What the model's "openshare" messages ask for, by their names. */
