@@ -1,6 +1,4 @@
 import { CustomMonitor, EDriveErrorCode, EShareUrlType } from '#shared/enumeration.ts'
-import { FILE_TYPE_NAMES } from '#shared/file-types/keys.ts'
-import { getFileTypeKey, isDocumentFile, isVideoFile } from '#shared/file-types/type-key.ts'
 import { formatTimestamp } from '#shared/formats/times.ts'
 import { EListType } from '#shared/navigation/lists.ts'
 import { appQuenta, rendererTracker } from '#shared/tracking/index.ts'
