@@ -43,6 +43,12 @@ export interface BridgeMethods {
   'biz.reshowMainOrLoginWin': () => void
   'biz.mainProgress': (request: { readonly progress: number; readonly option?: unknown }) => void
   /** By what the client was started: a torrent file, or nothing special. */
+  /** The first value that is there, of the system's registry; empty where there is none. */
+  'biz.getRegistryValue': (
+    lookups: readonly { readonly hive: 'HKCU' | 'HKLM'; readonly root: string; readonly name: string }[],
+  ) => string
+  /** Whether these chat programs are registered as installed. */
+  'biz.tcInstallInfo': () => { readonly qq: boolean; readonly wc: boolean }
   'biz.getRegSource': () => { source: 'pc_bt' | 'default' }
   'biz.recordClick': (click: ClickRecord) => void
   /** The latest link by which the client was called, until the user signs out. */

@@ -9,6 +9,7 @@ import { ETaskStatus } from '#shared/enumeration.ts'
 import { startTestCloud, type TestCloud } from '../../cloud/testing.ts'
 import { openTransfers, type Session, type Transfers } from '../../tools/lib/transfers.ts'
 import { until } from '../support/until.ts'
+import { filesOf, signInto } from './drive.ts'
 
 let cloud: TestCloud
 let home: string
@@ -55,7 +56,7 @@ async function openClient(preference: BackupPreference = {}, more: object = {}):
       for (const folder of event.changed) folders.set(folder.id, folder)
       for (const id of event.removed) folders.delete(id)
     },
-    more: { backup: { preference, highLoad: false, ownFolders: [join(home, 'client')] } },
+    more: { backup: { preference, highLoad: false, ownFolders: [join(home, 'client')], officeFolder: '' } },
   })
   const join_ = () => transfers.call('joinBackups', { isSVip: true, totalCapacity: 0, ...more })
   const state: BackupState = await until('the folders', async () => {
@@ -83,14 +84,7 @@ async function restart(preference?: BackupPreference): Promise<void> {
   client = await openClient(preference)
 }
 
-function signIn(account: object = {}): Session {
-  const { uid, cookies } = cloud.signIn({ member_type: 'SUPER_VIP', total_capacity: 2 ** 40, ...account })
-  const domain = new URL(cloud.addresses.drive).hostname
-  const toCookie = ([name, value]: [string, string]) => {
-    return { name, value, domain, path: '/', secure: true, httpOnly: true }
-  }
-  return { uid, cookies: [...cookies].map(toCookie) }
-}
+const signIn = (account?: object) => signInto(cloud, account)
 
 async function plant(path: string, content: string | Uint8Array = path): Promise<string> {
   const file = join(root, path)
@@ -101,16 +95,7 @@ async function plant(path: string, content: string | Uint8Array = path): Promise
 
 const add = (dirPath = root) => client.transfers.call('createBackup', { dirPath })
 
-/** All files of the drive with their content's hash. */
-function drive(fid = '0', path = ''): Map<string, string> {
-  const files = new Map<string, string>()
-  for (const row of cloud.files.tree.children(session.uid, fid)) {
-    if (row.file_type !== 0) files.set(path + row.file_name, row.content)
-    else for (const entry of drive(row.fid, `${path}${row.file_name}/`)) files.set(...entry)
-  }
-  return files
-}
-
+const drive = () => filesOf(cloud, session.uid)
 /** Below the folder of this computer. */
 const names = () => [...drive().keys()].map(path => path.slice(path.indexOf('/') + 1)).sort()
 const rowOf = (name: string) => {

@@ -19,6 +19,7 @@ import { afterEach, expect, it } from 'vitest'
 import { startTestCloud, type TestCloud } from '../../cloud/testing.ts'
 import { until } from '../support/until.ts'
 import type { BackupWork } from './client.ts'
+import { filesOf, signInto } from './drive.ts'
 
 /** A longer run, or the same one again: TORTURE_SECONDS=600 TORTURE_SEED=1234 npm test -- journeys/backup/torture */
 const SECONDS = Number(process.env['TORTURE_SECONDS'] ?? 12)
@@ -39,18 +40,12 @@ it(
     closers.push(() => rm(home, { recursive: true, force: true, maxRetries: 5 }))
     const cloud = await startTestCloud()
     closers.push(() => cloud.close())
-    const { uid, cookies } = cloud.signIn({ member_type: 'SUPER_VIP', total_capacity: 2 ** 40 })
-    const domain = new URL(cloud.addresses.drive).hostname
+    const session = signInto(cloud)
     const work: BackupWork = {
       dataDir: cloud.dataDir,
       home: join(home, 'client'),
       root: join(home, 'work'),
-      session: {
-        uid,
-        cookies: [...cookies].map(([name, value]) => {
-          return { name, value, domain, path: '/', secure: true, httpOnly: true }
-        }),
-      },
+      session,
     }
     const folder = new BusyFolder(work.root, random)
     await folder.begin()
@@ -73,14 +68,14 @@ it(
 
     const here = await folder.contents()
     const missing = () => {
-      const there = drive(cloud, uid)
+      const there = drive(cloud, session.uid)
       return [...here].filter(([path, hash]) => there.get(path) !== hash).map(([path]) => path)
     }
     await until('every file in the drive', () => missing().length === 0, PATIENCE_MS).catch(error => {
       throw new Error(`${error.message}: ${missing().slice(0, 10).join(', ')}`)
     })
     // What was deleted here stays there; nothing else may have come.
-    expect([...drive(cloud, uid).keys()].filter(path => !folder.paths.has(path))).toEqual([])
+    expect([...drive(cloud, session.uid).keys()].filter(path => !folder.paths.has(path))).toEqual([])
   },
   SECONDS * 1000 + PATIENCE_MS + 60_000,
 )
@@ -199,17 +194,10 @@ class BusyFolder {
 }
 
 /** The files of the one backed-up folder, below it. */
-function drive({ files: { tree } }: TestCloud, uid: string): Map<string, string> {
-  const found = new Map<string, string>()
-  const walk = (fid: string, path: string, depth: number) => {
-    for (const row of tree.children(uid, fid)) {
-      const below = depth < 2 ? '' : `${path}${row.file_name}`
-      if (row.file_type === 0) walk(row.fid, below && `${below}/`, depth + 1)
-      else found.set(below, row.content)
-    }
-  }
-  walk('0', '', 0)
-  return found
+function drive(cloud: TestCloud, uid: string): Map<string, string> {
+  return new Map(
+    [...filesOf(cloud, uid)].map(([path, content]) => [path.split('/').slice(2).join('/'), content]),
+  )
 }
 
 /** The same numbers for the same seed. */

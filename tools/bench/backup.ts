@@ -12,6 +12,7 @@ import { DbManager } from '../../client/main/database/db-manager.ts'
 import { Folders } from '../../client/workers/folders/index.ts'
 import type { BackupRow } from '../../client/workers/transfers/backup/backup-rows.ts'
 import { startTestCloud, type TestCloud } from '../../cloud/testing.ts'
+import { signInto } from '../../journeys/backup/drive.ts'
 import { openTransfers, type Session, type Transfers } from '../lib/transfers.ts'
 
 const FOUND = 100_000
@@ -80,7 +81,7 @@ async function compareScan(root: string): Promise<void> {
 const NOTHING = { files() {}, gone() {}, scanning() {}, scanned() {}, root() {} }
 
 async function measureRest(cloud: TestCloud, home: string, root: string): Promise<void> {
-  const session = signIn(cloud)
+  const session = signInto(cloud)
   const dir = join(home, 'rest')
   const first = await open(cloud, dir, session)
   await first.transfers.call('createBackup', { dirPath: root })
@@ -139,7 +140,7 @@ async function compareUpload(cloud: TestCloud, home: string): Promise<void> {
     plant(root, SENT, () => crypto.getRandomValues(new Uint8Array(10_240)))
     // Nothing of it has just been written.
     await wait(2100)
-    const client = await open(cloud, join(home, `client-${isBackup}`), signIn(cloud))
+    const client = await open(cloud, join(home, `client-${isBackup}`), signInto(cloud))
     const ms = await timed(async () => {
       if (isBackup) {
         await client.transfers.call('createBackup', { dirPath: root })
@@ -158,15 +159,6 @@ async function compareUpload(cloud: TestCloud, home: string): Promise<void> {
     '  uploaded',
     `${upload.toFixed(0)} a second; a backup has ${(backup / upload).toFixed(2)} times that speed`,
   )
-}
-
-function signIn(cloud: TestCloud): Session {
-  const { uid, cookies } = cloud.signIn({ member_type: 'SUPER_VIP', total_capacity: 2 ** 40 })
-  const domain = new URL(cloud.addresses.drive).hostname
-  const all = [...cookies].map(([name, value]) => {
-    return { name, value, domain, path: '/', secure: true, httpOnly: true }
-  })
-  return { uid, cookies: all }
 }
 
 interface Client {

@@ -106,7 +106,12 @@ export function openTransfers({
       commonParams: {},
       platform: process.platform,
       deviceId: 'command-line',
-      backup: { preference: {}, highLoad: false, ownFolders: [home] },
+      backup: {
+        preference: {},
+        highLoad: false,
+        ownFolders: [home],
+        officeFolder: join(home, 'office', 'Office文档'),
+      },
       ...more,
     }),
   })

@@ -1,10 +1,13 @@
 import type { Capability } from '../capability.ts'
 import type { Main } from '../main.ts'
 import { completePreference } from './complete-preference.ts'
+import { createOfficeChannel } from './office.ts'
 
 /** The settings of backups. What they do runs in the engine of transfers. */
-export const backup = ({ shell, stores, transfers }: Main) =>
-  ({
+export const backup = (main: Main) => {
+  const { shell, stores, transfers } = main
+  const office = createOfficeChannel(main)
+  return {
     name: 'backup',
     handlers: {
       async 'user.getBackupPreference'() {
@@ -19,5 +22,11 @@ export const backup = ({ shell, stores, transfers }: Main) =>
         stores.setBackupPreference(changes)
         void transfers.setBackup({ preference: stores.getBackupPreference() ?? {} })
       },
+      // This system has no registry.
+      'biz.getRegistryValue': () => '',
+      'biz.tcInstallInfo': () => ({ qq: false, wc: false }),
     },
-  }) satisfies Capability
+    afterWindow: () => office.open(),
+    quit: () => office.close(),
+  } satisfies Capability
+}

@@ -31,6 +31,7 @@ export function createTransfers(main: () => Main): TransferEngineHost {
           preference: stores.getBackupPreference() ?? {},
           highLoad: loadMonitor.highLoadStatus,
           ownFolders: [shell.system.path('userData')],
+          officeFolder: `${shell.system.path('userData')}/office/${uid}/Office文档`,
         },
       }
     },

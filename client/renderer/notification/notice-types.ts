@@ -39,6 +39,7 @@ export const notificationTypeConfig: Readonly<Record<NotificationType, NoticeRow
   speedupDownloadError: row('网页下载失败', 'error', 'web_download_error'),
   backupFinish: row('备份完成', 'speed', 'backup_finish'),
   backupError: row('备份失败', 'error', 'backup_error'),
+  officeError: row('Office 文档备份', 'error', 'office_error'),
   downloadOfflineFinish: row('离线下载完成', 'normal', 'download_offline_finish', {
     content: '已成功离线下载{{leng}}个文件',
   }),

@@ -1,5 +1,7 @@
+import type { DownloadInfo } from '../transfers/commands.ts'
 import type { TaskRecord } from '../transfers/records.ts'
 import type { AddBackupFailure, EBackupType } from './kinds.ts'
+import type { OfficeAnswer, OfficeCall } from './office.ts'
 import type { EBackupMode } from './preference.ts'
 import type { SniffedFolders, SniffedList } from './sniffed.ts'
 
@@ -92,6 +94,8 @@ export interface BackupCommands {
   }) => SniffedList
   /** The page is open, so the traffic is looked at more often. */
   showBackups: (request: { readonly shown: boolean }) => void
+  /** What the add-in of the office programs asks for. */
+  callOffice: (request: OfficeCall) => OfficeAnswer
 }
 
 export interface BackupChoice {
@@ -134,3 +138,6 @@ export type BackupEvent =
   | { readonly name: 'backupTrouble'; readonly trouble: BackupTrouble }
   /** The traffic is used up, or a file is refused for its size or the room in the drive. */
   | { readonly name: 'backupQuota'; readonly code: number | 'flow' }
+  /** A former version of an office document, to be downloaded. */
+  | { readonly name: 'backupOfficeRestored'; readonly file: DownloadInfo }
+  | { readonly name: 'backupOfficeError'; readonly text: string }

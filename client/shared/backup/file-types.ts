@@ -90,13 +90,18 @@ const QQ_USER = '^[1-9][0-9]{4,10}$'
 const NO_GIFS = { omits: [{ fileNameReg: '.', extList: ['gif'] }] }
 const IMAGES = { extFilter: { includes: types.image } }
 
+const OFFICE: readonly BackupFileOption[] = [
+  option('word', 'Word', types.doc),
+  option('excel', 'Excel', types.xls),
+  option('ppt', 'PPT', types.ppt),
+]
+
 const CONFIGS: Partial<Readonly<Record<EBackupType, FileTypeConfig>>> = {
   specify: { options: [...COMMON, others(true)], extend: [] },
+  office: { options: OFFICE, extend: [] },
   documents: {
     options: [
-      option('word', 'Word', types.doc),
-      option('excel', 'Excel', types.xls),
-      option('ppt', 'PPT', types.ppt),
+      ...OFFICE,
       option('pdf', 'PDF', [...types.pdf, ...types.invoice]),
       option('ebook', '电子书', [...types.ebook, ...types.txt]),
       {

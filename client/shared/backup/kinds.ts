@@ -8,6 +8,8 @@ export const EBackupType = {
   desktop: 'desktop',
   documents: 'documents',
   downloads: 'downloads',
+  /** Documents that the office programs hand over. */
+  office: 'office',
 } as const
 export type EBackupType = (typeof EBackupType)[keyof typeof EBackupType]
 
@@ -21,6 +23,7 @@ export const BackupTypeConfig: Readonly<
   desktop: { fetchBackupType: 'DESKTOP', dirName: '来自：电脑桌面', fileIcon: 'file-microsoft-backup' },
   documents: { fetchBackupType: 'DOCUMENT', dirName: '来自：电脑文档', fileIcon: 'file-document-backup' },
   downloads: { fetchBackupType: 'DOWNLOAD', dirName: '来自：电脑下载', fileIcon: 'file-download-backup' },
+  office: { fetchBackupType: 'FILE_DIR', fileIcon: 'file-document-backup' },
 }
 
 export const BackupTypeLabel: Readonly<Record<EBackupType, string>> = {
@@ -30,6 +33,7 @@ export const BackupTypeLabel: Readonly<Record<EBackupType, string>> = {
   desktop: '桌面',
   documents: '文档',
   downloads: '下载',
+  office: '',
 }
 
 /** How analytics call the kinds. */
@@ -40,6 +44,7 @@ export const BackupTypeTrackKey: Readonly<Record<EBackupType, string>> = {
   desktop: 'desktop',
   documents: 'documents',
   downloads: 'downloads',
+  office: 'office',
 }
 
 export const APP_BACKUP_TYPES: readonly EBackupType[] = ['weixin', 'qq']

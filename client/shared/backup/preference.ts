@@ -37,6 +37,8 @@ export interface BackupSetting {
   readonly backupOptimize?: BackupOptimize
   /** Files and folders at the top that the user doesn't want. */
   readonly clientFilters?: readonly string[]
+  /** Of office documents: the add-in's own switch. */
+  readonly realtimeState?: number
 }
 
 export interface BackupEntry {

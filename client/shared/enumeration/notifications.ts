@@ -7,6 +7,7 @@ export const NotificationType = {
   downloadError: 'downloadError',
   backupFinish: 'backupFinish',
   backupError: 'backupError',
+  officeError: 'officeError',
   downloadOfflineError: 'downloadOfflineError',
   downloadOfflineFinish: 'downloadOfflineFinish',
   unzipFinish: 'unzipFinish',

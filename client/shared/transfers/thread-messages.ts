@@ -30,6 +30,8 @@ export interface BackupSurroundings {
   readonly highLoad: boolean
   /** The client's own data. A backup of the folders around would feed itself for ever. */
   readonly ownFolders: readonly string[]
+  /** Takes copies of office documents until they are in the drive. Its name is that of their folder there. */
+  readonly officeFolder: string
 }
 
 export type ToEngine =

@@ -39,7 +39,7 @@ export interface EngineOptions {
   tell(event: TransferEvent): void
 }
 
-const NO_BACKUP: BackupSurroundings = { preference: {}, highLoad: false, ownFolders: [] }
+const NO_BACKUP: BackupSurroundings = { preference: {}, highLoad: false, ownFolders: [], officeFolder: '' }
 
 // Each is a request of the page's. The files that a user chooses are all told, one after the other; a folder of small
 // ones would drown the page in them, and these are statistics, no accounts.

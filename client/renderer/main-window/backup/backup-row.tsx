@@ -127,13 +127,15 @@ function ItemOP({ task, actions }: BackupRowProps) {
   const { status, errorInfo } = task
   const isFolder = isFolderRow(task)
   const isPlaced = isFolder || status === FINISH
+  // Office documents have no folder of their own here.
+  const isHere = isPlaced && !(isFolder && task.backupType === 'office')
   const canRetry = (status === ERROR || status === CANCEL) && errorInfo?.code !== BACKUP_FILE_CAPACITY_CODE
   const button = (className: string, text: string, action: (task: TaskRecord) => void) => (
     <button type="button" className={className} aria-label={text} onClick={() => action(task)} />
   )
   return (
     <div className="task-op">
-      {isPlaced && button('task-op-folder task-op-local-folder', '打开本地文件位置', actions.onLocalFolder)}
+      {isHere && button('task-op-folder task-op-local-folder', '打开本地文件位置', actions.onLocalFolder)}
       {isPlaced && button('task-op-folder', '打开网盘文件目录', actions.onCloudFolder)}
       {!isFolder && canRetry && button('task-op-refresh', '重试备份', actions.onResume)}
       {(isFolder || status === ERROR) && button('task-op-trash backup-trash', '关闭备份', actions.onRemove)}

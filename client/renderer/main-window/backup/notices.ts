@@ -6,6 +6,7 @@ import { NotificationType } from '#shared/enumeration.ts'
 import { getIconPicture } from '../../icons/pictures.ts'
 import { dispatch } from '../../store/index.ts'
 import { promptBackupFlowPurchase, promptBackupQuotaPurchase } from '../../store/quota-prompts.ts'
+import { bizActions } from '../commands/biz-actions.ts'
 import type { NoticeOpenRequest } from '../notices/notice-click.ts'
 import { showDesktopNotification } from '../notices/show-desktop-notification.ts'
 import { goToHash } from '../notices/transport-tab.ts'
@@ -29,6 +30,12 @@ export function tellBackupNews(event: BackupEvent): void {
       })
       return
     }
+    case 'backupOfficeError':
+      showDesktopNotification({ type: NotificationType.officeError, content: event.text })
+      return
+    case 'backupOfficeRestored':
+      void bizActions.bizDownload({ infos: [event.file] })
+      return
     case 'backupQuota':
       if (event.code === 'flow') promptBackupFlowPurchase()
       else promptBackupQuotaPurchase(event.code)
@@ -71,4 +78,5 @@ export const backupNotices = {
     }),
   // A whole folder stands still: its row says why.
   [NotificationType.backupError]: () => goToHash('#/backup'),
+  [NotificationType.officeError]: () => goToHash('#/backup'),
 }

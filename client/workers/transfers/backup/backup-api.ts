@@ -119,7 +119,10 @@ export async function judgeBackupFile(
   file: UploadDescriptor,
   { backupType, backupId, remotePath, fid }: BackupPlace,
 ): Promise<ResultPair<Verdict>> {
-  const folder = file.relativePath.slice(0, Math.max(0, file.relativePath.lastIndexOf('/')))
+  const { relativePath } = file
+  const folder = relativePath.slice(0, Math.max(0, relativePath.lastIndexOf('/')))
+  // Office documents lie anywhere, so they are known by their whole path.
+  const localPath = backupType === 'office' ? `/${relativePath}` : folder
   const [error, data] = await post<{
     readonly pfid: string
     readonly rfid: string
@@ -134,7 +137,7 @@ export async function judgeBackupFile(
       files: [
         {
           name: sanitizeScriptText(file.name),
-          local_dir_path: normalizePath(folder),
+          local_dir_path: normalizePath(localPath),
           updated_at: Math.floor(file.mtimeMs),
           size: file.size,
         },

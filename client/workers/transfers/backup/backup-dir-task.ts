@@ -61,8 +61,8 @@ export class BackupDirTask extends BaseTask implements BackupOwner {
   private readonly host: BackupHost
 
   /** What is at work, by its place in the folder. */
-  private readonly active = new Map<string, BackupFileTask>()
-  private readonly ledger: FileLedger
+  protected readonly active = new Map<string, BackupFileTask>()
+  protected readonly ledger: FileLedger
   private readonly files: BackupFiles
   private readonly q = new TaskQueue({ maxInitQueue: 8, maxRunningQueue: 3 })
 
@@ -102,18 +102,23 @@ export class BackupDirTask extends BaseTask implements BackupOwner {
     const ledger = new FileLedger(host.rows, {
       task: key => this.active.get(key),
       stopTask: key => this.stop(this.active.get(key)!),
-      failed: () => void this.notices.failed++,
+      ended: (key, outcome) => this.ended(key, outcome),
       changed: () => this.touch(),
     })
     const { pending, restless, held, failed, known } = ledger
     const { active } = this
-    this.files = new BackupFiles(this.id, () => this.path, {
+    this.files = new BackupFiles(this.id, () => this.root, {
       active,
       waiting: [restless, pending, held],
       failed,
       known,
     })
     this.ledger = ledger
+  }
+
+  /** Where its files lie for the user. */
+  get root(): string {
+    return this.path
   }
 
   get fileLimitTip(): string {
@@ -290,6 +295,7 @@ export class BackupDirTask extends BaseTask implements BackupOwner {
       this.setbacks.end()
       void this.host.rows.put(toFileRow(task, this))
       task.destroy()
+      this.ended(key, 'done')
     } else if (status === ETaskStatus.ERROR) {
       this.active.delete(key)
       this.ledger.begun.set(key, task.serialize())
@@ -298,6 +304,10 @@ export class BackupDirTask extends BaseTask implements BackupOwner {
     }
     this.touch()
     this.planStep()
+  }
+
+  protected ended(_key: string, outcome: 'done' | 'failed' | 'gone'): void {
+    if (outcome === 'failed') this.notices.failed++
   }
 
   /** It waits again, and goes on from where it is. */
@@ -330,8 +340,10 @@ export class BackupDirTask extends BaseTask implements BackupOwner {
     const { relativePath: key } = task
     if (this.active.get(key) !== task) return
     this.stop(task)
-    if (why === 'gone') this.ledger.begun.delete(key)
-    else if (why === 'changed') void this.lookAgain(key)
+    if (why === 'gone') {
+      this.ledger.begun.delete(key)
+      this.ended(key, 'gone')
+    } else if (why === 'changed') void this.lookAgain(key)
     else this.ledger.pending.set(fileOf(task))
     if (why === 'afresh') this.ledger.begun.set(key, { id: task.id, op: task.op })
     if (why === 'network') this.setbacks.noAnswer(error)

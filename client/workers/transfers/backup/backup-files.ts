@@ -67,7 +67,10 @@ export class BackupFiles {
       parts.push([
         tasks.length,
         (first, most) =>
-          tasks.slice(first, first + most).map(task => ({ ...task.toRecord(), id: task.relativePath })),
+          tasks.slice(first, first + most).map(task => {
+            const { relativePath: id } = task
+            return { ...task.toRecord(), id, path: join(this.root(), id) }
+          }),
       ])
       const status = isPaused ? ETaskStatus.PAUSE : ETaskStatus.NEW
       for (const files of tab === LOADING && isPaused ? [] : waiting) {

@@ -14,7 +14,8 @@ export interface LedgerOwner {
   task(key: string): { readonly size: number; readonly mtimeMs: number } | undefined
   /** It is gone, or another one by now. */
   stopTask(key: string): void
-  failed(): void
+  /** What has come of a file, unless it waits or is in the drive. */
+  ended(key: string, outcome: 'failed' | 'gone'): void
   changed(): void
 }
 
@@ -80,7 +81,7 @@ export class FileLedger {
   }
 
   /** They are as they are for a while, so they may go up. */
-  private accept(files: readonly FoundFile[]): void {
+  accept(files: readonly FoundFile[]): void {
     for (const file of files) {
       const { key, size, mtimeMs } = file
       const known = this.known.get(key)
@@ -106,7 +107,10 @@ export class FileLedger {
   }
 
   endScan(unreadable: readonly Unreadable[]): void {
-    for (const key of this.unseen ?? []) this.forget(key)
+    for (const key of this.unseen ?? []) {
+      this.forget(key)
+      this.owner.ended(key, 'gone')
+    }
     this.unseen = undefined
     const before = new Set(this.failed.keys().filter(key => this.isUnreadable(key)))
     for (const { path, code } of unreadable) {
@@ -120,6 +124,7 @@ export class FileLedger {
       if (this.has(key)) continue
       this.begun.delete(key)
       void this.rows.remove(id)
+      this.owner.ended(key, 'gone')
     }
     this.owner.changed()
   }
@@ -151,7 +156,7 @@ export class FileLedger {
 
   fail(file: FoundFile, error: BizError): void {
     this.failed.set(file.key, { ...file, error: toTaskError(error), time: Date.now() })
-    this.owner.failed()
+    this.owner.ended(file.key, 'failed')
   }
 
   /** Off the list until it changes. */
@@ -206,7 +211,7 @@ export class FileLedger {
   }
 }
 
-function isSame(
+export function isSame(
   file: { readonly size: number; readonly mtimeMs: number } | undefined,
   size: number,
   mtimeMs: number,

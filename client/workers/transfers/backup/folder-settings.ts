@@ -17,8 +17,8 @@ export function folderSetting(
   const fileTypes = setting.fileTypes ?? backupFileTypeConfig.getDefault(type)
   const extFilter = buildBackupExtFilter(fileTypes, type)
   return {
-    // Folders that the user chose himself have no switch.
-    enable: type === 'specify' || enable,
+    // Folders that the user chose himself have no switch, and office documents come only while theirs is on.
+    enable: type === 'specify' || type === 'office' || enable,
     extFilter,
     rules: {
       extFilter,

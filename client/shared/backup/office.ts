@@ -1,0 +1,32 @@
+/** What the add-in of the office programs is answered. It knows the codes as they are spelled here. */
+export const OfficeResultText = {
+  USER_ERROR_ARGS: '参数异常',
+  USER_NO_LOGIN: '用户未登陆',
+  TASK_NO_ENABLE: 'Office 文件夹备份任务未开启',
+  TASK_BACKUP_SUCC: '备份任务执行成功',
+  TASK_BACKUP_FAIL: '备份任务执行失败',
+  STAT_FILE_FAIL: '读取本地文件失败',
+  STAT_FILE_SAME: '本地文件未变动',
+  TASK_HISTORY_LIST_FAIL: '历史列表获取失败',
+  TASK_HISTORY_RESOTRE_SUCC: '恢复历史文档成功',
+  TASK_HISTORY_RESOTRE_FAIL: '恢复历史文档失败',
+  PLATFORM_NO_SUPPORT: '环境不支持',
+} as const
+export type OfficeCode = keyof typeof OfficeResultText
+
+export interface OfficeError {
+  readonly code: OfficeCode
+  readonly msg: string
+}
+export type OfficeAnswer = readonly [error: null, value: object] | readonly [error: OfficeError, value: null]
+
+export const refuseOffice = (code: OfficeCode, msg: string = OfficeResultText[code]): OfficeAnswer => [
+  { code, msg },
+  null,
+]
+
+/** As the add-in sends it. */
+export interface OfficeCall {
+  readonly operation: string
+  readonly args: readonly unknown[]
+}
