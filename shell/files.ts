@@ -19,6 +19,8 @@ export interface PageFiles {
   statMany(paths: readonly string[]): Promise<(FileStat | null)[]>
   exists(path: string): Promise<boolean>
   canRead(path: string): Promise<boolean>
+  /** By its rights; `probeWritable` tells for sure, and leaves its mark on whoever watches the folder. */
+  canWrite(path: string): Promise<boolean>
   /** Names of a folder, in no order. */
   names(folder: string): Promise<string[]>
   /** The entries with their state, in batches, so that the first rows can be shown while the rest is read. */

@@ -58,6 +58,13 @@ export const fileOperations: PageFiles = {
     )
   },
 
+  async canWrite(path) {
+    return access(path, constants.W_OK).then(
+      () => true,
+      () => false,
+    )
+  },
+
   names: folder => readdir(folder),
 
   async list(folder, onBatch) {

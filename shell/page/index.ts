@@ -12,6 +12,7 @@ const files: PageFiles = {
   statMany: paths => ask('files.statMany', [paths]),
   exists: path => ask('files.exists', [path]),
   canRead: path => ask('files.canRead', [path]),
+  canWrite: path => ask('files.canWrite', [path]),
   names: folder => ask('files.names', [folder]),
   async list(folder, onBatch) {
     const entries: FolderEntry[] = []

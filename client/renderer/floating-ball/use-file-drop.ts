@@ -2,6 +2,16 @@ import { type DragEvent, useState } from 'react'
 import { holdsFiles, takeDropped } from '../controls/drop/dropped-files.ts'
 import { bridge } from '../foundation/bridge.ts'
 
+/** A dropped link or text would take the place of the page. */
+export function refuseOtherDrops(): void {
+  addEventListener('dragover', event => {
+    if (event.defaultPrevented) return
+    event.preventDefault()
+    if (event.dataTransfer) event.dataTransfer.dropEffect = 'none'
+  })
+  addEventListener('drop', event => event.preventDefault())
+}
+
 /** Files that are dropped here go to the upload dialog of the main window. `tell` hears whether some are held over it. */
 export function useFileDrop(tell: (isOver: boolean) => void) {
   const [isOver, setOver] = useState(false)
@@ -27,6 +37,7 @@ export function useFileDrop(tell: (isOver: boolean) => void) {
       },
       onDrop(event: DragEvent) {
         event.preventDefault()
+        if (!holdsFiles(event)) return
         change(false)
         void takeDropped(event.dataTransfer.files, filePaths => {
           bridge.browser.startUpload({ filePaths, isDefault: true, source: 'noticebal' })

@@ -47,7 +47,8 @@ export function subscribeMainEvents(): void {
 export function runCommand(payload: EvokePayload): void {
   const all = { ...commands, ...contributed('commands') }
   const command = Object.hasOwn(all, String(payload['name'])) && all[String(payload['name'])]
-  if (command) void command(payload)
+  if (command)
+    Promise.try(command, payload).catch(error => console.error('[command]', payload['name'], error))
   else console.warn('[handleEvokeAppDispatch] miss handle payload', payload)
 }
 

@@ -1,4 +1,5 @@
 import { appQuenta } from '#shared/tracking/index.ts'
+import { shell } from '#shell/page'
 import { bridge } from '../foundation/bridge.ts'
 import { safeFiles } from '../foundation/files.ts'
 import { toast } from '../foundation/toast.ts'
@@ -17,7 +18,7 @@ export function DownloadFolder() {
     })
     const chosen = answer?.filePaths[0]
     if (error || !chosen || answer.canceled) return
-    if (!(await isWritable(chosen))) {
+    if (!(await safeFiles.probeWritable(chosen))[1]) {
       toast.error('该目录没有写入权限,')
       return
     }
@@ -38,9 +39,7 @@ export function DownloadFolder() {
   )
 }
 
-const isWritable = async (folder: string) => (await safeFiles.probeWritable(folder))[1] === true
-
 async function problemOf(folder: string): Promise<string> {
   if (!folder || !(await safeFiles.pathExistsSafe(folder))) return '路径已被删除，请更改'
-  return (await isWritable(folder)) ? '' : '该目录没有写入权限，请更改'
+  return (await shell.files.canWrite(folder)) ? '' : '该目录没有写入权限，请更改'
 }
