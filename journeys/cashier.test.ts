@@ -2,6 +2,7 @@ import type { Page } from 'puppeteer-core'
 import { afterAll, beforeAll, expect, it } from 'vitest'
 import { cashierOf } from './support/cashier.ts'
 import { type SignedInClient, startSignedIn } from './support/main-window.ts'
+import { until } from './support/until.ts'
 
 const UID = '1001'
 
@@ -64,6 +65,31 @@ it.each([
   if (selector.startsWith('.user')) await main.hover('.home-user-box')
   await main.locator(selector).click()
   await main.waitForSelector('.cashier.svip')
+  await cashier.close()
+})
+
+it('beside the code for the mobile app an animation plays, or stands still where there is none', async () => {
+  const shot = async () =>
+    (await (await main.$('.lottie-canvas'))!.screenshot({ encoding: 'base64' })) as string
+  const openBox = async () => {
+    await main.mouse.move(0, 0)
+    await main.waitForSelector('.lottie-canvas', { hidden: true })
+    await main.hover('.app-sign')
+    await main.waitForSelector('.lottie-canvas')
+  }
+  await cashier.open()
+  await main.waitForSelector('.pay-qrcode')
+  await openBox()
+  const first = await shot()
+  await until('its motion', async () => (await shot()) !== first)
+
+  const path = '/static/animations/brand.json'
+  await running.cloud.steer.post('/faults', { path, times: 1, fault: { status: 404, body: '{"layers":[]}' } })
+  const warned = new Promise(done => main.once('console', message => done(message.text())))
+  await openBox()
+  expect(await warned).toContain('[lottie] load-error !')
+  expect(await main.$eval('.lottie-canvas', box => getComputedStyle(box).backgroundImage)).toContain('url(')
+  await main.mouse.move(0, 0)
   await cashier.close()
 })
 

@@ -15,6 +15,8 @@ import { CommonButton } from '../modals/frames.tsx'
 import { Glyph } from '../pictures/glyph.tsx'
 import { GLYPHS } from '../pictures/pictures.ts'
 import { useVipDisplayInfo } from '../store/use-vip-display-info.ts'
+import { AnimationPlayer } from './animation-player.tsx'
+import { ANIMATIONS } from './animations.ts'
 import './controls-sheet.css'
 import { MEMBER_TYPES, showUser } from './users.ts'
 
@@ -94,6 +96,11 @@ export function ControlsSheet() {
             <BaseProgressBar progress={progress} />
             {progress}
           </div>
+        ))}
+      </Group>
+      <Group name="动画">
+        {Object.entries(ANIMATIONS).map(([name, data]) => (
+          <AnimationPlayer key={name} name={name} data={data} />
         ))}
       </Group>
       <Group name="菜单">

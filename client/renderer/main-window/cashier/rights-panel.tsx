@@ -5,8 +5,8 @@ import { getRightPicture } from '../../pictures/pictures.ts'
 import { getConfig, openNewWindowPage } from './cashier-config.ts'
 import { cashierQuenta } from './cashier-quenta.ts'
 import { useCashier } from './cashier-store.ts'
+import { VemloLottie } from './lottie-canvas.tsx'
 import { PayQrcode } from './pay-qrcode.tsx'
-import brandPicture from './pictures/brand.svg'
 import phonePicture from './pictures/phone.svg'
 import { getLogVipType } from './products.ts'
 
@@ -50,11 +50,13 @@ export function RightsPanel() {
 
 function AppDownload({ vip_type }: { readonly vip_type: string }) {
   const link = useCashier(state => state.app.appDownloadUrl) ?? getConfig().vemloZVIPRaiLink.appLink
+  const lottieUrl = useCashier(state => state.app.appDownloadLottie)
   if (!link) return null
   return (
     <Popover
       placement="topLeft"
       arrow={false}
+      destroyOnHidden
       classNames={{ root: 'app-download-popover' }}
       onOpenChange={isOpen => {
         if (isOpen) cashierQuenta.exposure('code_show', { c: 'code', d: 'show', vip_type })
@@ -66,7 +68,7 @@ function AppDownload({ vip_type }: { readonly vip_type: string }) {
             <div className="app-download-name">{APP_NAME}</div>
             <PayQrcode url={link} width={128} />
           </div>
-          <img className="app-download-picture" src={brandPicture} alt="" />
+          <VemloLottie lottieUrl={lottieUrl} />
         </div>
       }
     >

@@ -1,0 +1,93 @@
+import { isKeyframed } from './keyframe-track.ts'
+import type { AssetData, LayerData, LottieData } from './lottie-data.ts'
+import { MAX_POINTS } from './shape-path.ts'
+
+// A file must not hold the window up, whoever wrote it.
+const MAX_SIDE = 4096
+const MAX_DEPTH = 16
+const MAX_LAYERS = 1000
+const MAX_NUMBERS = 400_000
+
+/** Why a file is no animation that can be played. */
+export class UnfitAnimation extends Error {
+  override readonly name = 'UnfitAnimation'
+}
+
+/** The data with the layers of each composition in its place. Throws `UnfitAnimation`. */
+export function completeData(data: unknown): LottieData {
+  const { w, h, fr, ip, op, layers, assets = [] } = (data ?? {}) as Partial<LottieData>
+  const isSide = (side: unknown) => isNumberIn(side, 1, MAX_SIDE)
+  if (!isSide(w) || !isSide(h)) refuse('no size that can be drawn')
+  if (!isNumberIn(fr, 0.01, 1000)) refuse('no frame rate')
+  if (!isNumberIn(ip, -1e6, 1e6) || !isNumberIn(op, ip!, 1e6)) refuse('no length')
+  if (!Array.isArray(layers) || layers.length === 0) refuse('no layers')
+  if (!Array.isArray(assets)) refuse('no list of assets')
+  checkSize(data)
+  return { ...(data as LottieData), layers: new Completion(assets).complete(layers!, []) }
+}
+
+function refuse(why: string): never {
+  throw new UnfitAnimation(`The animation has ${why}`)
+}
+
+const isNumberIn = (value: unknown, low: number, high: number): value is number =>
+  typeof value === 'number' && value >= low && value <= high
+
+/** Puts compositions where they are used, each as often as it is. */
+class Completion {
+  private readonly assets: readonly AssetData[]
+  private count = 0
+
+  constructor(assets: readonly AssetData[]) {
+    this.assets = assets
+  }
+
+  complete(layers: readonly LayerData[], path: readonly string[]): readonly LayerData[] {
+    if (path.length > MAX_DEPTH) refuse('too many compositions inside one another')
+    this.count += layers.length
+    if (this.count > MAX_LAYERS) refuse('too many layers')
+    checkParents(layers)
+    return layers.map(layer => {
+      checkPoints(layer.shapes)
+      if (layer.ty !== 0) return layer
+      const id = layer.refId ?? ''
+      if (path.includes(id)) refuse('a composition that contains itself')
+      const inner = this.assets.find(asset => asset.id === id)?.layers ?? []
+      return { ...layer, layers: this.complete(inner, [...path, id]) }
+    })
+  }
+}
+
+function checkParents(layers: readonly LayerData[]): void {
+  const parents = new Map(layers.map(({ ind, parent }, place) => [ind ?? place, parent]))
+  for (const start of parents.keys()) {
+    const seen = new Set<number>()
+    for (let ind: number | undefined = start; ind !== undefined; ind = parents.get(ind)) {
+      if (seen.has(ind)) refuse('layers that are each other’s parent')
+      seen.add(ind)
+    }
+  }
+}
+
+function checkPoints(shapes: LayerData['shapes'], depth = 0): void {
+  if (depth > MAX_DEPTH) refuse('too many groups inside one another')
+  for (const item of shapes ?? []) {
+    if (item.ty === 'gr') checkPoints(item.it, depth + 1)
+    if (item.ty !== 'sr') continue
+    const k: unknown = item['pt']?.k
+    const values = isKeyframed(k) ? k.flatMap(({ s, e }) => [s, e]).flat() : [k]
+    if (values.some(value => Number(value ?? 0) > MAX_POINTS)) refuse('a star with too many points')
+  }
+}
+
+/** Counts all that would be read for each frame, without going deeper than a file can be. */
+function checkSize(data: unknown): void {
+  let count = 0
+  const open = [data]
+  while (open.length > 0) {
+    const value = open.pop()
+    if (++count > MAX_NUMBERS) refuse('too much in it')
+    if (typeof value === 'object' && value !== null)
+      for (const entry of Object.values(value)) open.push(entry)
+  }
+}

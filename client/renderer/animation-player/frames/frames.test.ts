@@ -1,0 +1,176 @@
+import { expect, it } from 'vitest'
+import { completeData, UnfitAnimation } from './data-manager.ts'
+import type { KeyframeData, LayerData, PropertyData } from './lottie-data.ts'
+import { VectorFrames } from './properties.ts'
+import { ellipse, rectangle, type ShapePath, STRIDE, star } from './shape-path.ts'
+import { TransformFrames } from './transform-frames.ts'
+
+const holder = { addDynamicProperty() {} }
+const key = (t: number, s: number[], more: Partial<KeyframeData> = {}): KeyframeData => ({ t, s, ...more })
+const EASE = { o: { x: 0.5, y: 0 }, i: { x: 0.5, y: 1 } }
+const CIRCLE = { to: [0, 55.19], ti: [-55.19, 0] }
+
+/** Rounded, at each of the frames. */
+function values(data: PropertyData, frames: readonly number[]): number[][] {
+  const property = new VectorFrames(data, 1, holder)
+  return frames.map(frame => {
+    property.getValue(frame)
+    return [...property.v].map(value => Math.round(value * 10) / 10)
+  })
+}
+
+it.each([
+  ['before, between and after', [key(10, [0]), key(20, [50])], [0, 15, 20, 99], [[0], [25], [50], [50]]],
+  ['by easing', [key(0, [0], EASE), key(10, [100])], [1, 5, 9], [[1.5], [50], [98.5]]],
+  ['held', [key(0, [1], { h: 1 }), key(10, [2])], [9.9, 10], [[1], [2]]],
+  ['by its own end', [key(0, [1], { e: [5] }), { t: 10 }], [5, 10], [[3], [5]]],
+  [
+    'on a curve, at an even pace',
+    [key(0, [0, 0], CIRCLE), key(9, [100, 100])],
+    [3, 4.5, 6],
+    [
+      [13.4, 50],
+      [29.3, 70.7],
+      [50, 86.6],
+    ],
+  ],
+  [
+    'along a straight line',
+    [key(0, [0, 0], { to: [10, 10], ti: [-10, -10] }), key(10, [100, 100])],
+    [3],
+    [[30, 30]],
+  ],
+])('a value changes %s', (_, k, frames, expected) => {
+  expect(values({ k }, frames)).toEqual(expected)
+})
+
+it.each([
+  ["loopOut('cycle')", [25, 35], [[5], [5]]],
+  ['loopOut("pingpong", 0)', [22, 32], [[8], [2]]],
+  ["loopOut('cycle', 1)", [25], [[5]]],
+  ["loopIn('cycle')", [5, 15], [[5], [5]]],
+  ["loopOut('offset')", [25], [[10]]],
+  ['loopOut()', [25], [[10]]],
+  ['while (true) {}', [25], [[10]]],
+])('the expression %s', (x, frames, expected) => {
+  expect(values({ k: [key(10, [0]), key(20, [10])], x }, frames)).toEqual(expected)
+})
+
+it('a layer turns with its way, and tells only of what can be seen', () => {
+  const p = { k: [key(0, [0, 0]), key(10, [0, 100]), key(20, [100, 100])] }
+  const transform = new TransformFrames({ p }, holder, true)
+  const degrees = [5, 15, 30].map(frame => {
+    transform.getValue(frame)
+    return Math.round((transform.rotation * 180) / Math.PI)
+  })
+  expect(degrees).toEqual([90, 0, 0])
+  const still = new VectorFrames({ k: [key(0, [1]), key(10, [1.000005])] }, 1, holder)
+  still.getValue(10)
+  expect(still._mdf).toBe(false)
+})
+
+const vertices = ({ points }: ShapePath) =>
+  Array.from({ length: points.length / STRIDE }, (_, index) =>
+    [...points.slice(index * STRIDE, index * STRIDE + 2)].map(value => Math.round(value) + 0),
+  )
+const box = { x: 10, y: 20, width: 20, height: 40 }
+
+it.each([
+  [
+    'an ellipse',
+    ellipse(box, true),
+    [
+      [10, 0],
+      [20, 20],
+      [10, 40],
+      [0, 20],
+    ],
+  ],
+  [
+    'an ellipse the other way',
+    ellipse(box, false),
+    [
+      [10, 0],
+      [0, 20],
+      [10, 40],
+      [20, 20],
+    ],
+  ],
+  [
+    'a rectangle',
+    rectangle(box, 0, true),
+    [
+      [20, 0],
+      [20, 40],
+      [0, 40],
+      [0, 0],
+    ],
+  ],
+  [
+    'a rectangle the other way',
+    rectangle(box, 0, false),
+    [
+      [20, 0],
+      [0, 0],
+      [0, 40],
+      [20, 40],
+    ],
+  ],
+  [
+    'the largest corners',
+    rectangle(box, 99, true),
+    [
+      [20, 10],
+      [20, 30],
+      [10, 40],
+      [10, 40],
+      [0, 30],
+      [0, 10],
+      [10, 0],
+      [10, 0],
+    ],
+  ],
+  [
+    'a polygon',
+    star({ x: 0, y: 0, points: 4.9, rotation: 0, outer: [10, 0] }, true),
+    [
+      [0, -10],
+      [10, 0],
+      [0, 10],
+      [-10, 0],
+    ],
+  ],
+])('%s has its vertices in order', (_, path, expected) => {
+  expect(vertices(path)).toEqual(expected)
+})
+
+const layer = (more: Partial<LayerData>): LayerData => ({ ty: 3, ip: 0, op: 10, ...more })
+const file = (more: object) => ({ w: 10, h: 10, fr: 30, ip: 0, op: 10, layers: [layer({})], ...more })
+const comp = (refId: string) => layer({ ty: 0, refId })
+
+it.each([
+  ['an error page', { code: 404 }],
+  ['nothing', null],
+  ['no layers', file({ layers: [] })],
+  ['no frame rate', file({ fr: undefined })],
+  ['a size that no screen has', file({ w: 100_000 })],
+  ['a composition in itself', file({ layers: [comp('a')], assets: [{ id: 'a', layers: [comp('a')] }] })],
+  ['parents in a ring', file({ layers: [layer({ ind: 1, parent: 2 }), layer({ ind: 2, parent: 1 })] })],
+  [
+    'compositions that double at each step',
+    file({
+      layers: [comp('0')],
+      assets: Array.from({ length: 15 }, (_, n) => ({
+        id: `${n}`,
+        layers: [comp(`${n + 1}`), comp(`${n + 1}`)],
+      })),
+    }),
+  ],
+  [
+    'a star with a billion points',
+    file({ layers: [layer({ ty: 4, shapes: [{ ty: 'sr', pt: { k: 1e9 } }] })] }),
+  ],
+  ['millions of numbers', file({ chars: new Array(500_000).fill(1) })],
+])('a file with %s is refused', (_, data) => {
+  expect(() => completeData(data)).toThrow(UnfitAnimation)
+})

@@ -1,0 +1,131 @@
+/** The published format, as far as the player reads it. Times in frames, angles in degrees, shares in percent. */
+export interface LottieData {
+  readonly w: number
+  readonly h: number
+  /** Frames a second. */
+  readonly fr: number
+  /** First and last frame. */
+  readonly ip: number
+  readonly op: number
+  readonly st?: number
+  readonly layers: readonly LayerData[]
+  readonly assets?: readonly AssetData[]
+  /** Before relative addresses of pictures. */
+  readonly prefix?: string
+}
+
+export interface AssetData {
+  readonly id: string
+  readonly w?: number
+  readonly h?: number
+  /** Folder and name of a picture; `up` is its whole address, `e` says that `p` holds the picture itself. */
+  readonly u?: string
+  readonly p?: string
+  readonly up?: string
+  readonly e?: number
+  /** Of a composition. */
+  readonly layers?: readonly LayerData[]
+}
+
+/** A value, or how it changes. */
+export interface PropertyData {
+  readonly k: unknown
+  /** An expression; only two loops count, nothing is run. */
+  readonly x?: string
+}
+
+export interface KeyframeData {
+  readonly t: number
+  readonly s?: unknown
+  /** Where the next keyframe says no value of its own. */
+  readonly e?: unknown
+  /** 1: the value stays until the next keyframe. */
+  readonly h?: number
+  /** How the change begins and ends. */
+  readonly o?: HandleData
+  readonly i?: HandleData
+  /** The way of a position, as offsets from both ends. */
+  readonly to?: readonly number[] | null
+  readonly ti?: readonly number[] | null
+}
+
+export interface HandleData {
+  readonly x: number | readonly number[]
+  readonly y: number | readonly number[]
+}
+
+export interface PathData {
+  /** Whether it is closed. */
+  readonly c?: boolean
+  readonly v: readonly (readonly number[])[]
+  /** Offsets of the handles before and after each vertex. */
+  readonly i: readonly (readonly number[])[]
+  readonly o: readonly (readonly number[])[]
+}
+
+export interface TransformData {
+  readonly p?: PropertyData & { readonly s?: boolean; readonly x?: any; readonly y?: any; readonly z?: any }
+  readonly a?: PropertyData
+  readonly s?: PropertyData
+  readonly r?: PropertyData
+  readonly o?: PropertyData
+  readonly sk?: PropertyData
+  readonly sa?: PropertyData
+  readonly rx?: PropertyData
+  readonly ry?: PropertyData
+  readonly rz?: PropertyData
+  readonly or?: PropertyData
+}
+
+export interface MaskData {
+  /** "n" masks nothing. */
+  readonly mode?: string
+  readonly cl?: boolean
+  readonly inv?: boolean
+  readonly pt: PropertyData
+}
+
+/** A layer, or an item of its shapes. */
+export interface LayerData {
+  /** 0 composition, 1 solid, 2 picture, 3 null, 4 shapes. */
+  readonly ty: number
+  readonly ind?: number
+  readonly parent?: number
+  readonly nm?: string
+  readonly ln?: string
+  readonly cl?: string
+  readonly ddd?: number
+  readonly ip: number
+  readonly op: number
+  readonly st?: number
+  /** How much longer everything in it takes. */
+  readonly sr?: number
+  readonly ks?: TransformData
+  /** 1: it turns with its way. */
+  readonly ao?: number
+  readonly hasMask?: boolean
+  readonly masksProperties?: readonly MaskData[]
+  /** It is cut out of the layer that follows, if that one says so. */
+  readonly td?: number
+  readonly tt?: number
+  readonly refId?: string
+  readonly w?: number
+  readonly h?: number
+  /** Which second of a composition is shown. */
+  readonly tm?: PropertyData
+  readonly sw?: number
+  readonly sh?: number
+  readonly sc?: string
+  readonly shapes?: readonly ShapeData[]
+  /** Given by `completeData`. */
+  readonly layers?: readonly LayerData[]
+}
+
+export interface ShapeData extends Omit<TransformData, 'r' | 's' | 'o' | 'p'> {
+  readonly ty: string
+  readonly hd?: boolean
+  readonly it?: readonly ShapeData[]
+  readonly ks?: PropertyData
+  readonly d?: number
+  readonly [key: string]: any
+}

@@ -1,0 +1,163 @@
+import type { PathData } from './lottie-data.ts'
+
+/** Numbers a vertex has: its place, and those of the handles after and before it. */
+export const STRIDE = 6
+/** The handles of a quarter of a circle, as a share of its radius. */
+const ROUND = 0.5519
+
+/** A curve through some vertices. */
+export class ShapePath {
+  closed: boolean
+  /** x, y, x and y of the handle after it, x and y of the one before it, for each vertex. */
+  points: Float32Array
+
+  constructor(count: number, closed: boolean) {
+    this.closed = closed
+    this.points = new Float32Array(count * STRIDE)
+  }
+
+  get length(): number {
+    return this.points.length / STRIDE
+  }
+}
+
+export function readPath({ c = false, v, i, o }: PathData): ShapePath {
+  const path = new ShapePath(v.length, c)
+  v.forEach(([x = 0, y = 0], index) => {
+    const [outX = 0, outY = 0] = o[index] ?? []
+    const [inX = 0, inY = 0] = i[index] ?? []
+    path.points.set([x, y, x + outX, y + outY, x + inX, y + inY], index * STRIDE)
+  })
+  return path
+}
+
+type Point = readonly [x: number, y: number]
+
+/** Each vertex with its handles after and before it. */
+function pathOf(...vertices: readonly (readonly [Point, Point, Point])[]): ShapePath {
+  const path = new ShapePath(vertices.length, true)
+  path.points.set(vertices.flat(2))
+  return path
+}
+
+export interface Box {
+  /** Of the middle. */
+  readonly x: number
+  readonly y: number
+  readonly width: number
+  readonly height: number
+}
+
+export function ellipse({ x, y, width, height }: Box, clockwise: boolean): ShapePath {
+  const [rx, ry] = [clockwise ? width / 2 : -width / 2, height / 2]
+  const [hx, hy] = [rx * ROUND, ry * ROUND]
+  return pathOf(
+    [
+      [x, y - ry],
+      [x + hx, y - ry],
+      [x - hx, y - ry],
+    ],
+    [
+      [x + rx, y],
+      [x + rx, y + hy],
+      [x + rx, y - hy],
+    ],
+    [
+      [x, y + ry],
+      [x - hx, y + ry],
+      [x + hx, y + ry],
+    ],
+    [
+      [x - rx, y],
+      [x - rx, y - hy],
+      [x - rx, y + hy],
+    ],
+  )
+}
+
+/** It begins below the upper right corner. */
+export function rectangle(box: Box, corner: number, clockwise: boolean): ShapePath {
+  const { x, y } = box
+  const [w, h] = [box.width / 2, box.height / 2]
+  const r = Math.min(Math.abs(w), Math.abs(h), Math.max(0, corner))
+  const [left, right, top, bottom] = [x - w, x + w, y - h, y + h]
+  const sharp = (px: number, py: number) => [[px, py] as const, [px, py] as const, [px, py] as const] as const
+  if (r === 0) {
+    const corners = [sharp(right, top), sharp(right, bottom), sharp(left, bottom), sharp(left, top)]
+    return pathOf(...(clockwise ? corners : [corners[0]!, ...corners.slice(1).reverse()]))
+  }
+  const a = r * (1 - ROUND)
+  // Place of each vertex, and its handle in the corner; the other one lies on the straight edge.
+  const ends: readonly (readonly [Point, Point])[] = [
+    [
+      [right, top + r],
+      [right, top + a],
+    ],
+    [
+      [right, bottom - r],
+      [right, bottom - a],
+    ],
+    [
+      [right - r, bottom],
+      [right - a, bottom],
+    ],
+    [
+      [left + r, bottom],
+      [left + a, bottom],
+    ],
+    [
+      [left, bottom - r],
+      [left, bottom - a],
+    ],
+    [
+      [left, top + r],
+      [left, top + a],
+    ],
+    [
+      [left + r, top],
+      [left + a, top],
+    ],
+    [
+      [right - r, top],
+      [right - a, top],
+    ],
+  ]
+  const vertices = ends.map(([place, curved], index) => {
+    // The corner lies before every other vertex, and after those between.
+    const isAfterCorner = index % 2 === 0
+    return isAfterCorner ? ([place, place, curved] as const) : ([place, curved, place] as const)
+  })
+  if (clockwise) return pathOf(...vertices)
+  const back = vertices.map(([place, after, before]) => [place, before, after] as const)
+  return pathOf(back[0]!, ...back.slice(1).reverse())
+}
+
+export interface Star {
+  readonly x: number
+  readonly y: number
+  readonly points: number
+  /** In radians. */
+  readonly rotation: number
+  /** Radius and roundness of the outer vertices; a star has inner ones between them. */
+  readonly outer: readonly [radius: number, roundness: number]
+  readonly inner?: readonly [radius: number, roundness: number]
+}
+
+export const MAX_POINTS = 1000
+
+export function star({ x, y, points, rotation, outer, inner }: Star, clockwise: boolean): ShapePath {
+  const corners = Math.min(MAX_POINTS, Math.max(0, Math.floor(points)))
+  const count = inner ? 2 * corners : corners
+  const way = clockwise ? 1 : -1
+  const path = new ShapePath(count, true)
+  for (let index = 0; index < count; index++) {
+    const [radius, roundness] = inner && index % 2 === 1 ? inner : outer
+    const angle = rotation - Math.PI / 2 + (way * index * 2 * Math.PI) / count
+    const handle = ((2 * Math.PI * radius) / ((inner ? 2 : 4) * count)) * roundness * way
+    const [px, py] = [radius * Math.cos(angle), radius * Math.sin(angle)]
+    // Across the radius.
+    const [hx, hy] = radius === 0 ? [0, 0] : [Math.sin(angle) * handle, -Math.cos(angle) * handle]
+    path.points.set([x + px, y + py, x + px - hx, y + py - hy, x + px + hx, y + py + hy], index * STRIDE)
+  }
+  return path
+}

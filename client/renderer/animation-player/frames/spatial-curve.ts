@@ -1,0 +1,68 @@
+const SAMPLES = 100
+
+/** The way of a position between two keyframes, at an even pace. */
+export class SpatialCurve {
+  private readonly points: readonly (readonly number[])[]
+  /** From the start to each point. */
+  private readonly distances: readonly number[]
+
+  /** `out` and `back` are offsets of the curve's handles from its ends. */
+  constructor(
+    from: readonly number[],
+    to: readonly number[],
+    out: readonly number[],
+    back: readonly number[],
+  ) {
+    this.points = Array.from({ length: SAMPLES + 1 }, (_, sample) => {
+      const t = sample / SAMPLES
+      const u = 1 - t
+      return from.map((start, axis) => {
+        const end = to[axis] ?? start
+        const handles = [start + (out[axis] ?? 0), end + (back[axis] ?? 0)] as const
+        return u ** 3 * start + 3 * u * u * t * handles[0] + 3 * u * t * t * handles[1] + t ** 3 * end
+      })
+    })
+    let length = 0
+    this.distances = this.points.map((point, index) => {
+      const before = this.points[index - 1] ?? point
+      length += Math.hypot(...point.map((value, axis) => value - before[axis]!))
+      return length
+    })
+  }
+
+  /** `progress` may lead beyond both ends: there the point stays. */
+  pointAt(progress: number, result: Float32Array): void {
+    const target = progress * this.distances.at(-1)!
+    const after = this.distances.findIndex(distance => distance >= target)
+    const index = after < 0 ? SAMPLES : after
+    const point = this.points[index]!
+    const before = this.points[index - 1] ?? point
+    const length = this.distances[index]! - (this.distances[index - 1] ?? 0)
+    const share = after > 0 && length > 0 ? (this.distances[index]! - target) / length : 0
+    for (let axis = 0; axis < result.length; axis++) {
+      const value = point[axis] ?? 0
+      result[axis] = value + ((before[axis] ?? value) - value) * share
+    }
+  }
+}
+
+const NEAR = 0.001
+
+/** Then each dimension can go its own way, which is quicker. */
+export function isStraight(
+  from: readonly number[],
+  to: readonly number[],
+  out: readonly number[],
+  back: readonly number[],
+): boolean {
+  const way = from.map((start, axis) => (to[axis] ?? start) - start)
+  const length = Math.hypot(...way)
+  if (length === 0) return [...out, ...back].every(value => value === 0)
+  /** How far beside the line, and where along it. */
+  const lies = (offset: readonly number[]) => {
+    const along = way.reduce((sum, step, axis) => sum + step * (offset[axis] ?? 0), 0) / length
+    const beside = Math.sqrt(Math.max(0, Math.hypot(...offset.slice(0, way.length)) ** 2 - along ** 2))
+    return beside < NEAR && along >= -NEAR && along <= length + NEAR
+  }
+  return lies(out) && lies(back.map(value => -value))
+}

@@ -1,0 +1,101 @@
+import type { TransformData } from './lottie-data.ts'
+import { DynamicPropertyContainer, NumberFrames, type PropertyHolder, VectorFrames } from './properties.ts'
+
+export const RADIANS = Math.PI / 180
+const SHARE = 0.01
+/** In frames: from how far before a place its direction is read. */
+const STEP = 0.01
+
+/** Where a layer, or a group of shapes, stands at each frame. Angles in radians, shares from 0 to 1. */
+export class TransformFrames extends DynamicPropertyContainer {
+  /** What it has been turned by its own way. */
+  orientation = 0
+  private readonly p: VectorFrames | readonly [NumberFrames, NumberFrames]
+  private readonly a: VectorFrames
+  private readonly s: VectorFrames
+  private readonly r: NumberFrames
+  private readonly o: NumberFrames
+  private readonly sk: NumberFrames
+  private readonly sa: NumberFrames
+  private readonly or: VectorFrames | undefined
+  private readonly autoOriented: boolean
+
+  constructor(data: TransformData, holder: PropertyHolder, autoOriented = false) {
+    super(holder)
+    const number = (property = { k: 0 } as TransformData['r'], mult = 1) =>
+      new NumberFrames(property!, mult, this)
+    const { p = { k: [0, 0, 0] }, a = { k: [0, 0, 0] }, s = { k: [100, 100, 100] }, o = { k: 100 } } = data
+    this.p = 's' in p && p.s ? [number(p.x), number(p.y)] : new VectorFrames(p, 1, this)
+    this.a = new VectorFrames(a, 1, this)
+    this.s = new VectorFrames(s, SHARE, this)
+    // A layer with depth is drawn flat: only its turn around the axis to the viewer shows.
+    this.r = number(data.rx ? data.rz : data.r, RADIANS)
+    this.or = data.rx && data.or && new VectorFrames(data.or, RADIANS, this, true)
+    this.o = number(o, SHARE)
+    this.sk = number(data.sk, RADIANS)
+    this.sa = number(data.sa, RADIANS)
+    this.autoOriented = autoOriented
+    if (autoOriented) this.updateOrientation(0)
+  }
+
+  get x(): number {
+    return this.p instanceof VectorFrames ? (this.p.v[0] ?? 0) : this.p[0].v
+  }
+  get y(): number {
+    return this.p instanceof VectorFrames ? (this.p.v[1] ?? 0) : this.p[1].v
+  }
+  get pivotX(): number {
+    return this.a.v[0] ?? 0
+  }
+  get pivotY(): number {
+    return this.a.v[1] ?? 0
+  }
+  get scaleX(): number {
+    return this.s.v[0] ?? 1
+  }
+  get scaleY(): number {
+    return this.s.v[1] ?? this.scaleX
+  }
+  get rotation(): number {
+    return this.r.v + (this.or?.v[2] ?? 0) + this.orientation
+  }
+  get opacity(): number {
+    return Math.min(1, Math.max(0, this.o.v))
+  }
+  get skew(): number {
+    return this.sk.v
+  }
+  get skewAxis(): number {
+    return this.sa.v
+  }
+
+  protected override refresh(frame: number): void {
+    if (this.autoOriented) this.updateOrientation(frame)
+  }
+
+  /** It looks where it goes; at rest where it came from, and before its start where it will go. */
+  private updateOrientation(frame: number): void {
+    const at = (time: number): readonly [number, number] => {
+      if (!(this.p instanceof VectorFrames)) return [this.p[0].valueAt(time), this.p[1].valueAt(time)]
+      const [x = 0, y = 0] = this.p.valueAt(time)
+      return [x, y]
+    }
+    const [first, last] = this.times()
+    for (const now of [frame, Math.min(Math.max(frame, first + STEP), last)]) {
+      const [x, y] = at(now)
+      const [beforeX, beforeY] = at(now - STEP)
+      if (x === beforeX && y === beforeY) continue
+      this.orientation = Math.atan2(y - beforeY, x - beforeX)
+      return
+    }
+  }
+
+  /** Of the way's first and last keyframe. */
+  private times(): readonly [number, number] {
+    const parts = this.p instanceof VectorFrames ? [this.p] : this.p
+    return [
+      Math.min(...parts.map(({ firstTime }) => firstTime)),
+      Math.max(...parts.map(({ lastTime }) => lastTime)),
+    ]
+  }
+}

@@ -1,0 +1,39 @@
+import type { CanvasRenderer } from 'pixi.js-legacy'
+
+/** As the renderer's types describe it. */
+type Target = CanvasRenderer['canvasContext']['activeContext']
+type Context = Target & CanvasRenderingContext2D
+
+/** Canvases on which parts of a picture are put together before they are shown. */
+export class ScratchCanvases {
+  private readonly free: Context[] = []
+
+  /** An empty one, as large as the canvas of `target`. */
+  take(target: Target): Context {
+    const { canvas } = target as Context
+    const context = this.free.pop() ?? (document.createElement('canvas').getContext('2d') as Context)
+    // This clears it, too.
+    context.canvas.width = canvas.width
+    context.canvas.height = canvas.height
+    return context
+  }
+
+  give(...contexts: readonly Context[]): void {
+    this.free.push(...contexts)
+  }
+
+  /** Leaves of `layer` what lies where `shape` has been drawn. */
+  cut(layer: Context, shape: Context): void {
+    layer.globalCompositeOperation = 'destination-in'
+    this.put(shape, layer)
+    layer.globalCompositeOperation = 'source-over'
+  }
+
+  put({ canvas }: Context, target: Target): void {
+    target.save()
+    target.setTransform(1, 0, 0, 1, 0, 0)
+    target.globalAlpha = 1
+    target.drawImage(canvas, 0, 0)
+    target.restore()
+  }
+}

@@ -1,0 +1,60 @@
+import { curves, type Graphics, Matrix } from 'pixi.js-legacy'
+import { type ShapePath, STRIDE } from './frames/shape-path.ts'
+import type { TransformFrames } from './frames/transform-frames.ts'
+
+// In px: a circle of 100 px shows no corners, also on a screen of double density.
+curves.maxLength = 4
+
+const step = new Matrix()
+
+/** Of groups inside one another, outermost first. */
+export function combine(transforms: readonly TransformFrames[]): Matrix {
+  const result = new Matrix()
+  for (const { x, y, pivotX, pivotY, scaleX, scaleY, rotation, skew, skewAxis } of transforms) {
+    step.identity().translate(-pivotX, -pivotY).scale(scaleX, scaleY)
+    if (skew)
+      step
+        .rotate(skewAxis)
+        .prepend(new Matrix(1, 0, -Math.tan(skew), 1))
+        .rotate(-skewAxis)
+    result.append(step.rotate(rotation).translate(x, y))
+  }
+  return result
+}
+
+/** With each vertex and handle where `matrix` brings it. */
+export function getPoints({ points }: ShapePath, matrix: Matrix | undefined): Float32Array {
+  if (!matrix) return points
+  const { a, b, c, d, tx, ty } = matrix
+  const moved = new Float32Array(points.length)
+  for (let index = 0; index < points.length; index += 2) {
+    const [x, y] = [points[index]!, points[index + 1]!]
+    moved[index] = a * x + c * y + tx
+    moved[index + 1] = b * x + d * y + ty
+  }
+  return moved
+}
+
+export function isClockwise(points: Float32Array): boolean {
+  let area = 0
+  for (let index = 0; index < points.length; index += STRIDE) {
+    const next = (index + STRIDE) % points.length
+    area += points[index]! * points[next + 1]! - points[next]! * points[index + 1]!
+  }
+  return area > 0
+}
+
+/** One after the other through all vertices, and back to the first when `closed`. */
+export function trace(graphics: Graphics, points: Float32Array, closed: boolean): void {
+  graphics.moveTo(points[0]!, points[1]!)
+  const last = closed ? points.length : points.length - STRIDE
+  for (let from = 0; from < last; from += STRIDE) {
+    const to = (from + STRIDE) % points.length
+    const [fromX, fromY, outX, outY] = points.subarray(from, from + 4)
+    const [toX, toY, , , inX, inY] = points.subarray(to, to + STRIDE)
+    const isLine = outX === fromX && outY === fromY && inX === toX && inY === toY
+    if (isLine) graphics.lineTo(toX!, toY!)
+    else graphics.bezierCurveTo(outX!, outY!, inX!, inY!, toX!, toY!)
+  }
+  if (closed) graphics.closePath()
+}
