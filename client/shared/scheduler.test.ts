@@ -31,7 +31,7 @@ describe('scheduler', () => {
     ['interval', { second: 1.5 }],
     [undefined, {}],
     ['interval', { hour: 0, minute: 0 }],
-    ['interval', IntervalRule.getIntervalSpec(86_400_000)],
+    ['interval', IntervalRule.getIntervalSpec(90_000_000)],
   ])('refuses %s %j', (type, spec) => {
     const cron = new JobScheduler(new Ticker())
     expect(cron.scheduleJob({ type, spec, method: () => {} })).toBeNull()

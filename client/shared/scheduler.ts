@@ -3,7 +3,7 @@ import { type Ticker, type TickerEvents, ticker } from './ticker.ts'
 
 /** A time of day or the length of an interval; what is absent is left as it is. */
 export interface ScheduleSpec {
-  /** 0 to 23. */
+  /** 0 to 23; an interval may have 24. */
   hour?: number
   minute?: number
   second?: number
@@ -60,7 +60,7 @@ export class IntervalRule extends ScheduleRule {
     return this.currentDate
   }
 
-  /** Hours are not capped: a day and more makes a spec that `scheduleJob` refuses. */
+  /** Hours are not capped: more than a day makes a spec that `scheduleJob` refuses. */
   static getIntervalSpec(ms: number): Required<ScheduleSpec> {
     const { floor } = Math
     return { hour: floor(ms / HOUR), minute: floor(ms / MINUTE) % 60, second: floor(ms / SECOND) % 60 }
@@ -74,7 +74,7 @@ function intervalMs({ hour = 0, minute = 0, second = 0 }: ScheduleSpec): number 
 function isValidSpec({ hour, minute, second }: ScheduleSpec, type: ScheduleType): boolean {
   const fits = (value: number | undefined, below: number) =>
     value === undefined || (Number.isInteger(value) && value >= 0 && value < below)
-  if (!fits(hour, 24) || !fits(minute, 60) || !fits(second, 60)) return false
+  if (!fits(hour, type === 'daily' ? 24 : 25) || !fits(minute, 60) || !fits(second, 60)) return false
   // An interval of nothing would run the job on every tick.
   return type === 'daily' || intervalMs({ hour, minute, second }) > 0
 }

@@ -30,7 +30,7 @@ export async function handleBackupFolder(source: string, beforeOpen?: () => void
     return
   }
   beforeOpen?.()
-  const [first] = store.getState().backupTask.tasks
+  const first = store.getState().backupTask.tasks.find(({ backupType }) => backupType !== 'office')
   const [error, answer] = await bridge.invoke('sys.showOpenDialog', {
     ...(first && { defaultPath: parentOf(first.path) }),
     properties: ['openDirectory', 'showHiddenFiles'],

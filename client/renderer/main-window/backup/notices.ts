@@ -58,18 +58,11 @@ function showCounts({ id, name, path, fid, backupType, finished, failed, speed }
   })
 }
 
-const openFolderAt =
-  (tab: EBackupDetailTab) =>
-  async ({ bizParams }: NoticeOpenRequest) => {
-    goToHash('#/backup')
-    await dispatch.backupTask.updateDetailPageTab(tab)
-    if (bizParams?.localTaskId) await dispatch.backupTask.intoDirById(bizParams.localTaskId)
-  }
-
 export const backupNotices = {
-  [NotificationType.backupFinish]: (notice: NoticeOpenRequest) => {
-    const tab = notice.bizParams?.['failed'] ? EBackupDetailTab.ERROR : EBackupDetailTab.FINISH
-    return openFolderAt(tab)(notice)
+  async [NotificationType.backupFinish]({ bizParams }: NoticeOpenRequest) {
+    goToHash('#/backup')
+    await dispatch.backupTask.updateDetailPageTab(EBackupDetailTab.FINISH)
+    if (bizParams?.localTaskId) await dispatch.backupTask.intoDirById(bizParams.localTaskId)
   },
   [NotificationType.backupSniffer]: ({ bizParams }: NoticeOpenRequest) =>
     openBackupSniffing({
