@@ -7,9 +7,11 @@ export const pageScale = (): number => Number(document.documentElement.style.zoo
 /** A window that is smaller than the page may be shows all of it, a bit smaller. */
 export function fitPage(): void {
   const adapt = () => {
-    const scale = Math.min(1, innerWidth / LEAST.width, innerHeight / LEAST.height)
+    const room = Math.min(1, innerWidth / LEAST.width, innerHeight / LEAST.height)
+    // The browser measures in 64ths of a pixel: with other scales texts are a hair wider than their boxes, and cut.
+    const scale = Math.floor(room * 64) / 64
     const { style } = document.documentElement
-    style.zoom = scale === 1 ? '' : scale.toFixed(4)
+    style.zoom = scale === 1 ? '' : String(scale)
     style.setProperty('--page-scale', style.zoom || '1')
   }
   adapt()

@@ -1,7 +1,5 @@
-import { CustomMonitor, type EShareExpiry, NotificationType } from '#shared/enumeration.ts'
+import { CustomMonitor, type EShareExpiry } from '#shared/enumeration.ts'
 import type { BizError } from '#shared/errors/biz-error.ts'
-import { formatSize } from '#shared/formats/numbers.ts'
-import { titleOfShare } from '#shared/formats/shares.ts'
 import { getExpiryText } from '#shared/formats/times.ts'
 import { getCurrentRouteName } from '#shared/navigation/routes.ts'
 import { rendererTracker } from '#shared/tracking/index.ts'
@@ -10,11 +8,10 @@ import type { PageMetadata } from '../../api/files.ts'
 import { isAnswer } from '../../api/server-tasks.ts'
 import { modalBus } from '../../foundation/modal-bus.ts'
 import { normalizeSharer, type Sharer } from '../../foundation/share-text.ts'
-import { getFileIcon } from '../../icons/file-icons.ts'
 import { uiActionBus } from '../../store/buses.ts'
 import { defineModel, type Store } from '../../store/model.ts'
-import { showDesktopNotification } from '../notices/show-desktop-notification.ts'
 import type { BatchShareOutcome } from './create/share-table.ts'
+import { showLinkNotice } from './link-notice.ts'
 import { ALL, type Choice, filesOf, isChosen, isComplete, NONE, type Pages } from './open/choice.ts'
 import {
   type DetailRequest,
@@ -24,7 +21,7 @@ import {
   type ShareDetail,
   type ShareTask,
 } from './share-calls.ts'
-import { getShareLogParams, type ParsedShareLink, parseShareLink, readClipboardText } from './share-link.ts'
+import { type ParsedShareLink, parseShareLink, readClipboardText } from './share-link.ts'
 
 export interface ShareCrumb {
   readonly fid: string
@@ -229,7 +226,7 @@ export const shareModel = defineModel({
           if (own !== link || !store.getState().user.isLogin || detail.is_owner !== 0) return 'nothing'
           open(parsed, detail)
           modalBus.emit('open', { name: SHARE_LIST })
-          if (notify && !('pop_from' in query)) notice(detail, state().expireText, text)
+          if (notify && !('pop_from' in query)) showLinkNotice(detail, state().expireText, text)
           return 'opened'
         } catch (error) {
           console.error('[getShareToken]error', error)
@@ -300,23 +297,6 @@ async function loadPages(about: DetailRequest, lastPage: number, known: Pages): 
   }
   await Promise.all(Array.from({ length: PAGES_AT_ONCE }, load))
   return loaded
-}
-
-function notice({ share, files }: ShareDetail, expireText: string, text: string): void {
-  const content = titleOfShare(share)
-  const [first] = files
-  if (!content) return
-  const { file_num = 0, first_file } = share
-  const isSingle = first_file?.file_type === 1 && file_num === 1
-  const size = first?.size ? formatSize(first.size) : ''
-  showDesktopNotification({
-    type: NotificationType.clipboard,
-    content,
-    ...(first && { icon: getFileIcon(first, { ignoreThumbnail: true }) }),
-    description: `${isSingle ? size : `共 ${file_num} 项`}  ${expireText}  刚刚`,
-    logParams: getShareLogParams(first_file, files),
-    bizParams: { text },
-  })
 }
 
 declare module '../../store/model.ts' {

@@ -1,5 +1,5 @@
 import { clsx } from 'clsx'
-import { useEffect, useRef, useState } from 'react'
+import { Fragment, useEffect, useRef, useState } from 'react'
 import { useLocation, useNavigate } from 'react-router'
 import { envConfig } from '#shared/env-config.ts'
 import { appQuenta } from '#shared/tracking/index.ts'
@@ -34,15 +34,17 @@ export function TransportNavigation() {
   return (
     <nav className="upload-list-task-box">
       {items.map(item => (
-        <TransportNavItem key={item.type} item={item} />
+        <Fragment key={item.type}>
+          <TransportNavItem item={item} />
+          {item.type === 'cloud' && tip.show && (
+            <CommonTips
+              text={tip.text}
+              onClose={() => dispatch.tips.close(ETipsName.CLOUD_TAB)}
+              classNameWrap="cloud_tab_update_tips"
+            />
+          )}
+        </Fragment>
       ))}
-      {tip.show && items.some(({ type }) => type === 'cloud') && (
-        <CommonTips
-          text={tip.text}
-          onClose={() => dispatch.tips.close(ETipsName.CLOUD_TAB)}
-          classNameWrap="cloud_tab_update_tips"
-        />
-      )}
     </nav>
   )
 }

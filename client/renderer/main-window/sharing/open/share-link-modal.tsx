@@ -11,6 +11,7 @@ import type { DialogProps } from '../../../modals/dialog.ts'
 import { CommonModal } from '../../../modals/frames.tsx'
 import { dispatch, useSelector } from '../../../store/index.ts'
 import { PathSelectorModal } from '../../file-dialogs/path-selector-modal.tsx'
+import { endLinkNotice } from '../link-notice.ts'
 import warning from '../pictures/warning.svg'
 import { getShareLogParams } from '../share-link.ts'
 import { countChosen } from './choice.ts'
@@ -41,7 +42,9 @@ export function ShareLinkModal({ visible, close }: DialogProps) {
   // biome-ignore lint/correctness/useExhaustiveDependencies: another share is another dialog.
   useEffect(() => {
     setPicking(false)
-    if (visible) appQuenta.exposure('pop_share_file_show', { c: 'pop', d: 'share_file', ...about })
+    if (!visible) return
+    endLinkNotice()
+    appQuenta.exposure('pop_share_file_show', { c: 'pop', d: 'share_file', ...about })
   }, [visible, pwdid])
 
   async function save() {
