@@ -1,0 +1,16 @@
+import { expect, it } from 'vitest'
+import { defaultSettingGlobal, uploadPositionOf } from './user-preference.ts'
+
+const where = [{ fid: 'f1', name: '照片' }]
+const unset = defaultSettingGlobal.uploadPosition
+
+it.each([
+  { why: 'its owner', owner: { uid: '1001' }, folder: where },
+  { why: 'somebody else', owner: { uid: '1002' }, folder: unset.where },
+  { why: 'whoever comes, when an older client stored it', owner: {}, folder: where },
+])('the folder for uploads is there for $why', ({ owner, folder }) => {
+  const uploadPosition = { where, enable: true, ...owner }
+  const position = uploadPositionOf({ uploadPosition }, '1001')
+  expect(position.where).toEqual(folder)
+  expect(position.enable).toBe(folder === where)
+})
