@@ -11,12 +11,21 @@ import { readOptions, tellTrouble } from './lib/tell-trouble.ts'
 /** A client that stores its last work gets this long before it is ended. */
 const PATIENCE_MS = 15_000
 
+// From the first word that tells what to do with them, all are for the client: "--action=upload FILE".
+const words = process.argv.slice(2)
+const firstForClient = words.findIndex(word => /^--(action|from)=/.test(word))
+const [ownWords, clientWords] =
+  firstForClient === -1 ? [words, []] : [words.slice(0, firstForClient), words.slice(firstForClient)]
 const { values, positionals } = readOptions({
+  args: ownWords,
   options: { data: { type: 'string' }, demo: { type: 'boolean' } },
   allowPositionals: true,
 })
+const args = [...positionals, ...clientWords]
 const dataDir = resolve(values.data ?? join(root, 'data/client'))
 tellTrouble(dataDir)
+
+const startCommand = [process.execPath, join(root, 'tools/run.mjs'), 'start', '--data', dataDir]
 
 /** Usually one. A second one only hands over what it was started with, unless the first is just ending. */
 const clients = new Set<ChildProcess>()
@@ -24,7 +33,7 @@ const firstRuns = Promise.withResolvers<void>()
 const allEnded = Promise.withResolvers<number>()
 let stopping = false
 
-const instance = await takeInstance(join(dataDir, 'start'), positionals, async (args, folder) => {
+const instance = await takeInstance(join(dataDir, 'start'), args, async (args, folder) => {
   await firstRuns.promise
   run(args, folder)
 })
@@ -36,7 +45,7 @@ for (const signal of ['SIGINT', 'SIGTERM', 'SIGHUP'] as const) process.on(signal
 
 const doors = await openDoors({ dataDir })
 await buildPages()
-run(positionals, process.cwd())
+run(args, process.cwd())
 firstRuns.resolve()
 // Loaded while the client starts: its first requests wait a moment.
 const { startCloud } = await import('#cloud')
@@ -55,7 +64,7 @@ process.exit(code)
 
 function run(args: readonly string[], folder: string): void {
   if (stopping) return
-  const client = startClient({ dataDir, args, folder })
+  const client = startClient({ dataDir, args, folder, startCommand })
   clients.add(client)
   client.once('exit', code => {
     clients.delete(client)

@@ -5,6 +5,7 @@ import { pages } from './bridge/index.ts'
 import type { Capability } from './capability.ts'
 import { clipboard } from './clipboard/index.ts'
 import { databases } from './database/index.ts'
+import { desktop } from './desktop/index.ts'
 import { floating } from './floating/index.ts'
 import { helperServer } from './helper-server/index.ts'
 import { linkSaving } from './link-saving/index.ts'
@@ -25,6 +26,7 @@ const all = {
   pages,
   databases,
   links,
+  desktop,
   push,
   transfers,
   backup,

@@ -35,7 +35,13 @@ try {
   await client.browserStarting
   const { createMain } = await import('./start/create-main.ts')
   perfMark.mark('app/didLoadModule')
-  main = await createMain({ client, argv: [process.execPath, ...rest], environment, quit: () => quit() })
+  main = await createMain({
+    client,
+    argv: [process.execPath, ...rest],
+    environment,
+    startCommand: own.startCommand,
+    quit: () => quit(),
+  })
 } catch (error) {
   log.error('[start] failed', error)
   console.error(error instanceof BrowserError ? error.message : error)

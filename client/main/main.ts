@@ -4,13 +4,14 @@ import type { Shell } from '#shell/host'
 import type { PageMessageHub } from './bridge/page-messages.ts'
 import type { Capability } from './capability.ts'
 import type { DbManager } from './database/db-manager.ts'
+import type { DesktopEntries } from './desktop/desktop-entries.ts'
+import type { RegistryService } from './desktop/registry-service.ts'
 import type { ServerWorker } from './helper-server/server-worker.ts'
 import type { DeeplinkHandler } from './links/deeplink-handler.ts'
 import type { NivoltLinkCache } from './links/nivolt-link-cache.ts'
 import type { LoadMonitor } from './load-monitor/load-monitor.ts'
 import type { PushChannel } from './push/push-channel.ts'
 import type { Kravo } from './security/security-component.ts'
-import type { LaunchSource } from './start/launch-source.ts'
 import type { ParsedArgv } from './start/parse-argv.ts'
 import type { Stores } from './stores/stores.ts'
 import type { TransferEngineHost } from './transfers/transfer-engine.ts'
@@ -31,7 +32,10 @@ export interface Main {
   readonly applicationManager: ApplicationManager
   /** All other windows, and messages to windows. */
   readonly windowManager: WindowManager
-  readonly launchSource: LaunchSource
+  /** What the desktop hands over, and what brought the user here. */
+  readonly registryService: RegistryService
+  /** Null where the client leaves the user's desktop as it is: without windows, or started by itself. */
+  readonly desktopEntries: DesktopEntries | null
   /** Links by which the desktop called the client. */
   readonly deeplinkHandler: DeeplinkHandler
   readonly nivoltLinkCache: NivoltLinkCache
@@ -53,6 +57,8 @@ export interface Main {
 export interface MainEvents {
   /** The client was started again; the current window is already in front, unless a link is only to be saved. */
   'second-instance': { readonly argv: readonly string[]; readonly parsed: ParsedArgv }
+  /** The main window has told who is signed in, or that he has left. */
+  'user-told': { readonly isLogin: boolean }
   /** The user has signed out; his windows are about to close. */
   'signed-out': undefined
 }

@@ -109,6 +109,9 @@ export interface BridgeMethods {
   'sys.sendToWins': (message: Relay & { readonly names: readonly string[] }) => void
   'sys.sendToOtherWins': (message: Relay & { readonly excludeNames: readonly string[] }) => void
   'sys.broadcast': (message: Relay) => void
+  /** No file on the user's desktop starts the client. */
+  'sys.getShouldSetShortcut': () => boolean
+  'sys.setShortcut': () => void
   'sys.getSystemInfo': () => SystemInfo
   /** The machine has little to spare: what can wait should. */
   'sys.getHighLoadStatus': () => boolean
@@ -226,6 +229,8 @@ export interface PushMessages {
     readonly options: Readonly<Record<string, unknown>>
     readonly values: readonly string[]
   }
+  /** What brought the user here has changed. */
+  'launch:source': { readonly source: 'pc_bt' | 'default' }
   'browser:openRemoteUrl': unknown
   'browser:toTab': unknown
   'browser:openNotifyTask': unknown

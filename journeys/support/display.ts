@@ -33,8 +33,12 @@ export async function startDisplay(
   const [number] = await once(server.stdio[3] as Readable, 'data')
   const before = process.env['DISPLAY']
   process.env['DISPLAY'] = `:${String(number).trim()}`
-  const manager = spawn('openbox', { stdio: 'ignore' })
-  await until('the window manager', () => desktop('wmctrl', '-m').includes('Openbox'))
+  let manager = spawn('openbox', { stdio: 'ignore' })
+  await until('the window manager', () => {
+    // One that comes before the screen is ready gives up.
+    if (manager.exitCode !== null) manager = spawn('openbox', { stdio: 'ignore' })
+    return desktop('wmctrl', '-m').includes('Openbox')
+  })
   return {
     async [Symbol.asyncDispose]() {
       if (before === undefined) delete process.env['DISPLAY']

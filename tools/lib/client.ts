@@ -11,11 +11,20 @@ export interface ClientRun {
   /** Options of the client, and what the desktop would hand it: links and files to open. */
   readonly args?: readonly string[]
   readonly folder?: string
+  /** By which the desktop may start all of it again. */
+  readonly startCommand?: readonly string[]
 }
 
 /** The client's process. Ended by SIGTERM, or with its starter, it stores what is open first. */
-export function startClient({ dataDir, pageDirs = [pagesDir], args = [], folder }: ClientRun): ChildProcess {
+export function startClient({
+  dataDir,
+  pageDirs = [pagesDir],
+  args = [],
+  folder,
+  startCommand,
+}: ClientRun): ChildProcess {
   const options = ['--data', dataDir, ...pageDirs.flatMap(pages => ['--pages', pages])]
+  if (startCommand) options.push('--started-by', JSON.stringify(startCommand))
   const node = [
     '--disable-warning=ExperimentalWarning',
     `--import=${import.meta.resolve('./end-with-starter.ts')}`,

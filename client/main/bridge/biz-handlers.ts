@@ -5,7 +5,14 @@ import { getMainVersion } from '../log/version.ts'
 import type { Main } from '../main.ts'
 import { APP_NAME } from '../start/app-name.ts'
 
-export const bizHandlers = ({ applicationManager, dbManager, launchSource, stores, windowManager }: Main) =>
+export const bizHandlers = ({
+  applicationManager,
+  dbManager,
+  events,
+  registryService,
+  stores,
+  windowManager,
+}: Main) =>
   ({
     'biz.getAppInfo': () => ({ version: getMainVersion(), appName: APP_NAME }),
     'biz.updateUserInfo': record => {
@@ -15,6 +22,7 @@ export const bizHandlers = ({ applicationManager, dbManager, launchSource, store
         ...(userInfo && { userInfo: withoutSessionTokens(userInfo) }),
       }
       stores.userInfoHolder.updateUserInfo(user)
+      events.emit('user-told', { isLogin: record.isLogin === true && !record.isLogout })
       // The window goes on meanwhile; its queries wait until the database is open.
       dbManager.startOrStopDB(user).catch(error => scopedLoggers.db.error('[biz.updateUserInfo]', error))
     },
@@ -24,5 +32,5 @@ export const bizHandlers = ({ applicationManager, dbManager, launchSource, store
     'biz.focusMainWin': () => windowManager.reshowMainBrowserWindow(),
     'biz.reshowMainOrLoginWin': () => applicationManager.reshowWin(),
     'biz.recordClick': click => applicationManager.broadcast('quenta:click:record', click),
-    'biz.getRegSource': () => ({ source: launchSource.source }),
+    'biz.getRegSource': () => ({ source: registryService.source }),
   }) satisfies Partial<BridgeHandlers>

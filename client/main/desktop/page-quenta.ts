@@ -5,7 +5,7 @@ import type { Main } from '../main.ts'
 
 /** Analytics of what has no page of its own for them. */
 export function createPageQuenta(
-  { shell, device, launchSource }: Pick<Main, 'shell' | 'device' | 'launchSource'>,
+  { shell, device, registryService }: Pick<Main, 'shell' | 'device' | 'registryService'>,
   place: { readonly a: string; readonly b: string; readonly page: string },
 ): QuentaSdk {
   const quenta = new QuentaSdk(shell.network.http, device.guid)
@@ -23,7 +23,7 @@ export function createPageQuenta(
     appver: getMainVersion(),
     appsubver: 'release',
     system_enter_type: process.platform === 'darwin' ? 'mac' : 'windows',
-    login_src: launchSource.source,
+    login_src: registryService.source,
     ...systemInfo.baseInfo,
   })
   return quenta

@@ -6,6 +6,8 @@ import type { StartRecord } from '#shared/start-record.ts'
 import { bridgeDispatcher } from '../bridge/dispatcher.ts'
 import { createCapabilities, handlersOf } from '../capabilities.ts'
 import { DbManager } from '../database/db-manager.ts'
+import { DesktopEntries, type StartCommand } from '../desktop/desktop-entries.ts'
+import { RegistryService } from '../desktop/registry-service.ts'
 import { helperAnswers } from '../helper-server/helper-answers.ts'
 import { ServerWorker } from '../helper-server/server-worker.ts'
 import { DeeplinkHandler } from '../links/deeplink-handler.ts'
@@ -22,18 +24,18 @@ import { createTransfers } from '../transfers/create-transfers.ts'
 import { ApplicationManager } from '../windows/application-manager.ts'
 import { MainWindowsStoreHelper } from '../windows/main-windows-store.ts'
 import { WindowManager } from '../windows/window-manager.ts'
-import { LaunchSource } from './launch-source.ts'
 import type { ClientShell } from './open-shell.ts'
 
 interface Given {
   readonly client: ClientShell
   readonly argv: readonly string[]
   readonly environment: Environment
+  readonly startCommand: StartCommand | undefined
   quit(): Promise<void>
 }
 
 /** Makes all parts and ties them together. No window is open yet. */
-export async function createMain({ client, argv, environment, quit }: Given): Promise<Main> {
+export async function createMain({ client, argv, environment, startCommand, quit }: Given): Promise<Main> {
   const { pageMessages } = client
   const shell = await client.shell
   const userData = shell.system.path('userData')
@@ -50,7 +52,11 @@ export async function createMain({ client, argv, environment, quit }: Given): Pr
   const device = { guid, vaskeluid: kravo.encryption({ plainStr: guid }) }
   configureRequests({ http: shell.network.http, platform: process.platform })
   setCommonParams({ jorv: device.vaskeluid })
-  const launchSource = new LaunchSource(argv)
+  const registryService = new RegistryService(argv, windowManager)
+  const desktopEntries =
+    startCommand && shell.abilities.visibleWindows && process.platform === 'linux'
+      ? new DesktopEntries(startCommand, shell.system.path('desktop'))
+      : null
   const nivoltLinkCache = new NivoltLinkCache({ store: stores.kvStore, domains: envConfig.logDomains ?? [] })
   nivoltLinkCache.init(argv)
   const applicationManager = new ApplicationManager({
@@ -58,7 +64,7 @@ export async function createMain({ client, argv, environment, quit }: Given): Pr
     log,
     mainWindows,
     windowManager,
-    pageQuery: () => ({ ...device, login_src: launchSource.source, ...nivoltLinkCache.getData() }),
+    pageQuery: () => ({ ...device, login_src: registryService.source, ...nivoltLinkCache.getData() }),
   })
   const main: Main = {
     shell,
@@ -75,7 +81,8 @@ export async function createMain({ client, argv, environment, quit }: Given): Pr
       },
     }),
     kravo,
-    launchSource,
+    registryService,
+    desktopEntries,
     deeplinkHandler: new DeeplinkHandler(windowManager),
     nivoltLinkCache,
     push: new PushChannel({ network: shell.network, url: envConfig.pushUrl, log }),
@@ -106,12 +113,15 @@ export async function createMain({ client, argv, environment, quit }: Given): Pr
   const startRecord: StartRecord = {
     version: getMainVersion(),
     platform: process.platform,
-    abilities: { ...shell.abilities, mediaPlayer: true },
+    abilities: { ...shell.abilities, mediaPlayer: true, desktopEntries: desktopEntries !== null },
     ...(environment.override && { override: environment.override }),
     appChannel: installedChannel(stores),
     deviceId: guid,
   }
   client.serve(bridgeDispatcher(handlersOf(main.capabilities)), ({ windowId, viewId }) => {
+    if (viewId === 0 && windowId === mainWindows.getWindowByName('main')?.window.id) {
+      registryService.mainPageStarts()
+    }
     const initData = viewId === 0 ? windowManager.initDataOf(windowId) : undefined
     return initData === undefined ? startRecord : { ...startRecord, initData }
   })

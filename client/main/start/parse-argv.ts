@@ -1,5 +1,6 @@
 import { existsSync } from 'node:fs'
 import { isAbsolute } from 'node:path'
+import type { StartCommand } from '../desktop/desktop-entries.ts'
 
 export interface ParsedArgv {
   /** The plain arguments, in their order. */
@@ -40,16 +41,25 @@ export interface OwnOptions {
   readonly headless: boolean
   /** For journeys. */
   readonly debugPort: boolean
+  /** What has started all of it, cloud included. The desktop starts the client by this. */
+  readonly startCommand: StartCommand | undefined
 }
 
 /** How the client was installed stands first in its command line; the rest is the user's. */
 export function splitCommandLine(args: readonly string[]): { own: OwnOptions; rest: readonly string[] } {
-  const own = { dataDir: '', pageDirs: [] as string[], headless: false, debugPort: false }
+  const own = {
+    dataDir: '',
+    pageDirs: [] as string[],
+    headless: false,
+    debugPort: false,
+    startCommand: undefined as StartCommand | undefined,
+  }
   let at = 0
   for (; at < args.length; at++) {
     const arg = args[at]!
     if (arg === '--data') own.dataDir = args[++at] ?? ''
     else if (arg === '--pages') own.pageDirs.push(args[++at] ?? '')
+    else if (arg === '--started-by') own.startCommand = JSON.parse(args[++at] ?? 'null')
     else if (arg === '--headless') own.headless = true
     else if (arg === '--debug-port') own.debugPort = true
     else break

@@ -25,6 +25,8 @@ export interface UserInfo {
   readonly [field: string]: unknown
 }
 
+type PreferenceListener = (next: UserPreference, before: UserPreference) => void
+
 export interface StoresOptions {
   readonly userData: string
   /** The system's folder for downloads; empty when it has none. */
@@ -51,6 +53,8 @@ export class Stores {
     },
   }
 
+  private readonly preferenceListeners: PreferenceListener[] = []
+
   constructor(options: StoresOptions) {
     this.options = options
     this.kvStore = new SettingsFile(options.userData, 'config', options.log)
@@ -72,10 +76,17 @@ export class Stores {
 
   /** Takes whole records as well as the changed members alone. */
   setUserPreference(changes: object): void {
-    const record = mergeChanges(this.getUserPreference(), changes)
+    const before = this.getUserPreference()
+    const record = mergeChanges(before, changes)
     this.preference.set(PREFERENCE_KEY, record)
-    // What the system must learn of a change (start at login, link schemes) has its place here, before the windows do.
+    // The system learns of it before the windows do.
+    for (const listener of this.preferenceListeners) listener(record, before)
     this.options.broadcast('user:preference:change', record)
+  }
+
+  /** For what a change means outside the client. */
+  followPreference(listener: PreferenceListener): void {
+    this.preferenceListeners.push(listener)
   }
 
   setPermissions(

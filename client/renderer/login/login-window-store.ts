@@ -47,6 +47,7 @@ const models = {
           hasEnded: user?.logoutReason === 'session_ended',
           inited: true,
         })
+        bridge.on('launch:source', changed => dispatch.app!.update!(changed))
       },
       async getPolicyUrl(): Promise<void> {
         try {

@@ -2,6 +2,7 @@ import type { ComponentType } from 'react'
 import type { DeepPartial } from '#shared/bridge-methods.ts'
 import { envConfig } from '#shared/env-config.ts'
 import type { UserPreference } from '#shared/user-preference.ts'
+import { shell } from '#shell/page'
 import { DownloadFolder } from './download-folder.tsx'
 import { UploadFolder } from './upload-folder.tsx'
 
@@ -19,6 +20,7 @@ export interface SettingRow {
   readonly label: string
   readonly Content?: ComponentType
   readonly options?: readonly Option[]
+  readonly isListed?: (preference: UserPreference) => boolean
 }
 
 const permission = (
@@ -32,6 +34,10 @@ const permission = (
   click,
 })
 
+const canTakeOver = () => envConfig.enableDownloadTakeOver === true
+const isTakingOver = ({ registerUriSchemeSwitch }: UserPreference) =>
+  Object.values(registerUriSchemeSwitch).some(Boolean)
+
 export const SETTING_ROWS: readonly SettingRow[] = [
   { label: '下载位置', Content: DownloadFolder },
   { label: '上传位置', Content: UploadFolder },
@@ -42,6 +48,42 @@ export const SETTING_ROWS: readonly SettingRow[] = [
       {
         ...permission('floatingWinEnable', '开启桌面悬浮球', 'sepup_unction_noticeball'),
         isListed: () => envConfig.enableFloatWindow === true,
+      },
+      {
+        ...permission('autoLaunchEnable', '开机自启动', 'sepup_unction_open'),
+        isListed: () => shell.startRecord['abilities']?.desktopEntries === true,
+      },
+    ],
+  },
+  {
+    label: '接管设置',
+    options: [
+      {
+        label: '自动识别剪切板下载链接',
+        isOn: ({ clipboardForDownloadEnable }) => clipboardForDownloadEnable,
+        turn: on => ({ clipboardForDownloadEnable: on }),
+      },
+      {
+        label: '允许Vemlo网盘接替浏览器下载链接',
+        isOn: isTakingOver,
+        turn: on => ({ registerUriSchemeSwitch: { http: on, magnet: on, ftp: on, thunder: on } }),
+        isListed: canTakeOver,
+      },
+    ],
+  },
+  {
+    label: '接管类型',
+    isListed: preference => canTakeOver() && isTakingOver(preference),
+    options: [
+      {
+        label: '磁力链(magnet)',
+        isOn: ({ registerUriSchemeSwitch }) => registerUriSchemeSwitch.magnet,
+        turn: on => ({ registerUriSchemeSwitch: { magnet: on } }),
+      },
+      {
+        label: '传统下载',
+        isOn: ({ registerUriSchemeSwitch }) => registerUriSchemeSwitch.http,
+        turn: on => ({ registerUriSchemeSwitch: { http: on } }),
       },
     ],
   },

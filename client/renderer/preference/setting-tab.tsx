@@ -6,7 +6,9 @@ import { changePreference, store, useSelector } from './store.ts'
 
 export function SettingTab() {
   useEffect(() => appQuenta.exposure('sepup_unction_settings', { c: 'function', d: 'sepup' }), [])
-  return SETTING_ROWS.map(({ label, Content, options }) => (
+  const preference = useSelector(state => state.preference)
+  const rows = SETTING_ROWS.filter(({ isListed }) => isListed?.(preference) ?? true)
+  return rows.map(({ label, Content, options }) => (
     <section key={label} className="setting-row" aria-label={label}>
       <h2>{label}</h2>
       <div className="setting-controls">

@@ -1,0 +1,84 @@
+import { envConfig } from '#shared/env-config.ts'
+import type { UserPreference } from '#shared/user-preference.ts'
+import type { Capability } from '../capability.ts'
+import { DEEPLINK_SCHEME } from '../links/deeplink.ts'
+import { log } from '../log/loggers.ts'
+import type { Main } from '../main.ts'
+import type { DesktopEntries } from './desktop-entries.ts'
+
+const TORRENTS = {
+  name: 'torrents',
+  label: '使用Vemlo网盘下载BT文件',
+  types: ['application/x-bittorrent'],
+  args: ['--action=downloadBT', '--from=RCTorrent'],
+  field: '%f',
+} as const
+const OWN_LINKS = { name: 'links', types: [`x-scheme-handler/${DEEPLINK_SCHEME}`], field: '%u' } as const
+
+/** Links that other programs hand over. Those to the web stay with the browser. */
+const SCHEMES = ['magnet', 'ftp', 'thunder'] as const
+const schemeEntry = (scheme: (typeof SCHEMES)[number]) =>
+  ({
+    name: scheme,
+    types: [`x-scheme-handler/${scheme}`],
+    args: ['--action=save_to'],
+    field: '%u',
+  }) as const
+
+/** What the desktop knows of the client: what it opens, when it starts, and what it hands over. */
+export const desktop = ({ desktopEntries: entries, registryService, stores, events }: Main) => {
+  const orLog = (what: string, work: Promise<unknown>) =>
+    void work.catch(error => log.warn(`[desktop] ${what}`, error))
+  let isUserReady = false
+
+  events.on('second-instance', ({ parsed }) => registryService.parseArgvAndBroadcast(parsed))
+  events.on('signed-out', () => registryService.resetSource())
+  events.on('user-told', ({ isLogin }) => {
+    registryService.setUser(isLogin)
+    if (!isLogin || !entries || isUserReady) return
+    isUserReady = true
+    orLog('the first settings', initUserStore(entries))
+  })
+  if (entries) stores.followPreference((next, before) => applyPreference(entries, next, before))
+
+  /** At the first sign-in the client takes its places; later the switch shows what the desktop has. */
+  async function initUserStore(entries: DesktopEntries): Promise<void> {
+    const { initedAutoLaunchEnable, registerUriSchemeSwitch } = stores.getUserPreference()
+    if (!initedAutoLaunchEnable) await entries.setOpenAtLogin(true)
+    const autoLaunchEnable = await entries.getOpenAtLogin()
+    stores.setUserPreference({ permissionSwitch: { autoLaunchEnable }, initedAutoLaunchEnable: true })
+    if (!envConfig.enableRegistry) return
+    for (const scheme of SCHEMES) {
+      if (registerUriSchemeSwitch[scheme]) await entries.takeTypes(schemeEntry(scheme))
+    }
+  }
+
+  function applyPreference(entries: DesktopEntries, next: UserPreference, before: UserPreference): void {
+    const { autoLaunchEnable = false } = next.permissionSwitch
+    if (autoLaunchEnable !== (before.permissionSwitch.autoLaunchEnable ?? false)) {
+      entries.setOpenAtLogin(autoLaunchEnable).catch(async error => {
+        log.warn('[开机自启设置]', error)
+        stores.setAutoLaunchEnable(await entries.getOpenAtLogin())
+      })
+    }
+    if (!envConfig.enableRegistry) return
+    for (const scheme of SCHEMES) {
+      const isOn = next.registerUriSchemeSwitch[scheme]
+      if (isOn === before.registerUriSchemeSwitch[scheme]) continue
+      orLog(scheme, isOn ? entries.takeTypes(schemeEntry(scheme), true) : entries.leaveTypes(scheme))
+    }
+  }
+
+  return {
+    name: 'desktop',
+    handlers: {
+      'sys.getShouldSetShortcut': async () => (await entries?.shouldSetShortcut()) ?? false,
+      'sys.setShortcut': async () => entries?.setShortcut(),
+    },
+    afterWindow() {
+      if (!entries) return
+      orLog('own links', entries.takeTypes(OWN_LINKS, true))
+      if (envConfig.enableRegistry) orLog('torrents', entries.takeTypes(TORRENTS))
+    },
+  } satisfies Capability
+}
