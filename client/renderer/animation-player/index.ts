@@ -157,7 +157,13 @@ export class LottieView extends LottieEventer {
     const now = performance.now()
     const step = now - this.lastTime
     this.lastTime = now
-    this.draw(step > LONGEST_STEP_MS ? 0 : step)
+    try {
+      this.draw(step > LONGEST_STEP_MS ? 0 : step)
+    } catch (error) {
+      // What fails once would fail at every frame.
+      this.app?.ticker.stop()
+      this.emit('error', error)
+    }
   }
 
   private draw(ms: number): void {

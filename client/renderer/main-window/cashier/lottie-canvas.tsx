@@ -33,7 +33,10 @@ function LottieCanvas({ poster, jsonUrl, width, height }: LottieCanvasProps) {
       view = loadAnimation({ view: canvas.current!, path, infinite: true })
       view
         .on('success', () => setPlaying(true))
-        .on('error', error => console.warn('[lottie] load-error !', error))
+        .on('error', error => {
+          console.warn('[lottie] load-error !', error)
+          setPlaying(false)
+        })
     }
     if (jsonUrl) play(jsonUrl).catch(error => console.warn('[lottie] loadAnimation err!!', error))
     return () => {
@@ -48,7 +51,7 @@ function LottieCanvas({ poster, jsonUrl, width, height }: LottieCanvasProps) {
       className="lottie-canvas"
       style={{ width, height, ...(!isPlaying && { backgroundImage: `url("${poster}")` }) }}
     >
-      <canvas ref={canvas} style={{ width, height }} />
+      <canvas ref={canvas} style={{ width, height, visibility: isPlaying ? 'visible' : 'hidden' }} />
     </div>
   )
 }
