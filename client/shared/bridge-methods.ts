@@ -41,7 +41,6 @@ export interface BridgeMethods {
     readonly bytes: Uint8Array
   }) => { readonly path: string; readonly place: string }
   'biz.reshowMainOrLoginWin': () => void
-  'biz.mainProgress': (request: { readonly progress: number; readonly option?: unknown }) => void
   /** By what the client was started: a torrent file, or nothing special. */
   /** The first value that is there, of the system's registry; empty where there is none. */
   'biz.getRegistryValue': (

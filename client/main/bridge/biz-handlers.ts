@@ -27,8 +27,6 @@ export const bizHandlers = ({
       dbManager.startOrStopDB(user).catch(error => scopedLoggers.db.error('[biz.updateUserInfo]', error))
     },
     'biz.getUserInfo': () => stores.userInfoHolder.getUserInfo(),
-    // No task bar that the client runs beside can show it.
-    'biz.mainProgress': () => {},
     'biz.focusMainWin': () => windowManager.reshowMainBrowserWindow(),
     'biz.reshowMainOrLoginWin': () => applicationManager.reshowWin(),
     'biz.recordClick': click => applicationManager.broadcast('quenta:click:record', click),

@@ -81,8 +81,6 @@ export const bridge = {
   app,
   biz: {
     getAppInfo: () => invoke('biz.getAppInfo'),
-    setMainProgress: (progress: { progress: number; option?: unknown }) =>
-      invoke('biz.mainProgress', progress),
     focusMainWin: () => invoke('biz.focusMainWin'),
     reshowMainOrLoginWin: () => invoke('biz.reshowMainOrLoginWin'),
     updateUser: (user: UserInfoRecord) => invoke('biz.updateUserInfo', user),

@@ -19,8 +19,12 @@ export const floatingWindowController = {
     if (!shell.startRecord['abilities']?.visibleWindows) return
     this.inited = true
     const { isSVip = false } = user.userInfo
-    void firstListDrawn().then(async () => {
+    const opening = firstListDrawn().then(async () => {
       if (this.inited) await bridge.invoke('sys.openFloatingWindow', { isSVip })
+    })
+    opening.catch(error => {
+      console.error('[floating]', error)
+      this.inited = false
     })
   },
 
