@@ -1,4 +1,4 @@
-import { mkdir, mkdtemp, writeFile } from 'node:fs/promises'
+import { mkdir, mkdtemp, rm, writeFile } from 'node:fs/promises'
 import { tmpdir } from 'node:os'
 import { dirname, join } from 'node:path'
 import { startSignedIn } from '#journeys/support/main-window.ts'
@@ -53,7 +53,7 @@ const failed = (tips: string) => ({
 })
 
 /** Desktop, documents and a chat program's folder, as the desktop would name them. */
-async function plantFolders(): Promise<void> {
+async function plantFolders(): Promise<string> {
   const home = await mkdtemp(join(tmpdir(), 'home-'))
   const chat = '文档/WeChat Files/wxid_ann/FileStorage/File/2026-05'
   const files = [`${chat}/行程单.pdf`, `${chat}/合影.zip`, `${chat}/会议纪要.docx`]
@@ -65,11 +65,13 @@ async function plantFolders(): Promise<void> {
   const lines = [`XDG_DESKTOP_DIR="${home}/桌面"`, `XDG_DOCUMENTS_DIR="${home}/文档"`]
   await writeFile(join(home, 'user-dirs.dirs'), lines.join('\n'))
   process.env['XDG_CONFIG_HOME'] = home
+  return home
 }
 
 /** The backup page with folders in every state, the inside of a real one, and its dialogs. */
 export async function pictures({ folder: target }: { folder: string }): Promise<void> {
-  await plantFolders()
+  const home = await plantFolders()
+  await using _home = { [Symbol.asyncDispose]: () => rm(home, { recursive: true, force: true }) }
   await using running = await startSignedIn()
   const { main } = running
   async function save(name: string): Promise<void> {
@@ -137,7 +139,7 @@ export async function pictures({ folder: target }: { folder: string }): Promise<
   await main.keyboard.press('Escape')
   await main.evaluate(() => store.dispatch.backupTask.updateData({ tasks: [] }))
 
-  const root = join(await mkdtemp(join(tmpdir(), 'backup-')), '旅行照片')
+  const root = join(home, '旅行照片')
   await mkdir(join(root, 'trip'), { recursive: true })
   for (const name of ['湖边日落.txt', '说明.pdf', 'trip/旅行预算.xlsx', 'trip/会议纪要.docx']) {
     await writeFile(join(root, name), name)
