@@ -14,6 +14,8 @@ import { isAlertDue, newVersionFor } from './new-version.ts'
 
 const NAME = 'version_update'
 const OFFERED_LAUNCH = 'since_launch'
+const SHORTCUT = 'add_shortcut'
+const OFFERED_SHORTCUT = `guide:${SHORTCUT}`
 const SPOT = { c: 'function', d: 'sepup' }
 
 let system: string | undefined
@@ -51,16 +53,29 @@ async function offerLaunchWithSystem(): Promise<void> {
   await dispatch.preference.setAutoLaunchEnable(true)
 }
 
+/** Never at the first sign-in: whoever comes back will come again. */
+async function offerShortcut(): Promise<void> {
+  const mark = getStorage<string>(OFFERED_SHORTCUT)
+  if (!mark) setStorage(OFFERED_SHORTCUT, 'firstTime')
+  if (mark !== 'firstTime' || !(await bridge.invoke('sys.getShouldSetShortcut'))) return
+  setStorage(OFFERED_SHORTCUT, 'secondTime')
+  modalBus.emit('open', { name: SHORTCUT })
+}
+
 const logged = (work: () => Promise<void>) => () => {
   work().catch(error => console.error('[client prompts]', error))
 }
 
-/** What the client says about itself: that there is a newer one, and that it could start with the system. */
+/** What the client says about itself: that there is a newer one, could start with the system, or lie on the desktop. */
 export const clientPrompts: Capability = {
   start() {
     defineDialog(
       NAME,
       later(async () => (await import('./new-version-modal.tsx')).NewVersionModal),
+    )
+    defineDialog(
+      SHORTCUT,
+      later(async () => (await import('./add-shortcut-modal.tsx')).AddShortcutModal),
     )
     const look = logged(tellOfNewVersion)
     store.subscribe(({ sys }, before) => {
@@ -70,5 +85,11 @@ export const clientPrompts: Capability = {
       if (target instanceof Element && target.closest('.main-window')) look()
     })
     loginBus.on('login', logged(offerLaunchWithSystem))
+    let isOffered = false
+    loginBus.on('login', () => {
+      // Tells again when the service was out of reach at first.
+      if (!isOffered) logged(offerShortcut)()
+      isOffered = true
+    })
   },
 }
