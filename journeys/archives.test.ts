@@ -95,6 +95,7 @@ it('a cancelled decompression brings nothing, and a failed one can be tried agai
     fault: { code: 32019 },
   })
   await openArchive('小说手稿')
+  await main.locator('.ant-table-tbody-virtual-holder').scroll({ scrollTop: 9999 })
   await entry('封面').click()
   await main.locator('.footer-open-btn').click()
   await says('当前有解压任务正在进行，请稍后再试')

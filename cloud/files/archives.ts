@@ -1,4 +1,5 @@
 import { open, rm } from 'node:fs/promises'
+import { setImmediate as nextTurn } from 'node:timers/promises'
 import { Refusal } from '../core/answers.ts'
 import type { Cloud } from '../core/cloud.ts'
 import { flagField, listField, numberField, textField } from '../core/fields.ts'
@@ -13,6 +14,8 @@ import { type FileRow, ROOT, ServiceFolder } from './tree.ts'
 const KIND = 'unarchive'
 const PASSWORD_MS = 1_800_000
 const FREE_TRIES = 3
+/** Small files that are unpacked without a break. */
+const FILES_A_TURN = 16
 
 interface UnpackWish {
   fid: string
@@ -20,6 +23,12 @@ interface UnpackWish {
   path_no_list: number[] | null
   /** "" for the common folder. */
   to_pdir_fid: string
+}
+
+/** An entry as a file; without its fingerprint while it is being written. */
+interface Draft {
+  readonly draft: string
+  readonly fingerprint?: Fingerprint
 }
 
 /** Looks into archives and unpacks them. */
@@ -136,29 +145,43 @@ export function registerArchives(cloud: Cloud, files: Files): void {
     tree.checkRoom(uid, size)
     const wrapper = isWhole ? row.file_name.replace(/\.\w{1,5}$/, '') : ''
     return async (task: TaskControl): Promise<TaskData> => {
-      const drafts = new Map<number, { draft: string; fingerprint?: Fingerprint }>()
+      const drafts = new Map<number, Draft>()
       const opened = await Archive.open((await contents.path(row.content))!, row.size)
       let done = 0
-      try {
-        for (const { no } of nodes.filter(node => !node.isFolder)) {
-          const kept: { draft: string; fingerprint?: Fingerprint } = { draft: contents.draft() }
-          drafts.set(no, kept)
-          const file = await open(kept.draft, 'w')
-          const take = (chunk: Uint8Array) => {
-            done += chunk.length
-            task.tell({ progress: Math.floor((done / size) * 1000) })
-            return file.writeFile(chunk)
-          }
-          try {
-            kept.fingerprint = await opened.extract(opened.nodes[no - 1]!, password, take, task.signal)
-          } finally {
-            await file.close()
-          }
+      const tell = (length: number) => {
+        done += length
+        task.tell({ progress: Math.floor((done / size) * 1000) })
+      }
+      const takeOut = async (node: ArchiveNode): Promise<Draft> => {
+        const bytes = await opened.readSmall(node)
+        if (bytes) {
+          tell(bytes.length)
+          return contents.write(bytes)
         }
-        task.signal.throwIfAborted()
+        const draft = contents.draft()
+        drafts.set(node.no, { draft })
+        const file = await open(draft, 'w')
+        const take = (chunk: Uint8Array) => {
+          tell(chunk.length)
+          return file.writeFile(chunk)
+        }
+        const fingerprint = await opened
+          .extract(node, password, take, task.signal)
+          .finally(() => file.close())
+        return { draft, fingerprint }
+      }
+      try {
+        let turn = 0
+        for (const { no } of nodes.filter(node => !node.isFolder)) {
+          drafts.set(no, await takeOut(opened.nodes[no - 1]!))
+          // Others are served in between.
+          if (++turn % FILES_A_TURN === 0) await nextTurn()
+          task.signal.throwIfAborted()
+        }
         const results = db.transaction(() =>
           unpack(uid, nodes, to ? tree.needFolder(uid, to) : targetFolder(uid), wrapper, drafts),
         )
+        drafts.clear()
         return { progress: 1000, unarchive_result: { list: results.map(files.describe) } }
       } finally {
         for (const { draft } of drafts.values()) await rm(draft, { force: true })
@@ -192,7 +215,7 @@ export function registerArchives(cloud: Cloud, files: Files): void {
     nodes: readonly ArchiveNode[],
     target: string,
     wrapper: string,
-    drafts: ReadonlyMap<number, { draft: string; fingerprint?: Fingerprint }>,
+    drafts: ReadonlyMap<number, Draft>,
   ): FileRow[] {
     const folder = (pdir: string, name: string) =>
       tree.createFolder(uid, pdir, name, { clash: 'suffix', file_source: 'UNARCHIVE' })

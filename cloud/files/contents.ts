@@ -115,16 +115,20 @@ export class Contents {
     return { draft, fingerprint: { sha1: sha1.digest('hex'), md5: md5.digest('hex'), size } }
   }
 
-  /** For contents that are at hand as bytes. */
-  add(bytes: Buffer | string): Content {
-    const sha1 = createHash('sha1').update(bytes).digest('hex')
-    const md5 = createHash('md5').update(bytes).digest('hex')
-    const size = Buffer.byteLength(bytes)
-    const known = this.find({ sha1, md5, size })
-    if (known) return known
+  /** The same for bytes that are at hand. */
+  write(
+    bytes: Buffer | string,
+    fingerprint = fingerprintOf(bytes),
+  ): { draft: string; fingerprint: Fingerprint } {
     const draft = this.draft()
     writeFileSync(draft, bytes)
-    return this.keep(draft, { sha1, md5, size })
+    return { draft, fingerprint }
+  }
+
+  /** For contents that are at hand as bytes. */
+  add(bytes: Buffer | string): Content {
+    const fingerprint = fingerprintOf(bytes)
+    return this.find(fingerprint) ?? this.keep(this.write(bytes, fingerprint).draft, fingerprint)
   }
 
   /** Contents that are made when somebody first reads them, by the maker that the recipe names. */
@@ -237,4 +241,12 @@ export class Contents {
         mkdirSync(join(this.folder, first + second), { recursive: true })
     }
   }
+}
+
+function fingerprintOf(bytes: Buffer | string): Fingerprint {
+  const [sha1, md5] = ['sha1', 'md5'].map(kind => createHash(kind).update(bytes).digest('hex')) as [
+    string,
+    string,
+  ]
+  return { sha1, md5, size: Buffer.byteLength(bytes) }
 }

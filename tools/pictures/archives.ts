@@ -52,7 +52,7 @@ export async function pictures({ folder }: { folder: string }): Promise<void> {
   await main.locator('.file-unzip-name::-p-text(注释 1.txt)').click()
   await main.locator('.file-unzip-name::-p-text(注释 2.txt)').click()
   await save('archive-chosen')
-  await main.$eval('.ant-table-body', body => body.scrollTo(0, 99_999))
+  await main.$eval('.ant-table-tbody-virtual-holder', body => body.scrollTo(0, 99_999))
   await save('archive-more')
   await main.locator('.breadcrumb-item').click()
   await enter('空文件夹')

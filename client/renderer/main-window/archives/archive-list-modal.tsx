@@ -1,4 +1,4 @@
-import { Button, Spin, Table, type TableProps } from 'antd'
+import { Button, Spin, Table, type TableProps, type TableRef } from 'antd'
 import { clsx } from 'clsx'
 import { useEffect, useRef, useState } from 'react'
 import { formatSize } from '#shared/formats/numbers.ts'
@@ -24,14 +24,14 @@ export function ArchiveListModal() {
   const { changeSelectedRowKeys, close, loadMore, loadSubList, start } = dispatch.unzip
   const isShown = screen === 'list'
   const trackParams = useUnzipTrackParams(file)
-  const table = useRef<HTMLDivElement>(null)
+  const table = useRef<TableRef>(null)
 
   useEffect(() => {
     if (isShown) appQuenta.exposure('archive_view_archive', { ...SPOT, ...trackParams() })
   }, [isShown, trackParams])
 
   function openFolder(path_no: number, path: string) {
-    table.current?.querySelector('.ant-table-body')?.scrollTo(0, 0)
+    table.current?.scrollTo({ top: 0 })
     void loadSubList({ path_no, path })
   }
 
@@ -114,13 +114,15 @@ export function ArchiveListModal() {
             </button>
           ))}
         </nav>
-        <div className="unzip-list-wrap" ref={table}>
+        <div className="unzip-list-wrap">
           <Table
+            ref={table}
             rowKey="path_no"
             columns={columns}
             dataSource={hasMore ? [...list, MORE_ROW] : list}
             pagination={false}
-            scroll={{ y: 200 }}
+            virtual
+            scroll={{ x: 672, y: 200 }}
             loading={{ spinning: loading, indicator: <Spin /> }}
             locale={{
               emptyText: loading ? (
