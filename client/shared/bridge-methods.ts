@@ -42,12 +42,6 @@ export interface BridgeMethods {
   }) => { readonly path: string; readonly place: string }
   'biz.reshowMainOrLoginWin': () => void
   /** By what the client was started: a torrent file, or nothing special. */
-  /** The first value that is there, of the system's registry; empty where there is none. */
-  'biz.getRegistryValue': (
-    lookups: readonly { readonly hive: 'HKCU' | 'HKLM'; readonly root: string; readonly name: string }[],
-  ) => string
-  /** Whether these chat programs are registered as installed. */
-  'biz.tcInstallInfo': () => { readonly qq: boolean; readonly wc: boolean }
   'biz.getRegSource': () => { source: 'pc_bt' | 'default' }
   'biz.recordClick': (click: ClickRecord) => void
   /** The latest link by which the client was called, until the user signs out. */
@@ -72,6 +66,8 @@ export interface BridgeMethods {
   'zelt.unregisterChannel': (channel: string) => void
 
   'sys.showItemInFolder': (path: string) => void
+  /** With the program that the user has for such files; rejects when there is none. */
+  'sys.openPath': (path: string) => void
   'sys.showOpenDialog': (options: OpenDialogRequest) => ResultPair<{ canceled: boolean; filePaths: string[] }>
   /** "name=value" joined by ";". */
   'sys.cookies': (filter: CookieFilter) => ResultPair<string>

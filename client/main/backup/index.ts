@@ -22,9 +22,6 @@ export const backup = (main: Main) => {
         stores.setBackupPreference(changes)
         void transfers.setBackup({ preference: stores.getBackupPreference() ?? {} })
       },
-      // This system has no registry.
-      'biz.getRegistryValue': () => '',
-      'biz.tcInstallInfo': () => ({ qq: false, wc: false }),
     },
     afterWindow: () => office.open(),
     quit: () => office.close(),

@@ -28,6 +28,7 @@ export const sysHandlers = (main: Main) => {
 
   return {
     'sys.showItemInFolder': path => shell.dialogs.showItemInFolder(path),
+    'sys.openPath': path => shell.system.openPath(path),
     'sys.showOpenDialog'(options) {
       const parent = shell.windows.byId(this.windowId) ?? undefined
       return pair(() => shell.dialogs.showOpenDialog(options, parent))

@@ -15,6 +15,7 @@ import { appQuenta } from '#shared/tracking/index.ts'
 import { TaskNameIcon } from '../../../controls/files/task-icon.tsx'
 import { Switch } from '../../../controls/switches/switch.tsx'
 import { bridge } from '../../../foundation/bridge.ts'
+import { safeFiles } from '../../../foundation/files.ts'
 import { toast } from '../../../foundation/toast.ts'
 import { getIconPicture } from '../../../icons/pictures.ts'
 import type { DialogProps } from '../../../modals/dialog.ts'
@@ -207,7 +208,7 @@ function Sniffing({ first, source, close }: { first: EBackupType; source: string
               <Row
                 key={row.relativePath}
                 row={row}
-                onOpen={() => openRow(row, setting?.path, report)}
+                onOpen={() => void openRow(row, setting?.path, report)}
                 tick={
                   canChoose && row.readable
                     ? {
@@ -372,22 +373,20 @@ function EmptyState({ state, name, onSettings }: EmptyStateProps) {
   )
 }
 
-function openRow(
+async function openRow(
   { readable, relativePath, status, fid }: SniffedRow,
   root: string | undefined,
   report: (name: string) => void,
-) {
+): Promise<void> {
   if (status === 'finish' && fid) {
     report('file_cloud_open')
     void dispatch.preview.openWithFid({ fid, fileListSource: 'backup_sniffer' })
     return
   }
   report('file_open')
+  const path = `${root}/${relativePath}`
   if (!readable) toast.error('文件路径没有权限，无法打开')
   else if (!root) toast.error('文件路径不存在，无法打开')
-  else {
-    bridge
-      .invoke('sys.showItemInFolder', `${root}/${relativePath}`)
-      .catch(() => toast.error('本地文件打开失败'))
-  }
+  else if (!(await safeFiles.pathExistsSafe(path))) toast.error('文件已经被删除')
+  else await bridge.invoke('sys.openPath', path).catch(() => toast.error('本地文件打开失败'))
 }
