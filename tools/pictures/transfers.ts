@@ -107,6 +107,7 @@ export async function pictures({ folder }: { folder: string }): Promise<void> {
   for (const kind of ['upload', 'download'] as const) {
     await show(kind, [...everyState(), ...finished()])
     await main.waitForSelector('.speed-display-board.running')
+    await main.hover('.task-item')
     await save(`${kind}-running`)
     await show(kind, [task('设计稿源文件.zip', PAUSE), task('片尾曲.flac', PAUSE)])
     await main.waitForSelector('.speed-display-board.pause')

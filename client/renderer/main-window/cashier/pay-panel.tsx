@@ -9,7 +9,7 @@ import { dispatch, store, useSelector } from '../../store/index.ts'
 import { listTypeFromPath } from '../../store/list-route.ts'
 import { triggerCanUseUpload } from '../../store/quota-prompts.ts'
 import type { CashierPanelProps } from './cashier-panel.tsx'
-import { followPayments } from './late-payments.ts'
+import { endExpectation, followPayments } from './late-payments.ts'
 import type { OpenRequest, PayResult } from './page-events.ts'
 
 interface LoadedCashier {
@@ -44,6 +44,7 @@ export function PayPanel() {
       },
     )
   })
+  useEffect(followPayments, [])
   useEffect(() => payEvent.listen('showPanel', request => open(request)), [])
   useEffect(() => {
     if (loaded && waiting.current) loaded.dispatchPageOpen(waiting.current)
@@ -78,6 +79,7 @@ export function PayPanel() {
         triggerCanUseUpload()
         dispatch.user.updateAllInfo().catch(error => console.error('[PayPanel]', error))
         if (isUnpaid) followPayments()
+        else endExpectation()
       }}
     />
   )

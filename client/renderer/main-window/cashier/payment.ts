@@ -4,6 +4,7 @@ import type { CashierFailure } from './cashier-http.ts'
 import { reportCashier } from './cashier-monitor.ts'
 import { cashierQuenta } from './cashier-quenta.ts'
 import { rootStoreInstance } from './cashier-store.ts'
+import { expectPayment } from './late-payments.ts'
 import type { OrderEvents, OrderOption } from './order-poller.ts'
 import { dispatchPayResult, Toast } from './page-events.ts'
 import { PayTree } from './pay-tree.ts'
@@ -55,6 +56,7 @@ const events: OrderEvents = {
     told = new Set()
   },
   created(option, { order_url }) {
+    expectPayment()
     const { payment, product_id, fields } = about(option)
     const { entry } = getConfig()
     reportCashier('QRCODE_STATUS', {
