@@ -4,6 +4,8 @@ type Values = number | Numbers
 export interface Scene {
   readonly name: string
   readonly frame: number
+  /** Shown before it. */
+  readonly via?: readonly number[]
   readonly data: object
   /** The same by hand, on 100 × 100. */
   readonly svg: string
@@ -379,6 +381,40 @@ export const SCENES: readonly Scene[] = [
       ]),
     ]),
     svg: `<path d="M50 10l14.14 25.86L90 50 64.14 64.14 50 90 35.86 64.14 10 50l25.86-14.14z" ${blue}/>`,
+  },
+  {
+    name: 'changed out of sight',
+    frame: 30,
+    via: [15],
+    data: file([
+      shapes(
+        [
+          group([
+            {
+              ty: 'el',
+              p: still([50, 50]),
+              s: moving([
+                [20, 20],
+                [80, 80],
+              ]),
+            },
+            fill(BLUE),
+          ]),
+        ],
+        {
+          ks: transform({
+            o: {
+              a: 1,
+              k: [
+                { t: 0, s: [0], h: 1 },
+                { t: 20, s: [100] },
+              ],
+            },
+          }),
+        },
+      ),
+    ]),
+    svg: `<circle cx="50" cy="50" r="40" ${blue}/>`,
   },
   {
     name: 'solid and picture',

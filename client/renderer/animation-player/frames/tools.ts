@@ -1,8 +1,6 @@
 export const isNumber = (value: unknown): value is number => typeof value === 'number'
 export const isBoolean = (value: unknown): value is boolean => typeof value === 'boolean'
 
-export const clamp = (x: number, low: number, high: number) => Math.min(Math.max(x, low), high)
-
 /** Never negative. */
 export const euclideanModulo = (x: number, m: number) => ((x % m) + m) % m
 
