@@ -1,6 +1,7 @@
 // The client with a cloud of its own; both keep what they know in one data folder.
 import type { ChildProcess } from 'node:child_process'
 import { join, resolve } from 'node:path'
+import { isProven, RESTART_CODE, refuse, takeVersion } from '../client/main/updates/versions.ts'
 import { openDoors } from '../cloud/doors.ts'
 import { takeInstance } from '../shell/host/instance.ts'
 import { buildPages } from './build-pages.ts'
@@ -64,10 +65,17 @@ process.exit(code)
 
 function run(args: readonly string[], folder: string): void {
   if (stopping) return
-  const client = startClient({ dataDir, args, folder, startCommand })
+  const version = takeVersion(dataDir, root)
+  const client = startClient({ dataDir, args, folder, startCommand, version })
   clients.add(client)
   client.once('exit', code => {
     clients.delete(client)
+    if (code === RESTART_CODE) run([], folder)
+    else if (code && !stopping && !isProven(dataDir, version)) {
+      console.error(`Version ${version.version} does not start; the one before takes its place.`)
+      refuse(dataDir, version)
+      run(args, folder)
+    }
     if (clients.size === 0) allEnded.resolve(code ?? (stopping ? 0 : 1))
   })
 }

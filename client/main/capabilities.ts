@@ -20,6 +20,7 @@ import { preference } from './preference/index.ts'
 import { push } from './push/index.ts'
 import { sharing } from './sharing/index.ts'
 import { transfers } from './transfers/index.ts'
+import { updates } from './updates/index.ts'
 
 /** In the order in which they start. */
 const all = {
@@ -42,6 +43,7 @@ const all = {
   loadMonitor,
   helperServer,
   overlays,
+  updates,
 }
 
 type HandlersOf<Of> = Of extends { readonly handlers: infer Handlers } ? keyof Handlers : never

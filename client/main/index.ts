@@ -3,6 +3,7 @@ import { join } from 'node:path'
 import { perfMark } from '#shared/tracking/perf-mark.ts'
 import { BrowserError, takeInstance } from '#shell/host'
 import { log, openLog } from './log/loggers.ts'
+import { getMainVersion } from './log/version.ts'
 import type { Environment, Main } from './main.ts'
 import { APP_NAME } from './start/app-name.ts'
 import { openShell } from './start/open-shell.ts'
@@ -23,6 +24,7 @@ let quitting: Promise<void> | undefined
 const instance = await takeInstance(own.dataDir, rest, args => void secondInstance(args))
 if (!instance.first) process.exit(0)
 openLog(join(own.dataDir, 'logs'))
+log.log('[start] version', getMainVersion(), 'in', join(import.meta.dirname, '../..'))
 for (const event of ['uncaughtException', 'unhandledRejection'] as const) {
   process.on(event, error => log.error(`[${event}]`, error))
 }
@@ -40,7 +42,7 @@ try {
     argv: [process.execPath, ...rest],
     environment,
     startCommand: own.startCommand,
-    quit: () => quit(),
+    quit: code => quit(code),
   })
 } catch (error) {
   log.error('[start] failed', error)

@@ -51,7 +51,7 @@ export interface Main {
   /** Filled last: each of them takes what it needs of the parts above. */
   readonly capabilities: Capability[]
   /** Stores everything, closes the windows and ends the process. */
-  quit(): Promise<void>
+  quit(code?: number): Promise<void>
 }
 
 export interface MainEvents {

@@ -8,6 +8,7 @@ import type { ResourceOpenData } from './link-saving/open-data.ts'
 import type { ProbeResult, UrlDetectTask } from './link-saving/probe-messages.ts'
 import type { AudioRequest, PlayerMessage, VideoRequest } from './player.ts'
 import type { TransferCommand, TransferEvent } from './transfers/commands.ts'
+import type { UpdaterStatus } from './updates.ts'
 import type { UserPreference } from './user-preference.ts'
 
 /**
@@ -107,6 +108,12 @@ export interface BridgeMethods {
   /** No file on the user's desktop starts the client. */
   'sys.getShouldSetShortcut': () => boolean
   'sys.setShortcut': () => void
+  'updater.getUpdaterInfo': () => UpdaterStatus
+  /** From the main window: from now on newer versions are looked for. */
+  'updater.init': () => void
+  'updater.tryCheckUpdates': () => void
+  /** Comes back in the new version; does nothing while that isn't there. */
+  'updater.quitAndInstall': () => void
   'sys.getSystemInfo': () => SystemInfo
   /** The machine has little to spare: what can wait should. */
   'sys.getHighLoadStatus': () => boolean
@@ -226,6 +233,7 @@ export interface PushMessages {
   }
   /** What brought the user here has changed. */
   'launch:source': { readonly source: 'pc_bt' | 'default' }
+  'updater:update-state': UpdaterStatus
   'browser:openRemoteUrl': unknown
   'browser:toTab': unknown
   'browser:openNotifyTask': unknown

@@ -1,5 +1,11 @@
-/** Goes with every request and report. */
-export const CLIENT_VERSION = '1.8.8'
+let version = ''
+
+/** Goes with every request and report. Told to each page, thread and process at its start. */
+export const clientVersion = (): string => version
+
+export function setClientVersion(own: string): void {
+  version = own
+}
 
 /** Hosts, environment names and feature switches. A switch that a table does not hold is off. */
 export interface EnvConfig {

@@ -31,7 +31,7 @@ interface Given {
   readonly argv: readonly string[]
   readonly environment: Environment
   readonly startCommand: StartCommand | undefined
-  quit(): Promise<void>
+  quit(code?: number): Promise<void>
 }
 
 /** Makes all parts and ties them together. No window is open yet. */

@@ -1,6 +1,6 @@
 import { resolveAppChannel } from '#shared/app-channel.ts'
 import type { Caller } from '#shared/bridge-methods.ts'
-import { envConfig, setLocalEnvironment } from '#shared/env-config.ts'
+import { envConfig, setClientVersion, setLocalEnvironment } from '#shared/env-config.ts'
 import type { StartRecord } from '#shared/start-record.ts'
 import { type NetworkOptions, type Shell, startShell } from '#shell/host'
 import type { BridgeDispatcher } from '../bridge/dispatcher.ts'
@@ -23,6 +23,7 @@ export interface ClientShell {
 
 /** The browser takes longest of all, so it starts before the parts that answer its pages are even loaded. */
 export function openShell(own: OwnOptions, environment: Environment): ClientShell {
+  setClientVersion(getMainVersion())
   if (environment.override) setLocalEnvironment(environment.override)
   const pageMessages = new PageMessageHub()
   let dispatch: BridgeDispatcher

@@ -1,4 +1,4 @@
-import { setLocalEnvironment } from '#shared/env-config.ts'
+import { setClientVersion, setLocalEnvironment } from '#shared/env-config.ts'
 import { getCurrentRouteName } from '#shared/navigation/routes.ts'
 import { configureRequests, setCommonParams } from '#shared/request/index.ts'
 import type { StartRecord } from '#shared/start-record.ts'
@@ -32,6 +32,7 @@ export interface Page {
 export function startPage({ onSessionEnded, reports = true, getSpeedLimit }: PageOptions = {}): Page {
   const start = shell.startRecord as StartRecord
   if (start.override) setLocalEnvironment(start.override)
+  setClientVersion(start.version)
   initUrlGlobals()
   const deviceId = getDeviceGuid()
   if (globalThis.VASKEL_GUID) setCommonParams({ jorv: globalThis.VASKEL_GUID })

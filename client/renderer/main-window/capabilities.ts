@@ -13,6 +13,7 @@ import { saving } from './saving/index.ts'
 import { search } from './search/index.ts'
 import { settings } from './settings/index.ts'
 import { sharing } from './sharing/index.ts'
+import { updates } from './updates/index.ts'
 import { viewers } from './viewers/index.ts'
 
 /** All that the window can do beside the drive's lists and the transfers: a line each. */
@@ -21,6 +22,7 @@ export const allCapabilities: readonly Capability[] = Object.values({
   sharing,
   saving,
   viewers,
+  updates,
   archives,
   search,
   cloudTasks,

@@ -5,8 +5,9 @@ import { toast } from '../foundation/toast.ts'
 import { createStore } from '../store/create-store.ts'
 import { followedUser } from '../store/followed-user.ts'
 import { preferenceModel } from '../store/preference-model.ts'
+import { updaterModel } from '../store/updater-model.ts'
 
-const models = { user: followedUser, preference: preferenceModel }
+const models = { user: followedUser, preference: preferenceModel, updater: updaterModel }
 
 export const store = createStore(models)
 export const { dispatch } = store

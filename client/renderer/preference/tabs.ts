@@ -4,6 +4,7 @@ import { AboutTab } from './about-tab.tsx'
 import { BackupTab } from './backup/backup-tab.tsx'
 import { SettingTab } from './setting-tab.tsx'
 import type { PreferenceState } from './store.ts'
+import { UpdateTab } from './update-tab.tsx'
 
 export interface Tab {
   /** By which others open the window at this tab. */
@@ -24,5 +25,6 @@ export const TABS: readonly Tab[] = [
     isListed: ({ user }) => user.enableFileBackup,
     onClick: () => backupSetting.backupSetClick(),
   },
+  { key: 'update', title: '检查更新', Component: UpdateTab },
   { key: 'about', title: '关于', Component: AboutTab },
 ]

@@ -1,9 +1,9 @@
-import { CLIENT_VERSION } from '../env-config.ts'
+import { clientVersion } from '../env-config.ts'
 import { driveQueryParams } from './setup.ts'
 
 export type QueryParams = Readonly<Record<string, unknown>>
 
-const commonParams: Record<string, unknown> = { ve: CLIENT_VERSION }
+const commonParams: Record<string, unknown> = {}
 
 /** Adds to what every request of this page carries, as the encrypted device id `jorv`. */
 export function setCommonParams(record: QueryParams): void {
@@ -11,7 +11,7 @@ export function setCommonParams(record: QueryParams): void {
 }
 
 export function getCommonParams(): Record<string, unknown> {
-  return { ...commonParams }
+  return { ve: clientVersion(), ...commonParams }
 }
 
 /** The gateway wants to know the client, too. */

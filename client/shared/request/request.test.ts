@@ -3,7 +3,7 @@ import { createServer, type IncomingMessage, type ServerResponse } from 'node:ht
 // biome-ignore lint/style/noRestrictedImports: its address.
 import type { AddressInfo } from 'node:net'
 import { afterAll, beforeAll, beforeEach, describe, expect, it, vi } from 'vitest'
-import { setLocalEnvironment } from '../env-config.ts'
+import { setClientVersion, setLocalEnvironment } from '../env-config.ts'
 import { BizError, EErrorLevel } from '../errors/biz-error.ts'
 import {
   configureRequests,
@@ -83,6 +83,7 @@ beforeAll(async () => {
 })
 afterAll(() => void server.close())
 beforeEach(() => {
+  setClientVersion('9.8.7')
   seen = []
   configure()
 })
@@ -110,7 +111,7 @@ describe('driveRequest', () => {
           pr: 'VemloBrowser',
           fr: 'pc',
           sys: 'linux',
-          ve: '1.8.8',
+          ve: '9.8.7',
           jorv: 'x+y=',
           fids: 'a,b',
         },

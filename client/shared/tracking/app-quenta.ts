@@ -1,4 +1,4 @@
-import { CLIENT_VERSION } from '../env-config.ts'
+import { clientVersion } from '../env-config.ts'
 import { getPlatformName, getShellVersion } from '../platform.ts'
 import type { HttpPort } from '../request/http-port.ts'
 import { throttle } from '../throttle.ts'
@@ -142,7 +142,7 @@ function commonParams({ deviceId, channel }: QuentaEnvironment): QuentaFields {
     guid: deviceId,
     entry: getQueryParam('entry') ?? 'default',
     fp: getQueryParam('fp') ?? 'default',
-    appver: CLIENT_VERSION,
+    appver: clientVersion(),
     appsubver: 'release',
     appch: channel,
     electron_ver: getShellVersion() ?? '',

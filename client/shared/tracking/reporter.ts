@@ -1,4 +1,4 @@
-import { CLIENT_VERSION, envConfig } from '../env-config.ts'
+import { clientVersion, envConfig } from '../env-config.ts'
 import { type BizError, EErrorLevel } from '../errors/biz-error.ts'
 import { safeStringify } from '../errors/error-text.ts'
 import { devLogger } from '../logger.ts'
@@ -131,7 +131,7 @@ export class Reporter {
       wid: deviceId,
       type: getLogTypeName(record.category),
       w_cnt: 1,
-      w_rel: CLIENT_VERSION,
+      w_rel: clientVersion(),
       w_bid: envConfig.pryxBid ?? '',
       w_frmid: this.session,
       log_src: 'jssdk',

@@ -1,5 +1,5 @@
 import { afterEach, beforeEach, describe, expect, it, vi } from 'vitest'
-import { setLocalEnvironment } from '../env-config.ts'
+import { setClientVersion, setLocalEnvironment } from '../env-config.ts'
 import type { HttpPort, HttpPortRequest } from '../request/index.ts'
 import {
   appQuenta,
@@ -174,6 +174,7 @@ describe('appQuenta', () => {
     appQuenta.click('no_place', {} as any)
     appQuenta.event('early')
     let uid = '1001'
+    setClientVersion('9.8.7')
     createAppQuenta({
       http,
       deviceId: 'guid',
@@ -189,7 +190,7 @@ describe('appQuenta', () => {
     appQuenta.updateUid()
     appQuenta.exposure('seen', { c: 'card' })
     await vi.advanceTimersByTimeAsync(0)
-    const base = { guid: 'guid', appver: '1.8.8', project_id: 'vemlo-cloud-drive-desktop' }
+    const base = { guid: 'guid', appver: '9.8.7', project_id: 'vemlo-cloud-drive-desktop' }
     const page = {
       ...base,
       page: 'page_clouddrive_weballfile',

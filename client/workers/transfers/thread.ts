@@ -1,6 +1,6 @@
 import { setTimeout as wait } from 'node:timers/promises'
 import { type MessagePort, parentPort, workerData } from 'node:worker_threads'
-import { envConfig, setLocalEnvironment } from '#shared/env-config.ts'
+import { envConfig, setClientVersion, setLocalEnvironment } from '#shared/env-config.ts'
 import { configureRequests, type HttpPort, setCommonParams } from '#shared/request/index.ts'
 import { flushMonitoring, startMonitoring } from '#shared/tracking/index.ts'
 import type { EngineStart, FromEngine, ToEngine } from '#shared/transfers/thread-messages.ts'
@@ -18,6 +18,7 @@ const network = start.network as NetworkHandover
 const tell = (message: FromEngine) => port.postMessage(message)
 
 if (start.override) setLocalEnvironment(start.override)
+setClientVersion(String(start.commonParams['ve']))
 setCommonParams(start.commonParams)
 const clients = openThreadClients(network, (url, lines) => tell({ op: 'set-cookies', url, lines }))
 configureRequests({

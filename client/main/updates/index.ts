@@ -1,0 +1,44 @@
+import { arch, platform } from 'node:os'
+import { envConfig } from '#shared/env-config.ts'
+import type { Capability } from '../capability.ts'
+import { createPageQuenta } from '../desktop/page-quenta.ts'
+import { log } from '../log/loggers.ts'
+import { getMainVersion, getSubVersion } from '../log/version.ts'
+import type { Main } from '../main.ts'
+import { AppUpdater } from './app-updater.ts'
+import { GenericUpdater } from './generic-updater.ts'
+import { prove, RESTART_CODE } from './versions.ts'
+
+export const updates = (main: Main) => {
+  const { shell, device, windowManager } = main
+  const dataDir = shell.system.path('userData')
+  const version = getMainVersion()
+  const updater = new AppUpdater({
+    updater: new GenericUpdater({
+      http: shell.network.http,
+      feedURL: `${envConfig.cloudPanUrl}/update/${platform()}/${arch()}/${version}`,
+      guid: device.guid,
+      updateKey: envConfig.updateKey ?? '',
+      dataDir,
+      version,
+      channel: getSubVersion() === 'release' ? 'vemlopan@other_ch' : 'pcjwv@other_ch',
+    }),
+    tell: status => windowManager.broadcast('updater:update-state', status),
+    restart: () => main.quit(RESTART_CODE),
+    quenta: createPageQuenta(main, { a: 'appupdater', b: 'client', page: 'page_app_updater' }),
+    log,
+  })
+  return {
+    name: 'updates',
+    handlers: {
+      'updater.getUpdaterInfo': () => updater.updaterStatus,
+      'updater.init': () => updater.init(),
+      'updater.tryCheckUpdates': () => updater.tryCheckUpdates(),
+      'updater.quitAndInstall': () => updater.quitAndInstall(),
+    },
+    afterWindow() {
+      if (main.applicationManager.windows.length > 0) prove(dataDir, version)
+    },
+    quit: () => updater.stop(),
+  } satisfies Capability
+}

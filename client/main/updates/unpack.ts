@@ -1,0 +1,91 @@
+import { createReadStream, createWriteStream } from 'node:fs'
+import { mkdir } from 'node:fs/promises'
+import { dirname, join } from 'node:path'
+import { Readable } from 'node:stream'
+import { pipeline } from 'node:stream/promises'
+import { createGunzip } from 'node:zlib'
+
+const BLOCK = 512
+const FILE = new Set(['0', '\0'])
+const FOLDER = '5'
+
+/**
+ * Unpacks a compressed tar archive of plain files and folders, as `tar --format=ustar` writes it. Whatever could leave
+ * `folder`, such as a link or a path with "..", makes it fail.
+ */
+export async function unpack(archive: string, folder: string): Promise<void> {
+  const bytes = new Bytes(createReadStream(archive).pipe(createGunzip()))
+  const folders = new Set<string>()
+  const make = async (path: string) => {
+    if (folders.has(path)) return
+    await mkdir(path, { recursive: true })
+    folders.add(path)
+  }
+  await make(folder)
+  for (;;) {
+    const head = await bytes.take(BLOCK)
+    if (head.every(byte => byte === 0)) return
+    const { name, size, kind, mode } = readHead(head)
+    const path = join(folder, ...safeSteps(name))
+    if (kind === FOLDER) await make(path)
+    else if (FILE.has(kind)) {
+      await make(dirname(path))
+      await pipeline(Readable.from(bytes.next(size)), createWriteStream(path, { mode: mode | 0o600 }))
+      await bytes.take((BLOCK - (size % BLOCK)) % BLOCK)
+    } else throw new Error(`${name} is neither a file nor a folder`)
+  }
+}
+
+function readHead(head: Buffer) {
+  const text = (from: number, length: number) =>
+    head.toString('utf8', from, from + length).replace(/\0.*$/s, '')
+  const number = (from: number, length: number) => Number.parseInt(text(from, length).trim() || '0', 8)
+  const sum = head.reduce((sum, byte, at) => sum + (at >= 148 && at < 156 ? 32 : byte), 0)
+  if (sum !== number(148, 8)) throw new Error('The archive is damaged')
+  const prefix = text(345, 155)
+  const name = prefix ? `${prefix}/${text(0, 100)}` : text(0, 100)
+  return {
+    name,
+    mode: number(100, 8) & 0o777,
+    size: number(124, 12),
+    kind: head.toString('latin1', 156, 157),
+  }
+}
+
+function safeSteps(name: string): string[] {
+  const steps = name.split('/').filter(step => step !== '' && step !== '.')
+  if (name.startsWith('/') || steps.some(step => step === '..' || /[\\:\0]/.test(step))) {
+    throw new Error(`${name} leads out of the archive`)
+  }
+  return steps
+}
+
+/** A stream that is read in portions of a known size. */
+class Bytes {
+  private readonly source: AsyncIterator<Buffer>
+  private rest: Buffer = Buffer.alloc(0)
+
+  constructor(stream: AsyncIterable<Buffer>) {
+    this.source = stream[Symbol.asyncIterator]()
+  }
+
+  async take(length: number): Promise<Buffer> {
+    const parts: Buffer[] = []
+    for await (const part of this.next(length)) parts.push(part)
+    return Buffer.concat(parts)
+  }
+
+  async *next(length: number): AsyncGenerator<Buffer> {
+    for (let left = length; left > 0; ) {
+      if (this.rest.length === 0) {
+        const { value, done } = await this.source.next()
+        if (done) throw new Error('The archive is cut')
+        this.rest = value
+      }
+      const part = this.rest.subarray(0, left)
+      this.rest = this.rest.subarray(part.length)
+      left -= part.length
+      yield part
+    }
+  }
+}

@@ -1,0 +1,30 @@
+import { UPDATE_STATUS } from '#shared/enumeration.ts'
+import type { UpdaterStatus } from '#shared/updates.ts'
+import { bridge } from '../foundation/bridge.ts'
+import { defineModel, type StoreOf } from './model.ts'
+
+/** Where the search for a newer version stands, as the main process tells it. */
+export const updaterModel = defineModel({
+  state: { status: UPDATE_STATUS.NULL } as UpdaterStatus,
+  reducers: {
+    replace: (_state, status: UpdaterStatus) => status,
+  },
+  effects: ({ dispatch }: StoreOf<any>) => ({
+    /** Called once. What comes while the first answer is on its way is newer than that. */
+    async follow(): Promise<void> {
+      let isNewer = false
+      bridge.on('updater:update-state', status => {
+        isNewer = true
+        dispatch.updater!.replace!(status)
+      })
+      const status = await bridge.invoke('updater.getUpdaterInfo')
+      if (!isNewer) dispatch.updater!.replace!(status)
+    },
+  }),
+})
+
+declare module './model.ts' {
+  interface Models {
+    updater: typeof updaterModel
+  }
+}

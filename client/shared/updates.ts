@@ -1,0 +1,14 @@
+import type { UPDATE_STATUS } from './enumeration.ts'
+
+export interface UpdateInfo {
+  readonly version: string
+  readonly releaseNotes?: string | readonly string[]
+}
+
+/** Where the search for a newer version stands. */
+export interface UpdaterStatus {
+  readonly status: UPDATE_STATUS
+  readonly updateInfo?: UpdateInfo | undefined
+  readonly progressInfo?: { readonly percent: number } | undefined
+  readonly errorCode?: number | undefined
+}
