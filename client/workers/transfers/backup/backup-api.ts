@@ -1,10 +1,8 @@
 import { BackupTypeConfig, type EBackupType } from '#shared/backup/kinds.ts'
-import { ETaskStatus } from '#shared/enumeration.ts'
 import { envConfig } from '#shared/env-config.ts'
 import { BizError } from '#shared/errors/biz-error.ts'
 import { normalizePath, sanitizeScriptText } from '#shared/paths.ts'
 import { type DriveReply, type ResultPair, tryDriveRequest } from '#shared/request/index.ts'
-import { WORKING_STATUSES } from '#shared/transfers/task-tables.ts'
 import type { UploadDescriptor } from '../upload/upload-api.ts'
 
 /** Which folders of this computer the user backs up, as the service knows them. */
@@ -151,43 +149,6 @@ export async function judgeBackupFile(
   if (!verdict) return [noData('judge')]
   const { backup_record_id: recordId, backup_status: backupStatus } = verdict
   return [null, { backupStatus, recordId, fid: verdict.fid ?? '', dirFid: data.pfid, deviceFid: data.rfid }]
-}
-
-/** One kind of folder as the service shows it on other devices. */
-export interface TypeStatus {
-  readonly backupId: string
-  readonly startAt: number
-  readonly backupType: EBackupType
-  readonly status: ETaskStatus
-  readonly code?: string
-  readonly msg?: string
-}
-
-/** Among several folders of a kind the busiest counts. */
-export function backupStatusPriority(status: ETaskStatus): 1 | 2 | 3 | 4 {
-  if (WORKING_STATUSES.includes(status)) return 4
-  if (status === ETaskStatus.PAUSE) return 3
-  return status === ETaskStatus.ERROR ? 2 : 1
-}
-
-/** The next change is told anyway, so nobody waits for the answer. */
-export function postStatus({ backupId, startAt, backupType, status, code, msg }: TypeStatus): void {
-  void tryDriveRequest({
-    url: `${envConfig.cloudDriveUrl}/1/clouddrive/backup/task/sync`,
-    method: 'POST',
-    headers: { 'Content-Type': 'application/json' },
-    data: {
-      backup_id: backupId,
-      start_at: startAt,
-      backup_type: fetchTypeOf(backupType),
-      backup_status: 5 - backupStatusPriority(status),
-      code,
-      msg,
-    },
-    retry: 1,
-  }).then(([error]) => {
-    if (error) console.log('postMultipleStatus error:', error.message)
-  })
 }
 
 async function post<Data>(path: string, data: object, interval = 0, retry = 3): Promise<ResultPair<Data>> {

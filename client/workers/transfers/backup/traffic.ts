@@ -1,0 +1,81 @@
+import type { BackupUser } from '#shared/backup/commands.ts'
+import { type BackupSettingData, fetchBackupSetting } from './backup-api.ts'
+
+export interface TrafficHooks {
+  /** There is something that could be stopped. */
+  isNeeded(): boolean
+  /** It grows, or somebody looks at it. */
+  isBusy(): boolean
+  learn(data: BackupSettingData): void
+  limit(isUsedUp: boolean): void
+}
+
+const BUSY_MS = 10_000
+/** While it is used up and nobody looks. */
+const SLOW_MS = 60_000
+
+/** How much the user may back up, and whether it is used up. The highest membership has no limit. */
+export class Traffic {
+  isUsedUp = false
+  private readonly hooks: TrafficHooks
+  private user: BackupUser = { isSVip: false, totalCapacity: 0 }
+  /** Bytes. */
+  private used = 0
+  private timer: ReturnType<typeof setTimeout> | undefined
+  private askedAt = 0
+  private isStale = false
+  private isClosed = false
+
+  constructor(hooks: TrafficHooks) {
+    this.hooks = hooks
+  }
+
+  setUser(user: BackupUser): void {
+    const isOther = user.isSVip !== this.user.isSVip || user.totalCapacity !== this.user.totalCapacity
+    this.user = user
+    if (isOther) this.askAgain()
+  }
+
+  setUsed(bytes: number): void {
+    this.used = bytes
+    this.check()
+  }
+
+  /** Once more, also where nothing runs any longer. */
+  askAgain(): void {
+    this.isStale = true
+    this.check()
+    this.plan()
+  }
+
+  plan(): void {
+    clearTimeout(this.timer)
+    if (this.isClosed || this.user.isSVip || !this.hooks.isNeeded()) return
+    const isBusy = this.isStale || this.hooks.isBusy()
+    if (!isBusy && !this.isUsedUp) return
+    const wait = this.askedAt + (isBusy ? BUSY_MS : SLOW_MS) - Date.now()
+    this.timer = setTimeout(() => void this.ask(), Math.max(wait, 0))
+  }
+
+  close(): void {
+    this.isClosed = true
+    clearTimeout(this.timer)
+  }
+
+  private async ask(): Promise<void> {
+    this.askedAt = Date.now()
+    this.isStale = false
+    const [error, data] = await fetchBackupSetting(0)
+    if (!error && !this.isClosed) this.hooks.learn(data)
+    this.plan()
+  }
+
+  private check(): void {
+    const { isSVip, totalCapacity } = this.user
+    const isUsedUp = totalCapacity > 0 && !isSVip && this.used >= totalCapacity
+    if (isUsedUp === this.isUsedUp) return
+    this.isUsedUp = isUsedUp
+    this.hooks.limit(isUsedUp)
+    this.plan()
+  }
+}
