@@ -63,8 +63,11 @@ export async function saveShareFiles(folderFid: string, about: QuentaFields): Pr
     savefilenum: countChosen(choice, total) === total ? 'all' : 'part',
     ...about,
   })
-  /** Another link may have been copied meanwhile, and its dialog is not ours to close. */
-  const isSame = () => store.getState().share.pwdid === pwdid
+  /** Another link may have been copied meanwhile, or the user has closed the dialog and is busy elsewhere. */
+  const isSame = () => {
+    const { share, modal } = store.getState()
+    return share.pwdid === pwdid && modal.modals.some(({ name, visible }) => name === SHARE_LIST && visible)
+  }
   const track = (fields: QuentaFields) => appQuenta.event('pop_share_save_result', { ...fields, ...about })
   try {
     const files = await dispatch.share.loadChosen()
