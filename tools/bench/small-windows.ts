@@ -20,10 +20,9 @@ const REST_MS = 10_000
 export async function bench(): Promise<void> {
   if (!canHaveDisplay()) throw new Error('Needs Xvfb, openbox, wmctrl and xdotool')
   await using _display = await startDisplay(1400, 900)
-  const empty = await emptyWindows()
   await using running = await startSignedIn({ visible: true })
   await running.client.page('floating-window-list.html')
-  await settings(running, empty)
+  await settings(running)
   await list(running)
   await atRest(running)
   summary()
@@ -38,35 +37,36 @@ const painted = (page: Page) =>
     }),
   )
 
-async function emptyWindows(): Promise<number> {
+/** In turns with an empty window of another shell, since other programs may be busy, too. */
+async function settings({ main, client }: SignedInClient): Promise<void> {
   await using test = await startShellForTest({ headless: false })
-  const times: number[] = []
   await test.open()
+  const ours: number[] = []
+  const empty: number[] = []
   for (let round = 0; round < ROUNDS; round++) {
-    const began = Date.now()
-    const { window, page } = await test.open({ show: false, resizable: false, width: 720, height: 460 })
+    let began = Date.now()
+    const { window, page: plain } = await test.open({
+      show: false,
+      resizable: false,
+      width: 720,
+      height: 460,
+    })
     await window.show()
-    times.push((await painted(page)) - began)
+    empty.push((await painted(plain)) - began)
     await window.close()
-  }
-  return median(times)
-}
 
-async function settings({ main, client }: SignedInClient, empty: number): Promise<void> {
-  const times: number[] = []
-  for (let round = 0; round < ROUNDS; round++) {
-    const began = Date.now()
+    began = Date.now()
     await main.evaluate(() => document.querySelector<HTMLElement>('.setting-container')!.click())
     const page = await client.page('modal-preference.html')
-    times.push((await painted(page)) - began)
+    ours.push((await painted(page)) - began)
     await page
       .evaluate(() => document.querySelector<HTMLElement>('.preference-close')!.click())
-      .catch(() => {})
+      .catch(() => {}) // its page goes
     await until('its end', () => page.isClosed())
   }
-  const ours = median(times)
+  const [own, other] = [median(ours), median(empty)]
   console.log(
-    `settings on the screen: ${ours.toFixed(0)} ms, an empty window ${empty.toFixed(0)} ms: ${(ours / empty).toFixed(2)} times that (goal 1.3)`,
+    `settings on the screen: ${own.toFixed(0)} ms, an empty window ${other.toFixed(0)} ms: ${(own / other).toFixed(2)} times that (goal 1.3)`,
   )
 }
 
