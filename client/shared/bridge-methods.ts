@@ -7,6 +7,7 @@ import type { FloatingLogRecord, FloatingStart, FloatingTasksPayload } from './f
 import type { ResourceOpenData } from './link-saving/open-data.ts'
 import type { ProbeResult, UrlDetectTask } from './link-saving/probe-messages.ts'
 import type { AudioRequest, PlayerMessage, VideoRequest } from './player.ts'
+import type { LocalDisk } from './tracking/screen-tracking.ts'
 import type { TransferCommand, TransferEvent } from './transfers/commands.ts'
 import type { UpdaterStatus } from './updates.ts'
 import type { UserPreference } from './user-preference.ts'
@@ -108,6 +109,8 @@ export interface BridgeMethods {
   /** No file on the user's desktop starts the client. */
   'sys.getShouldSetShortcut': () => boolean
   'sys.setShortcut': () => void
+  /** Rejects when the system doesn't answer in time. */
+  'sys.getLocalDisks': () => LocalDisk[]
   'updater.getUpdaterInfo': () => UpdaterStatus
   /** From the main window: from now on newer versions are looked for. */
   'updater.init': () => void

@@ -54,6 +54,7 @@ export interface ProgramOptions {
   readonly headless: boolean
   readonly debugPort: boolean
   readonly network: NetworkOptions
+  readonly dumpFolder: string | undefined
 }
 
 export function findBrowser(path = process.env['PATH'] ?? ''): string {
@@ -74,7 +75,11 @@ export async function startProgram(options: ProgramOptions): Promise<Program> {
   const settings = await prepareSettings(join(options.dataDir, 'browser-settings'))
   await preparePreferences(profile)
   const child = spawn(browser, programArguments(profile, options), {
-    env: { ...process.env, ...settings },
+    env: {
+      ...process.env,
+      ...settings,
+      ...(options.dumpFolder && { BREAKPAD_DUMP_LOCATION: options.dumpFolder }),
+    },
     stdio: ['ignore', 'ignore', 'pipe', 'pipe', 'pipe'],
     // Ctrl+C in a terminal must reach it through us, after everything is stored. It ends with our pipe in any case.
     detached: true,
@@ -109,7 +114,7 @@ function programArguments(profile: string, options: ProgramOptions): string[] {
     '--disable-gpu',
     '--disable-quic',
     '--disable-sync',
-    '--disable-breakpad',
+    ...(options.dumpFolder ? [] : ['--disable-breakpad']),
     '--disable-component-update',
     '--disable-background-networking',
     '--disable-default-apps',

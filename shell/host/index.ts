@@ -54,7 +54,14 @@ export async function startShell(options: ShellOptions): Promise<Shell> {
   const keeper = new BrowserKeeper(
     () =>
       Browser.start(
-        { dataDir, pagesPort, headless, debugPort: options.debugPort ?? false, network: networkOptions },
+        {
+          dataDir,
+          pagesPort,
+          headless,
+          debugPort: options.debugPort ?? false,
+          network: networkOptions,
+          dumpFolder: options.dumpFolder,
+        },
         openOutside,
         browserStarts.resolve,
       ),

@@ -59,6 +59,8 @@ export interface ShellOptions {
   readonly headless?: boolean
   /** Opens the browser's debugging port as well, for journeys; its number lands in the profile's DevToolsActivePort. */
   readonly debugPort?: boolean
+  /** Where the browser leaves a dump of each process of its that crashes; it sends them nowhere. */
+  readonly dumpFolder?: string
   readonly log?: (level: 'info' | 'warn' | 'error', text: string) => void
   /** The browser's process runs, and needs half a second for itself: the time for long work in this thread. */
   browserStarting?(): void

@@ -4,7 +4,9 @@ import type { Capability } from '../capability.ts'
 import { DEEPLINK_SCHEME } from '../links/deeplink.ts'
 import { log } from '../log/loggers.ts'
 import type { Main } from '../main.ts'
+import { CrashService } from './crash-service.ts'
 import type { DesktopEntries } from './desktop-entries.ts'
+import { readLocalDisks } from './local-disks.ts'
 
 const TORRENTS = {
   name: 'torrents',
@@ -26,12 +28,27 @@ const schemeEntry = (scheme: (typeof SCHEMES)[number]) =>
   }) as const
 
 /** What the desktop knows of the client: what it opens, when it starts, and what it hands over. */
-export const desktop = ({ desktopEntries: entries, registryService, stores, events }: Main) => {
+export const desktop = ({
+  desktopEntries: entries,
+  registryService,
+  stores,
+  events,
+  shell,
+  device,
+}: Main) => {
+  const crashService = new CrashService({
+    dataDir: shell.system.path('userData'),
+    guid: device.guid,
+    http: shell.network.http,
+  })
   const orLog = (what: string, work: Promise<unknown>) =>
     void work.catch(error => log.warn(`[desktop] ${what}`, error))
   let isUserReady = false
 
-  events.on('second-instance', ({ parsed }) => registryService.parseArgvAndBroadcast(parsed))
+  events.on('second-instance', ({ parsed }) => {
+    registryService.parseArgvAndBroadcast(parsed)
+    void crashService.pv()
+  })
   events.on('signed-out', () => registryService.resetSource())
   events.on('user-told', ({ isLogin }) => {
     registryService.setUser(isLogin)
@@ -73,12 +90,16 @@ export const desktop = ({ desktopEntries: entries, registryService, stores, even
     name: 'desktop',
     handlers: {
       'sys.getShouldSetShortcut': async () => (await entries?.shouldSetShortcut()) ?? false,
+      'sys.getLocalDisks': () => readLocalDisks(),
       'sys.setShortcut': async () => entries?.setShortcut(),
     },
     afterWindow() {
+      crashService.init()
+      void crashService.pv()
       if (!entries) return
       orLog('own links', entries.takeTypes(OWN_LINKS, true))
       if (envConfig.enableRegistry) orLog('torrents', entries.takeTypes(TORRENTS))
     },
+    quit: () => crashService.stop(),
   } satisfies Capability
 }

@@ -5,6 +5,7 @@ import type { StartRecord } from '#shared/start-record.ts'
 import { type NetworkOptions, type Shell, startShell } from '#shell/host'
 import type { BridgeDispatcher } from '../bridge/dispatcher.ts'
 import { PageMessageHub } from '../bridge/page-messages.ts'
+import { crashFolder } from '../desktop/crash-service.ts'
 import { log } from '../log/loggers.ts'
 import { getMainVersion } from '../log/version.ts'
 import type { Environment } from '../main.ts'
@@ -37,6 +38,7 @@ export function openShell(own: OwnOptions, environment: Environment): ClientShel
     pageScheme: 'vemlocd',
     headless: own.headless,
     debugPort: own.debugPort,
+    dumpFolder: crashFolder(own.dataDir),
     network: networkOptions(environment),
     userAgent: browser => getUA(browser, resolveAppChannel(null).channel),
     startRecord: page => ({ ...startRecord(page) }),

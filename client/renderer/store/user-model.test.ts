@@ -126,6 +126,7 @@ it('asks all services at once, and keeps what it knew of those that fail', async
       '/api/desktop/ab',
       '/1/clouddrive/user/insight',
       '/1/clouddrive/transfer/upload/pdir',
+      'sys.getLocalDisks',
     ]),
   )
   member.resolve({ code: 0, data: { member_type: 'Z_VIP' } })

@@ -111,6 +111,8 @@ export function getLoginInTime(userStorage: {
 }
 
 export interface LocalDisk {
+  /** Its size; bytes on Windows, KiB elsewhere, as the other sizes. */
+  blocks: number
   used: number
   available: number
   mounted: string

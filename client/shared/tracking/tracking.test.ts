@@ -228,8 +228,8 @@ describe('appQuenta', () => {
     http.sent.length = 0
     const GiB = 1024 ** 3
     const disks = [
-      { used: 10 * GiB, available: 90 * GiB, mounted: 'C:', drivetype: 3 },
-      { used: 5, available: 5, mounted: 'D:', drivetype: 2 },
+      { blocks: 0, used: 10 * GiB, available: 90 * GiB, mounted: 'C:', drivetype: 3 },
+      { blocks: 0, used: 5, available: 5, mounted: 'D:', drivetype: 2 },
     ]
     reportLocalDiskStats({ localDisksInfo: { diskList: disks } }, true)
     reportLocalDiskStats({ localDisksInfo: { diskList: disks } }, true)

@@ -1,0 +1,158 @@
+import { createHash } from 'node:crypto'
+import { type FSWatcher, mkdirSync, watch } from 'node:fs'
+import { readdir, readFile, rm, stat } from 'node:fs/promises'
+import { availableParallelism, type } from 'node:os'
+import { join } from 'node:path'
+import { envConfig, getDeps } from '#shared/env-config.ts'
+import type { HttpClient } from '#shell/host'
+import { systemInfo } from '../load-monitor/system-info.ts'
+import { getMainVersion } from '../log/version.ts'
+
+const MOST_KEPT = 10
+const PATIENCE_MS = 60_000
+/** A dump is written within this time of its file's appearance. */
+const WRITING_MS = 2000
+
+export const crashFolder = (dataDir: string) => join(dataDir, 'crashes')
+/** Where the browser puts what it has finished. */
+const pending = (folder: string) => join(folder, 'pending')
+
+/** Node.js writes down how it ended when its memory ran out. */
+export function reportOwnCrashes(dataDir: string): void {
+  const folder = pending(crashFolder(dataDir))
+  mkdirSync(folder, { recursive: true, mode: 0o700 })
+  if (!process.report) return
+  Object.assign(process.report, {
+    directory: folder,
+    reportOnFatalError: true,
+    excludeEnv: true,
+    excludeNetwork: true,
+    compact: true,
+  })
+}
+
+/** Tells the operator that the client runs, and how any of its processes has crashed. */
+export class CrashService {
+  private readonly folder: string
+  private readonly guid: string
+  private readonly http: Pick<HttpClient, 'request'>
+  private watcher: FSWatcher | undefined
+  private timer: NodeJS.Timeout | undefined
+  private sending: Promise<void> = Promise.resolve()
+
+  constructor(parts: {
+    readonly dataDir: string
+    readonly guid: string
+    readonly http: Pick<HttpClient, 'request'>
+  }) {
+    this.folder = pending(crashFolder(parts.dataDir))
+    this.guid = parts.guid
+    this.http = parts.http
+  }
+
+  /** Sends what has been left behind, and from now on each crash as it comes. */
+  init(): void {
+    this.sendSoon(0)
+    this.watcher = watch(this.folder, () => this.sendSoon(WRITING_MS))
+    this.watcher.on('error', () => {}) // the next start sends the rest
+  }
+
+  stop(): void {
+    this.watcher?.close()
+    clearTimeout(this.timer)
+  }
+
+  /** One usage ping. Nobody reads an answer. */
+  async pv(): Promise<void> {
+    const body = { guid: this.guid, version: getMainVersion(), platform: type().toLowerCase() }
+    await this.post('/monitor/pv', 'application/json', JSON.stringify({ ...body, ...this.extras('browser') }))
+  }
+
+  /** Deletes what the collector has taken. Of the rest the newest are kept for the next time. */
+  async sendAll(): Promise<void> {
+    const names = await readdir(this.folder).catch(() => [])
+    const files = await Promise.all(
+      names
+        .filter(name => /\.(dmp|json)$/.test(name))
+        .map(async name => ({
+          name,
+          at: (await stat(join(this.folder, name)).catch(() => null))?.mtimeMs ?? 0,
+        })),
+    )
+    files.sort((a, b) => b.at - a.at)
+    for (const [place, { name }] of files.entries()) {
+      const path = join(this.folder, name)
+      if (place >= MOST_KEPT || (await this.send(path))) await rm(path, { force: true })
+    }
+  }
+
+  private sendSoon(delay: number): void {
+    clearTimeout(this.timer)
+    this.timer = setTimeout(() => {
+      this.sending = this.sending.then(() => this.sendAll())
+    }, delay)
+    this.timer.unref()
+  }
+
+  private async send(path: string): Promise<boolean> {
+    const isOwn = path.endsWith('.json')
+    const bytes = await readFile(path).catch(() => null)
+    if (!bytes) return false
+    const form = new FormData()
+    for (const [name, value] of Object.entries(this.extras(isOwn ? 'main' : 'browser'))) form.set(name, value)
+    form.set('ver', getMainVersion())
+    const content = isOwn ? withoutPaths(bytes.toString('utf8')) : bytes
+    form.set('upload_file_minidump', new Blob([content]), isOwn ? 'report.json' : 'crash.dmp')
+    const body = new Response(form)
+    const type = body.headers.get('content-type')!
+    return this.post('/monitor/crash/collect', type, new Uint8Array(await body.arrayBuffer()))
+  }
+
+  private async post(path: string, type: string, body: string | Uint8Array): Promise<boolean> {
+    const host = envConfig.crashReporter?.host
+    if (!host) return false
+    const headers = { 'content-type': type }
+    const request = { url: host + path, method: 'POST', headers, body, timeout: PATIENCE_MS, cookies: false }
+    const status = await this.http.request(request).then(
+      answer => answer.status,
+      () => 0,
+    )
+    return status >= 200 && status < 300
+  }
+
+  private extras(process: string): Record<string, string> {
+    const xtm = String(Date.now())
+    const { flutter_engine, galvor } = getDeps(false, { shell: '' })
+    return {
+      app: 'vemlo-cloud-disk-pc',
+      cpu: String(availableParallelism()),
+      ...systemInfo.baseInfo,
+      xtm,
+      xtoken: createHash('sha256').update(xtm).digest('hex').slice(0, 6),
+      sver: 'release',
+      bizguid: this.guid,
+      ver_flutter: flutter_engine,
+      ver_galvor: galvor,
+      process,
+    }
+  }
+}
+
+/** Folders and the command line tell who the user is, and may hold what he opened. */
+function withoutPaths(report: string): string {
+  try {
+    const { header, javascriptStack, javascriptHeap, nativeStack, resourceUsage } = JSON.parse(report)
+    const { event, trigger, dumpEventTime, nodejsVersion, arch, platform, osRelease } = header
+    const known = { event, trigger, dumpEventTime, nodejsVersion, arch, platform, osRelease }
+    const text = JSON.stringify({
+      header: known,
+      javascriptStack,
+      javascriptHeap,
+      nativeStack,
+      resourceUsage,
+    })
+    return text.replace(/(?:file:\/\/)?(?:\/[^/"\\():]+)+\/(?=[^/"\\():]+)/g, '')
+  } catch {
+    return '{}'
+  }
+}

@@ -1,0 +1,44 @@
+import { execFile } from 'node:child_process'
+import { promisify } from 'node:util'
+import type { LocalDisk } from '#shared/tracking/index.ts'
+
+const run = promisify(execFile)
+/** What is no Windows drive. */
+const OTHER_DRIVE = 9999
+/** A network drive that doesn't answer holds the tools up for minutes. */
+const PATIENCE_MS = 2000
+
+/** With the system's own tools; rejects when they say nothing in time. */
+export async function readLocalDisks(platform: string = process.platform): Promise<LocalDisk[]> {
+  const options = { timeout: PATIENCE_MS, windowsHide: true, maxBuffer: 4 * 1024 * 1024 }
+  if (platform !== 'win32') return readDf((await run('df', ['-P'], options)).stdout)
+  const fields = 'Caption,FreeSpace,Size,drivetype'
+  return readWmic((await run('wmic', ['logicaldisk', 'get', fields, '/format:list'], options)).stdout)
+}
+
+export function readDf(text: string): LocalDisk[] {
+  return text
+    .split('\n')
+    .slice(1)
+    .flatMap(line => {
+      // A mount point may hold blanks.
+      const fields = /^.+?\s+(\d+|-)\s+(\d+|-)\s+(-?\d+|-)\s+(?:\d+%|-)\s+(.+)$/.exec(line)
+      if (!fields) return []
+      const [blocks = 0, used = 0, available = 0] = fields.slice(1, 4).map(size => Number(size) || 0)
+      return [{ blocks, used, available, mounted: fields[4]!, drivetype: OTHER_DRIVE }]
+    })
+}
+
+export function readWmic(text: string): LocalDisk[] {
+  const records = text.split(/(?:\r*\n){2,}/).map(record => {
+    const pairs = record.split(/\r*\n/).map(line => line.trim().split(/=(.*)/s))
+    return Object.fromEntries(pairs.map(([key = '', value = '']) => [key.toLowerCase(), value]))
+  })
+  return records
+    .filter(({ caption }) => caption)
+    .map(({ caption = '', freespace, size, drivetype }) => {
+      const [blocks, available] = [Number(size) || 0, Number(freespace) || 0]
+      const used = blocks - available
+      return { blocks, used, available, mounted: caption, drivetype: Number(drivetype) || 0 }
+    })
+}
