@@ -1,0 +1,48 @@
+import { mkdir, mkdtemp, rm, writeFile } from 'node:fs/promises'
+import { tmpdir } from 'node:os'
+import { join } from 'node:path'
+import type { Page } from 'puppeteer-core'
+import { expect, it } from 'vitest'
+import type {} from '../../client/renderer/main-window/backup/task-model.ts'
+import { startSignedIn } from '../support/main-window.ts'
+import { signInWays } from '../support/sign-in.ts'
+import { until } from '../support/until.ts'
+import { filesOf } from './drive.ts'
+
+const FILES = 500
+
+it("a user's backup ends when he signs out, touches nobody else's drive, and goes on when he is back", async () => {
+  const root = join(await mkdtemp(join(tmpdir(), 'users-')), 'mine')
+  await mkdir(root)
+  for (let at = 0; at < FILES; at++) await writeFile(join(root, `${at}.txt`), `${at}`)
+  await using running = await startSignedIn({ uid: '1001' })
+  const { cloud, client } = running
+  const inDrive = (uid: string) =>
+    [...filesOf(cloud, uid).keys()].filter(path => path.includes('/mine/')).length
+  const folders = async (page: Page) => {
+    await until('the folders', () => page.evaluate(() => store.getState().backupTask.restored))
+    return page.evaluate(() => store.getState().backupTask.tasks.map(({ path }) => path))
+  }
+  async function changeUser(main: Page, uid: string): Promise<Page> {
+    await main.evaluate(() => void store.dispatch.user.logout())
+    const ways = signInWays(cloud, await client.page('login-window.html'))
+    await ways.choose('Vemlo扫码登录')
+    await ways.confirm(await ways.code('scan'), uid)
+    return client.page('index.html')
+  }
+
+  await folders(running.main)
+  await running.main.evaluate(dirPath => store.dispatch.backupTask.create({ dirPath }), root)
+  await until('the first files', () => inDrive('1001') > 0)
+  const other = await changeUser(running.main, '1002')
+  const before = inDrive('1001')
+  expect(before).toBeLessThan(FILES)
+  expect(await folders(other)).toEqual([])
+  await writeFile(join(root, 'new.txt'), 'new')
+
+  const back = await changeUser(other, '1001')
+  expect([inDrive('1001'), inDrive('1002')]).toEqual([before, 0])
+  expect(await folders(back)).toEqual([root])
+  await until('the rest', () => inDrive('1001') === FILES + 1)
+  await rm(join(root, '..'), { recursive: true })
+})
