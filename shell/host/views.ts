@@ -57,13 +57,15 @@ export class PageView extends Events<{ closed: []; blur: [] }> implements ShellV
     this.emit('closed')
   }
 
-  /** A view that has just become visible takes the keyboard. */
+  /** A view that has just become visible takes the keyboard; one that is no longer to be seen gives it back. */
   #place(): Promise<void> {
     const { x, y, width, height } = this.#bounds
+    const isShown = width > 0 && height > 0
     return this.#run(`
       const hidden = frame.offsetWidth === 0 || frame.offsetHeight === 0
       Object.assign(frame.style, { left: '${x}px', top: '${y}px', width: '${width}px', height: '${height}px' })
-      if (hidden && ${width > 0 && height > 0}) frame.focus()`)
+      if (${!isShown}) frame.blur()
+      else if (hidden) frame.focus()`)
   }
 
   async #run(statements: string): Promise<void> {
