@@ -194,7 +194,7 @@ async function cards({ main }: SignedInClient, save: Save): Promise<void> {
     [task('说明.pdf', FINISH)],
     'cards-ended',
   )
-  await main.hover('.oper-btn')
+  await main.locator('.oper-btn').hover()
   await save('cards-button')
   await main.locator('.receive-pack').click()
   await save('cards-folded')
