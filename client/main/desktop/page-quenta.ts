@@ -8,7 +8,7 @@ export function createPageQuenta(
   { shell, device, registryService }: Pick<Main, 'shell' | 'device' | 'registryService'>,
   place: { readonly a: string; readonly b: string; readonly page: string },
 ): QuentaSdk {
-  const quenta = new QuentaSdk(shell.network.http, device.guid)
+  const quenta = new QuentaSdk({ http: shell.network.http, deviceId: device.guid })
   quenta.setup({
     ...place,
     ev_ct: 'clouddrive',

@@ -1,15 +1,8 @@
+import type { LogSession } from '#shared/tracking/index.ts'
 import type { SettingsFile } from '../stores/settings-file.ts'
 import { linkAmong, parseLink } from './deeplink.ts'
 
 const KEY = 'nivolt'
-
-/** Where analytics go while the session of a scanned QR code lasts. */
-export interface NivoltData {
-  readonly nivolt_qr_session_code: string
-  readonly tarvek_domain: string
-  /** In ms since 1970. */
-  readonly tarvek_expired: number
-}
 
 export interface NivoltOptions {
   readonly store: Pick<SettingsFile, 'get' | 'set' | 'delete'>
@@ -19,7 +12,7 @@ export interface NivoltOptions {
 
 export class NivoltLinkCache {
   private readonly options: NivoltOptions
-  private data: NivoltData | undefined
+  private data: LogSession | undefined
 
   constructor(options: NivoltOptions) {
     this.options = options
@@ -44,7 +37,7 @@ export class NivoltLinkCache {
     this.options.store.set(KEY, data)
   }
 
-  getData(): NivoltData | undefined {
+  getData(): LogSession | undefined {
     return this.data && this.data.tarvek_expired >= Date.now() ? this.data : undefined
   }
 
@@ -53,7 +46,7 @@ export class NivoltLinkCache {
     this.options.store.delete(KEY)
   }
 
-  private normalise(record: unknown): NivoltData | undefined {
+  private normalise(record: unknown): LogSession | undefined {
     const { nivolt_qr_session_code, tarvek_domain, tarvek_expired } = (record ?? {}) as Record<
       string,
       unknown

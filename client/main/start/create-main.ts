@@ -123,7 +123,12 @@ export async function createMain({ client, argv, environment, startCommand, quit
       registryService.mainPageStarts()
     }
     const initData = viewId === 0 ? windowManager.initDataOf(windowId) : undefined
-    return initData === undefined ? startRecord : { ...startRecord, initData }
+    const logSession = nivoltLinkCache.getData()
+    return {
+      ...startRecord,
+      ...(logSession && { logSession }),
+      ...(initData !== undefined && { initData }),
+    }
   })
   return main
 }

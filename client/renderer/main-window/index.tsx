@@ -6,7 +6,7 @@ import { showFocusToKeys } from '../look/keyboard-focus.ts'
 import { KitProvider } from '../look/kit.tsx'
 import '../look/window.css'
 import { refuseOtherDrops } from '../controls/drop/dropped-files.ts'
-import { dispatch } from '../store/index.ts'
+import { dispatch, store } from '../store/index.ts'
 import { provideTransferNotices } from '../store/transfer-notices.ts'
 import { SESSION_ENDED } from '../store/user-model.ts'
 import { AppRoot } from './app-root.tsx'
@@ -24,7 +24,10 @@ import { takeUser } from './take-user.ts'
 import { followTransfers } from './transfers/frame-state.ts'
 import { uploadFile, uploadFolder } from './uploads/upload-actions.ts'
 
-startPage({ onSessionEnded: () => dispatch.user.logout(SESSION_ENDED) })
+startPage({
+  onSessionEnded: () => dispatch.user.logout(SESSION_ENDED),
+  getSpeedLimit: () => store.getState().downloadTask.privilege.fastDLQuota.spl,
+})
 takeUser()
 fitPage()
 showFocusToKeys()

@@ -1,7 +1,6 @@
 import { useEffect, useLayoutEffect, useRef, useState } from 'react'
 import { flushSync } from 'react-dom'
 import type { OverlayPanel } from '#shared/bridge-methods.ts'
-import { appQuenta } from '#shared/tracking/index.ts'
 import { shell } from '#shell/page'
 import { bridge, send } from '../foundation/bridge.ts'
 import './search-page.css'
@@ -24,7 +23,6 @@ export function SearchPage() {
 
   useEffect(() => {
     const show = (panel: OverlayPanel) => {
-      appQuenta.updateUid()
       // The user is already typing.
       flushSync(() => setOpened(before => ({ panel, number: (before?.number ?? 0) + 1 })))
     }

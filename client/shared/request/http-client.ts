@@ -47,6 +47,26 @@ export class HttpFailure extends Error {
   }
 }
 
+/** One attempt and what became of it. */
+export interface RequestAttempt {
+  readonly request: HttpPortRequest
+  readonly reply?: HttpReply
+  /** Of the reply's body, in bytes. */
+  readonly size: number
+  readonly error?: HttpFailure
+  /** When it began, in ms since 1970. */
+  readonly begin: number
+  /** In ms. */
+  readonly spent: number
+}
+
+let observer: ((attempt: RequestAttempt) => void) | undefined
+
+/** Hears of every attempt of this page or thread from now on. What it does with it must be quick. */
+export function observeRequests(listener: (attempt: RequestAttempt) => void): void {
+  observer = listener
+}
+
 const TIMEOUT_MS = 10_000
 
 /** `defaults` are read at each attempt and give way to the caller's query; the common parameters win over both. */
@@ -57,14 +77,21 @@ export function createHttpClient(defaults: () => QueryParams): HttpClient {
     const request = toPortRequest(options, { ...defaults(), ...options.params, ...getCommonParams() })
     const where = `${request.method} ${maskUrl(options.url)}`
     if (options.signal?.aborted) throw new HttpFailure('CANCEL', `${where}: cancelled`)
+    const begin = Date.now()
+    const tell = (outcome: { reply: HttpReply } | { error: HttpFailure }, size = 0) =>
+      observer?.({ request, ...outcome, size, begin, spent: Date.now() - begin })
     let reply: HttpReply
     try {
       const { status, headers, body } = await port.request(request)
       reply = { status, headers, data: readBody(body) }
-    } catch (error) {
-      const { code, name, message } = (error ?? {}) as { code?: unknown; name?: string; message?: string }
+      tell({ reply }, body.length)
+    } catch (cause) {
+      const { code, name, message } = (cause ?? {}) as { code?: unknown; name?: string; message?: string }
       const cancelled = options.signal?.aborted || code === 'ABORTED' || name === 'AbortError'
-      throw new HttpFailure(cancelled ? 'CANCEL' : String(code ?? 'UNKNOWN'), `${where}: ${message ?? error}`)
+      const failure = cancelled ? 'CANCEL' : String(code ?? 'UNKNOWN')
+      const error = new HttpFailure(failure, `${where}: ${message ?? cause}`)
+      tell({ error })
+      throw error
     }
     if (reply.status < 200 || reply.status > 299) {
       throw new HttpFailure('BAD_STATUS', `${where}: HTTP ${reply.status}`, reply)

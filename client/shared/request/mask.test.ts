@@ -37,6 +37,11 @@ it.each([
     to: ['https://dl.test/f.zip', `${drive}/cas/login`, `${drive}/f`, 'ftp://host/f'],
   },
   {
+    why: 'signed links inside other addresses',
+    from: 'app://x/picture?url=https%3A%2F%2Fdl.test%2F%E6%B9%96.png%3Fauth_key%3DS1%26e%3D1&w=1 失败',
+    to: 'app://x/picture?url=https%3A%2F%2Fdl.test%2F%E6%B9%96.png&w=1 失败',
+  },
+  {
     why: 'requests of the sign-in',
     from: { url: 'https://a.test/cas/ajax/x', params: { q: 'S1' }, data: 'S2', status: 200, code: 'S' },
     to: { url: 'https://a.test/cas/ajax/x', status: 200, code: 'S' },

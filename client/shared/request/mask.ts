@@ -95,6 +95,11 @@ function maskText(text: string): string {
   return maskPairs(
     text
       .replace(/\b(?:https?|ftp):\/\/[^\s"'<>\\]+/gi, maskUrl)
+      // A link inside the query of another, as in the addresses of pictures.
+      .replace(
+        /\b((?:https?|ftp)%3A%2F%2F[^\s"'<>\\&%]*(?:%(?!3F|23)[^\s"'<>\\&%]*)*)%(?:3F|23)[^\s"'<>\\&]*/gi,
+        '$1',
+      )
       .replace(/\b((?:proxy-)?authorization|(?:set-)?cookie):[^\r\n]*/gi, `$1: ${MASK}`)
       .replace(/"([\w-]+)(\\*"\s*:\s*\\*")(?:\\.|[^"\\])*/g, (all, name, between) =>
         isSecret(name) ? `"${name}${between}${MASK}` : all,

@@ -1,19 +1,17 @@
 import { clientVersion } from '../env-config.ts'
 import { getPlatformName, getShellVersion } from '../platform.ts'
-import type { HttpPort } from '../request/http-port.ts'
 import { throttle } from '../throttle.ts'
 import { getQueryParam } from '../url.ts'
 import {
   EQuentaEventId,
   type PageviewOptions,
   type QuentaFields,
+  type QuentaOptions,
   QuentaSdk,
   type SpotOptions,
 } from './quenta-sdk.ts'
 
-export interface QuentaEnvironment {
-  readonly http: HttpPort
-  readonly deviceId: string
+export interface QuentaEnvironment extends Omit<QuentaOptions, 'getLoginParams'> {
   /** Install channel. */
   readonly channel: string
   /** Empty without a user. */
@@ -59,10 +57,6 @@ export const appQuenta = {
   baseParam(fields: QuentaFields): void {
     withSdk(sdk => sdk.baseParam(fields))
   },
-  /** After every sign-in and sign-out. */
-  updateUid(): void {
-    appQuenta.baseParam(loginParams())
-  },
   pageview(name: string, options: PageviewOptions): void {
     withSdk(sdk => sdk.pageview(name, { a: 'clouddrive', ...options, event_id: EQuentaEventId.PV }))
   },
@@ -96,7 +90,7 @@ export const appQuenta = {
 export function createAppQuenta(given: QuentaEnvironment): typeof appQuenta {
   if (sdk) console.warn('不要重复初始化 quenta')
   environment = given
-  const started = new QuentaSdk(given.http, given.deviceId)
+  const started = new QuentaSdk({ ...given, getLoginParams: loginParams })
   started.setup({ a: 'clouddrive', b: 'activity', ev_ct: 'clouddrive', ...commonParams(given) })
   sdk = started
   const calls = waiting
@@ -110,6 +104,11 @@ export function createAppQuenta(given: QuentaEnvironment): typeof appQuenta {
   }
   void readSource(given)
   return appQuenta
+}
+
+/** For a page that ends. */
+export function flushAnalytics(): void {
+  sdk?.flush()
 }
 
 async function readSource({ getRegSource }: QuentaEnvironment): Promise<void> {
@@ -136,7 +135,6 @@ function commonParams({ deviceId, channel }: QuentaEnvironment): QuentaFields {
     project_id: 'vemlo-cloud-drive-desktop',
     sub_project_id: 'desktop',
     platform: 'pcnative',
-    ...loginParams(),
     ruvo_param_str: 'vemloid:1;',
     outerUuid: getQueryParam('uuid') ?? '',
     guid: deviceId,

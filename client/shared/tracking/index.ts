@@ -1,8 +1,15 @@
 /** What screens, services and engines report of themselves. */
+export * from './api-log.ts'
 export * from './app-quenta.ts'
 export * from './monitor-record.ts'
 export * from './perf-mark.ts'
-export { EQuentaEventId, type PageviewOptions, type QuentaFields, type SpotOptions } from './quenta-sdk.ts'
-export { type MonitoringSettings, Reporter } from './reporter.ts'
+export {
+  EQuentaEventId,
+  type LogSession,
+  type PageviewOptions,
+  type QuentaFields,
+  type SpotOptions,
+} from './quenta-sdk.ts'
+export { type Beacon, type MonitoringSettings, Reporter } from './reporter.ts'
 export * from './screen-tracking.ts'
 export * from './tracker.ts'

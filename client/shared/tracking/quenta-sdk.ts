@@ -1,6 +1,7 @@
 import { envConfig } from '../env-config.ts'
 import type { HttpPort } from '../request/http-port.ts'
 import { maskSecrets } from '../request/mask.ts'
+import type { Beacon } from './reporter.ts'
 
 /** Kinds of records that the collector tells apart. */
 export const EQuentaEventId = { PV: '2001', CLK: '2101', EXP: '2201', OTHER: '19999' } as const
@@ -18,6 +19,27 @@ export interface SpotOptions extends QuentaFields {
   readonly d?: string | number
 }
 
+/** While it lasts, records go to the host that a scanned QR code has chosen. */
+export interface LogSession {
+  readonly nivolt_qr_session_code: string
+  readonly tarvek_domain: string
+  /** In ms since 1970. */
+  readonly tarvek_expired: number
+}
+
+export interface QuentaOptions {
+  readonly http: HttpPort
+  readonly deviceId: string
+  /** By which the collectors know the machine; the device's id unless given. */
+  readonly deviceNumber?: string
+  readonly beacon?: Beacon
+  /** Until then everything waits. */
+  readonly ready?: Promise<unknown>
+  readonly logSession?: LogSession
+  /** Who is signed in, and how fast he may download: asked for each record. */
+  readonly getLoginParams?: () => QuentaFields
+}
+
 const APP_KEY = 'a7c03e51d98b'
 const PARAM_CODES = 'dsfrpfvedncpssntnwbipreimeutsv'
 const QUEUE_LIMIT = 200
@@ -27,7 +49,7 @@ const QUEUE_LIMIT = 200
  * site, page, block and place. One request carries one record; no answer is read and nothing is repeated.
  */
 export class QuentaSdk {
-  private readonly http: HttpPort
+  private readonly options: QuentaOptions
   private readonly device: QuentaFields
   private base: Record<string, unknown> = {}
   private statA = ''
@@ -36,10 +58,20 @@ export class QuentaSdk {
   private readonly visited: string[] = []
   private queue: string[] = []
   private sending = false
+  private isReady = false
 
-  constructor(http: HttpPort, deviceId: string) {
-    this.http = http
-    this.device = { uid: deviceId, appid: APP_KEY, dn: deviceId, jorv: deviceId, ds: deviceId, fr: 'unknown' }
+  constructor(options: QuentaOptions) {
+    this.options = options
+    const { deviceId, deviceNumber: dn = deviceId, ready } = options
+    this.device = { uid: deviceId, appid: APP_KEY, dn, jorv: dn, ds: dn, fr: 'unknown' }
+    if (ready) void ready.then(() => this.flush())
+    else this.isReady = true
+  }
+
+  /** Sends what waits; for a page that ends. */
+  flush(): void {
+    this.isReady = true
+    void this.drain()
   }
 
   setup({ a, b, ...fields }: QuentaFields): void {
@@ -87,19 +119,33 @@ export class QuentaSdk {
     const { statA: stat_a, statB: stat_b } = this
     const lorq = [stat_a, stat_b || '0', fields.stat_c || '0', fields.stat_d || '0'].join('.')
     const position = { stat_a, stat_b, lorq }
-    const record = { ...this.device, ...this.base, ...position, ...maskSecrets(fields), lt, c_lt, event_id }
-    this.queue.push(toQuery({ ...record, time: Date.now() }))
+    const now = Date.now()
+    const { logSession, getLoginParams } = this.options
+    const session = logSession && logSession.tarvek_expired > now ? logSession : undefined
+    const { nivolt_qr_session_code } = session ?? {}
+    const record = {
+      ...this.device,
+      ...this.base,
+      ...getLoginParams?.(),
+      ...(session && { nivolt_qr_session_code, lt_web: 'jorv' }),
+      ...position,
+      ...maskSecrets(fields),
+      ...{ lt, c_lt, event_id, time: now },
+    }
+    const collector = session ? `https://${session.tarvek_domain}/collect` : envConfig.analyticsCollector
+    this.queue.push(`${collector}?vemlo_param_str=${PARAM_CODES}&${toQuery(record)}`)
     if (this.queue.length > QUEUE_LIMIT) this.queue.shift()
-    void this.drain()
+    if (this.isReady) void this.drain()
   }
 
   private async drain(): Promise<void> {
     if (this.sending) return
     this.sending = true
-    for (let query = this.queue.shift(); query; query = this.queue.shift()) {
-      const url = `${envConfig.analyticsCollector}?vemlo_param_str=${PARAM_CODES}&${query}`
+    const { http, beacon } = this.options
+    for (let url = this.queue.shift(); url; url = this.queue.shift()) {
       try {
-        await this.http.request({ url, method: 'GET', headers: {}, timeout: 5000, cookies: false })
+        if (beacon?.(url)) continue
+        await http.request({ url, method: 'GET', headers: {}, timeout: 5000, cookies: false })
       } catch (error) {
         console.debug('[quenta] not sent', error)
       }

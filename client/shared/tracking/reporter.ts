@@ -5,6 +5,10 @@ import { devLogger } from '../logger.ts'
 import type { HttpPort } from '../request/http-port.ts'
 import { maskSecrets } from '../request/mask.ts'
 import { ELogCategory, getLogTypeName, type MonitorFields, type MonitorRecord } from './monitor-record.ts'
+import { passesRate, Sampling } from './sampling.ts'
+
+/** Hands a body to the browser, which sends it even when the page has ended. False when it doesn't take it. */
+export type Beacon = (url: string, body?: string) => boolean
 
 export interface MonitoringSettings {
   readonly http: HttpPort
@@ -15,8 +19,15 @@ export interface MonitoringSettings {
   readonly getUid?: () => string
   /** Member type, route, channel: what every record of a page tells. */
   readonly getCommonFields?: () => MonitorFields
-  /** Address, title and user agent of the page. */
+  /** Address, title and user agent of the page; machine and versions of the process. */
   readonly getPageFields?: () => MonitorFields
+  readonly beacon?: Beacon
+  /** Until then everything waits, so that nothing holds up the first picture. */
+  readonly ready?: Promise<unknown>
+  /** Keeps the sampling rates for the next page. */
+  readonly storage?: Pick<Storage, 'getItem' | 'setItem'>
+  /** Must be in no record, wherever it came from. */
+  readonly secret?: string
 }
 
 const FORMS = {
@@ -26,7 +37,11 @@ const FORMS = {
 
 // A fault that repeats on every tick must not eat the memory while the gateway is away.
 const QUEUE_LIMIT = 500
+/** Different ones in one bundle. With the lengths below a loop that throws sends 60 KB a second at most. */
+const MOST_ERRORS = 12
+const ERROR_LENGTHS = { w_msg: 1000, stack: 2500 } as const
 const BODY_LIMIT = 60_000
+const SESSION_MS = 28_800_000
 const encoder = new TextEncoder()
 // For developers who ask: whoever is offline needs no line for each record.
 const logger = devLogger('pryx-utils')
@@ -34,14 +49,27 @@ const logger = devLogger('pryx-utils')
 /** Collects monitoring records and sends them in bundles, once. It never throws and never waits for an answer. */
 export class Reporter {
   private settings: MonitoringSettings | undefined
+  private sampling: Sampling | undefined
+  private isReady = false
   private queue: MonitorRecord[] = []
+  /** Those of the queue, by what makes them equal. */
+  private errors = new Map<string, MonitorRecord>()
   private timer: ReturnType<typeof setTimeout> | undefined
-  private readonly session = crypto.randomUUID()
+  private session = { id: crypto.randomUUID() as string, begin: Date.now() }
 
   /** What was reported before is sent now. */
   start(settings: MonitoringSettings): void {
     this.settings = settings
-    this.schedule()
+    const { http, runtime, storage, ready } = settings
+    const version = runtime === 'page' ? FORMS.page.sdkVersion : ''
+    const bid = String(settings.getPageFields?.()['w_bid'] ?? envConfig.pryxBid ?? '')
+    this.sampling = new Sampling({ http, version, bid, storage })
+    const early = this.queue
+    this.queue = []
+    this.errors.clear()
+    for (const record of early) this.report(record)
+    if (ready) void ready.then(() => this.open())
+    else this.open()
   }
 
   getCommonFields(): MonitorFields {
@@ -50,14 +78,19 @@ export class Reporter {
 
   report(record: MonitorRecord): void {
     if (!record?.category) return
-    const last = this.queue.at(-1)
-    if (last && isSameError(last, record)) {
-      last.w_cnt = Number(last.w_cnt ?? 1) + 1
-      return
+    const { settings, sampling } = this
+    try {
+      const noted: MonitorRecord = { w_tm: Date.now(), ...record }
+      const log = settings ? this.complete(noted, settings) : noted
+      if (!sampling) this.add(log)
+      else if (passesRate(log['sampleRate'] ?? 1) && sampling.allows(log)) {
+        this.add(log)
+        if (this.isReady) void sampling.refresh()
+      }
+    } catch (error) {
+      // What can't be read is no record.
+      logger.warn('dropped', error)
     }
-    this.queue.push({ w_tm: Date.now(), ...record })
-    if (this.queue.length > QUEUE_LIMIT) this.queue.shift()
-    this.schedule()
   }
 
   reportJSError(error: unknown, extra: MonitorFields = {}): void {
@@ -75,22 +108,49 @@ export class Reporter {
     if (!settings) return
     const records = this.queue
     this.queue = []
+    this.errors.clear()
     const groups = Map.groupBy(records, record => record.category)
     await Promise.all([...groups.values()].flatMap(group => this.sendGroup(group, settings)))
   }
 
+  private open(): void {
+    this.isReady = true
+    void this.sampling?.refresh()
+    this.schedule()
+  }
+
+  private add(log: MonitorRecord): void {
+    if (log.category === ELogCategory.JSERR && !this.addError(log)) return
+    this.queue.push(log)
+    if (this.queue.length > QUEUE_LIMIT) this.queue.shift()
+    if (log['_reportNow']) void this.flush()
+    else this.schedule()
+  }
+
+  /** False for one that is counted with another, or is too many. */
+  private addError(log: MonitorRecord): boolean {
+    const hash = ['uid', 'w_url', 'w_ref', 'w_msg', 'w_line', 'w_col'].map(name => log[name] ?? '').join('\n')
+    const same = this.errors.get(hash)
+    if (same) same['w_cnt'] = Number(same['w_cnt'] ?? 1) + 1
+    if (same || this.errors.size >= MOST_ERRORS) return false
+    for (const [name, length] of Object.entries(ERROR_LENGTHS)) {
+      if (typeof log[name] === 'string') log[name] = log[name].slice(0, length)
+    }
+    this.errors.set(hash, log)
+    return true
+  }
+
   private schedule(): void {
-    if (!this.settings || this.timer !== undefined || this.queue.length === 0) return
-    this.timer = setTimeout(() => void this.flush(), FORMS[this.settings.runtime].delay)
+    if (!this.isReady || this.timer !== undefined || this.queue.length === 0) return
+    this.timer = setTimeout(() => void this.flush(), FORMS[this.settings!.runtime].delay)
   }
 
   private sendGroup(group: readonly MonitorRecord[], settings: MonitoringSettings): Promise<void>[] {
-    const logs = group.flatMap(record => this.complete(record, settings) ?? [])
-    if (logs.length === 0) return []
+    const lines = group.flatMap(log => writeLine(log, settings) ?? [])
+    if (lines.length === 0) return []
     const bodies: string[][] = [[]]
     let size = 0
-    for (const log of logs) {
-      const line = safeStringify(log)
+    for (const line of lines) {
       const bytes = encoder.encode(line).length
       size += bytes
       if (size > BODY_LIMIT && bodies.at(-1)!.length > 0) {
@@ -99,33 +159,30 @@ export class Reporter {
       }
       bodies.at(-1)!.push(line)
     }
-    return bodies.map(lines => this.send(uploadUrl(logs[0]!, settings), lines.join('\n'), settings))
+    return bodies.map(body => this.send(uploadUrl(group[0]!, settings), body.join('\n'), settings))
   }
 
-  private async send(url: string, text: string, { http, runtime }: MonitoringSettings): Promise<void> {
+  private async send(
+    url: string,
+    text: string,
+    { http, runtime, beacon }: MonitoringSettings,
+  ): Promise<void> {
     const headers = { 'Content-Type': FORMS[runtime].contentType }
     const body = runtime === 'main' ? encodeURIComponent(text) : text
     try {
+      if (beacon?.(url, body)) return
       await http.request({ url, method: 'POST', headers, body, timeout: 5000, cookies: false })
     } catch (error) {
       logger.warn('not sent', error)
     }
   }
 
-  private complete(record: MonitorRecord, settings: MonitoringSettings): MonitorRecord | undefined {
-    try {
-      return this.addFields(record, settings)
-    } catch (error) {
-      // One record that can't be read must not take the others along.
-      logger.warn('dropped', error)
-      return undefined
-    }
-  }
-
-  /** The record's own fields win. */
-  private addFields(record: MonitorRecord, settings: MonitoringSettings): MonitorRecord {
+  /** With whom and where it happened: both may have changed when it is sent. The record's own fields win. */
+  private complete(record: MonitorRecord, settings: MonitoringSettings): MonitorRecord {
     const { deviceId, runtime } = settings
-    return shapeForUpload({
+    const now = Date.now()
+    if (now - this.session.begin >= SESSION_MS) this.session = { id: crypto.randomUUID(), begin: now }
+    return {
       uid: settings.getUid?.() || deviceId,
       wexid: deviceId,
       wid: deviceId,
@@ -133,23 +190,25 @@ export class Reporter {
       w_cnt: 1,
       w_rel: clientVersion(),
       w_bid: envConfig.pryxBid ?? '',
-      w_frmid: this.session,
+      w_frmid: this.session.id,
       log_src: 'jssdk',
       sdk_ver: FORMS[runtime].sdkVersion,
       ...settings.getPageFields?.(),
       ...record,
-      w_send_mode: FORMS[runtime].sendMode,
-    })
+      w_send_mode: settings.beacon ? 'beacon' : FORMS[runtime].sendMode,
+    }
   }
 }
 
-function isSameError(a: MonitorRecord, b: MonitorRecord): boolean {
-  return (
-    a.category === ELogCategory.JSERR &&
-    b.category === a.category &&
-    a.w_msg === b.w_msg &&
-    a.stack === b.stack
-  )
+function writeLine(log: MonitorRecord, { secret }: MonitoringSettings): string | undefined {
+  try {
+    const line = safeStringify(shapeForUpload(log))
+    return secret ? line.replaceAll(secret, '***') : line
+  } catch (error) {
+    // One record that can't be read must not take the others along.
+    logger.warn('dropped', error)
+    return undefined
+  }
 }
 
 function shapeForUpload(record: MonitorRecord): MonitorRecord {
@@ -171,15 +230,15 @@ function shorten(value: unknown): unknown {
 function uploadUrl(log: MonitorRecord, { runtime }: MonitoringSettings): string {
   const seconds = Math.floor(Date.now() / 1000)
   const header = {
-    app: log.w_bid,
+    app: log['w_bid'],
     cp: 'none',
     de: FORMS[runtime].de,
     seq: `${seconds}${Math.floor(Math.random() * 10_000)}`,
     tm: seconds,
-    ud: encodeURIComponent(String(log.uid)),
-    ver: log.w_rel,
-    type: log.type,
-    sver: log.sdk_ver,
+    ud: encodeURIComponent(String(log['uid'])),
+    ver: log['w_rel'],
+    type: log['type'],
+    sver: log['sdk_ver'],
     sign: envConfig.monitorSign ?? '',
   }
   const text = Object.entries(header).map(([key, value]) => `${key}=${value}`)

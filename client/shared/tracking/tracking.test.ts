@@ -14,15 +14,20 @@ import {
   StartupMetrics,
   trackerFactory,
 } from './index.ts'
-import { Reporter } from './reporter.ts'
+import { type MonitoringSettings, Reporter } from './reporter.ts'
+import { matchSdkVersion, passesRate } from './sampling.ts'
 
 setLocalEnvironment({ monitorGateway: 'https://m.test', analyticsCollector: 'https://c.test/collect' })
 
 class RecordingHttp implements HttpPort {
   readonly sent: HttpPortRequest[] = []
+  /** What the gateway answers when it is asked for its sampling rates. */
+  rates: unknown = ''
   async request(request: HttpPortRequest) {
-    this.sent.push(request)
-    return { status: 200, headers: {}, body: new Uint8Array() }
+    const isQuestion = request.url.includes('/jconfig')
+    if (!isQuestion) this.sent.push(request)
+    const body = isQuestion ? new TextEncoder().encode(JSON.stringify(this.rates)) : new Uint8Array()
+    return { status: 200, headers: {}, body }
   }
   logs(): any[] {
     return this.sent.flatMap(({ body }) =>
@@ -113,6 +118,136 @@ describe('monitoring records', () => {
   })
 })
 
+describe('what the reporter sends', () => {
+  const begin = (settings: Partial<MonitoringSettings> = {}) => {
+    const http = new RecordingHttp()
+    const reporter = new Reporter()
+    const start = () => reporter.start({ http, runtime: 'page', deviceId: 'device', ...settings })
+    return { http, reporter, start }
+  }
+
+  it('tells of the user and the place of the moment when it happened', async () => {
+    let uid = 'first'
+    let w_url = '/list'
+    const { http, reporter, start } = begin({ getUid: () => uid, getPageFields: () => ({ w_url }) })
+    start()
+    reporter.report({ category: 146 })
+    uid = 'second'
+    w_url = '/login'
+    reporter.report({ category: 146 })
+    await vi.advanceTimersByTimeAsync(1000)
+    expect(http.logs()).toMatchObject([
+      { uid: 'first', w_url: '/list' },
+      { uid: 'second', w_url: '/login' },
+    ])
+  })
+
+  it('waits for the page to be drawn, but not when the page ends', async () => {
+    const { promise: ready, resolve } = Promise.withResolvers<void>()
+    const beacons: string[] = []
+    const beacon = (_url: string, body = '') => body.length < 1000 && beacons.push(body) > 0
+    const { http, reporter, start } = begin({ ready, beacon })
+    start()
+    reporter.report({ category: 100, c1: 'ends' })
+    await vi.advanceTimersByTimeAsync(5000)
+    expect(beacons).toEqual([])
+    void reporter.flush()
+    expect(JSON.parse(beacons[0]!)).toMatchObject({ c1: 'ends', w_send_mode: 'beacon' })
+    reporter.report({ category: 100, c11: 'x'.repeat(1000) })
+    reporter.report({ category: 101 })
+    resolve()
+    await vi.advanceTimersByTimeAsync(1000)
+    expect(beacons).toHaveLength(2)
+    expect(http.logs()).toMatchObject([{ category: 100 }])
+  })
+
+  it('is little however many errors there are, and survives unreadable ones', async () => {
+    const { http, reporter, start } = begin({ secret: 'S1' })
+    start()
+    for (let n = 0; n < 1000; n++) {
+      reporter.reportJSError(new Error(`${n} of /-/S1/ ${'長'.repeat(5000)}`))
+      reporter.reportJSError(new Error('again'))
+    }
+    const ring: Record<string, unknown> = {}
+    ring['self'] = ring
+    reporter.report({ category: 100, bl1: ring })
+    reporter.report(
+      Object.defineProperty({ category: 100 }, 'c1', { enumerable: true, get: () => expect.fail() }),
+    )
+    await vi.advanceTimersByTimeAsync(1000)
+    const bytes = http.sent.reduce((sum, { body }) => sum + Buffer.byteLength(String(body)), 0)
+    expect(bytes).toBeLessThan(60_000)
+    expect(JSON.stringify(http.sent)).not.toContain('S1')
+    expect(http.logs().find(log => log.w_msg === 'Error: again')).toMatchObject({ w_cnt: 1000 })
+    expect(http.logs().filter(log => log.category === 100)).toHaveLength(1)
+  })
+
+  it('begins a new session after eight hours', async () => {
+    const { http, reporter, start } = begin()
+    start()
+    reporter.report({ category: 100 })
+    await vi.advanceTimersByTimeAsync(28_800_000)
+    reporter.report({ category: 100 })
+    await vi.advanceTimersByTimeAsync(1000)
+    const [one, other] = http.logs()
+    expect(one.w_frmid).not.toBe(other.w_frmid)
+  })
+
+  it('becomes less within half an hour of the operator saying so', async () => {
+    const { http, reporter, start } = begin()
+    const stored = new Map<string, string>()
+    const storage = {
+      getItem: (key: string) => stored.get(key) ?? null,
+      setItem: (key: string, text: string) => void stored.set(key, text),
+    }
+    const send = async (from: Reporter) => {
+      http.sent.length = 0
+      for (const category of [2, 100]) from.report({ category })
+      await vi.advanceTimersByTimeAsync(1000)
+      return http.logs().map(log => log.category)
+    }
+    http.rates = { code: 0, config: [] }
+    start()
+    expect(await send(reporter)).toEqual([2, 100])
+    http.rates = { code: 0, config: [{ config: [{ type: 'api', category_rate: { 2: 0 } }] }] }
+    await vi.advanceTimersByTimeAsync(1_800_000)
+    await send(reporter)
+    expect(await send(reporter)).toEqual([100])
+
+    const next = new Reporter()
+    next.start({ http, runtime: 'page', deviceId: 'device', storage })
+    await vi.advanceTimersByTimeAsync(0)
+    http.rates = 'nonsense'
+    const third = new Reporter()
+    third.start({ http, runtime: 'page', deviceId: 'device', storage })
+    expect(await send(third)).toEqual([100])
+  })
+
+  it.each([
+    { version: '2.3.21', range: undefined, fits: true },
+    { version: '2.3.21', range: ['3.0.0'], fits: false },
+    { version: '2.3.21', range: ['2.0.0', '2.9.9'], fits: true },
+    { version: '2.3.21', range: ['', '2.3.20'], fits: false },
+    { version: '2.3.21', range: ['2.3.21', ''], fits: true },
+    { version: '2.3.21', range: '2.3.21', fits: false },
+    { version: '', range: ['2.0.0', '2.9.9'], fits: false },
+  ])('rates for $range: version "$version" $fits', ({ version, range, fits }) => {
+    expect(matchSdkVersion(version, range)).toBe(fits)
+  })
+
+  it.each([
+    [0, false],
+    [1, true],
+    ['100%', true],
+    [2, true],
+    ['abc', false],
+    [-1, false],
+    ['0%', false],
+  ])('a rate of %s', (rate, passes) => {
+    expect(passesRate(rate)).toBe(passes)
+  })
+})
+
 describe('Monitor', () => {
   const records: MonitorRecord[] = []
   const errors: unknown[] = []
@@ -187,7 +322,6 @@ describe('appQuenta', () => {
     appQuenta.clickWeak('weak', { c: 'bar', d: 2 })
     appQuenta.click('last', { c: 'bar' })
     uid = ''
-    appQuenta.updateUid()
     appQuenta.exposure('seen', { c: 'card' })
     await vi.advanceTimersByTimeAsync(0)
     const base = { guid: 'guid', appver: '9.8.7', project_id: 'vemlo-cloud-drive-desktop' }

@@ -1,0 +1,133 @@
+import { ELogCategory, type MonitorFields, type MonitorRecord } from '#shared/tracking/index.ts'
+
+/** Without an event for so long, the scrolling has ended. */
+const STOP_LISTEN_MS = 100
+/** What hangs so soon after it still belongs to it. */
+const LAG_ASSOCIATE_MS = 1000
+
+type ActionType = 1 | 2
+export const ACTION = { scroll: 1, resize: 2 } as const
+
+export interface LagEvent {
+  readonly startTime: number
+  readonly duration: number
+}
+
+interface ActionBlock {
+  isRecording: boolean
+  times: number
+  readonly startTime: number
+  readonly lagEvents: LagEvent[]
+  place: MonitorFields
+  readonly timer: ReturnType<typeof setTimeout>
+}
+
+interface Burst {
+  quiet?: ReturnType<typeof setTimeout>
+  end?: ReturnType<typeof setTimeout> | undefined
+  isActing: boolean
+}
+
+/** Scrolling and resizing, with the long tasks that held them up. One record for each that hung, a count of the others. */
+export class ActionBlocks {
+  private readonly report: (record: MonitorRecord) => void
+  private readonly getPlace: () => MonitorFields
+  private readonly blocks = new Map<ActionType, ActionBlock>()
+  private readonly bursts = new Map<ActionType, Burst>()
+
+  constructor(report: (record: MonitorRecord) => void, getPlace: () => MonitorFields) {
+    this.report = report
+    this.getPlace = getPlace
+  }
+
+  /** On each event of an action: many of them are one burst. */
+  act(type: ActionType, startTime: number): void {
+    const burst = this.bursts.get(type) ?? { isActing: false }
+    this.bursts.set(type, burst)
+    if (burst.isActing) clearTimeout(burst.quiet)
+    else {
+      burst.isActing = true
+      if (burst.end !== undefined) {
+        clearTimeout(burst.end)
+        burst.end = undefined
+        this.end(type)
+      }
+      this.begin(type, startTime)
+    }
+    burst.quiet = setTimeout(() => {
+      burst.isActing = false
+      burst.end = setTimeout(() => {
+        burst.end = undefined
+        this.end(type)
+      }, LAG_ASSOCIATE_MS)
+    }, STOP_LISTEN_MS)
+  }
+
+  /** False when nothing was going on meanwhile. */
+  pushLagEvent(event: LagEvent): boolean {
+    let isTaken = false
+    for (const block of this.blocks.values()) {
+      if (!block.isRecording || block.startTime > event.startTime) continue
+      block.lagEvents.push(event)
+      isTaken = true
+    }
+    return isTaken
+  }
+
+  /** The page goes out of sight, perhaps for ever. */
+  forceFireData(): void {
+    for (const [type, block] of this.blocks) {
+      if (block.lagEvents.length) this.emitLag(type, block, true)
+      else this.emitCount(type, block, true)
+    }
+  }
+
+  private begin(type: ActionType, startTime: number): void {
+    const open = this.blocks.get(type)
+    if (open) {
+      Object.assign(open, { times: open.times + 1, isRecording: true, place: this.getPlace() })
+      return
+    }
+    // Counts come once a minute, those of all actions together.
+    const untilCount = Math.max(0, 59 - new Date().getSeconds()) * 1000
+    const timer = setTimeout(() => {
+      const block = this.blocks.get(type)
+      if (block && !block.lagEvents.length) this.emitCount(type, block)
+    }, untilCount)
+    const block = { isRecording: true, times: 1, startTime, lagEvents: [], place: this.getPlace(), timer }
+    this.blocks.set(type, block)
+  }
+
+  private end(type: ActionType): void {
+    const block = this.blocks.get(type)
+    if (!block) return
+    block.isRecording = false
+    if (block.lagEvents.length) this.emitLag(type, block)
+  }
+
+  private emitLag(type: ActionType, block: ActionBlock, forced = false): void {
+    const durations = block.lagEvents.map(({ duration }) => duration)
+    const total = durations.reduce((sum, one) => sum + one, 0)
+    const elapsed = performance.now() - block.startTime
+    this.emit(type, block, forced, {
+      w_cored: 1,
+      wl_lagcnt: durations.length,
+      wl_lagmax: Math.max(...durations),
+      wl_lagtot: total,
+      wl_lagavg: total / durations.length,
+      ...(elapsed > 0 && { wl_lagtratio: (total / elapsed) * 100 }),
+      wl_mt: elapsed,
+    })
+  }
+
+  private emitCount(type: ActionType, block: ActionBlock, forced = false): void {
+    if (!block.isRecording) this.emit(type, block, forced, { w_cored: 0 })
+  }
+
+  private emit(type: ActionType, block: ActionBlock, _reportNow: boolean, fields: MonitorFields): void {
+    clearTimeout(block.timer)
+    this.blocks.delete(type)
+    const { times: wl_cnt, place } = block
+    this.report({ category: ELogCategory.BLOCK, w_type: type, wl_cnt, ...fields, ...place, _reportNow })
+  }
+}

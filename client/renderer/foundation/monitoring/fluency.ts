@@ -1,0 +1,144 @@
+import { ELogCategory } from '#shared/tracking/index.ts'
+import { ACTION, ActionBlocks } from './action-blocks.ts'
+import { getPagePlace } from './page-fields.ts'
+import type { MonitorPlugin, PluginReporter } from './plugin.ts'
+
+const LONG_TASK_MS = 150
+const INPUT_DELAY_MS = 300
+/** The computer slept. */
+const LONGEST_MS = 60_000
+const OBSERVED_AGAIN_MS = 50
+const PATH_LENGTH = 99
+const TEXT_LENGTH = 25
+
+type EventTiming = Pick<
+  PerformanceEventTiming,
+  'startTime' | 'duration' | 'processingStart' | 'processingEnd'
+> & {
+  readonly name: string
+  readonly interactionId: number
+  readonly target?: Node | null
+}
+
+/** What makes the window feel slow: long tasks, late answers to clicks and keys, scrolling that hangs. */
+export const ombrilFluencyPlugin: MonitorPlugin = {
+  pluginVer: '1.0.3',
+  init({ report }) {
+    const blocks = new ActionBlocks(report, getPagePlace)
+    // Lists scroll inside the page, and that doesn't bubble.
+    addEventListener('scroll', ({ timeStamp }) => blocks.act(ACTION.scroll, timeStamp), {
+      capture: true,
+      passive: true,
+    })
+    addEventListener('resize', ({ timeStamp }) => blocks.act(ACTION.resize, timeStamp))
+    document.addEventListener('visibilitychange', () => {
+      if (document.hidden) blocks.forceFireData()
+    })
+    addEventListener('pagehide', () => blocks.forceFireData())
+    collectLongTasks(report, blocks)
+    observe({ type: 'event', durationThreshold: INPUT_DELAY_MS }, entries => {
+      for (const entry of slowInputs(entries as unknown as EventTiming[])) report(inputRecord(entry))
+    })
+  },
+}
+
+function collectLongTasks(report: PluginReporter['report'], blocks: ActionBlocks): void {
+  let last: { readonly target: Node; readonly at: number; readonly name: string } | undefined
+  for (const name of ['pointerdown', 'touchstart', 'mousedown', 'keydown', 'mouseover']) {
+    const note = ({ target, timeStamp: at }: Event) => {
+      if (target instanceof Node) last = { target, at, name }
+    }
+    document.addEventListener(name, note, { capture: true, passive: true })
+  }
+  observe({ type: 'longtask' }, entries => {
+    for (const { duration, startTime } of entries) {
+      if (duration < LONG_TASK_MS || duration > LONGEST_MS) continue
+      if (blocks.pushLagEvent({ duration, startTime })) continue
+      const sinceInput = last ? Math.round(startTime - last.at) : 0
+      report({
+        category: ELogCategory.LONGTASK,
+        wl_dt: duration,
+        wl_st: startTime,
+        ...(sinceInput > 0 && sinceInput <= LONGEST_MS && { wl_fle: sinceInput }),
+        ...describeTarget(last?.target),
+        wk_evt: last?.name,
+      })
+    }
+  })
+}
+
+/** Of each click or key the longest answer; the browser tells of several events for one. */
+export function slowInputs<Timing extends Omit<EventTiming, 'name' | 'target'>>(
+  entries: readonly Timing[],
+): Timing[] {
+  const slow = entries.filter(
+    ({ processingStart, processingEnd, duration, interactionId }) =>
+      processingStart &&
+      processingEnd - processingStart > 1 &&
+      duration <= LONGEST_MS &&
+      interactionId !== undefined,
+  )
+  const longest = new Map<number, Timing>()
+  for (const entry of slow) {
+    const known = longest.get(entry.interactionId)
+    if (entry.interactionId && (!known || known.duration < entry.duration))
+      longest.set(entry.interactionId, entry)
+  }
+  const single = slow.filter(({ interactionId }) => !interactionId)
+  return [...single, ...[...longest].sort(([one], [other]) => one - other).map(([, entry]) => entry)]
+}
+
+function inputRecord(entry: EventTiming) {
+  const { name, startTime, duration, processingStart, processingEnd, target } = entry
+  return {
+    category: ELogCategory.INPD,
+    wl_dt: duration,
+    wl_wait: Math.round(processingStart - startTime),
+    wl_proc: Math.round(processingEnd - processingStart),
+    wl_st: startTime,
+    wl_ps: processingStart,
+    wl_pe: processingEnd,
+    ...describeTarget(target),
+    wk_evt: name,
+  }
+}
+
+/** A page out of sight has no one to keep waiting. What happened before is told, too. */
+function observe(
+  options: PerformanceObserverInit & { durationThreshold?: number },
+  hear: (entries: PerformanceEntryList) => void,
+): void {
+  if (!PerformanceObserver.supportedEntryTypes.includes(options.type!)) return
+  const observer = new PerformanceObserver(list => hear(list.getEntries()))
+  observer.observe({ ...options, buffered: true })
+  document.addEventListener('visibilitychange', () => {
+    if (document.hidden) observer.disconnect()
+    else setTimeout(() => observer.observe(options), OBSERVED_AGAIN_MS)
+  })
+}
+
+function describeTarget(target: Node | null | undefined): { wk_xpath: string; wk_xtext: string } {
+  return { wk_xpath: getElementPath(target), wk_xtext: getElementText(target) }
+}
+
+/** From the document, or from the nearest element with an id, to the target. */
+export function getElementPath(target: Node | null | undefined): string {
+  const steps: string[] = []
+  let length = 0
+  for (let node = target; node; node = node.parentNode) {
+    const { id = '', tagName, className } = node as Partial<Element>
+    const name = id ? `#${id}` : (tagName?.toLowerCase() ?? node.nodeName.toUpperCase().replace('#', ''))
+    const classes = typeof className === 'string' ? className.trim().replace(/\s+/g, '.') : ''
+    const step = classes ? `${name}.${classes}` : name
+    if (steps.length && length + step.length > PATH_LENGTH) break
+    steps.unshift(step)
+    length = steps.join('>').length
+    if (id) break
+  }
+  return steps.join('>')
+}
+
+function getElementText(target: Node | null | undefined): string {
+  const text = target?.textContent ?? ''
+  return text.length > TEXT_LENGTH ? `${text.slice(0, TEXT_LENGTH - 1)}...` : text
+}

@@ -1,0 +1,46 @@
+import { ELogCategory } from '#shared/tracking/index.ts'
+import type { MonitorPlugin } from './plugin.ts'
+
+const PATH_LEVELS = 5
+
+/** Pictures, style sheets, scripts and films that don't load. */
+export const ombrilResourcePlugin: MonitorPlugin = {
+  pluginVer: '2.0.2',
+  init({ report, early }) {
+    const hear = ({ target }: Event) => {
+      // Errors of scripts come from the window.
+      if (!(target instanceof Element)) return
+      const { src, href, error } = target as HTMLVideoElement & { href?: string }
+      const address = src || href || ''
+      const w_res = !address || address === location.href ? 'empty src' : address
+      report({
+        category: ELogCategory.RESERR,
+        msg: `${w_res} 加载失败`,
+        w_res,
+        w_type: tagNameToType(target),
+        w_err: error?.code,
+        w_xpath: getDomPath(target, PATH_LEVELS),
+      })
+    }
+    for (const event of early.events) hear(event)
+    // They don't bubble.
+    addEventListener('error', hear, true)
+  },
+}
+
+function tagNameToType(element: Element): number {
+  const name = element.tagName.toLowerCase()
+  if (name === 'link') return (element as HTMLLinkElement).rel.toLowerCase() === 'stylesheet' ? 2 : -1
+  return { img: 1, script: 3, video: 11 }[name] ?? -1
+}
+
+function getDomPath(element: Element, levels: number): string {
+  const steps: string[] = []
+  for (let at: Element | null = element; at && steps.length < levels; at = at.parentElement) {
+    const id = at.id && `#${at.id}`
+    const classes =
+      typeof at.className === 'string' && at.className ? `.${at.className.split(' ').join('.')}` : ''
+    steps.unshift(at.tagName.toLowerCase() + id + classes)
+  }
+  return steps.join(' > ')
+}

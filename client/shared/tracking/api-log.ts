@@ -1,0 +1,103 @@
+import { envConfig } from '../env-config.ts'
+import { getErrString, safeStringify } from '../errors/error-text.ts'
+import type { RequestAttempt } from '../request/http-client.ts'
+import { maskUrl } from '../request/mask.ts'
+import { ELogCategory, type MonitorRecord } from './monitor-record.ts'
+
+/** Of each text; masking a larger one holds up the window. */
+const TEXT_LIMIT = 16 * 1024
+/** What takes longer was waiting for something else. */
+const LONGEST_MS = 121_000
+
+/** Replies that the operator wants to see whole. */
+const LISTED = [
+  '/video_preview',
+  '/doc_preview',
+  '/play',
+  '/count',
+  '/member',
+  '/userinfo',
+  '/download/list',
+  '/download_predict',
+]
+
+/** Answers of polls that say no more than "not yet". */
+const IGNORED: Readonly<Record<string, string>> = {
+  '/cas/ajax/getServiceTicketByQrcodeToken': '50004001',
+}
+
+/** Sign-in pages and the object storage: what is sent there stays between the two. */
+const PRIVATE_PATH = /^\/(cas|account)\//
+
+/** What the operator learns of one request; nothing for those that say nothing. */
+export function filterApiLog({
+  request,
+  reply,
+  size,
+  error,
+  begin,
+  spent,
+}: RequestAttempt): MonitorRecord | undefined {
+  if (error?.code === 'CANCEL' || spent >= LONGEST_MS) return undefined
+  const { origin, pathname } = new URL(request.url)
+  const { status: w_rc = -1, headers = {}, data } = reply ?? {}
+  const isPrivate = PRIVATE_PATH.test(pathname)
+  const record: MonitorRecord = {
+    category: ELogCategory.API,
+    w_type: 17,
+    w_res: origin + pathname,
+    // Whether a query may be read depends on the address before it.
+    w_param: isPrivate ? '' : (maskUrl(request.url).split('?')[1] ?? ''),
+    w_method: request.method,
+    w_rc,
+    w_rt: spent,
+    w_tm: begin,
+    w_hd: request.headers,
+    w_rshd: headers,
+    c3: request.headers['x-biz-retry'] ?? 0,
+    c4: pathname,
+  }
+  const isOk = w_rc === 200
+  const body = request.method === 'GET' || isPrivate || !isOwn(origin) ? '' : describeBody(request.body)
+  if (!headers['content-type']?.includes('application/json') || typeof data !== 'object') {
+    const text = typeof data === 'string' && !isOk && !isPrivate ? cut(data) : ''
+    const msg = error?.message
+    return { ...record, msg, w_body: body, c1: w_rc, c2: isOk ? '非JSON请求' : 'STATUS-非200', bl2: text }
+  }
+  const { status = 200, code = '', message = '' } = data ?? {}
+  if (IGNORED[pathname] === String(status)) return undefined
+  const failed = status !== 200
+  const isListed = LISTED.some(part => pathname.includes(part))
+  const answer = (value: unknown) => (isPrivate ? '' : describeReply(value, size))
+  return {
+    ...record,
+    ...(isListed && { w_resp: answer(data) }),
+    msg: failed ? message : 'success',
+    c1: `${status}_${code}`,
+    c2: 'JSON请求',
+    c5: failed ? getErrString(data) : message,
+    bl1: body,
+    bl2: failed ? answer(data) : isListed ? answer(data?.data ?? '') : '',
+  }
+}
+
+function isOwn(origin: string): boolean {
+  const { cloudDriveUrl, cloudPanUrl, bizFastHost, vemcloudSync } = envConfig
+  return [cloudDriveUrl, cloudPanUrl, bizFastHost, vemcloudSync].some(base => base?.startsWith(origin))
+}
+
+function describeBody(body: string | Uint8Array | undefined): string {
+  return typeof body === 'string' ? cut(body) : body ? `[${body.length} bytes]` : ''
+}
+
+/** Turning a large record into text takes as long as reading it did. */
+function describeReply(data: unknown, size: number): string {
+  if (size <= TEXT_LIMIT) return safeStringify(data)
+  const fields = Object.entries(data && typeof data === 'object' ? data : {})
+  const brief = fields.filter(([, value]) => typeof value !== 'object').slice(0, 50)
+  return cut(safeStringify({ ...Object.fromEntries(brief), size }))
+}
+
+function cut(text: string): string {
+  return text.slice(0, TEXT_LIMIT)
+}

@@ -1,0 +1,136 @@
+import { envConfig } from '../env-config.ts'
+import type { HttpPort } from '../request/http-port.ts'
+import type { MonitorRecord } from './monitor-record.ts'
+
+const VALID_MS = 1_800_000
+const PATIENCE_MS = 3000
+/** Rates are a few hundred bytes; what is larger comes from somebody else. */
+const LARGEST_REPLY = 256 * 1024
+
+/** By "all", by type, and by type and category as "api@2". */
+interface DynamicSamplingConfig {
+  readonly rates: Readonly<Record<string, unknown>>
+  readonly expireAt: number
+}
+
+export interface SamplingOptions {
+  readonly http: HttpPort
+  /** Of the reporter; the main process's has none here, so only entries for all versions reach it. */
+  readonly version: string
+  readonly bid: string
+  /** Keeps the rates for the next page. */
+  readonly storage?: Pick<Storage, 'getItem' | 'setItem'> | undefined
+}
+
+/** How much of what is reported the operator wants to have. Whatever goes wrong with it, everything is sent. */
+export class Sampling {
+  private readonly options: SamplingOptions
+  private config: DynamicSamplingConfig | undefined
+  private askedAt = -Infinity
+
+  constructor(options: SamplingOptions) {
+    this.options = options
+    this.config = this.readStored()
+  }
+
+  allows({ type, category }: MonitorRecord): boolean {
+    const { config } = this
+    if (!config || Date.now() >= config.expireAt) return true
+    const key = [`${type}@${category}`, String(type), 'all'].find(name => Object.hasOwn(config.rates, name))
+    return key === undefined || passesRate(config.rates[key])
+  }
+
+  /** Asks when the rates are out of date, at most every half hour. */
+  async refresh(): Promise<void> {
+    const now = Date.now()
+    if (now < (this.config?.expireAt ?? 0) || now - this.askedAt < VALID_MS) return
+    this.askedAt = now
+    const rates = await this.fetchRates().catch(() => undefined)
+    this.config = rates && { rates, expireAt: Date.now() + VALID_MS }
+    if (this.config) this.store(this.config)
+  }
+
+  private async fetchRates(): Promise<Record<string, unknown> | undefined> {
+    const { http, version, bid } = this.options
+    const header = {
+      app: bid,
+      tm: Math.floor(Date.now() / 1000),
+      ud: crypto.randomUUID(),
+      sver: version,
+      sign: envConfig.monitorSign ?? '',
+    }
+    const text = Object.entries(header).map(([key, value]) => `${key}=${value}`)
+    const url = `${envConfig.monitorGateway}/api/v1/jconfig?pryx-header=${encodeURIComponent(text.join('&'))}`
+    const reply = await http.request({
+      url,
+      method: 'GET',
+      headers: {},
+      timeout: PATIENCE_MS,
+      cookies: false,
+    })
+    if (reply.status !== 200 || reply.body.length > LARGEST_REPLY) return undefined
+    const { code, config } = JSON.parse(new TextDecoder().decode(reply.body))
+    return code === 0 && Array.isArray(config) ? readRates(config, version) : undefined
+  }
+
+  private get key(): string {
+    return `ombrilreporter:dynamicConf:${this.options.bid}`
+  }
+
+  private readStored(): DynamicSamplingConfig | undefined {
+    try {
+      const stored = JSON.parse(this.options.storage?.getItem(this.key) ?? 'null')
+      return Number.isFinite(stored?.expireAt) && stored.rates ? stored : undefined
+    } catch {
+      return undefined
+    }
+  }
+
+  private store(config: DynamicSamplingConfig): void {
+    try {
+      this.options.storage?.setItem(this.key, JSON.stringify(config))
+    } catch {
+      // Full: this page knows them all the same.
+    }
+  }
+}
+
+/** "50%", 0.5, or 1 and more for everything. What is no rate lets nothing through. */
+export function passesRate(rate: unknown): boolean {
+  const isShare = typeof rate === 'string' && /^\d+(\.\d+)?%$/.test(rate)
+  const share = isShare ? Number.parseFloat(rate) / 100 : Number(rate)
+  return share >= 1 || (share > 0 && Math.random() < share)
+}
+
+function readRates(entries: readonly any[], version: string): Record<string, unknown> {
+  const rates: Record<string, unknown> = {}
+  const entry = entries.find(one => matchSdkVersion(version, one?.sdkver))
+  const common = entry?.common?.sampleRate
+  if (common !== undefined && common !== null) rates['all'] = common
+  for (const { type, sampleRate, category_rate } of [entry?.config ?? []].flat()) {
+    if (!type) continue
+    if (sampleRate) rates[type] = sampleRate
+    for (const [category, rate] of Object.entries(category_rate ?? {})) rates[`${type}@${category}`] = rate
+  }
+  return rates
+}
+
+/** `range`: one version, or the lowest and the highest, of which one may be empty. */
+export function matchSdkVersion(version: string, range: unknown): boolean {
+  if (!range) return true
+  if (!Array.isArray(range)) return false
+  const [lowest, highest] = range
+  if (range.length < 2) return range.length === 0 || version === lowest
+  if (range.length > 2 || !(lowest || highest)) return false
+  return (!lowest || isAtLeast(version, lowest)) && (!highest || isAtLeast(highest, version))
+}
+
+function isAtLeast(version: unknown, least: unknown): boolean {
+  const [parts, others] = [version, least].map(text => String(text).split('.').map(Number))
+  if (!version || !least) return false
+  for (let index = 0; index < 3; index++) {
+    const difference = (parts?.[index] ?? 0) - (others?.[index] ?? 0)
+    if (difference !== 0) return difference > 0
+  }
+  return true
+}
