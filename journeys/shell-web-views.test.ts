@@ -51,7 +51,7 @@ const site = createServer((request, reply) => {
       const found = ['shellSend', 'shellHost', 'shellReceive', 'shellFiles'].filter(name => name in window)
       console.info('found ' + found.length)
       fetch('/from-page')
-      postMessage('ticket 42', '*')
+      setInterval(() => postMessage('ticket 42', '*'), 50)
     </script>`)
 })
 let address: string
@@ -105,9 +105,8 @@ it('shows a foreign site with storage of its own, tells what it does and gives i
     await web.load(url)
   }, address)
   await until('the site', async () => (await names()).includes('loadstop '))
-  expect(await names()).toEqual(
-    expect.arrayContaining(['console found 0', 'console posted ticket 42', `request ${address}from-page`]),
-  )
+  await until('its message', async () => (await names()).includes('console posted ticket 42'))
+  expect(await names()).toEqual(expect.arrayContaining(['console found 0', `request ${address}from-page`]))
 
   await page.evaluate(() => view.run('document.getElementById("next").click()'))
   await until('the wish for a window', async () => (await names()).includes(`newwindow ${address}next`))

@@ -6,6 +6,7 @@ import type { Capability } from './capability.ts'
 import { clipboard } from './clipboard/index.ts'
 import { databases } from './database/index.ts'
 import { desktop } from './desktop/index.ts'
+import { explorer } from './explorer/index.ts'
 import { floating } from './floating/index.ts'
 import { helperServer } from './helper-server/index.ts'
 import { linkSaving } from './link-saving/index.ts'
@@ -34,6 +35,7 @@ const all = {
   sharing,
   pastedPictures,
   linkSaving,
+  explorer,
   menu,
   player,
   preference,

@@ -3,6 +3,7 @@ import type { BackupDirAnswer, CreateBackupDir, RemoveBackupDir } from './backup
 import type { EBackupType } from './backup/kinds.ts'
 import type { BackupPreference } from './backup/preference.ts'
 import type { OrmRequest, QueryOptions, Timeline } from './database/messages.ts'
+import type { BrowseRequest, KeptTabs } from './explorer.ts'
 import type { FloatingLogRecord, FloatingStart, FloatingTasksPayload } from './floating-tasks.ts'
 import type { ResourceOpenData } from './link-saving/open-data.ts'
 import type { ProbeResult, UrlDetectTask } from './link-saving/probe-messages.ts'
@@ -146,6 +147,11 @@ export interface BridgeMethods {
   'transfer.call': (name: TransferCommand, request?: unknown) => unknown
   'shell.versions': () => Record<string, string | undefined>
 
+  /** In the in-app browser; what is there to be saved gets its own window. */
+  'explorer.openWindow': (request: BrowseRequest) => void
+  'explorer.getData': () => KeptTabs
+  'explorer.keepData': (tabs: KeptTabs) => void
+
   /** The magnet link of a torrent on this computer. Fails for a file that is none. */
   'resource.readTorrent': (path: string) => string
   /** Of what a web link leads to, in bytes; 0 when its server doesn't tell it soon. */
@@ -181,6 +187,7 @@ export interface NamedWindows {
   floatingList: FloatingStart
   preference: { readonly query?: { readonly tab?: string; readonly backup?: string } }
   parse_resource: ResourceOpenData
+  explorer: BrowseRequest
 }
 
 export type OpenWindowRequest = {
@@ -230,6 +237,8 @@ export interface PushMessages {
   /** The copied text is another one than before; also told once at the start. */
   'clipboard:textChange': null
   /** What the desktop or a command line asks for: files to upload, folders to back up. */
+  /** To the in-app browser. */
+  'explorer:open': BrowseRequest
   'system:activate': {
     readonly options: Readonly<Record<string, unknown>>
     readonly values: readonly string[]
@@ -275,6 +284,8 @@ export interface OverlayPanels {
     /** The web can be searched, too. */
     readonly sug_search?: boolean
     readonly hotqueryCount?: number
+    /** "webview": over the address bar of the in-app browser, for the web alone. */
+    readonly from?: 'webview'
   }
 }
 export type OverlayPanel = {

@@ -58,12 +58,36 @@ export function createWebView(options: WebViewOptions): WebView {
   frame.partition = options.partition
   frame.style.border = '0'
 
+  const scripts = [
+    { name: 'full-screen', urlPatterns: WEB, code: FOLLOW_FULL_SCREEN, allFrames: true },
+    ...(options.scripts ?? []),
+  ].map(({ name, urlPatterns, code, runAt = 'document-start', allFrames = false }) => {
+    const tell = `const tell = data => console.info('${secret}' + JSON.stringify(data))`
+    const once = `if (!globalThis['ran ${name}']) { globalThis['ran ${name}'] = true; ${tell}; ${code}\n}`
+    return { name, urlPatterns, js: { code: once }, runAt, allFrames }
+  })
+  /** The browser forgets the scripts of a view whose site has a process already, for another view. */
+  const runForgotten = () => {
+    const code = scripts.map(({ urlPatterns, js, allFrames }) => {
+      // For scripts, a pattern without a port means any port.
+      const patterns = urlPatterns.map(pattern => pattern.replace(/^([\w*]+:\/\/[^/:]+)\//, '$1:*/'))
+      const fits = `${JSON.stringify(patterns)}.some(pattern => new URLPattern(pattern).test(location.href))`
+      return `if (${allFrames || 'self === top'} && ${fits}) { ${js.code} }`
+    })
+    frame.executeScript({ code: code.join('\n'), allFrames: true }).catch(() => {})
+  }
+  let forgottenTimer: ReturnType<typeof setTimeout> | undefined
+
   for (const name of ['loadstart', 'loadcommit', 'loadabort'] as const) {
     frame.addEventListener(name, (event: any) => {
       const { url, isTopLevel, code, reason } = event
       if (name === 'loadcommit' && isTopLevel) {
         address = url
         endFullScreen()
+      }
+      if (name === 'loadcommit') {
+        clearTimeout(forgottenTimer)
+        forgottenTimer = setTimeout(runForgotten, isTopLevel ? 0 : 200)
       }
       emit(name, { url, isTopLevel, code, reason })
     })
@@ -119,15 +143,9 @@ export function createWebView(options: WebViewOptions): WebView {
   /** The element has its functions only while it stands in a document. */
   let ready: Promise<void> | null = null
   const prepare = async (userAgent: string | undefined) => {
-    const { scripts = [], watchedRequests = [] } = options
-    const own = { name: 'full-screen', urlPatterns: WEB, code: FOLLOW_FULL_SCREEN, allFrames: true }
-    const tell = `const tell = data => console.info('${secret}' + JSON.stringify(data))`
-    await frame.addContentScripts(
-      [own, ...scripts].map((script: NonNullable<WebViewOptions['scripts']>[number]) => {
-        const { name, urlPatterns, code, runAt = 'document-start', allFrames = false } = script
-        return { name, urlPatterns, js: { code: `{ ${tell}; ${code}\n}` }, runAt, allFrames }
-      }),
-    )
+    const { watchedRequests = [] } = options
+    // The browser changes what it gets.
+    await frame.addContentScripts(structuredClone(scripts))
     if (userAgent) await frame.setUserAgentOverride?.(userAgent)
     if (watchedRequests.length === 0) return
     const requests = frame.request?.createWebRequestInterceptor({

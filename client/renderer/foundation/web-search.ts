@@ -7,9 +7,12 @@ export interface WebSearch {
   readonly query: string
   /** How it was asked for: "search_enter", "from_hotquery" … */
   readonly method: string
-  /** Where: "clouddrive_frame". */
+  /** Where: "clouddrive_frame", or "webview" in the in-app browser. */
   readonly scene: string
 }
+
+/** Typed over the address of a page, it takes that page's place. */
+const TYPED: readonly string[] = ['search_enter', 'from_history', 'from_sug']
 
 export function getWebSearchUrl({ query, method, scene }: WebSearch): string {
   if (isUrlLike(query)) return ensureUrlScheme(query)
@@ -22,5 +25,6 @@ export function getWebSearchUrl({ query, method, scene }: WebSearch): string {
 
 /** The page itself, or what the web has on the words. */
 export async function searchWeb(search: WebSearch): Promise<void> {
-  await bridge.invoke('sys.openUrlWindow', { url: getWebSearchUrl(search) })
+  const openNewTab = !(search.scene === 'webview' && TYPED.includes(search.method))
+  await bridge.invoke('explorer.openWindow', { url: getWebSearchUrl(search), openNewTab })
 }

@@ -17,7 +17,6 @@ import { DrivePane, WebPane } from './panes.tsx'
 import './search-box.css'
 import { useSuggestions } from './use-suggestions.ts'
 
-const SCENE = 'clouddrive_frame'
 const LONGEST_TEXT = 1000
 const TABS: readonly { readonly type: SearchType; readonly text: string; readonly event: string }[] = [
   { type: 'file', text: '搜索网盘', event: 'within_clouddrive' },
@@ -29,10 +28,13 @@ const close = () => void bridge.invoke('view.close')
 /** The field of the header with what belongs below it. */
 export function SearchBox(props: OverlayPanels['search']) {
   const { searchValue = '', defaultSearchValue: preset = '', defaultActiveKey, hotqueryCount } = props
-  const { sug_search: hasWeb = false, placeholder = hasWeb ? '搜索网盘文件' : '搜索网盘内容' } = props
+  const isBrowser = props.from === 'webview'
+  const scene = props.from ?? 'clouddrive_frame'
+  const { sug_search: hasWeb = isBrowser } = props
+  const { placeholder = isBrowser ? '搜索全网内容' : hasWeb ? '搜索网盘文件' : '搜索网盘内容' } = props
   const [text, setText] = useState(() => safeDecodeURIComponent(searchValue).slice(0, LONGEST_TEXT))
   const [chosen, setChosen] = useState(() => defaultActiveKey ?? readAssociationConfig().activeType)
-  const type = hasWeb && chosen === 'sm' ? 'sm' : 'file'
+  const type = isBrowser || (hasWeb && chosen === 'sm') ? 'sm' : 'file'
   const { event: tab } = TABS.find(tab => tab.type === type)!
   const found = useSuggestions(text, type === 'file')
   const input = useRef<HTMLInputElement>(null)
@@ -56,7 +58,7 @@ export function SearchBox(props: OverlayPanels['search']) {
   function search(type: SearchType, query: string, from: string) {
     addSearchHistory(type, query)
     if (type === 'file') void bridge.invoke('view.enter', { searchValue: query, from })
-    else void searchWeb({ query, method: from, scene: SCENE })
+    else void searchWeb({ query, method: from, scene })
     close()
   }
 
@@ -69,7 +71,7 @@ export function SearchBox(props: OverlayPanels['search']) {
     const isNothing =
       suggestions.kind === 'found' && suggestions.text === text && suggestions.list.length === 0
     const key_word_type = isUrlLike(text) ? 'link' : 'normal_query'
-    const fields = { tab, method, key_word: text, key_word_type, scene: SCENE }
+    const fields = { tab, method, key_word: text, key_word_type, scene }
     appQuenta.click('search_enter', { c: 'frame_top', d: 'search', ...fields })
     if (type === 'sm' || !isNothing) search(type, text, 'search_enter')
     else if (isUrlLike(text)) search('sm', text, 'search_enter')
@@ -115,7 +117,7 @@ export function SearchBox(props: OverlayPanels['search']) {
             className="search-clear"
             aria-label="清空"
             onClick={() => {
-              const fields = { tab, key_word: text, scene: SCENE }
+              const fields = { tab, key_word: text, scene }
               appQuenta.click('search_clear', { c: 'frame_top', d: 'search', ...fields })
               setText('')
               input.current?.focus()
@@ -138,7 +140,7 @@ export function SearchBox(props: OverlayPanels['search']) {
           </button>
         )}
       </div>
-      {hasWeb && (
+      {hasWeb && !isBrowser && (
         <div className="asso-tabs-nav" role="tablist">
           {TABS.map(tab => (
             <button

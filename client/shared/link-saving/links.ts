@@ -146,7 +146,7 @@ export function splitLinks(text: string): string[] {
 }
 
 /** What people download, not read. */
-const DOWNLOADS = new Set(
+export const DOWNLOADS: ReadonlySet<string> = new Set(
   `3gpp 3gp avi flv m4v mkv mov m2ts mp4 mpeg mpg rm webm wmv rmvb m3u8 mxf asf
   aac amr ape dsf flac midi mp3 ogg wav wma aiff cdda mp2 m4a m3u zip rar 7z exe dmg apk`.split(/\s+/),
 )

@@ -1,0 +1,119 @@
+import { AppSource } from '#shared/enumeration.ts'
+import { type BrowseRequest, isForSaving, isWebPage } from '#shared/explorer.ts'
+import { throttle } from '#shared/throttle.ts'
+import type { OpenedWindow } from '#shell/page'
+import { bridge } from '../foundation/bridge.ts'
+import { defineModel } from '../store/model.ts'
+import { SiteTab, type TabState } from './site-tab.ts'
+import type { BrowserStore } from './store.ts'
+
+const MOST_TABS = 20
+const KEEP_MS = 500
+
+interface BrowserState {
+  /** In the order of the strip. */
+  readonly tabs: readonly TabState[]
+  readonly selected: number
+}
+
+const initial: BrowserState = { tabs: [], selected: 0 }
+
+/** By the ids of their tabs; the screen shows their elements. */
+export const siteTabs = new Map<number, SiteTab>()
+
+export const browserModel = defineModel({
+  state: initial,
+  reducers: {
+    add: (state, tab: TabState) => ({ tabs: [...state.tabs, tab], selected: tab.id }),
+    select: (state, selected: number) => (state.selected === selected ? state : { ...state, selected }),
+    change: (state, { id, ...part }: Partial<TabState> & { readonly id: number }) => ({
+      ...state,
+      tabs: state.tabs.map(tab => (tab.id === id ? { ...tab, ...part } : tab)),
+    }),
+    /** The neighbour on the right takes its place, or the last one that is left. */
+    remove: (state, id: number) => {
+      const at = state.tabs.findIndex(tab => tab.id === id)
+      const tabs = state.tabs.filter(tab => tab.id !== id)
+      const next = tabs[Math.min(at, tabs.length - 1)]?.id ?? 0
+      return { tabs, selected: state.selected === id ? next : state.selected }
+    },
+  },
+  effects: ({ dispatch, getState, subscribe }: BrowserStore) => {
+    const { browser } = dispatch
+    let lastId = 0
+
+    function addTab(first: { url: string; window?: OpenedWindow; data?: BrowseRequest['data'] }): void {
+      const id = ++lastId
+      const { uid } = getState().user
+      siteTabs.set(
+        id,
+        // The next user of this computer finds none of it.
+        new SiteTab(first, `persist:web-${uid}`, {
+          change: part => browser.change({ id, ...part }),
+          open: asked => openFrom(id, asked),
+          handOver,
+        }),
+      )
+      const { url, data } = first
+      const steps = { canGoBack: false, canGoForward: false }
+      browser.add({ id, url, title: '', icon: '', status: 'loading', ...steps, data })
+    }
+
+    function openFrom(id: number, asked: { url: string; window?: OpenedWindow }): void {
+      const { tabs } = getState().browser
+      if (tabs.length < MOST_TABS) {
+        addTab({ ...asked, data: tabs.find(tab => tab.id === id)?.data })
+        return
+      }
+      asked.window?.discard()
+      if (isWebPage(asked.url)) siteTabs.get(id)?.load(asked.url)
+    }
+
+    return {
+      async init(): Promise<void> {
+        bridge.on('explorer:open', request => browser.open(request))
+        await dispatch.user.follow()
+        const { tabs, selected } = await bridge.invoke('explorer.getData')
+        for (const tab of tabs) browser.open(tab)
+        const { tabs: opened } = getState().browser
+        if (opened[selected]) browser.select(opened[selected].id)
+        const keep = throttle(() => {
+          const { tabs, selected } = getState().browser
+          const kept = tabs.map(({ url, data }) => ({ url, ...(data && { data }) }))
+          const at = tabs.findIndex(({ id }) => id === selected)
+          void bridge.invoke('explorer.keepData', { tabs: kept, selected: Math.max(0, at) })
+        }, KEEP_MS)
+        subscribe((now, before) => {
+          if (now.browser !== before.browser) keep()
+        })
+      },
+
+      open({ url, openNewTab = true, data }: BrowseRequest): void {
+        const { tabs, selected } = getState().browser
+        if (tabs.length < MOST_TABS && (openNewTab || tabs.length === 0)) {
+          addTab({ url, data })
+          return
+        }
+        browser.change({ id: selected, data })
+        siteTabs.get(selected)?.load(url)
+      },
+
+      close(id: number): void {
+        browser.remove(id)
+        siteTabs.delete(id)
+        if (getState().browser.tabs.length === 0) void bridge.invoke('private:close')
+      },
+    }
+  },
+})
+
+function handOver(url: string): void {
+  const isOurs = isForSaving(url) || /^(thunder|ftp|ed2k):/i.test(url)
+  const work = isOurs
+    ? bridge.invoke('sys.openWindow', {
+        name: 'parse_resource',
+        data: { url, source: AppSource.INSIDE_BROWSER_LINK },
+      })
+    : isWebPage(url) && bridge.invoke('sys.openExternal', url)
+  if (work) work.catch(error => console.error('[browser]', error))
+}

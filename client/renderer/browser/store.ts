@@ -1,0 +1,18 @@
+import { useStore } from 'zustand'
+import { createStore } from '../store/create-store.ts'
+import { followedUser } from '../store/followed-user.ts'
+import type { StateOf, StoreOf } from '../store/model.ts'
+import { browserModel } from './browser-model.ts'
+
+export interface BrowserModels {
+  readonly browser: typeof browserModel
+  readonly user: typeof followedUser
+}
+export type BrowserStore = StoreOf<BrowserModels>
+
+export const store: BrowserStore = createStore({ browser: browserModel, user: followedUser })
+export const { dispatch } = store
+
+export function useSelector<Value>(select: (state: StateOf<BrowserModels>) => Value): Value {
+  return useStore(store, select)
+}

@@ -1,0 +1,98 @@
+import { clsx } from 'clsx'
+import { useState, useSyncExternalStore } from 'react'
+import { isWebPage } from '#shared/explorer.ts'
+import { appQuenta } from '#shared/tracking/index.ts'
+import { shell } from '#shell/page'
+import { bridge } from '../foundation/bridge.ts'
+import closePicture from './pictures/close-tab.svg'
+import sitePicture from './pictures/site.svg'
+import type { TabState } from './site-tab.ts'
+import { dispatch } from './store.ts'
+import { getTabTitle } from './tab-title.ts'
+
+const PAGE = { page: 'page_pc_web', page_h5: 'page_pc_web' }
+
+interface TabStripProps {
+  readonly tabs: readonly TabState[]
+  readonly selected: number
+}
+
+export function TabStrip({ tabs, selected }: TabStripProps) {
+  const report = (name: string) =>
+    appQuenta.click(name, { c: 'top', d: 'webview_label', ...PAGE, label_count: tabs.length })
+  return (
+    <header className="tab-strip">
+      <div className="tab-list" role="tablist">
+        {tabs.map(tab => (
+          <div key={tab.id} className={clsx('browser-tab', tab.id === selected && 'selected')}>
+            <button
+              type="button"
+              role="tab"
+              aria-selected={tab.id === selected}
+              className="browser-tab-page"
+              title={getTabTitle(tab.url, tab.title)}
+              onClick={() => {
+                if (tab.id === selected) return
+                report('webview_label_switch')
+                dispatch.browser.select(tab.id)
+              }}
+            >
+              {tab.status === 'loading' ? (
+                <span className="tab-spinner" />
+              ) : (
+                <SiteIcon key={tab.icon} url={tab.icon} />
+              )}
+              <span className="browser-tab-title">{getTabTitle(tab.url, tab.title)}</span>
+            </button>
+            <button
+              type="button"
+              className="browser-tab-close"
+              aria-label="关闭标签页"
+              onClick={() => {
+                report('webview_label_close')
+                dispatch.browser.close(tab.id)
+              }}
+            >
+              <img src={closePicture} width={16} height={16} alt="" />
+            </button>
+          </div>
+        ))}
+      </div>
+      <WindowButtons />
+    </header>
+  )
+}
+
+/** Any site names its own icon, so it comes without the user's cookies, and from nowhere near this computer. */
+export function SiteIcon({ url }: { readonly url: string }) {
+  const [hasFailed, setFailed] = useState(false)
+  const isShown = isWebPage(url) && !hasFailed
+  return (
+    <img
+      className="site-icon"
+      src={isShown ? shell.pictureUrl(url, { publicOnly: true }) : sitePicture}
+      width={16}
+      height={16}
+      alt=""
+      onError={() => setFailed(true)}
+    />
+  )
+}
+
+function WindowButtons() {
+  const maximized = useSyncExternalStore(shell.windowState.onChange, () => shell.windowState.maximized)
+  const call = (method: 'app.minimize' | 'app.maximize' | 'app.normalize' | 'private:close') => () =>
+    void bridge.invoke(method)
+  return (
+    <div className="window-buttons">
+      <button type="button" className="minimize" title="最小化" onClick={call('app.minimize')} />
+      <button
+        type="button"
+        className={maximized ? 'restore' : 'maximize'}
+        title={maximized ? '还原' : '最大化'}
+        onClick={call(maximized ? 'app.normalize' : 'app.maximize')}
+      />
+      <button type="button" className="close" title="关闭" onClick={call('private:close')} />
+    </div>
+  )
+}

@@ -1,0 +1,97 @@
+import type { Page } from 'puppeteer-core'
+import { afterAll, beforeAll, expect, it } from 'vitest'
+import { type SignedInClient, startSignedIn } from './support/main-window.ts'
+import { openSearch } from './support/search.ts'
+import { inSite, type Sites, startSites, tabsAre, tabsOf } from './support/sites.ts'
+import { until } from './support/until.ts'
+
+const MAGNET = 'magnet:?xt=urn:btih:0123456789abcdef0123456789abcdef01234567'
+
+let running: SignedInClient
+let main: Page
+let browser: Page
+let sites: Sites
+
+beforeAll(async () => {
+  sites = await startSites((path, { headers }) => {
+    if (path === '/favicon.ico') return undefined
+    const name = path.slice(1)
+    return `<title>${name}</title><p>${headers.cookie ?? ''}</p><a id="next" href="/second">n</a>
+      <a id="beside" target="_blank" href="/beside">b</a><a id="film" href="/film.mp4?a=1">f</a>
+      <a id="magnet" href="${MAGNET}">m</a><button onclick="document.title = confirm('sure?')">ask</button>`
+  })
+  running = await startSignedIn()
+  main = running.main
+  await main.waitForSelector('.list-row')
+})
+afterAll(async () => {
+  await running?.[Symbol.asyncDispose]()
+  sites.close()
+})
+
+async function browse(text: string): Promise<void> {
+  const search = await openSearch(main)
+  await search.locator('.asso-tabs-tab::-p-text(搜索全网)').click()
+  await search.locator('#search-input').fill(text)
+  await main.keyboard.press('Enter')
+}
+
+it('finds words on the web, and each result gets a tab beside them', async () => {
+  await browse('四季湖光')
+  browser = await running.client.page('window-explorer.html')
+  await tabsAre(browser, ['四季湖光_全网搜索'], 0)
+  await inSite(browser, 'document.querySelector("article a").click()')
+  await tabsAre(browser, ['四季湖光_全网搜索', '湖边小站'], 1)
+})
+
+it('goes where links lead, back and forward, and opens new windows as tabs', async () => {
+  await browse(`${sites.at('a')}/first`)
+  await tabsAre(browser, ['四季湖光_全网搜索', '湖边小站', 'first'], 2)
+  await inSite(browser, 'document.getElementById("next").click()')
+  await tabsAre(browser, ['四季湖光_全网搜索', '湖边小站', 'second'], 2)
+  await browser.locator('[aria-label="后退"]:enabled').click()
+  await tabsAre(browser, ['四季湖光_全网搜索', '湖边小站', 'first'], 2)
+  await browser.locator('[aria-label="前进"]:enabled').click()
+  await tabsAre(browser, ['四季湖光_全网搜索', '湖边小站', 'second'], 2)
+  await inSite(browser, 'document.getElementById("beside").click()')
+  await tabsAre(browser, ['四季湖光_全网搜索', '湖边小站', 'second', 'beside'], 3)
+  await browser.locator('.browser-tab.selected .browser-tab-close').click()
+  await tabsAre(browser, ['四季湖光_全网搜索', '湖边小站', 'second'], 2)
+
+  // Typed over the address, a page takes the place of the one that is shown.
+  await browser.locator('.address-bar').click()
+  const search = await until('the search', async () => {
+    const frame = browser.frames().find(frame => frame.url().includes('modal-search.html'))
+    return (await frame?.$('#search-input:focus')) && frame
+  })
+  await search.locator('#search-input').fill(`${sites.at('b')}/typed`)
+  await browser.keyboard.press('Enter')
+  await tabsAre(browser, ['四季湖光_全网搜索', '湖边小站', 'typed'], 2)
+})
+
+it('answers the questions of a site, and hands what is to be saved to its window', async () => {
+  void inSite(browser, 'setTimeout(() => document.querySelector("button").click())')
+  await browser.waitForSelector('.site-question ::-p-text(sure?)')
+  expect(await browser.$eval('.site-question h1', title => title.textContent)).toContain('b.localhost')
+  await browser.locator('.site-question .main').click()
+  await tabsAre(browser, ['四季湖光_全网搜索', '湖边小站', 'true'], 2)
+
+  for (const [id, text] of [
+    ['film', 'film.mp4'],
+    ['magnet', MAGNET],
+  ] as const) {
+    await browser.mouse.click(600, 400)
+    await inSite(browser, `document.getElementById('${id}').click()`)
+    const saving = await running.client.page('modal-parse-resource.html')
+    await saving.waitForSelector(`.parse-window ::-p-text(${text})`)
+    await saving.locator('.parse-header button').click()
+    await until('the end of the window', () => saving.isClosed())
+  }
+  expect((await tabsOf(browser)).address).toBe(`${sites.at('b')}/typed`)
+})
+
+it('says when a site can not be reached, and shows it once it is there', async () => {
+  await browse('nowhere.invalid')
+  await browser.waitForSelector('.site-error ::-p-text(无法访问该网站)')
+  expect((await tabsOf(browser)).address).toBe('http://nowhere.invalid/')
+})
