@@ -16,7 +16,8 @@ export function SearchTitle() {
     if (key) lastSearch = search
     else if (lastSearch) location.replace(`#/list/search${lastSearch}`)
   }, [key, search])
-  const total = useSelector(({ file }) => file.search.total)
+  const { total, firstFetched, error } = useSelector(({ file }) => file.search)
+  const isCounted = firstFetched && !error
 
   function leave(): void {
     appQuenta.click('search_result_return', { c: 'search_result', d: 'return' })
@@ -29,7 +30,7 @@ export function SearchTitle() {
       <span className="fl-search-key">
         “<span className="search-key">{key}</span>”
       </span>
-      <span className="fl-direct">的搜索结果（共{total}项）</span>
+      <span className="fl-direct">的搜索结果{isCounted && `（共${total}项）`}</span>
     </div>
   )
 }
