@@ -1,8 +1,8 @@
-import type { Page } from 'puppeteer-core'
+import type { Frame, Page } from 'puppeteer-core'
 import { until } from '#journeys/support/until.ts'
 
 /** What opens, slides and fades has ended, and the pictures in view have come. What runs for ever keeps on running. */
-export async function atRest(page: Page): Promise<void> {
+export async function atRest(page: Page | Frame): Promise<void> {
   await page.evaluate(() => new Promise(done => requestAnimationFrame(() => requestAnimationFrame(done))))
   await until('the end of all motion and loading', () =>
     page.evaluate(() => {

@@ -87,6 +87,7 @@ export async function pictures({ folder }: { folder: string }): Promise<void> {
   await main.waitForSelector('.decompressing')
   await save('running')
   await main.waitForSelector('.unzip-fail')
+  await main.waitForSelector('.unzip [aria-label=重试]')
   await save('failed')
   await main.locator('.decompressing-close').click()
 

@@ -17,6 +17,7 @@ export async function pictures({ folder }: { folder: string }): Promise<void> {
   await save('nothing-searched-yet')
   await main.keyboard.type('湖')
   await search.waitForSelector('.association-file-item')
+  await atRest(search)
   await save('finds')
   await main.keyboard.type('底的宝藏')
   await search.waitForSelector('.asso-btn-link')
