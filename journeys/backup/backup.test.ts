@@ -172,6 +172,25 @@ describe('a folder', () => {
     expect(names()).toEqual(['work/a.txt', 'work/b.txt'])
   })
 
+  it('takes files of any name that the drive can have, and says which it can not', async () => {
+    const odd = [
+      '长'.repeat(83),
+      `${'x'.repeat(246)}.txt`,
+      '😀 a.txt',
+      "it's <b>&amp;%20.txt",
+      ' .txt',
+      '#?\\:*|".txt',
+    ]
+    for (const name of [...odd, 'line\n.txt', '\x01.txt']) await plant(`sub/${name}`)
+    await plant(`${'😀'.repeat(60)}/${'y'.repeat(250)}/a.txt`)
+    await add()
+    const { counts, id } = await client.stands(ETaskStatus.ERROR)
+    expect(counts).toMatchObject({ finish: 7, error: 2 })
+    const { tasks } = await client.transfers.call('backupFiles', { id, tab: 'error', from: 0, count: 9 })
+    expect(tasks.map(({ errorInfo }) => errorInfo?.tips)).toEqual(Array(2).fill('文件名包含非法字符'))
+    expect(uploads()).toBe(7)
+  })
+
   it('keeps apart what is one path to the service', async () => {
     await plant('a/x.txt', 'first')
     await plant('a./x.txt', 'second')

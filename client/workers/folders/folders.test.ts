@@ -148,6 +148,18 @@ describe('changes', () => {
     await expect.poll(() => seen.found.has('c.txt')).toBe(true)
   })
 
+  it('include names that are no text, which nobody can ask for', async () => {
+    plant('a.txt')
+    const seen = follow()
+    await seen.scanned()
+    const odd = Buffer.concat([Buffer.from(`${root}/`), Buffer.from([0xe9]), Buffer.from('t\u00e9.txt')])
+    writeFileSync(odd, 'x')
+    await expect.poll(() => seen.unreadable, { timeout: 10_000 }).toEqual(['\ufffdt\u00e9.txt'])
+    renameSync(odd, join(root, 'b.txt'))
+    await expect.poll(() => seen.paths()).toEqual(['a.txt', 'b.txt'])
+    await expect.poll(() => seen.unreadable, { timeout: 10_000 }).toEqual([])
+  })
+
   it('miss none of very many', async () => {
     plant('a.txt')
     const seen = follow()

@@ -1,6 +1,6 @@
 import { type FSWatcher, lstatSync, readdirSync, type Stats, statSync, watch } from 'node:fs'
 import { basename, dirname, join } from 'node:path'
-import type { FoundFiles, FromFolders, Unreadable } from './messages.ts'
+import { type FoundFiles, type FromFolders, NO_NAME, type Unreadable } from './messages.ts'
 import { FileRules, type FolderRules } from './rules.ts'
 
 /** Others get their turn, and the system's short list of changes is emptied. */
@@ -16,6 +16,7 @@ const GONE_LOOK_MS = 1000
 /** The computer slept, and nobody watched. */
 const GAP_MS = 3 * LOOK_MS
 const UNWATCHED_SCAN_MS = 600_000
+const NO_LETTER = '\ufffd'
 
 type Tell = (message: DistributiveOmit<FromFolders, 'id'>) => void
 type DistributiveOmit<Union, Key extends PropertyKey> = Union extends unknown ? Omit<Union, Key> : never
@@ -181,6 +182,7 @@ export class Follower {
 
   private enter(dir: string, around: Around, live: boolean): void {
     const state = folderState(join(this.root, dir))
+    if (!state) this.checkName(dir)
     if (!state || this.forbiddenStates.some(one => one?.ino === state.ino && one.dev === state.dev)) return
     this.queue.push({ dir, around: { dev: state.dev, ino: state.ino, next: around }, live })
   }
@@ -212,9 +214,15 @@ export class Follower {
     try {
       const state = statSync(full, { throwIfNoEntry: false })
       if (state) this.add(path, state, live)
+      else this.checkName(path)
     } catch (error) {
       this.fail(path, error)
     }
+  }
+
+  /** The system's names are bytes. What is no text in them can't be asked for, though it is there. */
+  private checkName(path: string): void {
+    if (path.includes(NO_LETTER)) this.leaveOut(path, NO_NAME)
   }
 
   private add(path: string, state: Stats, live: boolean): void {
@@ -232,7 +240,13 @@ export class Follower {
   private fail(path: string, error: unknown): void {
     const { code = 'UNKNOWN' } = error as NodeJS.ErrnoException
     if (code === 'ENOENT' || code === 'ENOTDIR') return
+    this.leaveOut(path, code)
+  }
+
+  private leaveOut(path: string, code: string): void {
     this.unreadable.push({ path, code })
+    // They are told together, at the end of one.
+    if (!this.isScan) this.scanWhenCalm()
   }
 
   private watch(dir: string, folder: string, around: Around): void {
@@ -266,12 +280,7 @@ export class Follower {
   private touch(dir: string, name: string | null): void {
     this.burst++
     if (this.burst > BURST) {
-      // Looked through whole once it is quiet again.
-      clearTimeout(this.calmTimer)
-      this.calmTimer = setTimeout(() => {
-        this.burst = 0
-        this.scan()
-      }, CALM_MS)
+      this.scanWhenCalm()
     }
     if (dir === '' && (name === null || name === basename(this.root))) this.look()
     if (name === null) return
@@ -281,6 +290,15 @@ export class Follower {
       if (this.burst <= BURST) this.burst = 0
       this.readTouched()
     }, GATHER_MS)
+  }
+
+  /** Looked through whole once it is quiet again. */
+  private scanWhenCalm(): void {
+    clearTimeout(this.calmTimer)
+    this.calmTimer = setTimeout(() => {
+      this.burst = 0
+      this.scan()
+    }, CALM_MS)
   }
 
   private readTouched(): void {
@@ -298,6 +316,7 @@ export class Follower {
       } else {
         this.unwatch(path)
         gone.push(path)
+        if (path.includes(NO_LETTER)) this.scanWhenCalm()
       }
     }
     if (gone.length > 0) this.tell({ op: 'gone', paths: gone })

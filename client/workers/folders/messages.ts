@@ -9,8 +9,12 @@ export interface FoundFiles {
   readonly birthtimes: Float64Array
 }
 
+/** Its name holds bytes that are no text. */
+export const NO_NAME = 'EILSEQ'
+
 export interface Unreadable {
   readonly path: string
+  /** The system's, or `NO_NAME`. */
   readonly code: string
 }
 

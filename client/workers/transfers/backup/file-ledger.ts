@@ -1,6 +1,6 @@
 import { ETaskStatus } from '#shared/enumeration.ts'
 import { BizError, EErrorLevel } from '#shared/errors/biz-error.ts'
-import type { FoundFiles, Unreadable } from '../../folders/index.ts'
+import { type FoundFiles, NO_NAME, type Unreadable } from '../../folders/index.ts'
 import { type TaskSource, toTaskError } from '../base-task.ts'
 import type { FailedFile, KnownFile } from './backup-files.ts'
 import type { BackupRows } from './backup-rows.ts'
@@ -115,7 +115,8 @@ export class FileLedger {
     const before = new Set(this.failed.keys().filter(key => this.isUnreadable(key)))
     for (const { path, code } of unreadable) {
       if (before.delete(path) || this.dismissed.has(path)) continue
-      const error = new BizError({ code, where: SCAN, tips: '文件无法读取', level: EErrorLevel.Level1 })
+      const tips = code === NO_NAME ? '文件名无法识别，请重命名后重试' : '文件无法读取'
+      const error = new BizError({ code, where: SCAN, tips, level: EErrorLevel.Level1 })
       this.fail({ key: path, size: 0, mtimeMs: 0, birthtimeMs: 0 }, error)
     }
     for (const key of before) this.failed.delete(key)
