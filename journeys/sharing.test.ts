@@ -234,6 +234,20 @@ it('each refusal to make a link says what is wrong, and the dialog can be used a
   await says(main, '今日分享次数已用完')
 })
 
+it('who has waited long for a link may go on, and gets it when it comes', async () => {
+  const { main } = owner
+  await openFolder(main, makeFolder('慢慢来', ['等一下.txt']))
+  await share(main, ['等一下.txt'])
+  await cloud.steer.post('/faults', { path: '/1/clouddrive/share', fault: { delay: 8000 } })
+  await main.locator('.copy-share-link-btn').click()
+  await until('the end of the settings', async () => {
+    await main.keyboard.press('Escape')
+    return !(await main.$('.create-fast-share-main'))
+  })
+  expect(await main.$('.share-result-main')).toBeNull()
+  await main.waitForSelector('.share-result-main')
+})
+
 it('saving tells what has become of the share, and saves once however often it is asked', async () => {
   const { main } = friend
   const { steer } = cloud

@@ -121,4 +121,6 @@ it('marks a write as repeated until somebody has answered it, also when the user
   expect(await write('a', { code: 41003 })).toEqual({ failed: 41003 })
   expect(await write('b')).toEqual({ done: 'done' })
   expect(sent).toEqual([false, true, true, false, false])
+  expect(await Promise.all([write('a'), write('a')])).toEqual([{ done: 'done' }, { done: 'done' }])
+  expect(sent).toHaveLength(6)
 })

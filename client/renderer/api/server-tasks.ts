@@ -71,12 +71,22 @@ export function isFinished({ data }: Pick<TaskReply, 'data'>): boolean {
 /**
  * For writes that must not be done twice. One without an answer may have been done: it is sent once more as `repeated`,
  * and gets the answer that was lost. So does the next one of the same wish, when the user sees a failure and asks again.
+ * Who asks while it is under way gets the same answer.
  */
 export class SingleWrites {
   private unanswered = ''
+  private readonly running = new Map<string, Promise<any>>()
 
-  async run<Reply>(wish: object, work: (repeated: boolean) => Promise<Reply>): Promise<Reply> {
+  run<Reply>(wish: object, work: (repeated: boolean) => Promise<Reply>): Promise<Reply> {
     const key = JSON.stringify(wish)
+    const known = this.running.get(key)
+    if (known) return known
+    const reply = this.start(key, work).finally(() => this.running.delete(key))
+    this.running.set(key, reply)
+    return reply
+  }
+
+  private async start<Reply>(key: string, work: (repeated: boolean) => Promise<Reply>): Promise<Reply> {
     const attempt = async (repeated: boolean) => {
       try {
         const reply = await work(repeated)

@@ -73,6 +73,10 @@ export function getFastSceneProducts(): Promise<SceneProducts> {
   return fetchProducts(`${fastHost}/1/fast/member/pc/products/sold/scene`, fastScene)
 }
 
+type ByScene = Readonly<Record<string, readonly CashierProduct[] | undefined>>
+/** Some services have the scenes beside `coupons`, others below `products`. */
+type SceneReply = ByScene & { readonly products?: ByScene; readonly coupons?: ProductCoupons }
+
 async function fetchProducts(url: string, scene: string): Promise<SceneProducts> {
   if (!scene) return { productList: [], coupons: {} }
   const fields = {
@@ -82,13 +86,8 @@ async function fetchProducts(url: string, scene: string): Promise<SceneProducts>
     scene,
     ext_enable_weixin_pure_sign: 1,
   }
-  const reply = await post<{ products?: Record<string, CashierProduct[]>; coupons?: ProductCoupons }>(
-    url,
-    fields,
-    stringify(fields),
-    FORM,
-  )
-  const productList = reply?.products?.[scene] ?? []
+  const reply = await post<SceneReply>(url, fields, stringify(fields), FORM)
+  const productList = reply?.products?.[scene] ?? reply?.[scene] ?? []
   // One that can't be priced or paid can't be sold.
   const isSound = ({ product_id, price, pay_types }: CashierProduct) =>
     Boolean(product_id) && Number.isFinite(price) && Array.isArray(pay_types)

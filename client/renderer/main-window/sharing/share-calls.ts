@@ -98,7 +98,18 @@ interface DetailReply {
   readonly list?: readonly DriveFile[]
 }
 
-export function getShareTaskDetail(request: DetailRequest): Promise<ShareDetail> {
+/** A page that the folder doesn't reach to gives way to its last one. */
+export async function getShareTaskDetail(request: DetailRequest): Promise<ShareDetail> {
+  const detail = await fetchShareTaskDetail(request)
+  const last = lastPage(detail._meta, request._size)
+  const isBehind = detail.files.length === 0 && last < (request._page ?? 1)
+  return isBehind ? getShareTaskDetail({ ...request, _page: last }) : detail
+}
+
+const lastPage = ({ _total = 0 }: PageMetadata, size = SHARE_PAGE_SIZE) =>
+  Math.max(1, Math.ceil(_total / size))
+
+function fetchShareTaskDetail(request: DetailRequest): Promise<ShareDetail> {
   const { pwd_id, passcode = '', pdir_fid = '0', _page = 1, _size = SHARE_PAGE_SIZE, _sort = '' } = request
   return withToken(request, async ({ stoken, author }) => {
     const { data, metadata } = await call<DetailReply, PageMetadata>('share/sharepage/detail', {
@@ -148,7 +159,7 @@ export async function getShareTaskList(query: ShareTaskQuery = {}): Promise<Shar
     { params: { _fetch_total: 1, _page, _size, _order_field, _order_type }, retry: 1 },
   )
   const list = (data?.list ?? []).map(asTask)
-  const last = Math.max(1, Math.ceil((metadata?._total ?? 0) / _size))
+  const last = lastPage(metadata ?? {}, _size)
   if (list.length === 0 && last < _page) return getShareTaskList({ ...query, _page: last })
   return { list, metadata: metadata ?? {} }
 }

@@ -122,6 +122,14 @@ it('finds what the link names on any page, and forgets what the share no longer 
   expect(await chosen()).toEqual(['f2', 'f110'])
 })
 
+it('shows the last page of a folder to whose end the link no longer leads', async () => {
+  await copy(link('a', '?page=99'))
+  expect(state().detailInfo?.metadata._page).toBe(3)
+  expect(await chosen()).toEqual(names(120))
+  await copy(link('b', '?page=99'))
+  expect(await chosen()).toEqual(['f0'])
+})
+
 it('drops answers that come after another link was copied', async () => {
   await copy(link('a'))
   const late = Promise.withResolvers<undefined>()

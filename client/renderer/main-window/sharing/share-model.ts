@@ -137,7 +137,7 @@ export const shareModel = defineModel({
         share.update({
           breadPaths,
           detailInfo: { share: { ...state().detailInfo?.share, ...record }, list: files, metadata: _meta },
-          pages: new Map([...(choice ? [] : state().pages), [_page, files]]),
+          pages: new Map([...(choice ? [] : state().pages), [_meta._page ?? _page, files]]),
           ...(choice && { choice }),
         })
         return true

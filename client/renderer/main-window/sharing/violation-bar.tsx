@@ -2,6 +2,7 @@ import { clsx } from 'clsx'
 import { useEffect, useState } from 'react'
 import { useStore } from 'zustand'
 import { createStore } from 'zustand/vanilla'
+import { appQuenta } from '#shared/tracking/index.ts'
 import { dispatch } from '../../store/index.ts'
 import './violation-bar.css'
 
@@ -42,7 +43,14 @@ export function MessageUserLimit() {
   return (
     <div className={clsx('message-wrap', step)} role="alert">
       {text}
-      <button type="button" className="btn" onClick={() => dispatch.user.gotoHelperPage()}>
+      <button
+        type="button"
+        className="btn"
+        onClick={() => {
+          appQuenta.click('appeal_help', { c: 'function', d: 'help' })
+          void dispatch.user.gotoHelperPage()
+        }}
+      >
         申诉
       </button>
     </div>

@@ -76,7 +76,7 @@ export function BatchShareResult({ visible, close, fileInfos, batchShareResult }
     >
       <div className="content-body">
         <div className="summary">
-          {made.length}个分享创建成功，{rows.length - made.length}个分享创建失败
+          {made.length} 个分享创建成功，{rows.length - made.length} 个分享创建失败
         </div>
         <div className="file-list-wrap">
           <div className="file-list-header">

@@ -11,13 +11,7 @@ import { fileListBus } from '../../../store/buses.ts'
 import { dispatch, store } from '../../../store/index.ts'
 import { getHashPath, parseListPath } from '../../../store/list-route.ts'
 import { showViolation } from '../violation-bar.tsx'
-import {
-  openBatchShareResult,
-  openShareLimit,
-  openShareResult,
-  openShareSettings,
-  SHARE_SETTINGS,
-} from './dialogs.ts'
+import { openBatchShareResult, openShareLimit, openShareResult, openShareSettings } from './dialogs.ts'
 import { type ShareSettings, toExpiry } from './share-settings.ts'
 import { trackCreation } from './track-creation.ts'
 
@@ -114,25 +108,31 @@ function passcodeFor(request: object): string {
   return asked.passcode
 }
 
-/** Makes the link, or a link for each file, and shows it. False when there is none; the user has been told. */
-export async function doCreateShare(shared: SharedFiles, wish: ShareWish): Promise<boolean> {
+/**
+ * Makes the link, or a link for each file, and shows it, or tells why there is none. `closeSettings` is called before
+ * something else takes the place of the settings.
+ */
+export async function doCreateShare(
+  shared: SharedFiles,
+  wish: ShareWish,
+  closeSettings: () => void,
+): Promise<void> {
   const isMoving = shared.shareFileParams?.mode === 'create_dir'
   try {
-    if (wish.isBatch) await createBatch(shared, wish)
-    else await createOne(shared, wish)
+    const showResult = await (wish.isBatch ? createBatch : createOne)(shared, wish)
+    closeSettings()
+    showResult()
     fileListBus.emit('REFRESH_SHARE_TAB')
-    return true
   } catch (error: any) {
     console.error('[share]', error)
-    tellFailure(codeOf(error))
-    return false
+    tellFailure(codeOf(error), closeSettings)
   } finally {
     // Also after a failure: the files move into their folder first.
     if (isMoving) fileListBus.emit('REFRESH_TABLEALL_TAB')
   }
 }
 
-async function createBatch({ files }: SharedFiles, wish: ShareWish): Promise<void> {
+async function createBatch({ files }: SharedFiles, wish: ShareWish): Promise<() => void> {
   const batchShareResult = await dispatch.file.batchCreateShare({
     fid_list: files.map(({ fid }) => fid),
     url_type: wish.urlType,
@@ -140,17 +140,13 @@ async function createBatch({ files }: SharedFiles, wish: ShareWish): Promise<voi
     dl_limit: wish.dl_limit,
     public_search: publicSearchOf(wish),
   })
-  closeSettings()
-  dispatch.share.openShareResult({ fileInfos: files, batchShareResult })
+  return () => dispatch.share.openShareResult({ fileInfos: files, batchShareResult })
 }
-
-const chkeyOfUser = () => store.getState().user.userInfo.chkey ?? ''
-const closeSettings = () => dispatch.modal.close({ name: SHARE_SETTINGS })
 
 const publicSearchOf = ({ urlType }: ShareWish) =>
   urlType === EShareUrlType.private ? 0 : store.getState().share.isPublicSearch
 
-async function createOne({ files, shareFileParams }: SharedFiles, wish: ShareWish): Promise<void> {
+async function createOne({ files, shareFileParams }: SharedFiles, wish: ShareWish): Promise<() => void> {
   const firstName = files[0]?.file_name ?? ''
   const isPrivate = wish.urlType === EShareUrlType.private
   const request = {
@@ -173,13 +169,12 @@ async function createOne({ files, shareFileParams }: SharedFiles, wish: ShareWis
   })
   const startedAt = Date.now()
   try {
-    const passcode = isPrivate ? { passcode: passcodeFor(request) } : {}
-    const share = await dispatch.file.createShare({ ...request, ...passcode })
-    asked = { wish: '', passcode: '' }
-    closeSettings()
-    openShareResult({ share, chkey: chkeyOfUser() })
+    const passcode = isPrivate ? passcodeFor(request) : ''
+    const share = await dispatch.file.createShare({ ...request, ...(passcode && { passcode }) })
+    if (passcode === asked.passcode) asked = { wish: '', passcode: '' }
     trackCreation(files, wish, { pwdid: share.pwd_id })
     monitor.success({ msg: '创建成功', c1: share.pwd_id, wl_avgv3: Date.now() - startedAt })
+    return () => openShareResult({ share, chkey: store.getState().user.userInfo.chkey ?? '' })
   } catch (error: any) {
     trackCreation(files, wish, { code: error?.code ?? '' })
     monitor.fail({
@@ -212,7 +207,7 @@ function codeOf(error: any): unknown {
   return task?.code ?? first?.code
 }
 
-function tellFailure(code: unknown): void {
+function tellFailure(code: unknown, closeSettings: () => void): void {
   switch (code) {
     case EDriveErrorCode.NEED_NAME_VERIFY:
       closeSettings()

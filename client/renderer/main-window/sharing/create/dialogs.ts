@@ -1,10 +1,8 @@
 import { later } from '../../../foundation/later.tsx'
 import { defineDialog } from '../../../modals/dialog.ts'
 
-export const SHARE_SETTINGS = 'share_settings'
-
 export const openShareSettings = defineDialog(
-  SHARE_SETTINGS,
+  'share_settings',
   later(async () => (await import('./share-settings-modal.tsx')).ShareSettingsModal),
 )
 export const openShareLimit = defineDialog(

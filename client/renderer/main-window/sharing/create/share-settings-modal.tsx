@@ -1,5 +1,5 @@
 import { clsx } from 'clsx'
-import { type ReactNode, useEffect, useState } from 'react'
+import { type ReactNode, useEffect, useRef, useState } from 'react'
 import { EShareUrlType } from '#shared/enumeration.ts'
 import { appQuenta } from '#shared/tracking/index.ts'
 import { SliderTabs } from '../../../controls/switches/slider-tabs.tsx'
@@ -26,10 +26,12 @@ import {
 import './share-settings-modal.css'
 
 const LONGEST_TITLE = 30
+/** Most links are there sooner. Who has waited so long may go on meanwhile: his link is shown when it comes. */
+const PATIENCE_MS = 5000
 
 /** What the user sets before his link is made. */
 export function ShareSettingsModal({ visible, close, ...shared }: DialogProps & SharedFiles) {
-  const [isBusy, setBusy] = useState(false)
+  const [isLocked, setLocked] = useState(false)
   return (
     <BaseModal
       visible={visible}
@@ -38,20 +40,22 @@ export function ShareSettingsModal({ visible, close, ...shared }: DialogProps & 
       footer={null}
       closeIcon={<DialogCross />}
       destroyOnHidden
-      onCancel={() => !isBusy && close()}
+      onCancel={() => !isLocked && close()}
     >
-      <Settings shared={shared} isBusy={isBusy} setBusy={setBusy} />
+      <Settings shared={shared} setLocked={setLocked} close={close} />
     </BaseModal>
   )
 }
 
 interface SettingsProps {
   readonly shared: SharedFiles
-  readonly isBusy: boolean
-  readonly setBusy: (isBusy: boolean) => void
+  readonly setLocked: (isLocked: boolean) => void
+  readonly close: () => void
 }
 
-function Settings({ shared, isBusy, setBusy }: SettingsProps) {
+function Settings({ shared, setLocked, close }: SettingsProps) {
+  const isBusy = useRef(false)
+  const isShown = useRef(false)
   const [settings, setSettings] = useState(readShareSettings)
   const [title, setTitle] = useState('')
   const [isBatch, setBatch] = useState(false)
@@ -62,20 +66,30 @@ function Settings({ shared, isBusy, setBusy }: SettingsProps) {
   const change = (part: Partial<ShareSettings>) => setSettings({ ...settings, ...part })
 
   useEffect(() => {
+    isShown.current = true
     appQuenta.exposure('share_model_show', { c: 'share_model', d: 'show' })
+    return () => {
+      isShown.current = false
+    }
   }, [])
 
   async function submit() {
-    if (isBusy) return
+    if (isBusy.current) return
     appQuenta.click('share_model_download_click', { c: 'share_model', d: 'download_click' })
-    setBusy(true)
+    isBusy.current = true
+    setLocked(true)
+    const patience = setTimeout(() => setLocked(false), PATIENCE_MS)
     const endLoading = toast.loading('生成链接中...')
+    // By then the user may be setting up another link.
+    const closeSettings = () => isShown.current && close()
     try {
       keepShareSettings(settings)
-      await doCreateShare(shared, { ...settings, title: cut(title), isBatch })
+      await doCreateShare(shared, { ...settings, title: cut(title), isBatch }, closeSettings)
     } finally {
       endLoading()
-      setBusy(false)
+      clearTimeout(patience)
+      setLocked(false)
+      isBusy.current = false
     }
   }
 

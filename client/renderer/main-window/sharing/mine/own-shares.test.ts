@@ -57,7 +57,7 @@ it('however often a share is asked for while it is packed, it comes once', async
   expect(await getFastShareDownloadList(share('p1'))).toEqual([])
   await vi.advanceTimersByTimeAsync(5000)
   expect(await first).toMatchObject([{ file_name: 'a.zip' }])
-  expect([polls, said]).toEqual([3, Array(2).fill('文件打包未完成，请稍后再试')])
+  expect([polls, said]).toEqual([3, Array(2).fill(expect.stringContaining('文件打包未完成，请稍后再试'))])
 })
 
 it('the wait ends with the sign-out', async () => {

@@ -6,7 +6,7 @@ import { toast } from '../../../foundation/toast.ts'
 import { loginBus } from '../../../store/buses.ts'
 import { getShareTaskDetail, SHARE_PAGE_SIZE, type ShareTask } from '../share-calls.ts'
 
-const PACKING = '文件打包未完成，请稍后再试'
+const PACKING = '文件打包未完成，请稍后再试（完成后会自动下载）'
 
 /** Shares that the service is packing for a download. It ends by itself, so nobody has to click again. */
 const waits = new Map<string, AbortController>()

@@ -66,8 +66,14 @@ export function ShareTaskRow({ task, refresh }: ShareTaskRowProps) {
             {passcode && <i className="share-task-lock" title="有密码" />}
           </div>
           <div className="share-task-infos">
-            <span>{task.file_num ?? 0}个文件</span>
-            <span>{formatShareField('size', task)}</span>
+            <span>
+              <Glyph name="document" size={12} />
+              {task.file_num ?? 0}个文件
+            </span>
+            <span>
+              <Glyph name="cloud" size={12} />
+              {formatShareField('size', task)}
+            </span>
           </div>
         </div>
       </div>
