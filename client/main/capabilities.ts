@@ -14,6 +14,7 @@ import { links } from './links/index.ts'
 import { loadMonitor } from './load-monitor/index.ts'
 import type { Main } from './main.ts'
 import { menu } from './menu/index.ts'
+import { monitoring } from './monitoring/index.ts'
 import { overlays } from './overlays/index.ts'
 import { pastedPictures } from './pasted-pictures/index.ts'
 import { player } from './player/index.ts'
@@ -25,6 +26,7 @@ import { updates } from './updates/index.ts'
 
 /** In the order in which they start. */
 const all = {
+  monitoring,
   pages,
   databases,
   links,

@@ -8,7 +8,9 @@ import type { FloatingLogRecord, FloatingStart, FloatingTasksPayload } from './f
 import type { ResourceOpenData } from './link-saving/open-data.ts'
 import type { ProbeResult, UrlDetectTask } from './link-saving/probe-messages.ts'
 import type { AudioRequest, PlayerMessage, VideoRequest } from './player.ts'
+import type { StartupTimers } from './tracking/perf-mark.ts'
 import type { LocalDisk } from './tracking/screen-tracking.ts'
+import type { LatestSysStats, PageProcess, ShortcutOffer, SysStats } from './tracking/system-stats.ts'
 import type { TransferCommand, TransferEvent } from './transfers/commands.ts'
 import type { UpdaterStatus } from './updates.ts'
 import type { UserPreference } from './user-preference.ts'
@@ -124,10 +126,15 @@ export interface BridgeMethods {
   'sys.getWindowPerformance': () => WindowTimings
   /** A page that says it is shown hears of errors from then on by "server-worker:error". */
   'sys.getServerWorkerPerformance': (pageShown?: boolean) => ServerWorkerPerformance
+  /** The steps of the start, for the first page that asks. */
   'sys.appStartupComplete': (page: {
     readonly source: string
     readonly marks: readonly { readonly name: string; readonly startTime: number }[]
-  }) => { isStartup: boolean; timers?: Record<string, number> }
+  }) => { isStartup: boolean; timers?: StartupTimers; page: PageProcess | undefined }
+  /** What has gathered since the last call. */
+  'perf.getSysStats': () => { stats: readonly SysStats[]; page: PageProcess | undefined }
+  /** As it was last read, in MiB and per cent; nothing before the first time. */
+  'perf.getLatestSysStats': () => LatestSysStats | undefined
   /** A table of links, into the folder of downloads. Answers where it lies; null when the user wants it nowhere. */
   'share.saveTable': (text: string) => string | null
 
@@ -210,6 +217,10 @@ export interface PushMessages {
   /** How long the service took to answer, in ms. */
   'zelt:ping:rtt': number
   'zelt:message:received': PushedMessage
+  /** Time to ask for "perf.getSysStats". */
+  'pryx:sys:stats': undefined
+  /** Nothing on the user's desktop starts the client, and he is offered something that does. */
+  'pryx:addShortcutModal:show': ShortcutOffer
   /** Time to ask for "sys.getServerWorkerPerformance". */
   'server-worker:reportPerf': undefined
   'server-worker:error': ServerWorkerError

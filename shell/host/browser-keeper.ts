@@ -1,4 +1,5 @@
 import type { Browser } from './browser.ts'
+import type { ProgramEnd } from './browser-program.ts'
 
 /** A browser that ends again and again is not started for ever. */
 const RESTARTS = 5
@@ -6,7 +7,7 @@ const WITHIN_MS = 60_000
 
 export interface KeeperEvents {
   /** It ended by itself; another one is on its way. */
-  ended(lastWords: string): void
+  ended(lastWords: string, end: ProgramEnd): void
   restarted(): Promise<void>
   /** There will be no other one. */
   gaveUp(reason: unknown): void
@@ -43,18 +44,18 @@ export class BrowserKeeper {
 
   #watch(browser: Browser): void {
     void browser.program.exited.then(words => {
-      if (!this.#closing) return this.#restart(words)
+      if (!this.#closing) return this.#restart(words, browser.program.end())
     })
   }
 
-  async #restart(lastWords: string): Promise<void> {
+  async #restart(lastWords: string, end: ProgramEnd): Promise<void> {
     const now = Date.now()
     this.#starts = [...this.#starts.filter(time => now - time < WITHIN_MS), now]
     try {
       if (this.#starts.length > RESTARTS) throw new Error('Chromium ends again and again')
       this.#current = this.#start()
       this.#current.catch(() => {}) // told below
-      this.#events.ended(lastWords)
+      this.#events.ended(lastWords, end)
       this.#watch(await this.#current)
       await this.#events.restarted()
     } catch (error) {

@@ -40,11 +40,18 @@ export class BrowserError extends Error {
   }
 }
 
+export interface ProgramEnd {
+  readonly exitCode: number | null
+  readonly signal: string | null
+}
+
 export interface Program {
   readonly protocol: Protocol
   readonly pid: number
   /** Resolves when the process has ended, with the last lines it wrote. */
   readonly exited: Promise<string>
+  /** How, once it has. */
+  end(): ProgramEnd
   kill(): void
 }
 
@@ -94,6 +101,7 @@ export async function startProgram(options: ProgramOptions): Promise<Program> {
     protocol: new Protocol(output as Readable, input as Writable),
     pid: child.pid!,
     exited,
+    end: () => ({ exitCode: child.exitCode, signal: child.signalCode }),
     kill: () => void child.kill('SIGKILL'),
   }
 }

@@ -28,6 +28,19 @@ export interface OpenedPage {
   readonly session: Session
 }
 
+/** What the browser and the system call the end of a page's process: "crashed", "oom", "killed" … and its code. */
+export interface PageEnd {
+  readonly reason: string
+  readonly exitCode: number
+}
+
+/** What becomes of a page. */
+export interface PageFate {
+  gone(): void
+  /** Its process has ended; the page can be loaded anew. */
+  crashed(end: PageEnd): void
+}
+
 interface Target {
   readonly targetId: string
   readonly type: string
@@ -40,7 +53,7 @@ export class Browser {
   readonly #strayPage: (url: string) => void
   readonly #arrived = new Map<string, PromiseWithResolvers<Session>>()
   readonly #opening = new Set<Promise<unknown>>()
-  readonly #gone = new Map<string, () => void>()
+  readonly #fates = new Map<string, PageFate>()
   #lastWords = ''
   #userAgent = ''
 
@@ -96,7 +109,7 @@ export class Browser {
     url: string,
     place: Place & { hidden?: boolean },
     prepare: (page: OpenedPage) => void,
-    gone?: () => void,
+    fate?: PageFate,
   ): Promise<OpenedPage> {
     const created = this.session.send('Target.createTarget', {
       url,
@@ -111,7 +124,7 @@ export class Browser {
       if (place.hidden) this.session.tell('Target.attachToTarget', { targetId, flatten: true })
       const session = await arrival.promise
       const page = { targetId, session }
-      if (gone) this.#gone.set(targetId, gone)
+      if (fate) this.#fates.set(targetId, fate)
       prepare(page)
       await session.send('Runtime.runIfWaitingForDebugger')
       return page
@@ -152,10 +165,13 @@ export class Browser {
       void this.#attached(this.program.protocol.session(sessionId), targetInfo)
     })
     session.on('Target.detachedFromTarget', ({ targetId }) => {
-      const gone = this.#gone.get(targetId)
-      this.#gone.delete(targetId)
+      const fate = this.#fates.get(targetId)
+      this.#fates.delete(targetId)
       this.#arrived.delete(targetId)
-      gone?.()
+      fate?.gone()
+    })
+    session.on('Target.targetCrashed', ({ targetId, status: reason, errorCode: exitCode }) => {
+      this.#fates.get(targetId)?.crashed({ reason, exitCode })
     })
     const [installed, version] = await Promise.all([
       session.send('PWA.getOsAppState', APP).then(
@@ -171,6 +187,11 @@ export class Browser {
     ])
     this.#userAgent = version.userAgent.replace('HeadlessChrome', 'Chrome')
     if (!installed) await session.send('PWA.install', { ...APP, installUrlOrBundleUrl: PAGES_ADDRESS })
+    // Else it tells only that a page has crashed, and not how.
+    session.tell('Target.setDiscoverTargets', {
+      discover: true,
+      filter: [{ type: 'page' }, { exclude: true }],
+    })
     // Not before: what the installation may open is no page of ours.
     await session.send('Target.setAutoAttach', {
       autoAttach: true,

@@ -13,7 +13,7 @@ import { createLastFolders } from './last-folders.ts'
 import { LoadMeter } from './load.ts'
 import { PageServer } from './page-server.ts'
 import { createSystem } from './system.ts'
-import type { Caller, Off, Shell, ShellAbilities, ShellOptions } from './types.ts'
+import type { Caller, Off, Shell, ShellAbilities, ShellEvents, ShellOptions } from './types.ts'
 import { WindowList } from './windows.ts'
 import { openDesktop } from './x11.ts'
 import { watchClicks } from './x11-clicks.ts'
@@ -66,10 +66,11 @@ export async function startShell(options: ShellOptions): Promise<Shell> {
         browserStarts.resolve,
       ),
     {
-      ended(lastWords) {
+      ended(lastWords, end) {
         log('error', `Chromium has ended and is started again. ${lastWords.trim().split('\n').at(-1)}`)
         clipboard.reset()
         windows?.lost()
+        events.emit('browser-ended', end)
       },
       async restarted() {
         await windows?.reopen()
@@ -84,7 +85,7 @@ export async function startShell(options: ShellOptions): Promise<Shell> {
   )
   const clipboard = new PageClipboard(() => keeper.browser())
   const load = new LoadMeter(() => keeper.browser())
-  const events = new Events<{ 'browser-restarted': [] }>()
+  const events = new Events<ShellEvents>()
   let windows: WindowList | undefined
   let clicks: Promise<Off | null> | undefined
   let closing: Promise<void> | undefined
@@ -194,6 +195,7 @@ export async function startShell(options: ShellOptions): Promise<Shell> {
   }
 
   return {
+    userAgent: networkOptions.userAgent ?? userAgent,
     abilities,
     windows: list,
     dialogs,

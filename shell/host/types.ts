@@ -117,12 +117,22 @@ export interface WindowOptions {
   readonly userAgentEnd?: string
 }
 
+export interface PageCrash {
+  /** "crashed", "oom", "killed" … */
+  readonly reason: string
+  readonly exitCode: number
+  /** null unless somebody has asked for it before. */
+  readonly processId: number | null
+}
+
 export interface WindowEvents {
   /** The page has painted once. Fires again after each load. */
   'ready-to-show': []
   /** The user, the system or close() wants to close it. `prevent` keeps the window; hide it then, or not. */
   close: [event: { prevent(): void }]
   closed: []
+  /** The process of its page has ended, and the page is loaded anew. */
+  'page-crashed': [end: PageCrash]
   show: []
   hide: []
   minimize: []
@@ -183,6 +193,8 @@ export interface ShellWindow extends Emitter<WindowEvents> {
   setOutline(boxes: readonly RoundedBox[]): Promise<void>
   /** Out of sight a shaped window stays as it is, and is back at once; any other is hidden and shown. */
   setSeen(seen: boolean): Promise<void>
+  /** Of its page, for the system; null when it can't be told apart from another. */
+  processId(): Promise<number | null>
   openDevTools(): Promise<void>
   /** Messages arrive in the order sent; to a page that is gone they are dropped. */
   send(channel: string, payload?: unknown): void
@@ -450,7 +462,15 @@ export interface ProcessLoad {
   readonly peakMemory: number
 }
 
-export interface Shell extends Emitter<{ 'browser-restarted': [] }> {
+export interface ShellEvents {
+  /** It wasn't asked to; another one is on its way. */
+  'browser-ended': [end: { readonly exitCode: number | null; readonly signal: string | null }]
+  'browser-restarted': []
+}
+
+export interface Shell extends Emitter<ShellEvents> {
+  /** By which pages and services know the client. */
+  readonly userAgent: string
   readonly abilities: ShellAbilities
   readonly windows: Windows
   readonly dialogs: Dialogs

@@ -3,6 +3,7 @@ import type { PageStart } from '../transport.ts'
 import { type Ask, Bridge, type BridgeOwner, ORIGIN } from './bridge.ts'
 import type { Browser, OpenedPage } from './browser.ts'
 import { Events } from './emitter.ts'
+import { findProcess } from './load.ts'
 import type {
   Bounds,
   Caller,
@@ -73,6 +74,7 @@ export class PageWindow extends Events<WindowEvents> implements ShellWindow {
   #url = ''
   #address = ''
   #bridge: Bridge | null = null
+  #processId: number | null = null
   #targetId = ''
   #browserWindow: Promise<number> | null = null
   #desktopWindow: Promise<DesktopWindow | null> | null = null
@@ -361,6 +363,13 @@ export class PageWindow extends Events<WindowEvents> implements ShellWindow {
     await this.#shaped
   }
 
+  /** A page keeps its process as long as it lives. */
+  async processId(): Promise<number | null> {
+    if (!this.#bridge) return null
+    this.#processId ??= await findProcess(await this.#parts.browser(), this.#bridge.session).catch(() => null)
+    return this.#processId
+  }
+
   async openDevTools(): Promise<void> {
     const { session } = await this.#parts.browser()
     await session.send('Target.openDevTools', { targetId: this.#targetId })
@@ -404,6 +413,7 @@ export class PageWindow extends Events<WindowEvents> implements ShellWindow {
   /** The browser has ended; its windows went with it. */
   lost(): void {
     this.#bridge = null
+    this.#processId = null
     this.#browserWindow = null
     this.#desktopWindow = null
     this.#skipsTaskbar = false
@@ -457,7 +467,13 @@ export class PageWindow extends Events<WindowEvents> implements ShellWindow {
       // A window that begins minimised can't be given a place as well; #dress() moves it.
       hidden ? { windowState: 'minimized', background: true } : { left, top, width, height },
       page => this.#prepare(page),
-      () => this.#targetGone(),
+      {
+        gone: () => this.#targetGone(),
+        crashed: end => {
+          this.emit('page-crashed', { ...end, processId: this.#processId })
+          this.#processId = null
+        },
+      },
     )
     if (this.#destroyed) {
       // Closed while it was being opened.

@@ -35,6 +35,7 @@ export const desktop = ({
   events,
   shell,
   device,
+  windowManager,
 }: Main) => {
   const crashService = new CrashService({
     dataDir: shell.system.path('userData'),
@@ -89,7 +90,11 @@ export const desktop = ({
   return {
     name: 'desktop',
     handlers: {
-      'sys.getShouldSetShortcut': async () => (await entries?.shouldSetShortcut()) ?? false,
+      async 'sys.getShouldSetShortcut'() {
+        if (!(await entries?.shouldSetShortcut())) return false
+        windowManager.broadcast('pryx:addShortcutModal:show', await entries!.describeShortcuts())
+        return true
+      },
       'sys.getLocalDisks': () => readLocalDisks(),
       'sys.setShortcut': async () => entries?.setShortcut(),
     },

@@ -7,6 +7,7 @@ import type {
   ServerWorkerError,
   ServerWorkerPerformance,
 } from '#shared/bridge-methods.ts'
+import { Emitter } from '#shared/emitter.ts'
 import { safeStringify } from '#shared/errors/error-text.ts'
 import { getMainVersion } from '../log/version.ts'
 import type { FromHelper, ToHelper } from './messages.ts'
@@ -25,8 +26,13 @@ export interface ServerWorkerOptions {
   readonly script?: string
 }
 
+export interface ServerWorkerEvents {
+  /** Nobody asked it to. */
+  ended: { readonly exitCode: number | null; readonly signal: string | null }
+}
+
 /** Starts, watches and ends the helper server. */
-export class ServerWorker {
+export class ServerWorker extends Emitter<ServerWorkerEvents> {
   private readonly options: ServerWorkerOptions
   private readonly answers: ReadonlyMap<string, (params: any) => object | Promise<object>>
   private child: ChildProcess | undefined
@@ -39,9 +45,11 @@ export class ServerWorker {
   private listenInfo = { count: 0, port: '' }
   private readonly errorList: ServerWorkerError[] = []
   private pageShow = false
+  private isEnding = false
   private initFinsh = false
 
   constructor(options: ServerWorkerOptions) {
+    super()
     this.options = options
     this.answers = new Map(Object.entries(options.answers))
   }
@@ -61,6 +69,7 @@ export class ServerWorker {
     clearTimeout(this.startTimer)
     clearTimeout(this.reportTimer)
     const { child } = this
+    this.isEnding = true
     // Without a number it never began.
     if (!child?.pid || child.exitCode !== null || child.signalCode !== null) return
     const ended = once(child, 'exit')
@@ -100,12 +109,16 @@ export class ServerWorker {
       stdio: ['ignore', 'ignore', 'inherit', 'ipc'],
     })
     this.child = child
+    this.isEnding = false
     const forget = () => {
       if (this.child === child) this.child = undefined
     }
     child.on('error', error => this.fail('child_process', error))
     child.on('close', forget)
-    child.on('exit', forget)
+    child.on('exit', (exitCode, signal) => {
+      forget()
+      if (!this.isEnding) this.emit('ended', { exitCode, signal })
+    })
     child.on('message', (message: FromHelper) => {
       this.hear(message).catch(error => this.record('server', error))
     })

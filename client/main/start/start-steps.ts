@@ -1,6 +1,5 @@
-import { perfMark, startMonitoring } from '#shared/tracking/index.ts'
+import { perfMark } from '#shared/tracking/index.ts'
 import { log } from '../log/loggers.ts'
-import { getPryxRel, getSubVersion } from '../log/version.ts'
 import type { Main } from '../main.ts'
 import { type StartStep, stepsOf } from './steps.ts'
 
@@ -14,17 +13,6 @@ export const startSteps = (main: Main): readonly StartStep[] => [
       await applicationManager.start()
       log.log('[applicationManager.start]')
     },
-  },
-  {
-    name: 'monitoring',
-    run: ({ shell, device, applicationManager }) =>
-      startMonitoring({
-        http: shell.network.http,
-        runtime: 'main',
-        deviceId: device.guid,
-        getUid: () => applicationManager.loginStatus.uid?.value ?? '',
-        getPageFields: () => ({ bsver: getSubVersion(), w_rel: getPryxRel() }),
-      }),
   },
   ...stepsOf(main, 'afterWindow'),
 ]

@@ -3,6 +3,7 @@ import { useEffect, useState, useSyncExternalStore } from 'react'
 import { RouterProvider } from 'react-router'
 import { appQuenta, logPageView, perfMark } from '#shared/tracking/index.ts'
 import { shell } from '#shell/page'
+import { reportForegroundSwitch } from '../foundation/monitoring/tracking-reports.ts'
 import { useOutline } from '../look/use-outline.ts'
 import { dispatch } from '../store/index.ts'
 import { LoadFailure } from './load-failure.tsx'
@@ -31,6 +32,7 @@ export function AppRoot() {
     function onVisibility() {
       if (document.visibilityState !== 'visible') return
       appQuenta.exposure('page_clouddrive_desktop_exposure', { c: 'desktop', d: 'renderer' })
+      reportForegroundSwitch()
     }
     document.addEventListener('visibilitychange', onVisibility)
     return () => document.removeEventListener('visibilitychange', onVisibility)

@@ -8,6 +8,7 @@ import { cashier } from './cashier/index.ts'
 import { clientPrompts } from './client-prompts/index.ts'
 import { cloudTasks } from './cloud-tasks/index.ts'
 import { floatingBall } from './floating-ball/index.ts'
+import { monitoring } from './monitoring/index.ts'
 import { recycleBin } from './recycle/index.ts'
 import { saving } from './saving/index.ts'
 import { search } from './search/index.ts'
@@ -34,4 +35,5 @@ export const allCapabilities: readonly Capability[] = Object.values({
   floatingBall,
   activities,
   clientPrompts,
+  monitoring,
 })

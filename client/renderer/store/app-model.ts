@@ -29,7 +29,6 @@ export const appInfoModel = defineModel({
         startStep(store, 'app.getVersion')
         startStep(store, 'app.getSystemInfo')
         await user.init()
-        startStep(store, 'crashReporter.init')
       },
       async getVersion(): Promise<void> {
         const { version } = await bridge.invoke('biz.getAppInfo')

@@ -12,4 +12,5 @@ export {
 } from './quenta-sdk.ts'
 export { type Beacon, type MonitoringSettings, Reporter } from './reporter.ts'
 export * from './screen-tracking.ts'
+export type * from './system-stats.ts'
 export * from './tracker.ts'

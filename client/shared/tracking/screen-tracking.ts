@@ -3,7 +3,6 @@ import { type FileKindRecord, getFileTypeKey } from '../file-types/type-key.ts'
 import { formatSize } from '../formats/numbers.ts'
 import { PAGE_NAMES, type PageName } from '../navigation/page-names.ts'
 import { getRouteHash } from '../navigation/routes.ts'
-import { isWindows } from '../platform.ts'
 import { appQuenta } from './app-quenta.ts'
 import type { QuentaFields } from './quenta-sdk.ts'
 
@@ -136,12 +135,9 @@ export const getDriveTypeName = (drivetype = 0) => DRIVE_TYPES[drivetype] ?? DRI
 let disksReported = false
 
 /** Once in the life of a window. */
-export function reportLocalDiskStats(
-  user: { localDisksInfo?: { diskList?: readonly LocalDisk[] } },
-  onWindows = isWindows(),
-): void {
+export function reportLocalDiskStats(user: { localDisksInfo?: { diskList?: readonly LocalDisk[] } }): void {
   const disks = user.localDisksInfo?.diskList
-  if (!onWindows || disksReported || !disks?.length) return
+  if (disksReported || !disks?.length) return
   disksReported = true
   const names = disks.map(disk => `${getDriveTypeName(disk.drivetype)}&${disk.mounted}`)
   appQuenta.eventWeak('local_s_d', { source: names.join(',') })

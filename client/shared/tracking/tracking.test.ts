@@ -365,8 +365,8 @@ describe('appQuenta', () => {
       { blocks: 0, used: 10 * GiB, available: 90 * GiB, mounted: 'C:', drivetype: 3 },
       { blocks: 0, used: 5, available: 5, mounted: 'D:', drivetype: 2 },
     ]
-    reportLocalDiskStats({ localDisksInfo: { diskList: disks } }, true)
-    reportLocalDiskStats({ localDisksInfo: { diskList: disks } }, true)
+    reportLocalDiskStats({ localDisksInfo: { diskList: disks } })
+    reportLocalDiskStats({ localDisksInfo: { diskList: disks } })
     await vi.advanceTimersByTimeAsync(0)
     expect(http.queries()).toMatchObject([
       { arg1: 'local_s_d', source: 'DRIVE_FIXED&C:,DRIVE_REMOVABLE&D:' },
