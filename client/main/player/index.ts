@@ -45,10 +45,14 @@ export const player = (main: Main) => {
       const main = applicationManager.getWindowByName('main')?.window.bounds()
       return (await shell.windows.displayAt(main ?? { x: 0, y: 0 })).workArea
     },
-    openWebPage: url => windowManager.openUrlWindow(url),
+    openWebPage: url => windowManager.openSite(url),
     quenta,
     report: record => tracker.report(record),
     device: { wexid: device.guid, appVersion: getMainVersion() },
+  })
+  windowManager.playFilms(fid => {
+    const { uid = '' } = stores.userInfoHolder.getUserInfo()
+    return players.handleOpenVideo({ fid, uid, type: '3', from: '101006' })
   })
   return {
     name: 'player',

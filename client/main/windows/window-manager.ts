@@ -33,6 +33,11 @@ export interface SubWindowExtra {
   readonly isLasting?: boolean
 }
 
+interface SiteSize {
+  readonly width?: number | undefined
+  readonly height?: number | undefined
+}
+
 /** All windows but the login and the main one, each found again by the address of its page. */
 export class WindowManager {
   private readonly shell: Shell
@@ -43,6 +48,7 @@ export class WindowManager {
   private privacyLinks: readonly string[] = []
   private readonly turns = new Map<string, Promise<unknown>>()
   private readonly sites = new Set<ShellWindow>()
+  private playFilm: ((fid: string) => unknown) | undefined
   private readonly initData = new WeakMap<ShellWindow, unknown>()
 
   constructor(parts: {
@@ -179,12 +185,20 @@ export class WindowManager {
     this.privacyLinks = [...links]
   }
 
+  /** Films of the drive's web site play in the client. */
+  playFilms(play: (fid: string) => unknown): void {
+    this.playFilm = play
+  }
+
   /** A site in a window of its own, without the rights of our pages. Other addresses than http and https fail. */
-  async openUrlWindow(
-    url: string,
-    size: { readonly width?: number | undefined; readonly height?: number | undefined } = {},
-  ): Promise<void> {
+  async openUrlWindow(url: string, size: SiteSize = {}): Promise<void> {
     if (this.privacyLinks.includes(url)) return
+    const film = filmOf(url)
+    if (film && this.playFilm) await this.playFilm(film)
+    else await this.openSite(url, size)
+  }
+
+  async openSite(url: string, size: SiteSize = {}): Promise<void> {
     const window = await this.shell.windows.openForeign(url, {
       title: APP_NAME,
       width: size.width ?? 1200,
@@ -348,6 +362,12 @@ export class WindowManager {
     // One that was closed in the meantime needs no line.
     work.catch(error => this.entry(url) && this.log.warn(`[Window] ${url} can't be shown`, error))
   }
+}
+
+/** "https://pan.example/list#/video/F1?width=1200" shows the film "F1". */
+function filmOf(url: string): string | undefined {
+  if (!url.startsWith(new URL(envConfig.cloudPanUrl).origin)) return undefined
+  return /\/video\/([^/?#]+)/.exec(url)?.[1]
 }
 
 /** A file that a page of the drive offers to save: the client brings it, as all others. */

@@ -77,7 +77,11 @@ function Player({ start }: { readonly start: PlayerStart }) {
         </button>
         <WindowsHeaderToolbar onClose={close} isShowNormalBtn={action === 'video'} />
       </header>
-      {action === 'audio' && <div className="player-disc" aria-hidden />}
+      {action === 'audio' && (
+        <div className="player-disc" aria-hidden>
+          <span />
+        </div>
+      )}
       {failure ? (
         <div className="player-failure" role="alert">
           <p>
