@@ -12,8 +12,8 @@ import { until } from './support/until.ts'
 const magnet = (digit: string) => `magnet:?xt=urn:btih:${digit.repeat(40)}&dn=${digit}`
 
 it('a link that is clicked anywhere brings the client, whether it runs, is closed, or nobody is signed in', async context => {
-  context.skip(!existsSync('/usr/bin/xdg-open'), 'lacks xdg-open')
-  const home = await mkdtemp(join(tmpdir(), 'desktop-home-'))
+  context.skip(!existsSync('/usr/bin/xdg-mime'), 'lacks xdg-mime')
+  const home = await mkdtemp(join(tmpdir(), 'desktop home '))
   const dataDir = join(home, 'client')
   for (const name of ['data', 'config']) await mkdir(join(home, name))
   vi.stubEnv('XDG_DATA_HOME', join(home, 'data'))
@@ -42,16 +42,26 @@ it('a link that is clicked anywhere brings the client, whether it runs, is close
     const entry = join(home, 'config/autostart/vemlo-cloud-drive.desktop')
     await until('the entry that starts with the computer', () => existsSync(entry))
     const handler = () =>
-      execFileSync('xdg-mime', ['query', 'default', 'x-scheme-handler/magnet'], { encoding: 'utf8' })
+      execFileSync('xdg-mime', ['query', 'default', 'x-scheme-handler/magnet'], { encoding: 'utf8' }).trim()
+    /** As a desktop does it: by the command in the handler's file. */
+    const click = async (link: string) => {
+      const entry = await readFile(join(home, 'data/applications', handler()), 'utf8')
+      const [program, ...words] = wordsOf(/^Exec=(.*)$/m.exec(entry)![1]!)
+      spawn(
+        program!,
+        words.map(word => (word === '%u' ? link : word)),
+        { stdio: 'ignore', detached: true },
+      ).unref()
+    }
     await until('the place of links', () => handler().includes('vemlo'))
 
     const before = await parsed()
-    spawn('xdg-open', [magnet('b')], { stdio: 'ignore' })
+    await click(magnet('b'))
     await until('a link for the client that runs', async () => (await parsed()) > before, 60_000)
 
     first.kill('SIGTERM')
     expect(await ended).toEqual([0, null])
-    spawn('xdg-open', [magnet('c')], { stdio: 'ignore' })
+    await click(magnet('c'))
     await until(
       'the client that the link has started',
       async () => (await parsed().catch(() => 0)) > 0,
@@ -65,6 +75,11 @@ it('a link that is clicked anywhere brings the client, whether it runs, is close
     await rm(home, { recursive: true, force: true, maxRetries: 5 })
   }
 })
+
+function wordsOf(command: string): string[] {
+  const words = command.replaceAll('\\\\', '\\').matchAll(/"((?:\\.|[^"\\])*)"|(\S+)/g)
+  return [...words].map(([, quoted, plain]) => quoted?.replace(/\\(.)/g, '$1') ?? plain!)
+}
 
 /** The process behind a start that was no child of ours. */
 function starterOf(dataDir: string): number {

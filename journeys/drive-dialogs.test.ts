@@ -219,7 +219,7 @@ it('shows pictures one after the other, and drops only what was deleted', async 
 })
 
 it('says so when it has nothing to show a file with', async () => {
-  await openFolder(makeFolder('其他', ['片.mp4']))
+  await openFolder(makeFolder('其他', ['户型图.dwg']))
   await main.locator('.list-row .filename-text').click()
   await says('暂不支持在线预览')
 })

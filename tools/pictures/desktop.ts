@@ -65,7 +65,7 @@ export async function pictures({ folder }: { folder: string }): Promise<void> {
   const show = async (text: string, name: string) => {
     await settings.locator('aria/关于[role="tab"]').click()
     await settings.locator('aria/检查更新[role="tab"]').click()
-    await settings.waitForFunction(text => document.body.innerText.includes(text), {}, text)
+    await settings.waitForFunction(text => document.body.textContent.includes(text), {}, text)
     await save(settings, `update-${name}`)
   }
   await show('已经是最新版本', 'newest')
