@@ -106,6 +106,7 @@ export function openTransfers({
       commonParams: {},
       platform: process.platform,
       deviceId: 'command-line',
+      reports: { common: {}, machine: {} },
       backup: {
         preference: {},
         highLoad: false,

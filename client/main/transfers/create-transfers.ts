@@ -1,7 +1,9 @@
+import { APP_CHANNEL_KEY, resolveAppChannel } from '#shared/app-channel.ts'
 import type { UserInfoRecord } from '#shared/bridge-methods.ts'
 import { getCommonParams } from '#shared/request/index.ts'
 import { log } from '../log/loggers.ts'
 import type { Main } from '../main.ts'
+import { machineFields } from '../monitoring/machine-fields.ts'
 import { asUserId } from '../stores/user-id.ts'
 import type { LoginStatus } from '../windows/login-status.ts'
 import { TransferEngineHost } from './transfer-engine.ts'
@@ -27,6 +29,13 @@ export function createTransfers(main: () => Main): TransferEngineHost {
         commonParams: getCommonParams(),
         platform: process.platform,
         deviceId: device.guid,
+        reports: {
+          common: {
+            c6: (stores.userInfoHolder.getUserInfo()['memberInfo'] as any)?.member_type ?? '',
+            c8: resolveAppChannel(stores.kvStore.get(APP_CHANNEL_KEY)).channel,
+          },
+          machine: machineFields(shell),
+        },
         backup: {
           preference: stores.getBackupPreference() ?? {},
           highLoad: loadMonitor.highLoadStatus,

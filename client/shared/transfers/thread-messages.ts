@@ -1,5 +1,6 @@
 import type { BackupPreference } from '../backup/preference.ts'
 import type { EnvConfig } from '../env-config.ts'
+import type { MonitorFields } from '../tracking/index.ts'
 import type { TransferCommand } from './commands.ts'
 import type { TaskError } from './records.ts'
 
@@ -20,6 +21,12 @@ export interface EngineStart {
   readonly filePort?: { readonly module: string; readonly data?: unknown }
   readonly uid: string
   readonly deviceId: string
+  readonly reports: {
+    /** Member type and channel. */
+    readonly common: MonitorFields
+    /** The machine and the client. */
+    readonly machine: MonitorFields
+  }
   readonly backup: BackupSurroundings
 }
 

@@ -9,6 +9,7 @@ import { type Cookie, type NetworkHandover, openThreadClients } from '#shell/thr
 import { toTaskError } from './base-task.ts'
 import { openByteThreads } from './bytes/index.ts'
 import { TransferEngine } from './engine.ts'
+import { reportRequests } from './request-reports.ts'
 
 const REPORTING_PATIENCE_MS = 500
 
@@ -28,7 +29,15 @@ configureRequests({
   onSessionEnded: () => engine.endSession(),
   onNeedRealName: (url, data) => tell({ op: 'event', event: write({ name: 'needRealName', url, data }) }),
 })
-startMonitoring({ http: clients.http, runtime: 'main', deviceId: start.deviceId, getUid: () => start.uid })
+startMonitoring({
+  http: clients.http,
+  runtime: 'main',
+  deviceId: start.deviceId,
+  getUid: () => start.uid,
+  getCommonFields: () => start.reports.common,
+  getPageFields: () => start.reports.machine,
+})
+reportRequests()
 
 const encryptions = new Map<number, (text: string) => void>()
 let lastEncryption = 0
