@@ -57,6 +57,9 @@ export interface BridgeMethods {
   'user.setUserPreference': (changes: DeepPartial<UserPreference>) => void
   'user.getBackupPreference': () => BackupPreference | undefined
   'user.setBackupPreference': (changes: BackupPreference) => void
+  /** For the signed-in user; unlike the page's own storage it is on the disk at once. Undefined forgets. */
+  'user.remember': (key: string, value: unknown) => void
+  'user.recall': (key: string) => unknown
   'user.setDebugMode': (on: boolean) => void
   'user.checkDebugMode': () => boolean
 
@@ -291,7 +294,6 @@ export interface OverlayPanels {
     readonly placeholder?: string
     /** Searched for on the web as long as nothing is typed: the hot query behind the placeholder. */
     readonly defaultSearchValue?: string
-    readonly defaultActiveKey?: 'file' | 'sm'
     /** The web can be searched, too. */
     readonly sug_search?: boolean
     readonly hotqueryCount?: number

@@ -5,4 +5,6 @@ export const userHandlers = ({ stores }: Main) =>
   ({
     'user.getUserPreference': () => stores.getUserPreference(),
     'user.setUserPreference': changes => stores.setUserPreference(changes),
+    'user.remember': (key, value) => stores.remember(key, value),
+    'user.recall': key => stores.recall(key),
   }) satisfies Partial<BridgeHandlers>

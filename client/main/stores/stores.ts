@@ -128,6 +128,16 @@ export class Stores {
     this.options.broadcast('backup:preference:change', record)
   }
 
+  /** What a page keeps for the signed-in user; nothing while there is none. */
+  recall(key: string): unknown {
+    return this.account()?.get(`page:${key}`)
+  }
+
+  remember(key: string, value: unknown): void {
+    if (value === undefined) this.account()?.delete(`page:${key}`)
+    else this.account()?.set(`page:${key}`, value)
+  }
+
   /** Resolves when every change is on disk; rejects with what can't be written, after trying the other files. */
   async flush(): Promise<void> {
     const files = [this.kvStore, this.preference, ...this.accounts.values()]

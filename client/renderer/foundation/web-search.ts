@@ -9,6 +9,8 @@ export interface WebSearch {
   readonly method: string
   /** Where: "clouddrive_frame", or "webview" in the in-app browser. */
   readonly scene: string
+  /** Goes along to the page's own analytics. */
+  readonly stat?: Readonly<Record<string, string>>
 }
 
 /** Typed over the address of a page, it takes that page's place. */
@@ -26,5 +28,6 @@ export function getWebSearchUrl({ query, method, scene }: WebSearch): string {
 /** The page itself, or what the web has on the words. */
 export async function searchWeb(search: WebSearch): Promise<void> {
   const openNewTab = !(search.scene === 'webview' && TYPED.includes(search.method))
-  await bridge.invoke('explorer.openWindow', { url: getWebSearchUrl(search), openNewTab })
+  const data = search.stat && { data: { stat: search.stat } }
+  await bridge.invoke('explorer.openWindow', { url: getWebSearchUrl(search), openNewTab, ...data })
 }

@@ -61,6 +61,7 @@ export function ConfirmExitModal({ visible, close, cancel }: ConfirmExitModalPro
 export const openConfirmExit = defineDialog('confirm_exit', ConfirmExitModal)
 
 interface ConfirmModalProps extends DialogProps, Question {
+  readonly width?: number
   readonly onAnswer?: (isConfirmed: boolean) => void
 }
 
@@ -73,6 +74,7 @@ export function ConfirmModal({
   confirmText = '确认',
   cancelText = '取消',
   confirmBtnStyle,
+  width = 560,
   onAnswer,
 }: ConfirmModalProps) {
   // First away with it: the answer may ask the next question.
@@ -84,7 +86,7 @@ export function ConfirmModal({
     <CommonModal
       visible={visible}
       title={title}
-      width={560}
+      width={width}
       wrapClassName="confirm-default-modal"
       onCancel={() => answer(false)}
       footer={

@@ -2,6 +2,7 @@ import { APP_SOURCE_REPORTS, AppSource, CustomMonitor, nameOf } from '#shared/en
 import { getErrString } from '#shared/errors/error-text.ts'
 import { convertSize } from '#shared/formats/numbers.ts'
 import { isHttp, isMagnet, withoutQuery } from '#shared/link-saving/links.ts'
+import { memberTypeNumber } from '#shared/navigation/members.ts'
 import { appQuenta, type MonitorFields, type QuentaFields, rendererTracker } from '#shared/tracking/index.ts'
 import { ESaveEntry } from '../api/link-saving.ts'
 import type { StateOf } from '../store/model.ts'
@@ -11,8 +12,7 @@ import type { ResourceModels } from './store.ts'
 /** Everything that a report may tell. Web addresses go without their query: it often signs somebody in. */
 type State = StateOf<ResourceModels>
 
-const USER_TYPES = ['NORMAL', 'VIP', 'SUPER_VIP', 'EXP_VIP', 'EXP_SVIP']
-const userType = ({ user }: State) => Math.max(0, USER_TYPES.indexOf(user.memberInfo?.member_type ?? ''))
+const userType = ({ user }: State) => memberTypeNumber(user.memberInfo?.member_type)
 
 const mebibytes = (bytes = 0) => convertSize(bytes, 'MB')
 

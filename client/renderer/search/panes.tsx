@@ -17,8 +17,8 @@ interface PaneProps {
   readonly text: string
   /** The typed words on the web. */
   readonly onWeb: () => void
-  /** A text that he has searched for before. */
-  readonly onAgain: (text: string) => void
+  /** Until something is typed. */
+  readonly before: React.ReactNode
 }
 
 interface DrivePaneProps extends PaneProps {
@@ -30,14 +30,12 @@ interface DrivePaneProps extends PaneProps {
   readonly onAll: () => void
 }
 
-export function DrivePane({ suggestions, isLoading, retry, onAgain, ...more }: DrivePaneProps) {
+export function DrivePane({ suggestions, isLoading, retry, before, ...more }: DrivePaneProps) {
   return (
     <section className="asso-tabpanel" aria-busy={isLoading}>
       <h1 className="desc-title">搜索网盘</h1>
       {isLoading && <div className="search-spinner" role="status" aria-label="正在搜索" />}
-      {suggestions.kind === 'none' && (
-        <Before type="file" prompt="输入关键词搜索网盘里的文件" onAgain={onAgain} />
-      )}
+      {suggestions.kind === 'none' && before}
       {suggestions.kind === 'found' && <Finds {...suggestions} {...more} />}
       {suggestions.kind === 'failed' && (
         <div className="asso-empty">
@@ -53,24 +51,23 @@ export function DrivePane({ suggestions, isLoading, retry, onAgain, ...more }: D
   )
 }
 
-/** Until something is typed. */
-function Before({
-  type,
-  prompt,
-  onAgain,
-}: {
-  type: SearchType
-  prompt: string
-  onAgain: PaneProps['onAgain']
-}) {
+const PROMPTS = { file: '输入关键词搜索网盘里的文件', sm: '输入关键词搜索全网资源资讯' }
+
+interface BeforeTypingProps {
+  readonly type: SearchType
+  readonly scene: string
+  /** A text that he has searched for before. */
+  readonly onAgain: (text: string) => void
+}
+
+export function BeforeTyping({ type, ...more }: BeforeTypingProps) {
   const [history, setHistory] = useState(() => getSearchHistory(type))
-  if (history.length > 0) {
-    return <SearchHistory type={type} history={history} onChange={setHistory} onAgain={onAgain} />
-  }
+  if (history.length > 0)
+    return <SearchHistory type={type} history={history} onChange={setHistory} {...more} />
   return (
     <div className="asso-empty">
       <img src={nothingPicture} width={106} height={100} alt="" />
-      <p>{prompt}</p>
+      <p>{PROMPTS[type]}</p>
     </div>
   )
 }
@@ -139,13 +136,13 @@ function WebLink({ text, onWeb }: Pick<PaneProps, 'text' | 'onWeb'>) {
   )
 }
 
-export function WebPane({ text, onWeb, onAgain }: PaneProps) {
+export function WebPane({ text, onWeb, before }: PaneProps) {
   const isAddress = isUrlLike(text)
   return (
     <section className="asso-tabpanel">
       <h1 className="desc-title">搜索全网最新影视、资讯等内容，或者输入网址</h1>
       {text.trim() === '' ? (
-        <Before type="sm" prompt="输入关键词搜索全网资源资讯" onAgain={onAgain} />
+        before
       ) : (
         <button type="button" className="association-sm-item" onClick={onWeb}>
           <Glyph name={isAddress ? 'link' : 'search'} />

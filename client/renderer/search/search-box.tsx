@@ -1,11 +1,13 @@
 import { useEffect, useRef, useState } from 'react'
 import type { FoundFile, OverlayPanels } from '#shared/bridge-methods.ts'
+import { getFileFormatForTracking } from '#shared/file-types/type-key.ts'
 import { appQuenta } from '#shared/tracking/index.ts'
 import { isUrlLike, safeDecodeURIComponent } from '#shared/url.ts'
 import type { DriveFile } from '../api/drive-file.ts'
 import { bridge } from '../foundation/bridge.ts'
 import {
   addSearchHistory,
+  getSearchHistory,
   readAssociationConfig,
   type SearchType,
   writeAssociationConfig,
@@ -13,7 +15,7 @@ import {
 import { searchWeb } from '../foundation/web-search.ts'
 import { Glyph } from '../pictures/glyph.tsx'
 import closePicture from '../pictures/tips/close-dark.svg'
-import { DrivePane, WebPane } from './panes.tsx'
+import { BeforeTyping, DrivePane, WebPane } from './panes.tsx'
 import './search-box.css'
 import { useSuggestions } from './use-suggestions.ts'
 
@@ -23,21 +25,37 @@ const TABS: readonly { readonly type: SearchType; readonly text: string; readonl
   { type: 'sm', text: '搜索全网', event: 'web' },
 ]
 
+const SPOT = { c: 'frame_top', d: 'search' }
+
 const close = () => void bridge.invoke('view.close')
 
 /** The field of the header with what belongs below it. */
 export function SearchBox(props: OverlayPanels['search']) {
-  const { searchValue = '', defaultSearchValue: preset = '', defaultActiveKey, hotqueryCount } = props
+  const { searchValue = '', defaultSearchValue: preset = '', hotqueryCount } = props
   const isBrowser = props.from === 'webview'
   const scene = props.from ?? 'clouddrive_frame'
   const { sug_search: hasWeb = isBrowser } = props
   const { placeholder = isBrowser ? '搜索全网内容' : hasWeb ? '搜索网盘文件' : '搜索网盘内容' } = props
   const [text, setText] = useState(() => safeDecodeURIComponent(searchValue).slice(0, LONGEST_TEXT))
-  const [chosen, setChosen] = useState(() => defaultActiveKey ?? readAssociationConfig().activeType)
+  const [chosen, setChosen] = useState(() => readAssociationConfig().activeType)
   const type = isBrowser || (hasWeb && chosen === 'sm') ? 'sm' : 'file'
   const { event: tab } = TABS.find(tab => tab.type === type)!
+  const key_word_type = isUrlLike(text) ? 'link' : 'normal_query'
   const found = useSuggestions(text, type === 'file')
   const input = useRef<HTMLInputElement>(null)
+
+  useEffect(() => {
+    for (const { type } of TABS) {
+      const result = getSearchHistory(type).length > 0 ? 1 : 0
+      appQuenta.exposure('search_history_show', { c: 'search_history', d: 'show', result })
+    }
+  }, [])
+
+  useEffect(() => {
+    const history_show = getSearchHistory(type).length > 0 ? 1 : 0
+    const fields = { tab, history_show, bookmark_show: 0, popular_webview_show: 0, scene }
+    appQuenta.exposure('search_panel_show', { ...SPOT, ...fields })
+  }, [type, tab, scene])
 
   // The page gets the keyboard once it has a height. Taken before, it would be lost again, and that closes the panel.
   useEffect(() => {
@@ -62,23 +80,36 @@ export function SearchBox(props: OverlayPanels['search']) {
     close()
   }
 
+  function searchPreset(method: 'enter' | 'button_click', from: string) {
+    const fields = { key_word: preset, method, hotquery_count: hotqueryCount ?? 0 }
+    appQuenta.click('search_hotquery_click', { ...SPOT, ...fields })
+    search('sm', preset, from)
+  }
+
   function searchAll(method: 'enter' | 'panel_click') {
     const { suggestions } = found
     if (text.trim() === '') {
-      if (preset) search('sm', preset, 'from_hotquery')
+      if (preset) searchPreset('enter', 'search_enter')
       return
     }
     const isNothing =
       suggestions.kind === 'found' && suggestions.text === text && suggestions.list.length === 0
-    const key_word_type = isUrlLike(text) ? 'link' : 'normal_query'
-    const fields = { tab, method, key_word: text, key_word_type, scene }
-    appQuenta.click('search_enter', { c: 'frame_top', d: 'search', ...fields })
+    appQuenta.click('search_enter', { ...SPOT, tab, method, key_word: text, key_word_type, scene })
     if (type === 'sm' || !isNothing) search(type, text, 'search_enter')
     else if (isUrlLike(text)) search('sm', text, 'search_enter')
   }
 
   function openFile(file: DriveFile, isFolderWanted: boolean) {
     addSearchHistory('file', text)
+    if (!isFolderWanted) {
+      appQuenta.click('search_result_click', {
+        c: 'search',
+        d: 'result_click',
+        search_key: text,
+        result_name: file.file_name,
+        file_format: getFileFormatForTracking(file),
+      })
+    }
     const request = isFolderWanted ? { isWidthTask: true, dirFid: file.pdir_fid } : { source: 'search' }
     void bridge.invoke('view.openfile', { ...file, ...request } as FoundFile)
     close()
@@ -90,7 +121,14 @@ export function SearchBox(props: OverlayPanels['search']) {
     input.current?.focus()
   }
 
-  const again = (type: SearchType) => (query: string) => search(type, query, 'from_history')
+  const before = (
+    <BeforeTyping
+      key={type}
+      type={type}
+      scene={scene}
+      onAgain={query => search(type, query, 'from_history')}
+    />
+  )
 
   return (
     <search className="search-box">
@@ -117,8 +155,7 @@ export function SearchBox(props: OverlayPanels['search']) {
             className="search-clear"
             aria-label="清空"
             onClick={() => {
-              const fields = { tab, key_word: text, scene }
-              appQuenta.click('search_clear', { c: 'frame_top', d: 'search', ...fields })
+              appQuenta.click('search_clear', { ...SPOT, tab, key_word: text, scene })
               setText('')
               input.current?.focus()
             }}
@@ -130,11 +167,7 @@ export function SearchBox(props: OverlayPanels['search']) {
           <button
             type="button"
             className="search-now"
-            onClick={() => {
-              const fields = { key_word: preset, method: 'button_click', hotquery_count: hotqueryCount ?? 0 }
-              appQuenta.click('search_hotquery_click', { c: 'frame_top', d: 'search', ...fields })
-              search('sm', preset, 'from_hotquery')
-            }}
+            onClick={() => searchPreset('button_click', 'from_hotquery')}
           >
             立即搜索
           </button>
@@ -163,11 +196,22 @@ export function SearchBox(props: OverlayPanels['search']) {
           hasWeb={hasWeb}
           onOpen={openFile}
           onAll={() => searchAll('panel_click')}
-          onWeb={() => search('sm', text, 'from_clouddrivesearch_blank')}
-          onAgain={again('file')}
+          before={before}
+          onWeb={() => {
+            const fields = { key_word: text, key_word_type }
+            appQuenta.click('clouddrivesearch_blank_websearch_click', { ...SPOT, ...fields })
+            search('sm', text, 'from_clouddrivesearch_blank')
+          }}
         />
       ) : (
-        <WebPane text={text} onWeb={() => search('sm', text, 'from_sug')} onAgain={again('sm')} />
+        <WebPane
+          text={text}
+          before={before}
+          onWeb={() => {
+            appQuenta.click('websearch_sug_click', { ...SPOT, key_word: text, sug_word: text, scene })
+            search('sm', text, 'from_sug')
+          }}
+        />
       )}
     </search>
   )

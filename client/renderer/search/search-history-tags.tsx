@@ -7,23 +7,20 @@ import './search-history-tags.css'
 
 interface SearchHistoryProps {
   readonly type: SearchType
+  readonly scene: string
   readonly history: readonly SearchedText[]
   readonly onChange: (history: readonly SearchedText[]) => void
   readonly onAgain: (text: string) => void
 }
 
-const report = (name: string, type: SearchType, fields: Readonly<Record<string, string>> = {}) =>
-  appQuenta.click(`search_history_${name}`, {
-    c: 'search_history',
-    d: name,
-    tab: type === 'file' ? 'within_clouddrive' : 'web',
-    scene: 'clouddrive_frame',
-    ...fields,
-  })
-
 /** What the user has searched for before, to be searched for again. */
-export function SearchHistory({ type, history, onChange, onAgain }: SearchHistoryProps) {
+export function SearchHistory({ type, scene, history, onChange, onAgain }: SearchHistoryProps) {
   const [isAsked, setAsked] = useState(false)
+  const about = (d: string) => {
+    return { c: 'search_history', d, tab: type === 'file' ? 'within_clouddrive' : 'web', scene }
+  }
+  const report = (d: string, fields?: object) =>
+    appQuenta.click(`search_history_${d}`, { ...about(d), ...fields })
   return (
     <div className="history-record">
       <div className="history-record__head">
@@ -34,7 +31,8 @@ export function SearchHistory({ type, history, onChange, onAgain }: SearchHistor
           title="清空全部历史记录"
           aria-label="清空全部历史记录"
           onClick={() => {
-            report('remove_all', type)
+            report('remove_all')
+            appQuenta.exposure('search_history_remove_allpop', about('remove_allpop'))
             setAsked(true)
           }}
         >
@@ -43,14 +41,20 @@ export function SearchHistory({ type, history, onChange, onAgain }: SearchHistor
         {isAsked && (
           <div className="clear-popconfirm" role="alertdialog" aria-label="确认清空">
             <p>{type === 'file' ? '确认清空所有网盘搜索历史记录？' : '确认清空所有全网搜索历史记录？'}</p>
-            <button type="button" onClick={() => setAsked(false)}>
+            <button
+              type="button"
+              onClick={() => {
+                report('remove_all_cancel', { button_name: 'cancel' })
+                setAsked(false)
+              }}
+            >
               取消
             </button>
             <button
               type="button"
               className="clear-popconfirm__ok"
               onClick={() => {
-                report('remove_all_confirm', type, { button_name: 'confirm' })
+                report('remove_all_confirm', { button_name: 'confirm' })
                 onChange(removeSearchHistory(type))
               }}
             >
@@ -67,7 +71,7 @@ export function SearchHistory({ type, history, onChange, onAgain }: SearchHistor
               className="history-record__title"
               title={value}
               onClick={() => {
-                report('click', type, { search_key: value })
+                report('click', { search_key: value })
                 onAgain(value)
               }}
             >
@@ -79,7 +83,7 @@ export function SearchHistory({ type, history, onChange, onAgain }: SearchHistor
               title="移除"
               aria-label={`移除${value}`}
               onClick={() => {
-                report('remove_single', type, { search_historykey: value })
+                report('remove_single', { search_historykey: value })
                 onChange(removeSearchHistory(type, value))
               }}
             >

@@ -1,5 +1,6 @@
 import { useCallback, useEffect, useRef, useState } from 'react'
-import { appQuenta } from '#shared/tracking/index.ts'
+import { CustomMonitor } from '#shared/enumeration/monitoring.ts'
+import { appQuenta, rendererTracker } from '#shared/tracking/index.ts'
 import type { DriveFile } from '../api/drive-file.ts'
 import { searchFiles } from '../api/files.ts'
 
@@ -54,24 +55,25 @@ export function useSuggestions(text: string, isWanted: boolean) {
 
 async function askDrive(text: string): Promise<Suggestions> {
   const started = performance.now()
-  appQuenta.click('search_request', { c: 'search', d: 'request', search_key: text, method: 'pre_results' })
+  const about = { c: 'search', search_key: text, method: 'pre_results' }
+  const monitor = rendererTracker.Monitor(CustomMonitor.search_module, { forceNew: true })
+  appQuenta.event('search_request', { ...about, d: 'request' })
   try {
     const { data, metadata } = await searchFiles({
       searchKey: text.trim(),
       size: SHOWN,
       sort: ['file_type:desc', 'updated_at'],
     })
-    const report = { result: metadata?._total ?? 0, duration: Math.round(performance.now() - started) }
-    appQuenta.click('search_result', {
-      c: 'search',
-      d: 'result',
-      search_key: text,
-      method: 'pre_results',
-      ...report,
-    })
+    const result = metadata?._total ?? 0
+    const duration = Math.round(performance.now() - started)
+    appQuenta.event('search_result', { ...about, d: 'result', result, duration })
+    monitor.success({ w_succ: result > 0 ? 1 : 0, w_succ1: 1, wl_avgv1: result, c1: text })
     return { kind: 'found', text, list: data.list.slice(0, SHOWN) }
-  } catch (error) {
+  } catch (error: any) {
     console.error('[search]', error)
+    const fields = { key_word: text, method: 'pre_results', result: 'failed', error_msg: error?.tips }
+    appQuenta.event('clouddrivesearch_result', fields)
+    monitor.fail({ msg: error?.tips || 'error', w_succ1: 0, c1: text })
     return { kind: 'failed', text }
   }
 }

@@ -60,6 +60,25 @@ export function getFileTypeKey(record: FileKindRecord): EFileTypeKey {
   return KEY_BY_MEDIA_TYPE.find(([pattern]) => pattern.test(mediaType))?.[1] ?? EFileTypeKey.OTHERS
 }
 
+const REPORTED: Readonly<Partial<Record<EFileTypeKey, string>>> = {
+  [EFileTypeKey.ZIP]: 'archive',
+  [EFileTypeKey.MUSIC]: 'audio',
+  [EFileTypeKey.OTHERS]: 'other',
+  [EFileTypeKey.EBOOK]: 'doc',
+  [EFileTypeKey.HTML]: 'doc',
+  [EFileTypeKey.ENGINEERING]: 'doc',
+  [EFileTypeKey.PROGRAM]: 'doc',
+  [EFileTypeKey.NOTE]: 'doc',
+  [EFileTypeKey.INVOICE]: 'doc',
+  [EFileTypeKey.OTHER_DOC]: 'doc',
+}
+
+/** The file's kind as analytics calls it. */
+export function getFileFormatForTracking(record: FileKindRecord): string {
+  const key = getFileTypeKey(record)
+  return REPORTED[key] ?? key
+}
+
 /** For local names: a second copy of "a.mp4" can be called "a.mp4(1)". */
 export function getIconTypeByFormat(file: {
   nodeType?: number | string

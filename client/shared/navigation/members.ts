@@ -17,6 +17,11 @@ export const MEMBER_TIER_NAMES: Readonly<Record<MemberTierKey, string>> = {
   mvip: '迷你会员',
 }
 
+const REPORTED_TYPES = ['NORMAL', 'VIP', 'SUPER_VIP', 'EXP_VIP', 'EXP_SVIP']
+
+/** The member type as reports of saved links number it. */
+export const memberTypeNumber = (type = '') => Math.max(0, REPORTED_TYPES.indexOf(type))
+
 /** The largest single file in GB by member type. Who has no membership may send 1 GB. */
 export const MEMBER_SINGLE_FILE_LIMIT_GB: Readonly<Record<string, number>> = {
   MINI_VIP: 2,

@@ -27,7 +27,7 @@ export function ArchiveListModal() {
   const table = useRef<TableRef>(null)
 
   useEffect(() => {
-    if (isShown) appQuenta.exposure('archive_view_archive', { ...SPOT, ...trackParams() })
+    if (isShown) appQuenta.event('archive_view_archive', { ...SPOT, ...trackParams() })
   }, [isShown, trackParams])
 
   function openFolder(path_no: number, path: string) {
@@ -42,7 +42,7 @@ export function ArchiveListModal() {
 
   function confirm() {
     const function_type = selectedRowKeys.length > 0 ? 'part' : 'all'
-    appQuenta.click('function_view_archive', { ...SPOT, function_type, ...trackParams() })
+    appQuenta.event('function_view_archive', { ...SPOT, function_type, ...trackParams() })
     void start()
   }
 
@@ -200,7 +200,7 @@ function Destination() {
       <PathSelectorModal
         visible={isPicking}
         close={() => setPicking(false)}
-        modalTitle="解压到..."
+        modalTitle="解压到…"
         popupSource="unzip"
         onSyncConfirm={({ fid, pathName, fullPath }) =>
           dispatch.unzip.changeTarget({ fid, way: pathName, hash: `#${fullPath}` })

@@ -33,7 +33,7 @@ function PasswordForm({ isWrong, isChecking }: PasswordPrompt) {
     if (!file) return
     const function_type = selectedRowKeys.length > 0 ? 'part' : 'all'
     const fields = { c: 'filelist', d: 'view', function_type, ...unzipTrackParams(file) }
-    appQuenta.exposure('function_archive_cipher', fields)
+    appQuenta.event('function_archive_cipher', fields)
   }, [])
 
   // The next try takes the place of the last one.

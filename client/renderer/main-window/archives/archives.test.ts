@@ -1,11 +1,11 @@
 import { afterEach, beforeEach, expect, it, vi } from 'vitest'
 import { configureRequests } from '#shared/request/index.ts'
+import { shell } from '#shell/page'
 import { bindToast } from '../../foundation/toast.ts'
 import { createStore } from '../../store/create-store.ts'
 import { store as pageStore } from '../../store/index.ts'
 import type { Store } from '../../store/model.ts'
 import { models } from '../../store/models.ts'
-import { unzipInfoStore } from './stored-task.ts'
 import { unzipModel } from './unzip-model.ts'
 import { unzipTaskModel } from './unzip-task-model.ts'
 
@@ -21,6 +21,8 @@ let toasts: string[]
 /** By the end of the address. */
 let service: Record<string, (fields: Fields) => Answer | Promise<Answer>>
 let sent: Fields[]
+/** The decompression that the next start goes on with. */
+let kept: any
 
 const entry = (path_no: number, file_name: string) => ({
   path_no,
@@ -41,11 +43,10 @@ beforeEach(() => {
   vi.useFakeTimers()
   vi.spyOn(console, 'log').mockImplementation(() => {})
   vi.spyOn(console, 'error').mockImplementation(() => {})
-  const stored = new Map<string, string>()
-  vi.stubGlobal('localStorage', {
-    getItem: (key: string) => stored.get(key) ?? null,
-    setItem: (key: string, value: string) => void stored.set(key, value),
-    removeItem: (key: string) => void stored.delete(key),
+  kept = undefined
+  vi.spyOn(shell, 'call').mockImplementation(async (method, _key, value) => {
+    if (method === 'user.remember') kept = value
+    return method === 'user.recall' ? kept : undefined
   })
   toasts = []
   sent = []
@@ -193,10 +194,10 @@ it('follows a decompression to its end', async () => {
   expect(task().isBoxShown).toBe(true)
   await vi.advanceTimersByTimeAsync(1500)
   expect([task().taskState.progress, task().tasks[0]?.progress]).toEqual(['53.7%', 53.7])
-  expect(unzipInfoStore.load('u1')?.taskInfo).toEqual({ taskId: 't1', title: '小说', size: 4096 })
+  expect(kept?.taskInfo).toEqual({ taskId: 't1', title: '小说', size: 4096 })
   await vi.advanceTimersByTimeAsync(500)
   expect([task().taskState.progress, task().completeTasks[0]?.status]).toEqual(['100%', 6])
-  expect([unzipInfoStore.load('u1'), toasts.at(-1)]).toEqual([undefined, '尊敬的用户，文件解压成功'])
+  expect([kept, toasts.at(-1)]).toEqual([undefined, '尊敬的用户，文件解压成功'])
 })
 
 it.each([
@@ -208,7 +209,7 @@ it.each([
   toasts = []
   await vi.advanceTimersByTimeAsync(500)
   expect(task()).toMatchObject({ tasks: [], isBoxShown: false })
-  expect([unzipInfoStore.load('u1'), toasts]).toEqual([undefined, []])
+  expect([kept, toasts]).toEqual([undefined, []])
 })
 
 it('keeps the way back to a decompression that it can no longer see, also for the next start', async () => {
@@ -220,10 +221,10 @@ it('keeps the way back to a decompression that it can no longer see, also for th
   service['task'] = () => ({ data: { status: 2, unarchive_result: { list: [RESULT] } } })
   store.dispatch.unzipTask.cleanup()
   expect(task().tasks).toEqual([])
-  store.dispatch.unzipTask.restore()
+  await store.dispatch.unzipTask.restore()
   await vi.advanceTimersByTimeAsync(500)
   expect(task()).toMatchObject({ isBoxShown: false, taskState: { status: 2 } })
-  expect(unzipInfoStore.load('u1')).toBeUndefined()
+  expect(kept).toBeUndefined()
 })
 
 it('a failed one says why, and goes on with the password that it lacks', async () => {
@@ -243,5 +244,5 @@ it('a failed one says why, and goes on with the password that it lacks', async (
   expect(unzip().passwordPrompt?.isWrong).toBe(true)
   store.dispatch.unzip.answerPassword('1234')
   await vi.advanceTimersByTimeAsync(500)
-  expect([task().taskState.progress, unzipInfoStore.load('u1')?.taskInfo.taskId]).toEqual(['1.0%', 't1'])
+  expect([task().taskState.progress, kept?.taskInfo.taskId]).toEqual(['1.0%', 't1'])
 })

@@ -50,7 +50,7 @@ export const archives: Capability = {
     [NotificationType.unzipError]: () => {},
   },
   start() {
-    loginBus.on('login', () => dispatch.unzipTask.restore())
+    loginBus.on('login', () => void dispatch.unzipTask.restore())
     loginBus.on('logout', () => {
       dispatch.unzip.close()
       dispatch.unzipTask.cleanup()

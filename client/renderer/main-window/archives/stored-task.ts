@@ -1,4 +1,4 @@
-import { readJsonStorage, writeJsonStorage } from '../../foundation/local-storage.ts'
+import { bridge } from '../../foundation/bridge.ts'
 
 /** A decompression that the service works on, and what is needed to follow it. */
 export interface FollowedTask {
@@ -13,14 +13,15 @@ export interface FollowedTask {
   readonly openFilePath: string
 }
 
-const keyOf = (uid: string) => `${uid}__unzip__info__`
+const KEY = 'unzip_info'
 
-/** Each user's running decompression, so that he hears of its end after a restart too. */
+function store(task: FollowedTask | undefined): void {
+  bridge.invoke('user.remember', KEY, task).catch(error => console.error('[unzip] stored task', error))
+}
+
+/** The user's running decompression, so that he hears of its end also after the client was killed. */
 export const unzipInfoStore = {
-  save: (uid: string, task: FollowedTask) => writeJsonStorage(keyOf(uid), task),
-  load(uid: string): FollowedTask | undefined {
-    const stored: Partial<FollowedTask> = readJsonStorage(keyOf(uid), true)
-    return stored.taskInfo?.taskId && stored.fileData ? (stored as FollowedTask) : undefined
-  },
-  clear: (uid: string) => localStorage.removeItem(keyOf(uid)),
+  save: (task: FollowedTask) => store(task),
+  load: () => bridge.invoke('user.recall', KEY) as Promise<FollowedTask | undefined>,
+  clear: () => store(undefined),
 }

@@ -1,7 +1,6 @@
 import { EUnzipErrorCode } from '#shared/enumeration.ts'
 import { openPayPanel } from '../../controls/members/open-pay-panel.ts'
 import { toast } from '../../foundation/toast.ts'
-import { promptUnzipSpacePurchase } from '../../store/quota-prompts.ts'
 
 const {
   PDIR_NOT,
@@ -32,6 +31,8 @@ const TEXTS: Readonly<Record<string | number, string>> = {
   [FILE_TOO_LARGE]: '预览文件过大，请尝试下载后本地打开',
   [CONCURRENCY_TASK_LIMIT]: '当前有解压任务正在进行，请稍后再试',
   [UPLOAD_FILE_TOO_LARGE]: '压缩包过大，请尝试分批解压',
+  [CAPACITY_OVERRUN]: '网盘空间不足，请清理文件后重试',
+  [TRIAL_END]: '免费云解压次数已用完，请下载后本地打开',
 }
 
 export const getUnzipErrorText = (code: unknown) => TEXTS[code as string] ?? '解压异常，请稍后重试'
@@ -42,13 +43,9 @@ export const getFolderErrorText = (code: unknown) =>
 
 export const isPasswordCode = (code: unknown) => code === NEDD_PWD || code === PWD_ERROR
 
-/** Nothing more can be unpacked without buying uses. */
-export function tellTrialEnd(): void {
-  openPayPanel({ entry: 'archive', reason: '免费云解压次数已用完，请下载后本地打开' })
-}
-
+/** Where a membership helps, it is offered, too. */
 export function tellUnzipError({ code }: { readonly code?: unknown }): void {
-  if (code === CAPACITY_OVERRUN) promptUnzipSpacePurchase()
-  else if (code === TRIAL_END) tellTrialEnd()
-  else toast.error(getUnzipErrorText(code))
+  const text = getUnzipErrorText(code)
+  if (code === CAPACITY_OVERRUN || code === TRIAL_END) openPayPanel({ entry: 'archive', reason: text })
+  else toast.error(text)
 }

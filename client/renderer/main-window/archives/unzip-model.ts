@@ -1,4 +1,4 @@
-import { ESelectMode } from '#shared/enumeration.ts'
+import { ESelectMode, EUnzipErrorCode } from '#shared/enumeration.ts'
 import { NAV_NAMES } from '#shared/navigation/lists.ts'
 import { sleep } from '#shared/sleep.ts'
 import {
@@ -14,7 +14,7 @@ import { isUnzipTooLarge } from '../../store/file-kinds.ts'
 import { buildAllFilesHash } from '../../store/list-route.ts'
 import { defineModel, type Store } from '../../store/model.ts'
 import { type LockedStep, PasswordAsker, type PasswordPrompt } from './password-prompt.ts'
-import { getFolderErrorText, tellTrialEnd, tellUnzipError } from './unzip-errors.ts'
+import { getFolderErrorText, tellUnzipError } from './unzip-errors.ts'
 import { tellUnzipOpening } from './unzip-toasts.ts'
 
 export interface Crumb {
@@ -171,7 +171,7 @@ export const unzipModel = defineModel({
         const { base_enough = false, extend_left = 0 } = rights
         if (!base_enough && extend_left <= 0) {
           unzip.close()
-          tellTrialEnd()
+          tellUnzipError({ code: EUnzipErrorCode.TRIAL_END })
           return
         }
         tellUnzipOpening(store.getState().user, !base_enough)

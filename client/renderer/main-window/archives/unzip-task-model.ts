@@ -96,7 +96,7 @@ export const unzipTaskModel = defineModel({
     /** Nothing of it is left to see. */
     function forget(): void {
       waiting.abort()
-      unzipInfoStore.clear(uid())
+      unzipInfoStore.clear()
       followed = undefined
       unzipTask.reset()
     }
@@ -131,7 +131,7 @@ export const unzipTaskModel = defineModel({
         const { data } = await pollAsyncTask(taskId, GAP_MS, { onAnswer, endsWhenPaused: true, signal })
         if (data.status === pause) forget()
         else if (data.status === finish) {
-          unzipInfoStore.clear(uid())
+          unzipInfoStore.clear()
           tell({ status: finish, progress: '100%' })
           succeed(data['unarchive_result']?.list)
           notify(NotificationType.unzipFinish, result?.fid)
@@ -151,7 +151,7 @@ export const unzipTaskModel = defineModel({
     }
 
     async function failWith(code: unknown): Promise<void> {
-      unzipInfoStore.clear(uid())
+      unzipInfoStore.clear()
       const error = getUnzipErrorText(code)
       tell({ status: fail, progress: state().taskState.progress, error })
       notify(NotificationType.unzipError, '', error)
@@ -177,7 +177,7 @@ export const unzipTaskModel = defineModel({
           forget()
           return
         }
-        unzipInfoStore.save(uid(), asked)
+        unzipInfoStore.save(asked)
         tell({ status: todo, progress: '0%' })
         void watch()
       } catch (error: any) {
@@ -196,23 +196,27 @@ export const unzipTaskModel = defineModel({
           succeed(data['list'] ?? data['unarchive_result']?.list)
           return
         }
-        const title = file_name.replace(/\.\w+$/, '')
+        const title = file_name.split('.')[0] || file_name
         followed = {
           taskInfo: { taskId, title, size },
           fileData: { fid, file_name },
           openFilePath: target.hash,
         }
         result = undefined
-        unzipInfoStore.save(uid(), followed)
+        unzipInfoStore.save(followed)
         tell({ status: todo, progress: '0%' })
         unzipTask.showBox(true)
         void watch()
       },
 
       /** What ran when the user was last here. */
-      restore(): void {
-        followed = unzipInfoStore.load(uid())
-        if (followed) void watch()
+      async restore(): Promise<void> {
+        const started = uid()
+        const task = await unzipInfoStore.load()
+        // He may have left by now, or begun another one.
+        if (!task || followed || uid() !== started) return
+        followed = task
+        void watch()
       },
 
       /** He is gone; the service goes on, and the stored task waits for him. */

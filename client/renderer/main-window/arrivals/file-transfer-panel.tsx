@@ -11,6 +11,7 @@ import { Glyph } from '../../pictures/glyph.tsx'
 import { locateCloudFile } from '../../store/cloud-location.ts'
 import { isFolder } from '../../store/file-kinds.ts'
 import { dispatch, useSelector } from '../../store/index.ts'
+import { useFramePart } from '../frame-parts.ts'
 import { StretchList } from '../transfers/rows/task-list.tsx'
 import './file-transfer-panel.css'
 import { openReceivedFile } from './open-received-file.ts'
@@ -20,6 +21,7 @@ const DAY_MS = 86_400_000
 /** Files that came from the phone. */
 export function FileTransferPanel() {
   const { list, loading, hasMore, failed } = useSelector(state => state.fileTransferTask)
+  const { file_transfer: total = 0 } = useFramePart('transportCounts')
   const [place] = useState(() => ({ top: 0 }))
   const rows = useMemo(
     () =>
@@ -28,8 +30,9 @@ export function FileTransferPanel() {
   )
   const files = useMemo(() => rows.flatMap(({ transfer }) => transfer.files), [rows])
 
+  // biome-ignore lint/correctness/useExhaustiveDependencies: a visit is told once, whatever comes meanwhile.
   useEffect(() => {
-    logPageView('file_transfer')
+    logPageView('file_transfer', { page_file_num: total > 0 ? 'non_null' : 'null' })
     void dispatch.fileTransferTask.loadFileTransferList()
   }, [])
 

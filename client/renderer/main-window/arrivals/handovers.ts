@@ -57,7 +57,7 @@ export function followLink(link: DeeplinkInfo | undefined): void {
     return
   }
   sessionStorage.setItem(FOLLOWED, String(link.tm))
-  appQuenta.click('deeplink_call', { c: 'deeplink', d: 'call', source: link.action, result: link.action })
+  appQuenta.event('deeplink_call', { source: link.action, result: link.action })
   void action(link.payload)
 }
 

@@ -29,15 +29,26 @@ export function parseMessage({ data }: PushedMessage): ServiceMessage | undefine
 /** A download that was asked for long ago is no longer wanted. */
 export const isFresh = ({ event_time = 0 }: ServiceMessage, now = Date.now()) => event_time + HOUR_MS >= now
 
+/** Devices tell the time of sending in seconds or in ms. */
+function sinceSending(extra: ServiceMessage['extra']): { readonly wl_avgv3?: number } {
+  const sent = Number((extra as { l_send_at?: unknown } | undefined)?.l_send_at)
+  if (!(sent > 0)) return {}
+  const now = Date.now()
+  return { wl_avgv3: now - sent * 10 ** (String(now).length - String(Math.trunc(sent)).length) }
+}
+
 export function reportMessage(message: ServiceMessage): void {
-  const { type = '', title = '', sender = '', trace_id = '', event_time = 0, fid_list = [], extra } = message
+  const { type = '', behavior_source, title = '', sender = '', trace_id = '', event_time = 0 } = message
+  const { fid_list = [], device_info = {}, extra } = message
+  const isOfFiles = type === 'user_behavior' && behavior_source
   rendererTracker.log({
     category: CustomMonitor.zelt_msg,
     msg: `接收:${type}`,
-    bl1: JSON.stringify(extra ?? {}),
+    bl1: JSON.stringify(isOfFiles ? { ...(extra as object), fid_list, device_info } : (extra ?? {})),
     wl_avgv1: fid_list.length,
     wl_avgv2: Date.now() - event_time,
-    c1: message.behavior_source ?? type,
+    ...sinceSending(extra),
+    c1: isOfFiles ? behavior_source : type,
     c2: title,
     c3: sender,
     c4: trace_id,

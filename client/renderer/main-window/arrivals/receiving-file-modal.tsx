@@ -56,6 +56,9 @@ export function ReceivingFileModal({
 
   function open(file: ReceivedFileEntry) {
     appQuenta.click('position_docfile_view', { ...SPOT, ...fieldsOf(file) })
+    appQuenta.click('position_docfile_click', { ...SPOT, ...fieldsOf(file) })
+    const about = { notice_type: 'in_app', news_type: 'receivingFile' }
+    appQuenta.click('news_open_file', { c: 'news', d: 'open_file', ...about })
     setSeen(receivingFile)
     void openReceivedFile(
       file,
@@ -66,13 +69,20 @@ export function ReceivingFileModal({
   }
 
   function locate(file: ReceivedFileEntry) {
+    const { open_source: from_where, file_type, file_id } = fieldsOf(file)
     appQuenta.click('position_docfile_location', { ...SPOT, ...fieldsOf(file) })
+    const about = { news_type: 'page_pop', file_type, file_id, from_where }
+    appQuenta.click('file_location_click', { c: 'file_location', d: 'click', ...about })
+    appQuenta.click('position_docfile_click', { ...SPOT, ...fieldsOf(file) })
     void locateCloudFile(file)
     end()
   }
 
   function showAll() {
-    appQuenta.click('position_docfile_location', { ...SPOT, open_source: queue?.openSource ?? '' })
+    const open_source = queue?.openSource ?? ''
+    appQuenta.click('position_docfile_location', { ...SPOT, open_source })
+    appQuenta.click('position_docfile_click', { ...SPOT, open_source })
+    appQuenta.click('news_all_click', { c: 'news_all', d: 'click', news_type: 'page_pop' })
     navigateTo('/transport/file_transfer')
     end()
   }

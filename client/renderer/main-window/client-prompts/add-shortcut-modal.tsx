@@ -2,17 +2,19 @@ import { useEffect } from 'react'
 import { appQuenta } from '#shared/tracking/index.ts'
 import { bridge } from '../../foundation/bridge.ts'
 import { toast } from '../../foundation/toast.ts'
+import { ConfirmModal } from '../../modals/confirm-modals.tsx'
 import type { DialogProps } from '../../modals/dialog.ts'
-import { CommonButton, CommonModal } from '../../modals/frames.tsx'
 
 const SPOT = { c: 'function', d: 'sepup' }
 
-export function AddShortcutModal({ visible, close }: DialogProps) {
+export function AddShortcutModal(dialog: DialogProps) {
+  const { visible } = dialog
   useEffect(() => {
     if (visible) appQuenta.exposure('desktop_shortcut_show', SPOT)
   }, [visible])
 
-  async function create() {
+  async function answer(isWanted: boolean) {
+    if (!isWanted) return
     appQuenta.click('desktop_shortcut_click', SPOT)
     try {
       await bridge.invoke('sys.setShortcut')
@@ -20,28 +22,16 @@ export function AddShortcutModal({ visible, close }: DialogProps) {
       console.error('[shortcut]', error)
       toast.error('创建失败，请稍后重试')
     }
-    close()
   }
 
   return (
-    <CommonModal
-      visible={visible}
+    <ConfirmModal
+      {...dialog}
       title="提示"
       width={550}
-      wrapClassName="confirm-default-modal"
-      onCancel={close}
-      footer={
-        <div className="confirm-box">
-          <CommonButton className="confirm-default-cancel" onClick={close}>
-            取消
-          </CommonButton>
-          <CommonButton type="primary" className="confirm-default-ok" onClick={create}>
-            立即创建
-          </CommonButton>
-        </div>
-      }
-    >
-      <div className="confirm-box-content">您还没创建桌面快捷方式，是否要创建？</div>
-    </CommonModal>
+      content="您还没创建桌面快捷方式，是否要创建？"
+      confirmText="立即创建"
+      onAnswer={answer}
+    />
   )
 }

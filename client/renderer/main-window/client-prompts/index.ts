@@ -1,22 +1,20 @@
 import { getPlatformName } from '#shared/platform.ts'
-import { appQuenta } from '#shared/tracking/index.ts'
 import { shell } from '#shell/page'
 import { bridge } from '../../foundation/bridge.ts'
 import { later } from '../../foundation/later.tsx'
 import { getStorage, setStorage } from '../../foundation/local-storage.ts'
 import { modalBus } from '../../foundation/modal-bus.ts'
-import { confirm } from '../../modals/confirm.ts'
 import { defineDialog } from '../../modals/dialog.ts'
 import { loginBus } from '../../store/buses.ts'
 import { dispatch, store } from '../../store/index.ts'
 import type { Capability } from '../capability.ts'
+import { AddShortcutModal } from './add-shortcut-modal.tsx'
 import { isAlertDue, newVersionFor } from './new-version.ts'
+import { SINCE_LAUNCH, SinceLaunchModal } from './since-launch-modal.tsx'
 
 const NAME = 'version_update'
-const OFFERED_LAUNCH = 'since_launch'
 const SHORTCUT = 'add_shortcut'
 const OFFERED_SHORTCUT = `guide:${SHORTCUT}`
-const SPOT = { c: 'function', d: 'sepup' }
 
 let system: string | undefined
 
@@ -34,23 +32,13 @@ async function tellOfNewVersion(): Promise<void> {
   if (news) modalBus.emit('open', { name: NAME, modalProps: { news } })
 }
 
-/** Once a user: backups are in time only while the client runs. */
+/** Once a user. */
 async function offerLaunchWithSystem(): Promise<void> {
   await dispatch.preference.follow()
   const { user, preference } = store.getState()
   const isOn = preference.permissionSwitch.autoLaunchEnable
-  if (!user.userInfo.backup_status || isOn || getStorage(OFFERED_LAUNCH, true)) return
-  setStorage(OFFERED_LAUNCH, 1, true)
-  appQuenta.exposure('automatic_open_show', SPOT)
-  const isWanted = await confirm({
-    title: '设置',
-    content: '为了帮助您文件及时备份，现为您打开开机自动启动客户端功能',
-    cancelText: '再想想',
-    confirmText: '现在打开',
-  })
-  if (!isWanted) return
-  appQuenta.click('automatic_open_click', SPOT)
-  await dispatch.preference.setAutoLaunchEnable(true)
+  if (user.userInfo.backup_status && !isOn && !getStorage(SINCE_LAUNCH, true))
+    modalBus.emit('open', { name: SINCE_LAUNCH })
 }
 
 /** Never at the first sign-in: whoever comes back will come again. */
@@ -73,10 +61,8 @@ export const clientPrompts: Capability = {
       NAME,
       later(async () => (await import('./new-version-modal.tsx')).NewVersionModal),
     )
-    defineDialog(
-      SHORTCUT,
-      later(async () => (await import('./add-shortcut-modal.tsx')).AddShortcutModal),
-    )
+    defineDialog(SHORTCUT, AddShortcutModal)
+    defineDialog(SINCE_LAUNCH, SinceLaunchModal)
     const look = logged(tellOfNewVersion)
     store.subscribe(({ sys }, before) => {
       if (sys.pc_client_config !== before.sys.pc_client_config) look()

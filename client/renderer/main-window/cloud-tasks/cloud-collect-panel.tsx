@@ -12,7 +12,8 @@ import { StretchList } from '../transfers/rows/task-list.tsx'
 import { useTransferUserLook } from '../transfers/user-look.ts'
 import { DropPanel } from '../uploads/drop-section.tsx'
 import './cloud-collect-panel.css'
-import type { CloudTab } from './cloud-task-model.ts'
+import { type CloudTab, isFailed } from './cloud-task-model.ts'
+import { cloudTrackParams } from './cloud-track-params.ts'
 import { CompleteTaskItem } from './complete-task-item.tsx'
 
 const SPOT = { b: 'pcdrivesave', c: 'function' }
@@ -21,9 +22,11 @@ const TABS: readonly { readonly key: CloudTab; readonly title: string; readonly 
   { key: 'complete', title: '已完成', event: 'click_finish' },
 ]
 
-const trackParams = () => {
-  const { activeTab, ...lists } = store.getState().cloudTask
-  return { tab: activeTab === 'running' ? 'going' : 'finished', filecnt: lists[activeTab].count }
+function reportTab(): void {
+  const fields = cloudTrackParams()
+  logPageView('cloud', fields)
+  if (store.getState().user.userInfo.isSVip) return
+  appQuenta.exposure('drivesave_list_pay_show', { c: 'function', d: 'top', ...fields })
 }
 
 /** Links that the service saves into the drive, and those that it has saved. */
@@ -34,7 +37,7 @@ export function CloudCollectPanel() {
 
   useEffect(() => {
     dispatch.cloudTask.chooseTab()
-    logPageView('cloud', trackParams())
+    reportTab()
     void dispatch.cloudTask.reload()
   }, [])
 
@@ -53,12 +56,12 @@ export function CloudCollectPanel() {
   function open(tab: CloudTab, event: string) {
     if (tab === activeTab) return
     dispatch.cloudTask.setActiveTab(tab)
-    appQuenta.click(event, { ...SPOT, d: 'list' })
-    logPageView('cloud', trackParams())
+    appQuenta.click(event, { ...SPOT, d: 'list', user_type: cloudTrackParams().user_type })
+    reportTab()
   }
 
-  function report(event: string) {
-    appQuenta.click(event, { ...SPOT, d: 'top', ...trackParams() })
+  function report(event: string, fields?: object) {
+    appQuenta.click(event, { ...SPOT, d: 'top', ...cloudTrackParams(), ...fields })
   }
 
   const refresh = { text: '全部刷新', run: () => void dispatch.cloudTask.reload() }
@@ -66,14 +69,14 @@ export function CloudCollectPanel() {
     isBusy: removeLoading,
     run: () =>
       void askAndRemove(() => {
-        report('click_alldelete')
+        report('click_alldelete', { delete_filecnt: lists[activeTab].count })
         return dispatch.cloudTask.remove(activeTab)
       }),
   }
   const retry = {
     text: '全部重试',
     run: () => {
-      report('click_allretry')
+      report('click_allretry', { retry_filecnt: tasks.filter(isFailed).length })
       void dispatch.cloudTask.retryAll()
     },
   }

@@ -11,9 +11,10 @@ import { getSizeText } from '../transfers/rows/task-texts.ts'
 import type { TransferUserLook } from '../transfers/user-look.ts'
 import { type CloudTaskItem, getCloudTaskStatus } from './cloud-task.ts'
 import { isFailed, isFolderTask } from './cloud-task-model.ts'
+import { cloudTrackParams } from './cloud-track-params.ts'
 
-const report = (event: string, { name }: CloudTaskItem) =>
-  appQuenta.click(event, { b: 'pcdrivesave', c: 'function', d: 'list', file_name: name })
+const report = (event: string, task: CloudTaskItem) =>
+  appQuenta.click(event, { b: 'pcdrivesave', c: 'function', d: 'list', ...cloudTrackParams(task) })
 
 /** Shows what a task has saved. */
 export async function openCloudTask(task: CloudTaskItem): Promise<void> {

@@ -10,9 +10,7 @@ const MIB = 1024 ** 2
 export function trackOfflineTask(result: 'finish' | 'error', task: CloudTaskItem): void {
   const { name, size, fid, nodeType, taskType, createTime, updateTime, errorCode } = task
   if (taskType !== ETaskType.OFFLINE2) return
-  appQuenta.click(`${result}_offline`, {
-    c: 'offline',
-    d: result,
+  appQuenta.event(`${result}_offline`, {
     size: size / MIB,
     file_id: fid,
     costTime: updateTime - createTime,

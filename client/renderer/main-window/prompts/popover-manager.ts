@@ -13,6 +13,7 @@ const ACTIVITY_MODAL_STATE = 'ACTIVITY_MODAL_STATE'
 
 /** Prompts from the least to the most urgent. The two of guides stand for all of their bubbles. */
 const levelList: readonly string[] = [
+  'since_launch',
   'backup_sniffing',
   'ordinaryGuide',
   'add_shortcut',
@@ -22,7 +23,7 @@ const levelList: readonly string[] = [
   'newpeoplleend',
   'version_update',
 ]
-const LOWEST_LEVEL = 4
+const LOWEST_LEVEL = 3
 /** Asked for by the user himself, so no day has too many. */
 const whiteList: readonly string[] = ['share_list', 'backup_sniffing']
 /** Counted for each user and activity. */

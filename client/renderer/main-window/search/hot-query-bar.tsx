@@ -41,7 +41,8 @@ export function HotQueryBar() {
       method: 'from_hotquery',
     }
     openSearchView({
-      searchValue: asked,
+      // The panel decodes it, as it does with addresses.
+      searchValue: encodeURIComponent(asked),
       placeholder: hot?.label ?? defaultLabel,
       sug_search: hasWeb,
       ...preset,
@@ -80,7 +81,8 @@ function searchHot({ value }: HotQuery, hotquery_count: number): void {
   addSearchHistory('sm', value)
   const fields = { key_word: value, method: 'button_click', hotquery_count }
   appQuenta.click('search_hotquery_click', { c: 'search_bar', d: 'click', ...fields })
-  void searchWeb({ query: value, method: 'from_hotquery', scene: SCENE })
+  const stat = { webview_sequence_source: 'hotquery', webview_sequence_source_content: value }
+  void searchWeb({ query: value, method: 'from_hotquery', scene: SCENE, stat })
 }
 
 /** Counts on as long as somebody can see it and the search doesn't lie over it. */

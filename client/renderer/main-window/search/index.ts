@@ -27,7 +27,7 @@ async function openFoundFile({ isWidthTask, ...file }: FoundFile): Promise<void>
     trackFileLocation([file], { source: 'list', tab_source: 'search_tab' })
     await locateCloudFile(file)
   } else if (isFolder(file)) await openCloudDir([{ dirFid: file.fid, dirName: String(file['file_name']) }])
-  else await dispatch.preview.open({ record: file, fileListSource: 'search' })
+  else await dispatch.preview.open({ record: file, source: 'search', fileListSource: 'search' })
 }
 
 /** The field of the header. What opens over it is a page of its own, in `../../search/`. */
