@@ -60,6 +60,7 @@ export interface ProgramOptions {
   readonly pagesPort: number
   readonly headless: boolean
   readonly debugPort: boolean
+  readonly softwareWebGL: boolean
   readonly network: NetworkOptions
   readonly dumpFolder: string | undefined
 }
@@ -152,6 +153,7 @@ function programArguments(profile: string, options: ProgramOptions): string[] {
     ...(process.env['DISPLAY'] && !options.headless ? ['--ozone-platform=x11'] : []),
     ...(options.headless ? HEADLESS : []),
     ...(options.debugPort ? ['--remote-debugging-port=0'] : []),
+    ...(options.softwareWebGL ? ['--enable-unsafe-swiftshader'] : []),
     ...(network.certificate ? [`--ignore-certificate-errors-spki-list=${keyHash(network.certificate)}`] : []),
   ]
 }

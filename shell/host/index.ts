@@ -59,6 +59,7 @@ export async function startShell(options: ShellOptions): Promise<Shell> {
           pagesPort,
           headless,
           debugPort: options.debugPort ?? false,
+          softwareWebGL: options.softwareWebGL ?? false,
           network: networkOptions,
           dumpFolder: options.dumpFolder,
         },

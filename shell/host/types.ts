@@ -61,6 +61,11 @@ export interface ShellOptions {
   readonly debugPort?: boolean
   /** Where the browser leaves a dump of each process of its that crashes; it sends them nowhere. */
   readonly dumpFolder?: string
+  /**
+   * Pages have WebGL, drawn by software, where the machine has nothing better. The browser calls that unsafe for sites that
+   * nobody knows: only for tests of our own pages.
+   */
+  readonly softwareWebGL?: boolean
   readonly log?: (level: 'info' | 'warn' | 'error', text: string) => void
   /** The browser's process runs, and needs half a second for itself: the time for long work in this thread. */
   browserStarting?(): void

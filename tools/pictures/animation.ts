@@ -1,15 +1,18 @@
 import { join } from 'node:path'
 import type {} from '#journeys/pages/animation/animation.ts'
+import { SCENES, SPACE_SCENES } from '#journeys/pages/animation/scenes.ts'
 import { startShellForTest } from '#journeys/support/shell.ts'
 import { until } from '#journeys/support/until.ts'
 
 /** Every scene of the animation player beside what the browser makes of it. */
 export async function pictures({ folder }: { folder: string }): Promise<void> {
-  await using test = await startShellForTest({ answer: () => null })
-  const { page } = await test.open({ url: 'journeys/pages/animation/index.html', width: 900, height: 620 })
+  await using test = await startShellForTest({ answer: () => null, softwareWebGL: true })
+  const { page } = await test.open({ url: 'journeys/pages/animation/index.html', width: 1300, height: 1100 })
+  page.on('console', message => console.log(message.text()))
   await until('all scenes', () =>
     page.evaluate(
-      () => scenes.shown.length + scenes.failed.length === document.querySelectorAll('figure').length,
+      count => scenes.shown.length + scenes.failed.length === count,
+      SCENES.length + SPACE_SCENES.length,
     ),
   )
   await page.screenshot({ path: join(folder, 'scenes.png') })

@@ -1,49 +1,42 @@
 import {
+  BLEND_MODES,
   type CanvasRenderer,
   Container,
+  type DisplayObject,
   Graphics,
-  LINE_CAP,
-  LINE_JOIN,
+  type Renderer,
   Sprite,
   type Texture,
 } from 'pixi.js-legacy'
-import { type BaseLottieLayer, type MaskFrames, ShapeLottieLayer } from './frames/layers.ts'
+import { Wrap2DTo3D } from './depth/cache-layers.ts'
+import { Graphics3D, giveSpace, Sprite3D, spaceOf } from './depth/objects-3d.ts'
+import type { BaseLottieLayer, MaskFrames, ShapeLottieLayer, SolidLottieLayer } from './frames/layers.ts'
 import type { AssetData } from './frames/lottie-data.ts'
-import type { ShapeStyle } from './frames/shapes-frames.ts'
+import type { TransformFrames } from './frames/transform-frames.ts'
 import { ScratchCanvases } from './scratch-canvases.ts'
-import { combine, getPoints, isClockwise, trace } from './shape-drawing.ts'
+import { trace } from './shape-drawing.ts'
+import { type Primitive, ShapePrimitive, ShapePrimitive3D } from './shape-primitive.ts'
+import { drawInto, TextureLayers } from './texture-layers.ts'
 
-/** What all elements of an animation share while it is drawn. */
+/** What all elements of an animation share while it is drawn: room for mattes, in both ways of drawing. */
 export class Stage {
-  /** Grows with each pass over all transforms. */
-  pass = 0
   readonly scratch = new ScratchCanvases()
-}
-
-/** Holds a whole animation. */
-export class AnimationGroup extends Container {
-  readonly stage = new Stage()
-
-  override updateTransform(): void {
-    this.stage.pass++
-    super.updateTransform()
-  }
+  readonly sheets = new TextureLayers()
 }
 
 /** A layer on the screen. It takes over what has changed when its record says so. */
 export class LayerElement extends Container {
-  /** Whose transform stands in for that of the composition around. */
-  hierarchy: LayerElement | undefined
   readonly lottieLayer: BaseLottieLayer
   private readonly stage: Stage
   private readonly layerMask: LayerMaskGraphics | undefined
-  private pass = 0
 
-  constructor(layer: BaseLottieLayer, stage: Stage) {
+  /** `inSpace`: with depth, and then without masks. */
+  constructor(layer: BaseLottieLayer, stage: Stage, inSpace = false) {
     super()
     this.lottieLayer = layer
     this.stage = stage
-    if (layer.masks) {
+    if (inSpace) giveSpace(this)
+    else if (layer.masks) {
       this.layerMask = this.addChild(new LayerMaskGraphics(layer.composition))
       this.mask = this.layerMask
     }
@@ -51,18 +44,30 @@ export class LayerElement extends Container {
     layer.on('updatelayer', () => this.updateLottie())
   }
 
-  protected updateLottie(force = false): void {
+  updateLottie(force = false): void {
     const { transform, masks, isInRange } = this.lottieLayer
-    if (transform && (force || transform._mdf)) {
-      const { x, y, pivotX, pivotY, scaleX, scaleY, rotation, opacity } = transform
+    if (transform && (force || transform._mdf)) this.updateLottieTransform(transform)
+    if (this.layerMask && masks && (force || masks._mdf)) this.layerMask.updateMasks(masks)
+    this.visible = isInRange
+  }
+
+  updateLottieTransform(frames: TransformFrames): void {
+    const { x, y, z, pivotX, pivotY, pivotZ, scaleX, scaleY, scaleZ, rotation, opacity, turns, or } = frames
+    this.alpha = opacity
+    if (!this.is3D) {
       this.position.set(x, y)
       this.pivot.set(pivotX, pivotY)
       this.scale.set(scaleX, scaleY)
       this.rotation = rotation
-      this.alpha = opacity
+      return
     }
-    if (masks && (force || masks._mdf)) this.layerMask!.updateMasks(masks)
-    this.visible = isInRange
+    const space = spaceOf(this)
+    space.position.set(x, y, z)
+    space.pivot.set(pivotX, pivotY, pivotZ)
+    space.scale.set(scaleX, scaleY, scaleZ)
+    if (turns) space.rotation.set(turns[0].v, turns[1].v, turns[2].v)
+    else space.rotation.set(0, 0, rotation)
+    if (or) space.orientation.set(or.v[0], or.v[1], or.v[2])
   }
 
   /**
@@ -71,18 +76,9 @@ export class LayerElement extends Container {
    */
   setMatte(matte: LayerElement): void {
     matte.renderable = false
-    if (!this.layerMask) this.renderCanvas = renderer => this.renderCut(renderer, matte)
-  }
-
-  /** Once a pass, whoever asks for it: who is followed comes first. */
-  override updateTransform(): void {
-    if (this.pass === this.stage.pass) return
-    this.pass = this.stage.pass
-    this.hierarchy?.updateTransform()
-    this._boundsID++
-    this.transform.updateTransform((this.hierarchy ?? this.parent).transform)
-    this.worldAlpha = this.alpha * this.parent.worldAlpha
-    for (const child of this.children) if (child.visible) child.updateTransform()
+    if (this.layerMask || this.is3D || matte.is3D) return
+    this.renderCanvas = renderer => this.renderCut(renderer, matte)
+    this.render = renderer => this.renderSheets(renderer, matte)
   }
 
   private renderCut(renderer: CanvasRenderer, matte: LayerElement): void {
@@ -102,17 +98,36 @@ export class LayerElement extends Container {
     scratch.put(layer, target)
     scratch.give(layer, shape)
   }
+
+  private renderSheets(renderer: Renderer, matte: LayerElement): void {
+    if (!matte.visible || !this.visible) return
+    const { sheets } = this.stage
+    const [layer, shape] = [sheets.take(renderer), sheets.take(renderer)]
+    drawInto(renderer, layer, () => Container.prototype.render.call(this, renderer))
+    matte.renderable = true
+    drawInto(renderer, shape, () => matte.render(renderer))
+    matte.renderable = false
+    drawInto(renderer, layer, () => sheets.put(renderer, shape, BLEND_MODES.DST_IN), { clear: false })
+    sheets.put(renderer, layer)
+    sheets.give(layer, shape)
+  }
 }
 
-export class ShapeElement extends LayerElement {
-  private readonly primitives: readonly ShapePrimitive[]
+export class CompElement extends LayerElement {}
 
-  constructor(layer: ShapeLottieLayer, stage: Stage) {
-    super(layer, stage)
-    this.primitives = layer.shapes.stylesList.map(style => this.addChild(new ShapePrimitive(style)))
+/** Only others follow it. */
+export class NullElement extends LayerElement {}
+
+export class ShapeElement extends LayerElement {
+  private readonly primitives: readonly Primitive[]
+
+  constructor(layer: ShapeLottieLayer, stage: Stage, inSpace = false) {
+    super(layer, stage, inSpace)
+    const Primitive = inSpace ? ShapePrimitive3D : ShapePrimitive
+    this.primitives = layer.shapes.stylesList.map(style => this.addChild(new Primitive().paint(style)))
   }
 
-  protected override updateLottie(force = false): void {
+  override updateLottie(force = false): void {
     super.updateLottie(force)
     const { shapes } = this.lottieLayer as ShapeLottieLayer
     // The first call comes before there are any.
@@ -121,101 +136,86 @@ export class ShapeElement extends LayerElement {
 }
 
 export class SolidElement extends LayerElement {
-  constructor(layer: BaseLottieLayer, stage: Stage) {
-    super(layer, stage)
-    const { sw = 0, sh = 0, sc = '' } = layer.data
-    const color = Number.parseInt(sc.replace('#', ''), 16) || 0
-    this.addChild(new Graphics().beginFill(color).drawRect(0, 0, sw, sh).endFill())
+  constructor(layer: SolidLottieLayer, stage: Stage, inSpace = false) {
+    super(layer, stage, inSpace)
+    const { width, height, color } = layer
+    const value = Number.parseInt(color.replace('#', ''), 16) || 0
+    const graphics = inSpace ? new Graphics3D() : new Graphics()
+    this.addChild(graphics.beginFill(value).drawRect(0, 0, width, height).endFill())
   }
+}
+
+export interface Picture {
+  readonly asset: AssetData
+  readonly texture: Texture
 }
 
 export class SpriteElement extends LayerElement {
-  constructor(layer: BaseLottieLayer, stage: Stage, asset: AssetData, texture: Texture) {
-    super(layer, stage)
-    const sprite = this.addChild(new Sprite(texture))
-    // However many pixels the picture has, and whenever it comes.
-    const adapt = () => {
-      sprite.width = asset.w ?? texture.width
-      sprite.height = asset.h ?? texture.height
+  private readonly sprite: Sprite
+  private readonly asset: AssetData
+
+  constructor(layer: BaseLottieLayer, stage: Stage, { asset, texture }: Picture, inSpace = false) {
+    super(layer, stage, inSpace)
+    this.asset = asset
+    this.sprite = this.addChild(inSpace ? new Sprite3D(texture) : new Sprite(texture))
+    this.fit()
+    texture.on('update', this.fit, this)
+  }
+
+  /** Another picture, in the same size. */
+  updateTexture(texture: Texture): void {
+    this.sprite.texture.off('update', this.fit, this)
+    this.sprite.texture = texture
+    this.fit()
+    texture.on('update', this.fit, this)
+  }
+
+  override destroy(options?: Parameters<Container['destroy']>[0]): void {
+    this.sprite.texture.off('update', this.fit, this)
+    super.destroy(options)
+  }
+
+  /** However many pixels the picture has, and whenever it comes. */
+  private fit(): void {
+    const { texture } = this.sprite
+    this.sprite.width = this.asset.w ?? texture.width
+    this.sprite.height = this.asset.h ?? texture.height
+  }
+}
+
+/** What is flat in it lies in space as a picture; neighbours share one. */
+export class CompElement3D extends CompElement {
+  private flat: Wrap2DTo3D | undefined
+
+  constructor(layer: BaseLottieLayer, stage: Stage) {
+    super(layer, stage, true)
+  }
+
+  override addChild<C extends DisplayObject[]>(...children: C): C[0] {
+    for (const child of children) {
+      if (child.is3D) {
+        this.flat = undefined
+        super.addChild(child)
+      } else {
+        this.flat ??= super.addChild(new Wrap2DTo3D())
+        this.flat.addChild(child)
+      }
     }
-    adapt()
-    texture.on('update', adapt)
+    return children[0]!
   }
 }
 
-export function createElement(
-  layer: BaseLottieLayer,
-  stage: Stage,
-  getPicture: (id: string) => { readonly asset: AssetData; readonly texture: Texture } | undefined,
-): LayerElement {
-  const { ty, refId = '' } = layer.data
-  if (layer instanceof ShapeLottieLayer) return new ShapeElement(layer, stage)
-  if (ty === 1) return new SolidElement(layer, stage)
-  const picture = ty === 2 && getPicture(refId)
-  return picture
-    ? new SpriteElement(layer, stage, picture.asset, picture.texture)
-    : new LayerElement(layer, stage)
-}
-
-/** One fill or stroke. It is drawn when it is in sight: what changes before that is not lost. */
-class ShapePrimitive extends Graphics {
-  private readonly primitive: ShapeStyle
-  private isStale = true
-
-  constructor(primitive: ShapeStyle) {
-    super()
-    this.primitive = primitive
-    this.place()
-  }
-
-  updateLottiePrimitive(): void {
-    if (this.primitive.preTransforms.some(({ _mdf }) => _mdf)) this.place()
-    if (this.primitive._mdf) this.isStale = true
-  }
-
-  override updateTransform(): void {
-    super.updateTransform()
-    if (!this.isStale || this.worldAlpha <= 0) return
-    this.isStale = false
-    this.redraw()
-  }
-
-  private place(): void {
-    const { preTransforms } = this.primitive
-    if (preTransforms.length > 0) this.transform.setFromMatrix(combine(preTransforms))
-  }
-
-  private redraw(): void {
-    const { type, isStroke, wi, co, coOp, cap, join, miterLimit, elements } = this.primitive
-    this.clear()
-    if (coOp <= 0 || (isStroke && wi <= 0)) return
-    if (isStroke) {
-      this.lineStyle({
-        width: wi,
-        color: co,
-        alpha: coOp,
-        cap: CAPS[cap],
-        join: JOINS[join],
-        miterLimit,
-      })
-    } else this.beginFill(co, coOp)
-    let reference: boolean | undefined
-    for (const { path, transforms } of elements) {
-      if (path.v.length < 2) continue
-      const points = getPoints(path.v, transforms.length > 0 ? combine(transforms) : undefined)
-      const winding = isClockwise(points)
-      reference ??= winding
-      const isHole = type === 'fl' && winding !== reference
-      if (isHole) this.beginHole()
-      trace(this, points, path.v.closed)
-      if (isHole) this.endHole()
-    }
-    this.endFill()
+export class ShapeElement3D extends ShapeElement {
+  constructor(layer: ShapeLottieLayer, stage: Stage) {
+    super(layer, stage, true)
   }
 }
 
-const CAPS = { butt: LINE_CAP.BUTT, round: LINE_CAP.ROUND, square: LINE_CAP.SQUARE }
-const JOINS = { miter: LINE_JOIN.MITER, round: LINE_JOIN.ROUND, bevel: LINE_JOIN.BEVEL }
+export class SpriteElement3D extends SpriteElement {
+  constructor(layer: BaseLottieLayer, stage: Stage, picture: Picture) {
+    super(layer, stage, picture, true)
+  }
+}
 
 /** Everything that any mask of a layer leaves in sight. */
 class LayerMaskGraphics extends Graphics {

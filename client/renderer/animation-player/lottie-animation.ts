@@ -1,88 +1,388 @@
-import type { Container } from 'pixi.js-legacy'
-import { AnimationGroup, createElement, type LayerElement } from './elements.ts'
+import { Container, type DisplayObject, type IBaseTextureOptions, Texture } from 'pixi.js-legacy'
+import type { AnimationManager } from './animation-manager.ts'
+import { PerspectiveElement3D } from './depth/cache-layers.ts'
+import {
+  CompElement,
+  CompElement3D,
+  type LayerElement,
+  NullElement,
+  ShapeElement,
+  ShapeElement3D,
+  SolidElement,
+  SpriteElement,
+  SpriteElement3D,
+  Stage,
+} from './elements.ts'
 import { completeData } from './frames/data-manager.ts'
-import { type BaseLottieLayer, CompLottieLayer, type Composition, LAYERS } from './frames/layers.ts'
-import type { LayerData, LottieData } from './frames/lottie-data.ts'
-import { TextureLoader } from './texture-loader.ts'
+import {
+  type BaseLottieLayer,
+  CameraLottieLayer,
+  CameraNullLottieLayer,
+  CompLottieLayer,
+  type Composition,
+  LAYERS,
+  ShapeLottieLayer,
+  SolidLottieLayer,
+  SpriteLottieLayer,
+} from './frames/layers.ts'
+import type { AssetData, LayerData, LottieData } from './frames/lottie-data.ts'
+import { copyJSON, getAssets, isArray, isString } from './frames/tools.ts'
+import { type JsonLoader, loadJson } from './json-loader.ts'
+import { emptyPicture, fillPicture, loadTexture, type TextureLoader } from './texture-loader.ts'
 import { Timeline, type TimelineOptions } from './timeline.ts'
 
 export interface AnimationOptions extends TimelineOptions {
+  /** The animation itself, or the address of its file. */
+  readonly keyframes?: unknown
+  readonly path?: string | undefined
   /** Before relative addresses of pictures. */
-  readonly prefix?: string
+  readonly prefix?: string | undefined
+  /** Its pictures are fetched at once; true unless said. */
+  readonly autoLoad?: boolean | undefined
+  /** It is hidden until all its pictures are there; true unless said. */
+  readonly justDisplayOnImagesLoaded?: boolean | undefined
+  readonly textureOptions?: IBaseTextureOptions | undefined
+  /** Later changes of the given data do not count. */
+  readonly copyJSON?: boolean | undefined
+  /** Layers with depth are drawn so, and not flat. */
+  readonly enable3D?: boolean | undefined
+  /** What is nearer hides what lies behind it; else the upper layer is seen. */
+  readonly depthTest?: boolean | undefined
 }
 
-/** One animation: its layers, their pictures, and its time. */
-export class LottieAnimation {
-  readonly data: LottieData
-  readonly timeline: Timeline
+interface Built {
+  readonly data: LayerData
+  readonly layer: BaseLottieLayer
+  /** A camera has none. */
+  readonly element?: LayerElement | undefined
+}
+
+/**
+ * One animation: its file, its layers with their pictures, and its time. Tells "DOMLoaded" and "DisplayReady" when its layers
+ * are there, "ImageReady" and "success" when its pictures are, or "error".
+ */
+export class LottieAnimation extends Timeline {
+  parent: AnimationManager | null = null
   /** What the renderer draws. */
-  readonly group = new AnimationGroup()
-  private readonly root: CompLottieLayer
-  private readonly textures: TextureLoader | undefined
+  group: Container | null = new Container()
+  display: CompElement | null = null
+  root: CompLottieLayer | null = null
+  keyframes: LottieData | null = null
+  assets: readonly AssetData[] = []
+  isDisplayLoaded = false
+  isImagesLoaded = false
+  /** Whether somebody hears the pointer on one of its layers. */
+  isInteractive = false
+  jsonLoader: JsonLoader | null = null
+  textureLoader: TextureLoader | null = null
+  private readonly stage = new Stage()
+  private readonly options: AnimationOptions
+  private readonly elements = new Map<BaseLottieLayer, LayerElement>()
+  /** Null once the host has decided by itself. */
+  private showsItself: boolean | null
+  private readonly replacements: Texture[] = []
+  private isDestroyed = false
 
-  /** Throws for what can't be played. */
-  constructor(source: unknown, options: AnimationOptions = {}) {
-    const data = completeData(source)
-    this.data = data
-    this.timeline = new Timeline(data, options)
-    const pictures = (data.assets ?? []).filter(({ u, p, up, e }) => u || p || up || e)
-    const prefix = options.prefix ?? data.prefix ?? ''
-    if (pictures.length > 0) this.textures = new TextureLoader(pictures, prefix)
-    const { ip, op, layers, w, h } = data
-    this.root = new CompLottieLayer({ ty: 0, ip, op, layers, w, h }, compositionOf(data, data, options))
-    this.build(this.root, this.group, options)
-    this.update(0)
+  constructor(options: AnimationOptions) {
+    super(options)
+    this.options = options
+    this.showsItself = options.justDisplayOnImagesLoaded !== false
+    this.group!.visible = !this.showsItself
+    const { keyframes } = options
+    const path = isString(keyframes) ? keyframes : options.path
+    if (keyframes && !isString(keyframes)) this.setUp(keyframes, options.prefix)
+    else if (path) {
+      this.jsonLoader = loadJson(path)
+        .on('success', data => this.setUp(data, options.prefix ?? directoryOf(path)))
+        .on('error', error => this.fail(error))
+    } else this.fail(new Error('There is neither an animation nor its address'))
   }
 
-  /** At once where there are no pictures. */
-  whenPicturesLoaded(callback: () => void): void {
-    if (this.textures) this.textures.whenLoaded(callback)
-    else callback()
+  override update(ms: number, force?: boolean): void {
+    if (!this.isDisplayLoaded) return
+    try {
+      super.update(ms, force)
+    } catch (error) {
+      // What fails once would fail at every frame.
+      this.living = false
+      this.fail(error)
+    }
   }
 
-  update(ms: number): void {
-    this.timeline.step(ms, frame => this.root.updateFrame(frame))
+  show(): this {
+    return this.setVisible(true)
+  }
+  hide(): this {
+    return this.setVisible(false)
+  }
+
+  /** At once when its layers are there. */
+  whenLoaded(callback: () => void): void {
+    if (this.isDisplayLoaded) callback()
+    else this.once('DisplayReady', callback)
+  }
+
+  /** The first layer with this name; "#…" is an id and "….…" a group. */
+  querySelector(selector: string): BaseLottieLayer | null {
+    return this.find(selector)[0] ?? null
+  }
+  /** All of them, outer ones first; an id has one. */
+  querySelectorAll(selector: string): BaseLottieLayer[] {
+    const found = this.find(selector)
+    return selector.startsWith('#') ? found.slice(0, 1) : found
+  }
+  getDisplayByQuerySelector(selector: string): LayerElement | null {
+    const layer = this.querySelector(selector)
+    return (layer && this.elements.get(layer)) ?? null
+  }
+
+  /** Lets an object of the host go with a layer. */
+  bindSlot(selector: string, object: DisplayObject): void {
+    this.getDisplayByQuerySelector(selector)?.addChild(object)
+    this.changed()
+  }
+  unbindSlot(selector: string, object: DisplayObject): void {
+    if (this.getDisplayByQuerySelector(selector)) object.removeFromParent()
+    this.changed()
+  }
+
+  /** For events of the pointer, as "pointertap". */
+  bindInteractiveEventByQuerySelector(selector: string, event: string, listener: (event: any) => void): void {
+    const display = this.getDisplayByQuerySelector(selector)
+    if (!display) return
+    display.eventMode = 'static'
+    display.on(event as 'pointertap', listener)
+    this.isInteractive = true
+    this.parent?.hearPointer()
+  }
+  unbindInteractiveEventByQuerySelector(
+    selector: string,
+    event: string,
+    listener: (event: any) => void,
+  ): void {
+    this.getDisplayByQuerySelector(selector)?.off(event as 'pointertap', listener)
+  }
+
+  /** A texture, or the address of a picture. Without one, the layer is empty. */
+  replaceImageByQuerySelector(selector: string, texture: Texture | string = Texture.EMPTY): void {
+    this.replaceImages([this.querySelector(selector)], texture)
+  }
+  /** One for all, or one for each; those beyond the end of a list stay. */
+  replaceImageByQuerySelectorAll(
+    selector: string,
+    textures: Texture | string | readonly (Texture | string)[] = Texture.EMPTY,
+  ): void {
+    this.replaceImages(this.querySelectorAll(selector), textures)
   }
 
   destroy(): void {
-    this.group.destroy({ children: true })
-    this.textures?.destroy()
+    if (this.isDestroyed) return
+    this.isDestroyed = true
+    this.living = false
+    this.isPaused = true
+    this.parent?.remove(this)
+    this.jsonLoader?.off('success').off('error')
+    this.textureLoader?.off('complete')
+    this.group?.destroy({ children: true })
+    this.textureLoader?.destroy()
+    for (const texture of this.replacements) texture.destroy(true)
+    this.stage.sheets.destroy()
+    this.elements.clear()
+    this.root = this.group = this.display = this.keyframes = this.jsonLoader = this.textureLoader = null
   }
 
-  /** From the lowest layer up: so they are drawn. */
-  private build(comp: CompLottieLayer, display: Container, options: AnimationOptions): void {
-    const composition = compositionOf(this.data, comp.data, options)
-    const built = new Map<number, { readonly layer: BaseLottieLayer; readonly element: LayerElement }>()
+  protected override draw(frame: number): void {
+    this.root!.updateFrame(frame)
+  }
+
+  protected override changed(): void {
+    this.parent?.wake()
+  }
+
+  /** Whoever made it is perhaps still about to listen. */
+  private fail(error: unknown): void {
+    queueMicrotask(() => {
+      if (!this.isDestroyed) this.emit('error', error)
+    })
+  }
+
+  private setVisible(isVisible: boolean): this {
+    this.showsItself = null
+    if (this.group) this.group.visible = isVisible
+    this.changed()
+    return this
+  }
+
+  private setUp(source: unknown, prefix: string | undefined): void {
+    try {
+      const data = completeData(this.options.copyJSON ? copyJSON(source) : source)
+      this.keyframes = data
+      this.assets = data.assets ?? []
+      this.setTiming(data)
+      this.loadImages(prefix ?? data.prefix)
+      this.buildElements(data)
+    } catch (error) {
+      this.fail(error)
+      return
+    }
+    this.isDisplayLoaded = true
+    this.emit('DOMLoaded').emit('DisplayReady')
+    if (this.textureLoader) this.textureLoader.whenLoaded(() => this.emit('success'))
+    else this.emit('success')
+    this.update(0, true)
+  }
+
+  private loadImages(prefix: string | undefined): void {
+    const images = this.assets.filter(({ u, p, up, e }) => u || p || up || e)
+    if (images.length === 0) {
+      this.imagesLoaded()
+      return
+    }
+    const { autoLoad, textureOptions } = this.options
+    this.textureLoader = loadTexture(images, { prefix, autoLoad, textureOptions })
+    this.textureLoader.whenLoaded(() => {
+      this.imagesLoaded()
+      this.emit('ImageReady')
+    })
+  }
+
+  private imagesLoaded(): void {
+    this.isImagesLoaded = true
+    if (this.showsItself !== null) this.group!.visible = true
+    this.startAutomatically()
+  }
+
+  private buildElements(data: LottieData): void {
+    const composition = this.compositionOf(data)
+    // Whatever frame is shown: only its layers come and go.
+    const always = { ip: Number.NEGATIVE_INFINITY, op: Number.POSITIVE_INFINITY }
+    this.root = new CompLottieLayer({ ...data, ty: 0, ...always }, composition)
+    this.display = this.group!.addChild(new CompElement(this.root, this.stage))
+    this.elements.set(this.root, this.display)
+    this.buildComposition(this.root, this.display, composition)
+  }
+
+  private compositionOf(own: Pick<LayerData, 'w' | 'h' | 'op' | 'st'>): Composition {
+    const { w, h, fr } = this.keyframes!
+    const overlapMode = this.options.overlapMode === true
+    return { w: own.w ?? w, h: own.h ?? h, op: own.op, st: own.st ?? 0, frameRate: fr, overlapMode }
+  }
+
+  private buildComposition(comp: CompLottieLayer, display: CompElement, composition: Composition): void {
     const layers = comp.data.layers ?? []
-    const idOf = (data: LayerData) => data.ind ?? layers.indexOf(data)
-    for (const data of layers.toReversed()) {
-      const Layer = LAYERS[data.ty]
-      if (!Layer) continue
-      const layer = new Layer(data, composition)
-      const element = createElement(layer, this.group.stage, id => this.textures?.getPicture(id))
-      built.set(idOf(data), { layer, element })
-    }
-    for (const [place, data] of [...layers.entries()].reverse()) {
-      const own = built.get(idOf(data))
-      if (!own) continue
-      const followed = data.parent === undefined ? undefined : built.get(data.parent)
-      if (followed) {
-        own.layer.setTransformHierarchy(followed.layer)
-        own.element.hierarchy = followed.element
+    // From the lowest layer up: so they are drawn.
+    const built = layers.toReversed().flatMap(data => this.buildLayer(data, composition) ?? [])
+    const byId = new Map(built.map(one => [one.data.ind ?? layers.indexOf(one.data), one]))
+    // What lies in space already is seen by the camera of the composition around.
+    const view = display.is3D ? undefined : this.viewOf(built, composition)
+    let space: PerspectiveElement3D | undefined
+    for (const { data, layer, element } of built) {
+      comp.childLayers.push(layer)
+      if (!element) continue
+      this.elements.set(layer, element)
+      follow({ data, layer, element }, data.parent === undefined ? undefined : byId.get(data.parent))
+      const below = layers[layers.indexOf(data) + 1]
+      if (data.td === 1 && below?.tt === 1) {
+        built.find(one => one.data === below)?.element?.setMatte(element)
       }
-      const below = layers[place + 1]
-      if (data.td === 1 && below?.tt === 1) built.get(idOf(below))?.element.setMatte(own.element)
-      comp.childLayers.push(own.layer)
-      display.addChild(own.element)
-      if (own.layer instanceof CompLottieLayer) this.build(own.layer, own.element, options)
+      if (view && element.is3D) {
+        // Neighbours share a picture, so that the order of the layers stays.
+        space ??= display.addChild(new PerspectiveElement3D(view, this.options.depthTest !== false))
+        space.addChild(element)
+      } else {
+        space = undefined
+        display.addChild(element)
+      }
+      if (layer instanceof CompLottieLayer) {
+        this.buildComposition(layer, element, this.compositionOf(data))
+      }
     }
+  }
+
+  /** The uppermost camera; without one, layers with depth are looked at from before the middle. */
+  private viewOf(
+    built: readonly Built[],
+    composition: Composition,
+  ): CameraLottieLayer | CameraNullLottieLayer | undefined {
+    if (!built.some(({ element }) => element?.is3D)) return undefined
+    const camera = built.findLast(({ layer }) => layer instanceof CameraLottieLayer)?.layer
+    return camera instanceof CameraLottieLayer ? camera : new CameraNullLottieLayer(composition)
+  }
+
+  /** Undefined for kinds that are passed over. */
+  private buildLayer(data: LayerData, composition: Composition): Built | undefined {
+    const Layer = LAYERS[data.ty]
+    if (!Layer) return undefined
+    const layer = new Layer(data, composition)
+    return { data, layer, element: this.createElement(layer) }
+  }
+
+  private createElement(layer: BaseLottieLayer): LayerElement | undefined {
+    const { stage } = this
+    const inSpace = layer.is3D && this.options.enable3D !== false
+    if (layer instanceof CameraLottieLayer) return undefined
+    if (layer instanceof CompLottieLayer) return new (inSpace ? CompElement3D : CompElement)(layer, stage)
+    if (layer instanceof ShapeLottieLayer) return new (inSpace ? ShapeElement3D : ShapeElement)(layer, stage)
+    if (layer instanceof SolidLottieLayer) return new SolidElement(layer, stage, inSpace)
+    if (layer instanceof SpriteLottieLayer) {
+      const id = layer.data.refId ?? ''
+      const [asset, texture] = [getAssets(id, this.assets), this.textureLoader?.getTextureById(id)]
+      if (!asset || !texture) return new NullElement(layer, stage, inSpace)
+      return new (inSpace ? SpriteElement3D : SpriteElement)(layer, stage, { asset, texture })
+    }
+    return new NullElement(layer, stage, inSpace)
+  }
+
+  private find(selector: string): BaseLottieLayer[] {
+    const name = selector.slice(1)
+    const matches = (layer: BaseLottieLayer) => {
+      if (selector.startsWith('#')) return layer.idname === name
+      if (selector.startsWith('.')) return layer.classnames.includes(name)
+      return layer.fullname === selector
+    }
+    return this.root ? [this.root, ...below(this.root)].filter(matches) : []
+  }
+
+  private replaceImages(
+    layers: readonly (BaseLottieLayer | null)[],
+    textures: Texture | string | readonly (Texture | string)[],
+  ): void {
+    layers.forEach((layer, index) => {
+      const element = layer && this.elements.get(layer)
+      const texture = isArray(textures) ? (textures[index] as Texture | string | undefined) : textures
+      if (!texture || !(element instanceof SpriteElement)) return
+      element.updateTexture(isString(texture) ? this.pictureFrom(texture) : (texture as Texture))
+    })
+    this.changed()
+  }
+
+  private pictureFrom(url: string): Texture {
+    const texture = emptyPicture(this.options.textureOptions)
+    this.replacements.push(texture)
+    fillPicture(texture, url).then(
+      () => this.changed(),
+      error => console.warn('[lottie] The picture does not come', error),
+    )
+    return texture
   }
 }
 
-function compositionOf(
-  { w, h, fr }: LottieData,
-  own: { readonly w?: number; readonly h?: number; readonly op: number; readonly st?: number },
-  { overlapMode = false }: AnimationOptions,
-): Composition {
-  return { w: own.w ?? w, h: own.h ?? h, op: own.op, st: own.st ?? 0, frameRate: fr, overlapMode }
+/** All layers of a composition, then those of the compositions in it. */
+function below({ childLayers }: CompLottieLayer): BaseLottieLayer[] {
+  const inner = childLayers.filter(child => child instanceof CompLottieLayer)
+  return [...childLayers, ...inner.flatMap(below)]
+}
+
+function follow({ layer, element }: Built, parent: Built | undefined): void {
+  if (!element || !parent?.element) return
+  // What is flat can't follow into space.
+  if (parent.element.is3D && !element.is3D) return
+  layer.setTransformHierarchy(parent.layer)
+  element.setTransformHierarchy(parent.element)
+}
+
+/** With its last slash. */
+function directoryOf(path: string): string {
+  const slash = path.lastIndexOf('\\')
+  return path.slice(0, (slash >= 0 ? slash : path.lastIndexOf('/')) + 1)
 }

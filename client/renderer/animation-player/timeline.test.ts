@@ -4,16 +4,28 @@ import { Timeline, type TimelineOptions } from './timeline.ts'
 /** Ten frames a second, from frame 0 to 10. */
 const TIMING = { ip: 0, op: 10, fr: 10 }
 
+class TestTimeline extends Timeline {
+  readonly frames: number[] = []
+
+  constructor(options: TimelineOptions) {
+    super(options)
+    this.setTiming(TIMING)
+    this.isPaused = false
+  }
+  protected override draw(frame: number): void {
+    this.frames.push(Math.round(frame * 100) / 100)
+  }
+}
+
 /** What it shows and tells in steps of so many ms; the frame events only where they are asked for. */
 function play(options: TimelineOptions, steps: readonly number[], prepare = (_: Timeline) => {}) {
-  const timeline = new Timeline(TIMING, options)
-  timeline.isPaused = false
+  const timeline = new TestTimeline(options)
   const told: string[] = []
-  const frames: number[] = []
   timeline.on('loopComplete', () => told.push('loop')).on('complete', () => told.push('complete'))
   prepare(timeline)
-  for (const ms of steps) timeline.step(ms, frame => frames.push(Math.round(frame * 100) / 100))
-  return { frames, told, timeline }
+  timeline.frames.length = 0
+  for (const ms of steps) timeline.update(ms)
+  return { frames: timeline.frames, told, timeline }
 }
 const tenth = (count: number) => Array.from({ length: count }, () => 400)
 
@@ -44,26 +56,30 @@ it.each([
 it('runs back, and tells of a frame when it has left it', () => {
   const reached: string[] = []
   const { frames } = play({}, [20, 40, 40], timeline => {
-    timeline.goTo(10, true)
-    timeline.direction = -1
+    timeline.goToAndPlay(10, true).setDirection(-1)
     for (const frame of [9, 10]) timeline.on(`@${frame}`, () => reached.push(`@${frame}`))
   })
   expect(frames).toEqual([9.8, 9.4, 9])
-  expect(reached).toEqual(['@9'])
-  expect(play({}, [980, 40], ({ on }) => on).frames).toEqual([9.8, 10])
+  expect(reached).toEqual(['@10'])
 })
 
 it('goes on from the end only when it is played anew', () => {
-  const { timeline, told } = play({ segments: { middle: [4, 6] } }, tenth(3))
-  const draw = () => void told.push('drawn')
-  timeline.goTo(2, true)
-  timeline.step(400, draw)
-  expect(told).toEqual(['complete'])
-  expect(timeline.playSegment('nowhere')).toBe(false)
-  expect(timeline.playSegment('middle')).toBe(true)
-  timeline.step(100, draw)
+  const { timeline, told, frames } = play({ segments: { middle: [4, 6] } }, tenth(3))
+  frames.length = 0
+  timeline.goToAndPlay(2, true).update(400)
+  expect([frames, told]).toEqual([[], ['complete']])
+  expect(timeline.playSegment('nowhere')).toBeUndefined()
+  timeline.playSegment('middle')?.update(100)
   expect([timeline.frame, timeline.isRunning]).toEqual([5, true])
-  timeline.playSegment([7, Number.NaN])
-  timeline.step(100, draw)
+  timeline.playSegment([7, Number.NaN])?.update(100)
   expect(timeline.frame).toBe(8)
+})
+
+it('rests where it is sent, and its waits rest with it', () => {
+  const { timeline, frames, told } = play({ infinite: true, wait: 500 }, [400])
+  expect(timeline.goToAndStop(1000).frame).toBe(10)
+  timeline.update(1000)
+  timeline.play().update(100)
+  timeline.update(100)
+  expect([frames, told]).toEqual([[0, 10, 10, 1], ['loop']])
 })

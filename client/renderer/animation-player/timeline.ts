@@ -1,30 +1,32 @@
 import { LottieEventer } from './frames/lottie-eventer.ts'
-import { codomainBounce, euclideanModulo, isBoolean, isNumber } from './frames/tools.ts'
+import { clamp, codomainBounce, euclideanModulo, isBoolean, isNumber } from './frames/tools.ts'
 
 /** First and last frame. */
 export type Segment = readonly [begin: number, end: number]
 
 export interface PlayOptions {
   /** Without end. */
-  readonly infinite?: boolean
+  readonly infinite?: boolean | undefined
   /** Further times after the first. */
-  readonly repeats?: number
+  readonly repeats?: number | undefined
   /** Every other time runs back. */
-  readonly alternate?: boolean
+  readonly alternate?: boolean | undefined
   /** Before the first time, in ms. */
-  readonly wait?: number
+  readonly wait?: number | undefined
   /** Before each time, in ms. */
-  readonly delay?: number
+  readonly delay?: number | undefined
 }
 
 export interface TimelineOptions extends PlayOptions {
-  readonly segments?: Readonly<Record<string, Segment>>
+  /** As soon as it can be seen; true unless said. */
+  readonly autoStart?: boolean | undefined
+  readonly segments?: Readonly<Record<string, Segment>> | undefined
   /** The one of them to begin with. */
-  readonly initSegment?: string
+  readonly initSegment?: string | undefined
   /** Time runs on after the end. */
-  readonly overlapMode?: boolean
+  readonly overlapMode?: boolean | undefined
   /** 2 is twice as fast. */
-  readonly timeScale?: number
+  readonly timeScale?: number | undefined
 }
 
 /** What is known of the time of an animation's file. */
@@ -35,13 +37,14 @@ export interface Timing {
   readonly fr: number
 }
 
+type Plays = { [Name in Exclude<keyof PlayOptions, 'wait'>]-?: NonNullable<PlayOptions[Name]> }
 type Step = 'held' | 'moved' | 'ended'
 
 /**
  * Which frame is shown when. It tells "@12" when it reaches frame 12, "enterFrame" and "update" for each step,
  * "loopComplete" and "complete".
  */
-export class Timeline extends LottieEventer {
+export abstract class Timeline extends LottieEventer {
   isPaused = true
   direction: 1 | -1 = 1
   timeScale: number
@@ -51,29 +54,33 @@ export class Timeline extends LottieEventer {
   endFrame = 0
   /** In whole frames. */
   duration = 0
-  private living = true
+  frameRate = 0
+  /** Whether it may go on: not after its end. */
+  living = true
+  /** Null once the host has decided by itself. */
+  private autoStart: boolean | null
   private readonly segments: Readonly<Record<string, Segment>>
   private readonly overlapMode: boolean
-  private readonly timing: Timing
-  private play_: Required<Omit<PlayOptions, 'wait'>>
+  private timing: Timing | undefined
+  private segment: Segment | undefined
+  private plays: Plays
   private repeatsCut: number
   private delayCut: number
   private waitCut: number
   private lastFrame = Number.NEGATIVE_INFINITY
   private hadEnded = false
 
-  constructor(timing: Timing, options: TimelineOptions = {}) {
+  constructor(options: TimelineOptions = {}) {
     super()
-    const { infinite = false, repeats = 0, alternate = false, wait = 0, delay = 0 } = options
-    this.timing = timing
     this.segments = options.segments ?? {}
-    this.overlapMode = options.overlapMode ?? false
-    this.timeScale = options.timeScale ?? 1
-    this.play_ = { infinite, repeats, alternate, delay }
-    this.repeatsCut = repeats
-    this.delayCut = delay
-    this.waitCut = wait
-    this.setSegment(this.segments[options.initSegment ?? ''] ?? [timing.ip, timing.op])
+    this.segment = this.segments[options.initSegment ?? '']
+    this.overlapMode = options.overlapMode === true
+    this.timeScale = isNumber(options.timeScale) ? options.timeScale : 1
+    this.autoStart = options.autoStart !== false
+    this.plays = readPlays(options, { infinite: false, repeats: 0, alternate: false, delay: 0 })
+    this.repeatsCut = this.plays.repeats
+    this.delayCut = this.plays.delay
+    this.waitCut = isNumber(options.wait) ? options.wait : 0
   }
 
   /** The frame to be drawn. */
@@ -86,12 +93,31 @@ export class Timeline extends LottieEventer {
     return this.living && !this.isPaused
   }
 
-  /** Goes on by `ms`, and has `draw` show the frame before it tells of it. */
-  step(ms: number, draw: (frame: number) => void): void {
-    if (!this.living) return
+  /** Shows a frame. */
+  protected abstract draw(frame: number): void
+
+  /** The host has changed something, and a resting animation must show it, too. */
+  protected changed(): void {}
+
+  /** The file is there. */
+  protected setTiming(timing: Timing): void {
+    this.timing = timing
+    this.frameRate = timing.fr
+    this.cut()
+  }
+
+  /** It can be seen. */
+  protected startAutomatically(): void {
+    if (this.autoStart !== null) this.isPaused = !this.autoStart
+    this.changed()
+  }
+
+  /** Goes on by `ms`, and shows the frame before it tells of it. `force`: also while it is paused. */
+  update(ms: number, force = false): void {
+    if (!this.timing || !this.living || (this.isPaused && !force)) return
     const result = this.advance(this.direction * this.timeScale * ms)
     const { frame } = this
-    draw(frame)
+    this.draw(frame)
     const whole = Math.trunc(frame)
     if (whole !== this.lastFrame) {
       // Backwards, a frame is reached when it has been left.
@@ -108,42 +134,83 @@ export class Timeline extends LottieEventer {
     if (isNewEnd) this.emit('complete')
   }
 
-  /** A pair of frames, or the name of one. Answers whether there is such a segment. */
-  playSegment(segment: Segment | string, options: PlayOptions = {}): boolean {
+  /** A pair of frames, or the name of one. Answers nothing where there is no such segment. */
+  playSegment(segment: Segment | string, options: PlayOptions = {}): this | undefined {
     const found = typeof segment === 'string' ? this.segments[segment] : segment
-    if (!found) return false
-    this.setSegment(found)
-    const { infinite, repeats, alternate, delay } = options
-    this.play_ = {
-      infinite: isBoolean(infinite) ? infinite : this.play_.infinite,
-      repeats: isNumber(repeats) ? repeats : this.play_.repeats,
-      alternate: isBoolean(alternate) ? alternate : this.play_.alternate,
-      delay: isNumber(delay) ? delay : this.play_.delay,
-    }
+    if (!found) return undefined
+    this.segment = found
+    this.plays = readPlays(options, this.plays)
     if (isNumber(options.wait)) this.waitCut = options.wait
-    this.replay()
-    return true
+    return this.replay()
   }
 
-  replay(): void {
-    this.isPaused = false
+  replay(): this {
+    this.cut()
     this.living = true
     this.hadEnded = false
-    this.repeatsCut = this.play_.repeats
-    this.delayCut = this.play_.delay
+    this.repeatsCut = this.plays.repeats
+    this.delayCut = this.plays.delay
     this.frameNum = 0
     this.direction = 1
+    return this.resume()
+  }
+
+  pause(): this {
+    return this.setPaused(true)
+  }
+  resume(): this {
+    return this.setPaused(false)
+  }
+  play(): this {
+    return this.resume()
   }
 
   /** In ms, or in frames. */
-  goTo(value: number, isFrame = false): void {
-    this.frameNum = isFrame ? value : (value * this.timing.fr) / 1000
+  goToAndStop(value: number, isFrame = false): this {
+    // Paused first: else a playing one would begin anew at its own end.
+    this.isPaused = true
+    this.frameNum = isFrame ? value : (value * this.frameRate) / 1000
+    this.update(0, true)
+    return this.pause()
+  }
+  goToAndPlay(value: number, isFrame = false): this {
+    return this.goToAndStop(value, isFrame).resume()
   }
 
-  private setSegment([begin, end]: Segment): void {
+  setSpeed(factor: number): this {
+    this.timeScale = factor
+    return this
+  }
+  /** Negative: backwards. */
+  setDirection(direction: number): this {
+    this.direction = direction < 0 ? -1 : 1
+    return this
+  }
+
+  /** In seconds, or in frames. */
+  getDuration(inFrames = false): number {
+    const frames = this.endFrame - this.beginFrame
+    return inFrames ? frames : frames / this.frameRate
+  }
+  /** In ms. */
+  frameToTime(frames: number): number {
+    return (frames * 1000) / this.frameRate
+  }
+
+  private setPaused(isPaused: boolean): this {
+    this.autoStart = null
+    this.isPaused = isPaused
+    this.changed()
+    return this
+  }
+
+  /** What is missing in the segment, the file says. */
+  private cut(): void {
+    if (!this.timing) return
     const { ip, op } = this.timing
-    this.beginFrame = isNumber(begin) ? begin : ip
-    this.endFrame = isNumber(end) ? end : op
+    const [begin, end] = this.segment ?? []
+    this.beginFrame = Number.isFinite(begin) ? begin! : ip
+    this.endFrame = Number.isFinite(end) ? end! : op
     this.duration = Math.max(0, Math.floor(this.endFrame - this.beginFrame))
   }
 
@@ -156,16 +223,16 @@ export class Timeline extends LottieEventer {
       if (this.delayCut > 0) this.delayCut -= Math.abs(ms)
       return 'held'
     }
-    this.frameNum += (ms * this.timing.fr) / 1000
+    this.frameNum += (ms * this.frameRate) / 1000
     const { duration, direction } = this
     const isOver = direction < 0 ? this.frameNum <= 0 : this.frameNum >= duration
     if (!isOver) return 'moved'
-    if (this.play_.infinite || this.repeatsCut > 0) {
+    if (this.plays.infinite || this.repeatsCut > 0) {
       this.turn()
       return 'moved'
     }
     if (!this.overlapMode) {
-      this.frameNum = Math.min(Math.max(this.frameNum, 0), duration)
+      this.frameNum = clamp(this.frameNum, 0, duration)
       this.living = false
     }
     return 'ended'
@@ -173,10 +240,10 @@ export class Timeline extends LottieEventer {
 
   private turn(): void {
     if (this.repeatsCut > 0) this.repeatsCut--
-    this.delayCut = this.play_.delay
+    this.delayCut = this.plays.delay
     // Shorter than a frame, it stands still.
     if (this.duration === 0) this.frameNum = 0
-    else if (this.play_.alternate) {
+    else if (this.plays.alternate) {
       this.direction = this.direction > 0 ? -1 : 1
       this.frameNum = codomainBounce(this.frameNum, 0, this.duration)
     } else {
@@ -184,5 +251,16 @@ export class Timeline extends LottieEventer {
       this.frameNum = euclideanModulo(this.frameNum, this.duration)
     }
     this.emit('loopComplete')
+  }
+}
+
+/** What is of another kind than it should be counts as not said. */
+function readPlays(options: PlayOptions, otherwise: Plays): Plays {
+  const { infinite, repeats, alternate, delay } = options
+  return {
+    infinite: isBoolean(infinite) ? infinite : otherwise.infinite,
+    repeats: isNumber(repeats) ? repeats : otherwise.repeats,
+    alternate: isBoolean(alternate) ? alternate : otherwise.alternate,
+    delay: isNumber(delay) ? delay : otherwise.delay,
   }
 }

@@ -12,22 +12,28 @@ export function AnimationPlayer({ name, data }: { readonly name: string; readonl
   const [frame, setFrame] = useState(0)
 
   useEffect(() => {
-    const made = loadAnimation({ view: canvas.current!, keyframes: data, infinite: true })
-    made.on('success', () => made.animate!.timeline.on('enterFrame', setFrame))
+    const made = loadAnimation({
+      view: canvas.current!,
+      keyframes: data,
+      infinite: true,
+      transparent: true,
+      forceCanvas: true,
+    })
+    made.animate.on('enterFrame', setFrame)
     view.current = made
     return () => made.destroy()
   }, [data])
 
   const middle = [data.op / 4, (data.op * 3) / 4] as const
-  const actions: Readonly<Record<string, (view: LottieView) => void>> = {
-    播放: view => view.play(),
-    暂停: view => view.pause(),
-    倒放: view => view.setDirection(-1),
-    慢放: view => view.setSpeed(0.25),
-    原速: view => view.setSpeed(1),
-    往返: view => view.playSegment([0, data.op], { infinite: true, alternate: true }),
-    两遍: view => view.playSegment([0, data.op], { infinite: false, alternate: false, repeats: 1 }),
-    片段: view => view.playSegment(middle, { infinite: true, alternate: false }),
+  const actions: Readonly<Record<string, (animation: LottieView['animate']) => void>> = {
+    播放: animation => animation.play(),
+    暂停: animation => animation.pause(),
+    倒放: animation => animation.setDirection(-1),
+    慢放: animation => animation.setSpeed(0.25),
+    原速: animation => animation.setSpeed(1),
+    往返: animation => animation.playSegment([0, data.op], { infinite: true, alternate: true }),
+    两遍: animation => animation.playSegment([0, data.op], { infinite: false, alternate: false, repeats: 1 }),
+    片段: animation => animation.playSegment(middle, { infinite: true, alternate: false }),
   }
   return (
     <div className="animation">
@@ -40,11 +46,11 @@ export function AnimationPlayer({ name, data }: { readonly name: string; readonl
           value={Math.round(frame)}
           onChange={({ target }) => {
             setFrame(Number(target.value))
-            view.current?.goToAndStop(Number(target.value), true)
+            view.current?.animate.goToAndStop(Number(target.value), true)
           }}
         />
         {Object.entries(actions).map(([text, act]) => (
-          <Button key={text} size="small" onClick={() => view.current && act(view.current)}>
+          <Button key={text} size="small" onClick={() => view.current && act(view.current.animate)}>
             {text}
           </Button>
         ))}

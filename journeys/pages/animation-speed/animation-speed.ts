@@ -28,8 +28,9 @@ globalThis.speed = {
     canvas.style.display = 'block'
     speed.frames.length = 0
     return new Promise((resolve, reject) => {
-      view = loadAnimation({ view: canvas, keyframes: data, infinite: true })
-      view.on('error', reject).on('success', () => resolve())
+      const options = { infinite: true, transparent: true, forceCanvas: true }
+      view = loadAnimation({ view: canvas, keyframes: data, ...options }).on('error', reject)
+      view.whenLoaded(() => resolve())
     })
   },
   playSvg() {

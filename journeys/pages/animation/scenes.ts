@@ -11,6 +11,25 @@ export interface Scene {
   readonly svg: string
 }
 
+/** One with depth. */
+export interface SpaceScene extends Omit<Scene, 'svg'> {
+  /** From the eye to what has depth 0, in px. */
+  readonly perspective: number
+  readonly boxes: readonly Box[]
+  readonly depthTest?: boolean
+}
+
+/** An element of the page, with styles of its own; boxes in it lie in the same space. */
+export interface Box {
+  readonly at: readonly [left: number, top: number, width: number, height: number]
+  readonly color?: string
+  /** Around its middle. */
+  readonly transform?: string
+  readonly opacity?: number
+  readonly perspective?: number
+  readonly boxes?: readonly Box[]
+}
+
 const EASE = { i: { x: 0.5, y: 1 }, o: { x: 0.5, y: 0 } }
 const LINEAR = { i: { x: 1, y: 1 }, o: { x: 0, y: 0 } }
 
@@ -453,5 +472,238 @@ export const SCENES: readonly Scene[] = [
       ],
     ),
     svg: `<circle cx="34" cy="30" r="10" ${blue}/><circle cx="82" cy="70" r="10" ${blue}/>`,
+  },
+]
+
+const spatial = (more: object = {}) => ({
+  p: still([50, 50, 0]),
+  a: still([0, 0, 0]),
+  s: still([100, 100, 100]),
+  rx: still(0),
+  ry: still(0),
+  rz: still(0),
+  or: still([0, 0, 0]),
+  o: still(100),
+  ...more,
+})
+const inSpace = (items: readonly object[], ks: object, more: object = {}) =>
+  shapes(items, { ddd: 1, ks: spatial(ks), ...more })
+const tile = (side: number, color: Numbers) => [group([square(0, 0, side), fill(color)])]
+const [BLUE_CSS, RED_CSS] = ['#36f', '#f33']
+
+/** Turns around x and y run the other way in the page's own styles, and depth grows towards the viewer there. */
+export const SPACE_SCENES: readonly SpaceScene[] = [
+  {
+    name: 'turned in space',
+    frame: 5,
+    perspective: 100,
+    data: file([
+      inSpace(tile(50, BLUE), { rx: still(30), ry: moving([0, 80]), rz: still(20), p: still([50, 50, 10]) }),
+    ]),
+    boxes: [
+      {
+        at: [25, 25, 50, 50],
+        color: BLUE_CSS,
+        transform: 'translateZ(-10px) rotateX(-30deg) rotateY(-40deg) rotateZ(20deg)',
+      },
+    ],
+  },
+  {
+    name: 'nearer before farther',
+    frame: 0,
+    perspective: 100,
+    // The farther one is the upper layer, and the third comes close to the eye.
+    data: file([
+      inSpace(tile(60, BLUE), { p: still([60, 60, 50]) }),
+      inSpace(tile(40, RED), { p: still([40, 40, 0]) }),
+      inSpace(tile(4, BLUE), { p: still([46, 46, -75]) }),
+    ]),
+    boxes: [
+      { at: [30, 30, 60, 60], color: BLUE_CSS, transform: 'translateZ(-50px)' },
+      { at: [20, 20, 40, 40], color: RED_CSS },
+      { at: [44, 44, 4, 4], color: BLUE_CSS, transform: 'translateZ(75px)' },
+    ],
+  },
+  {
+    name: 'the upper before the lower',
+    frame: 0,
+    perspective: 100,
+    depthTest: false,
+    data: file([
+      inSpace(tile(60, BLUE), { p: still([60, 60, 50]) }),
+      inSpace(tile(40, RED), { p: still([40, 40, 0]) }),
+    ]),
+    boxes: [
+      { at: [20, 20, 40, 40], color: RED_CSS },
+      { at: [36.67, 36.67, 40, 40], color: BLUE_CSS, transform: 'translateZ(.1px)' },
+    ],
+  },
+  {
+    name: 'in one plane',
+    frame: 0,
+    perspective: 100,
+    data: file([
+      inSpace(tile(30, RED), { rx: still(50) }),
+      inSpace([...tile(40, BLUE), ...tile(60, RED)], { rx: still(50) }),
+    ]),
+    boxes: [
+      {
+        at: [20, 20, 60, 60],
+        color: RED_CSS,
+        transform: 'rotateX(-50deg)',
+        boxes: [
+          { at: [10, 10, 40, 40], color: BLUE_CSS, transform: 'translateZ(.1px)' },
+          { at: [15, 15, 30, 30], color: RED_CSS, transform: 'translateZ(.2px)' },
+        ],
+      },
+    ],
+  },
+  {
+    name: 'a camera that moves',
+    frame: 5,
+    perspective: 100,
+    data: file([
+      layer(13, {
+        pe: still(100),
+        ks: {
+          p: moving([
+            [50, 50, -100],
+            [90, 50, -200],
+          ]),
+          rx: still(0),
+          ry: still(0),
+          rz: still(10),
+          or: still([0, 0, 0]),
+        },
+      }),
+      inSpace(tile(50, BLUE), { ry: still(40) }),
+      shapes([group([square(10, 10, 10), fill(RED)])]),
+    ]),
+    boxes: [
+      {
+        at: [25, 25, 50, 50],
+        color: BLUE_CSS,
+        transform: 'rotateZ(-10deg) translate3d(-20px, 0, -50px) rotateY(-40deg)',
+      },
+      { at: [5, 5, 10, 10], color: RED_CSS },
+    ],
+  },
+  {
+    name: 'a camera that looks at a point',
+    frame: 0,
+    perspective: 100,
+    data: file([
+      layer(13, { pe: still(100), ks: { p: still([100, 50, -86.6]), a: still([50, 50, 0]) } }),
+      inSpace(tile(50, BLUE), {}),
+      inSpace(tile(20, RED), { p: still([50, 50, -20]) }),
+    ]),
+    boxes: [
+      {
+        at: [25, 25, 50, 50],
+        color: BLUE_CSS,
+        transform: 'rotateY(-30deg)',
+        boxes: [{ at: [15, 15, 20, 20], color: RED_CSS, transform: 'translateZ(20px)' }],
+      },
+    ],
+  },
+  {
+    name: 'followed in space',
+    frame: 0,
+    perspective: 100,
+    // By a flat one and one with depth, and a picture among them.
+    data: file(
+      [
+        inSpace(tile(20, BLUE), { p: still([20, 0, 0]) }, { parent: 2 }),
+        layer(3, { ind: 2, ddd: 1, ks: spatial({ ry: still(60), p: still([0, 0, 0]) }), parent: 3 }),
+        layer(3, { ind: 3, ks: transform({ p: still([50, 50]), r: still(30) }) }),
+        layer(2, { ind: 4, ddd: 1, refId: 'picture', parent: 2, ks: spatial({ p: still([-50, -10, 0]) }) }),
+      ],
+      [{ id: 'picture', w: 40, h: 20, e: 1, p: PICTURE }],
+    ),
+    boxes: [
+      {
+        at: [50, 50, 0, 0],
+        transform: 'rotateZ(30deg) rotateY(-60deg)',
+        boxes: [
+          { at: [10, -10, 20, 20], color: BLUE_CSS },
+          { at: [-50, -10, 20, 20], color: RED_CSS },
+          { at: [-30, -10, 20, 20], color: BLUE_CSS },
+        ],
+      },
+    ],
+  },
+  {
+    name: 'flat layers in space',
+    frame: 0,
+    perspective: 100,
+    data: file(
+      [
+        layer(0, {
+          refId: 'room',
+          ddd: 1,
+          w: 100,
+          h: 100,
+          ks: spatial({ a: still([50, 50, 0]), ry: still(50) }),
+        }),
+      ],
+      [
+        {
+          id: 'room',
+          layers: [
+            layer(1, { ddd: 1, sw: 20, sh: 20, sc: '#ff3333', ks: spatial({ p: still([40, 40, -20]) }) }),
+            shapes([group([square(50, 50, 60), fill(BLUE)])], {
+              hasMask: true,
+              masksProperties: [
+                {
+                  mode: 'a',
+                  pt: still(
+                    path([
+                      [0, 0],
+                      [100, 0],
+                      [100, 50],
+                      [0, 50],
+                    ]),
+                  ),
+                },
+              ],
+            }),
+            shapes([group([square(50, 70, 20), fill(RED)])]),
+          ],
+        },
+      ],
+    ),
+    boxes: [
+      {
+        at: [0, 0, 100, 100],
+        transform: 'rotateY(-50deg)',
+        boxes: [
+          { at: [40, 60, 20, 20], color: RED_CSS },
+          { at: [20, 20, 60, 30], color: BLUE_CSS },
+          { at: [40, 40, 20, 20], color: RED_CSS, transform: 'translateZ(20px)' },
+        ],
+      },
+    ],
+  },
+  {
+    name: 'a space of its own',
+    frame: 0,
+    perspective: 100,
+    // Beside a layer with depth; it is smaller, moved and half transparent.
+    data: file(
+      [
+        layer(0, { refId: 'box', w: 50, h: 50, ks: transform({ p: still([40, 10]), o: still(50) }) }),
+        inSpace(tile(20, RED), { p: still([20, 80, 0]) }),
+      ],
+      [{ id: 'box', layers: [inSpace(tile(40, BLUE), { p: still([25, 25, 0]), rx: still(60) })] }],
+    ),
+    boxes: [
+      { at: [10, 70, 20, 20], color: RED_CSS },
+      {
+        at: [40, 10, 50, 50],
+        opacity: 0.5,
+        perspective: 50,
+        boxes: [{ at: [5, 5, 40, 40], color: BLUE_CSS, transform: 'rotateX(-60deg)' }],
+      },
+    ],
   },
 ]

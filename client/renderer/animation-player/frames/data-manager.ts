@@ -1,6 +1,7 @@
 import { isKeyframed } from './keyframe-track.ts'
 import type { AssetData, LayerData, LottieData } from './lottie-data.ts'
 import { MAX_POINTS } from './shape-path.ts'
+import { getAssets } from './tools.ts'
 
 // A file must not hold the window up, whoever wrote it.
 const MAX_SIDE = 4096
@@ -23,8 +24,12 @@ export function completeData(data: unknown): LottieData {
   if (!Array.isArray(layers) || layers.length === 0) refuse('no layers')
   if (!Array.isArray(assets)) refuse('no list of assets')
   checkSize(data)
-  return { ...(data as LottieData), layers: new Completion(assets).complete(layers!, []) }
+  return { ...(data as LottieData), layers: completeLayers(layers!, assets) }
 }
+
+/** Compositions get the layers of their asset. */
+const completeLayers = (layers: readonly LayerData[], assets: readonly AssetData[]) =>
+  new Completion(assets).complete(layers, [])
 
 function refuse(why: string): never {
   throw new UnfitAnimation(`The animation has ${why}`)
@@ -48,11 +53,11 @@ class Completion {
     if (this.count > MAX_LAYERS) refuse('too many layers')
     checkParents(layers)
     return layers.map(layer => {
-      checkPoints(layer.shapes)
+      checkShapes(layer.shapes)
       if (layer.ty !== 0) return layer
       const id = layer.refId ?? ''
       if (path.includes(id)) refuse('a composition that contains itself')
-      const inner = this.assets.find(asset => asset.id === id)?.layers ?? []
+      const inner = getAssets(id, this.assets)?.layers ?? []
       return { ...layer, layers: this.complete(inner, [...path, id]) }
     })
   }
@@ -69,10 +74,10 @@ function checkParents(layers: readonly LayerData[]): void {
   }
 }
 
-function checkPoints(shapes: LayerData['shapes'], depth = 0): void {
+function checkShapes(shapes: LayerData['shapes'], depth = 0): void {
   if (depth > MAX_DEPTH) refuse('too many groups inside one another')
   for (const item of shapes ?? []) {
-    if (item.ty === 'gr') checkPoints(item.it, depth + 1)
+    if (item.ty === 'gr') checkShapes(item.it, depth + 1)
     if (item.ty !== 'sr') continue
     const k: unknown = item['pt']?.k
     const values = isKeyframed(k) ? k.flatMap(({ s, e }) => [s, e]).flat() : [k]
@@ -91,3 +96,5 @@ function checkSize(data: unknown): void {
       for (const entry of Object.values(value)) open.push(entry)
   }
 }
+
+export const DataManager = { completeData, completeLayers, checkShapes }

@@ -3,6 +3,8 @@ import type { HandleData, KeyframeData } from './lottie-data.ts'
 import { slerpAngles } from './quaternions.ts'
 import { isStraight, SpatialCurve } from './spatial-curve.ts'
 
+export type Numbers = Float32Array | Float64Array
+
 interface Segment {
   readonly start: number
   readonly end: number
@@ -44,7 +46,7 @@ export class KeyframeTrack {
   }
 
   /** Writes into `out`, which has `size` places. */
-  valueAt(frame: number, out: Float32Array): void {
+  valueAt(frame: number, out: Numbers): void {
     const segment = this.segments.findLast(({ start }) => start <= frame)
     if (!segment) write(out, this.first)
     else if (frame >= this.lastTime) write(out, this.last)
@@ -52,7 +54,7 @@ export class KeyframeTrack {
     else this.interpolate(segment, (frame - segment.start) / (segment.end - segment.start), out)
   }
 
-  private interpolate(segment: Segment, progress: number, out: Float32Array): void {
+  private interpolate(segment: Segment, progress: number, out: Numbers): void {
     const { from, to, easings, curve } = segment
     if (this.turns) slerpAngles(from, to, progress, out)
     else if (curve) curve.pointAt(easings[0]!(progress), out)
@@ -67,7 +69,7 @@ export class KeyframeTrack {
   }
 }
 
-function write(out: Float32Array, value: readonly number[]): void {
+function write(out: Numbers, value: readonly number[]): void {
   for (let index = 0; index < out.length; index++) out[index] = value[index] ?? 0
 }
 

@@ -32,6 +32,11 @@ export class MaskFrames extends DynamicPropertyContainer {
 export class BaseLottieLayer extends LottieEventer implements PropertyHolder {
   readonly data: LayerData
   readonly composition: Composition
+  readonly is3D: boolean
+  /** What it is called, its id, and the groups it belongs to: hosts look for layers by them. */
+  readonly fullname: string
+  readonly idname: string
+  readonly classnames: readonly string[]
   readonly transform: TransformFrames | undefined
   readonly masks: MaskFrames | undefined
   /** Whose transform it follows. */
@@ -44,8 +49,13 @@ export class BaseLottieLayer extends LottieEventer implements PropertyHolder {
 
   constructor(data: LayerData, composition: Composition) {
     super()
+    const { nm = '', ln = '', cl = '' } = data
     this.data = data
     this.composition = composition
+    this.is3D = Boolean(data.ddd)
+    this.fullname = String(nm)
+    this.idname = String(ln)
+    this.classnames = String(cl).split(/\s+/).filter(Boolean)
     this.isOverlapLayer = data.op >= composition.op - composition.st
     this.transform = data.ks && new TransformFrames(data.ks, this, Boolean(data.ao))
     const masks = data.hasMask ? new MaskFrames(data, this) : undefined
@@ -63,7 +73,7 @@ export class BaseLottieLayer extends LottieEventer implements PropertyHolder {
 
   updateFrame(frame: number): void {
     this.updateLayerFrame(frame)
-    if (this._mdf) this.emit('updatelayer', this)
+    if (this._mdf) this.emit('updatelayer', this).emit('update', this)
   }
 
   protected updateLayerFrame(frame: number): void {
@@ -83,6 +93,8 @@ export class BaseLottieLayer extends LottieEventer implements PropertyHolder {
 
 export class CompLottieLayer extends BaseLottieLayer {
   readonly childLayers: BaseLottieLayer[] = []
+  /** Whether something in it has changed. */
+  _cmdf = false
   private readonly tm: NumberFrames | undefined
 
   constructor(data: LayerData, composition: Composition) {
@@ -91,9 +103,15 @@ export class CompLottieLayer extends BaseLottieLayer {
   }
 
   override updateFrame(frame: number): void {
-    super.updateFrame(frame)
+    this.updateLayerFrame(frame)
     const childFrame = this.childFrame(frame)
-    for (const child of this.childLayers) child.updateFrame(childFrame)
+    this._cmdf = false
+    for (const child of this.childLayers) {
+      child.updateFrame(childFrame)
+      if (child._mdf || (child instanceof CompLottieLayer && child._cmdf)) this._cmdf = true
+    }
+    if (this._mdf) this.emit('updatelayer', this)
+    if (this._mdf || this._cmdf) this.emit('update', this)
   }
 
   private childFrame(frame: number): number {
@@ -104,17 +122,53 @@ export class CompLottieLayer extends BaseLottieLayer {
   }
 }
 
+export class SolidLottieLayer extends BaseLottieLayer {
+  readonly width = this.data.sw ?? 0
+  readonly height = this.data.sh ?? 0
+  /** As "#rrggbb". */
+  readonly color = String(this.data.sc ?? '')
+}
+
+export class SpriteLottieLayer extends BaseLottieLayer {}
+
+export class NullLottieLayer extends BaseLottieLayer {}
+
 export class ShapeLottieLayer extends BaseLottieLayer {
   readonly shapes = new ShapesFrames(this.data.shapes ?? [], this)
 }
 
-/** By the kinds of the format. What is missing here, as texts and cameras, is passed over. */
+export class CameraLottieLayer extends BaseLottieLayer {
+  readonly isNullCamera = false
+  /** It looks ahead, and at no point that it is given. */
+  readonly isOneNodeCamera = !this.data.ks?.a
+  readonly pe = new NumberFrames(this.data.pe ?? { k: farSide(this.composition) }, 1, this)
+}
+
+/** Looks at layers with depth where a composition has no camera of its own: what has depth 0 stays as it is. */
+export class CameraNullLottieLayer extends LottieEventer {
+  readonly fullname = 'nullcamera'
+  readonly isNullCamera = true
+  readonly isOneNodeCamera = false
+  readonly composition: Composition
+  readonly pe: { readonly v: number }
+
+  constructor(composition: Composition) {
+    super()
+    this.composition = composition
+    this.pe = { v: farSide(composition) }
+  }
+}
+
+const farSide = ({ w, h }: Composition) => Math.max(w, h)
+
+/** By the kinds of the format. What is missing here, as texts, is passed over. */
 export const LAYERS: Readonly<
   Record<number, new (data: LayerData, composition: Composition) => BaseLottieLayer>
 > = {
   0: CompLottieLayer,
-  1: class SolidLottieLayer extends BaseLottieLayer {},
-  2: class SpriteLottieLayer extends BaseLottieLayer {},
-  3: class NullLottieLayer extends BaseLottieLayer {},
+  1: SolidLottieLayer,
+  2: SpriteLottieLayer,
+  3: NullLottieLayer,
   4: ShapeLottieLayer,
+  13: CameraLottieLayer,
 }

@@ -87,13 +87,14 @@ export interface MaskData {
 
 /** A layer, or an item of its shapes. */
 export interface LayerData {
-  /** 0 composition, 1 solid, 2 picture, 3 null, 4 shapes. */
+  /** 0 composition, 1 solid, 2 picture, 3 null, 4 shapes, 13 camera. */
   readonly ty: number
   readonly ind?: number
   readonly parent?: number
   readonly nm?: string
   readonly ln?: string
   readonly cl?: string
+  /** 1: it has depth. */
   readonly ddd?: number
   readonly ip: number
   readonly op: number
@@ -117,6 +118,8 @@ export interface LayerData {
   readonly sh?: number
   readonly sc?: string
   readonly shapes?: readonly ShapeData[]
+  /** How far a camera's eye is from what it shows in its own size. */
+  readonly pe?: PropertyData
   /** Given by `completeData`. */
   readonly layers?: readonly LayerData[]
 }

@@ -1,5 +1,5 @@
 import { getExpression, type Remap } from './expression-loops.ts'
-import { isKeyframed, KeyframeTrack, toList } from './keyframe-track.ts'
+import { isKeyframed, KeyframeTrack, type Numbers, toList } from './keyframe-track.ts'
 import type { PropertyData } from './lottie-data.ts'
 
 /** Something that changes in the course of an animation. */
@@ -49,28 +49,37 @@ export abstract class DynamicPropertyContainer implements Dynamic, PropertyHolde
 /** Smaller changes are not worth drawing. */
 const THRESHOLD = 0.00001
 
+interface Details {
+  /** Three angles that go the shortest way together. */
+  readonly turns?: boolean
+  /** Times need more digits than places: a frame too early is another picture. */
+  readonly exact?: boolean
+}
+
 /** A list of numbers, fixed or keyframed; `mult` brings it to the player's own units. */
 export class VectorFrames implements Dynamic {
   _mdf = false
-  readonly v: Float32Array
+  readonly v: Numbers
   private readonly mult: number
   private readonly track: KeyframeTrack | undefined
   private readonly expression: Remap | undefined
-  private readonly raw: Float32Array
+  private readonly raw: Numbers
   private frameId = Number.NaN
 
-  constructor(data: PropertyData, mult: number, holder: PropertyHolder, turns = false) {
+  constructor(data: PropertyData, mult: number, holder: PropertyHolder, details: Details = {}) {
     this.mult = mult
+    const { turns = false, exact = false } = details
+    const List = exact ? Float64Array : Float32Array
     const { k, x } = data
     if (isKeyframed(k)) {
       this.track = new KeyframeTrack(k, turns)
       this.expression = getExpression(typeof x === 'string' ? x : undefined, k)
-      this.raw = new Float32Array(this.track.size)
-      this.v = new Float32Array(this.track.size)
+      this.raw = new List(this.track.size)
+      this.v = new List(this.track.size)
       this.evaluate(k[0]!.t)
       holder.addDynamicProperty(this)
     } else {
-      this.raw = Float32Array.from(toList(k))
+      this.raw = List.from(toList(k))
       this.v = this.raw.map(value => value * mult)
     }
   }
@@ -82,15 +91,15 @@ export class VectorFrames implements Dynamic {
 
   /** Of its keyframes. */
   get firstTime(): number {
-    return this.track?.firstTime ?? 0
+    return this.track?.firstTime ?? Number.POSITIVE_INFINITY
   }
   get lastTime(): number {
-    return this.track?.lastTime ?? 0
+    return this.track?.lastTime ?? Number.NEGATIVE_INFINITY
   }
 
   /** Without a change of the present value. */
-  valueAt(frame: number): Float32Array {
-    const value = new Float32Array(this.v.length)
+  valueAt(frame: number): Numbers {
+    const value = this.v.slice()
     if (this.track) this.track.valueAt(this.expression?.(frame) ?? frame, value)
     else value.set(this.raw)
     return value.map(entry => entry * this.mult)
@@ -114,7 +123,7 @@ export class NumberFrames implements Dynamic {
   private readonly frames: VectorFrames
 
   constructor(data: PropertyData, mult: number, holder: PropertyHolder) {
-    this.frames = new VectorFrames(data, mult, holder)
+    this.frames = new VectorFrames(data, mult, holder, { exact: true })
   }
 
   get v(): number {
@@ -135,4 +144,10 @@ export class NumberFrames implements Dynamic {
   valueAt(frame: number): number {
     return this.frames.valueAt(frame)[0] ?? 0
   }
+}
+
+/** Makes the property that fits the data; `dimensions` is 0 for one number and 1 for a list. */
+export const PropertyFactory = {
+  getProp: (_layer: unknown, data: PropertyData, dimensions: 0 | 1, mult: number, holder: PropertyHolder) =>
+    dimensions === 0 ? new NumberFrames(data, mult || 1, holder) : new VectorFrames(data, mult || 1, holder),
 }

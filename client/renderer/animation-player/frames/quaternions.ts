@@ -7,7 +7,7 @@ export function slerpAngles(
   from: readonly number[],
   to: readonly number[],
   progress: number,
-  result: Float32Array,
+  result: Float32Array | Float64Array,
 ): void {
   const a = toQuaternion(from)
   let b = toQuaternion(to)

@@ -31,7 +31,7 @@ export class SpatialCurve {
   }
 
   /** `progress` may lead beyond both ends: there the point stays. */
-  pointAt(progress: number, result: Float32Array): void {
+  pointAt(progress: number, result: Float32Array | Float64Array): void {
     const target = progress * this.distances.at(-1)!
     const after = this.distances.findIndex(distance => distance >= target)
     const index = after < 0 ? SAMPLES : after

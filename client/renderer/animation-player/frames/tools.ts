@@ -1,5 +1,16 @@
+import type { AssetData } from './lottie-data.ts'
+
 export const isNumber = (value: unknown): value is number => typeof value === 'number'
 export const isBoolean = (value: unknown): value is boolean => typeof value === 'boolean'
+export const isString = (value: unknown): value is string => typeof value === 'string'
+export const isArray = (value: unknown): value is unknown[] => Array.isArray(value)
+export const isUndefined = (value: unknown): value is undefined => value === undefined
+
+export const copyJSON = <T>(data: T): T => structuredClone(data)
+
+export const getAssets = (id: string, assets: readonly AssetData[]) => assets.find(asset => asset.id === id)
+
+export const clamp = (x: number, low: number, high: number) => Math.min(Math.max(x, low), high)
 
 /** Never negative. */
 export const euclideanModulo = (x: number, m: number) => ((x % m) + m) % m

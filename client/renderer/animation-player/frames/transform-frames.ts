@@ -10,14 +10,16 @@ const STEP = 0.01
 export class TransformFrames extends DynamicPropertyContainer {
   /** What it has been turned by its own way. */
   orientation = 0
-  private readonly p: VectorFrames | readonly [NumberFrames, NumberFrames]
+  /** Of a layer with depth: around each axis, and the direction that it had before. */
+  readonly turns: readonly [x: NumberFrames, y: NumberFrames, z: NumberFrames] | undefined
+  readonly or: VectorFrames | undefined
+  private readonly p: VectorFrames | readonly NumberFrames[]
   private readonly a: VectorFrames
   private readonly s: VectorFrames
   private readonly r: NumberFrames
   private readonly o: NumberFrames
   private readonly sk: NumberFrames
   private readonly sa: NumberFrames
-  private readonly or: VectorFrames | undefined
   private readonly autoOriented: boolean
 
   constructor(data: TransformData, holder: PropertyHolder, autoOriented = false) {
@@ -25,12 +27,17 @@ export class TransformFrames extends DynamicPropertyContainer {
     const number = (property = { k: 0 } as TransformData['r'], mult = 1) =>
       new NumberFrames(property!, mult, this)
     const { p = { k: [0, 0, 0] }, a = { k: [0, 0, 0] }, s = { k: [100, 100, 100] }, o = { k: 100 } } = data
-    this.p = 's' in p && p.s ? [number(p.x), number(p.y)] : new VectorFrames(p, 1, this)
+    this.p = 's' in p && p.s ? [p.x, p.y, p.z].map(part => number(part)) : new VectorFrames(p, 1, this)
     this.a = new VectorFrames(a, 1, this)
     this.s = new VectorFrames(s, SHARE, this)
-    // A layer with depth is drawn flat: only its turn around the axis to the viewer shows.
-    this.r = number(data.rx ? data.rz : data.r, RADIANS)
-    this.or = data.rx && data.or && new VectorFrames(data.or, RADIANS, this, true)
+    this.turns = data.rx && [
+      number(data.rx, RADIANS),
+      number(data.ry, RADIANS),
+      number(data.rz ?? data.r, RADIANS),
+    ]
+    this.or = data.rx && data.or && new VectorFrames(data.or, RADIANS, this, { turns: true })
+    // Drawn flat, only its turn around the axis to the viewer shows.
+    this.r = this.turns?.[2] ?? number(data.r, RADIANS)
     this.o = number(o, SHARE)
     this.sk = number(data.sk, RADIANS)
     this.sa = number(data.sa, RADIANS)
@@ -39,10 +46,13 @@ export class TransformFrames extends DynamicPropertyContainer {
   }
 
   get x(): number {
-    return this.p instanceof VectorFrames ? (this.p.v[0] ?? 0) : this.p[0].v
+    return this.placeOn(0)
   }
   get y(): number {
-    return this.p instanceof VectorFrames ? (this.p.v[1] ?? 0) : this.p[1].v
+    return this.placeOn(1)
+  }
+  get z(): number {
+    return this.placeOn(2)
   }
   get pivotX(): number {
     return this.a.v[0] ?? 0
@@ -50,11 +60,17 @@ export class TransformFrames extends DynamicPropertyContainer {
   get pivotY(): number {
     return this.a.v[1] ?? 0
   }
+  get pivotZ(): number {
+    return this.a.v[2] ?? 0
+  }
   get scaleX(): number {
     return this.s.v[0] ?? 1
   }
   get scaleY(): number {
     return this.s.v[1] ?? this.scaleX
+  }
+  get scaleZ(): number {
+    return this.s.v[2] ?? 1
   }
   get rotation(): number {
     return this.r.v + (this.or?.v[2] ?? 0) + this.orientation
@@ -73,10 +89,14 @@ export class TransformFrames extends DynamicPropertyContainer {
     if (this.autoOriented) this.updateOrientation(frame)
   }
 
+  private placeOn(axis: number): number {
+    return this.p instanceof VectorFrames ? (this.p.v[axis] ?? 0) : this.p[axis]!.v
+  }
+
   /** It looks where it goes; at rest where it came from, and before its start where it will go. */
   private updateOrientation(frame: number): void {
     const at = (time: number): readonly [number, number] => {
-      if (!(this.p instanceof VectorFrames)) return [this.p[0].valueAt(time), this.p[1].valueAt(time)]
+      if (!(this.p instanceof VectorFrames)) return [this.p[0]!.valueAt(time), this.p[1]!.valueAt(time)]
       const [x = 0, y = 0] = this.p.valueAt(time)
       return [x, y]
     }
@@ -92,7 +112,7 @@ export class TransformFrames extends DynamicPropertyContainer {
 
   /** Of the way's first and last keyframe. */
   private times(): readonly [number, number] {
-    const parts = this.p instanceof VectorFrames ? [this.p] : this.p
+    const parts = this.p instanceof VectorFrames ? [this.p] : this.p.slice(0, 2)
     return [
       Math.min(...parts.map(({ firstTime }) => firstTime)),
       Math.max(...parts.map(({ lastTime }) => lastTime)),

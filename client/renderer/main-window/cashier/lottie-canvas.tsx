@@ -30,9 +30,21 @@ function LottieCanvas({ poster, jsonUrl, width, height }: LottieCanvasProps) {
     async function play(path: string) {
       const { loadAnimation } = await preloadLottie()
       if (isGone) return
-      view = loadAnimation({ view: canvas.current!, path, infinite: true })
+      view = loadAnimation({
+        view: canvas.current!,
+        path,
+        transparent: true,
+        antialias: true,
+        infinite: true,
+        // The windows have nothing better, and software that draws for it would take five times the work.
+        forceCanvas: true,
+      })
       view
-        .on('success', () => setPlaying(true))
+        .on('success', ({ animate }: LottieView) => {
+          console.info('lottie-success')
+          if (animate.isImagesLoaded) setPlaying(true)
+          else animate.once('ImageReady', () => setPlaying(true))
+        })
         .on('error', error => {
           console.warn('[lottie] load-error !', error)
           setPlaying(false)

@@ -1,11 +1,28 @@
 import { requestSettings } from '#shared/request/index.ts'
+import { LottieEventer } from './frames/lottie-eventer.ts'
 
 /** Reading more would hold the window up. */
 const MAX_BYTES = 2 * 1024 ** 2
 const TIMEOUT_MS = 20_000
 
+/** Fetches an animation's file. Tells "success" and "complete" with what is in it, or "fail" and "error" with the reason. */
+export class JsonLoader extends LottieEventer {
+  readonly path: string
+
+  constructor(path: string) {
+    super()
+    this.path = path
+    fetchJson(path).then(
+      data => this.emit('success', data).emit('complete', data),
+      error => this.emit('fail', error).emit('error', error),
+    )
+  }
+}
+
+export const loadJson = (path: string) => new JsonLoader(path)
+
 /** Rejects for whatever is no JSON of a sound answer. */
-export async function loadJson(url: string): Promise<unknown> {
+async function fetchJson(url: string): Promise<unknown> {
   const { http } = requestSettings()
   const { status, body } = await http.request({
     url,

@@ -1,0 +1,150 @@
+import {
+  type Application,
+  EventSystem,
+  RENDERER_TYPE,
+  type Renderer,
+  type Ticker,
+  UPDATE_PRIORITY,
+} from 'pixi.js-legacy'
+import { movements } from './animators/animator-group.ts'
+import { LottieEventer } from './frames/lottie-eventer.ts'
+import { isBoolean } from './frames/tools.ts'
+import { type AnimationOptions, LottieAnimation } from './lottie-animation.ts'
+
+/** After a longer pause, as of a hidden window, the animations go on where they were. */
+const LONGEST_STEP_MS = 200
+
+/**
+ * Drives the animations of one renderer, and has it draw while something moves. Tells "update" with each step in ms, and
+ * "error" when nothing can be drawn any more.
+ */
+export class AnimationManager extends LottieEventer {
+  readonly app: Application<HTMLCanvasElement>
+  readonly ticker: Ticker
+  readonly groups: LottieAnimation[] = []
+  timeScale = 1
+  isPaused = false
+  /** Whether the page may scroll and select where the pointer is heard. */
+  autoPreventDefault = true
+  /** 0: the next step begins the count. */
+  private _lastTime = 0
+  private isStarted = false
+  private isAwake = false
+  private pointer: EventSystem | undefined
+  private readonly hearMovement = () => this.wake()
+
+  constructor(app: Application<HTMLCanvasElement>) {
+    super()
+    this.app = app
+    this.ticker = app.ticker
+    // Frames are drawn when there is something new in them.
+    this.ticker.remove(app.render, app)
+    movements.on('moved', this.hearMovement)
+    this.start()
+  }
+
+  isWebGLMode(): boolean {
+    return this.app.renderer.type === RENDERER_TYPE.WEBGL
+  }
+
+  add(...animations: LottieAnimation[]): LottieAnimation | undefined {
+    for (const animation of animations) {
+      animation.parent?.remove(animation)
+      animation.parent = this
+      this.groups.push(animation)
+      if (animation.isInteractive) this.hearPointer()
+    }
+    this.wake()
+    return animations[0]
+  }
+
+  remove(...animations: LottieAnimation[]): void {
+    for (const animation of animations) {
+      if (!this.groups.includes(animation)) continue
+      this.groups.splice(this.groups.indexOf(animation), 1)
+      animation.parent = null
+    }
+  }
+
+  parseAnimation(options: AnimationOptions): LottieAnimation {
+    const enable3D = isBoolean(options.enable3D) ? options.enable3D : this.isWebGLMode()
+    const animation = new LottieAnimation({ ...options, enable3D })
+    this.add(animation)
+    return animation
+  }
+
+  setSpeed(factor: number): void {
+    this.timeScale = factor
+  }
+  pause(): this {
+    this.isPaused = true
+    return this
+  }
+  resume(): this {
+    this.isPaused = false
+    this.wake()
+    return this
+  }
+
+  start(): void {
+    this.isStarted = true
+    this.wake()
+  }
+  stop(): void {
+    this.rest()
+    this.isStarted = false
+  }
+
+  /** The next frame is drawn. Whoever changes objects of a resting animation by himself calls this. */
+  wake(): void {
+    if (!this.isStarted || this.isAwake) return
+    this.isAwake = true
+    this._lastTime = 0
+    this.ticker.add(this.update, this).add(this.render, this, UPDATE_PRIORITY.LOW)
+  }
+
+  update(): void {
+    const now = performance.now()
+    const passed = now - this._lastTime
+    const step = this._lastTime === 0 || passed > LONGEST_STEP_MS ? 0 : passed
+    this._lastTime = now
+    if (!this.isPaused) for (const animation of [...this.groups]) animation.update(step * this.timeScale)
+    this.emit('update', step)
+  }
+
+  /** For those who listen to it; who only watches has no use for it, and it would follow the pointer all over the page. */
+  hearPointer(): void {
+    if (this.pointer) return
+    const renderer = this.app.renderer as unknown as Renderer
+    this.pointer = new EventSystem(renderer)
+    this.pointer.init({})
+    this.pointer.autoPreventDefault = this.autoPreventDefault
+    if (!this.autoPreventDefault) this.app.view.style.touchAction = 'auto'
+    renderer.runners['resolutionChange']?.add(this.pointer)
+  }
+
+  destroy(): void {
+    this.stop()
+    movements.off('moved', this.hearMovement)
+    for (const animation of this.groups.toReversed()) animation.destroy()
+    this.pointer?.destroy()
+    this.pointer = undefined
+  }
+
+  private render(): void {
+    try {
+      this.app.render()
+    } catch (error) {
+      // What fails once would fail at every frame.
+      this.stop()
+      this.emit('error', error)
+      return
+    }
+    if (this.isPaused || !this.groups.some(({ isRunning }) => isRunning)) this.rest()
+  }
+
+  private rest(): void {
+    this.isAwake = false
+    this.ticker.remove(this.update, this).remove(this.render, this)
+  }
+}

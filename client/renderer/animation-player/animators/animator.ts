@@ -1,0 +1,266 @@
+import type { LayerData } from '../frames/lottie-data.ts'
+import { LottieEventer } from '../frames/lottie-eventer.ts'
+import type { Dynamic, PropertyHolder } from '../frames/properties.ts'
+import { clamp, codomainBounce, euclideanModulo, isNumber } from '../frames/tools.ts'
+import { TransformFrames } from '../frames/transform-frames.ts'
+import { type Easing, Tween } from './tween.ts'
+
+/** What an animator has just given its object: names of properties, and their values. */
+export type Pose = Record<string, unknown>
+
+export interface AnimatorOptions {
+  /** What is moved. */
+  readonly element?: object
+  /** Of one pass, in ms; 300 unless said. */
+  readonly duration?: number
+  /** It stays after its end, and can be begun anew. */
+  readonly resident?: boolean
+  readonly infinite?: boolean
+  /** Every other pass runs back. */
+  readonly alternate?: boolean
+  /** Further passes after the first. */
+  readonly repeats?: number
+  /** Before each pass, in ms. */
+  readonly delay?: number
+  /** Once before everything, in ms. */
+  readonly wait?: number
+  readonly timeScale?: number
+  readonly onUpdate?: (this: Animator, pose: Pose, progress: number) => void
+  readonly onComplete?: (this: Animator, pose: Pose, overshoot: number) => void
+}
+
+/** Moves one object by its own clock. Tells "update" with each pose, and "complete" with the last one. */
+export class Animator extends LottieEventer {
+  readonly element: Pose
+  duration: number
+  living = true
+  readonly resident: boolean
+  infinite: boolean
+  alternate: boolean
+  repeats: number
+  delay: number
+  wait: number
+  timeScale: number
+  paused = false
+  direction: 1 | -1 = 1
+  /** In ms, of the present pass. */
+  progress = 0
+  protected repeatsCut = 0
+  protected delayCut = 0
+  protected waitCut = 0
+
+  constructor(options: AnimatorOptions) {
+    super()
+    this.element = (options.element ?? {}) as Pose
+    this.duration = options.duration ?? 300
+    this.resident = options.resident ?? false
+    this.infinite = options.infinite ?? false
+    this.alternate = options.alternate ?? false
+    this.repeats = options.repeats ?? 0
+    this.delay = options.delay ?? 0
+    this.wait = options.wait ?? 0
+    this.timeScale = isNumber(options.timeScale) ? options.timeScale : 1
+    if (options.onUpdate) this.on('update', options.onUpdate.bind(this))
+    if (options.onComplete) this.on('complete', options.onComplete.bind(this))
+    this.init()
+  }
+
+  /** Back to the beginning. */
+  init(): void {
+    this.direction = 1
+    this.progress = 0
+    this.repeatsCut = this.repeats
+    this.delayCut = this.delay
+    this.waitCut = this.wait
+  }
+
+  setSpeed(factor: number): this {
+    this.timeScale = factor
+    return this
+  }
+  pause(): this {
+    this.paused = true
+    return this
+  }
+  resume(): this {
+    this.paused = false
+    return this
+  }
+  restart(): this {
+    return this.resume()
+  }
+  /** It ends with its last pose at the next step. */
+  stop(): this {
+    this.repeats = this.repeatsCut = 0
+    this.infinite = false
+    this.progress = this.duration
+    return this
+  }
+  /** It ends where it is. */
+  cancel(): this {
+    this.living = false
+    return this
+  }
+
+  /** Whether the pass has run past its end. */
+  spill(): boolean {
+    return this.direction < 0 ? this.progress <= 0 : this.progress >= this.duration
+  }
+
+  linear(from: number, to: number, share: number): number {
+    return from + (to - from) * share
+  }
+
+  /** Goes on by `ms`; nothing while it waits or rests. */
+  update(ms: number): Pose | undefined {
+    const step = this.direction * this.timeScale * ms
+    if (this.waitCut > 0) {
+      this.waitCut -= Math.abs(step)
+      return undefined
+    }
+    if (this.paused || !this.living || this.delayCut > 0) {
+      if (this.delayCut > 0) this.delayCut -= Math.abs(step)
+      return undefined
+    }
+    this.progress += step
+    if (this.spill()) {
+      if (this.repeatsCut <= 0 && !this.infinite) return this.end()
+      this.turn()
+    }
+    const pose = this.nextPose()
+    this.emit('update', pose, this.duration > 0 ? this.progress / this.duration : 1)
+    return pose
+  }
+
+  protected nextPose(): Pose {
+    return {}
+  }
+
+  private end(): Pose {
+    this.living = this.resident
+    const reached = this.progress
+    this.progress = clamp(reached, 0, this.duration)
+    const pose = this.nextPose()
+    this.emit('complete', pose, reached - this.progress)
+    return pose
+  }
+
+  private turn(): void {
+    if (this.repeatsCut > 0) this.repeatsCut--
+    this.delayCut = this.delay
+    if (this.duration <= 0) this.progress = 0
+    else if (this.alternate) {
+      this.direction = this.direction > 0 ? -1 : 1
+      this.progress = codomainBounce(this.progress, 0, this.duration)
+    } else {
+      this.direction = 1
+      this.progress = euclideanModulo(this.progress, this.duration)
+    }
+  }
+}
+
+export interface TweenOptions extends AnimatorOptions {
+  readonly to: Readonly<Record<string, number>>
+  /** Where it begins; what is missing begins as it is. */
+  readonly from?: Readonly<Record<string, number>>
+  readonly ease?: Easing
+}
+
+/** Moves properties of its object from one value to another. */
+export class TweenAnimator extends Animator {
+  readonly to: Readonly<Record<string, number>>
+  readonly from: Readonly<Record<string, number>>
+  readonly ease: Easing
+
+  constructor(options: TweenOptions) {
+    super(options)
+    this.to = options.to
+    const present = Object.keys(this.to).map(key => [key, this.element[key]])
+    this.from = { ...Object.fromEntries(present), ...options.from }
+    this.ease = options.ease ?? Tween.Ease.InOut
+  }
+
+  protected override nextPose(): Pose {
+    const share = this.ease(this.duration > 0 ? this.progress / this.duration : 1)
+    const pose: Pose = {}
+    for (const [key, end] of Object.entries(this.to)) {
+      if (this.element[key] === undefined) continue
+      pose[key] = this.element[key] = this.linear(this.from[key]!, end, share)
+    }
+    return pose
+  }
+}
+
+export interface KeyframeOptions extends AnimatorOptions {
+  /** A layer of an animation's file; only how it moves counts. */
+  readonly keyframes: Pick<LayerData, 'ks' | 'ip' | 'op'>
+  /** Frames a second; 30 unless said. */
+  readonly frameRate?: number
+  /** Instead of the layer's own first and last frame. */
+  readonly ip?: number
+  readonly op?: number
+  /** Properties that are left alone, as "x" or "scale". */
+  readonly ignoreProps?: readonly string[]
+}
+
+interface Placed {
+  readonly pivot: { x: number; y: number }
+  readonly scale: { x: number; y: number }
+}
+
+/** Moves its object as a layer of an animation moves. */
+export class KeyframeAnimator extends Animator implements PropertyHolder {
+  readonly ip: number
+  readonly op: number
+  /** Ms a frame. */
+  readonly tpf: number
+  readonly transform: TransformFrames
+  /** Whether something has changed in the last step. */
+  _mdf = false
+  readonly dynamicProperties: Dynamic[] = []
+  private readonly ignored: ReadonlySet<string>
+
+  constructor(options: KeyframeOptions) {
+    super(options)
+    const { keyframes, frameRate = 30, ignoreProps = [] } = options
+    const { ip, op = 0 } = options.ip === undefined ? keyframes : options
+    this.ip = ip!
+    this.op = op
+    this.tpf = 1000 / frameRate
+    this.duration = (this.op - this.ip) * this.tpf
+    this.ignored = new Set(ignoreProps)
+    this.transform = new TransformFrames(keyframes.ks ?? {}, this)
+  }
+
+  addDynamicProperty(property: Dynamic): void {
+    this.dynamicProperties.push(property)
+  }
+
+  protected override nextPose(): Pose {
+    const frame = this.ip + this.progress / this.tpf
+    for (const property of this.dynamicProperties) property.getValue(frame)
+    this._mdf = this.dynamicProperties.some(property => property._mdf)
+    const { x, y, pivotX, pivotY, scaleX, scaleY, rotation, opacity } = this.transform
+    const { element } = this
+    const { pivot, scale } = element as unknown as Placed
+    return {
+      ...(this.moves('position') && this.write(element, { x, y })),
+      ...(this.moves('pivot') && { pivot: this.write(pivot, { x: pivotX, y: pivotY }, 'pivot') }),
+      ...(this.moves('scale') && { scale: this.write(scale, { x: scaleX, y: scaleY }, 'scale') }),
+      ...this.write(element, { rotation, alpha: opacity }),
+    }
+  }
+
+  private moves(name: string): boolean {
+    return !this.ignored.has(name)
+  }
+
+  /** What isn't ignored; `of` makes "x" a "scaleX". */
+  private write(target: object, values: Readonly<Record<string, number>>, of = ''): Pose {
+    const written = Object.fromEntries(
+      Object.entries(values).filter(([name]) => this.moves(of ? of + name.toUpperCase() : name)),
+    )
+    Object.assign(target, written)
+    return written
+  }
+}

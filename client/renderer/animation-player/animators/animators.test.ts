@@ -1,0 +1,93 @@
+import { expect, it } from 'vitest'
+import { type Animator, KeyframeAnimator, TweenAnimator, type TweenOptions } from './animator.ts'
+import { QueueAnimator } from './queue-animator.ts'
+import { Tween } from './tween.ts'
+
+const { Linear } = Tween.Ease
+
+/** Where it is after each step of so many ms, and how often it ended. */
+function run(animator: Animator, element: { readonly x: number }, steps: readonly number[]) {
+  let ends = 0
+  animator.on('complete', () => ends++)
+  const places = steps.map(ms => {
+    animator.update(ms)
+    return Math.round(element.x)
+  })
+  return { places, ends }
+}
+
+it.each([
+  ['once', {}, [40, 80, 100, 100], 1],
+  ['three times', { repeats: 2 }, [40, 80, 20, 60, 0, 40, 80, 100, 100], 1],
+  ['there and back', { repeats: 1, alternate: true }, [40, 80, 80, 40, 0], 1],
+  [
+    'after a wait, and a rest before each pass',
+    { wait: 30, delay: 40, repeats: 1 },
+    [0, 0, 40, 80, 20, 20, 60],
+    0,
+  ],
+  ['twice as fast, without end', { timeScale: 2, infinite: true }, [80, 60, 40, 20], 0],
+  ['and can be begun anew', { resident: true }, [40, 80, 100, 100], 2],
+] satisfies [string, Partial<TweenOptions>, number[], number][])('moves %s', (_, options, places, ends) => {
+  const element = { x: 0 }
+  const tween = new TweenAnimator({
+    element,
+    to: { x: 100, missing: 5 },
+    duration: 100,
+    ease: Linear,
+    ...options,
+  })
+  expect(run(tween, element, Array(places.length).fill(40))).toEqual({ places, ends })
+  expect(element).toEqual({ x: places.at(-1) })
+})
+
+it('waits also while it is paused, moves only when it is not, and stops at its end', () => {
+  const element = { x: 0 }
+  const tween = new TweenAnimator({
+    element,
+    to: { x: 100 },
+    duration: 100,
+    ease: Linear,
+    wait: 50,
+    repeats: 9,
+  })
+  expect(run(tween.pause(), element, [50, 40]).places).toEqual([0, 0])
+  expect(run(tween.resume(), element, [40]).places).toEqual([40])
+  expect(run(tween.stop(), element, [0]).places).toEqual([100])
+  expect(tween.living).toBe(false)
+})
+
+it('one step of a queue begins with what the last one had left', () => {
+  const element = { x: 0, y: 0 }
+  const queue = new QueueAnimator({ element, repeats: 1 })
+    .then({ to: { x: 100 }, from: { x: 0 }, duration: 100, ease: Linear })
+    .then({ duration: 50 })
+    .then({ to: { x: 0 }, from: { x: 100 }, duration: 100, ease: Linear })
+  expect(run(queue, element, Array(13).fill(40))).toEqual({
+    places: [40, 80, 100, 100, 50, 10, 0, 70, 100, 100, 60, 20, 0],
+    ends: 1,
+  })
+})
+
+it('moves as a layer of a file does, but for what is left alone', () => {
+  const element = { x: 7, y: 7, rotation: 0, alpha: 1, pivot: { x: 0, y: 0 }, scale: { x: 1, y: 1 } }
+  const position = [
+    { t: 10, s: [0, 0] },
+    { t: 20, s: [100, 50] },
+  ]
+  const keyframes = {
+    ip: 10,
+    op: 20,
+    ks: { p: { k: position }, s: { k: [200, 300] }, r: { k: 180 }, o: { k: 50 }, a: { k: [1, 2] } },
+  }
+  const animator = new KeyframeAnimator({ element, keyframes, frameRate: 10, ignoreProps: ['y', 'scaleX'] })
+  animator.update(500)
+  expect(element).toEqual({
+    x: 50,
+    y: 7,
+    rotation: Math.PI,
+    alpha: 0.5,
+    pivot: { x: 1, y: 2 },
+    scale: { x: 1, y: 3 },
+  })
+})

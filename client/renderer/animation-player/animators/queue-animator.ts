@@ -1,0 +1,100 @@
+import {
+  Animator,
+  type AnimatorOptions,
+  KeyframeAnimator,
+  type KeyframeOptions,
+  type Pose,
+  TweenAnimator,
+  type TweenOptions,
+} from './animator.ts'
+
+/** One without `to` and `keyframes` only lasts. */
+export type QueueStep = (TweenOptions | KeyframeOptions | AnimatorOptions) & { readonly element?: never }
+
+/** One movement after the other. Tells "update" with the number of the step and its pose. */
+export class QueueAnimator extends Animator {
+  readonly queues: QueueStep[] = []
+  /** Of the present step. */
+  cursor = 0
+  private readonly runners: Animator[] = []
+  /** In ms: what a step had left when it ended. */
+  private residue = 0
+
+  constructor(options: AnimatorOptions) {
+    super({ ...options, alternate: false })
+  }
+
+  get total(): number {
+    return this.queues.length
+  }
+
+  // biome-ignore lint/suspicious/noThenProperty: steps are chained by this name, and nobody waits for a queue
+  then(step: QueueStep): this {
+    this.queues.push(step)
+    return this
+  }
+
+  override update(ms: number): Pose | undefined {
+    if (this.waitCut > 0) {
+      this.waitCut -= Math.abs(ms)
+      return undefined
+    }
+    if (this.paused || !this.living || this.delayCut > 0) {
+      if (this.delayCut > 0) this.delayCut -= Math.abs(ms)
+      return undefined
+    }
+    const index = this.cursor
+    const pose = this.runner()?.update(this.timeScale * ms + this.takeResidue())
+    this.emit('update', { index, pose })
+    if (this.cursor < this.total) return pose
+    if (this.repeatsCut > 0 || this.infinite) {
+      if (this.repeatsCut > 0) this.repeatsCut--
+      this.delayCut = this.delay
+      this.cursor = 0
+    } else {
+      this.living = this.resident
+      this.emit('complete', pose)
+    }
+    return pose
+  }
+
+  override init(): void {
+    super.init()
+    this.cursor = 0
+  }
+
+  /** The last step ends with its last pose, and with it the queue. */
+  override stop(): this {
+    this.repeats = this.repeatsCut = 0
+    this.infinite = false
+    this.cursor = Math.max(0, this.total - 1)
+    this.runner()?.stop()
+    return this
+  }
+
+  private takeResidue(): number {
+    const { residue } = this
+    this.residue = 0
+    return residue
+  }
+
+  private runner(): Animator | undefined {
+    const step = this.queues[this.cursor]
+    if (!step) return undefined
+    this.runners[this.cursor] ??= this.makeRunner(step)
+    return this.runners[this.cursor]
+  }
+
+  private makeRunner(step: QueueStep): Animator {
+    const options = { ...step, infinite: false, resident: true, element: this.element }
+    const runner =
+      'keyframes' in options
+        ? new KeyframeAnimator(options)
+        : new TweenAnimator({ to: {}, ...options } as TweenOptions)
+    return runner.on('complete', (_, overshoot: number) => {
+      runner.init()
+      this.cursor++
+      this.residue = Math.abs(overshoot)
+    })
+  }
+}

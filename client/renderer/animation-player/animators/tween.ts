@@ -1,0 +1,11 @@
+export type Easing = (progress: number) => number
+
+/** How a movement begins and ends. */
+export const Tween = {
+  Ease: {
+    Linear: progress => progress,
+    In: progress => progress ** 3,
+    Out: progress => 1 - (1 - progress) ** 3,
+    InOut: progress => (progress < 0.5 ? 4 * progress ** 3 : 1 - 4 * (1 - progress) ** 3),
+  } satisfies Record<string, Easing>,
+}

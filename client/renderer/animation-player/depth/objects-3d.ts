@@ -1,0 +1,130 @@
+import { Container, Graphics, Sprite, Text, type Transform } from 'pixi.js-legacy'
+import type { Matrix4 } from '../frames/matrix4.ts'
+import { Transform3D } from './transform-3d.ts'
+
+export const spaceOf = (object: Container) => object.transform as unknown as Transform3D
+
+export function giveSpace(object: Container, transform = new Transform3D()): void {
+  object.transform = transform as unknown as Transform
+}
+
+/** Holds others in space. */
+export class Container3D extends Container {
+  constructor() {
+    super()
+    giveSpace(this)
+  }
+}
+
+/** Each point of `flat` (x, y) as it is seen: (x, y, z, weight) for the renderer, (x, y) for bounds and pointers. */
+function project(
+  { props: p }: Matrix4,
+  flat: ArrayLike<number>,
+  projected: Float32Array,
+  seen: Float32Array,
+): void {
+  for (let index = 0; index < flat.length; index += 2) {
+    const [x, y] = [flat[index]!, flat[index + 1]!]
+    const weight = p[3]! * x + p[7]! * y + p[15]!
+    const [atX, atY] = [p[0]! * x + p[4]! * y + p[12]!, p[1]! * x + p[5]! * y + p[13]!]
+    projected.set([atX, atY, p[2]! * x + p[6]! * y + p[14]!, weight], index * 2)
+    seen[index] = atX / weight
+    seen[index + 1] = atY / weight
+  }
+}
+
+class ProjectedSprite {
+  readonly data = new Float32Array(16)
+  /** What it was reckoned from. */
+  private seen: readonly unknown[] = []
+
+  update(sprite: Sprite, vertexData: Float32Array): void {
+    const { _texture: texture, anchor } = sprite
+    const { _worldID, worldTransform } = spaceOf(sprite)
+    const seen = [_worldID, texture, texture._updateID, anchor.x, anchor.y]
+    if (seen.every((value, index) => value === this.seen[index])) return
+    this.seen = seen
+    const { trim, orig } = texture
+    const left = (trim?.x ?? 0) - anchor.x * orig.width
+    const top = (trim?.y ?? 0) - anchor.y * orig.height
+    const right = left + (trim ?? orig).width
+    const bottom = top + (trim ?? orig).height
+    project(worldTransform, [left, top, right, top, right, bottom, left, bottom], this.data, vertexData)
+  }
+}
+
+/** A picture in space. */
+export class Sprite3D extends Sprite {
+  private readonly projected = new ProjectedSprite()
+
+  constructor(...args: ConstructorParameters<typeof Sprite>) {
+    super(...args)
+    giveSpace(this)
+    this.pluginName = 'batch3d'
+  }
+
+  /** Of its four corners. */
+  get vertexDataProjected(): Float32Array {
+    return this.projected.data
+  }
+
+  override calculateVertices(): void {
+    this.uvs = this._texture._uvs.uvsFloat32
+    this.projected.update(this, this.vertexData)
+  }
+}
+
+/** A text in space. */
+export class Text3D extends Text {
+  private readonly projected = new ProjectedSprite()
+
+  constructor(...args: ConstructorParameters<typeof Text>) {
+    super(...args)
+    giveSpace(this)
+    this.pluginName = 'batch3d'
+  }
+
+  get vertexDataProjected(): Float32Array {
+    return this.projected.data
+  }
+
+  override calculateVertices(): void {
+    this.uvs = this._texture._uvs.uvsFloat32
+    this.projected.update(this, this.vertexData)
+  }
+}
+
+/** Shapes in space. */
+export class Graphics3D extends Graphics {
+  /** Four numbers for each point, shared by all its batches. */
+  vertexDataProjected = new Float32Array()
+  private worldID = Number.NaN
+
+  constructor() {
+    super()
+    giveSpace(this)
+    this.pluginName = 'batch3d'
+    // Large ones would be drawn without it, and without depth.
+    Object.assign(this.geometry, { isBatchable: () => this.geometry.points.length <= 2 * 0xffff })
+  }
+
+  override calculateVertices(): void {
+    const { _worldID, worldTransform } = spaceOf(this)
+    if (this.worldID === _worldID) return
+    this.worldID = _worldID
+    project(worldTransform, this.geometry.points, this.vertexDataProjected, this.vertexData)
+  }
+
+  protected override _populateBatches(): void {
+    super._populateBatches()
+    this.worldID = Number.NaN
+    this.vertexDataProjected = new Float32Array(this.geometry.points.length * 2)
+    this.geometry.batches.forEach(({ attribStart, attribSize }, index) => {
+      const from = attribStart * 4
+      Object.assign(this.batches[index]!, {
+        worldTransform: this.worldTransform,
+        vertexDataProjected: this.vertexDataProjected.subarray(from, from + attribSize * 4),
+      })
+    })
+  }
+}

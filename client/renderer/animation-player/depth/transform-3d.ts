@@ -1,0 +1,189 @@
+import { type Container, type Matrix, ObservablePoint, type Transform } from 'pixi.js-legacy'
+import { type FlatMatrix, Matrix4 } from '../frames/matrix4.ts'
+
+/** Tells of each change once. */
+export class ObservablePoint3D extends ObservablePoint<unknown> {
+  private _z: number
+
+  constructor(changed: () => void, scope: unknown, x = 0, y = 0, z = 0) {
+    super(changed, scope, x, y)
+    this._z = z
+  }
+
+  get z(): number {
+    return this._z
+  }
+  set z(value: number) {
+    this.set(this._x, this._y, value)
+  }
+
+  /** One value counts for all three; a missing third one is 0. */
+  override set(x = 0, y?: number, z?: number): this {
+    const [nextY, nextZ] = y === undefined ? [x, x] : [y, z ?? 0]
+    if (x === this._x && nextY === this._y && nextZ === this._z) return this
+    this._x = x
+    this._y = nextY
+    this._z = nextZ
+    this.cb.call(this.scope)
+    return this
+  }
+
+  override copyFrom(point: { readonly x: number; readonly y: number; readonly z?: number }): this {
+    return this.set(point.x, point.y, point.z ?? 0)
+  }
+  override copyTo<P extends { set(x: number, y: number, z?: number): unknown }>(point: P): P {
+    point.set(this._x, this._y, this._z)
+    return point
+  }
+}
+
+/** What the renderer gives as transform of whatever lies around. */
+interface TransformAround {
+  readonly worldTransform: Matrix4 | FlatMatrix
+  readonly _worldID: number
+}
+
+/** The place of an object with depth. As in the format, z grows away from the viewer, and turns are in radians. */
+export class Transform3D implements TransformAround {
+  readonly localTransform = new Matrix4()
+  readonly worldTransform = new Matrix4()
+  readonly position = this.point()
+  readonly scale = this.point(1)
+  readonly pivot = this.point()
+  readonly rotation = this.point()
+  /** The direction it had before it was turned. */
+  readonly orientation = this.point()
+  private fixed: FlatMatrix | undefined
+  // The renderer knows by these whether it must reckon anew.
+  _localID = 0
+  _currentLocalID = -1
+  _worldID = 0
+  _parentID = -1
+
+  onChange(): void {
+    this._localID++
+  }
+
+  /** Instead of all its points. */
+  setFromMatrix(matrix: FlatMatrix): void {
+    this.fixed = matrix
+    this.onChange()
+  }
+
+  updateLocalTransform(): void {
+    if (this._localID === this._currentLocalID) return
+    this._currentLocalID = this._localID
+    this._parentID = -1
+    if (this.fixed) this.localTransform.copyFrom(this.fixed)
+    else {
+      this.localTransform.reset()
+      this.place()
+    }
+  }
+
+  updateTransform(around: TransformAround): void {
+    this.updateLocalTransform()
+    if (this._parentID === around._worldID) return
+    this._parentID = around._worldID
+    this._worldID++
+    const { worldTransform } = around
+    this.worldTransform
+      .copyFrom(this.localTransform)
+      .transform((worldTransform instanceof Matrix4 ? worldTransform : flat.copyFrom(worldTransform)).props)
+  }
+
+  /** Gives `localTransform` its steps. */
+  protected place(): void {
+    const { position, scale, pivot, rotation, orientation } = this
+    this.localTransform
+      .translate(-pivot.x, -pivot.y, pivot.z)
+      .scale(scale.x, scale.y, scale.z)
+      .rotateZYX(rotation.x, rotation.y, -rotation.z)
+      .rotateZYX(orientation.x, orientation.y, -orientation.z)
+      .translate(position.x, position.y, -position.z)
+  }
+
+  private point(value = 0): ObservablePoint3D {
+    return new ObservablePoint3D(this.onChange, this, value, value, value)
+  }
+}
+
+const flat = new Matrix4()
+
+export interface Size {
+  readonly width: number
+  readonly height: number
+}
+
+/** Shows the space before a camera as it is seen from there. */
+export class CameraTransform3D extends Transform3D {
+  private readonly size: Size
+  private readonly isNullCamera: boolean
+  private readonly isOneNodeCamera: boolean
+  private distance = -1
+
+  /** The null camera stands before the middle; one with two nodes looks at its pivot. */
+  constructor(size: Size, isNullCamera: boolean, isOneNodeCamera: boolean) {
+    super()
+    this.size = size
+    this.isNullCamera = isNullCamera
+    this.isOneNodeCamera = isOneNodeCamera
+  }
+
+  /** From its eye to what it shows in its own size. */
+  get perspective(): number {
+    return this.distance
+  }
+  set perspective(value: number) {
+    if (value === this.distance) return
+    this.distance = value
+    this.onChange()
+  }
+
+  protected override place(): void {
+    const [x, y] = [this.size.width / 2, this.size.height / 2]
+    // An eye on the picture itself would see nothing.
+    const distance = Math.max(1, this.distance)
+    if (!this.isNullCamera) {
+      this.standBefore()
+      this.localTransform.translate(x, y, distance)
+    }
+    this.localTransform
+      .transform([1, 0, 0, 0, 0, 1, 0, 0, 0, 0, 1 / distance, -1 / distance, -x, -y, 0, 1])
+      .translate(x, y, 0)
+  }
+
+  /** Everything as seen from its place, in its direction. */
+  private standBefore(): void {
+    const { position, pivot, rotation, orientation, localTransform } = this
+    localTransform.translate(-position.x, -position.y, position.z)
+    if (!this.isOneNodeCamera) {
+      const [x, y, z] = [position.x - pivot.x, position.y - pivot.y, position.z - pivot.z]
+      // At its own place it has no direction, and looks ahead.
+      const yaw = x || z ? Math.atan2(x, -z) : 0
+      localTransform.rotateZYX(-Math.atan2(y, Math.hypot(z, x)), yaw, 0)
+    }
+    localTransform
+      .rotateXYZ(-rotation.x, -rotation.y, rotation.z)
+      .rotateXYZ(-orientation.x, -orientation.y, orientation.z)
+  }
+}
+
+/** Below -1, which stands for no parent at all. */
+let followed = -1
+
+/** Where an object with depth finds another one that it follows, which may be flat or in another picture of the same space. */
+export class FollowedTransform implements TransformAround {
+  readonly worldTransform = new Matrix4()
+  // Always another one.
+  readonly _worldID = --followed
+
+  constructor(object: Container, around: Transform) {
+    for (let next: Container | undefined = object; next; next = next.hierarchy) {
+      next.transform.updateLocalTransform()
+      const local: Matrix | Matrix4 = next.transform.localTransform
+      this.worldTransform.transform(flat.copyFrom(local).props)
+    }
+    this.worldTransform.transform(flat.copyFrom(around.worldTransform).props)
+  }
+}

@@ -1,0 +1,120 @@
+interface Point {
+  x: number
+  y: number
+}
+
+/** A flat matrix, as the renderer has them. */
+export interface FlatMatrix {
+  readonly a: number
+  readonly b: number
+  readonly c: number
+  readonly d: number
+  readonly tx: number
+  readonly ty: number
+}
+
+const IDENTITY = [1, 0, 0, 0, 0, 1, 0, 0, 0, 0, 1, 0, 0, 0, 0, 1]
+
+/**
+ * A place in space. A point is a row (x, y, z, 1) that is multiplied by `props`; what it ends with is its weight, by which
+ * the others are divided on the screen. Each operation follows those already in it.
+ */
+export class Matrix4 {
+  readonly props = Float64Array.from(IDENTITY)
+
+  reset(): this {
+    this.props.set(IDENTITY)
+    return this
+  }
+
+  copyFrom(matrix: Matrix4 | FlatMatrix): this {
+    if (matrix instanceof Matrix4) this.props.set(matrix.props)
+    else {
+      const { a, b, c, d, tx, ty } = matrix
+      this.props.set([a, b, 0, 0, c, d, 0, 0, 0, 0, 1, 0, tx, ty, 0, 1])
+    }
+    return this
+  }
+
+  transform(next: ArrayLike<number>): this {
+    const { props } = this
+    for (let row = 0; row < 16; row += 4) {
+      const [x, y, z, w] = [props[row]!, props[row + 1]!, props[row + 2]!, props[row + 3]!]
+      for (let column = 0; column < 4; column++) {
+        props[row + column] =
+          x * next[column]! + y * next[column + 4]! + z * next[column + 8]! + w * next[column + 12]!
+      }
+    }
+    return this
+  }
+
+  translate(x: number, y: number, z: number): this {
+    return this.transform([1, 0, 0, 0, 0, 1, 0, 0, 0, 0, 1, 0, x, y, z, 1])
+  }
+
+  scale(x: number, y: number, z: number): this {
+    return this.transform([x, 0, 0, 0, 0, y, 0, 0, 0, 0, z, 0, 0, 0, 0, 1])
+  }
+
+  /** Around one axis after the other, z first. */
+  rotateZYX(x: number, y: number, z: number): this {
+    return this.rotateZ(z).rotateY(y).rotateX(x)
+  }
+
+  rotateXYZ(x: number, y: number, z: number): this {
+    return this.rotateX(x).rotateY(y).rotateZ(z)
+  }
+
+  /** On the screen. */
+  apply<P extends Point>({ x, y }: Point, result = { x: 0, y: 0 } as P): P {
+    const p = this.props
+    const weight = p[3]! * x + p[7]! * y + p[15]!
+    result.x = (p[0]! * x + p[4]! * y + p[12]!) / weight
+    result.y = (p[1]! * x + p[5]! * y + p[13]!) / weight
+    return result
+  }
+
+  /** The point of its own plane that is seen at a place of the screen. */
+  applyInverse<P extends Point>({ x, y }: Point, result = { x: 0, y: 0 } as P): P {
+    const p = this.props
+    const [a, b, c] = [p[0]! - x * p[3]!, p[4]! - x * p[7]!, x * p[15]! - p[12]!]
+    const [d, e, f] = [p[1]! - y * p[3]!, p[5]! - y * p[7]!, y * p[15]! - p[13]!]
+    const whole = a * e - b * d
+    result.x = (c * e - b * f) / whole
+    result.y = (a * f - c * d) / whole
+    return result
+  }
+
+  // What is flat itself and lies in something with depth follows it as far as it can.
+  get a(): number {
+    return this.props[0]!
+  }
+  get b(): number {
+    return this.props[1]!
+  }
+  get c(): number {
+    return this.props[4]!
+  }
+  get d(): number {
+    return this.props[5]!
+  }
+  get tx(): number {
+    return this.props[12]!
+  }
+  get ty(): number {
+    return this.props[13]!
+  }
+
+  private rotateX(angle: number): this {
+    const [cos, sin] = [Math.cos(angle), Math.sin(angle)]
+    return angle ? this.transform([1, 0, 0, 0, 0, cos, -sin, 0, 0, sin, cos, 0, 0, 0, 0, 1]) : this
+  }
+  private rotateY(angle: number): this {
+    const [cos, sin] = [Math.cos(angle), Math.sin(angle)]
+    return angle ? this.transform([cos, 0, sin, 0, 0, 1, 0, 0, -sin, 0, cos, 0, 0, 0, 0, 1]) : this
+  }
+  private rotateZ(angle: number): this {
+    const [cos, sin] = [Math.cos(angle), Math.sin(angle)]
+    return angle ? this.transform([cos, -sin, 0, 0, sin, cos, 0, 0, 0, 0, 1, 0, 0, 0, 0, 1]) : this
+  }
+}

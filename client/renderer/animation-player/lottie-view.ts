@@ -1,0 +1,136 @@
+// Shaders are made without `eval`, which the pages' policy forbids.
+import '@pixi/unsafe-eval'
+import {
+  AccessibilityManager,
+  Application,
+  EventSystem,
+  extensions,
+  type IApplicationOptions,
+} from 'pixi.js-legacy'
+import { AnimationManager } from './animation-manager.ts'
+import { LottieEventer } from './frames/lottie-eventer.ts'
+import type { AnimationOptions, LottieAnimation } from './lottie-animation.ts'
+
+// Seldom anybody clicks into an animation, and they would listen to the whole page.
+extensions.remove(EventSystem, AccessibilityManager)
+
+type RendererOptions = Pick<
+  Partial<IApplicationOptions>,
+  | 'antialias'
+  | 'backgroundColor'
+  | 'clearBeforeRender'
+  | 'forceCanvas'
+  | 'height'
+  | 'powerPreference'
+  | 'preserveDrawingBuffer'
+  | 'resolution'
+  | 'sharedTicker'
+  | 'width'
+>
+
+export interface LottieOptions extends AnimationOptions, RendererOptions {
+  /** Fills its box. */
+  readonly view: HTMLCanvasElement
+  /** What lies behind it shows through. */
+  readonly transparent?: boolean | undefined
+  /** The picture has the size that the animation says; true unless said. */
+  readonly useAESize?: boolean | undefined
+  /** False: the page still scrolls where the pointer is heard. */
+  readonly autoPreventDefault?: boolean | undefined
+  /** Whatever else the renderer's application takes. */
+  readonly rendererOptions?: Partial<IApplicationOptions> | undefined
+}
+
+const MAX_PIXELS = 4096
+
+/** Plays an animation on a canvas. Tells "success" and "DisplayReady" when its layers are there, or "error". */
+export class LottieView extends LottieEventer {
+  readonly app: Application<HTMLCanvasElement>
+  readonly manager: AnimationManager
+  readonly animate: LottieAnimation
+  loaded = false
+  private readonly options: LottieOptions
+  private isDestroyed = false
+
+  constructor(options: LottieOptions) {
+    super()
+    this.options = options
+    this.app = createApp(options)
+    this.manager = new AnimationManager(this.app)
+    this.manager.autoPreventDefault = options.autoPreventDefault !== false
+    this.manager.once('error', error => this.emit('error', error))
+    this.animate = this.parseData(options)
+  }
+
+  parseData(options: AnimationOptions): LottieAnimation {
+    const animation = this.manager.parseAnimation(options)
+    animation.once('error', error => this.emit('error', error))
+    animation.whenLoaded(() => {
+      if (this.options.useAESize !== false) this.resizeWithAESize(animation)
+      this.app.stage.addChild(animation.group!)
+      this.loaded = true
+      this.emit('success', this).emit('DisplayReady', this)
+    })
+    return animation
+  }
+
+  /** To that of the animation, in the screen's own pixels however large it is shown. */
+  resizeWithAESize({ keyframes } = this.animate): void {
+    const { renderer, view } = this.app
+    const { w, h } = keyframes!
+    const shown = Math.min(view.clientWidth / w, view.clientHeight / h) || 1
+    const resolution =
+      this.options.resolution ?? Math.min(shown * devicePixelRatio, MAX_PIXELS / Math.max(w, h))
+    if (renderer.screen.width === w && renderer.screen.height === h && renderer.resolution === resolution)
+      return
+    renderer.resolution = resolution
+    renderer.resize(w, h)
+  }
+
+  /** At once when it can be seen. */
+  whenLoaded(callback: (view: LottieView) => void): void {
+    if (this.loaded) callback(this)
+    else this.once('success', callback)
+  }
+
+  /** Nothing of it stays, neither pictures nor a further frame. */
+  destroy(removeView = false, stageOptions?: Parameters<Application['destroy']>[1]): void {
+    if (this.isDestroyed) return
+    this.isDestroyed = true
+    this.manager.destroy()
+    this.app.destroy(removeView, stageOptions)
+  }
+}
+
+function createApp(options: LottieOptions): Application<HTMLCanvasElement> {
+  const {
+    antialias = false,
+    backgroundColor,
+    clearBeforeRender = true,
+    forceCanvas = false,
+    height,
+    powerPreference,
+    preserveDrawingBuffer = false,
+    resolution,
+    rendererOptions,
+    sharedTicker = false,
+    transparent = false,
+    view,
+    width,
+  } = options
+  return new Application<HTMLCanvasElement>({
+    ...rendererOptions,
+    view,
+    antialias,
+    clearBeforeRender,
+    forceCanvas,
+    preserveDrawingBuffer,
+    sharedTicker,
+    ...(transparent && { backgroundAlpha: 0 }),
+    ...(backgroundColor !== undefined && { backgroundColor }),
+    ...(height !== undefined && { height }),
+    ...(powerPreference !== undefined && { powerPreference }),
+    ...(resolution !== undefined && { resolution }),
+    ...(width !== undefined && { width }),
+  })
+}

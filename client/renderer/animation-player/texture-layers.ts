@@ -1,0 +1,75 @@
+import {
+  type BLEND_MODES,
+  type MSAA_QUALITY,
+  type Rectangle,
+  type Renderer,
+  RenderTexture,
+  Sprite,
+  Transform,
+} from 'pixi.js-legacy'
+
+/** Textures on which parts of a picture are put together before they are shown, each like a sheet over the whole picture. */
+export class TextureLayers {
+  private readonly free: RenderTexture[] = []
+  private readonly withDepth: boolean
+
+  constructor(withDepth = false) {
+    this.withDepth = withDepth
+  }
+
+  /** An empty one, as large as what is being drawn on. */
+  take({ renderTexture, resolution, multisample }: Renderer): RenderTexture {
+    const { current, sourceFrame } = renderTexture
+    const sharpness = current?.baseTexture.resolution ?? resolution
+    const texture = this.free.pop() ?? this.make(multisample)
+    if (texture.resolution !== sharpness) texture.setResolution(sharpness)
+    texture.resize(sourceFrame.width, sourceFrame.height)
+    return texture
+  }
+
+  give(...textures: readonly RenderTexture[]): void {
+    this.free.push(...textures)
+  }
+
+  destroy(): void {
+    for (const texture of this.free) texture.destroy(true)
+    this.free.length = 0
+  }
+
+  /** A sheet lies where it was drawn. */
+  put(renderer: Renderer, texture: RenderTexture, blendMode?: BLEND_MODES): void {
+    const sprite = new Sprite(texture)
+    const { x, y } = renderer.renderTexture.sourceFrame
+    sprite.position.set(x, y)
+    if (blendMode !== undefined) sprite.blendMode = blendMode
+    sprite.transform.updateTransform(Transform.IDENTITY)
+    sprite.render(renderer)
+    renderer.batch.flush()
+    sprite.destroy()
+  }
+
+  private make(multisample: MSAA_QUALITY): RenderTexture {
+    const texture = RenderTexture.create({ width: 1, height: 1, multisample })
+    if (this.withDepth) texture.framebuffer.enableDepth()
+    return texture
+  }
+}
+
+/** Has `draw` draw on a texture, which shows `frame` of the picture; what was drawn on before goes on. */
+export function drawInto(
+  { batch, renderTexture, framebuffer }: Renderer,
+  texture: RenderTexture,
+  draw: () => void,
+  { frame, clear = true }: { readonly frame?: Rectangle; readonly clear?: boolean } = {},
+): void {
+  batch.flush()
+  const { current } = renderTexture
+  const source = renderTexture.sourceFrame.clone()
+  const destination = renderTexture.destinationFrame.clone()
+  renderTexture.bind(texture, frame ?? source)
+  if (clear) renderTexture.clear([0, 0, 0, 0])
+  draw()
+  batch.flush()
+  framebuffer.blit()
+  renderTexture.bind(current ?? undefined, source, destination)
+}
