@@ -199,7 +199,8 @@ export class BackupManager implements BackupHost {
     },
     callOffice: call =>
       answerOffice(call, {
-        open: isWanted => this.openOffice(isWanted),
+        open: isWanted =>
+          Promise.race([this.openOffice(isWanted), sleep(OFFICE_WAIT_MS, undefined, { ref: false })]),
         realtimeState: this.surroundings.preference.officeBackup?.setting?.realtimeState ?? 0,
         tell: event => this.context.tell(event),
       }),
@@ -208,18 +209,21 @@ export class BackupManager implements BackupHost {
   /** Made when the add-in first speaks; once the user has removed it, when he switches it on again there. */
   private async openOffice(isWanted: boolean): Promise<OfficeDirTask | undefined> {
     // Only a user who may back up has a page that joins.
-    await Promise.race([this.restoring, sleep(OFFICE_WAIT_MS, undefined, { ref: false })])
+    await this.restoring
     const find = () => this.tasks.values().find(task => task instanceof OfficeDirTask)
     const { preference, officeFolder: dirPath } = this.surroundings
-    if (find() || (preference.officeBackup?.enable === false && !isWanted)) return find()
-    this.openingOffice ??= mkdir(dirPath, { recursive: true, mode: 0o700 })
-      .then(() => this.commands.createBackup({ dirPath, type: 'office' }))
-      .catch(error => console.error('[backup] there is no place for office documents', error))
-      .finally(() => {
-        this.openingOffice = undefined
-      })
-    await this.openingOffice
-    return find()
+    if (this.isRestored && !find() && (isWanted || preference.officeBackup?.enable !== false)) {
+      this.openingOffice ??= mkdir(dirPath, { recursive: true, mode: 0o700 })
+        .then(() => this.commands.createBackup({ dirPath, type: 'office' }))
+        .catch(error => console.error('[backup] there is no place for office documents', error))
+        .finally(() => {
+          this.openingOffice = undefined
+        })
+      await this.openingOffice
+    }
+    const folder = find()
+    await folder?.whenLoaded()
+    return folder
   }
 
   private *chosen({ folder, ids }: BackupChoice): Generator<[BackupDirTask, string | undefined]> {

@@ -21,6 +21,7 @@ export class OfficeDirTask extends BackupDirTask {
   /** In the drive, while a newer version is on its way. */
   private readonly former = new Map<string, KnownFile>()
   private lastCopy: Promise<unknown> = Promise.resolve()
+  private readonly loaded = Promise.withResolvers<void>()
 
   override get root(): string {
     return '/'
@@ -32,7 +33,13 @@ export class OfficeDirTask extends BackupDirTask {
 
   override async init(): Promise<void> {
     await rm(this.drafts, { recursive: true, force: true }).catch(() => {})
-    return super.init()
+    await super.init()
+    this.loaded.resolve()
+  }
+
+  /** Before, it doesn't know what is in the drive. */
+  whenLoaded(): Promise<void> {
+    return this.loaded.promise
   }
 
   /** The version in the drive. */
