@@ -16,6 +16,8 @@ const PASSWORD_MS = 1_800_000
 const FREE_TRIES = 3
 /** Small files that are unpacked without a break. */
 const FILES_A_TURN = 16
+/** Most of the time that a locked file takes is spent outside this thread. */
+const LOCKED_AT_ONCE = 16
 
 interface UnpackWish {
   fid: string
@@ -170,14 +172,26 @@ export function registerArchives(cloud: Cloud, files: Files): void {
           .finally(() => file.close())
         return { draft, fingerprint }
       }
-      try {
-        let turn = 0
-        for (const { no } of nodes.filter(node => !node.isFolder)) {
-          drafts.set(no, await takeOut(opened.nodes[no - 1]!))
-          // Others are served in between.
-          if (++turn % FILES_A_TURN === 0) await nextTurn()
-          task.signal.throwIfAborted()
+      const left = nodes.filter(node => !node.isFolder).reverse()
+      let turn = 0
+      const takeOutAll = async () => {
+        try {
+          for (let node = left.pop(); node; node = left.pop()) {
+            drafts.set(node.no, await takeOut(opened.nodes[node.no - 1]!))
+            // Others are served in between.
+            if (++turn % FILES_A_TURN === 0) await nextTurn()
+            task.signal.throwIfAborted()
+          }
+        } catch (error) {
+          left.length = 0
+          throw error
         }
+      }
+      try {
+        const hands = Array.from({ length: password ? LOCKED_AT_ONCE : 1 }, takeOutAll)
+        // Nobody may still write when the drafts are thrown away.
+        await Promise.allSettled(hands)
+        await Promise.all(hands)
         const results = db.transaction(() =>
           unpack(uid, nodes, to ? tree.needFolder(uid, to) : targetFolder(uid), wrapper, drafts),
         )

@@ -93,6 +93,7 @@ function menuBar(main: Main): readonly MenuItem[] {
         { label: `关于${APP_NAME}`, click: () => openPreference(main, 'about') },
         SEPARATOR,
         { label: '偏好设置', click: () => openPreference(main, 'setting') },
+        { label: '检查更新', click: () => openPreference(main, 'update') },
         SEPARATOR,
         { label: `退出${APP_NAME}`, accelerator: 'Command+Q', click: () => void quit() },
       ],

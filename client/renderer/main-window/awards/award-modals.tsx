@@ -7,6 +7,7 @@ import { LEVELS } from '../../look/values.ts'
 import type { DialogProps } from '../../modals/dialog.ts'
 import { BaseModal, CommonButton } from '../../modals/frames.tsx'
 import './award-modals.css'
+import { useBannerText } from './banner-record.ts'
 
 export interface AwardProps extends DialogProps {
   readonly title: string
@@ -18,12 +19,12 @@ export interface AwardProps extends DialogProps {
 
 /** For signing in on a computer. */
 export function LoginAwardModal(props: AwardProps) {
-  return <AwardModal {...props} className="pclogin-award-modal" wrap="pclogin-award-modal-wrap" />
+  return <AwardModal {...props} className="pclogin-award-modal" event="space_news_show" />
 }
 
 /** For taking part in an activity. */
 export function SpaceRewardModal(props: AwardProps) {
-  return <AwardModal {...props} className="award-modal" wrap="award-modal-wrap" />
+  return <AwardModal {...props} className="award-modal" event="space_reward_show" />
 }
 
 function AwardModal({
@@ -33,17 +34,18 @@ function AwardModal({
   capacity = 0,
   expired = 0,
   className,
-  wrap,
-}: AwardProps & { readonly className: string; readonly wrap: string }) {
+  event,
+}: AwardProps & { readonly className: string; readonly event: string }) {
+  const ertitle = useBannerText()
   useEffect(() => {
-    if (visible) appQuenta.exposure('space_reward_show', { c: 'function', d: 'sepup' })
-  }, [visible])
+    if (visible) appQuenta.exposure(event, { c: 'function', d: 'sepup', ertitle })
+  }, [visible, event, ertitle])
   return (
     <BaseModal
       visible={visible}
       width={320}
       footer={null}
-      wrapClassName={wrap}
+      wrapClassName={`${className}-wrap`}
       zIndex={LEVELS.messageBar}
       onCancel={close}
     >

@@ -1,6 +1,7 @@
 import { EListType } from '#shared/navigation/lists.ts'
 import type { ResourceMap } from '#shared/resources/groups.ts'
 import { getResourceConfig } from '../../foundation/resource-config.ts'
+import { useSelector } from '../../store/index.ts'
 import { listTypeFromPath } from '../../store/list-route.ts'
 
 /** A line over the lists, for an activity or an offer. */
@@ -31,6 +32,11 @@ const PAGE_KEYS: Readonly<Record<string, string>> = {
 
 export function readOperationBanner(map: ResourceMap | undefined): OperationBannerRecord | undefined {
   return getResourceConfig('pc_operation_banner', map)?.[0]
+}
+
+/** By which analytics knows the activity. */
+export function useBannerText(): string {
+  return useSelector(state => readOperationBanner(state.user.abResUserMapData)?.text) ?? ''
 }
 
 /** `isTarget`: the banner's activity is for this user. */

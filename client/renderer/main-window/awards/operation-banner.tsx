@@ -36,12 +36,13 @@ export function OperationBanner() {
   const isTarget = useSelector(state => state.award[UPLOAD_ACTIVITY].target_user)
   const banner = useMemo(() => readOperationBanner(map), [map])
   const isShown = banner && hasBackups && !isMac() && isBannerForPage(banner, pathname, isTarget)
-  const text = banner?.text
+  const ertitle = banner?.button?.click_type === 'pc_act' ? banner.text : undefined
+  const about = { c: 'function', d: 'position', user_type, ...(ertitle && { ertitle }) }
 
+  // biome-ignore lint/correctness/useExhaustiveDependencies: it is told of once for each user type.
   useEffect(() => {
-    if (!isShown || !user_type) return
-    appQuenta.exposure('position_show', { c: 'function', d: 'position', user_type, ertitle: text ?? '' })
-  }, [isShown, user_type, text])
+    if (isShown && user_type) appQuenta.exposure('position_show', about)
+  }, [isShown, user_type])
 
   if (!isShown) return null
   const { icon, button } = banner
@@ -52,14 +53,13 @@ export function OperationBanner() {
           <img className="operation-banner-icon" src={shell.pictureUrl(icon)} alt="" />
         </span>
       )}
-      <span className="operation-banner-text">{text}</span>
+      <span className="operation-banner-text">{banner.text}</span>
       {button?.text && (
         <button
           type="button"
           className="operation-banner-btn"
           onClick={() => {
-            const fields = { user_type: user_type ?? '', ertitle: text ?? '' }
-            appQuenta.click('position_click', { c: 'function', d: 'position', ...fields })
+            appQuenta.click('position_click', about)
             handleBannerAction(button)
           }}
         >

@@ -9,7 +9,7 @@ import { dispatch, useSelector } from '../../store/index.ts'
 import { bizActions } from '../commands/biz-actions.ts'
 import { type ActivityProgress, UPLOAD_ACTIVITY } from './award-model.ts'
 import './award-modals.css'
-import { readOperationBanner } from './banner-record.ts'
+import { readOperationBanner, useBannerText } from './banner-record.ts'
 import './upload-award-detail.css'
 
 /** "30天" reads "1个月". */
@@ -53,10 +53,12 @@ function Detail({ close, pFid }: { readonly close: () => void; readonly pFid: st
   const { extend_capacity, product_last, progress } = activity
   const { title, finish_val, target_val, task_status } = progress
 
+  const ertitle = useBannerText()
+
+  useEffect(() => void dispatch.award.fetchAwardDetail(), [])
   useEffect(() => {
-    void dispatch.award.fetchAwardDetail()
-    appQuenta.exposure('space_activity_show', { c: 'function', d: 'sepup' })
-  }, [])
+    appQuenta.exposure('space_activity_show', { c: 'function', d: 'sepup', ertitle })
+  }, [ertitle])
 
   function upload() {
     close()
