@@ -136,6 +136,8 @@ it('suggestions show what is new; what is unticked stays here until it is taken 
     ),
   )
   expect(inDrive('草稿.pdf')).toBeUndefined()
+  // The client itself leaves nothing in the folders that it suggests.
+  expect(await readdir(join(home, '桌面'))).toEqual(['便签.txt'])
 
   await open()
   await main.locator('.modal-backup-sniffing ::-p-text(添加下载备份)').click()

@@ -1,9 +1,11 @@
-import { mkdir, readdir, readFile, symlink, writeFile } from 'node:fs/promises'
+import { mkdir, readdir, readFile, rename, symlink, writeFile } from 'node:fs/promises'
 import { homedir } from 'node:os'
 import { delimiter, join } from 'node:path'
 
+/** Where the desktop keeps which of the user's folders. */
+const USER_FOLDERS = 'user-dirs.dirs'
 /** What the browser writes, or must read in our words. All else, such as fonts and input methods, is the user's. */
-const OWN_SETTINGS = ['gtk-3.0', 'chromium', 'menus']
+const OWN_SETTINGS = ['gtk-3.0', 'chromium', 'menus', USER_FOLDERS]
 const OWN_DATA = ['applications', 'icons', 'desktop-directories']
 /** They enter a program in the user's menu, one icon size after the other, while the first window waits. */
 const MENU_TOOLS = ['xdg-desktop-menu', 'xdg-icon-resource']
@@ -26,9 +28,21 @@ export async function prepareSettings(folder: string): Promise<NodeJS.ProcessEnv
     linkAll(userData, data, OWN_DATA),
     writeGtkSettings(join(userSettings, 'gtk-3.0/settings.ini'), join(settings, 'gtk-3.0')),
     silenceMenuTools(programs),
+    hideDesktop(join(userSettings, USER_FOLDERS), settings),
   ])
   const path = [programs, process.env['PATH']].filter(Boolean).join(delimiter)
   return { XDG_CONFIG_HOME: settings, XDG_DATA_HOME: data, PATH: path }
+}
+
+/** There too it would lay a way to its installed pages. */
+async function hideDesktop(userFile: string, folder: string): Promise<void> {
+  const user = await readFile(userFile, 'utf8').catch(() => '')
+  const kept = user.split('\n').filter(line => !line.trim().startsWith('XDG_DESKTOP_DIR'))
+  await mkdir(folder, { recursive: true })
+  const draft = join(folder, `${USER_FOLDERS}.new`)
+  await writeFile(draft, [...kept, `XDG_DESKTOP_DIR="${join(folder, 'no-desktop')}"`, ''].join('\n'))
+  // In the place of a link to the user's own file, which an earlier version has made.
+  await rename(draft, join(folder, USER_FOLDERS))
 }
 
 async function silenceMenuTools(folder: string): Promise<void> {

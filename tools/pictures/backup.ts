@@ -124,6 +124,7 @@ export async function pictures({ folder: target }: { folder: string }): Promise<
       ...failed('任务异常'),
       counts: { all: 9, finish: 7, loading: 0, error: 2 },
     }),
+    folder('Office文档', FINISH, { backupType: 'office' }),
   ]
   await main.evaluate(tasks => {
     store.dispatch.backupTask.updateData({ tasks })
