@@ -120,6 +120,7 @@ export interface BackupTrouble {
   readonly name: string
   readonly fid: string
   readonly backupType: EBackupType
+  readonly code: string | number
   readonly tips: string
 }
 

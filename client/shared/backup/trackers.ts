@@ -1,8 +1,10 @@
 import { CustomMonitor } from '../enumeration/monitoring.ts'
+import { ETaskStatus } from '../enumeration.ts'
 import { appQuenta, rendererTracker } from '../tracking/index.ts'
-import type { BackupResult } from './commands.ts'
+import type { BackupFolder, BackupResult, BackupTrouble } from './commands.ts'
 import { BackupTypeTrackKey, type EBackupType } from './kinds.ts'
 import type { BackupSetting, TimeOfDay } from './preference.ts'
+import { EBackupDirState, type SniffedFolders } from './sniffed.ts'
 
 type Params = Readonly<Record<string, unknown>>
 
@@ -147,4 +149,33 @@ export function reportBackupRemove(
     c3: deviceName,
     c5: msg || 'no_message',
   })
+}
+
+/** All folders of the user are there again after a start, which took so many milliseconds. */
+export function reportBackupInit(folders: readonly BackupFolder[], initCost: number): void {
+  rendererTracker.report({
+    category: CustomMonitor.backup_task_init,
+    msg: '备份任务初始化',
+    wl_avgv1: folders.length,
+    wl_avgv2: folders.filter(({ status }) => status === ETaskStatus.ERROR).length,
+    wl_avgv4: initCost,
+  })
+}
+
+export function reportBackupTrouble({ code, tips }: BackupTrouble): void {
+  const category = CustomMonitor.backup_task_error
+  rendererTracker.report({ category, msg: '备份任务执行异常', c1: `ErrorCode: ${code}`, c2: tips })
+}
+
+/** The names by which analytics know the folders of chat programs and of the system. */
+const shortKey = (type: string) => (type === 'weixin' ? 'wc' : type)
+
+/** Which folders could be backed up, once all are known. True when it was told. */
+export function reportSniffedFolders(folders: SniffedFolders): boolean {
+  const found = Object.entries(folders)
+  if (found.length === 0 || found.some(([, { state }]) => state === EBackupDirState.NEW)) return false
+  const { NORMAL, EMPTY } = EBackupDirState
+  const there = found.filter(([, { state }]) => state === NORMAL || state === EMPTY)
+  appQuenta.event('local_s_p', { local_s: there.map(([type]) => shortKey(type)).join(',') })
+  return true
 }

@@ -1,7 +1,7 @@
 import type { BackupEvent } from '#shared/backup/commands.ts'
 import { type BackupNotice, EBackupDetailTab } from '#shared/backup/commands.ts'
 import { BackupTypeConfig, type EBackupType } from '#shared/backup/kinds.ts'
-import { backupModal } from '#shared/backup/trackers.ts'
+import { backupModal, reportBackupTrouble } from '#shared/backup/trackers.ts'
 import { NotificationType } from '#shared/enumeration.ts'
 import { getIconPicture } from '../../icons/pictures.ts'
 import { dispatch } from '../../store/index.ts'
@@ -20,6 +20,7 @@ export function tellBackupNews(event: BackupEvent): void {
       return
     case 'backupTrouble': {
       const { id, name, fid, backupType, tips } = event.trouble
+      reportBackupTrouble(event.trouble)
       showDesktopNotification({
         type: NotificationType.backupError,
         content: name,

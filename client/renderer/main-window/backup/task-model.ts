@@ -9,7 +9,9 @@ import type { SniffedFolders } from '#shared/backup/sniffed.ts'
 import {
   reportBackupEnableFailure,
   reportBackupEnableSuccess,
+  reportBackupInit,
   reportBackupRemove,
+  reportSniffedFolders,
 } from '#shared/backup/trackers.ts'
 import { sleep } from '#shared/sleep.ts'
 import type { TaskRecord } from '#shared/transfers/records.ts'
@@ -91,6 +93,8 @@ export const backupTaskModel = defineModel({
       ask: request => askEngine('backupFiles', request),
     })
     let joining: object | undefined
+    let joinedAt = 0
+    let hasToldSniffed = false
     /** Folders, or files of the open one. */
     const choice = ({ id, pid }: Pick<TaskRecord, 'id' | 'pid'>) => ({
       ids: [id],
@@ -108,6 +112,7 @@ export const backupTaskModel = defineModel({
         if (!uid || !enableFileBackup || !memberInfo?.member_type) return
         const mine = {}
         joining = mine
+        joinedAt = performance.now()
         while (joining === mine) {
           try {
             const user = { isSVip: userInfo.isSVip === true, totalCapacity: memberInfo.total_capacity ?? 0 }
@@ -128,8 +133,14 @@ export const backupTaskModel = defineModel({
 
       hear(event: BackupEvent): void {
         if (!joining) return
-        if (event.name === 'backupSniffed') update({ sniffed: event.folders })
+        if (event.name === 'backupSniffed') {
+          update({ sniffed: event.folders })
+          if (!hasToldSniffed) hasToldSniffed = reportSniffedFolders(event.folders)
+        }
         if (event.name !== 'backups') return
+        if (event.restored && !state().restored) {
+          reportBackupInit(event.changed, Math.round(performance.now() - joinedAt))
+        }
         dispatch.backupTask.updateTasks(event)
         detail.follow(event.changed, event.removed)
       },

@@ -434,7 +434,7 @@ export class BackupManager implements BackupHost {
   }
 
   tellTrouble({ id, name, fid, backupType }: BackupDirTask, error: BizError): void {
-    const trouble = { id, name, fid, backupType, tips: error.tips }
+    const trouble = { id, name, fid, backupType, code: error.code, tips: error.tips }
     this.context.tell({ name: 'backupTrouble', trouble })
     if (Number(error.code)) this.context.tell({ name: 'backupQuota', code: Number(error.code) })
   }
