@@ -1,5 +1,4 @@
 import { extname, resolve } from 'node:path'
-import type { BackupEvent } from '#shared/backup/commands.ts'
 import { backupFileTypeConfig } from '#shared/backup/file-types.ts'
 import {
   type OfficeAnswer,
@@ -13,13 +12,14 @@ import { envConfig } from '#shared/env-config.ts'
 import { formatSize } from '#shared/formats/numbers.ts'
 import { formatTimestamp } from '#shared/formats/times.ts'
 import { tryDriveRequest } from '#shared/request/index.ts'
+import type { TransferEvent } from '#shared/transfers/commands.ts'
 import type { OfficeDirTask } from './office-dir-task.ts'
 
 export interface OfficeSurroundings {
   /** The folder of the documents; nothing when the user doesn't want it. `isWanted`: he has just said so. */
   open(isWanted: boolean): Promise<OfficeDirTask | undefined>
   readonly realtimeState: number
-  tell(event: BackupEvent): void
+  tell(event: TransferEvent): void
 }
 
 type Operation = (folder: OfficeDirTask, around: OfficeSurroundings, ...args: any[]) => Promise<OfficeAnswer>
@@ -47,8 +47,11 @@ const operations: Readonly<
     (folder, around, path) => info(folder, around, [path]),
   ],
   handleOfficeBackupInfoBatch: [([paths]) => areDocuments(paths), info],
-  handleOfficeBackupSave: [([path]) => isDocument(path), (folder, _, path) => save(folder, [path])],
-  handleOfficeBackupSaveBatch: [([paths]) => areDocuments(paths), (folder, _, paths) => save(folder, paths)],
+  handleOfficeBackupSave: [
+    ([path]) => isDocument(path),
+    (folder, around, path) => save(folder, around, [path]),
+  ],
+  handleOfficeBackupSaveBatch: [([paths]) => areDocuments(paths), save],
   [REALTIME]: [
     ([value]) => isNumber(value),
     async (_folder, _, value) => [null, { realtimeState: Number(value) }],
@@ -82,19 +85,36 @@ async function info(
   return [null, { realtimeState, taskInfos }]
 }
 
-async function save(folder: OfficeDirTask, paths: readonly string[]): Promise<OfficeAnswer> {
+async function save(
+  folder: OfficeDirTask,
+  around: OfficeSurroundings,
+  paths: readonly string[],
+): Promise<OfficeAnswer> {
+  const started = Date.now()
   const taskResults = await Promise.all(
     [...new Set(paths)].map(async path => {
       const code = await folder.backUp(path)
       return { path, code, msg: OfficeResultText[code] }
     }),
   )
+  for (const { path, code } of taskResults) {
+    reportSave(around, code, folder.lastBackup(path)?.size ?? 0, Date.now() - started)
+  }
   const has = (code: OfficeCode) => taskResults.some(result => result.code === code)
   const isDone = has('TASK_BACKUP_SUCC')
   if (has('TASK_BACKUP_FAIL') && !isDone) return refuseOffice('TASK_BACKUP_FAIL')
   const codes: readonly OfficeCode[] = ['TASK_BACKUP_FAIL', 'TASK_BACKUP_SUCC', 'STAT_FILE_FAIL']
   const taskCode = codes.find(has) ?? 'STAT_FILE_SAME'
   return [null, { msg: OfficeResultText[taskCode], taskResults, taskCode }]
+}
+
+function reportSave({ tell }: OfficeSurroundings, code: OfficeCode, size: number, ms: number): void {
+  const isGood = code === 'TASK_BACKUP_SUCC' || code === 'STAT_FILE_SAME'
+  const event = 'office_backup_filetask_succ'
+  const msg = isGood ? '文件备份任务创建成功' : '文件备份任务创建失败'
+  const figures = { w_succ: isGood ? 1 : 0, c1: code, c2: size / 2 ** 20, c3: ms, wl_avgv1: ms }
+  const params = { category: event, msg, ...figures, bl1: OfficeResultText[code] }
+  tell({ name: 'quenta', events: [{ event, params }] })
 }
 
 interface Revision {
