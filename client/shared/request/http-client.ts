@@ -78,8 +78,14 @@ export function createHttpClient(defaults: () => QueryParams): HttpClient {
     const where = `${request.method} ${maskUrl(options.url)}`
     if (options.signal?.aborted) throw new HttpFailure('CANCEL', `${where}: cancelled`)
     const begin = Date.now()
-    const tell = (outcome: { reply: HttpReply } | { error: HttpFailure }, size = 0) =>
-      observer?.({ request, ...outcome, size, begin, spent: Date.now() - begin })
+    const tell = (outcome: { reply: HttpReply } | { error: HttpFailure }, size = 0) => {
+      try {
+        observer?.({ request, ...outcome, size, begin, spent: Date.now() - begin })
+      } catch (error) {
+        // Who only watches spoils nothing.
+        console.warn('[request]', error)
+      }
+    }
     let reply: HttpReply
     try {
       const { status, headers, body } = await port.request(request)

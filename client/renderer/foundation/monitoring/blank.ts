@@ -1,6 +1,6 @@
 import { safeStringify } from '#shared/errors/error-text.ts'
 import { ELogCategory } from '#shared/tracking/index.ts'
-import type { MonitorPlugin } from './plugin.ts'
+import { guarded, type MonitorPlugin } from './plugin.ts'
 
 const START_CHECKING_MS = 5000
 const MAX_DEPTH = 8
@@ -33,13 +33,13 @@ export const ombrilBlankPlugin: MonitorPlugin = {
   pluginVer: '2.2.1',
   init({ report }) {
     if (IGNORED_PAGES.includes(/\/([\w-]+)\.html/.exec(location.href)?.[1] ?? '')) return
-    const check = () => {
+    const check = guarded(() => {
       const blank = findBlank(document.body)
       if (!blank) return
       report({ category: ELogCategory.BKPG, ...blank })
       report({ category: ELogCategory.MAINDOC, sampleRate: 1, bl1: readMarkup() })
       report({ category: ELogCategory.RESTIMING, bl1: readResources(), bl2: String(performance.timeOrigin) })
-    }
+    })
     const wait = () => setTimeout(check, START_CHECKING_MS)
     if (document.readyState === 'complete') wait()
     else addEventListener('load', wait, { once: true })
@@ -88,7 +88,7 @@ function isHidden(element: HTMLElement): boolean {
 
 function readMarkup(): string {
   const copy = document.documentElement.cloneNode(true) as HTMLElement
-  for (const element of copy.querySelectorAll('style, script')) element.textContent = ''
+  for (const element of copy.querySelectorAll('style, script')) element.replaceChildren()
   return copy.innerHTML.slice(0, MARKUP_LIMIT)
 }
 

@@ -1,7 +1,7 @@
 import { ELogCategory } from '#shared/tracking/index.ts'
 import { ACTION, ActionBlocks } from './action-blocks.ts'
 import { getPagePlace } from './page-fields.ts'
-import type { MonitorPlugin, PluginReporter } from './plugin.ts'
+import { guarded, type MonitorPlugin, type PluginReporter } from './plugin.ts'
 
 const LONG_TASK_MS = 150
 const INPUT_DELAY_MS = 300
@@ -109,7 +109,7 @@ function observe(
   hear: (entries: PerformanceEntryList) => void,
 ): void {
   if (!PerformanceObserver.supportedEntryTypes.includes(options.type!)) return
-  const observer = new PerformanceObserver(list => hear(list.getEntries()))
+  const observer = new PerformanceObserver(guarded(list => hear(list.getEntries())))
   observer.observe({ ...options, buffered: true })
   document.addEventListener('visibilitychange', () => {
     if (document.hidden) observer.disconnect()

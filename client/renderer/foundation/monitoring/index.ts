@@ -1,11 +1,10 @@
-import { devLogger } from '#shared/logger.ts'
 import { rendererTracker } from '#shared/tracking/index.ts'
 import { ombrilBlankPlugin } from './blank.ts'
 import { ombrilFluencyPlugin } from './fluency.ts'
 import { ombrilInterfacePlugin } from './interface.ts'
 import { ombrilJSErrorPlugin } from './js-error.ts'
 import { ombrilPerfPlugin } from './perf.ts'
-import type { EarlySigns } from './plugin.ts'
+import { type EarlySigns, guarded } from './plugin.ts'
 import { ombrilResourcePlugin } from './resource.ts'
 
 const plugins = [
@@ -17,15 +16,9 @@ const plugins = [
   ombrilBlankPlugin,
 ]
 
-const logger = devLogger('pryx-utils')
-
 /** Once the page has been drawn: none of it is worth a moment of the start. */
 export function startPlugins(early: EarlySigns): void {
   for (const { pluginVer, init } of plugins) {
-    try {
-      init({ early, report: record => rendererTracker.report({ ...record, pluginVer }) })
-    } catch (error) {
-      logger.warn('a plugin fails', error)
-    }
+    guarded(init)({ early, report: record => rendererTracker.report({ ...record, pluginVer }) })
   }
 }

@@ -1,15 +1,15 @@
 import { type BizError, EErrorLevel } from '#shared/errors/biz-error.ts'
 import { ELogCategory } from '#shared/tracking/index.ts'
-import type { MonitorPlugin } from './plugin.ts'
+import { guarded, type MonitorPlugin } from './plugin.ts'
 
 /** Errors that nobody has caught. */
 export const ombrilJSErrorPlugin: MonitorPlugin = {
   pluginVer: '2.0.3',
   init({ report, early }) {
-    const hear = (event: Event) => {
+    const hear = guarded((event: Event) => {
       const fields = event instanceof PromiseRejectionEvent ? ofRejection(event) : ofError(event)
       if (fields) report({ category: ELogCategory.JSERR, ...fields })
-    }
+    })
     for (const event of early.events) hear(event)
     addEventListener('error', hear)
     addEventListener('unhandledrejection', hear)

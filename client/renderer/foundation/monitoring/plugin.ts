@@ -1,5 +1,8 @@
+import { devLogger } from '#shared/logger.ts'
 import type { RequestAttempt } from '#shared/request/index.ts'
 import type { MonitorRecord } from '#shared/tracking/index.ts'
+
+const logger = devLogger('pryx-utils')
 
 /** What happened before the plugins were there. */
 export interface EarlySigns {
@@ -16,4 +19,15 @@ export interface PluginReporter {
 export interface MonitorPlugin {
   readonly pluginVer: string
   init(reporter: PluginReporter): void
+}
+
+/** What watches for errors must make none: it would hear of them, and make the next. */
+export function guarded<Args extends unknown[]>(work: (...args: Args) => void): (...args: Args) => void {
+  return (...args) => {
+    try {
+      work(...args)
+    } catch (error) {
+      logger.warn('a plugin fails', error)
+    }
+  }
 }

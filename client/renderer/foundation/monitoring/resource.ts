@@ -1,5 +1,5 @@
 import { ELogCategory } from '#shared/tracking/index.ts'
-import type { MonitorPlugin } from './plugin.ts'
+import { guarded, type MonitorPlugin } from './plugin.ts'
 
 const PATH_LEVELS = 5
 
@@ -7,7 +7,7 @@ const PATH_LEVELS = 5
 export const ombrilResourcePlugin: MonitorPlugin = {
   pluginVer: '2.0.2',
   init({ report, early }) {
-    const hear = ({ target }: Event) => {
+    const hear = guarded(({ target }: Event) => {
       // Errors of scripts come from the window.
       if (!(target instanceof Element)) return
       const { src, href, error } = target as HTMLVideoElement & { href?: string }
@@ -21,7 +21,7 @@ export const ombrilResourcePlugin: MonitorPlugin = {
         w_err: error?.code,
         w_xpath: getDomPath(target, PATH_LEVELS),
       })
-    }
+    })
     for (const event of early.events) hear(event)
     // They don't bubble.
     addEventListener('error', hear, true)
