@@ -44,6 +44,12 @@ export interface EnvConfig {
   updateKey?: string
   /** The searched words are appended. */
   webSearchResultPrefix?: string
+  /** Domains whose films and documents are not offered for saving: "*.films.example". */
+  sitesWithoutFinds?: readonly string[]
+  /** Pages with a meta element of this name are not searched for such. */
+  findsOptOut?: string
+  /** Domains that lay invisible links over their pages, to open windows. */
+  sitesWithTraps?: readonly string[]
   dnsResolver?: string
   /** Laid over the cashier's own table. */
   cashier?: Readonly<Record<string, unknown>>
@@ -91,6 +97,7 @@ const production: EnvConfig = {
   analyticsCollector: 'https://collect.vemlo.example/collect',
   phoneLoginPage:
     'https://account.vemlo.example/cas/custom/login?custom_login_type=mobile&client_id=529&display=pc',
+  webSearchResultPrefix: 'https://search.vemlo.example/s?',
   flowPagesUrl: 'https://pages.vemlo.example/flow?from=desktop',
   reportShareUrl: '',
   uploadReusePath: false,

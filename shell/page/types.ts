@@ -74,6 +74,8 @@ export interface WebViewEvents {
   download: { url: string }
   /** The site's process has ended; `reload` starts it again. */
   exit: { reason: string }
+  /** The site fills the screen, or no longer does. */
+  fullscreen: { isFull: boolean }
 }
 
 /** A foreign site inside a page, as a top-level page of its own process. Append `element` where it should stand. */

@@ -52,8 +52,10 @@ export function createWebView(options: WebViewOptions): WebView {
   let address = ''
   let leaveScreen: Off | null = null
   const endFullScreen = () => {
-    leaveScreen?.()
+    if (!leaveScreen) return
+    leaveScreen()
     leaveScreen = null
+    emit('fullscreen', { isFull: false })
   }
   frame.partition = options.partition
   frame.style.border = '0'
@@ -123,7 +125,10 @@ export function createWebView(options: WebViewOptions): WebView {
   })
   frame.addEventListener('permissionrequest', (event: any) => {
     // Foreign pages get no other rights; a download goes to whoever listens, never to the disk.
-    if (event.permission === 'fullscreen') leaveScreen ??= fillScreen(frame)
+    if (event.permission === 'fullscreen' && !leaveScreen) {
+      leaveScreen = fillScreen(frame)
+      emit('fullscreen', { isFull: true })
+    }
     if (ALLOWED.includes(event.permission)) return event.request.allow()
     event.request?.deny?.()
     if (event.permission === 'download') emit('download', { url: event.request.url })

@@ -2,8 +2,12 @@ import { join } from 'node:path'
 import type { Page } from 'puppeteer-core'
 import { startSignedIn } from '#journeys/support/main-window.ts'
 import { openSearch } from '#journeys/support/search.ts'
+import { inSite, startSites } from '#journeys/support/sites.ts'
 import { until } from '#journeys/support/until.ts'
 import { atRest } from '../lib/at-rest.ts'
+
+/** The tab that is shown; the others have balls of their own. */
+const SHOWN = '.site-view:not([inert])'
 
 /** The in-app browser: one tab and many, errors, questions. */
 export async function pictures({ folder }: { folder: string }): Promise<void> {
@@ -36,4 +40,39 @@ export async function pictures({ folder }: { folder: string }): Promise<void> {
   await browse('127.0.0.1:9999/nothing')
   await loaded(page, 2)
   await save('failed', page)
+
+  const sites = await startSites(path =>
+    path === '/finds'
+      ? `<title>湖边的资源</title><h1>湖边的资源</h1><a href="/湖的纪录片，一个很长很长的名字，讲的是四季和鸟，还有水下的一切.mp4">film</a>
+        <a href="/说明.pdf">pdf</a><a href="magnet:?xt=urn:btih:0123456789abcdef&dn=湖">m</a><video></video>`
+      : path === '/one'
+        ? '<title>一个文件</title><a href="/说明.pdf">pdf</a>'
+        : '<title>湖</title><h1>湖</h1>',
+  )
+  await browse(`${sites.at('a')}/finds`)
+  await page.waitForSelector(`${SHOWN} .finds-tips.shown`)
+  await save('finds', page)
+  await page.locator(`${SHOWN} .finds-ball`).click()
+  await page.waitForSelector(`${SHOWN} .finds-list`)
+  await save('finds-list', page)
+  await page.locator(`${SHOWN} .finds-list .finds-action`).click()
+  await page.waitForSelector(`${SHOWN} .finds-list em`)
+  await save('finds-list-saved', page)
+  await page.locator(`${SHOWN} .finds-close`).click()
+  await inSite(
+    page,
+    `{ const video = document.querySelector('video'); video.src = '/gone.mp4'; video.load() }`,
+  )
+  await page.waitForSelector(`${SHOWN} .finds-dialog`)
+  await save('finds-play-fail', page)
+  await page.locator(`${SHOWN} .finds-dialog .finds-action`).click()
+  await page.waitForSelector(`${SHOWN} .finds-one`)
+  await page.waitForSelector(`${SHOWN} .finds-dialog .finds-action:not([aria-busy=true])`)
+  await save('finds-saved', page)
+  for (let tabs = 4; tabs <= 20; tabs++) {
+    await browse(`${sites.at(`s${tabs}`)}/`)
+    await loaded(page, tabs)
+  }
+  await save('many-tabs', page)
+  sites.close()
 }

@@ -51,6 +51,10 @@ export const browserModel = defineModel({
         new SiteTab(first, `persist:web-${uid}`, {
           change: part => browser.change({ id, ...part }),
           open: asked => openFrom(id, asked),
+          show: finds => void dispatch.finds.show({ tab: id, finds }),
+          trouble: (kind, src) => dispatch.finds.trouble({ tab: id, kind, src }),
+          leave: () => dispatch.finds.leave(id),
+          getState: () => getState().browser.tabs.find(tab => tab.id === id),
           handOver,
         }),
       )
@@ -101,6 +105,7 @@ export const browserModel = defineModel({
       close(id: number): void {
         browser.remove(id)
         siteTabs.delete(id)
+        dispatch.finds.leave(id)
         if (getState().browser.tabs.length === 0) void bridge.invoke('private:close')
       },
     }

@@ -1,3 +1,4 @@
+import { PlainToasts } from '../look/plain-toasts.tsx'
 import './browser-window.css'
 import { SiteView } from './site-view.tsx'
 import { useSelector } from './store.ts'
@@ -16,6 +17,7 @@ export function BrowserWindow() {
           <SiteView key={tab.id} tab={tab} isShown={tab.id === selected} />
         ))}
       </main>
+      <PlainToasts />
     </div>
   )
 }

@@ -3,8 +3,12 @@ import { type BrowseRequest, isForSaving, isWebPage } from '#shared/explorer.ts'
 import { DOWNLOADS } from '#shared/link-saving/links.ts'
 import type { OpenedWindow, SiteDialog, WebView } from '#shell/page'
 import { shell } from '#shell/page'
+import { type Find, isListedSite, isPlaylist } from './finds/find.ts'
+import { Sniffer } from './finds/sniffer.ts'
+import { type SnifferMessage, type SnifferSettings, snifferScript } from './finds/sniffer-script.ts'
 import { OpeningRight } from './opening-right.ts'
 import { type SiteMessage, type SiteSettings, siteScript } from './site-script.ts'
+import { READ_TIMES, TabReports } from './tab-reports.ts'
 
 export interface TabState {
   readonly id: number
@@ -19,6 +23,7 @@ export interface TabState {
   readonly failure?: { readonly code: number; readonly reason: string } | undefined
   /** The site waits for an answer. */
   readonly dialog?: SiteDialog | undefined
+  readonly isFullScreen?: boolean
   readonly data?: BrowseRequest['data']
 }
 
@@ -28,12 +33,24 @@ export interface TabHooks {
   open(from: { readonly url: string; readonly window?: OpenedWindow }): void
   /** To the window for saving, or to the system's browser. */
   handOver(url: string): void
+  /** What the page holds that could be saved. */
+  show(finds: readonly Find[]): void
+  /** Its own player fails the user. */
+  trouble(kind: 'lag' | 'error', src: string): void
+  /** Another page is there. */
+  leave(): void
+  getState(): TabState | undefined
 }
 
 /** Another address took its place, or it became a download. */
 const REPLACED = -3
 const CRASHED = 0
 const WEB = ['http://*/*', 'https://*/*']
+const PLAYLISTS = ['m3u8', 'M3U8'].flatMap(type => WEB.map(sites => `${sites}.${type}`))
+/** Invisible, and right below the body: each click on the page would open a window. */
+const REMOVE_TRAPS = `setTimeout(() => {
+  for (const link of document.querySelectorAll('body > a[target="_blank"]')) link.style.display = 'none'
+}, 1000)`
 
 /** As any site knows the browser, with the client's name behind it. */
 const userAgent = () => {
@@ -46,8 +63,11 @@ function siteScripts() {
     searchPrefix: envConfig.webSearchResultPrefix ?? '',
     savedExtensions: [...DOWNLOADS],
   }
-  const code = `(${siteScript})(${JSON.stringify(settings)}, tell)`
-  return [{ name: 'site', urlPatterns: WEB, code, allFrames: true }]
+  const sniffer: SnifferSettings = { optOutMarker: envConfig.findsOptOut ?? '' }
+  return [
+    { name: 'site', code: `(${siteScript})(${JSON.stringify(settings)}, tell)` },
+    { name: 'sniffer', code: `(${snifferScript})(${JSON.stringify(sniffer)}, tell)` },
+  ].map(script => ({ ...script, urlPatterns: WEB, allFrames: true }))
 }
 
 /** One site with its process. The page shows it by its element, and hears what becomes of it. */
@@ -55,6 +75,8 @@ export class SiteTab {
   readonly #view: WebView
   readonly #hooks: TabHooks
   readonly #right = new OpeningRight()
+  readonly #reports: TabReports
+  readonly #sniffer: Sniffer
   readonly #first: { readonly url: string; readonly window?: OpenedWindow }
   /** The browser puts an error page of its own in the place of a failed one: that is neither loaded nor a visit. */
   #failed = ''
@@ -70,6 +92,18 @@ export class SiteTab {
       partition,
       ...(!first.window && { userAgent: userAgent() }),
       scripts: siteScripts(),
+      watchedRequests: PLAYLISTS,
+    })
+    this.#reports = new TabReports(() => {
+      const { url = '', title = '', canGoBack, canGoForward, data } = hooks.getState() ?? {}
+      return { url, title, hasSteps: Boolean(canGoBack || canGoForward), stat: data?.stat }
+    })
+    this.#sniffer = new Sniffer({
+      show: finds => {
+        if (!isListedSite(this.#view.url, envConfig.sitesWithoutFinds)) hooks.show(finds)
+      },
+      trouble: hooks.trouble,
+      report: (category, fields) => this.#reports.sniffer(category, fields),
     })
     this.#listen()
   }
@@ -98,39 +132,65 @@ export class SiteTab {
   back = () => void this.#view.back()
   forward = () => void this.#view.forward()
 
+  pauseVideo(): void {
+    void this.#view.run('document.querySelector("video")?.pause()', { allFrames: true })
+  }
+
   close(): void {
+    this.#sniffer.enter('')
     this.#view.close()
   }
 
   #listen(): void {
     const view = this.#view
     const { change } = this.#hooks
-    view.on('loadstart', ({ isTopLevel }) => {
-      if (isTopLevel) change({ status: 'loading' })
+    const reports = this.#reports
+    let isComing = false
+    view.on('loadstart', ({ isTopLevel, url }) => {
+      if (!isTopLevel) return
+      isComing = true
+      change({ status: 'loading' })
+      if (url !== 'about:blank') reports.start(url)
     })
     view.on('loadabort', ({ isTopLevel, code, reason, url }) => {
       if (!isTopLevel || code === REPLACED) return
       this.#failed = url
+      this.#leave('')
       change({ status: 'error', url, title: '', icon: '', failure: { code, reason } })
+      reports.failed(url, { code, reason })
     })
     view.on('loadcommit', ({ isTopLevel, url }) => {
       if (!isTopLevel || url === this.#failed || url === 'about:blank') return
       this.#failed = ''
+      // Without a start, only the address of the same page has changed.
+      if (isComing) this.#leave(url)
       change({ url, failure: undefined, dialog: undefined })
       void this.#tellSteps()
     })
     view.on('loadstop', () => {
-      if (!this.#failed) change({ status: 'ready' })
       void this.#tellSteps()
+      if (this.#failed) return
+      change({ status: 'ready' })
+      if (isComing && view.url) void this.#takeLoaded()
+      isComing = false
+    })
+    view.on('fullscreen', ({ isFull }) => change({ isFullScreen: isFull }))
+    view.on('request', ({ url }) => {
+      if (isPlaylist(url)) this.#sniffer.hearPlaylist(url)
     })
     view.on('exit', ({ reason }) => {
       if (reason === 'normal') return
       this.#failed = view.url
+      this.#leave('')
+      reports.crashed()
       change({ status: 'error', failure: { code: CRASHED, reason }, dialog: undefined })
     })
     view.on('message', ({ data }) => this.#hear(data))
     view.on('newwindow', ({ url, hold }) => void this.#takeWindow(url, hold()))
-    view.on('download', ({ url }) => void this.#handOver(url))
+    view.on('download', ({ url }) => {
+      reports.download(url)
+      void this.#handOver(url)
+    })
     view.on('dialog', dialog => {
       const answer: SiteDialog['answer'] = (...given) => {
         change({ dialog: undefined })
@@ -140,8 +200,23 @@ export class SiteTab {
     })
   }
 
-  #hear(message: SiteMessage): void {
+  #leave(next: string): void {
+    this.#sniffer.enter(next)
+    this.#hooks.leave()
+  }
+
+  async #takeLoaded(): Promise<void> {
+    const view = this.#view
+    if (isListedSite(view.url, envConfig.sitesWithTraps)) void view.run(REMOVE_TRAPS)
+    this.#reports.loaded(String((await view.run(READ_TIMES).catch(() => '')) ?? ''))
+  }
+
+  #hear(message: SiteMessage | SnifferMessage): void {
     switch (message.kind) {
+      case 'links':
+      case 'video':
+        this.#sniffer.hear(message, this.#hooks.getState()?.title ?? '')
+        return
       case 'page':
         if (!this.#failed) this.#hooks.change({ title: message.title, icon: message.icon })
         return

@@ -1,6 +1,7 @@
 import { useEffect, useRef } from 'react'
 import offlinePicture from '../look/pictures/offline.svg'
 import { siteTabs } from './browser-model.ts'
+import { FindsLayer } from './finds/finds-layer.tsx'
 import { SiteQuestion } from './site-question.tsx'
 import type { TabState } from './site-tab.ts'
 
@@ -26,6 +27,7 @@ export function SiteView({ tab, isShown }: { readonly tab: TabState; readonly is
   return (
     <section className="site-view" style={{ visibility: isShown ? 'visible' : 'hidden' }} inert={!isShown}>
       <div className="site-place" ref={box} />
+      <FindsLayer tab={id} isFullScreen={tab.isFullScreen ?? false} />
       {failure && <ErrorPage {...failure} />}
       {dialog && <SiteQuestion url={tab.url} dialog={dialog} />}
     </section>

@@ -3,14 +3,20 @@ import { createStore } from '../store/create-store.ts'
 import { followedUser } from '../store/followed-user.ts'
 import type { StateOf, StoreOf } from '../store/model.ts'
 import { browserModel } from './browser-model.ts'
+import { findsModel } from './finds/finds-model.ts'
 
 export interface BrowserModels {
   readonly browser: typeof browserModel
+  readonly finds: typeof findsModel
   readonly user: typeof followedUser
 }
 export type BrowserStore = StoreOf<BrowserModels>
 
-export const store: BrowserStore = createStore({ browser: browserModel, user: followedUser })
+export const store: BrowserStore = createStore({
+  browser: browserModel,
+  finds: findsModel,
+  user: followedUser,
+})
 export const { dispatch } = store
 
 export function useSelector<Value>(select: (state: StateOf<BrowserModels>) => Value): Value {

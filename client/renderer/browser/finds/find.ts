@@ -1,0 +1,73 @@
+import { ELinkScheme, getLinkFileName, linkScheme } from '#shared/link-saving/links.ts'
+import type { LinkType, SniffedLink } from './sniffer-script.ts'
+
+export type FindKind = 'video' | 'doc' | 'torrent' | 'other'
+
+/** Something on a page that can be saved. */
+export interface Find {
+  readonly link: string
+  readonly name: string
+  readonly kind: FindKind
+  /** The page it was found on. */
+  readonly page: string
+}
+
+const KINDS: Readonly<Record<LinkType, FindKind>> = {
+  video: 'video',
+  doc: 'doc',
+  seed: 'torrent',
+  '': 'other',
+}
+const ORDER: readonly LinkType[] = ['video', 'doc', 'seed', '']
+
+/** The page plays it from its own memory: it leads nowhere. */
+export const isInMemory = (link: string): boolean => /^blob:/i.test(link)
+export const isPlaylist = (link: string): boolean => /\.m3u8(\?|$)/i.test(link)
+export const isAd = (link: string): boolean => /\/ab\/|\/ad\//i.test(link)
+
+/** Films first; each link once. */
+export function toFinds(links: readonly SniffedLink[], title: string, page: string): Find[] {
+  const sorted = ORDER.flatMap(type => links.filter(link => link.type === type))
+  return eachOnce(
+    sorted
+      .filter(({ url }) => !isAd(url))
+      .map(({ url, type }) => ({ link: url, name: nameOf(url) || title, kind: KINDS[type], page })),
+  )
+}
+
+function nameOf(link: string): string {
+  const scheme = linkScheme(link)
+  // Those are called "index.m3u8", whatever they hold.
+  return scheme === ELinkScheme.HTTP && /\.m3u8$/.test(link) ? '' : getLinkFileName(link)
+}
+
+export function eachOnce(finds: readonly Find[]): Find[] {
+  return [...new Map([...finds].reverse().map(find => [find.link, find])).values()].reverse()
+}
+
+/** "*.films.example" or "films.example": the domain itself and all below it. */
+export function isListedSite(url: string, patterns: readonly string[] = []): boolean {
+  const host = URL.parse(url)?.hostname ?? ''
+  return patterns.some(pattern => {
+    const domain = pattern.replace(/^\*\./, '').toLowerCase()
+    return domain !== '' && (host === domain || host.endsWith(`.${domain}`))
+  })
+}
+
+/** For analytics. */
+export function summarise(finds: readonly Find[]): { sniff_count: number; sniff_file_type: string } {
+  const areAll = (kind: FindKind) => finds.every(find => find.kind === kind)
+  const isMagnet = ({ link }: Find) => linkScheme(link) === ELinkScheme.Magnet
+  const type = areAll('video')
+    ? 'video'
+    : areAll('doc')
+      ? 'doc'
+      : finds.every(isMagnet)
+        ? 'offline'
+        : areAll('torrent')
+          ? 'BT'
+          : areAll('other')
+            ? 'other'
+            : 'mixed'
+  return { sniff_count: finds.length, sniff_file_type: type }
+}

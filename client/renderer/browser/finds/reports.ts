@@ -1,0 +1,31 @@
+import { ELinkScheme, linkScheme, withoutQuery } from '#shared/link-saving/links.ts'
+import { appQuenta, type QuentaFields } from '#shared/tracking/index.ts'
+import { getUrlHost } from '#shared/url.ts'
+import { store } from '../store.ts'
+import { type Find, summarise } from './find.ts'
+
+const USER_TYPES = ['NORMAL', 'VIP', 'SUPER_VIP', 'EXP_VIP', 'EXP_SVIP']
+
+export const reportKind = (find: Find): string =>
+  linkScheme(find.link) === ELinkScheme.Magnet ? 'offline' : find.kind === 'torrent' ? 'BT' : find.kind
+
+/** With the page, and what was found on it. */
+export function reportFinds(
+  tabId: number,
+  method: 'click' | 'exposure' | 'event',
+  name: string,
+  fields: QuentaFields,
+): void {
+  const { browser, finds, user } = store.getState()
+  const { url = '', title = '', data } = browser.tabs.find(({ id }) => id === tabId) ?? {}
+  const about: any = {
+    url: withoutQuery(url),
+    title,
+    host: getUrlHost(url),
+    ...data?.stat,
+    user_type: Math.max(0, USER_TYPES.indexOf(user.memberInfo?.member_type ?? '')),
+    ...summarise(finds[tabId]?.list ?? []),
+    ...fields,
+  }
+  appQuenta[method](name, about)
+}

@@ -1,0 +1,66 @@
+import type { Page } from 'puppeteer-core'
+import { afterAll, beforeAll, expect, it } from 'vitest'
+import { type SignedInClient, startSignedIn } from './support/main-window.ts'
+import { openSearch } from './support/search.ts'
+import { inSite, type Sites, startSites } from './support/sites.ts'
+import { until } from './support/until.ts'
+
+const UID = '1001'
+const PDF = Buffer.alloc(100_000, '%PDF')
+
+let running: SignedInClient
+let browser: Page
+let sites: Sites
+let home: string
+
+beforeAll(async () => {
+  running = await startSignedIn({ uid: UID })
+  const { body: links } = await running.cloud.steer.get('/links')
+  const magnet = links.find(({ title }: { title: string }) => title === '湖的声音').link
+  sites = await startSites(path => {
+    if (path.endsWith('.pdf')) return { body: PDF, type: 'application/pdf' }
+    if (path === '/quiet') return '<title>quiet</title>'
+    if (path !== '/finds') return undefined
+    return `<title>湖边的资源</title><script>document.cookie = 'member=7'; var next = "${home}/next.mp4?a=1"</script>
+      <a href="/files/%E6%B9%96.pdf">pdf</a><a href="/about">about</a><a href="${magnet.replaceAll('&', '&amp;')}">m</a>
+      <video width="300" height="200"></video>`
+  })
+  home = sites.at('a').replace('a.localhost', '127.0.0.1')
+  await running.main.waitForSelector('.list-row')
+  const search = await openSearch(running.main)
+  await search.locator('.asso-tabs-tab::-p-text(搜索全网)').click()
+  await search.locator('#search-input').fill(`${home}/finds`)
+  await running.main.keyboard.press('Enter')
+  browser = await running.client.page('window-explorer.html')
+})
+afterAll(async () => {
+  await running?.[Symbol.asyncDispose]()
+  sites.close()
+})
+
+it('shows how much a page holds, and saves all of it into the drive', async () => {
+  await browser.waitForSelector('[aria-label="网页资源 3"]')
+  await browser.waitForSelector('.finds-tips.shown ::-p-text(检测到网页存在资源)')
+  await browser.locator('.finds-ball').click()
+  await browser.waitForSelector('.finds-list')
+  const names = await browser.$$eval('.finds-name', all => all.map(name => name.textContent))
+  expect(names).toEqual(['湖.pdf', '湖的声音', 'next.mp4'])
+  await browser.locator('.finds-all').click()
+  await until('the saves', async () => (await browser.$$('.finds-list em')).length === 3)
+  const results = await browser.$$eval('.finds-list em', all => all.map(result => result.textContent))
+  expect(results.slice(0, 2)).toEqual(['保存成功', '保存成功'])
+  // The service has visited the site in the user's place, as the user.
+  const fetched = () => sites.asked.filter(line => line.includes('.pdf') && line.includes('member=7'))
+  await until('the visit', () => fetched().length > 0)
+})
+
+it('offers a film that the page fails to play, once', async () => {
+  await browser.locator('.finds-close').click()
+  const fail = `{ const video = document.querySelector('video'); video.src = '/gone.mp4'; video.load() }`
+  await inSite(browser, fail)
+  await browser.waitForSelector('.finds-dialog ::-p-text(检测到网页视频播放失败)')
+  await browser.locator('.finds-close').click()
+  await inSite(browser, fail)
+  await inSite(browser, 'location.href = "/quiet"')
+  await until('the end of the offers', async () => !(await browser.$('.finds-layer')))
+})
