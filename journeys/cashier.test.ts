@@ -79,15 +79,22 @@ it('beside the code for the mobile app an animation plays, or stands still where
   }
   await cashier.open()
   await main.waitForSelector('.pay-qrcode')
+  // Whoever passes over it again and again has the same in the end.
+  for (let passes = 0; passes < 10; passes++) {
+    await main.hover('.app-sign')
+    await main.mouse.move(0, 0)
+  }
   await openBox()
   const first = await shot()
   await until('its motion', async () => (await shot()) !== first)
 
   const path = '/static/animations/brand.json'
   await running.cloud.steer.post('/faults', { path, times: 1, fault: { status: 404, body: '{"layers":[]}' } })
-  const warned = new Promise(done => main.once('console', message => done(message.text())))
+  const warned = new Promise<void>(done =>
+    main.on('console', message => message.text().includes('[lottie] load-error !') && done()),
+  )
   await openBox()
-  expect(await warned).toContain('[lottie] load-error !')
+  await warned
   expect(await main.$eval('.lottie-canvas', box => getComputedStyle(box).backgroundImage)).toContain('url(')
   await main.mouse.move(0, 0)
   await cashier.close()

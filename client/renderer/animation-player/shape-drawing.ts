@@ -4,6 +4,8 @@ import type { TransformFrames } from './frames/transform-frames.ts'
 
 // In px: a circle of 100 px shows no corners, also on a screen of double density.
 curves.maxLength = 4
+// One that leads far out of the picture needs no more.
+curves.maxSegments = 100
 
 const step = new Matrix()
 

@@ -8,6 +8,8 @@ const MAX_SIDE = 4096
 const MAX_DEPTH = 16
 const MAX_LAYERS = 1000
 const MAX_NUMBERS = 400_000
+/** A star says in one number what takes so many to draw at each of its points. */
+const NUMBERS_A_POINT = 10
 
 /** Why a file is no animation that can be played. */
 export class UnfitAnimation extends Error {
@@ -23,7 +25,7 @@ export function completeData(data: unknown): LottieData {
   if (!isNumberIn(ip, -1e6, 1e6) || !isNumberIn(op, ip!, 1e6)) refuse('no length')
   if (!Array.isArray(layers) || layers.length === 0) refuse('no layers')
   if (!Array.isArray(assets)) refuse('no list of assets')
-  checkSize(data)
+  countAll(data)
   return { ...(data as LottieData), layers: completeLayers(layers!, assets) }
 }
 
@@ -42,6 +44,8 @@ const isNumberIn = (value: unknown, low: number, high: number): value is number 
 class Completion {
   private readonly assets: readonly AssetData[]
   private count = 0
+  private numbers = 0
+  private readonly known = new Map<LayerData, number>()
 
   constructor(assets: readonly AssetData[]) {
     this.assets = assets
@@ -53,7 +57,8 @@ class Completion {
     if (this.count > MAX_LAYERS) refuse('too many layers')
     checkParents(layers)
     return layers.map(layer => {
-      checkShapes(layer.shapes)
+      this.numbers += this.numbersOf(layer)
+      if (this.numbers > MAX_NUMBERS) refuse('too much in it')
       if (layer.ty !== 0) return layer
       const id = layer.refId ?? ''
       if (path.includes(id)) refuse('a composition that contains itself')
@@ -61,10 +66,17 @@ class Completion {
       return { ...layer, layers: this.complete(inner, [...path, id]) }
     })
   }
+
+  private numbersOf(layer: LayerData): number {
+    const known = this.known.get(layer) ?? countAll(layer) + checkShapes(layer.shapes) * NUMBERS_A_POINT
+    this.known.set(layer, known)
+    return known
+  }
 }
 
 function checkParents(layers: readonly LayerData[]): void {
-  const parents = new Map(layers.map(({ ind, parent }, place) => [ind ?? place, parent]))
+  // Of layers with the same number the upper one counts.
+  const parents = new Map(layers.map(({ ind, parent }, place) => [ind ?? place, parent] as const).reverse())
   for (const start of parents.keys()) {
     const seen = new Set<number>()
     for (let ind: number | undefined = start; ind !== undefined; ind = parents.get(ind)) {
@@ -74,19 +86,24 @@ function checkParents(layers: readonly LayerData[]): void {
   }
 }
 
-function checkShapes(shapes: LayerData['shapes'], depth = 0): void {
+/** Answers how many points its stars have. */
+function checkShapes(shapes: LayerData['shapes'], depth = 0): number {
   if (depth > MAX_DEPTH) refuse('too many groups inside one another')
+  let points = 0
   for (const item of shapes ?? []) {
-    if (item.ty === 'gr') checkShapes(item.it, depth + 1)
+    if (item.ty === 'gr') points += checkShapes(item.it, depth + 1)
     if (item.ty !== 'sr') continue
     const k: unknown = item['pt']?.k
     const values = isKeyframed(k) ? k.flatMap(({ s, e }) => [s, e]).flat() : [k]
-    if (values.some(value => Number(value ?? 0) > MAX_POINTS)) refuse('a star with too many points')
+    const most = Math.max(...values.map(value => Number(value ?? 0)))
+    if (most > MAX_POINTS) refuse('a star with too many points')
+    points += most
   }
+  return points
 }
 
-/** Counts all that would be read for each frame, without going deeper than a file can be. */
-function checkSize(data: unknown): void {
+/** Without going deeper than a file can be. */
+function countAll(data: unknown): number {
   let count = 0
   const open = [data]
   while (open.length > 0) {
@@ -95,6 +112,7 @@ function checkSize(data: unknown): void {
     if (typeof value === 'object' && value !== null)
       for (const entry of Object.values(value)) open.push(entry)
   }
+  return count
 }
 
 export const DataManager = { completeData, completeLayers, checkShapes }

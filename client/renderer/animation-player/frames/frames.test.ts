@@ -170,6 +170,17 @@ it.each([
     'a star with a billion points',
     file({ layers: [layer({ ty: 4, shapes: [{ ty: 'sr', pt: { k: 1e9 } }] })] }),
   ],
+  [
+    'thousands of large stars',
+    file({ layers: [layer({ ty: 4, shapes: new Array(1000).fill({ ty: 'sr', pt: { k: 999 } }) })] }),
+  ],
+  [
+    'a heavy composition that is used all the time',
+    file({
+      layers: new Array(900).fill(comp('a')),
+      assets: [{ id: 'a', layers: [layer({ shapes: new Array(1000).fill({ ty: 'el' }) })] }],
+    }),
+  ],
   ['millions of numbers', file({ chars: new Array(500_000).fill(1) })],
 ])('a file with %s is refused', (_, data) => {
   expect(() => completeData(data)).toThrow(UnfitAnimation)
