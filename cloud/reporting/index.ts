@@ -27,6 +27,7 @@ export function registerReporting(cloud: Cloud): void {
     (handler: (request: CloudRequest) => unknown): Handler =>
     request => {
       request.response.setHeader('Access-Control-Allow-Origin', '*')
+      request.response.setHeader('Cross-Origin-Resource-Policy', 'cross-origin')
       return handler(request)
     }
 

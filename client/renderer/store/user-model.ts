@@ -11,6 +11,7 @@ import {
   PUBLIC_SHARE_LINK_CONFIG,
   type ResourceMap,
   VEMLO_BACKUP_SWITCH,
+  withoutGaps,
 } from '#shared/resources/groups.ts'
 import { getResourceConfig, isHitSwitchAbTestConfig } from '#shared/resources/resource-config.ts'
 import { getGuideList, getNewPeopleGuideList } from '#shared/resources/targeting.ts'
@@ -262,7 +263,7 @@ export const userModel = defineModel({
             logger.error('ab位获取异常')
             return undefined
           }
-          const map = resources.userResMap ?? resources.allUserRes
+          const map = withoutGaps(resources.userResMap ?? resources.allUserRes)
           const isHit = isAbResDataHasAbtestHit(map) || greyRelease.isAbResDataHasGreyScaleHit(map)
           if (isHit) reportGroups(map)
           if (getPublicShareLinkConfig(PUBLIC_SHARE_LINK_CONFIG, map)) {

@@ -1,7 +1,7 @@
 import { expect, it } from 'vitest'
 import { getAbLogType, isHitThisResource } from './ab-test.ts'
 import { getGreyResourceConfig, getGreyScaleLogType } from './grey-release.ts'
-import { GUIDE_LIST, type ResourceMap } from './groups.ts'
+import { GUIDE_LIST, type ResourceMap, withoutGaps } from './groups.ts'
 import {
   getNormalResourceConfig,
   getResourceConfig,
@@ -77,4 +77,9 @@ it('guides come newest first, those for new users apart', () => {
   expect(getGuideList(guides, {}).map(guide => guide.key)).toEqual(['c', 'a'])
   expect(getNewPeopleGuideList(guides, {}).map(guide => guide.key)).toEqual(['b'])
   expect(getGuideList({ [GUIDE_LIST]: [{ items: [] }] }, {})).toEqual([])
+})
+
+it("gaps in the lists of the operator are nobody's trouble", () => {
+  const gappy = { hot: [null, { items: [null, { list: [null, { a: null }] }] }] }
+  expect(withoutGaps(gappy)).toEqual({ hot: [{ items: [{ list: [{ a: null }] }] }] })
 })

@@ -79,11 +79,8 @@ it('opens no second time what the user has just closed', async () => {
 
 it('hears only what is a message, and offers no old downloads', () => {
   vi.spyOn(console, 'warn').mockImplementation(() => {})
-  expect(['{broken', '5', 'null'].map(data => parseMessage({ data }))).toEqual([
-    undefined,
-    undefined,
-    undefined,
-  ])
+  const heard = ['{broken', '5', 'null', '{"fid_list":null}'].map(data => parseMessage({ data }))
+  expect(heard).toEqual([undefined, undefined, undefined, { fid_list: [] }])
   const hour = 3_600_000
   expect([isFresh({ event_time: 1 }, hour + 1), isFresh({ event_time: 1 }, hour + 2)]).toEqual([true, false])
 })

@@ -19,7 +19,9 @@ const HOUR_MS = 3_600_000
 export function parseMessage({ data }: PushedMessage): ServiceMessage | undefined {
   try {
     const message = JSON.parse(data)
-    return typeof message === 'object' && message !== null ? message : undefined
+    if (typeof message !== 'object' || message === null) return undefined
+    const { fid_list } = message
+    return { ...message, fid_list: Array.isArray(fid_list) ? fid_list.filter(Boolean).map(String) : [] }
   } catch {
     console.warn('[push] no JSON')
     return undefined
