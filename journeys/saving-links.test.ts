@@ -42,6 +42,10 @@ const linkOf = (title: string) => links.find(one => one.title === title)!.link
 const resourceWindow = () => running.client.page('modal-parse-resource.html')
 
 async function type(text: string): Promise<void> {
+  // The list of cloud tasks, where a save may have led, has no such button.
+  await main.evaluate(() => {
+    location.hash = '#/list/all'
+  })
   await main.locator('.new-folder-btn::-p-text(BT/磁力链下载)').hover()
   await main.locator('.main-operation-popover-item::-p-text(新建链接任务)').click()
   await main.locator('.magnet-textarea textarea').click()
