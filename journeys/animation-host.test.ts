@@ -201,25 +201,97 @@ it('plays without a picture that never comes', async () => {
   silent.close()
 })
 
-it('tells of what can not be played, and no error reaches the page', async () => {
-  const reasons = await page.evaluate(
-    async files => {
-      const reasons: unknown[] = []
-      for (const keyframes of files) {
-        const view = animationHost.open({ keyframes })
-        reasons.push(
-          await new Promise(done => view.on('error', ({ message }) => done(message)).on('success', done)),
-        )
-      }
-      return reasons
-    },
-    [{ code: 404 }, file([]), file([null as never])],
-  )
-  expect(reasons).toEqual([
-    expect.stringContaining('no size'),
-    expect.stringContaining('no layers'),
-    expect.any(String),
+it('plays what it understands, and passes over the rest', async () => {
+  const program = {
+    k: [
+      { t: 0, s: [0, 0] },
+      { t: 9, s: [0, 0] },
+    ],
+    x: 'while (true) {}; loopOut("offset")',
+  }
+  const turned = { rx: still(90), ry: still(0), rz: still(0), p: still([60, 60]) }
+  const data = file([
+    { ty: 5, nm: 'a text', ip: 0, op: 100, t: {} },
+    { ty: 0, refId: 'nowhere', ip: 0, op: 100 },
+    { ty: 2, refId: 'nowhere', ip: 0, op: 100 },
+    solid('#ff0000', 0, 0, { parent: 99, ks: { p: program } }),
+    // From its edge it would not be seen, but nothing here has depth.
+    solid('#00ff00', 0, 0, { ddd: 1, ks: turned }),
   ])
-  expect(await page.evaluate(() => animationHost.view!.loaded)).toBe(false)
+  const events = await page.evaluate(async data => {
+    const view = animationHost.open({ keyframes: data, loop: false, infinite: true, repeats: 0 })
+    const told: string[] = []
+    view.whenLoaded(() => told.push('at once'))
+    view.on('error', error => told.push(String(error)))
+    await new Promise(done => view.animate.once('enterFrame', done))
+    return told
+  }, data)
+  expect(events).toEqual(['at once'])
+  await seen([RED, GREEN], [10, 10], [70, 70])
+})
+
+it('keeps neighbours among flat layers together in space', async () => {
+  const [flat, deep] = [solid('#ff0000', 0, 0), solid('#ff0000', 0, 0, { ddd: 1 })]
+  const children = await page.evaluate(
+    data => {
+      const { animate } = animationHost.open({ keyframes: data, enable3D: true, autoStart: false })
+      const room = animate.getDisplayByQuerySelector('room')!
+      return room.children.map(child =>
+        child instanceof animationHost.Wrap2DTo3D ? 'flat ones' : 'one with depth',
+      )
+    },
+    file(
+      [{ ty: 0, ddd: 1, refId: 'room', nm: 'room', ip: 0, op: 100 }],
+      [{ id: 'room', layers: [flat, deep, flat, flat, deep] }],
+    ),
+  )
+  expect(children).toEqual(['one with depth', 'flat ones', 'one with depth', 'flat ones'])
+})
+
+it('tells of a file that can not be played, and no error reaches the page', async () => {
+  const good = file(
+    [{ ty: 2, refId: 'a', ip: 0, op: 100 }],
+    [{ id: 'a', w: 20, h: 20, u: 'images/', p: 'a.svg' }],
+  )
+  const asked: string[] = []
+  const files: Readonly<Record<string, readonly [status: number, body: string]>> = {
+    '/some/good.json': [200, JSON.stringify(good)],
+    '/some/images/a.svg': [200, decodeURIComponent(picture('#0f0').split(',')[1]!)],
+    '/lost.json': [404, JSON.stringify(good)],
+    '/page.json': [200, '<!doctype html><title>Sorry</title>'],
+    '/huge.json': [200, JSON.stringify({ ...good, more: 'x'.repeat(20 * 1024 ** 2) })],
+  }
+  const server = createServer(({ url = '' }, reply) => {
+    asked.push(url)
+    const [status, body] = files[url] ?? [500, '']
+    const type = url.endsWith('.svg') ? 'image/svg+xml' : 'application/json'
+    reply.writeHead(status, { 'content-type': type }).end(body)
+  })
+  await new Promise<void>(done => server.listen(0, '127.0.0.1', done))
+  const origin = `http://127.0.0.1:${(server.address() as AddressInfo).port}`
+  const outcome = (options: object) =>
+    page.evaluate(
+      options =>
+        new Promise<string>(done => {
+          const view = animationHost.open(options)
+          view.on('error', ({ message }) => done(message))
+          view.whenLoaded(() => done('plays'))
+        }),
+      options,
+    )
+  const steps = ['DOMLoaded', 'DisplayReady', '@0', 'ImageReady', 'success']
+  const opened = outcome({ path: `${origin}/some/good.json` })
+  await page.evaluate(steps => animationHost.hear(...steps), steps)
+  expect(await opened).toBe('plays')
+  await seen([GREEN], [10, 10])
+  expect(asked.at(-1)).toBe('/some/images/a.svg')
+  expect(await page.evaluate(() => animationHost.told.splice(0))).toEqual(steps)
+  expect(await outcome({ path: `${origin}/lost.json` })).toContain('HTTP 404')
+  expect(await outcome({ keyframes: `${origin}/page.json` })).toContain('JSON')
+  expect(await outcome({ path: `${origin}/huge.json` })).toContain('bytes')
+  expect(await outcome({ keyframes: { code: 404 } })).toContain('no size')
+  expect(await outcome({ keyframes: file([null as never]) })).not.toBe('plays')
+  expect(await outcome({})).toContain('neither')
   expect(failures).toEqual([])
+  server.close()
 })

@@ -24,14 +24,19 @@ export class Stage {
   readonly sheets = new TextureLayers()
 }
 
+interface Surroundings {
+  readonly stage?: Stage
+  /** With depth, and then without masks. */
+  readonly inSpace?: boolean
+}
+
 /** A layer on the screen. It takes over what has changed when its record says so. */
 export class LayerElement extends Container {
   readonly lottieLayer: BaseLottieLayer
   private readonly stage: Stage
   private readonly layerMask: LayerMaskGraphics | undefined
 
-  /** `inSpace`: with depth, and then without masks. */
-  constructor(layer: BaseLottieLayer, stage: Stage, inSpace = false) {
+  constructor(layer: BaseLottieLayer, { stage = new Stage(), inSpace = false }: Surroundings = {}) {
     super()
     this.lottieLayer = layer
     this.stage = stage
@@ -121,9 +126,9 @@ export class NullElement extends LayerElement {}
 export class ShapeElement extends LayerElement {
   private readonly primitives: readonly Primitive[]
 
-  constructor(layer: ShapeLottieLayer, stage: Stage, inSpace = false) {
-    super(layer, stage, inSpace)
-    const Primitive = inSpace ? ShapePrimitive3D : ShapePrimitive
+  constructor(layer: ShapeLottieLayer, around: Surroundings = {}) {
+    super(layer, around)
+    const Primitive = around.inSpace ? ShapePrimitive3D : ShapePrimitive
     this.primitives = layer.shapes.stylesList.map(style => this.addChild(new Primitive().paint(style)))
   }
 
@@ -136,11 +141,11 @@ export class ShapeElement extends LayerElement {
 }
 
 export class SolidElement extends LayerElement {
-  constructor(layer: SolidLottieLayer, stage: Stage, inSpace = false) {
-    super(layer, stage, inSpace)
+  constructor(layer: SolidLottieLayer, around: Surroundings = {}) {
+    super(layer, around)
     const { width, height, color } = layer
     const value = Number.parseInt(color.replace('#', ''), 16) || 0
-    const graphics = inSpace ? new Graphics3D() : new Graphics()
+    const graphics = around.inSpace ? new Graphics3D() : new Graphics()
     this.addChild(graphics.beginFill(value).drawRect(0, 0, width, height).endFill())
   }
 }
@@ -154,10 +159,10 @@ export class SpriteElement extends LayerElement {
   private readonly sprite: Sprite
   private readonly asset: AssetData
 
-  constructor(layer: BaseLottieLayer, stage: Stage, { asset, texture }: Picture, inSpace = false) {
-    super(layer, stage, inSpace)
+  constructor(layer: BaseLottieLayer, { asset, texture }: Picture, around: Surroundings = {}) {
+    super(layer, around)
     this.asset = asset
-    this.sprite = this.addChild(inSpace ? new Sprite3D(texture) : new Sprite(texture))
+    this.sprite = this.addChild(around.inSpace ? new Sprite3D(texture) : new Sprite(texture))
     this.fit()
     texture.on('update', this.fit, this)
   }
@@ -187,8 +192,8 @@ export class SpriteElement extends LayerElement {
 export class CompElement3D extends CompElement {
   private flat: Wrap2DTo3D | undefined
 
-  constructor(layer: BaseLottieLayer, stage: Stage) {
-    super(layer, stage, true)
+  constructor(layer: BaseLottieLayer, around: Surroundings = {}) {
+    super(layer, { ...around, inSpace: true })
   }
 
   override addChild<C extends DisplayObject[]>(...children: C): C[0] {
@@ -206,14 +211,14 @@ export class CompElement3D extends CompElement {
 }
 
 export class ShapeElement3D extends ShapeElement {
-  constructor(layer: ShapeLottieLayer, stage: Stage) {
-    super(layer, stage, true)
+  constructor(layer: ShapeLottieLayer, around: Surroundings = {}) {
+    super(layer, { ...around, inSpace: true })
   }
 }
 
 export class SpriteElement3D extends SpriteElement {
-  constructor(layer: BaseLottieLayer, stage: Stage, picture: Picture) {
-    super(layer, stage, picture, true)
+  constructor(layer: BaseLottieLayer, picture: Picture, around: Surroundings = {}) {
+    super(layer, picture, { ...around, inSpace: true })
   }
 }
 

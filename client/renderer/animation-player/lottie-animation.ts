@@ -257,7 +257,7 @@ export class LottieAnimation extends Timeline {
     // Whatever frame is shown: only its layers come and go.
     const always = { ip: Number.NEGATIVE_INFINITY, op: Number.POSITIVE_INFINITY }
     this.root = new CompLottieLayer({ ...data, ty: 0, ...always }, composition)
-    this.display = this.group!.addChild(new CompElement(this.root, this.stage))
+    this.display = this.group!.addChild(new CompElement(this.root, { stage: this.stage }))
     this.elements.set(this.root, this.display)
     this.buildComposition(this.root, this.display, composition)
   }
@@ -318,19 +318,20 @@ export class LottieAnimation extends Timeline {
   }
 
   private createElement(layer: BaseLottieLayer): LayerElement | undefined {
-    const { stage } = this
     const inSpace = layer.is3D && this.options.enable3D !== false
+    const around = { stage: this.stage, inSpace }
     if (layer instanceof CameraLottieLayer) return undefined
-    if (layer instanceof CompLottieLayer) return new (inSpace ? CompElement3D : CompElement)(layer, stage)
-    if (layer instanceof ShapeLottieLayer) return new (inSpace ? ShapeElement3D : ShapeElement)(layer, stage)
-    if (layer instanceof SolidLottieLayer) return new SolidElement(layer, stage, inSpace)
+    if (layer instanceof CompLottieLayer) return new (inSpace ? CompElement3D : CompElement)(layer, around)
+    if (layer instanceof ShapeLottieLayer) return new (inSpace ? ShapeElement3D : ShapeElement)(layer, around)
+    if (layer instanceof SolidLottieLayer) return new SolidElement(layer, around)
     if (layer instanceof SpriteLottieLayer) {
       const id = layer.data.refId ?? ''
       const [asset, texture] = [getAssets(id, this.assets), this.textureLoader?.getTextureById(id)]
-      if (!asset || !texture) return new NullElement(layer, stage, inSpace)
-      return new (inSpace ? SpriteElement3D : SpriteElement)(layer, stage, { asset, texture })
+      if (asset && texture) {
+        return new (inSpace ? SpriteElement3D : SpriteElement)(layer, { asset, texture }, around)
+      }
     }
-    return new NullElement(layer, stage, inSpace)
+    return new NullElement(layer, around)
   }
 
   private find(selector: string): BaseLottieLayer[] {

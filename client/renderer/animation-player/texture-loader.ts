@@ -94,7 +94,7 @@ export async function fillPicture(texture: Texture, url: string): Promise<void> 
 export function getPictureUrl({ e, u = '', p = '', up }: AssetData, prefix: string): string {
   if (e === 1) return p
   const path = up ?? u + p
-  if (/^(https?:)?\/\//i.test(path)) return path.replace(/^\/\//, 'https://')
+  if (/^(data:|(https?:)?\/\/)/i.test(path)) return path.replace(/^\/\//, 'https://')
   return prefix && !prefix.endsWith('/') ? `${prefix}/${path}` : prefix + path
 }
 

@@ -1,6 +1,7 @@
 import { expect, it } from 'vitest'
 import { completeData, UnfitAnimation } from './data-manager.ts'
 import type { KeyframeData, LayerData, PropertyData } from './lottie-data.ts'
+import { LottieEventer } from './lottie-eventer.ts'
 import { VectorFrames } from './properties.ts'
 import { ellipse, rectangle, type ShapePath, STRIDE, star } from './shape-path.ts'
 import { TransformFrames } from './transform-frames.ts'
@@ -142,6 +143,24 @@ it.each([
   ],
 ])('%s has its vertices in order', (_, path, expected) => {
   expect(vertices(path)).toEqual(expected)
+})
+
+it('events reach each listener in turn, those of once one time, and none that has gone', () => {
+  const told: string[] = []
+  const eventer = new LottieEventer()
+  const tell = (name: string) => () => void told.push(name)
+  const gone = tell('gone')
+  eventer
+    .on('a', tell('first'))
+    .once('a', () => eventer.emit('a'))
+    .once('a', gone)
+    .off('a', gone)
+    .on('b', tell('b'))
+    .emit('a')
+    .off('a')
+    .emit('a')
+    .emit('b')
+  expect(told).toEqual(['first', 'first', 'b'])
 })
 
 const layer = (more: Partial<LayerData>): LayerData => ({ ty: 3, ip: 0, op: 10, ...more })

@@ -1,33 +1,45 @@
 type Listener = (...args: any[]) => void
+interface Entry {
+  readonly fn: Listener
+  readonly isOnce: boolean
+}
 
 /** Events by name, for what is made by a chain of calls: each answers the emitter. */
 export class LottieEventer {
   // Lists are replaced, never changed: an emit under way keeps the one it started with.
-  private readonly lists = new Map<string, readonly Listener[]>()
+  private readonly lists = new Map<string, readonly Entry[]>()
 
   on(name: string, fn: Listener): this {
-    this.lists.set(name, [...(this.lists.get(name) ?? []), fn])
-    return this
+    return this.addEntry(name, { fn, isOnce: false })
   }
 
   once(name: string, fn: Listener): this {
-    const first: Listener = (...args) => {
-      this.off(name, first)
-      fn(...args)
-    }
-    return this.on(name, first)
+    return this.addEntry(name, { fn, isOnce: true })
   }
 
   /** Without a listener, all of the event. */
   off(name: string, fn?: Listener): this {
-    const rest = fn ? (this.lists.get(name) ?? []).filter(entry => entry !== fn) : []
-    if (rest.length > 0) this.lists.set(name, rest)
-    else this.lists.delete(name)
-    return this
+    return this.keepEntries(name, entry => fn !== undefined && entry.fn !== fn)
   }
 
   emit(name: string, ...args: unknown[]): this {
-    for (const fn of this.lists.get(name) ?? []) fn(...args)
+    for (const entry of this.lists.get(name) ?? []) {
+      // Gone first: it may tell of the same event.
+      if (entry.isOnce) this.keepEntries(name, other => other !== entry)
+      entry.fn(...args)
+    }
+    return this
+  }
+
+  private addEntry(name: string, entry: Entry): this {
+    this.lists.set(name, [...(this.lists.get(name) ?? []), entry])
+    return this
+  }
+
+  private keepEntries(name: string, stays: (entry: Entry) => boolean): this {
+    const rest = (this.lists.get(name) ?? []).filter(stays)
+    if (rest.length > 0) this.lists.set(name, rest)
+    else this.lists.delete(name)
     return this
   }
 }
