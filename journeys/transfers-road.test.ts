@@ -10,6 +10,7 @@ import { encode } from '../shell/wire.ts'
 import { openedOver } from './support/dialogs.ts'
 import { dropOn, holdOver, pickIn } from './support/files.ts'
 import { type SignedInClient, startSignedIn } from './support/main-window.ts'
+import { troubleReports } from './support/reports-in-trouble.ts'
 import { until } from './support/until.ts'
 
 declare const store: Store
@@ -39,12 +40,14 @@ beforeAll(async () => {
   }
   running = await startSignedIn({ uid: UID })
   main = running.main
+  await troubleReports(running.cloud)
   await until('the engine', () => main.evaluate(() => store.getState().uploadTask.joined))
   await running.cloud.steer.post('/files', { uid: UID, path: '/项目/已有.txt' })
   await main.evaluate(() => store.dispatch.file.loadTableFiles())
   await main.waitForSelector(rowOf('/项目'))
 })
 afterAll(async () => {
+  expect(running?.client.log()).not.toMatch(/jssdk|jconfig|\/collect/)
   await running?.[Symbol.asyncDispose]()
   await rm(folder, { recursive: true, force: true })
 })

@@ -1,0 +1,19 @@
+import type { TestCloud } from '../../cloud/testing.ts'
+
+const TROUBLE = {
+  silent: { delay: 600_000 },
+  slow: { delay: 3000 },
+  cut: { drop: 'before' },
+  nonsense: { body: '<h1>Sign in to this network</h1>' },
+} as const
+
+const PATHS = ['/api/v1/jconfig', '/api/v1/jssdk/upload', '/collect']
+
+/** The services that reports go to are in trouble, each time in another way. Nothing of it may be felt. */
+export async function troubleReports({ steer }: TestCloud): Promise<void> {
+  const seed = Number(process.env['SEED'] ?? Math.floor(Math.random() * 1e9))
+  const kinds = Object.keys(TROUBLE) as (keyof typeof TROUBLE)[]
+  const kind = kinds[seed % kinds.length]!
+  console.log(`SEED=${seed}: reports meet a service that is ${kind}`)
+  for (const path of PATHS) await steer.post('/faults', { path, times: 0, fault: TROUBLE[kind] })
+}
