@@ -43,7 +43,7 @@ export async function pictures({ folder }: { folder: string }): Promise<void> {
       modalProps,
     )
   await open('award_receive', {
-    title: '恭喜获得上传奖励',
+    title: '上传奖励',
     capacity: 50 * 2 ** 30,
     expired: Date.now() + 3e9,
   })

@@ -1,4 +1,5 @@
 import './base.css'
+import './scroll-bars.css'
 import { setStyleValues } from './values.ts'
 
 setStyleValues(document.documentElement)

@@ -14,7 +14,7 @@ import { NoticeCardStack } from '../task-cards/notice-card-stack.tsx'
 import { usePasteUpload } from '../uploads/use-paste-upload.ts'
 import '../../controls/menus/menus.css'
 import '../../controls/numbers.css'
-import '../../controls/scroll-bars.css'
+import '../../look/scroll-bars.css'
 import './home-layout.css'
 
 const REFRESH_MS = 3_600_000
