@@ -248,6 +248,23 @@ it('keeps neighbours among flat layers together in space', async () => {
   expect(children).toEqual(['one with depth', 'flat ones', 'one with depth', 'flat ones'])
 })
 
+it('hears the pointer where a layer in space is seen', async () => {
+  // Twice as far from the eye as the picture, it is half as large.
+  const far = solid('#ff0000', 0, 0, { ddd: 1, nm: 'far', ks: { p: still([50, 50, 100]) } })
+  await page.evaluate(
+    data => {
+      const { animate } = animationHost.open({ keyframes: data, enable3D: true, autoStart: false })
+      animate.bindInteractiveEventByQuerySelector('far', 'pointerdown', ({ global }) => {
+        animationHost.told.push(`${global.x} ${global.y}`)
+      })
+    },
+    file([far]),
+  )
+  await seen([RED], [52, 52])
+  for (const place of [45, 55, 65]) await page.mouse.click(place, place)
+  expect(await page.evaluate(() => animationHost.told.splice(0))).toEqual(['55 55'])
+})
+
 it('tells of a file that can not be played, and no error reaches the page', async () => {
   const good = file(
     [{ ty: 2, refId: 'a', ip: 0, op: 100 }],

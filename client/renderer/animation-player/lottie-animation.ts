@@ -221,15 +221,14 @@ export class LottieAnimation extends Timeline {
       this.setTiming(data)
       this.loadImages(prefix ?? data.prefix)
       this.buildElements(data)
+      this.isDisplayLoaded = true
+      this.emit('DOMLoaded').emit('DisplayReady')
+      if (this.textureLoader) this.textureLoader.whenLoaded(() => this.emit('success'))
+      else this.emit('success')
+      this.update(0, true)
     } catch (error) {
       this.fail(error)
-      return
     }
-    this.isDisplayLoaded = true
-    this.emit('DOMLoaded').emit('DisplayReady')
-    if (this.textureLoader) this.textureLoader.whenLoaded(() => this.emit('success'))
-    else this.emit('success')
-    this.update(0, true)
   }
 
   private loadImages(prefix: string | undefined): void {
@@ -290,7 +289,8 @@ export class LottieAnimation extends Timeline {
         space ??= display.addChild(new PerspectiveElement3D(view, this.options.depthTest !== false))
         space.addChild(element)
       } else {
-        space = undefined
+        // Nobody sees that something lies between them which has no picture.
+        if (!(element instanceof NullElement)) space = undefined
         display.addChild(element)
       }
       if (layer instanceof CompLottieLayer) {

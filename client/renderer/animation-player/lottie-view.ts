@@ -78,9 +78,11 @@ export class LottieView extends LottieEventer {
   resizeWithAESize({ keyframes } = this.animate): void {
     const { renderer, view } = this.app
     const { w, h } = keyframes!
-    const shown = Math.min(view.clientWidth / w, view.clientHeight / h) || 1
+    // Without a size of its own in the page, it has that of its pixels.
+    const hasSize = view.clientWidth !== view.width || view.clientHeight !== view.height
+    const shown = Math.min(view.clientWidth / w, view.clientHeight / h) * devicePixelRatio
     const resolution =
-      this.options.resolution ?? Math.min(shown * devicePixelRatio, MAX_PIXELS / Math.max(w, h))
+      this.options.resolution ?? (Math.min(hasSize ? shown : 1, MAX_PIXELS / Math.max(w, h)) || 1)
     if (renderer.screen.width === w && renderer.screen.height === h && renderer.resolution === resolution)
       return
     renderer.resolution = resolution

@@ -85,26 +85,30 @@ export class Matrix4 {
     return result
   }
 
-  // What is flat itself and lies in something with depth follows it as far as it can.
+  // What is flat itself, or drawn so, follows it as far as it can: as if it were as far away everywhere as at its origin.
   get a(): number {
-    return this.props[0]!
+    return this.slope(0, this.tx)
   }
   get b(): number {
-    return this.props[1]!
+    return this.slope(1, this.ty)
   }
   get c(): number {
-    return this.props[4]!
+    return this.slope(4, this.tx)
   }
   get d(): number {
-    return this.props[5]!
+    return this.slope(5, this.ty)
   }
   get tx(): number {
-    return this.props[12]!
+    return this.props[12]! / this.props[15]!
   }
   get ty(): number {
-    return this.props[13]!
+    return this.props[13]! / this.props[15]!
   }
 
+  private slope(index: number, at: number): number {
+    const weight = this.props[index < 4 ? 3 : 7]!
+    return (this.props[index]! - weight * at) / this.props[15]!
+  }
   private rotateX(angle: number): this {
     const [cos, sin] = [Math.cos(angle), Math.sin(angle)]
     return angle ? this.transform([1, 0, 0, 0, 0, cos, -sin, 0, 0, sin, cos, 0, 0, 0, 0, 1]) : this
