@@ -20,7 +20,7 @@ const SCRIPT = `
 const media = document.querySelector('video')
 const fail = async () => {
   const answer = await fetch(location.href, { headers: { range: 'bytes=0-0' } }).catch(() => undefined)
-  tell({ code: media?.error?.code ?? 4, at: media?.currentTime ?? 0, status: answer?.status ?? 0 })
+  tell({ code: media?.error?.code ?? (media ? 4 : 2), at: media?.currentTime ?? 0, status: answer?.status ?? 0 })
 }
 if (!media || media.error || media.networkState === media.NETWORK_NO_SOURCE) fail()
 else {

@@ -11,6 +11,8 @@ import { type MediaFailure, MediaView } from './media-view.tsx'
 
 /** Of the browser's failures the one that says nothing about the file. */
 const NETWORK = 2
+const isNetwork = ({ code, status }: MediaFailure) =>
+  status === 0 || status >= 500 || (code === NETWORK && status < 300)
 const UNSUPPORTED = '暂不支持播放此文件，请下载后用本地播放器打开'
 
 export function PlayerScreen() {
@@ -52,8 +54,7 @@ function Player({ start }: { readonly start: PlayerStart }) {
   }, [file, start.title])
 
   // What waits for the network goes on by itself when it is back.
-  const isCut =
-    failure !== undefined && (failure.code === NETWORK || failure.status >= 500 || failure.status === 0)
+  const isCut = failure !== undefined && isNetwork(failure)
   const goOn = useRef(() => {})
   goOn.current = () => isCut && play(failure.at)
   useEffect(() => {
