@@ -13,9 +13,9 @@ import {
 import { initUrlGlobals } from '#shared/url.ts'
 import { shell } from '#shell/page'
 import { getAppChannel } from './app-channel.ts'
-import { getDeviceGuid, getMonitorUid, getPageName, getUid } from './identity.ts'
+import { getDeviceGuid, getPageName, getUid } from './identity.ts'
 import { afterFirstPaint } from './monitoring/first-paint.ts'
-import { getPageFields } from './monitoring/page-fields.ts'
+import { beacon, pageSettings } from './monitoring/page-settings.ts'
 import type { EarlySigns } from './monitoring/plugin.ts'
 import { handleNeedRealName } from './real-name.ts'
 import { userInfo, userStorage } from './user-info-cache.ts'
@@ -72,20 +72,13 @@ function startReports(
   }
   const ready = afterFirstPaint()
   startMonitoring({
-    http: shell,
-    runtime: 'page',
-    deviceId,
-    getUid: getMonitorUid,
+    ...pageSettings(),
     getCommonFields: () => ({
       c6: userInfo.getUserType(),
       c7: getCurrentRouteName(),
       c8: getAppChannel(),
     }),
-    getPageFields,
-    beacon,
     ready,
-    storage: localStorage,
-    secret: shell.pictureUrl('').split('/')[2],
   })
   createAppQuenta({
     http: shell,
@@ -138,9 +131,4 @@ function keepEarlySigns(ready: Promise<void>): () => void {
       rendererTracker.reportJSError(event.error ?? event.reason)
     }
   }
-}
-
-/** The browser sends it, also when the page has ended. The policy of our pages allows it HTTPS alone. */
-function beacon(url: string, body?: string): boolean {
-  return url.startsWith('https:') && navigator.sendBeacon(url, body)
 }

@@ -1,3 +1,4 @@
+import { devLogger } from '../logger.ts'
 import { getCommonParams, type QueryParams } from './common-params.ts'
 import type { HttpPortRequest } from './http-port.ts'
 import { maskUrl } from './mask.ts'
@@ -83,7 +84,7 @@ export function createHttpClient(defaults: () => QueryParams): HttpClient {
         observer?.({ request, ...outcome, size, begin, spent: Date.now() - begin })
       } catch (error) {
         // Who only watches spoils nothing.
-        console.warn('[request]', error)
+        devLogger('pryx-utils').warn('[request]', error)
       }
     }
     let reply: HttpReply

@@ -1,4 +1,4 @@
-import type { Logger } from '../logger.ts'
+import { devLogger, type Logger } from '../logger.ts'
 
 export interface PerfMark {
   readonly name: string
@@ -16,6 +16,8 @@ interface TimedEntry {
   readonly startTime: number
   readonly responseStart?: number
 }
+
+const logger = devLogger('pryx-utils')
 
 const SLOT = '__vemlo_perf_mark'
 const shared = globalThis as { [SLOT]?: PerfRecorder; document?: unknown; process?: unknown }
@@ -80,7 +82,8 @@ export class PerfMarkStore {
     const [start, end] = [this.findEntry(from)?.startTime, this.findEntry(to)?.startTime]
     if (!start || !end) return 0
     if (end > start) return Math.ceil(end - start)
-    console.error(`perf-mark: from(${from}=${start}) to(${to}=${end})`)
+    // Two steps within the same ms are no fault.
+    logger.error(`perf-mark: from(${from}=${start}) to(${to}=${end})`)
     return 0
   }
 }

@@ -116,7 +116,7 @@ function quietly(report: () => void): void {
   try {
     report()
   } catch (error) {
-    console.warn('[tracker]', error)
+    logger.warn(error)
   }
 }
 

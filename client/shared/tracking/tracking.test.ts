@@ -14,6 +14,7 @@ import {
   StartupMetrics,
   trackerFactory,
 } from './index.ts'
+import { QuentaSdk } from './quenta-sdk.ts'
 import { type MonitoringSettings, Reporter } from './reporter.ts'
 import { matchSdkVersion, passesRate } from './sampling.ts'
 
@@ -373,6 +374,24 @@ describe('appQuenta', () => {
       { arg1: 'local_s_q', total: '100.00', used: '0-10%' },
     ])
     expect(http.queries()).toHaveLength(2)
+  })
+
+  it('goes where a scanned code leads it, while that lasts', async () => {
+    const http = new RecordingHttp()
+    const logSession = {
+      nivolt_qr_session_code: 'code',
+      tarvek_domain: 'log.test',
+      tarvek_expired: Date.now() + 1000,
+    }
+    const sdk = new QuentaSdk({ http, deviceId: 'guid', deviceNumber: 'first', logSession })
+    sdk.event('during')
+    await vi.advanceTimersByTimeAsync(1000)
+    sdk.event('after')
+    await vi.advanceTimersByTimeAsync(0)
+    expect(http.sent.map(({ url }) => new URL(url).host)).toEqual(['log.test', 'c.test'])
+    const [during, after] = http.queries()
+    expect(during).toMatchObject({ nivolt_qr_session_code: 'code', lt_web: 'jorv', dn: 'first' })
+    expect(after).not.toHaveProperty('lt_web')
   })
 
   it('describes files field by field', () => {

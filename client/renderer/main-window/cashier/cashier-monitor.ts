@@ -1,6 +1,6 @@
 import { type MonitorFields, Reporter } from '#shared/tracking/index.ts'
-import { shell } from '#shell/page'
-import { getDeviceGuid, getMonitorUid } from '../../foundation/identity.ts'
+import { getPageFields } from '../../foundation/monitoring/page-fields.ts'
+import { pageSettings } from '../../foundation/monitoring/page-settings.ts'
 
 export const TRACK_CATEGORY = {
   NET_WORK_ERROR: 100,
@@ -19,18 +19,8 @@ const reporter = new Reporter()
 
 /** Reports made before are sent now. */
 export function startCashierMonitor(): void {
-  reporter.start({
-    http: shell,
-    runtime: 'page',
-    deviceId: getDeviceGuid(),
-    getUid: getMonitorUid,
-    getPageFields: () => ({
-      ...BUSINESS,
-      w_url: location.origin + location.pathname,
-      w_title: document.title,
-      ua: navigator.userAgent,
-    }),
-  })
+  reporter.start({ ...pageSettings(), getPageFields: () => ({ ...getPageFields(), ...BUSINESS }) })
+  addEventListener('pagehide', () => void reporter.flush())
 }
 
 export function reportCashier(category: keyof typeof TRACK_CATEGORY, fields: MonitorFields): void {
