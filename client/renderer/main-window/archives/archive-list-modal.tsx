@@ -10,7 +10,7 @@ import { BaseModal } from '../../modals/frames.tsx'
 import { dispatch, useSelector } from '../../store/index.ts'
 import { PathSelectorModal } from '../file-dialogs/path-selector-modal.tsx'
 import crumbPicture from '../lists/pictures/crumb.svg'
-import { useUnzipTrackParams } from './track-params.ts'
+import { unzipTrackParams } from './track-params.ts'
 
 /** The row below the entries that leads to more of them. */
 const MORE = -100
@@ -23,12 +23,11 @@ export function ArchiveListModal() {
     useSelector(state => state.unzip)
   const { changeSelectedRowKeys, close, loadMore, loadSubList, start } = dispatch.unzip
   const isShown = screen === 'list'
-  const trackParams = useUnzipTrackParams(file)
   const table = useRef<TableRef>(null)
 
   useEffect(() => {
-    if (isShown) appQuenta.event('archive_view_archive', { ...SPOT, ...trackParams() })
-  }, [isShown, trackParams])
+    if (isShown && file) appQuenta.event('archive_view_archive', { ...SPOT, ...unzipTrackParams(file) })
+  }, [isShown, file])
 
   function openFolder(path_no: number, path: string) {
     table.current?.scrollTo({ top: 0 })
@@ -42,7 +41,7 @@ export function ArchiveListModal() {
 
   function confirm() {
     const function_type = selectedRowKeys.length > 0 ? 'part' : 'all'
-    appQuenta.event('function_view_archive', { ...SPOT, function_type, ...trackParams() })
+    appQuenta.event('function_view_archive', { ...SPOT, function_type, ...unzipTrackParams(file!) })
     void start()
   }
 

@@ -1,4 +1,3 @@
-import { useCallback } from 'react'
 import { getFileExt } from '#shared/file-types/extensions.ts'
 import { formatSize } from '#shared/formats/numbers.ts'
 import type { DriveFile } from '../../api/drive-file.ts'
@@ -13,8 +12,4 @@ export function unzipTrackParams({ fid, file_name, size = 0 }: DriveFile, file_s
     archive_size: formatSize(size),
     user_type: store.getState().user.memberInfo?.member_type ?? '',
   }
-}
-
-export function useUnzipTrackParams(file: DriveFile | undefined) {
-  return useCallback(() => (file ? unzipTrackParams(file) : {}), [file])
 }

@@ -7,7 +7,7 @@ import { appQuenta } from '#shared/tracking/index.ts'
 import { EStorageKey, getStorage, setStorage } from '../../foundation/local-storage.ts'
 import { store, useSelector } from '../../store/index.ts'
 import type { UserState } from '../../store/user-model.ts'
-import { goToHash } from '../notices/transport-tab.ts'
+import { goToHash } from '../routes/navigate.ts'
 import { openNewFeatureGuide } from './dialogs.ts'
 
 export interface GuideConfig {

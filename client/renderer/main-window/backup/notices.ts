@@ -9,7 +9,7 @@ import { promptBackupFlowPurchase, promptBackupQuotaPurchase } from '../../store
 import { bizActions } from '../commands/biz-actions.ts'
 import type { NoticeOpenRequest } from '../notices/notice-click.ts'
 import { showDesktopNotification } from '../notices/show-desktop-notification.ts'
-import { goToHash } from '../notices/transport-tab.ts'
+import { goToHash } from '../routes/navigate.ts'
 import { openBackupSniffing } from './dialogs.ts'
 
 /** What the user hears of his backups on the desktop, and what he could buy. */

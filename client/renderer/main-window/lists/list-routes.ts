@@ -1,11 +1,6 @@
 import { EListType } from '#shared/navigation/lists.ts'
 import { getHashPath } from '../../store/list-route.ts'
 
-/** Opens an address of the main window: "/list/all". The router hears of it as of a link. */
-export function goTo(path: string): void {
-  location.hash = path
-}
-
 /** The address on screen, which those of its folders begin with. */
 export const currentPath = () => getHashPath().split('?')[0]!
 

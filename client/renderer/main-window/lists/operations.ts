@@ -18,9 +18,10 @@ import { canOpenFile, isFolder } from '../../store/file-kinds.ts'
 import { dispatch, store } from '../../store/index.ts'
 import { downloadSelectedFiles } from '../downloads/download-files.ts'
 import { openMoveTo, openVersionHistory } from '../file-dialogs/open-dialogs.ts'
+import { navigateTo } from '../routes/navigate.ts'
 import { confirmAndDeleteFiles } from './file-actions.ts'
 import type { CommandSource, ListControl } from './list-control.ts'
-import { currentPath, goTo, listTabName } from './list-routes.ts'
+import { currentPath, listTabName } from './list-routes.ts'
 
 export interface OperationRequest {
   /** At least one. */
@@ -117,7 +118,7 @@ function openFile(record: DriveFile, list: ListControl, source: CommandSource): 
     const options = { w_succ1: 1, c2: record.fid, bl3: JSON.stringify(record) }
     rendererTracker.Monitor(CustomMonitor.mainListShow, { forceNew: true, options })
     if (isRecentFolder) dispatch.file.consumeRecentTag(record)
-    goTo(
+    navigateTo(
       description.folderPath?.(record) ?? buildFolderPath(currentPath(), record.fid, record.file_name ?? ''),
     )
     return

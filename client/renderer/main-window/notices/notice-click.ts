@@ -6,8 +6,9 @@ import { bridge } from '../../foundation/bridge.ts'
 import { dispatch, store } from '../../store/index.ts'
 import { contributed } from '../capability.ts'
 import { canPreview } from '../previews/open-preview.ts'
+import { navigateTo } from '../routes/navigate.ts'
 import { openTask } from './open-task.ts'
-import { gotoTransportTab, navigateTo } from './transport-tab.ts'
+import { gotoTransportTab } from './transport-tab.ts'
 
 /** What the window of a desktop notice asks for when the user wants to see what is behind it. */
 export interface NoticeOpenRequest {

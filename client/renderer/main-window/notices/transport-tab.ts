@@ -1,6 +1,7 @@
 import { dispatch, store } from '../../store/index.ts'
 import type { TransferTab } from '../../store/transfer-lists.ts'
 import type { CloudTab } from '../cloud-tasks/cloud-task-model.ts'
+import { goToHash } from '../routes/navigate.ts'
 
 /** Where in the transfers somebody wants to go. */
 export interface TabRequest {
@@ -9,15 +10,6 @@ export interface TabRequest {
   readonly tab?: TransferTab | CloudTab | undefined
   /** A folder task, whose content is shown. */
   readonly localTaskId?: string | undefined
-}
-
-/** Only addresses of this window: what other windows send must lead nowhere else. */
-export function goToHash(hash: unknown): void {
-  if (typeof hash === 'string' && hash.startsWith('#/')) location.hash = hash
-}
-
-export function navigateTo(path: string): void {
-  goToHash(`#${path}`)
 }
 
 export function gotoTransportTab({ hash, tab, localTaskId }: TabRequest): void {

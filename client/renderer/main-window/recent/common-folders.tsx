@@ -21,8 +21,9 @@ import { closeContextMenu } from '../blank-menu/context-menu-switch.ts'
 import { downloadSelectedFiles } from '../downloads/download-files.ts'
 import { openMoveTo } from '../file-dialogs/open-dialogs.ts'
 import { checkFileName, renameFile } from '../lists/file-actions.ts'
-import { currentPath, goTo } from '../lists/list-routes.ts'
+import { currentPath } from '../lists/list-routes.ts'
 import { selectNameWithoutExt } from '../lists/views/name-editor.tsx'
+import { navigateTo } from '../routes/navigate.ts'
 import './common-folders.css'
 import { CommonTitleBar, HiddenBlockTip } from './common-title-bar.tsx'
 import { trackRefresh } from './record-operations.ts'
@@ -114,7 +115,7 @@ function openFolder(folder: CommonFolder): void {
 }
 
 function goToFolder({ fid, file_name = '' }: CommonFolder): void {
-  goTo(buildFolderPath(`${currentPath()}/staticdir`, fid, file_name))
+  navigateTo(buildFolderPath(`${currentPath()}/staticdir`, fid, file_name))
 }
 
 const MENU = ['open', 'openFilePath', 'down', 'share', 'edit', 'move'] as const

@@ -13,8 +13,9 @@ import { recentSettingsStore } from '../../store/recent-settings.ts'
 import { contributed } from '../capability.ts'
 import type { CommandSource } from '../lists/list-control.ts'
 import type { ListDescription } from '../lists/list-description.ts'
-import { currentPath, goTo } from '../lists/list-routes.ts'
+import { currentPath } from '../lists/list-routes.ts'
 import { operations } from '../lists/operations.ts'
+import { navigateTo } from '../routes/navigate.ts'
 
 const TAB = 'recent_tab'
 /** A quick answer needs no notice. */
@@ -44,7 +45,7 @@ export async function gatherFiles(rows: readonly DriveFile[]): Promise<readonly 
 
 /** The list of all that belongs to a record. */
 function openRecordList({ record }: RecentRow): void {
-  goTo(`${currentPath()}/${getFileTypeKey(record.files[0]!)}/${record.record_id}`)
+  navigateTo(`${currentPath()}/${getFileTypeKey(record.files[0]!)}/${record.record_id}`)
 }
 
 /** Opens the record's file at `index`, or what more there is in it. */
@@ -63,7 +64,7 @@ export function openRecord(
   if (isFolder(file)) {
     const options = { w_succ1: 1, c2: file.fid, bl3: JSON.stringify(file) }
     rendererTracker.Monitor(CustomMonitor.mainListShow, { forceNew: true, options })
-    goTo(buildFolderPath(`${currentPath()}/staticdir`, file.fid, file.file_name ?? ''))
+    navigateTo(buildFolderPath(`${currentPath()}/staticdir`, file.fid, file.file_name ?? ''))
     return
   }
   if (!canOpenFile(file)) {

@@ -6,7 +6,8 @@ import { getFileIcon } from '../../icons/file-icons.ts'
 import { getIconPicture } from '../../icons/pictures.ts'
 import { dispatch, useSelector } from '../../store/index.ts'
 import type { SeriesCard } from '../../store/recent-model.ts'
-import { currentPath, goTo } from '../lists/list-routes.ts'
+import { currentPath } from '../lists/list-routes.ts'
+import { navigateTo } from '../routes/navigate.ts'
 import { CommonTitleBar, HiddenBlockTip } from './common-title-bar.tsx'
 import './series-block.css'
 import { useShowFlag } from './use-show-flag.ts'
@@ -41,7 +42,7 @@ export function SeriesBlock() {
 
 function open({ id, file }: SeriesCard): void {
   if (file) void dispatch.preview.open({ record: file, source: 'list', fileListSource: 'recent_tab' })
-  else goTo(`${currentPath()}/series/${id}`)
+  else navigateTo(`${currentPath()}/series/${id}`)
 }
 
 function Card({ card }: { readonly card: SeriesCard }) {

@@ -3,7 +3,7 @@ import { type DragEvent, useLayoutEffect, useMemo, useRef, useState } from 'reac
 import { useLocation } from 'react-router'
 import { appQuenta } from '#shared/tracking/index.ts'
 import { GlobalContextWrap } from '../../blank-menu/global-context-wrap.tsx'
-import { goTo } from '../list-routes.ts'
+import { navigateTo } from '../../routes/navigate.ts'
 import { dropInto, takesDrop } from '../views/drag-files.ts'
 import './breadcrumb.css'
 import { type Crumb, crumbsOf, fitCrumbs } from './crumbs.ts'
@@ -77,7 +77,7 @@ function CrumbLink({ crumb, isFirst, isLast, isHere, isClipped, canDrop }: Crumb
 
   function open(): void {
     appQuenta.click('function_navi', { c: 'function', d: 'navi', navi_type: 'forward' })
-    goTo(path)
+    navigateTo(path)
   }
 
   function onDragOver(event: DragEvent): void {

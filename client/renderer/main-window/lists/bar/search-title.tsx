@@ -2,7 +2,7 @@ import { useEffect } from 'react'
 import { useLocation } from 'react-router'
 import { appQuenta } from '#shared/tracking/index.ts'
 import { useSelector } from '../../../store/index.ts'
-import { goTo } from '../list-routes.ts'
+import { navigateTo } from '../../routes/navigate.ts'
 import './search-title.css'
 
 /** Where the last search was; an address without a text leads back there. */
@@ -21,7 +21,7 @@ export function SearchTitle() {
 
   function leave(): void {
     appQuenta.click('search_result_return', { c: 'search_result', d: 'return' })
-    goTo('/list/all')
+    navigateTo('/list/all')
   }
 
   return (

@@ -10,9 +10,9 @@ import noAnswer from '../../../look/pictures/offline.svg'
 import { fileListBus } from '../../../store/buses.ts'
 import { dispatch, useSelector } from '../../../store/index.ts'
 import { EViewMode } from '../../../store/list-view-settings.ts'
+import { navigateTo } from '../../routes/navigate.ts'
 import '../../lists/bar/list-bar.css'
 import { ViewModeMenu } from '../../lists/bar/view-mode-menu.tsx'
-import { goTo } from '../../lists/list-routes.ts'
 import { getShareTaskDetail, type ShareTask } from '../share-calls.ts'
 import type { ShareCrumb } from '../share-model.ts'
 import './my-share-detail.css'
@@ -112,7 +112,7 @@ function Detail({ pwdId }: { readonly pwdId: string }) {
         </div>
       </div>
       <nav className="breadcrumb-wrap">
-        <button type="button" className="bread-item" onClick={() => goTo('/list/myshare')}>
+        <button type="button" className="bread-item" onClick={() => navigateTo('/list/myshare')}>
           <span className="bread-item-text">我的分享</span>
         </button>
         {crumbs.map(({ fid, text }, index) => (

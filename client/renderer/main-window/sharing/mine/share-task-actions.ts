@@ -3,7 +3,7 @@ import { copyShareLink } from '../../../foundation/share-text.ts'
 import { toast } from '../../../foundation/toast.ts'
 import { confirm } from '../../../modals/confirm.ts'
 import { bizActions } from '../../commands/biz-actions.ts'
-import { goTo } from '../../lists/list-routes.ts'
+import { navigateTo } from '../../routes/navigate.ts'
 import { type ShareTask, updateShareTaskStatus } from '../share-calls.ts'
 import { getFastShareDownloadList } from './share-download-infos.ts'
 
@@ -35,7 +35,7 @@ async function change({ task, refresh, isDetail }: ActionOptions, how: Change): 
   })
   if (isDone) toast.success(how.done)
   else toast.error(how.failed)
-  if (isDone && isDetail && how !== RESUME) goTo('/list/myshare')
+  if (isDone && isDetail && how !== RESUME) navigateTo('/list/myshare')
   else refresh()
   return isDone
 }

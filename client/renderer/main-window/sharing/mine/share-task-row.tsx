@@ -14,7 +14,7 @@ import { formatTimestamp } from '#shared/formats/times.ts'
 import { getActLock } from '#shared/lock.ts'
 import { toast } from '../../../foundation/toast.ts'
 import { Glyph } from '../../../pictures/glyph.tsx'
-import { goTo } from '../../lists/list-routes.ts'
+import { navigateTo } from '../../routes/navigate.ts'
 import share from '../pictures/share.svg'
 import type { ShareTask } from '../share-calls.ts'
 import { historyTrackers } from './my-shares-tracking.ts'
@@ -43,7 +43,7 @@ export function ShareTaskRow({ task, refresh }: ShareTaskRowProps) {
   const { status, audit_status, passcode, created_at } = task
 
   function open() {
-    if (isNormal && !isTransfer) goTo(`/list/myshare/${task.pwd_id}`)
+    if (isNormal && !isTransfer) navigateTo(`/list/myshare/${task.pwd_id}`)
     else toast.error('暂不支持查看')
   }
 

@@ -9,7 +9,7 @@ import { openRealName } from '../../../modals/real-name-modal.tsx'
 import { fileListBus } from '../../../store/buses.ts'
 import { dispatch, store } from '../../../store/index.ts'
 import { getHashPath, parseListPath } from '../../../store/list-route.ts'
-import { goTo } from '../../lists/list-routes.ts'
+import { navigateTo } from '../../routes/navigate.ts'
 import { saveSharePage } from '../share-calls.ts'
 import { SHARE_LIST } from '../share-model.ts'
 import { showViolation } from '../violation-bar.tsx'
@@ -94,7 +94,7 @@ export async function saveShareFiles(folderFid: string, about: QuentaFields): Pr
   if (!isSame()) return
   close()
   if (parseListPath(getHashPath()).type === EListType.SAVE) fileListBus.emit('REFRESH_SAVE_TAB')
-  else goTo('/list/save')
+  else navigateTo('/list/save')
 }
 
 function tellSaveFailure(code: string | number, about: QuentaFields, isSame: () => boolean): void {
