@@ -67,6 +67,8 @@ export abstract class BaseTask extends Emitter<TaskEvents> {
   sorlixError: unknown
   serviceDomain = ''
   logInited = false
+  /** Its bytes have arrived; only the service's last word is still to come. */
+  isSent = false
   avgSpeedSnapshoot: { readonly ts: number; readonly speed: number; readonly used: number }[] = []
   avgSpeedRecordSt = 0
 

@@ -3,6 +3,7 @@ import { BizError } from '#shared/errors/biz-error.ts'
 import type { TransferEvent, TransferUser } from '#shared/transfers/commands.ts'
 import type { TransferKind } from '#shared/transfers/records.ts'
 import { BaseTask, type TaskSource } from './base-task.ts'
+import { cancelled } from './bytes/transfer-errors.ts'
 import type { Attempt, ByteThreads } from './bytes/types.ts'
 import type { TaskDatabase } from './task-database.ts'
 import type { TaskReporter } from './task-reports.ts'
@@ -17,6 +18,8 @@ export interface TaskContext {
   /** There is something for the next tick of the clock, which may be standing still. */
   wake(): void
 }
+
+const CANCELLED = cancelled()
 
 const NETWORK_TIP = '网络异常，请检查网络 或 联系客服'
 /** What the user reads when no answer came. */
@@ -48,7 +51,7 @@ export abstract class FileTask extends BaseTask {
   }
 
   cancel(): void {
-    this.run?.abort()
+    this.run?.abort(CANCELLED)
     this.run = undefined
   }
 
@@ -67,7 +70,7 @@ export abstract class FileTask extends BaseTask {
   /** Waits until the files of the attempt before are closed. Throws what made it fail. */
   protected async attempt<T>(signal: AbortSignal, start: () => Attempt<T>): Promise<T> {
     await this.closed
-    if (signal.aborted) throw new BizError({ code: 'CANCEL', message: '任务取消', level: 0 })
+    if (signal.aborted) throw cancelled()
     const attempt = start()
     this.closed = attempt.closed
     const [error, value] = await attempt.outcome

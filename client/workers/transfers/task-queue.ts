@@ -8,6 +8,12 @@ export interface QueueLimits {
 }
 
 /**
+ * A task that only waits for the service's last word gives its running place free. Not all of them: while a service hangs,
+ * they would pile up.
+ */
+const MOST_SENT = 12
+
+/**
  * Moves tasks through four stages and bounds how many are in two of them. A task's own status tells its stage, so that
  * one that ends, fails or is paused just drops out. The owner calls `update` whenever a task has left its stage.
  */
@@ -56,7 +62,12 @@ export class TaskQueue {
     this.initQueue = this.initQueue.filter(task => task.status === ETaskStatus.INIT)
     this.readyQueue = [...this.readyQueue, ...ready].filter(task => task.status === ETaskStatus.READY)
     this.runningQueue = this.runningQueue.filter(task => task.status === ETaskStatus.RUNNING)
-    while (this.runningQueue.length < this.maxRunningQueue) {
+    const sent = this.runningQueue.filter(({ isSent }) => isSent).length
+    for (
+      let free = this.maxRunningQueue - this.runningQueue.length + Math.min(sent, MOST_SENT);
+      free > 0;
+      free--
+    ) {
       const task = this.readyQueue.shift()
       if (!task) break
       endWithFault(task, task.running())

@@ -4,6 +4,9 @@ import type { ThreadPool } from './thread-pool.ts'
 import { cancelled } from './transfer-errors.ts'
 import type { Attempt } from './types.ts'
 
+/** Making one for each attempt takes longer than much of what an attempt does. */
+const ENDED = cancelled()
+
 /** Gives orders for one attempt. When the attempt has settled, all that still runs is stopped. */
 export class AttemptScope {
   private readonly controller = new AbortController()
@@ -31,7 +34,7 @@ export class AttemptScope {
   }
 
   async close(): Promise<void> {
-    this.controller.abort()
+    this.controller.abort(ENDED)
     while (this.open.size > 0) await Promise.allSettled(this.open)
   }
 }

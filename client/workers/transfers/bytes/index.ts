@@ -1,3 +1,4 @@
+import { availableParallelism } from 'node:os'
 import { startAttempt } from './attempt.ts'
 import type { ByteThreadData } from './byte-thread.ts'
 import { DownloadStarter } from './download-starter.ts'
@@ -9,6 +10,8 @@ import { UploadStarter } from './upload-starter.ts'
 
 /** A connection of a big download takes all of a thread. */
 const BYTE_THREADS = 4
+/** Each of several large files is hashed by a thread of its own. */
+const HASH_THREADS = availableParallelism()
 
 export function openByteThreads({ network, filePort }: ByteThreadOptions): ByteThreads {
   let { cookies } = network
@@ -24,7 +27,8 @@ export function openByteThreads({ network, filePort }: ByteThreadOptions): ByteT
     new ThreadPool<HashOrders>({
       module: new URL('./hash-thread.ts', import.meta.url),
       data: (): HashThreadData => ({ algorithm, filePort }),
-      most: 1,
+      most: HASH_THREADS,
+      heavy: ['hash'],
     })
   const hashes = { sha1: hashing('sha1'), md5: hashing('md5') }
   const { userAgent = '' } = network.network

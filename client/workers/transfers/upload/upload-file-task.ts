@@ -85,6 +85,8 @@ export class UploadFileTask extends FileTask {
   protected originFid: string
   /** Somebody touched the file since parts of it were sent. */
   private wasTouched = false
+  /** The pre-upload answer is on disk. */
+  private answerStored: Promise<void> = Promise.resolve()
   /** The pre-upload answer is of this run: the storage holds nothing yet. */
   private fresh = false
   /** An attempt found another file than the one that was chosen. */
@@ -117,6 +119,7 @@ export class UploadFileTask extends FileTask {
 
   async running(): Promise<void> {
     const signal = this.startRun()
+    this.isSent = false
     this.setStatus(ETaskStatus.RUNNING)
     for (let changes = 0; ; changes++) {
       // Right after `init` everything is as the attempt itself will find it.
@@ -172,7 +175,7 @@ export class UploadFileTask extends FileTask {
       if (signal.aborted) return true
       if (error) throw error
       this.interrupted = false
-      return await this.takeAnswer(answer, signal)
+      return this.takeAnswer(answer, signal)
     } catch (error: any) {
       if (signal.aborted || isCancel(error)) return true
       const isChanged = error.code === FILE_CHANGED
@@ -251,7 +254,7 @@ export class UploadFileTask extends FileTask {
     return this.bigFile ? preUploadBig(file, wish) : preUploadEmptyFile(file, wish)
   }
 
-  private async takeAnswer({ data, metadata }: PreUploadAnswer, signal: AbortSignal): Promise<boolean> {
+  private takeAnswer({ data, metadata }: PreUploadAnswer, signal: AbortSignal): boolean {
     this.fid = data.fid
     if (data.finish) {
       this.flashFinish = true
@@ -265,12 +268,13 @@ export class UploadFileTask extends FileTask {
     this.fresh = true
     this.doneSize = 0
     this.setProgress(0)
-    // With it on disk, a killed client can finish what it had sent instead of sending it a second time.
-    await this.save()
+    this.answerStored = this.save()
     return signal.aborted
   }
 
-  private transfer(signal: AbortSignal): Promise<ResultPair<unknown>> {
+  private async transfer(signal: AbortSignal): Promise<ResultPair<unknown>> {
+    // With it on disk, a killed client can finish what it had sent instead of sending it a second time.
+    await this.answerStored
     const params: UploadParams = this.initData
     this.serviceDomain = URL.parse(params.data.upload_url)?.host ?? ''
     return retryNTimes(
@@ -331,6 +335,10 @@ export class UploadFileTask extends FileTask {
     const isUnknown = error?.code === 'NoSuchUpload'
     if (error && !isUnknown) return this.analysisError(error)
     this.finishAsked = true
+    if (!this.bigFile) {
+      this.isSent = true
+      this.emit('stage')
+    }
     const [refused, answer] = await finishUpload(this.initData)
     if (signal.aborted) return
     if (!refused) return this.finish(answer.data?.thumbnail)
