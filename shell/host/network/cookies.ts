@@ -13,12 +13,18 @@ export interface CookieStoreOptions {
   readonly save?: (cookies: readonly Cookie[]) => Promise<void>
 }
 
+/** A cookie may end in the meantime. */
+const REMEMBERED_MS = 1000
+
 /** The domain of a cookie that subdomains get too begins with a dot, so that a record can be taken back as it was. */
 export class CookieStore extends Events<{ changed: [] }> implements Cookies {
   readonly #options: CookieStoreOptions
   readonly #store = new MemoryCookieStore()
   // The list of hosts is narrower than any list of public suffixes. What is Secure stays off plain HTTP even here.
   readonly #jar = new CookieJar(this.#store, { rejectPublicSuffixes: false, allowSecureOnLocal: false })
+  /** Thousands of requests go to a few places. */
+  readonly #headers = new Map<string, string>()
+  #headersSince = 0
   #unsaved = false
   #saving: Promise<void> | undefined
 
@@ -30,7 +36,18 @@ export class CookieStore extends Events<{ changed: [] }> implements Cookies {
 
   /** What a request to this address carries; empty when there is nothing, or the host is none of ours. */
   header(url: string): string {
-    return this.#serves(url) ? this.#jar.getCookieStringSync(url) : ''
+    const now = Date.now()
+    if (Math.abs(now - this.#headersSince) > REMEMBERED_MS) {
+      this.#headers.clear()
+      this.#headersSince = now
+    }
+    const place = url.split('?', 1)[0]!
+    let header = this.#headers.get(place)
+    if (header === undefined) {
+      header = this.#serves(url) ? this.#jar.getCookieStringSync(url) : ''
+      this.#headers.set(place, header)
+    }
+    return header
   }
 
   /** The "Set-Cookie" lines of an answer. One that can't be kept is logged: the answer matters more. */
@@ -129,6 +146,7 @@ export class CookieStore extends Events<{ changed: [] }> implements Cookies {
   #change(action: () => void): void {
     const before = this.all()
     action()
+    this.#headers.clear()
     const after = this.all()
     if (JSON.stringify(before) === JSON.stringify(after)) return
     this.#unsaved = true
