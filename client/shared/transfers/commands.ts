@@ -4,7 +4,7 @@ import type { ShareSource } from './share-downloads.ts'
 
 /** What the engine does when it is asked: one request, one answer each. Ids that are gone are passed over. */
 export interface TransferCommands extends BackupCommands {
-  /** Everything there is; from then on "tasks" tells what changed. */
+  /** The newest tasks; then "tasks" tells the older ones, and what changed. */
   join: (request?: undefined) => TransferState
   createUploads: (request: {
     /** The drive's folder; "0" is the top one. */

@@ -19,6 +19,9 @@ const LOOP_INTERVAL = 500
 const MOST_REPORTED = 50
 /** In one message. A page has to fetch those above 512 KB, and they would wait behind pictures that don't arrive. */
 const MOST_TOLD = 400
+/** A user may choose a hundred thousand files: their records are worked on in stretches, between other work. */
+const STRETCH = 1000
+const STANDING_STATUSES: readonly ETaskStatus[] = [ETaskStatus.NEW, ETaskStatus.PAUSE, ETaskStatus.CANCEL]
 const REPORT_NAMES: Readonly<Record<TransferKind, string>> = {
   upload: '上传状态快照',
   download: '下载状态快照',
@@ -34,7 +37,13 @@ export abstract class BaseManager {
   protected readonly context: TaskContext
   private dirTask: DirTask | undefined
   private readonly changed = new Set<BaseTask>()
+  /** Their change can wait for those at work and those that have ended. */
+  private readonly standing = new Set<BaseTask>()
+  /** Nothing of them changed, but the page doesn't know them yet. */
+  private readonly untold = new Set<BaseTask>()
   private removed: string[] = []
+  /** To the task that was made then. */
+  private restoredBack: number | undefined
   private stepPlanned = false
   private readonly transferCalculator = new TransferSpeedCalculator({
     loopInterval: LOOP_INTERVAL,
@@ -51,11 +60,14 @@ export abstract class BaseManager {
 
   protected abstract buildTask(record: StoredTask): BaseTask | undefined
 
-  /** Nothing starts by itself after a restart. */
-  restoreTasks(): void {
-    const records = this.context.database.tasks(this.kind)
-    // They go on in the order in which they are shown.
-    records.sort((one, other) => Number(one['createTime'] ?? 0) - Number(other['createTime'] ?? 0))
+  /**
+   * Nothing starts by itself after a restart. Begins with the newest, which are shown first; false as long as there are
+   * more to restore.
+   */
+  restoreTasks(): boolean {
+    const found = this.context.database.tasks(this.kind, this.restoredBack, STRETCH)
+    const records = found.filter(({ id }) => !this.activeTasks.has(id))
+    this.restoredBack = Number(found.at(-1)?.['createTime'] ?? 0)
     for (const record of records) {
       const isOver = OVER_STATUSES.includes(record['status'] as ETaskStatus)
       const task = record['path']
@@ -65,6 +77,12 @@ export abstract class BaseManager {
       this.addTask(task)
       if (task instanceof DirTask && task.initStart) task.restoreChild()
     }
+    if (found.length === STRETCH && records.length > 0) return false
+    // They go on in the order in which they were made.
+    const tasks = [...this.activeTasks.values()].reverse()
+    this.activeTasks.clear()
+    for (const task of tasks) this.activeTasks.set(task.id, task)
+    return true
   }
 
   addTasks(tasks: readonly BaseTask[]): Promise<unknown> {
@@ -76,9 +94,11 @@ export abstract class BaseManager {
     return Promise.all(stored)
   }
 
+  /** Its record is stored. */
   protected addTask(task: BaseTask): void {
     this.activeTasks.set(task.id, task)
-    this.mark(task)
+    this.untold.add(task)
+    this.context.wake()
     task.on('update', () => this.mark(task))
     task.on('stage', () => this.planStep())
     task.on('transport:size', bytes => this.countBytes(task, bytes))
@@ -91,13 +111,15 @@ export abstract class BaseManager {
   }
 
   private mark(task: BaseTask): void {
-    this.changed.add(task)
+    if (STANDING_STATUSES.includes(task.status)) this.standing.add(task)
+    else this.changed.add(task)
     this.context.wake()
   }
 
   /** Nothing is at work, and everything has been told: the clock has nothing to do here. */
   isAtRest(): boolean {
-    return !this.isRunning && this.changed.size === 0
+    const { changed, standing, untold } = this
+    return !this.isRunning && changed.size + standing.size + untold.size === 0
   }
 
   protected countBytes(_task: BaseTask, bytes: number): void {
@@ -247,22 +269,40 @@ export abstract class BaseManager {
     return [...this.activeTasks.values()].map(task => task.toRecord())
   }
 
+  /** What a page shows first. All others follow like changes. */
+  newestRecords(): TaskRecord[] {
+    const tasks = [...this.activeTasks.values()].sort((one, other) => other.createTime - one.createTime)
+    this.untold.clear()
+    for (const task of tasks.slice(STRETCH)) this.untold.add(task)
+    if (this.untold.size > 0) this.context.wake()
+    return tasks
+      .slice(0, STRETCH)
+      .reverse()
+      .map(task => task.toRecord())
+  }
+
   /** The clock's part: measures, stores and tells what changed. */
   update(tick: { now: number; snippet: number }): void {
     this.dirTask?.calcSpeed(tick)
     for (const task of this.q.runningQueue) if (task.status === ETaskStatus.RUNNING) task.calcSpeed(tick)
     this.dirTask?.persistChildren()
-    if (this.changed.size === 0 && this.removed.length === 0) return
+    const { changed, standing, untold } = this
+    if (changed.size + standing.size + untold.size === 0 && this.removed.length === 0) return
     const shown: TaskRecord[] = []
-    for (const task of [...this.changed]) {
-      if (task instanceof DirTask) task.updateStatus()
-      this.changed.delete(task)
-      if (task.status === ETaskStatus.CANCEL) {
-        this.drop(task)
-        continue
-      }
-      void this.context.database.putTask(this.kind, task.serialize())
-      shown.push(task.toRecord())
+    for (const task of [...changed]) {
+      changed.delete(task)
+      this.settle(task, shown)
+    }
+    let room = STRETCH
+    for (const task of standing) {
+      if (--room < 0) break
+      standing.delete(task)
+      this.settle(task, shown)
+    }
+    for (const task of untold) {
+      if (--room < 0) break
+      untold.delete(task)
+      if (this.activeTasks.has(task.id)) shown.push(task.toRecord())
     }
     this.updateRunningStatus()
     const { removed } = this
@@ -273,6 +313,17 @@ export abstract class BaseManager {
       const changed = shown.slice(from, from + MOST_TOLD)
       this.context.tell({ name: 'tasks', kind, changed, removed: [], running })
     }
+  }
+
+  /** Stores what changed, and has it told. */
+  private settle(task: BaseTask, shown: TaskRecord[]): void {
+    if (task instanceof DirTask) task.updateStatus()
+    if (task.status === ETaskStatus.CANCEL) {
+      this.drop(task)
+      return
+    }
+    void this.context.database.putTask(this.kind, task.serialize())
+    shown.push(task.toRecord())
   }
 
   private drop(task: BaseTask): void {
@@ -287,7 +338,14 @@ export abstract class BaseManager {
     this.pause({})
     for (const task of this.activeTasks.values()) if (task instanceof DirTask) task.stopListing()
     this.dirTask?.persistChildren()
-    this.update({ now: Date.now(), snippet: 0 })
+    // What never began stands still after the next start, whatever is stored of it.
+    for (const task of this.standing) {
+      const isUntouched = !task.initStart && task.doneSize === 0 && task.status !== ETaskStatus.CANCEL
+      if (isUntouched) this.standing.delete(task)
+    }
+    this.untold.clear()
+    do this.update({ now: Date.now(), snippet: 0 })
+    while (this.standing.size > 0)
     this.q.cleanUp()
     this.dirTask = undefined
     clearInterval(this.reportTimer)

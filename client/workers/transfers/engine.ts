@@ -1,5 +1,6 @@
 import { existsSync, mkdirSync, readFileSync, writeFileSync } from 'node:fs'
 import { dirname } from 'node:path'
+import { setImmediate as breathe } from 'node:timers/promises'
 import type { BackupCommands } from '#shared/backup/commands.ts'
 import { envConfig } from '#shared/env-config.ts'
 import { BizError, EErrorLevel } from '#shared/errors/biz-error.ts'
@@ -62,6 +63,7 @@ export class TransferEngine {
   readonly user: TransferUser = { memberType: 'NORMAL', needReportFlow: false, spl: '' }
   private readonly options: EngineOptions
   private readonly unlock: () => void
+  private readonly restored: Promise<void> | undefined
   private readonly database: TaskDatabase
   private readonly reports: TaskReporter
   private readonly clock = new Ticker({ warnWhenLate: true })
@@ -96,8 +98,7 @@ export class TransferEngine {
     this.downloads = new DownloadManager(context, text => options.encrypt(text))
     this.backups = new BackupManager(context, options.backup ?? NO_BACKUP)
     this.speedTest = new SpeedTest(options.bytes, options.logsFolder)
-    this.uploads.restoreTasks()
-    this.downloads.restoreTasks()
+    this.restored = this.restoreTasks()
   }
 
   async call<C extends TransferCommand>(
@@ -108,6 +109,8 @@ export class TransferEngine {
     if (!Object.hasOwn(table, name)) {
       throw new BizError({ name: 'TRANSFER_UNKNOWN', message: `The engine knows no "${name}"` })
     }
+    // What the user does with all of them is meant for all, but he sees the newest at once.
+    if (this.restored && name !== 'join') await this.restored
     const handler = (table as Record<string, unknown>)[name] as (
       request: unknown,
     ) => ReturnType<TransferCommands[C]>
@@ -136,6 +139,19 @@ export class TransferEngine {
     await this.options.bytes.close()
     this.database.close()
     this.unlock()
+  }
+
+  /** Usually at once. Thousands come in stretches, so that others have their turn. */
+  private restoreTasks(): Promise<void> | undefined {
+    const managers = [this.uploads, this.downloads].filter(manager => !manager.restoreTasks())
+    if (managers.length === 0) return undefined
+    return (async () => {
+      for (const manager of managers) {
+        do await breathe()
+        while (!this.isClosed && !manager.restoreTasks())
+      }
+      this.wake()
+    })()
   }
 
   /** Nothing goes on while what has been done can't be written down. */
@@ -199,7 +215,7 @@ export class TransferEngine {
   }
 
   private readonly handlers: Handlers = {
-    join: () => ({ upload: this.uploads.records(), download: this.downloads.records() }),
+    join: () => ({ upload: this.uploads.newestRecords(), download: this.downloads.newestRecords() }),
     createUploads: request => this.uploads.create(request),
     createDownloads: request => this.downloads.create(request),
     pause: (choice: TaskChoice) => this.manager(choice.kind).pause(choice),

@@ -22,6 +22,8 @@ export interface StoredTask {
 const RETRY_MS = 1000
 const SUCCESS_EVERY_MS = 30_000
 
+const CREATED = "coalesce(json_extract(record, '$.createTime'), 0)"
+
 // One entry a version; a shipped one is never edited.
 const MIGRATIONS = [
   `CREATE TABLE task (
@@ -37,6 +39,7 @@ const MIGRATIONS = [
      record TEXT NOT NULL
    );
    CREATE INDEX child_place ON child (pid, list, place);`,
+  `CREATE INDEX task_created ON task (kind, ${CREATED});`,
 ]
 
 /**
@@ -79,8 +82,12 @@ export class TaskDatabase {
     this.lastPlace = range.last ?? 0
   }
 
-  tasks(kind: TransferKind): StoredTask[] {
-    return this.read('SELECT record FROM task WHERE kind = ?', kind)
+  /** The newest first, from those made at `latest` on back. */
+  tasks(kind: TransferKind, latest = Number.MAX_SAFE_INTEGER, count = -1): StoredTask[] {
+    // Left to itself, SQLite reads and sorts all of them.
+    const sql = `SELECT record FROM task INDEXED BY task_created
+      WHERE kind = ? AND ${CREATED} <= ? ORDER BY ${CREATED} DESC LIMIT ?`
+    return this.read(sql, kind, latest, count)
   }
 
   putTask(kind: TransferKind, record: StoredTask): Promise<void> {

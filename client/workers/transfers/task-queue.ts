@@ -50,10 +50,10 @@ export class TaskQueue {
 
   /** The next that still waits. Only what is taken is looked at: thousands may wait here. */
   shift(): BaseTask | undefined {
-    for (;;) {
-      const task = this.queue.shift()
-      if (!task || task.status === ETaskStatus.NEW) return task
-    }
+    const at = this.queue.findIndex(({ status }) => status === ETaskStatus.NEW)
+    // In one go: taken out one by one, a hundred thousand paused ones take seconds.
+    const passed = this.queue.splice(0, at < 0 ? this.queue.length : at + 1)
+    return at < 0 ? undefined : passed[at]
   }
 
   /** Starts what may run, and tells how many tasks may now begin to initialise. */

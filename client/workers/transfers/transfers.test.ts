@@ -354,6 +354,27 @@ describe('an engine', () => {
     await engine.close()
   })
 
+  it('shows the newest of very many at once, then all others, and means all by "all"', async () => {
+    configureRequests({ http: { request: () => new Promise(() => {}) }, platform: 'linux' })
+    const database = new TaskDatabase(databaseFile())
+    const about = { status: ETaskStatus.PAUSE, nodeType: ETaskNodeType.FILE, path: import.meta.filename }
+    for (let at = 1; at <= 2500; at++)
+      void database.putTask('upload', { ...about, id: `${at}`, createTime: at })
+    database.close()
+    const told = new Set<string>()
+    const engine = openEngine(event => {
+      if (event.name === 'tasks') for (const { id } of event.changed) told.add(id)
+    })
+    const { upload } = await engine.call('join', undefined)
+    expect([upload.length, upload[0]!.id, upload.at(-1)!.id]).toEqual([1000, '1501', '2500'])
+    await engine.call('remove', { kind: 'upload', from: 'running', ids: ['1'] })
+    await vi.waitFor(() => expect(told.size + upload.length).toBeGreaterThanOrEqual(2499), 5000)
+    expect(engine.uploads.records().map(({ id }) => Number(id))).toEqual(
+      Array.from({ length: 2499 }, (_, at) => at + 2),
+    )
+    await engine.close()
+  })
+
   it('has a clock that stands still without work, and goes on with it', async () => {
     configureRequests({ http: { request: () => new Promise(() => {}) }, platform: 'linux' })
     const told: TransferEvent[] = []

@@ -29,9 +29,11 @@ export class UploadManager extends BaseManager {
     winSource = '',
   }: Parameters<TransferCommands['createUploads']>[0]): Promise<TaskRecord[]> {
     const tasks: BaseTask[] = []
-    for (const path of paths) {
-      try {
-        const state = await stat(path)
+    const states = await Promise.all(paths.map(path => stat(path).catch(error => error as Error)))
+    for (const [index, path] of paths.entries()) {
+      const state = states[index]!
+      if (state instanceof Error) console.error('[upload] this path makes no task', path, state)
+      else {
         const { size, mtimeMs, ctimeMs, birthtimeMs } = state
         const base = { name: basename(path), path, dirFid, logParams: { source, win_source: winSource } }
         if (state.isFile()) {
@@ -39,8 +41,6 @@ export class UploadManager extends BaseManager {
         } else if (state.isDirectory()) {
           tasks.push(new UploadDirTask(base, this.context))
         }
-      } catch (error) {
-        console.error('[upload] this path makes no task', path, error)
       }
     }
     await this.addTasks(tasks)
