@@ -59,6 +59,7 @@ it(
     const infos = [{ fid: top!.fid, file_name: top!.file_name, file: false }]
     const disk = new Stick(folder, target, SECONDS >= LONG_SECONDS)
     closers.push(async () => disk.remove())
+    await disk.plugIn()
     const down: ClientWork = { ...up, home: join(folder, 'down'), kind: 'download', savePath: target, infos }
     const served: Versions = new Map([...drive].map(([path, hash]) => [path, [hash]]))
     const change = async () => {
@@ -67,7 +68,7 @@ it(
       if (random() < 0.5) return
       disk.unplug()
       await wait(random() * 1000)
-      disk.plugIn()
+      await disk.plugIn()
     }
     await torture(cloud, down, { ...trouble, change, calm: () => disk.resize(4000) })
     const saved = await localFiles(target)

@@ -1,6 +1,6 @@
 import { hash, randomUUID } from 'node:crypto'
 import { type BigIntStats, linkSync, unlinkSync, utimesSync } from 'node:fs'
-import { mkdir, open, readdir, rename, stat, unlink } from 'node:fs/promises'
+import { mkdir, open, readdir, rename, rmdir, stat, unlink } from 'node:fs/promises'
 import { dirname, join, parse } from 'node:path'
 import { BizError } from '#shared/errors/biz-error.ts'
 import { SafeFiles } from '#shared/safe-files.ts'
@@ -308,27 +308,30 @@ async function create(
   folder: ChosenFolder | undefined,
 ): Promise<PortFile> {
   if (needed > 0) throw lost(path)
-  const file = await openNew(port, path, folder)
+  let made: string | undefined
+  let file: PortFile | undefined
   try {
-    // Only now: an open file keeps its disk where it is.
+    file = await port.open(path, 'w+')
+  } catch (error) {
+    if (!isMissing(error)) throw ioError(error as NodeJS.ErrnoException, 'open')
+  }
+  if (!file) {
+    if (folder) checkChosenFolder(folder)
+    made = await local('mkdir', mkdir(dirname(path), { recursive: true }))
+    file = await local('open', port.open(path, 'w+'))
+  }
+  try {
+    // Again: only an open file keeps its disk where it is.
     if (folder) checkChosenFolder(folder)
     return file
   } catch (error) {
     await file.close()
     await unlink(path)
+    for (let empty = dirname(path); made && empty.startsWith(made); empty = dirname(empty)) {
+      await rmdir(empty).catch(() => {})
+    }
     throw error
   }
-}
-
-async function openNew(port: FilePort, path: string, folder: ChosenFolder | undefined): Promise<PortFile> {
-  try {
-    return await port.open(path, 'w+')
-  } catch (error) {
-    if (!isMissing(error)) throw ioError(error as NodeJS.ErrnoException, 'open')
-  }
-  if (folder) checkChosenFolder(folder)
-  await local('mkdir', mkdir(dirname(path), { recursive: true }))
-  return local('open', port.open(path, 'w+'))
 }
 
 function isMissing(error: unknown): boolean {

@@ -264,7 +264,8 @@ export class DownloadFileTask extends FileTask {
                 await this.save()
               },
               onFinalPath: async path => {
-                if (signal.aborted) return
+                // Else the file would go where nobody finds it again.
+                signal.throwIfAborted()
                 this.finalPath = path
                 await this.save()
               },
