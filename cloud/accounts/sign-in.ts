@@ -14,9 +14,11 @@ export interface LoginCode {
 }
 
 const SAME_TICKET_MS = 10_000
+const FORGOTTEN_CODE_MS = 30_000
 
 /** The road into an account: a code or an SMS gives a ticket, and the ticket gives a session. */
 export class SignIn {
+  private readonly askedAt = new Map<string, number>()
   private readonly cloud: Cloud
   private readonly codeLife: () => number
   private readonly ticketLife: () => number
@@ -50,6 +52,7 @@ export class SignIn {
     const code: LoginCode = { token: secretText(), kind, made_at: now(), uid: null, ticket: null }
     // Expired ones are still told apart from unknown ones for a while.
     db.run('DELETE FROM login_codes WHERE made_at < ?', now() - 10 * this.codeLife())
+    for (const [token, at] of this.askedAt) if (at < now() - this.codeLife()) this.askedAt.delete(token)
     db.run('INSERT INTO login_codes (token, kind, made_at) VALUES (?, ?, ?)', code.token, kind, code.made_at)
     db.onceStored(() => this.codeShown(code))
     return code
@@ -63,6 +66,7 @@ export class SignIn {
   /** Undefined for an unknown or expired code. One that was confirmed in time still leads to its ticket. */
   findCode(token: string): LoginCode | undefined {
     const { db, now } = this.cloud
+    this.askedAt.set(token, now())
     return db.get(
       'SELECT * FROM login_codes WHERE token = ? AND (made_at > ? OR ticket IS NOT NULL)',
       token,
@@ -70,11 +74,15 @@ export class SignIn {
     )
   }
 
+  /** Those on a screen: a window that has closed, or shows a newer one, asks no more what became of its code. */
   waitingCodes(): LoginCode[] {
     const { db, now } = this.cloud
-    return db.all(
+    const codes = db.all<LoginCode>(
       'SELECT * FROM login_codes WHERE ticket IS NULL AND made_at > ? ORDER BY made_at DESC',
       now() - this.codeLife(),
+    )
+    return codes.filter(
+      ({ token, made_at }) => (this.askedAt.get(token) ?? made_at) > now() - FORGOTTEN_CODE_MS,
     )
   }
 
