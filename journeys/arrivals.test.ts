@@ -47,8 +47,14 @@ it('tells of a file from the phone, opens it, and says when it is gone', async (
   cloud.files.tree.remove(UID, others.slice(0, 6))
   await main.locator('.receiving-file-modal .open-file').click()
   await main.waitForSelector('::-p-text(云端文件已删除，预览失败)')
+  await send([one])
+  await main.locator('.receiving-file-modal .open-file').click()
+  await main.waitForSelector('.image-viewer .real-img')
+  // The dialog comes forward with further files, and leads away from the picture.
+  await send([one])
   await main.locator('.receiving-file-modal ::-p-text(查看全部文件)').click()
   await main.waitForSelector('.file-transfer-panel .content-item')
+  await gone('.image-viewer')
   await gone('.receiving-file-modal')
 })
 

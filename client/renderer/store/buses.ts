@@ -35,6 +35,6 @@ export const rootPathBus = new Eventer<{ [ROOT_PATH]: any }>()
 export interface UiActionEvents {
   openshare: { readonly method: string; readonly data: any }
   /** A kind of previewer and "_preview" or "_preview_close". */
-  [preview: `${string}_preview` | `${string}_preview_close`]: any
+  [preview: `${string}_preview`]: any
 }
 export const uiActionBus = new Eventer<UiActionEvents>()

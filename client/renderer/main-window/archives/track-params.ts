@@ -4,7 +4,7 @@ import type { DriveFile } from '../../api/drive-file.ts'
 import { store } from '../../store/index.ts'
 
 /** What analytics hears of an archive. */
-export function unzipTrackParams({ fid, file_name, size = 0 }: DriveFile, file_source = '') {
+export function unzipTrackParams({ file_source = '', fid, file_name, size = 0 }: DriveFile) {
   return {
     file_source,
     file_id: fid,

@@ -34,6 +34,14 @@ function PreviewHost({ kind, View, open }: PreviewHostProps) {
       ),
     [kind, open],
   )
+  // A dialog over it, or a notice, may lead elsewhere: that must not stay hidden below it.
+  useEffect(() => {
+    if (!shown) return
+    const { hash } = location
+    const look = () => location.hash !== hash && setShown(undefined)
+    addEventListener('hashchange', look)
+    return () => removeEventListener('hashchange', look)
+  }, [shown])
   if (!shown || !View) return null
   return (
     <Suspense>
