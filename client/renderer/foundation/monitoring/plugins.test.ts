@@ -1,0 +1,102 @@
+import { afterEach, beforeEach, describe, expect, it, vi } from 'vitest'
+import type { MonitorRecord } from '#shared/tracking/index.ts'
+import { ACTION, ActionBlocks } from './action-blocks.ts'
+import { getElementPath, slowInputs } from './fluency.ts'
+import { calculateStages } from './perf.ts'
+
+describe('scrolling', () => {
+  const reports: MonitorRecord[] = []
+  let blocks: ActionBlocks
+  beforeEach(() => {
+    vi.useFakeTimers({ now: new Date('2026-01-01T00:00:10') })
+    reports.length = 0
+    blocks = new ActionBlocks(
+      record => void reports.push(record),
+      () => ({ w_ref: '/list' }),
+    )
+  })
+  afterEach(() => void vi.useRealTimers())
+  const burst = () => {
+    for (let n = 0; n < 5; n++) {
+      blocks.act(ACTION.scroll, performance.now())
+      vi.advanceTimersByTime(50)
+    }
+  }
+
+  it('that hangs is told with what held it up', () => {
+    burst()
+    expect(blocks.pushLagEvent({ startTime: performance.now(), duration: 200 })).toBe(true)
+    expect(blocks.pushLagEvent({ startTime: performance.now(), duration: 400 })).toBe(true)
+    vi.advanceTimersByTime(1100)
+    const found = {
+      category: 18,
+      w_type: 1,
+      w_cored: 1,
+      wl_cnt: 1,
+      wl_lagcnt: 2,
+      wl_lagmax: 400,
+      wl_lagavg: 300,
+    }
+    expect(reports).toMatchObject([{ ...found, w_ref: '/list', _reportNow: false }])
+    expect(blocks.pushLagEvent({ startTime: performance.now(), duration: 200 })).toBe(false)
+  })
+
+  it('that goes well is counted once a minute', () => {
+    burst()
+    vi.advanceTimersByTime(2000)
+    burst()
+    vi.advanceTimersByTime(46_000)
+    expect(reports).toEqual([])
+    vi.advanceTimersByTime(2000)
+    expect(reports).toMatchObject([{ w_cored: 0, wl_cnt: 2 }])
+  })
+
+  it('is told at once when the page goes out of sight', () => {
+    burst()
+    blocks.pushLagEvent({ startTime: performance.now(), duration: 200 })
+    blocks.forceFireData()
+    expect(reports).toMatchObject([{ w_cored: 1, _reportNow: true }])
+    vi.advanceTimersByTime(60_000)
+    expect(reports).toHaveLength(1)
+  })
+})
+
+it('of the events of one click the longest counts, and none that took no time', () => {
+  const event = (interactionId: number, duration: number, processed = 5) => ({
+    ...{ interactionId, duration, startTime: 0, processingStart: 10, processingEnd: 10 + processed },
+  })
+  const slow = [
+    event(7, 320),
+    event(0, 310),
+    event(7, 400),
+    event(3, 500),
+    event(4, 300, 1),
+    event(5, 60_001),
+  ]
+  expect(slowInputs(slow).map(({ duration }) => duration)).toEqual([310, 500, 400])
+})
+
+it('names an element by the way to it, from the nearest id on', () => {
+  const node = (tagName: string, parentNode: object | null, more = {}) =>
+    ({ tagName, parentNode, nodeName: tagName, className: '', id: '', ...more }) as unknown as Node
+  const list = node('DIV', node('BODY', null), { id: 'list' })
+  const row = node('LI', list, { className: ' row  chosen ' })
+  expect(getElementPath(node('SPAN', row))).toBe('#list>li.row.chosen>span')
+  expect(getElementPath(null)).toBe('')
+  expect(getElementPath(node('P', node('x'.repeat(100), null)))).toBe('p')
+})
+
+it.each([
+  { why: 'whole', change: {}, w_total: 80.13 },
+  {
+    why: 'without a mark that never came',
+    change: { domainLookupEnd: -5, domainLookupStart: 1 },
+    w_total: 80.13,
+  },
+  { why: 'after the computer slept', change: { loadEventEnd: 70_000 }, w_total: undefined },
+])('the stages of a load: $why', ({ change, w_total }) => {
+  const marks = new Proxy({ loadEventEnd: 80.128, ...change } as any, {
+    get: (target, name) => target[name] ?? 0,
+  })
+  expect(calculateStages(marks)?.['w_total']).toBe(w_total)
+})
