@@ -42,6 +42,14 @@ async function seen(colors: readonly string[], ...places: readonly (readonly [x:
   await expect.poll(() => colorsAt(...places)).toEqual(colors)
 }
 
+/** That the page asks for in a while. */
+const frames = () =>
+  page.evaluate(async () => {
+    const { asked } = animationHost
+    await new Promise(done => setTimeout(done, 300))
+    return animationHost.asked - asked
+  })
+
 it('finds layers by name, id and group: outer ones first, and the lowest of them', async () => {
   const inner = [solid('#00ff00', 0, 0, { nm: 'lamp', cl: 'light warm' })]
   const data = file(
@@ -96,15 +104,10 @@ it('gives layers other pictures and objects of the host, and hears the pointer o
     await page.mouse.click(x, y)
   }
   expect(await page.evaluate(() => animationHost.told.splice(0))).toEqual(['pressed', 'pressed'])
+  expect(await frames()).toBe(0)
 })
 
 it('asks for frames only while something moves, be it by its own animators', async () => {
-  const frames = () =>
-    page.evaluate(async () => {
-      const { asked } = animationHost
-      await new Promise(done => setTimeout(done, 300))
-      return animationHost.asked - asked
-    })
   await page.evaluate(
     data => void animationHost.open({ keyframes: data, autoStart: false }),
     file([solid('#ff0000', 0, 0, { nm: 'box' })]),

@@ -3,7 +3,7 @@ import {
   EventSystem,
   RENDERER_TYPE,
   type Renderer,
-  type Ticker,
+  Ticker,
   UPDATE_PRIORITY,
 } from 'pixi.js-legacy'
 import { movements } from './animators/animator-group.ts'
@@ -19,7 +19,8 @@ const LONGEST_STEP_MS = 200
  * "error" when nothing can be drawn any more.
  */
 export class AnimationManager extends LottieEventer {
-  readonly app: Application<HTMLCanvasElement>
+  /** None where the host draws by itself. */
+  readonly app: Application<HTMLCanvasElement> | undefined
   readonly ticker: Ticker
   readonly groups: LottieAnimation[] = []
   timeScale = 1
@@ -33,18 +34,18 @@ export class AnimationManager extends LottieEventer {
   private pointer: EventSystem | undefined
   private readonly hearMovement = () => this.wake()
 
-  constructor(app: Application<HTMLCanvasElement>) {
+  constructor(driver: Application<HTMLCanvasElement> | Ticker) {
     super()
-    this.app = app
-    this.ticker = app.ticker
+    this.app = driver instanceof Ticker ? undefined : driver
+    this.ticker = driver instanceof Ticker ? driver : driver.ticker
     // Frames are drawn when there is something new in them.
-    this.ticker.remove(app.render, app)
+    if (this.app) this.ticker.remove(this.app.render, this.app)
     movements.on('moved', this.hearMovement)
     this.start()
   }
 
   isWebGLMode(): boolean {
-    return this.app.renderer.type === RENDERER_TYPE.WEBGL
+    return this.app?.renderer.type === RENDERER_TYPE.WEBGL
   }
 
   add(...animations: LottieAnimation[]): LottieAnimation | undefined {
@@ -101,6 +102,7 @@ export class AnimationManager extends LottieEventer {
     this.isAwake = true
     this._lastTime = 0
     this.ticker.add(this.update, this).add(this.render, this, UPDATE_PRIORITY.LOW)
+    if (this.pointer) Ticker.system.start()
   }
 
   update(): void {
@@ -114,13 +116,14 @@ export class AnimationManager extends LottieEventer {
 
   /** For those who listen to it; who only watches has no use for it, and it would follow the pointer all over the page. */
   hearPointer(): void {
-    if (this.pointer) return
+    if (this.pointer || !this.app) return
     const renderer = this.app.renderer as unknown as Renderer
     this.pointer = new EventSystem(renderer)
     this.pointer.init({})
     this.pointer.autoPreventDefault = this.autoPreventDefault
     if (!this.autoPreventDefault) this.app.view.style.touchAction = 'auto'
     renderer.runners['resolutionChange']?.add(this.pointer)
+    this.wake()
   }
 
   destroy(): void {
@@ -133,7 +136,7 @@ export class AnimationManager extends LottieEventer {
 
   private render(): void {
     try {
-      this.app.render()
+      this.app?.render()
     } catch (error) {
       // What fails once would fail at every frame.
       this.stop()
@@ -146,5 +149,7 @@ export class AnimationManager extends LottieEventer {
   private rest(): void {
     this.isAwake = false
     this.ticker.remove(this.update, this).remove(this.render, this)
+    // It looks what has come below a pointer that rests.
+    if (this.pointer) Ticker.system.stop()
   }
 }
