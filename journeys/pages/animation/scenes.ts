@@ -578,6 +578,8 @@ export const SPACE_SCENES: readonly SpaceScene[] = [
       }),
       inSpace(tile(50, BLUE), { ry: still(40) }),
       shapes([group([square(10, 10, 10), fill(RED)])]),
+      // Only the upper camera counts.
+      layer(13, { pe: still(10), ks: { p: still([0, 0, -20]) } }),
     ]),
     boxes: [
       {
