@@ -233,6 +233,28 @@ it('plays what it understands, and passes over the rest', async () => {
   await seen([RED, GREEN], [10, 10], [70, 70])
 })
 
+it('finds the place of each layer once a frame, of those that others follow first', async () => {
+  const names = ['leader', 'follower', 'last']
+  const told = await page.evaluate(
+    (data, names) => {
+      const { animate, app } = animationHost.open({ keyframes: data, autoStart: false })
+      const told: string[] = []
+      for (const name of names) {
+        animate.getDisplayByQuerySelector(name)!.on('posttransform', () => told.push(name))
+      }
+      app.render()
+      return told
+    },
+    file([
+      solid('#ff0000', 0, 0, { nm: 'leader', ind: 1 }),
+      solid('#ff0000', 0, 0, { nm: 'follower', ind: 2, parent: 1 }),
+      solid('#ff0000', 0, 0, { nm: 'last', ind: 3, parent: 2 }),
+    ]),
+    names,
+  )
+  expect(told).toEqual(names)
+})
+
 it('keeps neighbours among flat layers together in space', async () => {
   const [flat, deep] = [solid('#ff0000', 0, 0), solid('#ff0000', 0, 0, { ddd: 1 })]
   const children = await page.evaluate(

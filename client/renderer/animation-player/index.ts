@@ -1,5 +1,6 @@
 import './display-objects.ts'
 import './depth/batch-3d.ts'
+import { folderAround } from './frames/addresses.ts'
 import { isBoolean, isString } from './frames/tools.ts'
 import { type LottieOptions, LottieView } from './lottie-view.ts'
 
@@ -65,7 +66,7 @@ export function loadAnimation(given: Omit<LottieOptions, 'view'> & Aliases): Lot
     ...options,
     view: canvas,
     keyframes: options.keyframes ?? animationData,
-    prefix: options.prefix ?? assetsPath?.replace(/(^|\/)images\/?$/, '$1'),
+    prefix: options.prefix ?? (assetsPath === undefined ? undefined : folderAround(assetsPath)),
     initSegment: options.initSegment ?? initialSegment,
     autoStart: isBoolean(options.autoStart) ? options.autoStart : autoplay !== false,
     infinite: isBoolean(options.infinite) ? options.infinite : loop === true,

@@ -13,6 +13,7 @@ import {
   SpriteElement3D,
   Stage,
 } from './elements.ts'
+import { directoryOf } from './frames/addresses.ts'
 import { completeData } from './frames/data-manager.ts'
 import {
   type BaseLottieLayer,
@@ -380,10 +381,4 @@ function follow({ layer, element }: Built, parent: Built | undefined): void {
   if (parent.element.is3D && !element.is3D) return
   layer.setTransformHierarchy(parent.layer)
   element.setTransformHierarchy(parent.element)
-}
-
-/** With its last slash. */
-function directoryOf(path: string): string {
-  const slash = path.lastIndexOf('\\')
-  return path.slice(0, (slash >= 0 ? slash : path.lastIndexOf('/')) + 1)
 }

@@ -1,5 +1,6 @@
 import { BaseTexture, type IBaseTextureOptions, Texture } from 'pixi.js-legacy'
 import { shell } from '#shell/page'
+import { getPictureUrl } from './frames/addresses.ts'
 import type { AssetData } from './frames/lottie-data.ts'
 import { LottieEventer } from './frames/lottie-eventer.ts'
 
@@ -88,14 +89,6 @@ export async function fillPicture(texture: Texture, url: string): Promise<void> 
   canvas.height = Math.round(image.naturalHeight * scale)
   canvas.getContext('2d')!.drawImage(image, 0, 0, canvas.width, canvas.height)
   texture.baseTexture.resource.update()
-}
-
-/** Where a picture lies: in the file itself, at an address of its own, or beside the file. */
-export function getPictureUrl({ e, u = '', p = '', up }: AssetData, prefix: string): string {
-  if (e === 1) return p
-  const path = up ?? u + p
-  if (/^(data:|(https?:)?\/\/)/i.test(path)) return path.replace(/^\/\//, 'https://')
-  return prefix && !prefix.endsWith('/') ? `${prefix}/${path}` : prefix + path
 }
 
 function loadImage(url: string): Promise<HTMLImageElement> {

@@ -1,4 +1,5 @@
 import { expect, it } from 'vitest'
+import { directoryOf, folderAround, getPictureUrl } from './addresses.ts'
 import { completeData, UnfitAnimation } from './data-manager.ts'
 import type { KeyframeData, LayerData, PropertyData } from './lottie-data.ts'
 import { LottieEventer } from './lottie-eventer.ts'
@@ -143,6 +144,25 @@ it.each([
   ],
 ])('%s has its vertices in order', (_, path, expected) => {
   expect(vertices(path)).toEqual(expected)
+})
+
+it.each([
+  [{ u: 'images/', p: 'a.png' }, 'assets', 'assets/images/a.png'],
+  [{ u: 'images/', p: 'a.png' }, 'assets/', 'assets/images/a.png'],
+  [{ u: 'images/', p: 'a.png' }, '', 'images/a.png'],
+  [{ u: 'images/', p: 'a.png', up: 'b.png' }, 'assets', 'assets/b.png'],
+  [{ u: 'https://a.test/', p: 'a.png' }, 'assets', 'https://a.test/a.png'],
+  [{ u: '//a.test/', p: 'a.png' }, 'assets', 'https://a.test/a.png'],
+  [{ u: 'images/', p: 'data:image/png;base64,AA', e: 1 }, 'assets', 'data:image/png;base64,AA'],
+])('the picture %j beside "%s" lies at %s', (asset, prefix, url) => {
+  expect(getPictureUrl({ id: 'a', ...asset }, prefix)).toBe(url)
+})
+
+it('knows the folder of an animation by its file, and by that of its pictures', () => {
+  const files = ['https://a.test/b/c.json', 'a\\b/c\\d/e.json', 'c.json']
+  expect(files.map(directoryOf)).toEqual(['https://a.test/b/', 'a\\b/c\\', ''])
+  const folders = ['a/images', 'a/images/', 'images', 'a/my-images', 'a/b']
+  expect(folders.map(folderAround)).toEqual(['a/', 'a/', '', 'a/my-images', 'a/b'])
 })
 
 it('events reach each listener in turn, those of once one time, and none that has gone', () => {

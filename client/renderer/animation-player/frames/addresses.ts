@@ -1,0 +1,18 @@
+import type { AssetData } from './lottie-data.ts'
+
+/** Where a picture lies: in the file itself, at an address of its own, or beside the file. */
+export function getPictureUrl({ e, u = '', p = '', up }: AssetData, prefix: string): string {
+  if (e === 1) return p
+  const path = up ?? u + p
+  if (/^(data:|(https?:)?\/\/)/i.test(path)) return path.replace(/^\/\//, 'https://')
+  return prefix && !prefix.endsWith('/') ? `${prefix}/${path}` : prefix + path
+}
+
+/** Of a file, with its last slash. */
+export function directoryOf(path: string): string {
+  const backslash = path.lastIndexOf('\\')
+  return path.slice(0, (backslash >= 0 ? backslash : path.lastIndexOf('/')) + 1)
+}
+
+/** The folder of an animation, of which others name that of its pictures. */
+export const folderAround = (assetsPath: string) => assetsPath.replace(/(^|\/)images\/?$/, '$1')
