@@ -26,8 +26,8 @@ export interface MonitoringSettings {
   readonly ready?: Promise<unknown>
   /** Keeps the sampling rates for the next page. */
   readonly storage?: Pick<Storage, 'getItem' | 'setItem'>
-  /** Must be in no record, wherever it came from. */
-  readonly secret?: string
+  /** Takes out of a finished record what only this page knows to be secret. */
+  readonly hide?: (line: string) => string
 }
 
 const FORMS = {
@@ -200,10 +200,10 @@ export class Reporter {
   }
 }
 
-function writeLine(log: MonitorRecord, { secret }: MonitoringSettings): string | undefined {
+function writeLine(log: MonitorRecord, { hide }: MonitoringSettings): string | undefined {
   try {
     const line = safeStringify(shapeForUpload(log))
-    return secret ? line.replaceAll(secret, '***') : line
+    return hide ? hide(line) : line
   } catch (error) {
     // One record that can't be read must not take the others along.
     logger.warn('dropped', error)

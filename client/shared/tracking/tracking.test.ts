@@ -163,7 +163,7 @@ describe('what the reporter sends', () => {
   })
 
   it('is little however many errors there are, and survives unreadable ones', async () => {
-    const { http, reporter, start } = begin({ secret: 'S1' })
+    const { http, reporter, start } = begin({ hide: line => line.replaceAll('S1', '***') })
     start()
     for (let n = 0; n < 1000; n++) {
       reporter.reportJSError(new Error(`${n} of /-/S1/ ${'長'.repeat(5000)}`))

@@ -138,7 +138,12 @@ export function getElementPath(target: Node | null | undefined): string {
   return steps.join('>')
 }
 
-function getElementText(target: Node | null | undefined): string {
-  const text = target?.textContent ?? ''
+/** In these windows texts are titles and addresses of sites. */
+const SHOWS_SITES = /\/(window-explorer|modal-search)/
+
+export function getElementText(target: Node | null | undefined, page = location.pathname): string {
+  if (SHOWS_SITES.test(page)) return ''
+  // Shares show their passcode.
+  const text = (target?.textContent ?? '').replace(/(码[:：]\s*)\w+/g, '$1***')
   return text.length > TEXT_LENGTH ? `${text.slice(0, TEXT_LENGTH - 1)}...` : text
 }

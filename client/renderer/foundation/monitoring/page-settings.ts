@@ -8,10 +8,18 @@ export function beacon(url: string, body?: string): boolean {
   return url.startsWith('https:') && navigator.sendBeacon(url, body)
 }
 
+/** By it anybody on this computer could read the user's pictures from the server of our pages. */
+const secret = shell.pictureUrl('').split('/')[2]
+
+/** Pictures that others have chosen, as the icons of sites, tell where the user has been. */
+const FOREIGN_PICTURE = /picture\?public&(amp;)?url=[\w.~!*'()%-]*/g
+
+export function hidePrivate(line: string): string {
+  return (secret ? line.replaceAll(secret, '***') : line).replace(FOREIGN_PICTURE, 'external')
+}
+
 /** What all reporters of a page have in common. */
 export function pageSettings(): MonitoringSettings {
-  // Whoever knows it can read the user's pictures from the server of our pages.
-  const secret = shell.pictureUrl('').split('/')[2]
   return {
     http: shell,
     runtime: 'page',
@@ -20,6 +28,6 @@ export function pageSettings(): MonitoringSettings {
     getPageFields,
     beacon,
     storage: localStorage,
-    ...(secret && { secret }),
+    hide: hidePrivate,
   }
 }

@@ -1,7 +1,9 @@
 import { afterEach, beforeEach, describe, expect, it, vi } from 'vitest'
 import type { MonitorRecord } from '#shared/tracking/index.ts'
+import { shell } from '#shell/page'
 import { ACTION, ActionBlocks } from './action-blocks.ts'
-import { getElementPath, slowInputs } from './fluency.ts'
+import { getElementPath, getElementText, slowInputs } from './fluency.ts'
+import { hidePrivate } from './page-settings.ts'
 import { calculateStages } from './perf.ts'
 
 describe('scrolling', () => {
@@ -84,6 +86,22 @@ it('names an element by the way to it, from the nearest id on', () => {
   expect(getElementPath(node('SPAN', row))).toBe('#list>li.row.chosen>span')
   expect(getElementPath(null)).toBe('')
   expect(getElementPath(node('P', node('x'.repeat(100), null)))).toBe('p')
+})
+
+it.each([
+  { page: '/index.html', text: 'x'.repeat(26), told: `${'x'.repeat(24)}...` },
+  { page: '/index.html', text: '链接 密码：Ab12', told: '链接 密码：***' },
+  { page: '/window-explorer.html', text: 'a site', told: '' },
+])('of what was clicked on $page it tells "$told"', ({ page, text, told }) => {
+  expect(getElementText({ textContent: text } as Node, page)).toBe(told)
+})
+
+it('tells neither the way to the pictures nor where they come from', () => {
+  const picture = shell.pictureUrl('https://visited.test/a b.png', { publicOnly: true })
+  const own = shell.pictureUrl('https://drive.test/a.png')
+  expect(hidePrivate(`"${picture}" "${own}"`)).toBe(
+    '"/external" "/picture?url=https%3A%2F%2Fdrive.test%2Fa.png"',
+  )
 })
 
 it.each([
