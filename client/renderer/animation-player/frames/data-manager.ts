@@ -7,7 +7,7 @@ import { getAssets } from './tools.ts'
 const MAX_SIDE = 4096
 const MAX_DEPTH = 16
 const MAX_LAYERS = 1000
-const MAX_NUMBERS = 400_000
+const MAX_NUMBERS = 300_000
 /** A star says in one number what takes so many to draw at each of its points. */
 const NUMBERS_A_POINT = 10
 
