@@ -4,6 +4,7 @@ import type { EBackupType } from './backup/kinds.ts'
 import type { BackupPreference } from './backup/preference.ts'
 import type { OrmRequest, QueryOptions, Timeline } from './database/messages.ts'
 import type { BrowseRequest, KeptTabs } from './explorer.ts'
+import type { Bookmark, Visit, VisitedPage } from './explorer-records.ts'
 import type { FloatingLogRecord, FloatingStart, FloatingTasksPayload } from './floating-tasks.ts'
 import type { ResourceOpenData } from './link-saving/open-data.ts'
 import type { ProbeResult, UrlDetectTask } from './link-saving/probe-messages.ts'
@@ -162,6 +163,20 @@ export interface BridgeMethods {
   'explorer.getData': () => KeptTabs
   'explorer.keepData': (tabs: KeptTabs) => void
 
+  /** Where the user has been in it. Returns the record's id; "" when somebody else is signed in by now. */
+  'visits.add': (visit: Visit) => string
+  'visits.describe': (page: Pick<VisitedPage, 'id' | 'name' | 'icon_url'>) => void
+  /** The last one first. */
+  'visits.list': () => VisitedPage[]
+  /** All of them, unless some are named. */
+  'visits.remove': (ids?: readonly string[]) => void
+  /** The site of the address no longer counts as visited often. */
+  'visits.uncount': (url: string) => void
+  /** As far as this computer knows them. */
+  'bookmarks.list': () => Bookmark[]
+  /** Asks the service for news. */
+  'bookmarks.fetch': () => Bookmark[]
+
   /** The magnet link of a torrent on this computer. Fails for a file that is none. */
   'resource.readTorrent': (path: string) => string
   /** Of what a web link leads to, in bytes; 0 when its server doesn't tell it soon. */
@@ -198,6 +213,8 @@ export interface NamedWindows {
   preference: { readonly query?: { readonly tab?: string; readonly backup?: string } }
   parse_resource: ResourceOpenData
   explorer: BrowseRequest
+  bookmark_guide: undefined
+  parse_resource_award: { readonly productId: string }
 }
 
 export type OpenWindowRequest = {
@@ -300,6 +317,8 @@ export interface OverlayPanels {
     /** "webview": over the address bar of the in-app browser, for the web alone. */
     readonly from?: 'webview'
   }
+  bookmark: Readonly<Record<string, never>>
+  history: Readonly<Record<string, never>>
 }
 export type OverlayPanel = {
   readonly [Name in keyof OverlayPanels]: { readonly name: Name; readonly props: OverlayPanels[Name] }

@@ -69,6 +69,36 @@ export async function pictures({ folder }: { folder: string }): Promise<void> {
   await page.waitForSelector(`${SHOWN} .finds-one`)
   await page.waitForSelector(`${SHOWN} .finds-dialog .finds-action:not([aria-busy=true])`)
   await save('finds-saved', page)
+  await page.locator(`${SHOWN} .finds-close`).click()
+  const openPanel = async (button: string) => {
+    await page.locator(`.tool-panel::-p-text(${button})`).click()
+    return until('the panel', async () => {
+      const frame = page.frames().find(frame => frame.url().includes('modal-search.html'))
+      return (await frame?.$('.tips-desc')) && frame
+    })
+  }
+  const bookmarks = await openPanel('书签')
+  await bookmarks.locator('.site-folder::-p-text(旅行)').click()
+  await save('bookmarks', page)
+  await bookmarks.locator('.tips-desc button').click()
+  const guide = await client.page('modal-bookmark-guide.html')
+  await save('bookmark-guide', guide)
+  await guide.locator('button').click()
+  const visits = await openPanel('历史记录')
+  await save('history', page)
+  await visits.locator('.tips-desc button').click()
+  await save('history-delete', page)
+  await visits.locator('.clear-popconfirm__ok').click()
+  await visits.waitForSelector('::-p-text(暂无任何记录)')
+  await save('history-empty', page)
+  await page.locator('.browser-tab.selected').click()
+
+  const search = await openSearch(main)
+  await search.locator('.asso-tabs-tab::-p-text(搜索全网)').click()
+  await search.waitForSelector('.quick-section')
+  await save('quick-sections', main)
+  await main.keyboard.press('Escape')
+
   for (let tabs = 4; tabs <= 20; tabs++) {
     await browse(`${sites.at(`s${tabs}`)}/`)
     await loaded(page, tabs)

@@ -1,5 +1,6 @@
 import { join } from 'node:path'
 import type { Page } from 'puppeteer-core'
+import { giveResources } from '#journeys/support/activities.ts'
 import { startSignedIn } from '#journeys/support/main-window.ts'
 import { until } from '#journeys/support/until.ts'
 import { atRest } from '../lib/at-rest.ts'
@@ -70,4 +71,16 @@ export async function pictures({ folder }: { folder: string }): Promise<void> {
   await web.locator('.target-do').click()
   await web.waitForSelector('.save-progress')
   await save('one-file-progress', web)
+  await until('the end of the window', () => web.isClosed())
+
+  const parse_resource_award = [{ items: [{ productId: 'lake', size: '10GB', day: '7天' }] }]
+  giveResources(cloud, '1001', { parse_resource_award })
+  await steer.post('/settings', { parse_award_product: 'lake' })
+  await main.evaluate(() => {
+    location.hash = '#/list/all'
+    return store.dispatch.user.updateAllInfo()
+  })
+  const fast = await open(linkOf('湖的声音'), '.ready-view')
+  await fast.locator('.target-do::-p-text(解析下载本地)').click()
+  await save('award', await client.page('modal-parse-resource-award.html'))
 }

@@ -4,12 +4,19 @@ import type { Capability } from '../capability.ts'
 import type { Main } from '../main.ts'
 import { openNamedWindow } from '../windows/named-windows.ts'
 import { PageUrlMap } from '../windows/page-table.ts'
+import { createUserRecords } from './user-records.ts'
 
 const NOTHING: KeptTabs = { tabs: [], selected: 0 }
 
+interface Size {
+  readonly width: number
+  readonly height: number
+}
+
 /** The in-app browser. Its window's page does the browsing. */
 export const explorer = (main: Main) => {
-  const { windowManager } = main
+  const { shell, windowManager } = main
+  const records = createUserRecords(main)
   let kept = NOTHING
   /** The page has asked for its tabs, and hears of each further one. */
   let isListening = false
@@ -49,10 +56,26 @@ export const explorer = (main: Main) => {
     })
   }
 
+  /** A small window before the one that the user works in. */
+  async function openSmall(page: 'bookmark-guide' | 'parse-resource-award', size: Size, initData?: unknown) {
+    const parent = shell.windows.focused()
+    const options = { ...size, ...(parent && { parent }) }
+    await windowManager.createSubWindow(PageUrlMap[page], undefined, options, { initData })
+  }
+
   return {
     name: 'explorer',
-    windows: { explorer: openWindowExplorer },
+    windows: {
+      explorer: openWindowExplorer,
+      bookmark_guide: () => openSmall('bookmark-guide', { width: 460, height: 344 }),
+      async parse_resource_award(initData) {
+        if (windowManager.getChildBrowserWindow(PageUrlMap['parse-resource-award'])) return
+        await openSmall('parse-resource-award', { width: 560, height: 330 }, initData)
+      },
+    },
+    quit: records.flush,
     handlers: {
+      ...records.handlers,
       'explorer.openWindow': openWindowExplorer,
       'explorer.getData'() {
         isListening = true

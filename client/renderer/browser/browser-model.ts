@@ -47,8 +47,7 @@ export const browserModel = defineModel({
       const { uid } = getState().user
       siteTabs.set(
         id,
-        // The next user of this computer finds none of it.
-        new SiteTab(first, `persist:web-${uid}`, {
+        new SiteTab(first, uid, {
           change: part => browser.change({ id, ...part }),
           open: asked => openFrom(id, asked),
           show: finds => void dispatch.finds.show({ tab: id, finds }),

@@ -9,6 +9,7 @@ import { type SnifferMessage, type SnifferSettings, snifferScript } from './find
 import { OpeningRight } from './opening-right.ts'
 import { type SiteMessage, type SiteSettings, siteScript } from './site-script.ts'
 import { READ_TIMES, TabReports } from './tab-reports.ts'
+import { Visits } from './visits.ts'
 
 export interface TabState {
   readonly id: number
@@ -70,6 +71,9 @@ function siteScripts() {
   ].map(script => ({ ...script, urlPatterns: WEB, allFrames: true }))
 }
 
+/** Where the browser keeps what sites store for a user: the next one of this computer finds none of it. */
+export const sitesOf = (uid: string): string => `persist:web-${uid}`
+
 /** One site with its process. The page shows it by its element, and hears what becomes of it. */
 export class SiteTab {
   readonly #view: WebView
@@ -77,23 +81,21 @@ export class SiteTab {
   readonly #right = new OpeningRight()
   readonly #reports: TabReports
   readonly #sniffer: Sniffer
+  readonly #visits: Visits
   readonly #first: { readonly url: string; readonly window?: OpenedWindow }
   /** The browser puts an error page of its own in the place of a failed one: that is neither loaded nor a visit. */
   #failed = ''
 
-  constructor(
-    first: { readonly url: string; readonly window?: OpenedWindow },
-    partition: string,
-    hooks: TabHooks,
-  ) {
+  constructor(first: { readonly url: string; readonly window?: OpenedWindow }, uid: string, hooks: TabHooks) {
     this.#first = first
     this.#hooks = hooks
     this.#view = shell.createWebView({
-      partition,
+      partition: sitesOf(uid),
       ...(!first.window && { userAgent: userAgent() }),
       scripts: siteScripts(),
       watchedRequests: PLAYLISTS,
     })
+    this.#visits = new Visits(uid)
     this.#reports = new TabReports(() => {
       const { url = '', title = '', canGoBack, canGoForward, data } = hooks.getState() ?? {}
       return { url, title, hasSteps: Boolean(canGoBack || canGoForward), stat: data?.stat }
@@ -164,6 +166,7 @@ export class SiteTab {
       this.#failed = ''
       // Without a start, only the address of the same page has changed.
       if (isComing) this.#leave(url)
+      this.#visits.enter(url, isComing)
       change({ url, failure: undefined, dialog: undefined })
       void this.#tellSteps()
     })
@@ -218,7 +221,9 @@ export class SiteTab {
         this.#sniffer.hear(message, this.#hooks.getState()?.title ?? '')
         return
       case 'page':
-        if (!this.#failed) this.#hooks.change({ title: message.title, icon: message.icon })
+        if (this.#failed) return
+        this.#hooks.change({ title: message.title, icon: message.icon })
+        void this.#visits.describe(message.title, message.icon)
         return
       case 'gesture':
         this.#right.gesture()

@@ -1,11 +1,10 @@
 import { clsx } from 'clsx'
-import { useState, useSyncExternalStore } from 'react'
-import { isWebPage } from '#shared/explorer.ts'
+import { useSyncExternalStore } from 'react'
 import { appQuenta } from '#shared/tracking/index.ts'
 import { shell } from '#shell/page'
+import { SiteIcon } from '../controls/sites/site-icon.tsx'
 import { bridge } from '../foundation/bridge.ts'
 import closePicture from './pictures/close-tab.svg'
-import sitePicture from './pictures/site.svg'
 import type { TabState } from './site-tab.ts'
 import { dispatch } from './store.ts'
 import { getTabTitle } from './tab-title.ts'
@@ -37,11 +36,7 @@ export function TabStrip({ tabs, selected }: TabStripProps) {
                 dispatch.browser.select(tab.id)
               }}
             >
-              {tab.status === 'loading' ? (
-                <span className="tab-spinner" />
-              ) : (
-                <SiteIcon key={tab.icon} url={tab.icon} />
-              )}
+              {tab.status === 'loading' ? <span className="tab-spinner" /> : <SiteIcon url={tab.icon} />}
               <span className="browser-tab-title">{getTabTitle(tab.url, tab.title)}</span>
             </button>
             <button
@@ -60,22 +55,6 @@ export function TabStrip({ tabs, selected }: TabStripProps) {
       </div>
       <WindowButtons />
     </header>
-  )
-}
-
-/** Any site names its own icon, so it comes without the user's cookies, and from nowhere near this computer. */
-export function SiteIcon({ url }: { readonly url: string }) {
-  const [hasFailed, setFailed] = useState(false)
-  const isShown = isWebPage(url) && !hasFailed
-  return (
-    <img
-      className="site-icon"
-      src={isShown ? shell.pictureUrl(url, { publicOnly: true }) : sitePicture}
-      width={16}
-      height={16}
-      alt=""
-      onError={() => setFailed(true)}
-    />
   )
 }
 

@@ -1,4 +1,4 @@
-import { useRef } from 'react'
+import { useEffect, useRef, useState } from 'react'
 import { withoutQuery } from '#shared/link-saving/links.ts'
 import { appQuenta } from '#shared/tracking/index.ts'
 import { getUrlHost, safeDecodeURIComponent } from '#shared/url.ts'
@@ -8,6 +8,14 @@ import { siteTabs } from './browser-model.ts'
 import type { TabState } from './site-tab.ts'
 
 const PAGE = { page: 'page_pc_web', page_h5: 'page_pc_web' }
+
+const PANEL_WIDTH = 520
+const REOPEN_MS = 200
+type SitePanelName = 'bookmark' | 'history'
+const PANELS: readonly (readonly [SitePanelName, string])[] = [
+  ['bookmark', '书签'],
+  ['history', '历史记录'],
+]
 
 /** Back, forward, reload and the address; they belong to the tab that is shown. */
 export function ToolRow({ tab }: { readonly tab: TabState | undefined }) {
@@ -25,6 +33,19 @@ export function ToolRow({ tab }: { readonly tab: TabState | undefined }) {
     const props = { from: 'webview', searchValue: tab?.url ?? '' } as const
     const opened = bridge.invoke('view.open', { name: 'search', props, bounds: { x: 102, y: 52, width } })
     opened.catch(error => console.error('[browser]', error))
+  }
+
+  const opened = useOpenedPanel()
+  function toggle(name: SitePanelName) {
+    if (opened.current === name || Date.now() - opened.closedAt < REOPEN_MS) return
+    const { url = '', title = '' } = tab ?? {}
+    const about = { c: 'top', d: 'function', ...PAGE, url: withoutQuery(url), title, host: getUrlHost(url) }
+    appQuenta.click(name === 'bookmark' ? 'top_function_bookmark' : 'top_function_webview_history', about)
+    opened.open(name)
+    const x = innerWidth - PANEL_WIDTH - (name === 'bookmark' ? 108 : 16) + 10
+    const bounds = { x, y: 90, width: PANEL_WIDTH }
+    const work = bridge.invoke('view.open', { name, props: {}, bounds })
+    work.catch(error => console.error('[browser]', error))
   }
 
   return (
@@ -54,6 +75,38 @@ export function ToolRow({ tab }: { readonly tab: TabState | undefined }) {
         <Glyph name="search" />
         <span>{tab ? safeDecodeURIComponent(tab.url) : ''}</span>
       </button>
+      {PANELS.map(([name, text]) => (
+        <button
+          key={name}
+          type="button"
+          className="tool-panel"
+          aria-pressed={opened.current === name}
+          onClick={() => toggle(name)}
+        >
+          {text}
+        </button>
+      ))}
     </nav>
   )
+}
+
+/** The click that closes a panel, by taking the keyboard from it, must not open it again. */
+function useOpenedPanel() {
+  const [current, setCurrent] = useState<SitePanelName>()
+  const closedAt = useRef(0)
+  useEffect(
+    () =>
+      bridge.wrapEvent('dialog:close', ({ name }) => {
+        closedAt.current = Date.now()
+        setCurrent(open => (open === name ? undefined : open))
+      }),
+    [],
+  )
+  return {
+    current,
+    get closedAt() {
+      return closedAt.current
+    },
+    open: setCurrent,
+  }
 }

@@ -14,6 +14,9 @@ interface AssociationConfig {
   readonly smHistory?: readonly SearchedText[]
   /** What was last searched. */
   readonly activeType?: SearchType
+  /** "0": the user has folded his bookmarks, or the sites that he visits often. */
+  readonly bmIsShow?: '0' | '1'
+  readonly historyIsShow?: '0' | '1'
 }
 
 const KEY = 'AssociationConfig'

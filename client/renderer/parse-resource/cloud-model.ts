@@ -3,6 +3,7 @@ import { EFileType, EOfflineErrorCode, EServerTaskStatus } from '#shared/enumera
 import { BizError } from '#shared/errors/biz-error.ts'
 import { getFileTypeKeyByName } from '#shared/file-types/extensions.ts'
 import { getLinkTitle, isHttp, isMagnet } from '#shared/link-saving/links.ts'
+import { findAward } from '#shared/resources/parse-award.ts'
 import { sleep } from '#shared/sleep.ts'
 import { appQuenta } from '#shared/tracking/index.ts'
 import { fetchFileInfo } from '../api/files.ts'
@@ -243,6 +244,14 @@ export const cloudModel = defineModel({
       bridge.browser.toTab({ hash: '#/transport/download', tab: 'running' })
     }
 
+    function showAward({ dir_fid, distribute_info }: SubmitReply): void {
+      const { code, product_id: productId = '' } = distribute_info ?? {}
+      if (!dir_fid || code !== 0 || !findAward(getState().user.abResUserMapData, productId)) return
+      bridge
+        .invoke('sys.openWindow', { name: 'parse_resource_award', data: { productId } })
+        .catch(error => console.error('[parse-resource] award', error))
+    }
+
     /** The window stays as it is: whatever went wrong, the user can go on. */
     async function tellFailure(error: any): Promise<void> {
       console.error('[parse-resource]', error)
@@ -339,6 +348,7 @@ export const cloudModel = defineModel({
             counted = { what, reply: await submit(ESaveEntry.SPEEDUP_DOWNLOAD, selectedFiles) }
           }
           tellMain({ name: 'refreshUserInfo' })
+          showAward(counted.reply)
           await downloadToLocal(counted.reply, downloadPath)
           await dispatch.app.closeCurrWindow('download-done')
         } catch (error) {

@@ -17,6 +17,9 @@ import { Glyph } from '../pictures/glyph.tsx'
 import closePicture from '../pictures/tips/close-dark.svg'
 import { BeforeTyping, DrivePane, WebPane } from './panes.tsx'
 import './search-box.css'
+import { BookmarkPanel, type SitePanelProps } from './sites/bookmark-panel.tsx'
+import { HistoryPanel } from './sites/history-panel.tsx'
+import { QuickSections } from './sites/quick-sections.tsx'
 import { useSuggestions } from './use-suggestions.ts'
 
 const LONGEST_TEXT = 1000
@@ -26,6 +29,12 @@ const TABS: readonly { readonly type: SearchType; readonly text: string; readonl
 ]
 
 const SPOT = { c: 'frame_top', d: 'search' }
+
+export const SITE_TITLES = { bookmark: '网页书签', history: '历史访问记录' }
+
+interface SitePanel extends SitePanelProps {
+  readonly name: keyof typeof SITE_TITLES
+}
 
 const close = () => void bridge.invoke('view.close')
 
@@ -41,6 +50,7 @@ export function SearchBox(props: OverlayPanels['search']) {
   const type = isBrowser || (hasWeb && chosen === 'sm') ? 'sm' : 'file'
   const { event: tab } = TABS.find(tab => tab.type === type)!
   const key_word_type = isUrlLike(text) ? 'link' : 'normal_query'
+  const [sites, setSites] = useState<SitePanel>()
   const found = useSuggestions(text, type === 'file')
   const input = useRef<HTMLInputElement>(null)
 
@@ -62,15 +72,6 @@ export function SearchBox(props: OverlayPanels['search']) {
     const take = () => input.current?.select()
     addEventListener('focus', take, { once: true })
     return () => removeEventListener('focus', take)
-  }, [])
-
-  // Wherever the keyboard is: what held it may be gone.
-  useEffect(() => {
-    const leave = ({ key, isComposing }: KeyboardEvent) => {
-      if (key === 'Escape' && !isComposing) close()
-    }
-    addEventListener('keydown', leave)
-    return () => removeEventListener('keydown', leave)
   }, [])
 
   function search(type: SearchType, query: string, from: string) {
@@ -121,13 +122,31 @@ export function SearchBox(props: OverlayPanels['search']) {
     input.current?.focus()
   }
 
+  function openSites(name: SitePanel['name'], from: SitePanel['from'] = 'search_panel_entrance') {
+    if (from === 'search_panel_entrance') {
+      const event = name === 'bookmark' ? 'search_bookmark_entrance' : 'search_webview_history_entrance'
+      appQuenta.click(event, { ...SPOT, tab })
+    }
+    setSites({ name, from })
+  }
+
   const before = (
-    <BeforeTyping
-      key={type}
-      type={type}
-      scene={scene}
-      onAgain={query => search(type, query, 'from_history')}
-    />
+    <>
+      <BeforeTyping
+        key={type}
+        type={type}
+        scene={scene}
+        onAgain={query => search(type, query, 'from_history')}
+      />
+      {type === 'sm' && (
+        <QuickSections
+          scene={scene}
+          onAllBookmarks={() =>
+            openSites('bookmark', isBrowser ? 'webview_search_panel_all' : 'search_panel_all')
+          }
+        />
+      )}
+    </>
   )
 
   return (
@@ -173,23 +192,48 @@ export function SearchBox(props: OverlayPanels['search']) {
           </button>
         )}
       </div>
-      {hasWeb && !isBrowser && (
-        <div className="asso-tabs-nav" role="tablist">
-          {TABS.map(tab => (
-            <button
-              key={tab.type}
-              type="button"
-              role="tab"
-              aria-selected={tab.type === type}
-              className="asso-tabs-tab"
-              onClick={() => changeTab(tab.type)}
-            >
-              {tab.text}
-            </button>
-          ))}
+      {hasWeb && !sites && (
+        <div className="asso-tabs-nav">
+          <div role="tablist">
+            {TABS.filter(() => !isBrowser).map(tab => (
+              <button
+                key={tab.type}
+                type="button"
+                role="tab"
+                aria-selected={tab.type === type}
+                className="asso-tabs-tab"
+                onClick={() => changeTab(tab.type)}
+              >
+                {tab.text}
+              </button>
+            ))}
+          </div>
+          <button type="button" className="asso-btn-text" onClick={() => openSites('bookmark')}>
+            {SITE_TITLES.bookmark}
+          </button>
+          <button type="button" className="asso-btn-text" onClick={() => openSites('history')}>
+            历史记录
+          </button>
         </div>
       )}
-      {type === 'file' ? (
+      {sites ? (
+        <>
+          <header className="asso-dialog-header">
+            <button
+              type="button"
+              className="asso-dialog-back"
+              aria-label="返回"
+              onClick={() => setSites(undefined)}
+            />
+            <h1 className="asso-dialog-title">{SITE_TITLES[sites.name]}</h1>
+          </header>
+          {sites.name === 'bookmark' ? (
+            <BookmarkPanel from={sites.from} />
+          ) : (
+            <HistoryPanel from={sites.from} />
+          )}
+        </>
+      ) : type === 'file' ? (
         <DrivePane
           {...found}
           text={text}

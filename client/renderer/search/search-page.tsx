@@ -4,7 +4,9 @@ import type { OverlayPanel } from '#shared/bridge-methods.ts'
 import { shell } from '#shell/page'
 import { bridge, send } from '../foundation/bridge.ts'
 import './search-page.css'
-import { SearchBox } from './search-box.tsx'
+import { SearchBox, SITE_TITLES } from './search-box.tsx'
+import { BookmarkPanel } from './sites/bookmark-panel.tsx'
+import { HistoryPanel } from './sites/history-panel.tsx'
 
 interface Opened {
   readonly panel: OverlayPanel
@@ -14,6 +16,28 @@ interface Opened {
 
 function setHeight(height: number): void {
   send(`set-bounds-${shell.viewId}`, { height })
+}
+
+function Panel({ name, props }: OverlayPanel) {
+  // Wherever the keyboard is: what held it may be gone.
+  useEffect(() => {
+    const leave = ({ key, isComposing }: KeyboardEvent) => {
+      if (key === 'Escape' && !isComposing) void bridge.invoke('view.close')
+    }
+    addEventListener('keydown', leave)
+    return () => removeEventListener('keydown', leave)
+  }, [])
+
+  if (name === 'search') return <SearchBox {...props} />
+  const Body = name === 'bookmark' ? BookmarkPanel : HistoryPanel
+  return (
+    <div className="search-box">
+      <header className="asso-dialog-header">
+        <h1 className="asso-dialog-title">{SITE_TITLES[name]}</h1>
+      </header>
+      <Body from="webview_top_function" />
+    </div>
+  )
 }
 
 /** Lies over a window's page, without height while it shows nothing. */
@@ -55,7 +79,7 @@ export function SearchPage() {
   return (
     opened && (
       <div className="search-page" ref={box}>
-        <SearchBox key={opened.number} {...opened.panel.props} />
+        <Panel key={opened.number} {...opened.panel} />
       </div>
     )
   )

@@ -9,6 +9,7 @@ import { SingleWrites } from '../../api/server-tasks.ts'
 import { bridge } from '../../foundation/bridge.ts'
 import { toast } from '../../foundation/toast.ts'
 import { defineModel } from '../../store/model.ts'
+import { sitesOf } from '../site-tab.ts'
 import type { BrowserStore } from '../store.ts'
 import type { Find } from './find.ts'
 import { reportFinds, reportKind } from './reports.ts'
@@ -118,7 +119,7 @@ export const findsModel = defineModel({
     async function saveOnce(find: SavedFind, isMultiple: boolean, uid: string) {
       const { link, name, page } = find
       // Those of the link's own site: the service visits it in the user's place.
-      const cookie = isHttp(link) ? await shell.siteCookies(`persist:web-${uid}`, link).catch(() => '') : ''
+      const cookie = isHttp(link) ? await shell.siteCookies(sitesOf(uid), link).catch(() => '') : ''
       const request = {
         download_link: link,
         file_name: name,

@@ -1,0 +1,65 @@
+import { siteIconOf, type Visit, type VisitedPage } from '#shared/explorer-records.ts'
+import type { SettingsFile } from '../stores/settings-file.ts'
+
+const MOST = 200
+
+type File = Pick<SettingsFile, 'get' | 'set'>
+
+const dayOf = (time: number) => new Date(time).toDateString()
+
+/** Where one user has been, the last page first. */
+export class VisitedPages {
+  readonly #file: File
+
+  constructor(file: File) {
+    this.#file = file
+  }
+
+  list(): VisitedPage[] {
+    const stored = this.#file.get('pages')
+    return Array.isArray(stored) ? stored : []
+  }
+
+  /** Returns the id of the page's record for today. */
+  add({ url, name, icon_url }: Visit): string {
+    const now = Date.now()
+    const pages = this.list()
+    const known = pages.find(page => page.url === url && dayOf(page.update_time) === dayOf(now))
+    const page = {
+      id: known?.id ?? now + String(Math.random()).slice(2, 7),
+      url,
+      name: name || known?.name || '',
+      icon_url: icon_url || known?.icon_url || siteIconOf(url),
+      update_time: now,
+      count: (known?.count ?? 0) + 1,
+    }
+    this.#store([page, ...pages.filter(({ id }) => id !== page.id)])
+    return page.id
+  }
+
+  /** What has been learned of the page since. One that the user has deleted meanwhile stays deleted. */
+  describe(id: string, { name, icon_url }: Pick<Visit, 'name' | 'icon_url'>): void {
+    const described = (page: VisitedPage) => ({
+      ...page,
+      name: name || page.name,
+      icon_url: icon_url || page.icon_url,
+    })
+    this.#store(this.list().map(page => (page.id === id ? described(page) : page)))
+  }
+
+  remove(ids?: readonly string[]): void {
+    this.#store(ids ? this.list().filter(({ id }) => !ids.includes(id)) : [])
+  }
+
+  /** Its pages stay, but no longer count as visited often. */
+  uncount(url: string): void {
+    const place = placeOf(url)
+    this.#store(this.list().map(page => (placeOf(page.url) === place ? { ...page, count: 0 } : page)))
+  }
+
+  #store(pages: readonly VisitedPage[]): void {
+    this.#file.set('pages', pages.slice(0, MOST))
+  }
+}
+
+const placeOf = (url: string) => url.split(/[?#]/, 1)[0]

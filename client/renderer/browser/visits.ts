@@ -1,0 +1,29 @@
+import { bridge } from '../foundation/bridge.ts'
+
+/** Records where one tab goes: a page that loads counts once, whatever is learned of it later. */
+export class Visits {
+  readonly #uid: string
+  #url = ''
+  #id: Promise<string> = Promise.resolve('')
+
+  constructor(uid: string) {
+    this.#uid = uid
+  }
+
+  /** A page has come, or has given itself another address. */
+  enter(url: string, isLoaded: boolean): void {
+    const place = url.split('#', 1)[0]!
+    if (!isLoaded && place === this.#url) return
+    this.#url = place
+    const visit = { uid: this.#uid, url, name: '', icon_url: '' }
+    this.#id = bridge.invoke('visits.add', visit).catch(error => {
+      console.error('[browser] visit', error)
+      return ''
+    })
+  }
+
+  async describe(name: string, icon_url: string): Promise<void> {
+    const id = await this.#id
+    if (id) await bridge.invoke('visits.describe', { id, name, icon_url })
+  }
+}

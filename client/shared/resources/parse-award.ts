@@ -1,0 +1,16 @@
+import { PARSE_RESOURCE_AWARD, type ResourceMap } from './groups.ts'
+import { getResourceConfig } from './resource-config.ts'
+
+export interface ParseAward {
+  readonly productId: string
+  /** "10GB" */
+  readonly size?: string
+  /** "7天" */
+  readonly day?: string
+}
+
+/** The space that comes with a saved resource, while the service grants it. */
+export function findAward(map: ResourceMap | null | undefined, productId: string): ParseAward | undefined {
+  const awards = getResourceConfig(PARSE_RESOURCE_AWARD, map) as readonly ParseAward[] | null
+  return awards?.find(award => award.productId === productId)
+}

@@ -1,0 +1,90 @@
+import type { Frame, Page } from 'puppeteer-core'
+import { afterAll, beforeAll, it } from 'vitest'
+import { type SignedInClient, startSignedIn } from './support/main-window.ts'
+import { openSearch } from './support/search.ts'
+import { inSite, type Sites, startSites, tabsAre } from './support/sites.ts'
+import { until } from './support/until.ts'
+
+let running: SignedInClient
+let main: Page
+let browser: Page
+let sites: Sites
+
+beforeAll(async () => {
+  sites = await startSites(path =>
+    path === '/favicon.ico' ? undefined : `<title>${path.slice(1)}</title><h1>${path}</h1>`,
+  )
+  running = await startSignedIn({ uid: '1001' })
+  main = running.main
+  await main.waitForSelector('.list-row')
+})
+afterAll(async () => {
+  await running?.[Symbol.asyncDispose]()
+  sites.close()
+})
+
+async function searchWeb(): Promise<Frame> {
+  const search = await openSearch(main)
+  await search.locator('.asso-tabs-tab::-p-text(搜索全网)').click()
+  return search
+}
+
+async function openPanel(button: string): Promise<Frame> {
+  await browser.locator(`.tool-panel::-p-text(${button})`).click()
+  return until('the panel', async () => {
+    const frame = browser.frames().find(frame => frame.url().includes('modal-search.html'))
+    return (await frame?.$('.asso-dialog-title')) && frame
+  })
+}
+
+it('shows where the user has been, each visit once, and forgets what he deletes', async () => {
+  const search = await searchWeb()
+  await search.locator('#search-input').fill(`${sites.at('a')}/lake`)
+  await main.keyboard.press('Enter')
+  browser = await running.client.page('window-explorer.html')
+  await tabsAre(browser, ['lake'], 0)
+  for (const path of ['shore', 'lake', 'shore']) {
+    await inSite(browser, `location.href = '/${path}'`)
+    await tabsAre(browser, [path], 0)
+  }
+  const panel = await openPanel('历史记录')
+  const names = () =>
+    panel.$$eval('.history-tree :is(h3, .search-item-label)', all => all.map(one => one.textContent))
+  await until('the visits', async () => (await names()).join() === '今天,shore,lake')
+  await panel.locator('.search-item ::-p-text(shore)').hover()
+  await panel.locator('.history-delete-btn').click()
+  await until('the end of one', async () => (await names()).join() === '今天,lake')
+  await panel.locator('.search-item-open').click()
+  await tabsAre(browser, ['shore', 'lake'], 1)
+})
+
+it('opens what the phone has marked, also from the search', async () => {
+  const panel = await openPanel('书签')
+  await panel.locator('.site-folder::-p-text(学习)').click()
+  await panel.locator('.search-item-open::-p-text(词典)').click()
+  await tabsAre(browser, ['shore', 'lake', '词典_全网搜索'], 2)
+
+  const search = await searchWeb()
+  await search.waitForSelector('.quick-section ::-p-text(从书签访问)')
+  await search.locator('.asso-btn-text::-p-text(网页书签)').click()
+  await search.locator('.asso-btn-text::-p-text(管理书签)').click()
+  const guide = await running.client.page('modal-bookmark-guide.html')
+  await guide.waitForSelector('::-p-text(PC端暂不支持书签管理)')
+  await guide.locator('button').click()
+  await until('the end of the guide', () => guide.isClosed())
+})
+
+it('offers sites that he visits often, until he removes them', async () => {
+  await browser.locator('.browser-tab [role=tab]::-p-text(lake)').click()
+  for (let visits = 0; visits < 3; visits++) {
+    const asked = sites.asked.length
+    await browser.locator('[aria-label="刷新"]').click()
+    await until('the page', () => sites.asked.slice(asked).some(line => line.includes('/lake')))
+    await until('its end', async () => !(await browser.$('.tab-spinner')))
+  }
+  const search = await searchWeb()
+  await search.waitForSelector('.popular-sites ::-p-text(lake)')
+  await search.locator('.popular-sites .search-item').hover()
+  await search.locator('.popular-sites [title="移除"]').click()
+  await until('the end of the offer', async () => !(await search.$('.popular-sites')))
+})
