@@ -49,6 +49,8 @@ export interface BridgeMethods {
   'biz.reshowMainOrLoginWin': () => void
   /** By what the client was started: a torrent file, or nothing special. */
   'biz.getRegSource': () => { source: 'pc_bt' | 'default' }
+  /** Which chat programs are installed. */
+  'biz.tcInstallInfo': () => { readonly qq: boolean; readonly wc: boolean }
   'biz.recordClick': (click: ClickRecord) => void
   /** The latest link by which the client was called, until the user signs out. */
   'biz.getDeeplinkInfo': () => DeeplinkInfo | undefined

@@ -123,7 +123,7 @@ it('suggestions show what is new; what is unticked stays here until it is taken 
       }),
     )
   await open()
-  await main.locator('.modal-backup-sniffing [role="switch"][aria-label="草稿.pdf"]').click()
+  await main.locator('.modal-backup-sniffing input[aria-label="草稿.pdf"]').click()
   await main.locator('.modal-backup-sniffing .toolbar-button').click()
   await seen('已成功开启下载备份')
   await main.locator('.backup-sniffing-success .close-btn').click()

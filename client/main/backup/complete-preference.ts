@@ -27,7 +27,10 @@ export async function completePreference(
   const complete: { -readonly [Name in keyof BackupPreference]: BackupPreference[Name] } = {
     notice: { enable: true },
     ...preference,
-    specifyBackup: { enable: true, setting: withDefaults('specify', preference.specifyBackup?.setting) },
+    specifyBackup: {
+      enable: preference.specifyBackup?.enable ?? true,
+      setting: withDefaults('specify', preference.specifyBackup?.setting),
+    },
   }
   await Promise.all(
     SNIFF_BACKUP_TYPES.map(async type => {

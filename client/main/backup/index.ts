@@ -10,6 +10,8 @@ export const backup = (main: Main) => {
   return {
     name: 'backup',
     handlers: {
+      // The programs tell it in the registry of Windows alone.
+      'biz.tcInstallInfo': () => ({ qq: false, wc: false }),
       async 'user.getBackupPreference'() {
         const stored = stores.getBackupPreference()
         if (!stored) return undefined

@@ -18,6 +18,8 @@ export interface Asking {
   readonly source?: string
   /** The main window says what went wrong. */
   readonly shouldToast?: boolean
+  /** It shows its dialog of success, too. */
+  readonly needOpenSniffingSucc?: boolean
   /** Before the main window is asked. */
   readonly complain?: (text: string) => void
 }
@@ -35,7 +37,7 @@ export async function enableBackup(
   const setting = (await readPreference())?.[entryName(type)]?.setting
   const { path = '', pathExist, fileTypes = [] } = setting ?? {}
   const refuse = (failure: AddBackupFailure, text: string) => {
-    reportBackupEnableFailure({ backupType: type, failure }, path, '')
+    reportBackupEnableFailure({ backupType: type, failure }, path, { source: '' })
     complain(text)
   }
   if (!setting) {

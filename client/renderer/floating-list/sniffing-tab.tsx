@@ -1,3 +1,4 @@
+import { useEffect, useEffectEvent } from 'react'
 import {
   BackupTypeConfig,
   BackupTypeLabel,
@@ -15,17 +16,34 @@ import { getIconPicture } from '../icons/pictures.ts'
 export const countNewFiles = ({ newFiles = {} }: FloatingTasksPayload) =>
   Object.values(newFiles).reduce((sum, count) => sum + count, 0)
 
+const trackName = (type: EBackupType) => (type === 'weixin' ? 'wechat' : type)
+
 /** Folders that could be backed up, and what is new there. */
 export function SniffingTab({ tasks }: { readonly tasks: FloatingTasksPayload }) {
   const preference = useBackupPreference() ?? {}
   const isOn = (type: EBackupType) => preference[entryName(type)]?.enable === true
   const isAllOn = SNIFF_BACKUP_TYPES.every(isOn)
 
+  const about = () => ({
+    c: 'function',
+    d: 'sniffer',
+    sniffer_count: countNewFiles(tasks),
+    ...Object.fromEntries(
+      SNIFF_BACKUP_TYPES.map(type => [`${trackName(type)}_backup_state`, isOn(type) ? 1 : 0]),
+    ),
+  })
   function report(button_name: string, type: EBackupType) {
-    const backup_type = type === 'weixin' ? 'wechat' : type
-    const about = { button_name, backup_type, sniffer_count: countNewFiles(tasks) }
-    appQuenta.click('noticeball_sniffer_click', { c: 'function', d: 'sniffer', ...about })
+    const backup_type = trackName(type)
+    appQuenta.click('noticeball_sniffer_click', { ...about(), button_name, backup_type })
   }
+  const reportShown = useEffectEvent(() => {
+    if (document.visibilityState === 'visible') appQuenta.exposure('noticeball_sniffer', about())
+  })
+  useEffect(() => {
+    reportShown()
+    document.addEventListener('visibilitychange', reportShown)
+    return () => document.removeEventListener('visibilitychange', reportShown)
+  }, [])
   const focusMain = () => bridge.biz.focusMainWin().catch(error => console.error(error))
 
   function start(type: EBackupType) {

@@ -108,8 +108,9 @@ class TransferLink {
         return
       case 'quenta':
         // Twenty at once would hold up a frame.
-        for (const { event: name, params } of event.events) {
-          void scheduler.postTask(() => appQuenta.event(name, params), { priority: 'background' })
+        for (const { event: name, params, weak } of event.events) {
+          const send = weak ? appQuenta.eventWeak : appQuenta.event
+          void scheduler.postTask(() => send(name, params), { priority: 'background' })
         }
         return
       case 'restarted':

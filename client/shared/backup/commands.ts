@@ -41,7 +41,9 @@ export interface BackupResult {
   readonly msg: string
   /** Of a folder that was not added: a key of `EAddBackupError`, or "Others_" with the service's code. */
   readonly failure?: AddBackupFailure | `Others_${string}`
-  /** Of the folder that is backed up now, or was before. */
+  /** There was one of this kind already, and there is no second. */
+  readonly wasThere?: boolean
+  /** Of the folder that is backed up now. */
   readonly id?: string
   readonly name?: string
   /** Folders that were there before one went. */
@@ -57,6 +59,8 @@ export interface CreateBackupDir extends FromWindow {
   readonly type?: EBackupType
   readonly source?: string
   readonly shouldToast?: boolean
+  /** The main window shows its dialog of success unless this is false. */
+  readonly needOpenSniffingSucc?: boolean
 }
 export interface RemoveBackupDir extends FromWindow {
   readonly backupType: EBackupType
@@ -91,6 +95,8 @@ export interface BackupCommands {
     readonly type: EBackupType
     readonly from: number
     readonly count: number
+    /** Names right in the folder; without them, everything there. */
+    readonly only?: readonly string[]
   }) => SniffedList
   /** The page is open, so the traffic is looked at more often. */
   showBackups: (request: { readonly shown: boolean }) => void
@@ -112,7 +118,10 @@ export interface BackupNotice {
   readonly backupType: EBackupType
   readonly finished: number
   readonly failed: number
+  /** The last one, or the average if that was higher. */
   readonly speed: number
+  readonly avgSpeed: number
+  readonly costTime: number
 }
 
 export interface BackupTrouble {

@@ -21,6 +21,10 @@ export interface TimeOfDay {
   readonly minute: number
 }
 
+/** "08:05" */
+export const timeText = (time: TimeOfDay | undefined): string =>
+  time ? [time.hour, time.minute].map(part => String(part).padStart(2, '0')).join(':') : ''
+
 export interface BackupOptimize {
   readonly intervalSpec?: { readonly hour: number }
   readonly dailyStartSpec?: TimeOfDay

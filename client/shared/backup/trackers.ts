@@ -1,9 +1,8 @@
 import { CustomMonitor } from '../enumeration/monitoring.ts'
-import { ETaskStatus } from '../enumeration.ts'
-import { appQuenta, rendererTracker } from '../tracking/index.ts'
-import type { BackupFolder, BackupResult, BackupTrouble } from './commands.ts'
+import { appQuenta, type MonitorFields, rendererTracker } from '../tracking/index.ts'
+import type { BackupResult } from './commands.ts'
 import { BackupTypeTrackKey, type EBackupType } from './kinds.ts'
-import type { BackupSetting, TimeOfDay } from './preference.ts'
+import { type BackupPreference, type BackupSetting, timeText } from './preference.ts'
 import { EBackupDirState, type SniffedFolders } from './sniffed.ts'
 
 type Params = Readonly<Record<string, unknown>>
@@ -66,9 +65,6 @@ export const indexAddBackup = {
   }) => click('add_backup_board_click', 'add_backup', 'board')(params),
 }
 
-const timeText = (time: TimeOfDay | undefined) =>
-  time ? [time.hour, time.minute].map(part => String(part).padStart(2, '0')).join(':') : ''
-
 /** The tab of the settings. */
 export const backupSetting = {
   backupSetPopExposure: exposure('backup_set_pop_exposure', 'backup_set', 'pop'),
@@ -96,40 +92,55 @@ export const backupSetting = {
   },
 }
 
-const baseName = (path: string) => path.slice(path.lastIndexOf('/') + 1)
+export const baseName = (path: string): string => path.slice(path.lastIndexOf('/') + 1)
 
-export function reportBackupEnableSuccess({ backupType }: BackupResult, path: string, source: string): void {
-  const folder_type = BackupTypeTrackKey[backupType]
-  appQuenta.event('folder_updatesuccess', { source, folder_type, select_folder: path, nodepath: path })
+/** What is known where a backup is switched on. */
+export interface EnableAbout {
+  readonly source: string
+  readonly preference?: BackupPreference
+  readonly costMs?: number
+}
+
+function reportEnabling(
+  w_succ: 0 | 1,
+  backupType: EBackupType,
+  about: EnableAbout,
+  more: MonitorFields,
+): void {
+  const { source, preference = {}, costMs = 0 } = about
   rendererTracker.log({
     category: CustomMonitor.backup_task_enable,
-    msg: '开启成功',
-    w_succ: 1,
+    msg: w_succ ? '开启成功' : '开启失败',
+    w_succ,
     c1: backupType,
-    c2: path,
-    c3: source,
-    c4: 'NULL',
+    c3: source || 'NULL',
+    bl1: JSON.stringify(preference),
+    wl_avgv1: costMs,
+    ...more,
   })
+}
+
+export function reportBackupEnableSuccess(
+  { backupType }: BackupResult,
+  path: string,
+  about: EnableAbout,
+): void {
+  const { source } = about
+  const folder_type = BackupTypeTrackKey[backupType]
+  appQuenta.event('folder_updatesuccess', { source, folder_type, select_folder: path, nodepath: path })
+  reportEnabling(1, backupType, about, { c2: path, c4: 'NULL' })
 }
 
 export function reportBackupEnableFailure(
   { backupType, failure = 'Others_unknown' }: Pick<BackupResult, 'backupType' | 'failure'>,
-  path: string,
-  source: string,
+  select_folder: string,
+  about: EnableAbout,
 ): void {
+  const { source } = about
   const reason = failure.toLowerCase()
-  const select_folder = baseName(path)
   const folder_type = BackupTypeTrackKey[backupType]
   appQuenta.event('folder_updatefailure', { failure: reason, folder_type, select_folder, source })
-  rendererTracker.log({
-    category: CustomMonitor.backup_task_enable,
-    msg: '开启失败',
-    w_succ: 0,
-    c1: backupType,
-    c2: select_folder || 'NULL',
-    c3: source || 'NULL',
-    c4: reason,
-  })
+  reportEnabling(0, backupType, about, { c2: select_folder || 'NULL', c4: reason })
 }
 
 export function reportBackupRemove(
@@ -147,24 +158,9 @@ export function reportBackupRemove(
     c1: backupType,
     c2: path,
     c3: deviceName,
+    c4: '',
     c5: msg || 'no_message',
   })
-}
-
-/** All folders of the user are there again after a start, which took so many milliseconds. */
-export function reportBackupInit(folders: readonly BackupFolder[], initCost: number): void {
-  rendererTracker.report({
-    category: CustomMonitor.backup_task_init,
-    msg: '备份任务初始化',
-    wl_avgv1: folders.length,
-    wl_avgv2: folders.filter(({ status }) => status === ETaskStatus.ERROR).length,
-    wl_avgv4: initCost,
-  })
-}
-
-export function reportBackupTrouble({ code, tips }: BackupTrouble): void {
-  const category = CustomMonitor.backup_task_error
-  rendererTracker.report({ category, msg: '备份任务执行异常', c1: `ErrorCode: ${code}`, c2: tips })
 }
 
 /** The names by which analytics know the folders of chat programs and of the system. */

@@ -65,5 +65,8 @@ export const CustomMonitor = {
   indexDB_perf: 168,
   register_info: 169,
   flutter_open: 170,
+  office_backup_revert_history: 171,
+  office_backup_filetask_succ: 172,
+  office_backup_filesave_succ: 173,
 } as const
 export type CustomMonitor = (typeof CustomMonitor)[keyof typeof CustomMonitor]

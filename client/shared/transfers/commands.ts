@@ -97,6 +97,8 @@ export interface TransferState {
 export interface QuentaEvent {
   readonly event: string
   readonly params: Readonly<Record<string, unknown>>
+  /** Tells of the client, not of what its user does. */
+  readonly weak?: boolean
 }
 
 /** What the engine tells by itself. Tasks come at most once a tick (150 ms). */

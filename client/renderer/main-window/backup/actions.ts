@@ -1,5 +1,7 @@
+import type { BackupResult } from '#shared/backup/commands.ts'
 import { buildBackupExtFilter, takesNothing } from '#shared/backup/file-types.ts'
 import {
+  type AddBackupFailure,
   EAddBackupError,
   type EBackupType,
   getInvalidDirText,
@@ -20,12 +22,22 @@ export interface BackupStart {
 const countChosen = () =>
   store.getState().backupTask.tasks.filter(({ backupType }) => backupType === 'specify').length
 
+function reportFailure(
+  backupType: EBackupType,
+  failure: AddBackupFailure,
+  path: string,
+  source: string,
+): void {
+  const { backupPreference: preference } = store.getState()
+  reportBackupEnableFailure({ backupType, failure }, path, { source, preference })
+}
+
 const parentOf = (path: string) => path.slice(0, Math.max(1, path.lastIndexOf('/')))
 
 /** Asks for a folder and backs it up. `beforeOpen` runs when one more is allowed. */
 export async function handleBackupFolder(source: string, beforeOpen?: () => void): Promise<void> {
   if (countChosen() >= MAX_BACKUP_DIRS) {
-    reportBackupEnableFailure({ backupType: 'specify', failure: 'LimitDir' }, '', source)
+    reportFailure('specify', 'LimitDir', '', source)
     toast.error(EAddBackupError.LimitDir)
     return
   }
@@ -44,9 +56,9 @@ export async function handleBackupFolder(source: string, beforeOpen?: () => void
 export async function createAndTell(request: {
   readonly dirPath: string
   readonly type?: EBackupType | undefined
-  readonly source: string
+  readonly source?: string
   readonly shouldToast?: boolean
-}): Promise<BackupStart> {
+}): Promise<BackupResult> {
   const { type = 'specify', ...wish } = request
   const result = await dispatch.backupTask.create({ ...wish, type })
   if (result.success) openBackupSuccess({ data: { openType: type, name: result.name ?? '', id: result.id } })
@@ -64,7 +76,7 @@ export async function startQuickBackup(
     fileTypes = [],
   } = store.getState().backupPreference[entryName(type)]?.setting ?? {}
   if (!path || pathExist === false) {
-    reportBackupEnableFailure({ backupType: type, failure: 'PathNotFound' }, path ?? '', source)
+    reportFailure(type, 'PathNotFound', path ?? '', source)
     return { success: false, isFolder: true, msg: getInvalidDirText(type) }
   }
   if (takesNothing(buildBackupExtFilter(fileTypes, type))) {

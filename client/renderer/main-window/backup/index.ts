@@ -2,6 +2,7 @@ import type { BackupDirAnswer, BackupEvent } from '#shared/backup/commands.ts'
 import { envConfig } from '#shared/env-config.ts'
 import { bridge } from '../../foundation/bridge.ts'
 import { later } from '../../foundation/later.tsx'
+import { EStorageKey, setStorage } from '../../foundation/local-storage.ts'
 import { type BackupToRepeat, REAL_NAME_EVENTS } from '../../foundation/real-name.ts'
 import { openRealName } from '../../modals/real-name-modal.tsx'
 import { dispatch, store } from '../../store/index.ts'
@@ -16,6 +17,8 @@ import { BackupFeatureGuide } from './feature-guide.ts'
 import { backupNotices, tellBackupNews } from './notices.ts'
 import { backupPreferenceModel } from './preference-model.ts'
 import { backupTaskModel } from './task-model.ts'
+
+const CAPACITY_MS = 10_000
 
 type AnswerChannel = 'browser:finishCreateBackupDir' | 'browser:finishRemoveSpecialBackupDir'
 
@@ -36,8 +39,9 @@ export const backup: Capability = {
       tellBackupNews(event as BackupEvent)
     },
     'backup:preference:change': preference => dispatch.backupPreference.updateInfo(preference),
-    async 'browser:createBackupDir'({ fromWindow = '', ...request }) {
-      const result = await dispatch.backupTask.create(request)
+    async 'browser:createBackupDir'({ fromWindow = '', needOpenSniffingSucc = true, ...request }) {
+      const create = needOpenSniffingSucc ? createAndTell : dispatch.backupTask.create
+      const result = await create(request)
       answer('browser:finishCreateBackupDir', { ...result, fromWindow })
     },
     async 'browser:removeSpecialBackupDir'({ fromWindow = '', ...request }) {
@@ -75,6 +79,16 @@ async function backUpFromDesktop(dirPath: string): Promise<void> {
   await createAndTell({ dirPath, source: 'shortcut_menu' })
 }
 
+let capacityTimer: ReturnType<typeof setInterval> | undefined
+
+/** Backups fill the drive, and the frame shows how full it is. */
+function followCapacity(isRunning: boolean): void {
+  clearInterval(capacityTimer)
+  const refresh = () => void dispatch.user.fetchMemberInfo()
+  if (isRunning) capacityTimer = setInterval(refresh, CAPACITY_MS)
+  else if (store.getState().user.uid) refresh()
+}
+
 const about = ({ uid, enableFileBackup, userInfo, memberInfo }: UserState) =>
   JSON.stringify([
     uid,
@@ -96,7 +110,10 @@ function followUser(): void {
     }
     if (backupTask.running !== before.backupTask.running) {
       provideToFrame({ running: { backup: backupTask.running ? { count: 0 } : undefined } })
+      followCapacity(backupTask.running)
     }
+    const count = backupTask.tasks.length
+    if (count !== before.backupTask.tasks.length) setStorage(EStorageKey.BACKUP_DIR_COUNT, String(count))
   })
   document.addEventListener(REAL_NAME_EVENTS.needBindRealName4Backup, event => {
     const { dirPath, type } = (event as CustomEvent<BackupToRepeat | undefined>).detail ?? {}

@@ -1,7 +1,7 @@
 import type { BackupEvent } from '#shared/backup/commands.ts'
 import { type BackupNotice, EBackupDetailTab } from '#shared/backup/commands.ts'
 import { BackupTypeConfig, type EBackupType } from '#shared/backup/kinds.ts'
-import { backupModal, reportBackupTrouble } from '#shared/backup/trackers.ts'
+import { backupModal } from '#shared/backup/trackers.ts'
 import { NotificationType } from '#shared/enumeration.ts'
 import { getIconPicture } from '../../icons/pictures.ts'
 import { dispatch } from '../../store/index.ts'
@@ -20,7 +20,6 @@ export function tellBackupNews(event: BackupEvent): void {
       return
     case 'backupTrouble': {
       const { id, name, fid, backupType, tips } = event.trouble
-      reportBackupTrouble(event.trouble)
       showDesktopNotification({
         type: NotificationType.backupError,
         content: name,
@@ -43,7 +42,8 @@ export function tellBackupNews(event: BackupEvent): void {
   }
 }
 
-function showCounts({ id, name, path, fid, backupType, finished, failed, speed }: BackupNotice): void {
+function showCounts(notice: BackupNotice): void {
+  const { id, name, path, fid, backupType, finished, failed, speed, avgSpeed: avgspeed, costTime } = notice
   const counts = { succ_file_num: finished, fail_file_num: failed }
   backupModal.backupSuccessPopExposure({ backup_type: backupType, ...counts })
   showDesktopNotification({
@@ -53,7 +53,7 @@ function showCounts({ id, name, path, fid, backupType, finished, failed, speed }
     fid,
     backupSuccessNum: finished,
     backupFailNum: failed,
-    logParams: { file_id: fid, suffix: `dir:${name}`, nodename: name, nodepath: path },
+    logParams: { file_id: fid, costTime, avgspeed, suffix: `dir:${name}`, nodename: name, nodepath: path },
     bizParams: { dirName: name, doneFiles: finished, dirType: backupType, localTaskId: id, backupType },
     icon: getIconPicture(BackupTypeConfig[backupType].fileIcon),
   })
@@ -61,6 +61,7 @@ function showCounts({ id, name, path, fid, backupType, finished, failed, speed }
 
 export const backupNotices = {
   async [NotificationType.backupFinish]({ bizParams }: NoticeOpenRequest) {
+    dispatch.modal.close({ name: 'backup_sniffing_success' })
     goToHash('#/backup')
     await dispatch.backupTask.updateDetailPageTab(EBackupDetailTab.FINISH)
     if (bizParams?.localTaskId) await dispatch.backupTask.intoDirById(bizParams.localTaskId)

@@ -7,14 +7,16 @@ import {
 import type { EBackupType } from '#shared/backup/kinds.ts'
 import type { SniffedFolders } from '#shared/backup/sniffed.ts'
 import {
+  baseName,
   reportBackupEnableFailure,
   reportBackupEnableSuccess,
-  reportBackupInit,
   reportBackupRemove,
   reportSniffedFolders,
 } from '#shared/backup/trackers.ts'
 import { sleep } from '#shared/sleep.ts'
+import { appQuenta } from '#shared/tracking/index.ts'
 import type { TaskRecord } from '#shared/transfers/records.ts'
+import { bridge } from '../../foundation/bridge.ts'
 import { toast } from '../../foundation/toast.ts'
 import { startStep } from '../../store/later-steps.ts'
 import { defineModel, type Store } from '../../store/model.ts'
@@ -61,6 +63,12 @@ export interface CreateBackup {
 
 type FolderEvent = Extract<BackupEvent, { name: 'backups' }>
 
+async function reportChatPrograms(): Promise<void> {
+  const installed = Object.entries(await bridge.invoke('biz.tcInstallInfo'))
+  const names = installed.filter(([, isThere]) => isThere).map(([name]) => name)
+  appQuenta.event('local_s_s', { local_s: names.join(',') })
+}
+
 const newestFirst = (tasks: readonly BackupFolder[]) =>
   tasks.toSorted((one, other) => other.createTime - one.createTime)
 
@@ -93,7 +101,6 @@ export const backupTaskModel = defineModel({
       ask: request => askEngine('backupFiles', request),
     })
     let joining: object | undefined
-    let joinedAt = 0
     let hasToldSniffed = false
     /** Folders, or files of the open one. */
     const choice = ({ id, pid }: Pick<TaskRecord, 'id' | 'pid'>) => ({
@@ -112,7 +119,6 @@ export const backupTaskModel = defineModel({
         if (!uid || !enableFileBackup || !memberInfo?.member_type) return
         const mine = {}
         joining = mine
-        joinedAt = performance.now()
         while (joining === mine) {
           try {
             const user = { isSVip: userInfo.isSVip === true, totalCapacity: memberInfo.total_capacity ?? 0 }
@@ -135,12 +141,12 @@ export const backupTaskModel = defineModel({
         if (!joining) return
         if (event.name === 'backupSniffed') {
           update({ sniffed: event.folders })
-          if (!hasToldSniffed) hasToldSniffed = reportSniffedFolders(event.folders)
+          if (!hasToldSniffed && reportSniffedFolders(event.folders)) {
+            hasToldSniffed = true
+            void reportChatPrograms()
+          }
         }
         if (event.name !== 'backups') return
-        if (event.restored && !state().restored) {
-          reportBackupInit(event.changed, Math.round(performance.now() - joinedAt))
-        }
         dispatch.backupTask.updateTasks(event)
         detail.follow(event.changed, event.removed)
       },
@@ -151,13 +157,17 @@ export const backupTaskModel = defineModel({
         source = 'update_click',
         shouldToast = true,
       }: CreateBackup): Promise<BackupResult> {
+        const startedAt = Date.now()
         const result = await askEngine('createBackup', { dirPath, type, source })
+        const { backupPreference: preference } = store.getState()
+        const about = { source, preference, costMs: Date.now() - startedAt }
         if (!result.success) {
-          reportBackupEnableFailure(result, dirPath, source)
+          reportBackupEnableFailure(result, baseName(dirPath), about)
           return fail(result, shouldToast)
         }
         await dispatch.backupPreference.setBackupEnable({ type, enable: true })
-        reportBackupEnableSuccess(result, dirPath, source)
+        if (result.wasThere) return result
+        reportBackupEnableSuccess(result, dirPath, about)
         startStep(store, 'award.receiveRight')
         return result
       },
@@ -171,15 +181,16 @@ export const backupTaskModel = defineModel({
         readonly shouldToast?: boolean
       }): Promise<BackupResult> {
         const done = toast.loading('关闭中...')
-        const isLast = state().tasks.length <= 1
+        const { tasks } = state()
         const result = await askEngine('removeBackup', { id: task.id }).finally(done)
         reportBackupRemove(result, task.path, state().deviceName)
         if (!result.success) return fail(result, shouldToast)
         const { backupType: type } = task
         // More folders of the user's own choice may be there; the kind goes with the last of them.
-        if (type !== 'specify') await dispatch.backupPreference.setBackupEnable({ type, enable: false })
+        const isLastOfKind = !tasks.some(({ id, backupType }) => backupType === type && id !== task.id)
+        if (isLastOfKind) await dispatch.backupPreference.setBackupEnable({ type, enable: false })
         toast.success('已关闭')
-        if (isLast) startStep(store, 'award.recoveryRight')
+        if (tasks.length <= 1) startStep(store, 'award.recoveryRight')
         return result
       },
       async removeSpecialDirTask({
@@ -192,7 +203,9 @@ export const backupTaskModel = defineModel({
         const task = state().tasks.find(task => task.backupType === backupType)
         if (task) return dispatch.backupTask.removeDirTask({ task, shouldToast })
         await dispatch.backupPreference.setBackupEnable({ type: backupType, enable: false })
-        return fail({ success: false, backupType, msg: '未找到对应类型的备份目录' }, shouldToast)
+        const result = { success: false, backupType, msg: '未找到对应类型的备份目录' }
+        reportBackupRemove(result, '', state().deviceName)
+        return fail(result, shouldToast)
       },
 
       async intoDir(task: Pick<TaskRecord, 'id' | 'name' | 'nodeType'>): Promise<void> {

@@ -38,7 +38,7 @@ export function BackupTab() {
       </div>
     )
   }
-  if (!preference) return null
+  if (!preference) return <div className="backup-nobody backup-loading" role="status" aria-label="加载中" />
   return (
     <div className="backup-tab">
       {SECTIONS.map(({ title, types }) => (

@@ -7,6 +7,7 @@ import {
   EBackupMode,
   entryName,
   type TimeOfDay,
+  timeText,
 } from '#shared/backup/preference.ts'
 import { appQuenta } from '#shared/tracking/index.ts'
 import { changeSetting } from '../../backups/use-backup-preference.ts'
@@ -29,7 +30,6 @@ const LOW_ENERGY_HINT =
 const isTimed = (mode: EBackupMode) => mode === DAILY_UPDATE || mode === INTERVAL_UPDATE
 const numbers = (from: number, to: number) => Array.from({ length: to - from + 1 }, (_, at) => from + at)
 const twoDigits = (value: number) => String(value).padStart(2, '0')
-const timeText = ({ hour, minute }: TimeOfDay) => `${twoDigits(hour)}:${twoDigits(minute)}`
 
 /** When the files of a kind go up. */
 export function BackupTimingPicker({ type, preference }: BackupTimingPickerProps) {

@@ -54,7 +54,7 @@ export function PreferenceGroup({ type, preference, isOpened, onRemove }: Prefer
     }
     setExpanded(true)
     backupSetting.backupSetSwitchClick(type, true)
-    void enableBackup(type, { fromWindow: FROM_WINDOW })
+    void enableBackup(type, { fromWindow: FROM_WINDOW, needOpenSniffingSucc: false })
   }
 
   return (
@@ -153,9 +153,11 @@ function FileTypes({ type, preference }: KindProps) {
   const extend = backupFileTypeConfig.getExtend(type)
   const isChat = type === 'qq'
 
-  function change(category: string) {
+  function change(category: string, options: readonly BackupFileOption[]) {
     const isOn = chosen.includes(category)
-    const fileTypes = isOn ? chosen.filter(one => one !== category) : [...chosen, category]
+    const isTicked = (one: string) => (one === category ? !isOn : chosen.includes(one))
+    const own = options.map(option => option.category)
+    const fileTypes = [...own.filter(isTicked), ...chosen.filter(one => !own.includes(one))]
     const name = type === 'weixin' ? 'wechat_backup' : type === 'specify' ? 'specify' : `${type}_backup`
     appQuenta.click(`${name}_file_type`, {
       c: 'function',
@@ -172,7 +174,7 @@ function FileTypes({ type, preference }: KindProps) {
           key={category}
           label={`${text}${checkboxDesc ?? ''}`}
           checked={chosen.includes(category)}
-          onClick={() => change(category)}
+          onClick={() => change(category, options)}
         />
       ))}
     </div>

@@ -6,6 +6,7 @@ import type { BackupChoice, BackupCommands, BackupResult } from '#shared/backup/
 import {
   type AddBackupFailure,
   BackupTypeConfig,
+  BackupTypeTrackKey,
   EAddBackupError,
   type EBackupType,
   MAX_BACKUP_DIRS,
@@ -29,6 +30,7 @@ import {
   kindOf,
 } from './backup-api.ts'
 import { BackupDirTask, type BackupHost } from './backup-dir-task.ts'
+import { reportBackupInit, reportLostFolders } from './backup-reports.ts'
 import { BackupRows } from './backup-rows.ts'
 import { readDeviceName } from './device-name.ts'
 import { folderSetting } from './folder-settings.ts'
@@ -61,9 +63,7 @@ export class BackupManager implements BackupHost {
   readonly context: TaskContext
   readonly rows = new BackupRows()
   readonly folders = new Folders()
-  private readonly sniffers = new Sniffers(this.folders, folders =>
-    this.context.tell({ name: 'backupSniffed', folders }),
-  )
+  private readonly sniffers = new Sniffers(this.folders, event => this.context.tell(event))
   isRunning = false
   private readonly tasks = new Map<string, BackupDirTask>()
   private readonly changed = new Set<BackupDirTask>()
@@ -150,13 +150,13 @@ export class BackupManager implements BackupHost {
         rootFid: this.known.root_fid,
       }
     },
-    createBackup: async ({ dirPath, type = 'specify' }) => {
+    createBackup: async ({ dirPath, type = 'specify', source = '' }) => {
       const path = dirPath.length > 1 ? dirPath.replace(/\/+$/, '') : dirPath
       if (!this.isRestored) return refused(type, 'PendingInitializationBackup')
       if (this.busyPaths.has(path)) return refused(type, 'CreatingTask')
       this.busyPaths.add(path)
       try {
-        return await this.create(path, type)
+        return await this.create(path, type, source)
       } finally {
         this.busyPaths.delete(path)
       }
@@ -189,9 +189,9 @@ export class BackupManager implements BackupHost {
     },
     backupFiles: ({ id, tab, from, count }) =>
       this.tasks.get(id)?.children(tab, from, count) ?? { total: 0, tasks: [] },
-    sniffedFiles: ({ type, from, count }) => {
-      const folders = [...this.tasks.values()].filter(({ backupType }) => backupType === type)
-      return this.sniffers.list(type, from, count, (_type, path) => folders[0]?.fileStatus(path))
+    sniffedFiles: ({ type, ...wish }) => {
+      const folder = this.tasks.values().find(({ backupType }) => backupType === type)
+      return this.sniffers.list(type, wish, path => folder?.fileStatus(path))
     },
     showBackups: ({ shown }) => {
       this.isShown = shown
@@ -239,6 +239,7 @@ export class BackupManager implements BackupHost {
 
   /** The service says which folders there are; the rows tell what is in the drive of each. */
   private async restore(): Promise<void> {
+    const startedAt = performance.now()
     const [data, rows] = await Promise.all([
       this.insist('the settings of backups', async () => {
         const [error, data] = await fetchBackupSetting()
@@ -248,6 +249,7 @@ export class BackupManager implements BackupHost {
       this.insist('the rows of backups', () => this.rows.find({ pid: '' })),
     ])
     if (!data || !rows) return
+    const fetchedAt = performance.now()
     this.learn(data)
     const left = new Map(rows.map(row => [row.id, fromRow(row)]))
     for (const { backup_type, backup_dirs = [], dir_fid_map = {}, ext = {} } of data.backup_content ?? []) {
@@ -264,6 +266,8 @@ export class BackupManager implements BackupHost {
     }
     // A service that lists none at all may have lost them.
     if (this.tasks.size > 0) for (const id of left.keys()) void this.rows.removeFolder(id)
+    else if (left.size > 0) reportLostFolders(data.backup_content)
+    void reportBackupInit([...this.tasks.values()], { startedAt, fetchedAt })
     this.isRestored = true
     this.hasNews = true
     this.context.wake()
@@ -316,12 +320,12 @@ export class BackupManager implements BackupHost {
     return task
   }
 
-  private async create(path: string, type: EBackupType): Promise<BackupResult> {
+  private async create(path: string, type: EBackupType, source: string): Promise<BackupResult> {
     const tasks = [...this.tasks.values()]
     const same = type !== 'specify' && tasks.find(({ backupType }) => backupType === type)
     if (same) {
       this.enable(type)
-      return { success: true, backupType: type, msg: '', id: same.id, name: same.name }
+      return { success: true, backupType: type, msg: '', wasThere: true, id: same.id, name: same.name }
     }
     const chosen = tasks.filter(({ backupType }) => backupType === 'specify')
     if (type === 'specify' && chosen.length >= MAX_BACKUP_DIRS) return refused(type, 'LimitDir')
@@ -334,10 +338,13 @@ export class BackupManager implements BackupHost {
     if (path.includes("'")) return refused(type, 'PathSingleQuote')
     const state = await stat(path).catch(() => undefined)
     if (!state?.isDirectory()) return refused(type, 'PathNotFound')
+    const logParams = { source, folder_type: BackupTypeTrackKey[type] }
+    const params = { ...logParams, select_folder: basename(path), nodepath: path }
+    this.context.tell({ name: 'quenta', events: [{ event: 'choose_updatefolder', params }] })
     const [error, data] = await this.tellPath(path, type)
     if (error) return refusedByService(type, error)
     this.enable(type)
-    const task = this.add({ path, backupType: type }, remotePath, data.fid!)
+    const task = this.add({ path, backupType: type, logParams }, remotePath, data.fid!)
     return { success: true, backupType: type, msg: '', id: task.id, name: task.name }
   }
 

@@ -1,5 +1,7 @@
 import type { MessagePort } from 'node:worker_threads'
 import type { OrmRequest, RowsAnswer, RowsRequest } from '#shared/database/messages.ts'
+import { CustomMonitor } from '#shared/enumeration.ts'
+import { tracker } from '#shared/tracking/index.ts'
 import { decode } from '#shell/messages'
 
 /** A row of the table "backup_task"; texts with JSON in them are written as such. */
@@ -9,12 +11,19 @@ interface Question {
   readonly request: RowsRequest
   readonly answer: PromiseWithResolvers<any>
   readonly isWrite: boolean
+  readonly askedAt: number
 }
 
 const TABLE = 'backup_task'
 /** The database's thread answers nobody else meanwhile. */
 const MOST_AT_ONCE = 1000
 const RETRY_MS = 1000
+const WRITE_REPORT_MS = 30_000
+
+interface RowsOutcome {
+  readonly error?: { readonly code?: unknown; readonly message?: string }
+  readonly count?: number
+}
 
 /**
  * The rows of this user's backups, which lie in the thread of his database. Until there is a way to it everything
@@ -27,6 +36,7 @@ export class BackupRows {
   private changes = new Map<string, BackupRow | null>()
   private written: PromiseWithResolvers<void> | undefined
   private flushPlanned = false
+  private reportedAt = -Infinity
 
   connect(port: MessagePort): void {
     this.port?.close()
@@ -109,7 +119,7 @@ export class BackupRows {
   private ask(method: string, data: OrmRequest['data'], isWrite = false): Promise<any> {
     const request = { id: ++this.lastId, parameters: { method, tableName: TABLE, data } }
     const answer = Promise.withResolvers<any>()
-    this.open.set(request.id, { request, answer, isWrite })
+    this.open.set(request.id, { request, answer, isWrite, askedAt: performance.now() })
     this.port?.postMessage(request)
     return answer.promise
   }
@@ -119,6 +129,7 @@ export class BackupRows {
     if (!question) return
     if ('error' in message) {
       console.error('[backup] the database refused a request', message.error.code, message.error.message)
+      this.report(question, { error: message.error })
       if (question.isWrite) {
         // As on a full disk. It is written once that is possible.
         setTimeout(() => this.port?.postMessage(question.request), RETRY_MS).unref()
@@ -130,6 +141,28 @@ export class BackupRows {
     }
     this.open.delete(message.id)
     const { result } = message
-    question.answer.resolve(decode(typeof result === 'string' ? result : new TextDecoder().decode(result)))
+    const data: unknown = decode(typeof result === 'string' ? result : new TextDecoder().decode(result))
+    this.report(question, { count: Array.isArray(data) ? data.length : 0 })
+    question.answer.resolve(data)
+  }
+
+  /** Rows are written many times a second while files move. */
+  private report({ request, askedAt }: Question, { error, count = 0 }: RowsOutcome): void {
+    const { method } = request.parameters
+    const now = performance.now()
+    if (method === 'put' && !error) {
+      if (now - this.reportedAt < WRITE_REPORT_MS) return
+      this.reportedAt = now
+    }
+    tracker.log({
+      category: CustomMonitor.db_query_perf,
+      msg: error ? '查询失败' : '查询成功',
+      w_succ: error ? 0 : 1,
+      c1: method,
+      c2: String(error?.code ?? 'normal'),
+      c3: error?.message ?? 'normal',
+      wl_avgv2: Math.round(now - askedAt),
+      wl_avgv7: count,
+    })
   }
 }

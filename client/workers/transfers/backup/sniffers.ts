@@ -3,12 +3,13 @@ import { APP_BACKUP_TYPES, type EBackupType, SNIFF_BACKUP_TYPES } from '#shared/
 import { type BackupPreference, entryName } from '#shared/backup/preference.ts'
 import {
   EBackupDirState,
-  type SniffedFolders,
   type SniffedList,
   type SniffedRow,
   type SniffedStatus,
 } from '#shared/backup/sniffed.ts'
-import type { FolderRules, Folders, Followed } from '../../folders/index.ts'
+import type { TransferEvent } from '#shared/transfers/commands.ts'
+import type { FolderEvents, FolderRules, Folders, Followed } from '../../folders/index.ts'
+import { ScanLogger } from './scan-logger.ts'
 
 interface Found {
   readonly size: number
@@ -16,10 +17,13 @@ interface Found {
 }
 
 /** How a file of a backed-up folder stands. */
-export type StatusOf = (
-  type: EBackupType,
-  path: string,
-) => { readonly status: SniffedStatus; readonly fid?: string } | undefined
+export type StatusOf = (path: string) => { readonly status: SniffedStatus; readonly fid?: string } | undefined
+
+interface Stretch {
+  readonly from: number
+  readonly count: number
+  readonly only?: readonly string[]
+}
 
 const TELL_EVERY_MS = 1000
 const LONGEST_EXTENSION = 32
@@ -27,11 +31,11 @@ const LONGEST_EXTENSION = 32
 /** Keeps a list of what lies in folders that the user could back up. Nothing of them goes anywhere. */
 export class Sniffers {
   private readonly folders: Folders
-  private readonly tell: (folders: SniffedFolders) => void
+  private readonly tell: (event: TransferEvent) => void
   private readonly watchers = new Map<EBackupType, SnifferWatcher>()
   private timer: ReturnType<typeof setTimeout> | undefined
 
-  constructor(folders: Folders, tell: (folders: SniffedFolders) => void) {
+  constructor(folders: Folders, tell: (event: TransferEvent) => void) {
     this.folders = folders
     this.tell = tell
   }
@@ -53,11 +57,13 @@ export class Sniffers {
       const known = this.watchers.get(type)
       if (known?.wish === wish) continue
       known?.close()
-      this.watchers.set(type, new SnifferWatcher(wish, path, rules, this.folders, () => this.planTelling()))
+      const scans = new ScanLogger('sniffer', type, path, this.tell)
+      const follow = (events: FolderEvents) => this.folders.follow(path, rules, events)
+      this.watchers.set(type, new SnifferWatcher(wish, follow, scans, () => this.planTelling()))
     }
   }
 
-  list(type: EBackupType, from: number, count: number, statusOf: StatusOf): SniffedList {
+  list(type: EBackupType, wish: Stretch, statusOf: StatusOf): SniffedList {
     const watcher = this.watchers.get(type)
     if (!watcher)
       return {
@@ -69,7 +75,7 @@ export class Sniffers {
         waiting: 0,
         waitingSize: 0,
       }
-    return watcher.list(type, from, count, statusOf)
+    return watcher.list(type, wish, statusOf)
   }
 
   close(): void {
@@ -80,7 +86,10 @@ export class Sniffers {
   private planTelling(): void {
     this.timer ??= setTimeout(() => {
       this.timer = undefined
-      this.tell(Object.fromEntries([...this.watchers].map(([type, watcher]) => [type, watcher.summary()])))
+      const folders = Object.fromEntries(
+        [...this.watchers].map(([type, watcher]) => [type, watcher.summary()]),
+      )
+      this.tell({ name: 'backupSniffed', folders })
     }, TELL_EVERY_MS)
   }
 }
@@ -92,10 +101,16 @@ class SnifferWatcher {
   private state: EBackupDirState = EBackupDirState.NEW
   private readonly followed: Followed
 
-  constructor(wish: string, path: string, rules: FolderRules, folders: Folders, changed: () => void) {
+  constructor(
+    wish: string,
+    follow: (events: FolderEvents) => Followed,
+    scans: ScanLogger,
+    changed: () => void,
+  ) {
     this.wish = wish
-    this.followed = folders.follow(path, rules, {
-      files: ({ paths, sizes, mtimes }) => {
+    this.followed = follow({
+      files: ({ paths, sizes, mtimes }, live) => {
+        if (!live) scans.count(paths)
         for (const [at, path] of paths.entries()) {
           this.files.set(path, { size: sizes[at]!, mtimeMs: mtimes[at]! })
         }
@@ -110,8 +125,12 @@ class SnifferWatcher {
         }
         changed()
       },
-      scanning: () => this.files.clear(),
+      scanning: () => {
+        scans.logPreOperate()
+        this.files.clear()
+      },
       scanned: unreadable => {
+        scans.logFinishOperate(unreadable.length)
         this.unreadable = unreadable.map(({ path }) => path)
         if (this.unreadable.includes('')) this.state = EBackupDirState.DENIED
         else this.state = this.files.size > 0 ? EBackupDirState.NORMAL : EBackupDirState.EMPTY
@@ -133,27 +152,28 @@ class SnifferWatcher {
     return { state: this.state, count: this.files.size }
   }
 
-  list(type: EBackupType, from: number, count: number, statusOf: StatusOf): SniffedList {
+  list(type: EBackupType, { from, count, only }: Stretch, statusOf: StatusOf): SniffedList {
     let size = 0
     let waiting = 0
     let waitingSize = 0
     const rows = new Map<string, Writable<SniffedRow>>()
     const isChat = APP_BACKUP_TYPES.includes(type)
     for (const [path, file] of this.files) {
-      const about = statusOf(type, path)
+      const about = statusOf(path)
       size += file.size
       if (about?.status !== 'finish') {
         waiting++
         waitingSize += file.size
       }
       if (isChat || !path.includes('/')) rows.set(path, { ...rowOf(path, file), ...about })
-      else addToFolder(rows, path, file)
+      else addToFolder(rows, path, file, about)
     }
     for (const path of this.unreadable) {
       if (path && !path.includes('/'))
         rows.set(path, { ...rowOf(path, { size: 0, mtimeMs: 0 }), readable: false })
     }
-    const sorted = [...rows.values()].sort(byImportance)
+    const wanted = only && new Set(only)
+    const sorted = [...rows.values()].filter(({ name }) => wanted?.has(name) ?? true).sort(byImportance)
     const { state, files } = this
     return {
       ...{ state, size, waiting, waitingSize },
@@ -171,8 +191,15 @@ function rowOf(path: string, { size, mtimeMs }: Found): Writable<SniffedRow> {
   return { name, relativePath: path, isFile: true, size, mtimeMs, readable: true }
 }
 
+const URGENCY: Readonly<Record<SniffedStatus, number>> = { finish: 1, running: 2, error: 3 }
+
 /** Folders at the top say what lies right in them. */
-function addToFolder(rows: Map<string, Writable<SniffedRow>>, path: string, { mtimeMs }: Found): void {
+function addToFolder(
+  rows: Map<string, Writable<SniffedRow>>,
+  path: string,
+  { mtimeMs }: Found,
+  about: ReturnType<StatusOf>,
+): void {
   const [name = '', inside = '', deeper] = path.split('/', 3)
   let row = rows.get(name)
   if (!row?.inside) {
@@ -180,6 +207,8 @@ function addToFolder(rows: Map<string, Writable<SniffedRow>>, path: string, { mt
     rows.set(name, row)
   }
   row.mtimeMs = Math.max(row.mtimeMs, mtimeMs)
+  // Trouble of one file is that of the folder, and it is done when nothing else is going on.
+  if (about && (!row.status || URGENCY[about.status] > URGENCY[row.status])) Object.assign(row, about)
   const { dirs, files } = row.inside!
   if (deeper === undefined) row.inside = { dirs, files: files + 1 }
   else if (!dirs.includes(inside)) row.inside = { dirs: [...dirs, inside], files }

@@ -25,7 +25,8 @@ export class TypeStatuses {
       const type = fetchTypeOf(backupType)
       const other = statuses.get(type)
       if (other && priorityOf(status) < priorityOf(other.status)) continue
-      const error = status === ETaskStatus.ERROR && errorInfo ? toTaskError(errorInfo) : undefined
+      const error =
+        status === ETaskStatus.ERROR && errorInfo ? toTaskError(errorInfo.originErr ?? errorInfo) : undefined
       statuses.set(type, {
         backupId: place.backupId,
         startAt: this.told.get(type)?.startAt ?? now,

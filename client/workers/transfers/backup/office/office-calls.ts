@@ -14,6 +14,7 @@ import { formatTimestamp } from '#shared/formats/times.ts'
 import { tryDriveRequest } from '#shared/request/index.ts'
 import type { TransferEvent } from '#shared/transfers/commands.ts'
 import type { OfficeDirTask } from './office-dir-task.ts'
+import { reportOfficeFileTask, reportOfficeRestore } from './office-reports.ts'
 
 export interface OfficeSurroundings {
   /** The folder of the documents; nothing when the user doesn't want it. `isWanted`: he has just said so. */
@@ -98,7 +99,7 @@ async function save(
     }),
   )
   for (const { path, code } of taskResults) {
-    reportSave(around, code, folder.lastBackup(path)?.size ?? 0, Date.now() - started)
+    reportOfficeFileTask(around.tell, code, folder.lastBackup(path)?.size ?? 0, Date.now() - started)
   }
   const has = (code: OfficeCode) => taskResults.some(result => result.code === code)
   const isDone = has('TASK_BACKUP_SUCC')
@@ -106,15 +107,6 @@ async function save(
   const codes: readonly OfficeCode[] = ['TASK_BACKUP_FAIL', 'TASK_BACKUP_SUCC', 'STAT_FILE_FAIL']
   const taskCode = codes.find(has) ?? 'STAT_FILE_SAME'
   return [null, { msg: OfficeResultText[taskCode], taskResults, taskCode }]
-}
-
-function reportSave({ tell }: OfficeSurroundings, code: OfficeCode, size: number, ms: number): void {
-  const isGood = code === 'TASK_BACKUP_SUCC' || code === 'STAT_FILE_SAME'
-  const event = 'office_backup_filetask_succ'
-  const msg = isGood ? '文件备份任务创建成功' : '文件备份任务创建失败'
-  const figures = { w_succ: isGood ? 1 : 0, c1: code, c2: size / 2 ** 20, c3: ms, wl_avgv1: ms }
-  const params = { category: event, msg, ...figures, bl1: OfficeResultText[code] }
-  tell({ name: 'quenta', events: [{ event, params }] })
 }
 
 interface Revision {
@@ -167,14 +159,17 @@ async function restore(
   around: OfficeSurroundings,
   fid: string,
   version: number | string,
+  startedAt: unknown,
 ): Promise<OfficeAnswer> {
   if (!folder.holds(fid)) return refuseOffice('USER_ERROR_ARGS')
+  const askedAt = Date.now()
   const [error, reply] = await tryDriveRequest<Reverted>({
     url: `${envConfig.cloudDriveUrl}${REVISIONS}/revert`,
     method: 'POST',
     headers: { 'Content-Type': 'application/json' },
     data: { fid, version: Number(version) },
   })
+  reportOfficeRestore(!error, Number(startedAt) || askedAt)
   if (error) {
     around.tell({ name: 'backupOfficeError', text: 'Office端恢复历史版本异常，请重新打开Office！' })
     return refuseOffice('TASK_HISTORY_RESOTRE_FAIL', error.message)

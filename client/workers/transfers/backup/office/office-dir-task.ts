@@ -9,6 +9,7 @@ import type { KnownFile } from '../backup-files.ts'
 import { isSame } from '../file-ledger.ts'
 import type { FoundFile } from '../pending-files.ts'
 import { problem } from '../setbacks.ts'
+import { reportOfficeFileSave } from './office-reports.ts'
 
 const MOST_COPIES = 3
 
@@ -21,7 +22,6 @@ export class OfficeDirTask extends BackupDirTask {
   /** In the drive, while a newer version is on its way. */
   private readonly former = new Map<string, KnownFile>()
   private lastCopy: Promise<unknown> = Promise.resolve()
-  private readonly loaded = Promise.withResolvers<void>()
 
   override get root(): string {
     return '/'
@@ -34,12 +34,6 @@ export class OfficeDirTask extends BackupDirTask {
   override async init(): Promise<void> {
     await rm(this.drafts, { recursive: true, force: true }).catch(() => {})
     await super.init()
-    this.loaded.resolve()
-  }
-
-  /** Before, it doesn't know what is in the drive. */
-  whenLoaded(): Promise<void> {
-    return this.loaded.promise
   }
 
   /** The version in the drive. */
@@ -72,7 +66,7 @@ export class OfficeDirTask extends BackupDirTask {
         // It may go through this time.
         this.ledger.failed.delete(key)
         this.ledger.accept([file])
-      } else if (!this.active.has(key)) return true
+      } else if (!this.work.active.has(key)) return true
     } catch (error) {
       console.error('[backup] a document can not be copied', error)
       const file = { key, size: 0, mtimeMs: 0, birthtimeMs: 0 }
@@ -93,7 +87,7 @@ export class OfficeDirTask extends BackupDirTask {
     try {
       for (let tries = 1; ; tries++) {
         const { size, mtimeMs, birthtimeMs } = await stat(source)
-        const others = [this.ledger.known.get(key), this.active.get(key)]
+        const others = [this.ledger.known.get(key), this.work.active.get(key)]
         if (others.some(one => isSame(one, size, mtimeMs))) return undefined
         await copyFile(source, draft, constants.COPYFILE_FICLONE)
         const after = await stat(source)
@@ -110,14 +104,18 @@ export class OfficeDirTask extends BackupDirTask {
     }
   }
 
-  protected override ended(key: string, outcome: 'done' | 'failed' | 'gone'): void {
+  override ended(key: string, outcome: 'done' | 'failed' | 'gone'): void {
     super.ended(key, outcome)
     if (outcome === 'gone') {
       void this.copyAgain(key)
       return
     }
     this.answer(key, outcome === 'done')
-    if (outcome === 'failed') return
+    if (outcome === 'failed') {
+      const failed = this.ledger.failed.get(key)
+      if (failed) reportOfficeFileSave(this.host.context.tell, failed, this.place.fid)
+      return
+    }
     this.former.delete(key)
     void this.inTurn(() => this.dropCopy(key)).catch(error => {
       console.error('[backup] the copy of a document stays', error)

@@ -1,0 +1,271 @@
+import { stat } from 'node:fs/promises'
+import { basename, join } from 'node:path'
+import { ETaskStatus } from '#shared/enumeration.ts'
+import type { BizError } from '#shared/errors/biz-error.ts'
+import type { TaskSource } from '../base-task.ts'
+import { TaskQueue } from '../task-queue.ts'
+import type { BackupPlace, Verdict } from './backup-api.ts'
+import type { BackupHost } from './backup-dir-task.ts'
+import { BackupFileTask, type BackupOwner, type Interruption } from './backup-file-task.ts'
+import { FileLedger, type LedgerOwner } from './file-ledger.ts'
+import type { FoundFile } from './pending-files.ts'
+import { type RowFolder, toFileRow } from './row-formats.ts'
+import { Setbacks } from './setbacks.ts'
+
+/** A folder as the files at work in it see it. */
+export interface WorkFolder extends RowFolder {
+  readonly id: string
+  readonly path: string
+  readonly place: BackupPlace
+  readonly logParams: Record<string, unknown>
+  /** Whether its files may go on, and whether more of them may begin. */
+  readonly pace: 'stopped' | 'ending' | 'running'
+  ended(key: string, outcome: 'done' | 'failed' | 'gone'): void
+  learnFolders(verdict: Verdict): void
+  /** The service doesn't know it any more. */
+  forgotten(): void
+  tellTrouble(error: BizError): void
+  touch(): void
+}
+
+const SAVE_EVERY_MS = 1000
+
+/** Brings the files of one folder into the drive, a few at a time. */
+export class FileWork implements BackupOwner {
+  /** What is at work, by its place in the folder. */
+  readonly active = new Map<string, BackupFileTask>()
+  readonly ledger: FileLedger
+  readonly setbacks: Setbacks
+  /** Since the run began. */
+  done = 0
+  private readonly folder: WorkFolder
+  private readonly host: BackupHost
+  private readonly q = new TaskQueue({ maxInitQueue: 8, maxRunningQueue: 3 })
+  private stepPlanned = false
+  private savedAt = 0
+
+  constructor(folder: WorkFolder, host: BackupHost) {
+    this.folder = folder
+    this.host = host
+    const owner: LedgerOwner = {
+      task: key => this.active.get(key),
+      stopTask: key => this.stop(this.active.get(key)!),
+      ended: (key, outcome) => folder.ended(key, outcome),
+      changed: () => folder.touch(),
+    }
+    this.ledger = new FileLedger(host.rows, owner)
+    this.setbacks = new Setbacks({
+      retry: () => this.planStep(),
+      tell: error => folder.tellTrouble(error),
+    })
+  }
+
+  get place(): BackupPlace {
+    return this.folder.place
+  }
+
+  get fileLimitTip(): string {
+    return this.host.fileLimitTip
+  }
+
+  get paused(): number {
+    let count = 0
+    for (const { status } of this.active.values()) if (status === ETaskStatus.PAUSE) count++
+    return count
+  }
+
+  planStep(): void {
+    if (this.stepPlanned) return
+    this.stepPlanned = true
+    setImmediate(() => {
+      this.stepPlanned = false
+      this.step()
+    })
+  }
+
+  private step(): void {
+    const { pace } = this.folder
+    if (pace === 'stopped' || this.setbacks.isWaiting) return
+    let free = this.q.update()
+    // A full drive is tried with one file.
+    if (this.setbacks.isProbing) free = this.active.size > 0 ? 0 : 1
+    for (; free > 0; free--) {
+      const task = this.q.shift() ?? (pace === 'running' ? this.takeNext() : undefined)
+      if (!task) break
+      this.q.initTask(task)
+    }
+  }
+
+  private takeNext(): BackupFileTask | undefined {
+    const file = this.ledger.pending.take()
+    return file && this.adopt(file)
+  }
+
+  private adopt(file: FoundFile): BackupFileTask {
+    const { key, size, mtimeMs } = file
+    const begun = this.ledger.begun.get(key)
+    this.ledger.begun.delete(key)
+    const isContinued = begun && begun['size'] === size && Math.abs(begun['mtimeMs'] - mtimeMs) <= 1
+    const source: TaskSource = isContinued ? begun : { id: begun?.['id'], op: begun?.['op'] }
+    const { id: pid, path, logParams } = this.folder
+    const about = { ...file, pid, name: basename(key), path: join(path, key), relativePath: key }
+    const record = { ...source, ...about, logParams, status: ETaskStatus.NEW, createTime: 0 }
+    const task = new BackupFileTask(record, this.host.context, this)
+    this.active.set(key, task)
+    task.on('update', () => this.folder.touch())
+    task.on('stage', () => this.follow(task))
+    return task
+  }
+
+  private follow(task: BackupFileTask): void {
+    const { relativePath: key, size, mtimeMs, status } = task
+    if (this.active.get(key) !== task) return
+    if (status === ETaskStatus.FINISH) {
+      const { id, fid, finishTime } = task
+      this.active.delete(key)
+      this.ledger.known.set(key, { id, size, mtimeMs, fid, finishTime })
+      this.done++
+      this.setbacks.end()
+      void this.saveFile(task)
+      task.destroy()
+      this.folder.ended(key, 'done')
+    } else if (status === ETaskStatus.ERROR) {
+      this.active.delete(key)
+      this.ledger.begun.set(key, task.serialize())
+      this.ledger.fail(fileOf(task), task.errorInfo!)
+      task.destroy()
+    }
+    this.folder.touch()
+    this.planStep()
+  }
+
+  /** It waits again, and goes on from where it is. */
+  private stop(task: BackupFileTask): void {
+    const { relativePath: key } = task
+    this.active.delete(key)
+    task.pause()
+    this.ledger.begun.set(key, task.serialize())
+    if (task.initFinish) void this.saveFile(task)
+    task.destroy()
+  }
+
+  private stopAndWait(task: BackupFileTask): void {
+    this.stop(task)
+    this.ledger.pending.set(fileOf(task))
+  }
+
+  /** Nothing is at work any more. What the user has paused himself stays so. */
+  release(): void {
+    for (const task of [...this.active.values()])
+      if (task.status !== ETaskStatus.PAUSE) this.stopAndWait(task)
+    this.q.cleanUp()
+  }
+
+  /** What is here will be looked for anew. */
+  dropAll(): void {
+    this.release()
+    for (const task of [...this.active.values()]) this.stop(task)
+    this.ledger.clear()
+  }
+
+  /** A run begins, with what the last one has left. */
+  begin(): void {
+    this.done = 0
+    this.setbacks.forget()
+    for (const task of [...this.active.values()])
+      if (task.status === ETaskStatus.PAUSE) this.stopAndWait(task)
+    this.ledger.releaseHeld()
+    this.folder.touch()
+    this.planStep()
+  }
+
+  putBack(task: BackupFileTask, why: Interruption, error: BizError): void {
+    const { relativePath: key } = task
+    if (this.active.get(key) !== task) return
+    this.stop(task)
+    if (why === 'gone') {
+      this.ledger.begun.delete(key)
+      this.folder.ended(key, 'gone')
+    } else if (why === 'changed') void this.lookAgain(key)
+    else this.ledger.pending.set(fileOf(task))
+    if (why === 'afresh') this.ledger.begun.set(key, { id: task.id, op: task.op })
+    if (why === 'network') this.setbacks.noAnswer(error)
+    else if (why === 'space') {
+      this.setbacks.noSpace()
+      this.release()
+    } else if (why === 'forgotten') this.folder.forgotten()
+    this.folder.touch()
+    this.planStep()
+  }
+
+  private async lookAgain(key: string): Promise<void> {
+    try {
+      const { size, mtimeMs, birthtimeMs } = await stat(join(this.folder.path, key))
+      this.ledger.restless.add({ key, size, mtimeMs, birthtimeMs })
+      this.folder.touch()
+    } catch {
+      this.ledger.forget(key)
+    }
+  }
+
+  learnFolders(verdict: Verdict): void {
+    this.folder.learnFolders(verdict)
+  }
+
+  async saveFile(task: BackupFileTask): Promise<void> {
+    await this.host.rows.put(toFileRow(task, this.folder))
+  }
+
+  waitForTurn(signal: AbortSignal): Promise<() => void> {
+    return this.host.waitForTurn(signal)
+  }
+
+  pauseOne(key: string): void {
+    const waiting = this.ledger.takeOne(key)
+    const task = this.active.get(key) ?? (waiting && this.adopt(waiting))
+    task?.pause()
+    this.folder.touch()
+  }
+
+  resumeOne(key: string): void {
+    const live = this.active.get(key)
+    // What is at work would begin anew.
+    if (live && live.status !== ETaskStatus.PAUSE) return
+    const waiting = this.ledger.takeOne(key)
+    const task = live ?? (waiting && this.adopt(waiting))
+    if (!task) return
+    task.resume()
+    this.q.queueTask(task)
+    this.folder.touch()
+    this.planStep()
+  }
+
+  /** Resolves when no file is open any more. */
+  async close(): Promise<void> {
+    this.setbacks.end()
+    const tasks = [...this.active.values()]
+    this.release()
+    this.ledger.restless.clear()
+    await Promise.all(tasks.map(task => task.whenClosed()))
+  }
+
+  /** The speed of all files together. */
+  calcSpeed(tick: { snippet: number; now?: number }): number {
+    const now = Date.now()
+    const isSaving = now - this.savedAt >= SAVE_EVERY_MS
+    if (isSaving) this.savedAt = now
+    let speed = 0
+    for (const task of this.active.values()) {
+      if (task.status === ETaskStatus.RUNNING) {
+        task.calcSpeed(tick)
+        speed += task.instSpeed
+      }
+      if (isSaving && task.bigFile && task.initFinish && task.needUpdate) void this.saveFile(task)
+    }
+    return speed
+  }
+}
+
+const fileOf = ({ relativePath: key, size, mtimeMs, birthtimeMs }: BackupFileTask): FoundFile => {
+  return { key, size, mtimeMs, birthtimeMs }
+}

@@ -1,0 +1,64 @@
+import type { EBackupType } from '#shared/backup/kinds.ts'
+import { CustomMonitor } from '#shared/enumeration.ts'
+import { tracker } from '#shared/tracking/index.ts'
+import type { TransferEvent } from '#shared/transfers/commands.ts'
+
+/** What the operator learns of each look through a folder: how long it took, and what was there. */
+export class ScanLogger {
+  private readonly about: {
+    readonly tasktype: string
+    readonly backuptype: EBackupType
+    readonly path: string
+  }
+  private readonly tell: (event: TransferEvent) => void
+  private startTime = 0
+  private fileCount = 0
+  private maxDepth = 0
+
+  constructor(
+    tasktype: 'backup' | 'sniffer',
+    backuptype: EBackupType,
+    path: string,
+    tell: (event: TransferEvent) => void,
+  ) {
+    this.about = { tasktype, backuptype, path }
+    this.tell = tell
+  }
+
+  logPreOperate(): void {
+    this.startTime = performance.now()
+    this.fileCount = 0
+    this.maxDepth = 0
+    this.send('pre_scan', {})
+  }
+
+  count(paths: readonly string[]): void {
+    this.fileCount += paths.length
+    for (const path of paths) {
+      let depth = 1
+      for (let at = path.indexOf('/'); at >= 0; at = path.indexOf('/', at + 1)) depth++
+      if (depth > this.maxDepth) this.maxDepth = depth
+    }
+  }
+
+  logFinishOperate(errcount: number): void {
+    const { fileCount: filecount, maxDepth: maxdepth } = this
+    const { tasktype, backuptype, path } = this.about
+    const costtime = Math.round(performance.now() - this.startTime)
+    this.send('finish_scan', { result: 1, costtime, filecount, errcount, maxdepth })
+    tracker.log({
+      category: CustomMonitor.filvane_scan_stat,
+      msg: `scan:${tasktype}`,
+      w_succ: 1,
+      c1: backuptype,
+      c2: path,
+      wl_avgv1: costtime,
+      wl_avgv3: filecount,
+      wl_avgv5: maxdepth,
+    })
+  }
+
+  private send(event: string, params: object): void {
+    this.tell({ name: 'quenta', events: [{ event, params: { ...this.about, ...params }, weak: true }] })
+  }
+}
