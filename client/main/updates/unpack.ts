@@ -1,11 +1,11 @@
-import { createReadStream, createWriteStream } from 'node:fs'
-import { mkdir } from 'node:fs/promises'
+import { createReadStream } from 'node:fs'
+import { mkdir, open } from 'node:fs/promises'
 import { dirname, join } from 'node:path'
-import { Readable } from 'node:stream'
-import { pipeline } from 'node:stream/promises'
 import { createGunzip } from 'node:zlib'
 
 const BLOCK = 512
+/** Each step costs the same, whatever its size. */
+const PORTION = 1024 * 1024
 const FILE = new Set(['0', '\0'])
 const FOLDER = '5'
 
@@ -14,7 +14,9 @@ const FOLDER = '5'
  * `folder`, such as a link or a path with "..", makes it fail.
  */
 export async function unpack(archive: string, folder: string): Promise<void> {
-  const bytes = new Bytes(createReadStream(archive).pipe(createGunzip()))
+  const bytes = new Bytes(
+    createReadStream(archive, { highWaterMark: PORTION }).pipe(createGunzip({ chunkSize: PORTION })),
+  )
   const folders = new Set<string>()
   const make = async (path: string) => {
     if (folders.has(path)) return
@@ -30,7 +32,8 @@ export async function unpack(archive: string, folder: string): Promise<void> {
     if (kind === FOLDER) await make(path)
     else if (FILE.has(kind)) {
       await make(dirname(path))
-      await pipeline(Readable.from(bytes.next(size)), createWriteStream(path, { mode: mode | 0o600 }))
+      await using file = await open(path, 'w', mode | 0o600)
+      for await (const part of bytes.next(size)) await file.writeFile(part)
       await bytes.take((BLOCK - (size % BLOCK)) % BLOCK)
     } else throw new Error(`${name} is neither a file nor a folder`)
   }
