@@ -194,6 +194,22 @@ it('the owner stops, resumes, downloads and deletes his shares', async () => {
   expect(await main.$(row('一个文件夹'))).not.toBeNull()
 })
 
+it('a message that comes again stays as long as a new one', async () => {
+  const { main } = owner
+  await openFolder(main, makeFolder('一再复制', ['一.txt']))
+  await share(main, ['一.txt'])
+  await main.locator('.copy-share-link-btn').click()
+  await main.waitForSelector('.share-result-main')
+  const copy = () => main.$eval('.share-result-main input', field => field.click())
+  await copy()
+  await says(main, '复制成功')
+  await new Promise(done => setTimeout(done, 2000))
+  await copy()
+  const start = performance.now()
+  await main.waitForSelector('.kit-toast', { hidden: true })
+  expect(performance.now() - start).toBeGreaterThan(2000)
+})
+
 it('each refusal to make a link says what is wrong, and the dialog can be used again', async () => {
   const { main } = owner
   await openFolder(main, makeFolder('被拒绝', ['先不行.txt']))

@@ -122,19 +122,26 @@ export function KitProvider({ children }: { children: ReactNode }) {
   )
 }
 
+/** Counts the toasts. */
+let shown = 0
+/**
+ * The same text again renews the one that is there. The kit starts the time anew only for another duration; without
+ * that, one that is renewed in the moment when it ends stays for ever.
+ */
+const about = (text: string) => ({ key: text, duration: 3 + (++shown % 1000) / 100_000 })
+
 function ToastHost() {
   const { message } = App.useApp()
   useLayoutEffect(() => {
-    // The same text again renews the one that is there.
     bindToast({
       success: (text, look) =>
         void message.success({
-          key: text,
+          ...about(text),
           content: <span className={look?.className}>{text}</span>,
           ...(look?.picture && { icon: <img src={look.picture} width={30} height={30} alt="" /> }),
         }),
-      warning: text => void message.warning({ content: text, key: text }),
-      error: text => void message.error({ content: text, key: text }),
+      warning: text => void message.warning({ ...about(text), content: text }),
+      error: text => void message.error({ ...about(text), content: text }),
       loading: text => message.loading(text, 0),
     })
   }, [message])

@@ -157,7 +157,9 @@ interface ShareActionHeaderProps {
 }
 
 function ShareActionHeader({ task, refresh }: ShareActionHeaderProps) {
-  const options = task && { task, refresh, isDetail: true }
+  const change = (run: typeof onStopTaskShare, track: () => void) => () => {
+    if (task) void run({ task, refresh, track, isDetail: true })
+  }
   return (
     <>
       <h1 className="my-shares-title">分享任务</h1>
@@ -180,14 +182,9 @@ function ShareActionHeader({ task, refresh }: ShareActionHeaderProps) {
           menu={{
             className: 'menu-list',
             items: [
-              { key: 'stop', label: '停止分享' },
-              { key: 'delete', label: '删除分享' },
+              { key: 'stop', label: '停止分享', onClick: change(onStopTaskShare, detailTrackers.stop) },
+              { key: 'delete', label: '删除分享', onClick: change(onDeleteShare, detailTrackers.delete) },
             ],
-            onClick({ key }) {
-              if (!options) return
-              if (key === 'stop') void onStopTaskShare({ ...options, track: detailTrackers.stop })
-              else void onDeleteShare({ ...options, track: detailTrackers.delete })
-            },
           }}
         >
           <button type="button" aria-label="更多" className="share-detail-more" />

@@ -3,6 +3,7 @@ import { useEffect, useEffectEvent, useState } from 'react'
 import { CustomMonitor } from '#shared/enumeration.ts'
 import { EListType } from '#shared/navigation/lists.ts'
 import { logPageView, rendererTracker } from '#shared/tracking/index.ts'
+import { toast } from '../../../foundation/toast.ts'
 import { getEmptyPicture } from '../../../icons/pictures.ts'
 import noAnswer from '../../../look/pictures/offline.svg'
 import { fileListBus } from '../../../store/buses.ts'
@@ -41,6 +42,7 @@ export function FastMyShare() {
     } catch (error) {
       console.error('[taskService] getTaskList[]-req-err', error)
       setFailed(true)
+      if (page) toast.error('加载失败，请稍后重试')
       return undefined
     }
   }

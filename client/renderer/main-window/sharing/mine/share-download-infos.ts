@@ -8,25 +8,30 @@ import { getShareTaskDetail, SHARE_PAGE_SIZE, type ShareTask } from '../share-ca
 
 const PACKING = '文件打包未完成，请稍后再试（完成后会自动下载）'
 
-/** Shares that the service is packing for a download. It ends by itself, so nobody has to click again. */
-const waits = new Map<string, AbortController>()
+/** Shares whose addresses are asked for. That ends by itself, so nobody has to click again. */
+const waits = new Map<string, { readonly end: AbortController; isPacking: boolean }>()
 loginBus.on('logout', () => {
-  for (const wait of waits.values()) wait.abort()
+  for (const { end } of waits.values()) end.abort()
   waits.clear()
 })
 
 /** What the engine downloads of a whole share; nothing when it can't, or when an earlier click will bring it. */
 export async function getFastShareDownloadList(share: ShareTask): Promise<readonly DownloadInfo[]> {
   const { pwd_id } = share
-  if (waits.has(pwd_id)) {
-    toast.error(PACKING)
+  const known = waits.get(pwd_id)
+  if (known) {
+    if (known.isPacking) toast.error(PACKING)
     return []
   }
-  const wait = new AbortController()
-  const { signal } = wait
+  const wait = { end: new AbortController(), isPacking: false }
+  const { signal } = wait.end
   waits.set(pwd_id, wait)
+  const onPacking = () => {
+    wait.isPacking = true
+    toast.error(PACKING)
+  }
   try {
-    const downloads = await getFastShareDownInfos(share, { signal, onPacking: () => toast.error(PACKING) })
+    const downloads = await getFastShareDownInfos(share, { signal, onPacking })
     const isPacked = downloads.length === 1 && downloads[0]!.file_name.endsWith('.zip')
     const files = isPacked ? [] : await filesAtTop(share)
     signal.throwIfAborted()

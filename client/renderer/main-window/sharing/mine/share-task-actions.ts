@@ -1,4 +1,5 @@
 import { EShareStatus } from '#shared/enumeration.ts'
+import { getActLock } from '#shared/lock.ts'
 import { copyShareLink } from '../../../foundation/share-text.ts'
 import { toast } from '../../../foundation/toast.ts'
 import { confirm } from '../../../modals/confirm.ts'
@@ -40,7 +41,13 @@ async function change({ task, refresh, isDetail }: ActionOptions, how: Change): 
   return isDone
 }
 
+/** Further clicks count as the same one. */
+const CLICK_MS = 500
+const isRepeated = (action: string, task: ShareTask | undefined) =>
+  getActLock(`${action}:${task?.pwd_id}`, CLICK_MS).locked
+
 export async function onStopTaskShare(options: ActionOptions): Promise<void> {
+  if (isRepeated('stop', options.task)) return
   options.track()
   const question = {
     title: '确定停止分享文件?',
@@ -51,6 +58,7 @@ export async function onStopTaskShare(options: ActionOptions): Promise<void> {
 }
 
 export async function onReTaskShare(options: ActionOptions): Promise<void> {
+  if (isRepeated('resume', options.task)) return
   options.track()
   const question = {
     title: '确定继续分享文件?',
@@ -66,6 +74,7 @@ interface DeleteOptions extends ActionOptions {
 }
 
 export async function onDeleteShare({ trackConfirm, trackDone, ...options }: DeleteOptions): Promise<void> {
+  if (isRepeated('delete', options.task)) return
   options.track()
   const isOver = options.task.status === EShareStatus.INVALID
   const question = isOver
@@ -77,12 +86,14 @@ export async function onDeleteShare({ trackConfirm, trackDone, ...options }: Del
 }
 
 export function onCopyTaskShareLink(task: ShareTask | undefined, track: () => void): void {
+  if (isRepeated('copy', task)) return
   track()
   void copyShareLink(task)
 }
 
 /** All that the share holds, onto this computer. */
 export async function onDownloadAllTask(task: ShareTask, track: () => void): Promise<void> {
+  if (isRepeated('download', task)) return
   track()
   const infos = await getFastShareDownloadList(task)
   if (infos.length === 0) return

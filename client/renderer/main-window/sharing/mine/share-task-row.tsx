@@ -11,7 +11,6 @@ import {
   titleOfShare,
 } from '#shared/formats/shares.ts'
 import { formatTimestamp } from '#shared/formats/times.ts'
-import { getActLock } from '#shared/lock.ts'
 import { toast } from '../../../foundation/toast.ts'
 import { Glyph } from '../../../pictures/glyph.tsx'
 import { navigateTo } from '../../routes/navigate.ts'
@@ -29,12 +28,6 @@ import {
 interface ShareTaskRowProps {
   readonly task: ShareTask
   readonly refresh: () => void
-}
-
-/** Further clicks on a tool count as the same one. */
-const CLICK_MS = 500
-const once = (name: string, { pwd_id }: ShareTask, run: () => unknown) => {
-  if (!getActLock(`${name}:${pwd_id}`, CLICK_MS).locked) void run()
 }
 
 export function ShareTaskRow({ task, refresh }: ShareTaskRowProps) {
@@ -118,44 +111,26 @@ const remove = (task: ShareTask, refresh: () => void) =>
 
 /** Those of the transfer service can't be changed from here. */
 function ActiveTools({ task, refresh, isTransfer }: ShareTaskRowProps & { readonly isTransfer: boolean }) {
+  const stop = () => void onStopTaskShare({ task, refresh, track: historyTrackers.stop })
+  const resume = () => void onReTaskShare({ task, refresh, track: historyTrackers.resume })
   const items: MenuProps['items'] = [
     task.status === EShareStatus.AVAILABLE
-      ? { key: 'stop', label: '停止分享' }
-      : { key: 'resume', label: '恢复分享' },
-    { key: 'delete', label: '删除分享' },
+      ? { key: 'stop', label: '停止分享', onClick: stop }
+      : { key: 'resume', label: '恢复分享', onClick: resume },
+    { key: 'delete', label: '删除分享', onClick: () => remove(task, refresh) },
   ]
-  const actions: Readonly<Record<string, () => unknown>> = {
-    stop: () => onStopTaskShare({ task, refresh, track: historyTrackers.stop }),
-    resume: () => onReTaskShare({ task, refresh, track: historyTrackers.resume }),
-    delete: () => remove(task, refresh),
-  }
   return (
     <>
       {task.scene !== 'clouddrive_wallpaper_center' && (
-        <Tool
-          name="copy"
-          text="复制链接"
-          onClick={() => once('copy', task, () => onCopyTaskShareLink(task, historyTrackers.copy))}
-        />
+        <Tool name="copy" text="复制链接" onClick={() => onCopyTaskShareLink(task, historyTrackers.copy)} />
       )}
-      <Tool
-        name="down"
-        text="下载"
-        onClick={() => once('down', task, () => onDownloadAllTask(task, historyTrackers.download))}
-      />
+      <Tool name="down" text="下载" onClick={() => onDownloadAllTask(task, historyTrackers.download)} />
       {!isTransfer && (
         <Dropdown
           trigger={['click']}
           placement="bottomRight"
           classNames={{ root: 'common-context-menu-wrap hover-more-menu-wrap' }}
-          menu={{
-            className: 'menu-list',
-            items,
-            onClick({ key, domEvent }) {
-              domEvent.stopPropagation()
-              once(key, task, actions[key]!)
-            },
-          }}
+          menu={{ className: 'menu-list', items }}
         >
           <button type="button" aria-label="更多" title="更多" className="share-tool share-tool-more" />
         </Dropdown>
