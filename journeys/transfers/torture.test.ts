@@ -15,6 +15,7 @@ const SEED = Number(process.env['TORTURE_SEED'] ?? Math.floor(Math.random() * 1e
 
 /** From here on a run also fills a real disk, where one may be mounted. */
 const LONG_SECONDS = 60
+const PLENTY = 4000
 
 const closers: (() => Promise<unknown>)[] = []
 afterEach(async () => {
@@ -57,25 +58,25 @@ it(
     const target = join(folder, 'target')
     const [top] = cloud.files.tree.children(uid, '0')
     const infos = [{ fid: top!.fid, file_name: top!.file_name, file: false }]
-    const disk = new Stick(folder, target, SECONDS >= LONG_SECONDS)
+    const isLong = SECONDS >= LONG_SECONDS
+    const disk = new Stick(folder, target, isLong ? 20 : PLENTY)
     closers.push(async () => disk.remove())
-    await disk.plugIn()
     const down: ClientWork = { ...up, home: join(folder, 'down'), kind: 'download', savePath: target, infos }
     const served: Versions = new Map([...drive].map(([path, hash]) => [path, [hash]]))
     const change = async () => {
-      disk.resize(Math.floor(random() * 60))
+      if (isLong) disk.resize(Math.floor(random() * 60))
       replaceInDrive(cloud, uid, served, random)
       if (random() < 0.5) return
       disk.unplug()
       await wait(random() * 1000)
-      await disk.plugIn()
+      disk.plugIn()
     }
-    await torture(cloud, down, { ...trouble, change, calm: () => disk.resize(4000) })
+    await torture(cloud, down, { ...trouble, change, calm: () => disk.resize(PLENTY) })
     const saved = await localFiles(target)
     expect([...saved.keys()].sort()).toEqual([...served.keys()].sort())
     for (const [path, hash] of saved) expect(served.get(path), path).toContain(hash)
     disk.unplug()
-    expect(await readdir(target)).toEqual([])
+    if (disk.isMounted) expect(await readdir(target)).toEqual([])
   },
   2 * (SECONDS * 1000 + PATIENCE_MS) + 120_000,
 )

@@ -60,13 +60,15 @@ export async function torture(
       await cloud.steer.post('/clock', { offset: 5 * 3_600_000 })
       await wait(200)
       await cloud.steer.post('/clock', { offset: 0 })
+    } else if (!client.said.join('').includes('joined')) {
+      // A rival would be the first one, and nothing has been chosen that could change.
     } else if (kind < 0.92) {
       troubles.rivals++
       // It ends by itself: the tasks belong to the first one, unless that has just finished them.
       const rival = start()
       const code = await rival.ended
       if (client.process.exitCode === null) expect(code, rival.said.join('')).not.toBe(0)
-    } else if (client.said.join('').includes('joined')) {
+    } else {
       troubles.changes++
       // What has just arrived may be another file when the client asks again.
       const path = '/1/clouddrive/file/upload/finish'

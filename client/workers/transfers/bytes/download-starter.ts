@@ -82,7 +82,8 @@ export class DownloadStarter {
     if (this.finishedAs) return { path: this.finishedAs, size }
     // A client that is killed after the next step looks for this very file.
     await this.tempFileStored
-    const path = await this.scope.run(this.threads, 'finish', { tempPath, path: job.path, size })
+    const { finalPath } = job
+    const path = await this.scope.run(this.threads, 'finish', { tempPath, path: job.path, size, finalPath })
     return { path: path ?? (await this.moveWithoutLinks()), size }
   }
 

@@ -94,6 +94,7 @@ export async function fetchSmall(
   if (secondName) return { ...state, path: secondName }
   // The client may end before it can remember the name: then the file is known by this time.
   setTime(tempPath, Math.floor(Date.now() / 1000) + (port.isSimple ? 0 : (mark + 0.5) / 1e6))
+  if (finalPath) return { ...state, path: null }
   return { ...state, path: moveAtOnce(port, tempPath, path) ? path : await moveByLink(port, tempPath, path) }
 }
 
@@ -168,10 +169,11 @@ export async function probeLink(
 
 export async function finishDownload(
   port: FilePort,
-  { tempPath, path, size }: ByteOrders['finish']['args'],
+  { tempPath, path, size, finalPath }: ByteOrders['finish']['args'],
 ): Promise<string | null> {
   const { size: length } = await local('stat', stat(tempPath))
-  if (length === size) return moveByLink(port, tempPath, path)
+  // A name that was taken before is the one to use.
+  if (length === size) return finalPath ? null : moveByLink(port, tempPath, path)
   throw new BizError({ code: 'SIZE_MISMATCH', where: tempPath, message: `${length} of ${size} bytes` })
 }
 

@@ -9,7 +9,11 @@ export interface ByteOrders {
   fetchSmall: { args: FetchSmallOrder; event: FetchState; result: FetchState & { path: string | null } }
   prepare: { args: PrepareOrder; event: never; result: Prepared }
   /** Gives the complete file its final name. Null: this disk has no hard links, and the next two do it. */
-  finish: { args: { tempPath: string; path: string; size: number }; event: never; result: string | null }
+  finish: {
+    args: { tempPath: string; path: string; size: number; finalPath: string | undefined }
+    event: never
+    result: string | null
+  }
   findFreePath: { args: { path: string }; event: never; result: string }
   /** `isOwn`: an empty file of that name is a placeholder from before. False: somebody else has taken it. */
   moveTo: { args: { tempPath: string; path: string; isOwn: boolean }; event: never; result: boolean }
