@@ -786,11 +786,12 @@ function grown({ x, y, width, height }: Bounds, by: number): Bounds {
   return { x: x - by, y: y - by, width: width + 2 * by, height: height + 2 * by }
 }
 
-/** Gives the page a title for a moment, or its own one back. */
+/** Gives the page a title for a moment, or its own one back, also one that it got meanwhile. */
 function markTitle(title: string | null): string {
-  return title === null
-    ? 'document.title = globalThis.shellTitle; delete globalThis.shellTitle'
-    : `globalThis.shellTitle ??= document.title; document.title = ${JSON.stringify(title)}`
+  if (title === null)
+    return 'if (document.title === globalThis.shellMark) document.title = globalThis.shellTitle'
+  const mark = JSON.stringify(title)
+  return `if (document.title !== ${mark}) globalThis.shellTitle = document.title; globalThis.shellMark = document.title = ${mark}`
 }
 
 function rgba(color: string): { r: number; g: number; b: number; a: number } | null {

@@ -56,9 +56,9 @@ export async function openDesktop(): Promise<Desktop | null> {
 
     async find(mark, scale) {
       const title = `window-${process.pid}-${++lastMark}`
-      await mark(title)
       try {
         for (let tries = 0; tries < 50; tries++) {
+          await mark(title) // the page may just have given itself another one
           const { stdout } = await run('wmctrl', ['-l'])
           const line = stdout.split('\n').find(one => one.includes(title))
           if (line) return desktopWindow(line.split(' ')[0]!, scale, shaping)

@@ -45,7 +45,7 @@ export const explorer = (main: Main) => {
 
   async function open(): Promise<void> {
     const options = { title: '全网搜索', width: 1280, height: 768, minWidth: 1080, minHeight: 600 }
-    const free = { resizable: true, maximizable: true, minimizable: true }
+    const free = { resizable: true, maximizable: true, minimizable: true, shaped: true }
     const { win } = await windowManager.createSubWindow(PageUrlMap.explorer, undefined, {
       ...options,
       ...free,

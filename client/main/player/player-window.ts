@@ -35,7 +35,7 @@ export class PlayerWindow implements PlayerModule {
   async openWindow(spec: PlayerWindowSpec, receive: (message: PlayerMessage) => void): Promise<void> {
     const { address, close } = await this.media.open()
     const size = { width: Number(spec.data['width']), height: Number(spec.data['height']) }
-    const options = { title: spec.title, resizable: true, maximizable: true, minimizable: true }
+    const options = { title: spec.title, resizable: true, maximizable: true, minimizable: true, shaped: true }
     try {
       const { win } = await this.windows.createSubWindow(
         this.address,

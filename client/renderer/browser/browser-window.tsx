@@ -1,4 +1,5 @@
 import { PlainToasts } from '../look/plain-toasts.tsx'
+import { WindowFrame } from '../look/window-frame.tsx'
 import './browser-window.css'
 import { SiteView } from './site-view.tsx'
 import { useSelector } from './store.ts'
@@ -9,7 +10,7 @@ import { ToolRow } from './tool-row.tsx'
 export function BrowserWindow() {
   const { tabs, selected } = useSelector(state => state.browser)
   return (
-    <div className="browser-window">
+    <WindowFrame className="browser-window">
       <TabStrip tabs={tabs} selected={selected} />
       <ToolRow tab={tabs.find(tab => tab.id === selected)} />
       <main className="browser-sites">
@@ -18,6 +19,6 @@ export function BrowserWindow() {
         ))}
       </main>
       <PlainToasts />
-    </div>
+    </WindowFrame>
   )
 }

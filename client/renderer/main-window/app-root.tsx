@@ -1,10 +1,8 @@
-import { clsx } from 'clsx'
-import { useEffect, useState, useSyncExternalStore } from 'react'
+import { useEffect, useState } from 'react'
 import { RouterProvider } from 'react-router'
 import { appQuenta, logPageView, perfMark } from '#shared/tracking/index.ts'
-import { shell } from '#shell/page'
 import { reportForegroundSwitch } from '../foundation/monitoring/tracking-reports.ts'
-import { useOutline } from '../look/use-outline.ts'
+import { WindowFrame } from '../look/window-frame.tsx'
 import { dispatch } from '../store/index.ts'
 import { LoadFailure } from './load-failure.tsx'
 import { usePhoneBindingGate } from './phone-binding-gate.ts'
@@ -16,8 +14,6 @@ let pageViewReported = false
 export function AppRoot() {
   const [offline] = useState(() => !navigator.onLine)
   const [router] = useState(createMainRouter)
-  const isMaximized = useSyncExternalStore(shell.windowState.onChange, () => shell.windowState.maximized)
-  useOutline()
 
   useEffect(() => {
     if (pageViewReported) return
@@ -50,9 +46,9 @@ export function AppRoot() {
   }, [])
 
   return (
-    <div className={clsx('main-window', isMaximized && 'maximized')} data-seen>
+    <WindowFrame className="main-window">
       <RouterProvider router={router} useTransitions={false} />
       {offline && <LoadFailure text="页面加载失败，请检查你的网络设置" />}
-    </div>
+    </WindowFrame>
   )
 }

@@ -6,6 +6,7 @@ import { bridge } from '../foundation/bridge.ts'
 import { onStartData } from '../foundation/start-data.ts'
 import { toast } from '../foundation/toast.ts'
 import { PlainToasts } from '../look/plain-toasts.tsx'
+import { WindowFrame } from '../look/window-frame.tsx'
 import { evokeMainWindow, type PlayerStart, type Playing, serve } from './main-process.ts'
 import { type MediaFailure, MediaView } from './media-view.tsx'
 
@@ -65,7 +66,7 @@ function Player({ start }: { readonly start: PlayerStart }) {
 
   const address = `${start.address}/${encodeURIComponent(playing.fid)}?${action}&from=${from.at}`
   return (
-    <div className={`player player-${action}`} aria-busy={isBusy && !failure}>
+    <WindowFrame className={`player player-${action}`} isBusy={isBusy && !failure}>
       <header className="player-header">
         <h1 title={file?.file_name}>{file?.file_name}</h1>
         <button
@@ -108,7 +109,7 @@ function Player({ start }: { readonly start: PlayerStart }) {
         />
       )}
       <PlainToasts />
-    </div>
+    </WindowFrame>
   )
 }
 

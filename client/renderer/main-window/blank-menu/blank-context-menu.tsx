@@ -38,6 +38,7 @@ export function BlankContextMenu({ children }: { readonly children: ReactElement
             key,
             label: text,
             ...(items && {
+              popupClassName: 'operation-submenu',
               children: items.map(({ text, disabled }) => ({ key: text, label: text, disabled })),
             }),
           })),

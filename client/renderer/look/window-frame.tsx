@@ -1,0 +1,22 @@
+import { clsx } from 'clsx'
+import { type ReactNode, useSyncExternalStore } from 'react'
+import { shell } from '#shell/page'
+import { useOutline } from './use-outline.ts'
+import './window-frame.css'
+
+interface WindowFrameProps {
+  readonly className: string
+  readonly isBusy?: boolean
+  readonly children: ReactNode
+}
+
+/** The whole of a window that the user sizes. It is opened as `shaped`, or the browser's white edge stays around it. */
+export function WindowFrame({ className, isBusy, children }: WindowFrameProps) {
+  const isMaximized = useSyncExternalStore(shell.windowState.onChange, () => shell.windowState.maximized)
+  useOutline()
+  return (
+    <div data-seen className={clsx('window-frame', className, isMaximized && 'maximized')} aria-busy={isBusy}>
+      {children}
+    </div>
+  )
+}
