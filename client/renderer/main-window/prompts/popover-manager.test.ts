@@ -39,12 +39,13 @@ afterEach(() => {
 })
 
 it('what is asked for at a start comes by its urgency, and each once', async () => {
-  for (const name of ['add_shortcut', 'activity', 'version_update', 'activity', 'unknown']) ask(name)
+  for (const name of ['since_launch', 'add_shortcut', 'activity', 'version_update', 'activity', 'unknown'])
+    ask(name)
   await wait()
-  expect(opened).toEqual(['version_update', 'activity', 'add_shortcut'])
+  expect(opened).toEqual(['version_update', 'activity', 'add_shortcut', 'since_launch'])
   ask('share_list')
   await wait()
-  expect(opened.slice(3)).toEqual(['share_list'])
+  expect(opened.slice(4)).toEqual(['share_list'])
 })
 
 it('guides for new users wait for the update, and everything else for them', async () => {
