@@ -78,7 +78,7 @@ it('beside the code for the mobile app an animation plays, or stands still where
     await main.waitForSelector('.lottie-canvas')
   }
   await cashier.open()
-  await main.waitForSelector('.pay-qrcode')
+  await main.waitForSelector('.pay-code canvas')
   // Whoever passes over it again and again has the same in the end.
   for (let passes = 0; passes < 10; passes++) {
     await main.hover('.app-sign')

@@ -109,7 +109,7 @@ async function inTheCashier(): Promise<void> {
   await using running = await startSignedIn()
   const { main } = running
   await main.locator('.pc-member-entrance').click()
-  await until('the cashier', () => main.evaluate(() => document.querySelector('.pay-qrcode') !== null))
+  await until('the cashier', () => main.evaluate(() => document.querySelector('.pay-code canvas') !== null))
   await new Promise(done => setTimeout(done, SETTLE_MS))
   const openings: number[] = []
   const heaps: number[] = []

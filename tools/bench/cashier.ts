@@ -28,14 +28,14 @@ export async function bench(): Promise<void> {
   }
   const open = async () => {
     await main.evaluate(() => document.querySelector<HTMLElement>('.pc-member-entrance')!.click())
-    await see('.pay-qrcode canvas')
+    await see('.pay-code canvas')
   }
 
   const openings: number[] = []
   const heaps: number[] = []
   for (let opening = 1; opening <= OPENINGS; opening++) {
     openings.push(await timeUntil(main, '.pc-member-entrance', '.product-price'))
-    await see('.pay-qrcode canvas')
+    await see('.pay-code canvas')
     await close()
     if (opening === 2 || opening === OPENINGS) heaps.push(await heapOf(main))
   }
@@ -54,7 +54,7 @@ export async function bench(): Promise<void> {
   for (let change = 0; change < CHANGES; change++) {
     // Each opening makes its orders anew.
     await open()
-    painted.push(await timeUntil(main, '.product-card:not(.active)', '.pay-qrcode canvas'))
+    painted.push(await timeUntil(main, '.product-card:not(.active)', '.pay-code canvas'))
     await close()
     const start = performance.now()
     await user.post('/1/clouddrive/pc/preorder', order)

@@ -10,7 +10,7 @@ const PRODUCTS = '/1/clouddrive/products/sold/scene'
 export async function pictures({ folder }: { folder: string }): Promise<void> {
   async function open(main: Page): Promise<void> {
     await main.locator('.pc-member-entrance').click()
-    await main.waitForSelector('.pay-qrcode canvas, .code-cover')
+    await main.waitForSelector('.pay-code canvas, .code-cover')
   }
   async function save(main: Page, name: string): Promise<void> {
     await atRest(main)
@@ -36,11 +36,11 @@ export async function pictures({ folder }: { folder: string }): Promise<void> {
   await save(main, 'buyer')
   await main.locator('.product-card::-p-text(1个月)').click()
   await main.waitForSelector('.coupon-clock')
-  await main.waitForSelector('.pay-qrcode canvas')
+  await main.waitForSelector('.pay-code canvas')
   await save(main, 'coupon')
   await main.locator('.pay-type.wechat').click()
   await main.locator('.tier-tab.zvip').click()
-  await main.waitForSelector('.cashier.zvip .pay-qrcode canvas')
+  await main.waitForSelector('.cashier.zvip .pay-code canvas')
   await save(main, 'top-tier')
   await main.hover('.app-sign')
   await main.waitForSelector('.app-download canvas')

@@ -2,6 +2,7 @@ import { afterEach, beforeEach, describe, expect, it, vi } from 'vitest'
 import { shell } from '#shell/page'
 import { getIconPicture } from '../icons/pictures.ts'
 import { ClickRecorder } from './click-recorder.ts'
+import { copyText } from './copy-text.ts'
 import {
   getShowCount,
   getStorage,
@@ -11,7 +12,6 @@ import {
   UID_GUIDE_STATE,
 } from './local-storage.ts'
 import { handleNeedRealName } from './real-name.ts'
-import { copyShareLink } from './share-text.ts'
 import { bindToast } from './toast.ts'
 import { applyUnzipNotice, type UnzipRow } from './unzip-notice.ts'
 import { UserInfoEmitter, userInfo, userStorage } from './user-info-cache.ts'
@@ -161,17 +161,16 @@ describe('a user who has been away', () => {
   })
 })
 
-it('says "copied" only when the link is in the clipboard', async () => {
+it('says "copied" only when the text is in the clipboard', async () => {
   const told: string[] = []
   bindToast({ success: text => told.push(text), error: text => told.push(`! ${text}`) })
   vi.spyOn(console, 'warn').mockReturnValue()
   const write = vi.spyOn(shell.clipboard, 'writeText')
   write.mockResolvedValueOnce()
-  await copyShareLink({ title: 'a', pwd_id: 'b' })
+  await copyText('a')
   write.mockRejectedValueOnce(new Error('no clipboard'))
-  await copyShareLink({ title: 'a', pwd_id: 'b' })
-  await copyShareLink(null)
-  expect(told).toEqual(['复制成功', '! 复制分享链接失败！', '! 复制分享链接失败！'])
+  await copyText('a')
+  expect(told).toEqual(['复制成功', '! 复制失败，请手动复制'])
 })
 
 it.each([

@@ -1,13 +1,12 @@
 import { Button, Spin } from 'antd'
 import { useEffect, useMemo, useState } from 'react'
-import { copyToClipboard } from '#shared/copy-to-clipboard.ts'
 import { EFileTypeKey } from '#shared/file-types/keys.ts'
 import { formatSize } from '#shared/formats/numbers.ts'
 import { appQuenta } from '#shared/tracking/index.ts'
-import { shell } from '#shell/page'
 import { createDriveFolder, renameFile } from '../api/files.ts'
 import { FolderPicker } from '../controls/folder-picker/folder-picker.tsx'
 import { bridge } from '../foundation/bridge.ts'
+import { copyText } from '../foundation/copy-text.ts'
 import { safeFiles } from '../foundation/files.ts'
 import { toast } from '../foundation/toast.ts'
 import { getIconByType } from '../icons/file-icons.ts'
@@ -148,8 +147,7 @@ function Resource({ view }: { readonly view: ResourceView }) {
     boardClick('copy_link')
     // Else the copied link would open a window of its own.
     await bridge.invoke('sys.evokeMainWindow', { name: 'link_copied', needEvokeMain: false, url })
-    if (await copyToClipboard(url, shell.clipboard)) toast.success('复制成功')
-    else toast.error('复制失败，请手动复制')
+    await copyText(url)
   }
 
   return (

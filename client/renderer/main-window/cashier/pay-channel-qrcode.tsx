@@ -1,9 +1,9 @@
 import { clsx } from 'clsx'
 import { type ReactNode, useEffect, useEffectEvent, useState, useSyncExternalStore } from 'react'
+import { QrCode } from '../../controls/qr-code/qr-code.tsx'
 import { cashierQuenta } from './cashier-quenta.ts'
 import { rootStoreInstance, useCashier } from './cashier-store.ts'
 import { getIconImg } from './pay-module.tsx'
-import { PayQrcode } from './pay-qrcode.tsx'
 import { getChoice, getPreOrderText, payTree } from './payment.ts'
 import { type CashierProduct, getUserSubscribeStr } from './products.ts'
 
@@ -54,7 +54,7 @@ interface CodeBoxProps {
 function CodeBox({ url, icon, cover }: CodeBoxProps) {
   return (
     <div className={clsx('pay-code', !url && !cover && 'making')} aria-busy={!url && !cover}>
-      {url && <PayQrcode url={url} width={WIDTH} {...(icon && { iconUrl: icon })} />}
+      {url && <QrCode content={url} width={WIDTH} {...(icon && { sign: icon })} />}
       {cover && <div className="code-cover">{cover}</div>}
     </div>
   )

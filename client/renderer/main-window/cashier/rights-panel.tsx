@@ -1,12 +1,12 @@
 import { Popover } from 'antd'
 import { useEffect, useEffectEvent } from 'react'
 import { MEMBER_BENEFIT_TEXTS, MEMBER_TYPE_KEYS } from '#shared/navigation/members.ts'
+import { QrCode } from '../../controls/qr-code/qr-code.tsx'
 import { getRightPicture } from '../../pictures/pictures.ts'
 import { getConfig, openNewWindowPage } from './cashier-config.ts'
 import { cashierQuenta } from './cashier-quenta.ts'
 import { useCashier } from './cashier-store.ts'
 import { VemloLottie } from './lottie-canvas.tsx'
-import { PayQrcode } from './pay-qrcode.tsx'
 import phonePicture from './pictures/phone.svg'
 import { getLogVipType } from './products.ts'
 
@@ -66,7 +66,7 @@ function AppDownload({ vip_type }: { readonly vip_type: string }) {
           <div>
             <div className="app-download-title">扫码下载</div>
             <div className="app-download-name">{APP_NAME}</div>
-            <PayQrcode url={link} width={128} />
+            <QrCode content={link} width={128} />
           </div>
           <VemloLottie lottieUrl={lottieUrl} />
         </div>

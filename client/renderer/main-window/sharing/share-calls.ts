@@ -5,7 +5,7 @@ import { type DriveReply, type DriveRequestOptions, driveRequest } from '#shared
 import type { DriveFile } from '../../api/drive-file.ts'
 import type { PageMetadata } from '../../api/files.ts'
 import { isFinished, pollAsyncTask, SingleWrites, type TaskReply } from '../../api/server-tasks.ts'
-import { normalizeSharer, type Sharer } from '../../foundation/share-text.ts'
+import { DEFAULT_AVATAR } from '../../icons/pictures.ts'
 
 /** A share as its owner's list and its own page have it. */
 export interface ShareTask extends ShareRecord {
@@ -24,6 +24,19 @@ export interface ShareTask extends ShareRecord {
   readonly partial_violation?: boolean
 }
 
+interface Sharer {
+  readonly nick_name?: string
+  readonly avatar_url?: string
+}
+
+/** Who has no name or picture gets one. */
+export function normalizeSharer({ nick_name, avatar_url }: Sharer = {}): Required<Sharer> {
+  return {
+    nick_name: nick_name || '你的好友',
+    avatar_url: avatar_url?.replace(/^http:/i, 'https:') || DEFAULT_AVATAR,
+  }
+}
+
 /** A folder of a share, or one page of it. */
 export interface ShareDetail {
   readonly share: ShareTask
@@ -31,7 +44,7 @@ export interface ShareDetail {
   readonly files: readonly DriveFile[]
   readonly _meta: PageMetadata
   readonly stoken: string
-  readonly author: Required<Sharer>
+  readonly author: ReturnType<typeof normalizeSharer>
 }
 
 export interface DetailRequest {
@@ -134,7 +147,7 @@ function fetchShareTaskDetail(request: DetailRequest): Promise<ShareDetail> {
       files: data.list ?? [],
       _meta: metadata ?? {},
       stoken,
-      author: normalizeSharer({ ...author }),
+      author: normalizeSharer(author),
     }
   })
 }

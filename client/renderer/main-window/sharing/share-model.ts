@@ -7,7 +7,6 @@ import type { DriveFile } from '../../api/drive-file.ts'
 import type { PageMetadata } from '../../api/files.ts'
 import { isAnswer } from '../../api/server-tasks.ts'
 import { modalBus } from '../../foundation/modal-bus.ts'
-import { normalizeSharer, type Sharer } from '../../foundation/share-text.ts'
 import { uiActionBus } from '../../store/buses.ts'
 import { defineModel, type Store } from '../../store/model.ts'
 import type { BatchShareOutcome } from './create/share-table.ts'
@@ -17,6 +16,7 @@ import {
   type DetailRequest,
   forgetShareTokens,
   getShareTaskDetail,
+  normalizeSharer,
   SHARE_PAGE_SIZE,
   type ShareDetail,
   type ShareTask,
@@ -31,7 +31,7 @@ export interface ShareCrumb {
 export interface ShareState {
   readonly pwdid: string
   readonly passcode: string
-  readonly author: Required<Sharer>
+  readonly author: ShareDetail['author']
   readonly expireText: string
   /** The keys of the link beside its passcode. */
   readonly extraSourceParams: Readonly<Record<string, string>>
@@ -54,7 +54,7 @@ export interface ShareState {
 const initial: ShareState = {
   pwdid: '',
   passcode: '',
-  author: normalizeSharer(undefined),
+  author: normalizeSharer(),
   expireText: '',
   extraSourceParams: {},
   breadPaths: [],

@@ -1,11 +1,10 @@
 import { Button } from 'antd'
 import { useEffect, useMemo, useState } from 'react'
-import { copyToClipboard } from '#shared/copy-to-clipboard.ts'
 import { appQuenta } from '#shared/tracking/index.ts'
-import { shell } from '#shell/page'
 import type { DriveFile } from '../../../api/drive-file.ts'
 import { FileIcon } from '../../../controls/files/file-icon.tsx'
 import { bridge } from '../../../foundation/bridge.ts'
+import { copyText } from '../../../foundation/copy-text.ts'
 import { toast } from '../../../foundation/toast.ts'
 import type { DialogProps } from '../../../modals/dialog.ts'
 import { BaseModal } from '../../../modals/frames.tsx'
@@ -16,11 +15,6 @@ import { type BatchShareOutcome, buildShareTable, promoTextOf, toRows } from './
 interface BatchShareResultProps extends DialogProps {
   readonly fileInfos: readonly DriveFile[]
   readonly batchShareResult: BatchShareOutcome
-}
-
-async function copy(text: string): Promise<void> {
-  if (await copyToClipboard(text, shell.clipboard)) toast.success('复制成功')
-  else toast.error('复制失败，请手动复制')
 }
 
 /** What became of the links of several files, one each. */
@@ -63,7 +57,7 @@ export function BatchShareResult({ visible, close, fileInfos, batchShareResult }
             disabled={made.length === 0}
             onClick={() => {
               appQuenta.click('share_copyalllink', { c: 'function', d: 'copy' })
-              void copy(made.map(row => promoTextOf(row, chkey)).join('\n\n'))
+              void copyText(made.map(row => promoTextOf(row, chkey)).join('\n\n'))
             }}
           >
             复制全部链接
@@ -107,7 +101,7 @@ export function BatchShareResult({ visible, close, fileInfos, batchShareResult }
                           pwdid: row.pwdId,
                           chkey,
                         })
-                        void copy(promoTextOf(row, chkey))
+                        void copyText(promoTextOf(row, chkey))
                       }}
                     >
                       {row.passcode ? '复制链接及提取码' : '复制链接'}

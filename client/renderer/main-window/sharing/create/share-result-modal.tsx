@@ -1,11 +1,9 @@
-import { useEffect, useLayoutEffect, useRef } from 'react'
-import { copyToClipboard } from '#shared/copy-to-clipboard.ts'
+import { useEffect } from 'react'
 import { buildShareText, buildShareUrl, type ShareRecord } from '#shared/formats/shares.ts'
 import { appQuenta } from '#shared/tracking/index.ts'
 import { parseUrlQuery, setUrlQuery } from '#shared/url.ts'
-import { shell } from '#shell/page'
-import { drawQrCode } from '../../../controls/qr-code/draw-qr-code.ts'
-import { toast } from '../../../foundation/toast.ts'
+import { QrCode } from '../../../controls/qr-code/qr-code.tsx'
+import { copyText } from '../../../foundation/copy-text.ts'
 import type { DialogProps } from '../../../modals/dialog.ts'
 import { BaseModal, CommonButton } from '../../../modals/frames.tsx'
 import done from '../pictures/done.svg'
@@ -17,13 +15,6 @@ interface ShareResultProps extends DialogProps {
   readonly share: ShareRecord
   /** By which the user is known as the one who brought others here. */
   readonly chkey: string
-}
-
-const QR_SIZE = 115
-
-async function copy(text: string): Promise<void> {
-  if (await copyToClipboard(text, shell.clipboard)) toast.success('复制成功')
-  else toast.error('复制失败，请手动复制')
 }
 
 /** The new link, to be copied or scanned. */
@@ -50,7 +41,7 @@ export function ShareResultModal({ visible, close, share, chkey }: ShareResultPr
         <div className="share-result-body">
           <div className="qrcode-area" style={{ marginTop: passcode ? -60 : -34 }}>
             <div className="qrcode-wrap">
-              <QrCode url={url} />
+              <QrCode content={setUrlQuery(url, { entry: 'webother' })} width={115} />
             </div>
             <div className="hint-desc">使用微信扫码分享给好友</div>
           </div>
@@ -64,7 +55,7 @@ export function ShareResultModal({ visible, close, share, chkey }: ShareResultPr
           className="copy-share-link-btn"
           onClick={() => {
             appQuenta.click('share_copylink', { c: 'function', d: 'copy', chkey, pwdid })
-            void copy(buildShareText(share))
+            void copyText(buildShareText(share))
           }}
         >
           一键复制
@@ -72,12 +63,6 @@ export function ShareResultModal({ visible, close, share, chkey }: ShareResultPr
       </div>
     </BaseModal>
   )
-}
-
-function QrCode({ url }: { readonly url: string }) {
-  const canvas = useRef<HTMLCanvasElement>(null)
-  useLayoutEffect(() => drawQrCode(canvas.current!, setUrlQuery(url, { entry: 'webother' }), QR_SIZE), [url])
-  return <canvas ref={canvas} style={{ width: QR_SIZE, height: QR_SIZE }} aria-label="分享链接的二维码" />
 }
 
 /** A click copies it. */
@@ -90,7 +75,7 @@ function Field({ label, value }: { readonly label: string; readonly value: strin
         value={value}
         onClick={({ currentTarget }) => {
           currentTarget.select()
-          void copy(value)
+          void copyText(value)
         }}
       />
     </label>

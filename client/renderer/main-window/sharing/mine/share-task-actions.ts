@@ -1,6 +1,7 @@
 import { EShareStatus } from '#shared/enumeration.ts'
+import { buildShareText } from '#shared/formats/shares.ts'
 import { getActLock } from '#shared/lock.ts'
-import { copyShareLink } from '../../../foundation/share-text.ts'
+import { copyText } from '../../../foundation/copy-text.ts'
 import { toast } from '../../../foundation/toast.ts'
 import { confirm } from '../../../modals/confirm.ts'
 import { bizActions } from '../../commands/biz-actions.ts'
@@ -85,10 +86,13 @@ export async function onDeleteShare({ trackConfirm, trackDone, ...options }: Del
   if (await change(options, DELETE)) trackDone?.()
 }
 
+const NOT_COPIED = '复制分享链接失败！'
+
 export function onCopyTaskShareLink(task: ShareTask | undefined, track: () => void): void {
   if (isRepeated('copy', task)) return
   track()
-  void copyShareLink(task)
+  if (task) void copyText(buildShareText(task), NOT_COPIED)
+  else toast.error(NOT_COPIED)
 }
 
 /** All that the share holds, onto this computer. */

@@ -1,0 +1,13 @@
+import { shell } from '#shell/page'
+import { toast } from './toast.ts'
+
+/** Puts a text on the clipboard, and tells the user whether it is there. */
+export async function copyText(text: string, failure = '复制失败，请手动复制'): Promise<void> {
+  try {
+    await shell.clipboard.writeText(text)
+    toast.success('复制成功')
+  } catch (error) {
+    console.warn('[copyText]', error)
+    toast.error(failure)
+  }
+}
