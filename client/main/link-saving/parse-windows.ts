@@ -28,13 +28,16 @@ export class ParseWindows {
       await windowManager.getChildBrowserWindow(address)?.show()
       return
     }
-    const shift = STEP * this.#open.size
+    const before = this.#open.size
     this.#open.add(address)
     try {
       const { workArea } = await shell.windows.displayAt({ x: 0, y: 0 })
+      const [left, top] = [(workArea.width - WIDTH) / 2, (workArea.height - USUAL_HEIGHT) / 2]
+      // Further ones begin in the middle again: below the screen nobody reaches their buttons.
+      const shift = (STEP * before) % (Math.max(0, Math.min(left, top)) + STEP)
       const options = {
-        x: workArea.x + Math.ceil((workArea.width - WIDTH) / 2 + shift),
-        y: workArea.y + Math.ceil((workArea.height - USUAL_HEIGHT) / 2 + shift),
+        x: workArea.x + Math.ceil(left + shift),
+        y: workArea.y + Math.ceil(top + shift),
         width: WIDTH,
         height: FIRST_HEIGHT,
         alwaysOnTop: true,

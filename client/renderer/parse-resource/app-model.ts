@@ -5,7 +5,7 @@ import { sleep } from '#shared/sleep.ts'
 import { ESaveEntry } from '../api/link-saving.ts'
 import { bridge } from '../foundation/bridge.ts'
 import { defineModel } from '../store/model.ts'
-import { monitorTask } from './reports.ts'
+import { monitorTask, reportAnalysis } from './reports.ts'
 import type { ResourceStore } from './store.ts'
 
 export interface AppState extends Required<ResourceOpenData> {
@@ -57,6 +57,7 @@ export const appModel = defineModel({
         } catch (error) {
           monitorTask(getState(), { stage: 'parse', error, finished: false })
           dispatch.app.update({ status: 'error' })
+          reportAnalysis(getState())
           return
         }
       }
@@ -74,6 +75,7 @@ export const appModel = defineModel({
         sleep(wait),
       ])
       dispatch.app.update({ status: isParsed ? 'ready' : 'error' })
+      reportAnalysis(getState())
       dispatch.app.detectDeadLinkAfterParse(url)
     },
 

@@ -70,6 +70,19 @@ export function logSaveToStartAndDone(
   })
 }
 
+/** What has come of the look at the resource. */
+export function reportAnalysis({ app, cloud }: State): void {
+  const isReady = app.status === 'ready'
+  const result = { task_analysis_result: isReady ? 1 : 0 }
+  appQuenta.exposure('offline_task_analysis_show', { c: 'offline_task_analysis', d: 'show', ...result })
+  if (!isReady) return
+  const { INSIDE_BT_OFFLINE, INSIDE_LINK_OFFLINE } = AppSource
+  const task_type = app.source === INSIDE_BT_OFFLINE ? 'bt' : app.source === INSIDE_LINK_OFFLINE ? 'link' : ''
+  appQuenta.event('creat_task_succes', { task_type })
+  const about = { c: 'offline_task_result', d: 'show', high_speed_download: cloud.isSpeedupValid ? 1 : 0 }
+  appQuenta.exposure('offline_task_result_show', about)
+}
+
 interface TaskReport extends MonitorFields {
   readonly stage?: 'parse' | 'action'
   readonly finished: boolean

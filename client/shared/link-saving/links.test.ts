@@ -36,6 +36,7 @@ it.each([
   { link: 'https://a.test/', title: 'a.test' },
   { link: `https://a.test/${'a'.repeat(60)}/b/${'c'.repeat(60)}.zip`, title: `b_${'c'.repeat(60)}.zip` },
   { link: `https://a.test/first/${'c'.repeat(200)}.zip`, title: `${'c'.repeat(200)}.zip` },
+  { link: `https://a.test/${'😀'.repeat(9000)}.mp4`, title: `${'😀'.repeat(246)}.mp4` },
 ])('calls a web link $title', ({ link, title }) => {
   expect(getLinkTitle(link)).toBe(title)
 })

@@ -91,6 +91,8 @@ export function decodePart(text: string): string {
 }
 
 const LONGEST_TITLE = 100
+/** The drive refuses longer ones. */
+const LONGEST_NAME = 250
 
 /** What a web link is called in the drive: its steps, the first ones left out where that gets long. */
 export function getLinkTitle(url: string): string {
@@ -101,7 +103,11 @@ export function getLinkTitle(url: string): string {
     .filter(Boolean)
   let excess = steps.join('_').length - LONGEST_TITLE
   while (excess > 0 && steps.length > 1) excess -= steps.shift()!.length
-  return steps.join('_') || address?.hostname || url
+  const title = steps.join('_') || address?.hostname || url
+  const letters = [...title]
+  if (letters.length <= LONGEST_NAME) return title
+  const [end = ''] = /\.\w{1,9}$/.exec(title) ?? []
+  return letters.slice(0, LONGEST_NAME - end.length).join('') + end
 }
 
 /** Reports hold no more of an address than this: what follows often signs the user in. */

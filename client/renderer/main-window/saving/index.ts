@@ -1,7 +1,7 @@
 import { AppSource } from '#shared/enumeration.ts'
 import type { Capability } from '../capability.ts'
 import { createBt, createUrl } from './create-tasks.ts'
-import { followActivation, followClipboard, ignoreLink } from './link-watcher.ts'
+import { followActivation, followClipboard, ignoreLink, reportSetup } from './link-watcher.ts'
 import { openResource } from './open-resource.ts'
 import { probeSafeLink, type SafeLink } from './safe-link.ts'
 
@@ -16,4 +16,5 @@ export const saving: Capability = {
     resource_patch: ({ data }) => probeSafeLink(data as SafeLink),
     link_copied: ({ url }) => ignoreLink(url),
   },
+  start: reportSetup,
 }

@@ -1,6 +1,7 @@
 import { CustomMonitor } from '#shared/enumeration.ts'
-import { getErrString } from '#shared/errors/error-text.ts'
+import { getErrString, getUnknownErrStr } from '#shared/errors/error-text.ts'
 import { withoutQuery } from '#shared/link-saving/links.ts'
+import { maskSecrets } from '#shared/request/index.ts'
 import { rendererTracker } from '#shared/tracking/index.ts'
 import { type PredictReply, saveToResourcePatch } from '../../api/link-saving.ts'
 import { bridge } from '../../foundation/bridge.ts'
@@ -72,6 +73,10 @@ export async function probeSafeLink(link: SafeLink): Promise<void> {
     monitor.success({ msg: '【成功】上报' })
   } catch (error) {
     console.error('[safelink]', error)
-    monitor.fail({ msg: '【失败】不上报', c5: getErrString(error) })
+    monitor.fail({
+      msg: '【失败】不上报',
+      c5: getErrString(error),
+      bl1: maskSecrets(getUnknownErrStr(error)),
+    })
   }
 }
