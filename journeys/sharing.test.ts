@@ -274,6 +274,9 @@ it('saving tells what has become of the share, and saves once however often it i
     await main.waitForSelector(`.share-list-modal .file-tit::-p-text(${title})`)
   }
   const save = () => main.locator('.btn-save:enabled').click()
+  // The next dialog finds another one in its place.
+  const { fid } = tree().byPath(FRIEND, '来自：分享')!
+  await cloud.signIn({ uid: FRIEND }).post('/1/clouddrive/file/delete', { action_type: 2, filelist: [fid] })
   await openCopied('藏得很深的说明')
   for (const { status, text } of [
     { status: 7, text: '分享已被取消' },

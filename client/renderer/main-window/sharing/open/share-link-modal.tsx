@@ -157,7 +157,10 @@ export function ShareLinkModal({ visible, close }: DialogProps) {
 function useSaveFolder(visible: boolean, start: { readonly pdir_fid: string; readonly pdir_name: string }) {
   const [chosen, setChosen] = useState<{ fid: string; path: string }>()
   useEffect(() => {
-    if (visible) setChosen(undefined)
+    if (!visible) return
+    setChosen(undefined)
+    // The user may have deleted it since; then the service makes another one.
+    void dispatch.user.fetchFastParentDir()
   }, [visible])
   const { fid, path } = chosen ?? {
     fid: start.pdir_fid || '0',
