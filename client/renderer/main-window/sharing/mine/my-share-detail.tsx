@@ -1,4 +1,4 @@
-import { Button, Dropdown, Spin } from 'antd'
+import { Dropdown } from 'antd'
 import { useEffect, useEffectEvent, useState } from 'react'
 import { useParams } from 'react-router'
 import { isFolderFile, isImageRecord } from '#shared/file-types/type-key.ts'
@@ -6,7 +6,6 @@ import { titleOfShare } from '#shared/formats/shares.ts'
 import type { DriveFile } from '../../../api/drive-file.ts'
 import type { PageMetadata } from '../../../api/files.ts'
 import { toast } from '../../../foundation/toast.ts'
-import noAnswer from '../../../look/pictures/offline.svg'
 import { fileListBus } from '../../../store/buses.ts'
 import { dispatch, useSelector } from '../../../store/index.ts'
 import { EViewMode } from '../../../store/list-view-settings.ts'
@@ -18,6 +17,7 @@ import type { ShareCrumb } from '../share-model.ts'
 import './my-share-detail.css'
 import './my-shares-screen.css'
 import { detailTrackers } from './my-shares-tracking.ts'
+import { PageFailed, PageLoading } from './page-states.tsx'
 import { PaginationFooter } from './pagination-footer.tsx'
 import { ShareGridList, ShareTable } from './share-file-views.tsx'
 import {
@@ -50,7 +50,7 @@ function Detail({ pwdId }: { readonly pwdId: string }) {
   const [open, setOpen] = useState<OpenFolder>()
   const [hasFailed, setFailed] = useState(false)
   const viewMode = useSelector(({ file }) => file.viewMode)
-  const { share, crumbs = [ROOT], files = [], metadata = {} } = open ?? {}
+  const { share, crumbs = [ROOT], files = [] } = open ?? {}
 
   /** The crumbs change only with the files. */
   async function show(next: readonly ShareCrumb[] = crumbs, _page = 1): Promise<OpenFolder | undefined> {
@@ -132,20 +132,10 @@ function Detail({ pwdId }: { readonly pwdId: string }) {
       <div className="share-detail-files">
         {open && files.length > 0 && <View files={files} onOpen={openFile} />}
         {open && files.length === 0 && !isLoading && <div className="my-shares-state">此文件夹为空</div>}
-        {!open && hasFailed && !isLoading && (
-          <div className="my-shares-state" role="alert">
-            <img src={noAnswer} alt="" />
-            加载失败，请稍后重试
-            <Button onClick={() => void show([ROOT])}>重试</Button>
-          </div>
-        )}
-        {isLoading && (
-          <div className="my-shares-state my-shares-loading">
-            <Spin />
-          </div>
-        )}
+        {!open && hasFailed && !isLoading && <PageFailed onRetry={() => void show([ROOT])} />}
+        {isLoading && <PageLoading />}
       </div>
-      <PaginationFooter metadata={metadata} onChange={page => void show(crumbs, page)} />
+      {open && <PaginationFooter metadata={open.metadata} onChange={page => void show(crumbs, page)} />}
     </section>
   )
 }

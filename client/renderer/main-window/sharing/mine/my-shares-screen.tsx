@@ -1,17 +1,17 @@
-import { Button, Dropdown, Spin } from 'antd'
+import { Dropdown } from 'antd'
 import { useEffect, useEffectEvent, useState } from 'react'
 import { CustomMonitor } from '#shared/enumeration.ts'
 import { EListType } from '#shared/navigation/lists.ts'
 import { logPageView, rendererTracker } from '#shared/tracking/index.ts'
 import { toast } from '../../../foundation/toast.ts'
 import { getEmptyPicture } from '../../../icons/pictures.ts'
-import noAnswer from '../../../look/pictures/offline.svg'
 import { fileListBus } from '../../../store/buses.ts'
 import '../../lists/bar/list-bar.css'
 import '../../lists/bar/sort-menu.css'
 import { getShareTaskList, type ShareTaskPage } from '../share-calls.ts'
 import './my-shares-screen.css'
 import { historyTrackers } from './my-shares-tracking.ts'
+import { PageFailed, PageLoading } from './page-states.tsx'
 import { PaginationFooter } from './pagination-footer.tsx'
 import { ShareTaskRow } from './share-task-row.tsx'
 import { usePageLoads } from './use-page-loads.ts'
@@ -98,26 +98,16 @@ export function FastMyShare() {
         {rows.map(task => (
           <ShareTaskRow key={task.pwd_id} task={task} refresh={() => void show(current)} />
         ))}
-        {rows.length === 0 && hasFailed && !isLoading && (
-          <div className="my-shares-state" role="alert">
-            <img src={noAnswer} alt="" />
-            加载失败，请检查网络后重试
-            <Button onClick={() => void show(current)}>重试</Button>
-          </div>
-        )}
+        {rows.length === 0 && hasFailed && !isLoading && <PageFailed onRetry={() => void show(current)} />}
         {page && rows.length === 0 && !hasFailed && (
           <div className="my-shares-state">
             <img src={getEmptyPicture(EListType.MYSHARE)} alt="" />
             还没有文件，赶紧分享试试看吧～
           </div>
         )}
-        {isLoading && (
-          <div className="my-shares-state my-shares-loading">
-            <Spin />
-          </div>
-        )}
+        {isLoading && <PageLoading />}
       </div>
-      <PaginationFooter metadata={page?.metadata ?? {}} onChange={number => void show(number)} />
+      {page && <PaginationFooter metadata={page.metadata} onChange={number => void show(number)} />}
     </section>
   )
 }

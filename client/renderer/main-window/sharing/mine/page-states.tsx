@@ -1,0 +1,21 @@
+import { Button, Spin } from 'antd'
+import noAnswer from '../../../look/pictures/offline.svg'
+
+export function PageFailed({ onRetry }: { readonly onRetry: () => void }) {
+  return (
+    <div className="my-shares-state" role="alert">
+      <img src={noAnswer} alt="" />
+      加载失败，请检查网络后重试
+      <Button onClick={onRetry}>重试</Button>
+    </div>
+  )
+}
+
+/** Lies over what is there, and takes its clicks. */
+export function PageLoading() {
+  return (
+    <div className="my-shares-state my-shares-loading">
+      <Spin />
+    </div>
+  )
+}
