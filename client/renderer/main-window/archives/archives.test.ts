@@ -143,6 +143,7 @@ it('asks for the password until it fits, and keeps it for the rest', async () =>
 it.each([
   { code: 32019, text: '当前有解压任务正在进行，请稍后再试' },
   { code: 14013, text: '父目录文件不存在，请重试' },
+  { code: 32003, text: '网盘空间不足，请清理文件后重试' },
   { code: 32020, text: '免费云解压次数已用完，请下载后本地打开' },
 ])('keeps what was chosen when the service refuses with $code', async ({ code, text }) => {
   await store.dispatch.unzip.create(NOVEL)
