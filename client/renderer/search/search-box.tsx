@@ -20,6 +20,7 @@ import './search-box.css'
 import { BookmarkPanel, type SitePanelProps } from './sites/bookmark-panel.tsx'
 import { HistoryPanel } from './sites/history-panel.tsx'
 import { QuickSections } from './sites/quick-sections.tsx'
+import { knownSites } from './sites/use-sites.ts'
 import { useSuggestions } from './use-suggestions.ts'
 
 const LONGEST_TEXT = 1000
@@ -63,8 +64,11 @@ export function SearchBox(props: OverlayPanels['search']) {
 
   useEffect(() => {
     const history_show = getSearchHistory(type).length > 0 ? 1 : 0
-    const fields = { tab, history_show, bookmark_show: 0, popular_webview_show: 0, scene }
-    appQuenta.exposure('search_panel_show', { ...SPOT, ...fields })
+    knownSites()
+      .then(known => {
+        appQuenta.exposure('search_panel_show', { ...SPOT, tab, history_show, ...known, scene })
+      })
+      .catch(error => console.error('[search]', error))
   }, [type, tab, scene])
 
   // The page gets the keyboard once it has a height. Taken before, it would be lost again, and that closes the panel.

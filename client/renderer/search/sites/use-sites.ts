@@ -5,6 +5,7 @@ import { appQuenta } from '#shared/tracking/index.ts'
 import { getUrlHost } from '#shared/url.ts'
 import { bridge } from '../../foundation/bridge.ts'
 import { searchWeb } from '../../foundation/web-search.ts'
+import { getPopularSites } from './records.ts'
 
 /** Those known on this computer at once, and soon after what the phone has changed. */
 export function useBookmarks(): { readonly list: readonly Bookmark[]; readonly isLoading: boolean } {
@@ -59,6 +60,18 @@ export function useVisits() {
   }, [])
   useEffect(() => void actions.load(), [actions])
   return { pages, ...actions }
+}
+
+/** For analytics: which of the quick ways the panel can offer. */
+export async function knownSites() {
+  const [bookmarks, pages] = await Promise.all([
+    bridge.invoke('bookmarks.list'),
+    bridge.invoke('visits.list'),
+  ])
+  return {
+    bookmark_show: bookmarks.length > 0 ? 1 : 0,
+    popular_webview_show: getPopularSites(pages).length > 0 ? 1 : 0,
+  }
 }
 
 /** In a tab of its own. */
