@@ -1,3 +1,4 @@
+import { formatEventTime } from '#shared/formats/times.ts'
 import { getReceivingFileFidList, type ReceivingFileRecord } from '#shared/notices/notification-payload.ts'
 import type { DriveFile } from './drive-file.ts'
 import { getFileInfoList } from './files.ts'
@@ -36,25 +37,13 @@ export async function fetchFidListData(
         deviceName: record.device_info?.device_name ?? '',
         event_time,
         open_source: record.extra?.fromwhere ?? '',
-        event_time_format: formatRelativeTime(event_time),
+        event_time_format: formatEventTime(event_time),
       }
     })
   } catch (error) {
     console.error('[notice] received files', error)
     return []
   }
-}
-
-const UNITS = [
-  [86_400_000, '天前'],
-  [3_600_000, '小时前'],
-  [60_000, '分钟前'],
-] as const
-
-export function formatRelativeTime(time: number, now = Date.now()): string {
-  const age = now - time
-  const unit = UNITS.find(([length]) => age > length)
-  return unit ? `${Math.floor(age / unit[0])}${unit[1]}` : '刚刚'
 }
 
 const distinct = (texts: readonly (string | undefined)[]) => [...new Set(texts.filter(Boolean))]

@@ -1,6 +1,6 @@
 import { renderToStaticMarkup } from 'react-dom/server'
 import { expect, it, vi } from 'vitest'
-import { deviceNames, formatRelativeTime, newestFirst } from '../api/received-files.ts'
+import { deviceNames, newestFirst } from '../api/received-files.ts'
 import { withEmphasis } from './emphasis.tsx'
 import { describeNotice, speedRemark } from './notice-types.ts'
 
@@ -40,12 +40,9 @@ it.each([
   expect(speedRemark({ type, speed })).toBe(remark)
 })
 
-it('names each device once, the latest first, and tells how long ago', () => {
+it('names each device once, the latest first', () => {
   const from = (device_name: string, event_time: number) => ({ device_info: { device_name }, event_time })
   expect(deviceNames(newestFirst([from('手机', 1), from('平板', 2), from('手机', 3), from('', 4)]))).toBe(
     '手机、平板',
   )
-  const now = 1e12
-  const ages = [59_000, 61_000, 3_700_000, 200_000_000]
-  expect(ages.map(age => formatRelativeTime(now - age, now))).toEqual(['刚刚', '1分钟前', '1小时前', '2天前'])
 })

@@ -2,7 +2,13 @@ import { expect, it } from 'vitest'
 import { EShareExpiry } from '../enumeration.ts'
 import { convertSize, formatSize, parseUnlimited, toFixedRound } from './numbers.ts'
 import { formatLocalField, unescapeHtml } from './texts.ts'
-import { formatDuration, formatTimestamp, getDeleteDaysText, getExpiryText } from './times.ts'
+import {
+  formatDuration,
+  formatEventTime,
+  formatTimestamp,
+  getDeleteDaysText,
+  getExpiryText,
+} from './times.ts'
 
 it.each([
   [-5, '0B', '0Bytes'],
@@ -57,4 +63,12 @@ it('fields of a local file', () => {
     '',
   ])
   expect(unescapeHtml('&lt;a&GT; &#39;&quot;&amp;lt;')).toBe('<a> \'"&amp;lt;')
+})
+
+it('tells how long ago something came, or its date after a day', () => {
+  const now = new Date(2026, 2, 5, 7, 8).getTime()
+  const ages = [59_000, 61_000, 3_700_000, 2 * 86_400_000 + 1]
+  const tell = (withDate: boolean) => ages.map(age => formatEventTime(now - age, withDate, now))
+  expect(tell(false)).toEqual(['刚刚', '1分钟前', '1小时前', '2天前'])
+  expect(tell(true).at(-1)).toBe('2026-03-03 07:07')
 })

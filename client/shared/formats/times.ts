@@ -52,3 +52,18 @@ export function timestampName(name: string, now = Date.now()): string {
   const milliseconds = String(now % 1000).padStart(3, '0')
   return `${name}-${formatTimestamp(now, 'YYYYMMDD-hhmmss').slice(2)}${milliseconds}`
 }
+
+const AGES = [
+  [DAY, '天前'],
+  [HOUR, '小时前'],
+  [MINUTE, '分钟前'],
+] as const
+
+/** How long ago something came; after a day, if it is asked for, the date. */
+export function formatEventTime(time: number, withDate = false, now = Date.now()): string {
+  const age = AGES.find(([length]) => now - time > length)
+  if (!age) return '刚刚'
+  return withDate && age === AGES[0]
+    ? formatTimestamp(time, 'YYYY-MM-DD hh:mm')
+    : `${Math.floor((now - time) / age[0])}${age[1]}`
+}

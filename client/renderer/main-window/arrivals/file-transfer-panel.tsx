@@ -1,10 +1,9 @@
 import { Spin } from 'antd'
 import { useCallback, useEffect, useMemo, useState } from 'react'
 import { formatSize } from '#shared/formats/numbers.ts'
-import { formatTimestamp } from '#shared/formats/times.ts'
+import { formatEventTime } from '#shared/formats/times.ts'
 import { appQuenta, logPageView } from '#shared/tracking/index.ts'
 import { type FileTransfer, isFromComputer, type TransferredFile } from '../../api/file-transfers.ts'
-import { formatRelativeTime } from '../../api/received-files.ts'
 import { FileIcon } from '../../controls/files/file-icon.tsx'
 import { getEmptyPicture } from '../../icons/pictures.ts'
 import { Glyph } from '../../pictures/glyph.tsx'
@@ -15,8 +14,6 @@ import { useFramePart } from '../frame-parts.ts'
 import { StretchList } from '../transfers/rows/task-list.tsx'
 import './file-transfer-panel.css'
 import { openReceivedFile } from './open-received-file.ts'
-
-const DAY_MS = 86_400_000
 
 /** Files that came from the phone. */
 export function FileTransferPanel() {
@@ -104,10 +101,6 @@ function Nothing({ hasFailed }: { readonly hasFailed: boolean }) {
   )
 }
 
-function timeOf(time = 0): string {
-  return Date.now() - time > DAY_MS ? formatTimestamp(time, 'YYYY-MM-DD hh:mm') : formatRelativeTime(time)
-}
-
 interface TransferRowProps {
   readonly transfer: FileTransfer
   /** Among which the viewer pages. */
@@ -150,7 +143,7 @@ function TransferRow({ transfer, files }: TransferRowProps) {
         {isFolder(file) ? '-' : formatSize(size)}
       </span>
       <span className="file-transfer-item-update-time file-transfer-item-common">
-        {timeOf(event_extra?.event_tm ?? transfer.max_tm)}
+        {formatEventTime(event_extra?.event_tm ?? transfer.max_tm ?? 0, true)}
       </span>
     </div>
   )
