@@ -47,6 +47,10 @@ export function provideToFrame(added: Partial<FrameParts>): void {
   }))
 }
 
+/** For what is no component. */
+export const getFramePart = <Name extends keyof FrameParts>(name: Name): FrameParts[Name] =>
+  parts.getState()[name]
+
 export function useFramePart<Name extends keyof FrameParts>(name: Name): FrameParts[Name] {
   return useStore(parts, state => state[name])
 }

@@ -8,10 +8,10 @@ import { locateCloudFile, openCloudDir } from '../store/cloud-location.ts'
 import { dispatch, store } from '../store/index.ts'
 import { capabilities, contributed, type WindowCommand } from './capability.ts'
 import { bizActions } from './commands/biz-actions.ts'
+import { getFramePart } from './frame-parts.ts'
 import { handleNoticeClick, type NoticeOpenRequest } from './notices/notice-click.ts'
 import { gotoTransportTab, type TabRequest } from './notices/transport-tab.ts'
 import { goToHash } from './routes/navigate.ts'
-import { hasScreen } from './routes/screens.ts'
 import { queueUploadModal, type UploadRequest } from './uploads/upload-requests.ts'
 
 /** Files chosen together come one by one. */
@@ -21,7 +21,7 @@ const GATHER_MS = 200
 export function subscribeMainEvents(): void {
   bridge.on('browser:toTab', request => {
     const { hash } = request as TabRequest
-    if (hasScreen(hash.slice(1))) gotoTransportTab(request as TabRequest)
+    if (getFramePart('hasScreen')(hash.slice(1))) gotoTransportTab(request as TabRequest)
   })
   bridge.on('browser:openNotifyTask', notice => handleNoticeClick(notice as NoticeOpenRequest))
   bridge.on('browser:startUpload', request => queueUploadModal(request as UploadRequest))
