@@ -85,6 +85,7 @@ export class SiteTab {
   readonly #first: { readonly url: string; readonly window?: OpenedWindow }
   /** The browser puts an error page of its own in the place of a failed one: that is neither loaded nor a visit. */
   #failed = ''
+  #hasCrashed = false
 
   constructor(first: { readonly url: string; readonly window?: OpenedWindow }, uid: string, hooks: TabHooks) {
     this.#first = first
@@ -122,13 +123,19 @@ export class SiteTab {
   }
 
   load(url: string): void {
+    // The browser sees no change in the address of a site whose process has ended.
+    if (this.#hasCrashed && url === this.#view.url) return this.reload()
+    this.#hasCrashed = false
+    this.#failed = ''
     void this.#view.load(url)
   }
 
   reload(): void {
     // What failed is not what the browser shows meanwhile.
-    if (this.#failed) this.load(this.#failed)
-    else this.#view.reload()
+    if (this.#failed && !this.#hasCrashed) return this.load(this.#failed)
+    this.#failed = ''
+    this.#hasCrashed = false
+    this.#view.reload()
   }
 
   back = () => void this.#view.back()
@@ -184,6 +191,7 @@ export class SiteTab {
     view.on('exit', ({ reason }) => {
       if (reason === 'normal') return
       this.#failed = view.url
+      this.#hasCrashed = true
       this.#leave('')
       reports.crashed()
       change({ status: 'error', failure: { code: CRASHED, reason }, dialog: undefined })

@@ -25,7 +25,7 @@ export interface SnifferSettings {
 export function snifferScript(settings: SnifferSettings, tell: (message: SnifferMessage) => void): void {
   const TRY_MS = 3000
   const MOST_LOADING_MS = 10_000
-  const PIECE_MS = 12
+  const PIECE_MS = 25
   const PIECE_LENGTH = 65_536
   const LONGEST_LINK = 4000
   const MOST_LINKS = 500
