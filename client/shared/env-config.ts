@@ -51,6 +51,8 @@ export interface EnvConfig {
   /** Domains that lay invisible links over their pages, to open windows. */
   sitesWithTraps?: readonly string[]
   dnsResolver?: string
+  /** For the in-app browser: "https://dns.example/query{?dns}". */
+  secureDns?: string
   /** Laid over the cashier's own table. */
   cashier?: Readonly<Record<string, unknown>>
   /** Callers append "&current_time=" and "&fast_quota=", so it holds a "?" already. */

@@ -90,3 +90,19 @@ export async function preparePreferences(profile: string): Promise<void> {
     if ((error as NodeJS.ErrnoException).code !== 'EEXIST') throw error
   }
 }
+
+/** In the browser's own record, which it reads at its start and writes while it runs. */
+export async function prepareSecureDns(profile: string, templates: string): Promise<void> {
+  const file = join(profile, 'Local State')
+  let state: Record<string, any> = {}
+  try {
+    state = JSON.parse(await readFile(file, 'utf8'))
+  } catch {
+    // A new profile, or a damaged record: the browser would begin it anew as well.
+  }
+  const before = state['dns_over_https']?.templates ?? ''
+  if (before === templates) return
+  state['dns_over_https'] = { mode: 'automatic', templates }
+  await writeFile(`${file}.new`, JSON.stringify(state))
+  await rename(`${file}.new`, file)
+}

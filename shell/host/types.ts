@@ -80,6 +80,8 @@ export interface NetworkOptions {
   readonly loopbackIsPublic?: boolean
   /** Hosts of the operator, as "drive.example" or ".example" with all its subdomains. Only they get cookies. */
   readonly cookieHosts?: readonly string[]
+  /** Asked for the addresses of foreign sites, as far as it answers: "https://dns.example/query{?dns}". */
+  readonly secureDns?: string
   readonly userAgent?: string
 }
 

@@ -58,10 +58,11 @@ export function openShell(own: OwnOptions, environment: Environment): ClientShel
 }
 
 function networkOptions({ certificate }: Environment): NetworkOptions {
-  const { cookieHost, cloudDriveUrl, cloudPanUrl } = envConfig
+  const { cookieHost, cloudDriveUrl, cloudPanUrl, secureDns } = envConfig
   const hosts = [cloudDriveUrl, cloudPanUrl].map(url => new URL(url).hostname)
   return {
     ...(certificate && { certificate, loopbackHosts: ['.localhost'], loopbackIsPublic: true }),
     cookieHosts: cookieHost ? [cookieHost, ...hosts] : hosts,
+    ...(secureDns && { secureDns }),
   }
 }

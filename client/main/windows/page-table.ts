@@ -23,7 +23,6 @@ export const PageUrlMap = {
   'video-player': resolveHTMLPath('player.html?action=video'),
   'audio-player': resolveHTMLPath('player.html?action=audio'),
   explorer: resolveHTMLPath('window-explorer.html'),
-  'explorer-webview': resolveHTMLPath('window-explorer-webview.html'),
 } as const
 
 export type PageName = keyof typeof PageUrlMap

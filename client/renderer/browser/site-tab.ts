@@ -124,17 +124,23 @@ export class SiteTab {
 
   load(url: string): void {
     // The browser sees no change in the address of a site whose process has ended.
-    if (this.#hasCrashed && url === this.#view.url) return this.reload()
-    this.#hasCrashed = false
-    this.#failed = ''
-    void this.#view.load(url)
+    if (this.#hasCrashed && url === this.#view.url) this.#restart()
+    else {
+      this.#hasCrashed = false
+      this.#failed = ''
+      void this.#view.load(url)
+    }
   }
 
   reload(): void {
     // What failed is not what the browser shows meanwhile.
-    if (this.#failed && !this.#hasCrashed) return this.load(this.#failed)
-    this.#failed = ''
+    if (this.#failed && !this.#hasCrashed) this.load(this.#failed)
+    else this.#restart()
+  }
+
+  #restart(): void {
     this.#hasCrashed = false
+    this.#failed = ''
     this.#view.reload()
   }
 

@@ -15,7 +15,6 @@ const IGNORED_PAGES = [
   'floating-window-list',
   'modal-search',
   'window-explorer',
-  'window-explorer-webview',
   'modal-activity-notice',
 ]
 const NO_CONTENT = ['STYLE', 'SCRIPT', 'LINK']
