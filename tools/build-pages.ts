@@ -7,6 +7,8 @@ import { root } from './lib/processes.ts'
 interface Site {
   readonly output: string
   readonly pages: readonly string[]
+  /** Scripts that pages name by themselves. */
+  readonly scripts: readonly string[]
   /** Folders and files whose change makes a new build necessary. */
   readonly sources: readonly string[]
 }
@@ -22,11 +24,13 @@ const sites = {
   client: {
     output: join(root, 'dist/pages'),
     pages: ['client/renderer/**/*.html', 'shell/dialogs/**/*.html', 'shell/page/**/*.html'],
+    scripts: ['client/renderer/main-window/last-look/last-look.ts'],
     sources: [...COMMON, 'client/renderer'],
   },
   journeys: {
     output: join(root, 'dist/journey-pages'),
     pages: ['journeys/pages/**/*.html'],
+    scripts: [],
     // They use parts of the client's own pages.
     sources: [...COMMON, 'client/renderer', 'journeys/pages'],
   },
@@ -65,7 +69,16 @@ async function build(site: Site): Promise<void> {
         build: {
           outDir: fresh,
           emptyOutDir: true,
-          rolldownOptions: { input: pages.map(page => join(root, page)) },
+          rolldownOptions: {
+            input: [...pages, ...site.scripts].map(file => join(root, file)),
+            output: {
+              // A page names such a script itself, so that it runs before the page's others are read.
+              entryFileNames: ({ facadeModuleId }) =>
+                site.scripts.some(script => facadeModuleId?.endsWith(script))
+                  ? '[name].js'
+                  : 'assets/[name]-[hash].js',
+            },
+          },
         },
       })
       for (const page of pages) await move(join(fresh, page), join(fresh, servedAs(page)))

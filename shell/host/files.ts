@@ -19,6 +19,8 @@ import { dirname, join, parse, sep } from 'node:path'
 import { pipeline } from 'node:stream/promises'
 import type { FileStat, FolderEntry, PageFiles } from '../files.ts'
 
+/** Linux's O_TMPFILE: such a file is gone with its handle, also when the client is killed. Not every disk has them. */
+const NAMELESS = 0o20000000 | constants.O_DIRECTORY
 const MAX_HEAD_BYTES = 16 * 1024 * 1024
 // Enough to keep Node.js's threads busy, and few enough that another file operation soon gets its turn.
 const STATS_AT_ONCE = 64
@@ -105,6 +107,13 @@ export const fileOperations: PageFiles = {
 
   async probeWritable(folder) {
     await mkdir(folder, { recursive: true })
+    if (process.platform === 'linux') {
+      try {
+        return await (await open(folder, NAMELESS | constants.O_RDWR, 0o600)).close()
+      } catch (error) {
+        if (!isOneOf(error, 'EOPNOTSUPP', 'ENOTSUP', 'EISDIR', 'EINVAL', 'ENOENT')) throw error
+      }
+    }
     const probe = join(folder, `test-${randomUUID()}.txt`)
     await createEmpty(probe)
     await unlink(probe)

@@ -29,12 +29,13 @@ export async function bench(): Promise<void> {
     }
     const list = median(ours.map(start => start.list))
     const frame = median(ours.map(start => start.frame))
+    const last = median(ours.map(start => start.last))
     const other = median(bare)
     console.log(
-      `npm start, signed in: the window's first picture after ${frame.toFixed(0)} ms, the files after ${list.toFixed(0)} ms (goal 2000)`,
+      `npm start, signed in: the window's first picture after ${frame.toFixed(0)} ms, the last list after ${last.toFixed(0)} ms (goal 1400), the files after ${list.toFixed(0)} ms`,
     )
     console.log(
-      `bare Chromium window: ${other.toFixed(0)} ms; the files take ${(list / other).toFixed(1)} times that`,
+      `bare Chromium window: ${other.toFixed(0)} ms; the last list takes ${(last / other).toFixed(1)} times that, the files ${(list / other).toFixed(1)} times`,
     )
   } finally {
     await rm(folder, { recursive: true, force: true, maxRetries: 5 })
@@ -44,11 +45,14 @@ export async function bench(): Promise<void> {
 interface Start {
   /** In ms since the command was given. */
   readonly frame: number
+  /** The files as he last saw them. */
+  readonly last: number
   readonly list: number
 }
 
 async function signInOnce(dataDir: string): Promise<void> {
-  await using _client = await startSignedIn({ dataDir })
+  await using client = await startSignedIn({ dataDir })
+  await until('the look to remember', () => client.main.evaluate(() => localStorage.getItem('last_look')))
 }
 
 async function coldStart(dataDir: string): Promise<Start> {
@@ -62,9 +66,14 @@ async function coldStart(dataDir: string): Promise<Start> {
     const shown = await page.evaluate(async row => {
       const painted = () => performance.getEntriesByName('first-contentful-paint')[0]
       while (!document.querySelector(row) || !painted()) await new Promise(requestAnimationFrame)
-      return { list: Date.now(), frame: performance.timeOrigin + painted()!.startTime }
+      const last = performance.getEntriesByName('win/lastLook')[0]
+      return {
+        list: Date.now(),
+        frame: performance.timeOrigin + painted()!.startTime,
+        last: performance.timeOrigin + (last?.startTime ?? Number.NaN),
+      }
     }, ROW)
-    return { frame: shown.frame - began, list: shown.list - began }
+    return { frame: shown.frame - began, last: shown.last - began, list: shown.list - began }
   } finally {
     await pages.close()
     // As a closed terminal does it: npm alone would leave the others behind.

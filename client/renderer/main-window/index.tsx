@@ -16,6 +16,7 @@ import { reportFirstLogin } from './behaviours/first-login.ts'
 import { remindInactiveUser } from './behaviours/inactive-user.ts'
 import { provideToFrame } from './frame-parts.ts'
 import { installCapabilities } from './install-capabilities.ts'
+import { keepLastLook } from './last-look/keep.ts'
 import { createNewFolder } from './lists/file-actions.ts'
 import { subscribeMainEvents } from './main-events.ts'
 import { showDesktopNotification } from './notices/show-desktop-notification.ts'
@@ -32,6 +33,7 @@ takeUser()
 fitPage()
 showFocusToKeys()
 installCapabilities()
+keepLastLook()
 followTransfers()
 refuseOtherDrops()
 provideTransferNotices(showDesktopNotification)
