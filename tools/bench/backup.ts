@@ -1,11 +1,13 @@
 import { execFile } from 'node:child_process'
 import { mkdirSync, mkdtempSync, rmSync, writeFileSync } from 'node:fs'
 import { tmpdir } from 'node:os'
-import { join } from 'node:path'
+import { dirname, join } from 'node:path'
 import { setTimeout as wait } from 'node:timers/promises'
 import { promisify } from 'node:util'
 import type { BackupFolder } from '#shared/backup/commands.ts'
 import { buildBackupExtFilter } from '#shared/backup/file-types.ts'
+import type { EBackupType } from '#shared/backup/kinds.ts'
+import { EBackupMode, entryName } from '#shared/backup/preference.ts'
 import { ETaskStatus } from '#shared/enumeration.ts'
 import type { TransferEvent } from '#shared/transfers/commands.ts'
 import { DbManager } from '../../client/main/database/db-manager.ts'
@@ -30,6 +32,7 @@ export async function bench(): Promise<void> {
     plant(wide, FOUND, () => new Uint8Array(10))
     await compareScan(wide)
     await measureRest(cloud, home, wide)
+    await measureModes(cloud, home)
     await compareUpload(cloud, home)
   } finally {
     await cloud.close()
@@ -102,12 +105,68 @@ async function measureRest(cloud: TestCloud, home: string, root: string): Promis
     `${(performance.now() - started).toFixed(0)} ms`,
   )
   await wait(1000)
+  say('  watched at rest', `${(await measureLoad()).toFixed(2)} % of a core, the cloud included`)
+  await second.transfers.close()
+  await cloud.steer.send('DELETE', '/faults')
+}
+
+/** In per cent of a core: the client's threads and the cloud. */
+async function measureLoad(): Promise<number> {
   const before = process.cpuUsage()
   await wait(REST_MS)
   const { user, system } = process.cpuUsage(before)
-  say('  watched at rest', `${((user + system) / REST_MS / 10).toFixed(2)} % of a core, the cloud included`)
-  await second.transfers.close()
-  await cloud.steer.send('DELETE', '/faults')
+  return (user + system) / REST_MS / 10
+}
+
+/** One folder of each kind that there is one of, and as many others as a user may choose. */
+const EIGHT: readonly (readonly [type: EBackupType, file: string])[] = [
+  ['weixin', 'wxid_a/FileStorage/File/a.txt'],
+  ['qq', '12345678/FileRecv/a.txt'],
+  ['desktop', 'a.txt'],
+  ['documents', 'a.txt'],
+  ['downloads', 'a.txt'],
+  ['specify', 'a.txt'],
+  ['specify', 'a.txt'],
+  ['specify', 'a.txt'],
+]
+const BACKUP_OPTIMIZE = {
+  intervalSpec: { hour: 1 },
+  dailyStartSpec: { hour: 0, minute: 0 },
+  dailyEndSpec: { hour: 23, minute: 59 },
+}
+
+async function measureModes(cloud: TestCloud, home: string): Promise<void> {
+  const client = await open(cloud, join(home, 'modes'), signInto(cloud))
+  const folders = EIGHT.map(([type, file], at) => ({ type, file, path: join(home, `eight-${at}`) }))
+  for (const { path, file } of folders) {
+    mkdirSync(dirname(join(path, file)), { recursive: true })
+    writeFileSync(join(path, file), file)
+  }
+  const setMode = (backupMode: EBackupMode) => {
+    const entries = folders.map(({ type, path }) => {
+      const setting = { path, pathExist: true, backupMode, backupOptimize: BACKUP_OPTIMIZE }
+      return [entryName(type), { enable: true, setting }]
+    })
+    return client.transfers.setBackup({ preference: Object.fromEntries(entries) })
+  }
+  // The threads have just started.
+  await wait(10_000)
+  const without = await measureLoad()
+  say('No backup at all', `${without.toFixed(2)} % of a core`)
+  await setMode(EBackupMode.EAGERLY_UPDATE)
+  for (const { type, path } of folders) await client.transfers.call('createBackup', { dirPath: path, type })
+  // Until all is told that came of the files.
+  await wait(10_000)
+  for (const mode of Object.values(EBackupMode)) {
+    await setMode(mode)
+    await wait(5000)
+    const { size } = client.folders
+    const done = [...client.folders.values()].filter(({ status }) => status === ETaskStatus.FINISH).length
+    if (done < EIGHT.length) throw new Error(`${done} of ${size} folders are at rest`)
+    const load = (await measureLoad()) - without
+    say(`  eight folders at rest, ${mode}`, `${load.toFixed(2)} % of a core more`)
+  }
+  await client.transfers.close()
 }
 
 /** As if all of them had gone up. */
