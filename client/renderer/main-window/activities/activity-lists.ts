@@ -1,4 +1,5 @@
 import type { ActivityItem } from '#shared/activities.ts'
+import { ACTIVITY_LEFT_LIST, ACTIVITY_MODAL, ACTIVITY_NOTIFY } from '#shared/resources/groups.ts'
 import { getTargetedItems } from '#shared/resources/targeting.ts'
 import { store } from '../../store/index.ts'
 import { startStep } from '../../store/later-steps.ts'
@@ -24,6 +25,12 @@ export function askForRight(activities: readonly ActivityItem[]): void {
   startStep(store, 'award.fetchRightList', { act_id, right_info, firstFetch: askedForRight })
   askedForRight = true
 }
+
+const ALL = [ACTIVITY_LEFT_LIST, ACTIVITY_MODAL, ACTIVITY_NOTIFY]
+
+/** There is something to win for whoever begins to back up a folder. */
+export const canWinByBackup = (state: Pick<RootState, 'award' | 'user'>): boolean =>
+  state.award.activ_right.showEntry && ALL.some(key => activitiesOf(state, key).some(isForBackups))
 
 /** Parts of a reward for backups are shown to those who can have it. */
 export function mayShow(

@@ -7,6 +7,7 @@ import { appQuenta } from '#shared/tracking/index.ts'
 import { EStorageKey, getStorage, setStorage } from '../../foundation/local-storage.ts'
 import { store, useSelector } from '../../store/index.ts'
 import type { UserState } from '../../store/user-model.ts'
+import { canWinByBackup } from '../activities/activity-lists.ts'
 import { goToHash } from '../routes/navigate.ts'
 import { openNewFeatureGuide } from './dialogs.ts'
 
@@ -34,17 +35,13 @@ const HOUR = 3_600_000
 const PAGES = ['/list/all', '/transport/upload', '/backup']
 
 /** What the operator has set for this user. Without it, whoever has a backup needs no guide to it. */
-function pickBackupGuideConfig({
-  abResUserMapData,
-  userInfo,
-  localDisksInfo,
-}: UserState): GuideConfig | undefined {
+function pickBackupGuideConfig(canWin: boolean, user: UserState): GuideConfig | undefined {
+  const { abResUserMapData, userInfo, localDisksInfo } = user
   const items = filterTargeted(getResourceConfig(BACKUP_USE_GUIDE, abResUserMapData) ?? [], userInfo)
   const used = localDisksInfo?.usedScale ?? 0
   const item = items.find(({ act_check, memory_check, memory_amount }) => {
-    // Only those with an award for their backup may be asked for one; there is none yet.
-    const isForAll = !Number(act_check)
-    return isForAll && (!memory_check || used <= Number(memory_amount))
+    const isMeant = !act_check || Boolean(Number(act_check)) === canWin
+    return isMeant && (!memory_check || used <= Number(memory_amount))
   })
   if (item) return item['info'] as GuideConfig
   return userInfo.backup_status === false ? DEFAULT_BACKUP_GUIDE : undefined
@@ -75,7 +72,7 @@ export function BackupFeatureGuide(): null {
     if (!enableFileBackup || !isAccountPreferenceInited || !isKnown) return
     // The user is busy with something else.
     if (store.getState().modal.modals.some(({ visible }) => visible)) return
-    const config = pickBackupGuideConfig(user)
+    const config = pickBackupGuideConfig(canWinByBackup(store.getState()), user)
     const state = getStorage<GuideState>(EStorageKey.NEW_FEATURE_GUIDE, true) ?? {}
     const next = config && nextGuide(config, pathname, state, Date.now())
     if (!next) return

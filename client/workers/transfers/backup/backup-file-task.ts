@@ -111,7 +111,10 @@ export class BackupFileTask extends UploadFileTask {
       this.owner.putBack(this, why, error)
       return
     }
-    if (error.code === EUploadErrorCode.UPLOAD_FILE_TOO_LARGE) error.tips = this.owner.fileLimitTip
+    if (error.code === EUploadErrorCode.UPLOAD_FILE_TOO_LARGE) {
+      error.tips = this.owner.fileLimitTip
+      this.context.tell({ name: 'backupQuota', code: error.code })
+    }
     super.analysisError(error)
   }
 

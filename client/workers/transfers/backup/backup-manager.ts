@@ -15,6 +15,7 @@ import { type BackupPreference, entryName } from '#shared/backup/preference.ts'
 import { EDriveErrorCode, ETaskStatus } from '#shared/enumeration.ts'
 import { envConfig } from '#shared/env-config.ts'
 import type { BizError } from '#shared/errors/biz-error.ts'
+import { MEMBER_SINGLE_FILE_LIMIT_GB } from '#shared/navigation/members.ts'
 import { isInsideFolder, normalizePath } from '#shared/paths.ts'
 import { WORKING_STATUSES } from '#shared/transfers/task-tables.ts'
 import type { BackupSurroundings } from '#shared/transfers/thread-messages.ts'
@@ -45,18 +46,6 @@ const FIRST_WAIT_MS = 1000
 const MOST_WAIT_MS = 60_000
 /** A program waits for its answer. */
 const OFFICE_WAIT_MS = 10_000
-
-/** In GB; what a service without a membership takes stands at "NORMAL". */
-const FILE_LIMITS: Readonly<Record<string, number>> = {
-  NORMAL: 1,
-  MINI_VIP: 2,
-  VIP: 10,
-  EXP_VIP: 10,
-  SUPER_VIP: 40,
-  EXP_SVIP: 40,
-  FAST_SVIP: 40,
-  Z_VIP: 100,
-}
 
 /** All backed-up folders of the user on this computer. */
 export class BackupManager implements BackupHost {
@@ -101,7 +90,7 @@ export class BackupManager implements BackupHost {
   }
 
   get fileLimitTip(): string {
-    const limit = FILE_LIMITS[this.context.user.memberType] ?? FILE_LIMITS['NORMAL']
+    const limit = MEMBER_SINGLE_FILE_LIMIT_GB[this.context.user.memberType] ?? 1
     return `备份失败，单文件大小超过${limit}G`
   }
 

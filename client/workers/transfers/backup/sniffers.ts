@@ -1,4 +1,3 @@
-import { backupFileTypeConfig, buildBackupExtFilter } from '#shared/backup/file-types.ts'
 import { APP_BACKUP_TYPES, type EBackupType, SNIFF_BACKUP_TYPES } from '#shared/backup/kinds.ts'
 import { type BackupPreference, entryName } from '#shared/backup/preference.ts'
 import {
@@ -8,7 +7,8 @@ import {
   type SniffedStatus,
 } from '#shared/backup/sniffed.ts'
 import type { TransferEvent } from '#shared/transfers/commands.ts'
-import type { FolderEvents, FolderRules, Folders, Followed } from '../../folders/index.ts'
+import type { FolderEvents, Folders, Followed } from '../../folders/index.ts'
+import { folderRules } from './folder-settings.ts'
 import { ScanLogger } from './scan-logger.ts'
 
 interface Found {
@@ -26,7 +26,6 @@ interface Stretch {
 }
 
 const TELL_EVERY_MS = 1000
-const LONGEST_EXTENSION = 32
 
 /** Keeps a list of what lies in folders that the user could back up. Nothing of them goes anywhere. */
 export class Sniffers {
@@ -44,15 +43,9 @@ export class Sniffers {
     for (const type of SNIFF_BACKUP_TYPES) {
       const { path, pathExist, fileTypes = [] } = preference[entryName(type)]?.setting ?? {}
       if (!path) continue
+      // Chat programs keep much beside what their users sent each other.
       const isChat = APP_BACKUP_TYPES.includes(type)
-      const rules: FolderRules = {
-        forbidden: ownFolders,
-        ...(isChat && {
-          extFilter: buildBackupExtFilter(fileTypes, type),
-          fineGrainedDirs: backupFileTypeConfig.getRule(type, fileTypes),
-        }),
-        ...(type === 'weixin' && { longestExtension: LONGEST_EXTENSION }),
-      }
+      const rules = isChat ? folderRules(type, fileTypes, ownFolders) : { forbidden: ownFolders }
       const wish = JSON.stringify([path, pathExist, rules])
       const known = this.watchers.get(type)
       if (known?.wish === wish) continue

@@ -9,6 +9,7 @@ import { safeFiles } from '../../../foundation/files.ts'
 import { toast } from '../../../foundation/toast.ts'
 import type { DialogProps } from '../../../modals/dialog.ts'
 import { CommonModal } from '../../../modals/frames.tsx'
+import { useCalmSelector } from '../../../store/calm-selector.ts'
 import { locateCloudFile } from '../../../store/cloud-location.ts'
 import { dispatch, store, useSelector } from '../../../store/index.ts'
 import { askEngine } from '../../../store/transfer-commands.ts'
@@ -302,7 +303,7 @@ function useSniffed(
   only: readonly string[] | undefined,
 ): { list: SniffedList | undefined; show: (count: number) => void } {
   const known = useSelector(state => state.backupTask.sniffed[type])
-  const tasks = useSelector(state => state.backupTask.tasks)
+  const tasks = useCalmSelector(state => state.backupTask.tasks)
   const [count, setCount] = useState(FIRST_ROWS)
   const [loaded, setLoaded] = useState<{ readonly type: EBackupType; readonly list: SniffedList }>()
   // biome-ignore lint/correctness/useExhaustiveDependencies: they say that the list is another one.
