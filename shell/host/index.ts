@@ -142,7 +142,7 @@ export async function startShell(options: ShellOptions): Promise<Shell> {
   const dialogs = createDialogs({
     windows: list,
     system,
-    lastFolders: createLastFolders(dataDir),
+    lastFolders: createLastFolders(dataDir, system.path('downloads')),
     name,
     fileManager: system.fileManager,
     acceleratorsChanged(changed) {

@@ -15,7 +15,7 @@ export interface LastFolders {
 }
 
 /** The next dialog begins where the user was with the last one, also after a restart. */
-export function createLastFolders(dataDir: string): LastFolders {
+export function createLastFolders(dataDir: string, downloads: string): LastFolders {
   const file = join(dataDir, 'last-folders.json')
   let known: Promise<Folders> | undefined
   const read = () =>
@@ -26,7 +26,7 @@ export function createLastFolders(dataDir: string): LastFolders {
   return {
     async startOf(options) {
       const { from, into } = await read()
-      return (isTarget(options) ? (into ?? from) : (from ?? into)) ?? null
+      return isTarget(options) ? (into ?? downloads) : (from ?? into ?? null)
     },
     async keep(options, picked) {
       const folders = await read()
@@ -38,11 +38,15 @@ export function createLastFolders(dataDir: string): LastFolders {
   }
 }
 
-/** One folder, and nothing but a folder: something is to be put there. */
+/**
+ * One folder, and nothing but a folder: something is to be put there. Who also wants to see hidden ones takes what is
+ * in it, to back it up: what comes down later must not land there.
+ */
 function isTarget({ properties = [] }: OpenDialogOptions): boolean {
   return (
     properties.includes('openDirectory') &&
     !properties.includes('openFile') &&
+    !properties.includes('showHiddenFiles') &&
     !properties.includes('multiSelections')
   )
 }
