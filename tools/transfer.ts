@@ -51,6 +51,8 @@ const dataDir = resolve(here, values.data)
 const home = resolve(here, values.home ?? join(dataDir, 'transfers'))
 const tasks = new Map<string, TaskRecord>()
 const errors: TaskRecord[] = []
+/** What this command is about. */
+const wanted = new Set<string>()
 let check = () => {}
 
 const session = await signIn(dataDir, values.account).catch(error => {
@@ -66,7 +68,6 @@ await readTasks().catch(error => {
   process.exit(1)
 })
 
-const wanted = new Set<string>()
 const started = performance.now()
 if (command === 'up') {
   const dirFid = await drive.ensureFolder(values.to ?? '/')
@@ -136,6 +137,8 @@ function tell(event: TransferEvent): void {
   }
   for (const task of event.changed) {
     tasks.set(task.id, task)
+    // Of very many, the older ones are told later.
+    if (command === 'resume' && task.status !== ETaskStatus.FINISH) wanted.add(task.id)
     if (values.quiet || !wanted.has(task.id) || !process.stdout.isTTY) continue
     const speed = `${formatSize(task.instSpeed)}/s`
     process.stdout.write(`\r\x1b[K${basename(task.path)} ${task.progress.toFixed(1)} % ${speed}\r`)
