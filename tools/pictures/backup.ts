@@ -111,6 +111,32 @@ export async function pictures({ folder: target }: { folder: string }): Promise<
     await main.waitForSelector('.modal-backup-sniffing :is(.list-item, .empty-content)')
     await save(`backup-sniffing-${name}`)
   }
+  await main.locator('.modal-backup-sniffing input[aria-label="便签.txt"]').click()
+  await main.locator('.modal-backup-sniffing .toolbar-button').click()
+  await main.locator('.backup-sniffing-success .close-btn').click()
+  await until('the backup', () =>
+    main.evaluate(() => store.getState().backupTask.tasks.some(({ status }) => status === 6)),
+  )
+  const info = { operation_info: { text: '备份桌面，送10GB空间', textColor: '#c07000' } }
+  await main.evaluate(
+    backup_sniffing_operation => {
+      store.dispatch.user.updateUserInfo({ abResUserMapData: { backup_sniffing_operation } })
+    },
+    [{ items: [info] }],
+  )
+  await openGuide('backup_sniffing')
+  await main.locator('.sniffing-tabs ::-p-text(桌面文件)').click()
+  await main.waitForSelector('.modal-backup-sniffing .wait-tooltips')
+  await save('backup-sniffing-partial')
+  await main.evaluate(() =>
+    store.dispatch.backupPreference.setSettingByType({ type: 'desktop', setting: { clientFilters: [] } }),
+  )
+  await main.waitForSelector('.modal-backup-sniffing .list-item .icon-status')
+  await save('backup-sniffing-safe')
+  await main.evaluate(async () => {
+    store.dispatch.user.updateUserInfo({ abResUserMapData: undefined })
+    await store.dispatch.backupTask.removeSpecialDirTask({ backupType: 'desktop' })
+  })
   await main.keyboard.press('Escape')
   await main.waitForSelector('.modal-backup-sniffing', { hidden: true })
 
@@ -130,7 +156,7 @@ export async function pictures({ folder: target }: { folder: string }): Promise<
     store.dispatch.backupTask.updateData({ tasks })
     store.dispatch.backupPreference.updateInfo({ desktopBackup: { enable: true } })
   }, folders)
-  await main.waitForSelector('.backup-item')
+  await main.waitForSelector('.backup-item:nth-child(7)')
   await save('backup-folders')
   await main.hover('.backup-item:nth-child(6) .task-status')
   await save('backup-failed-hovered')
