@@ -65,6 +65,8 @@ export function CashierPanel(props: CashierPanelProps) {
   const tellInited = useEffectEvent((info: { readonly used: number }) => props.onBizInit?.(info))
   const tell = useEffectEvent((toast: CashierToast) => props.toastHandler?.(toast))
 
+  // It mounts with the first wish to buy, and stays.
+  useEffect(startCashierMonitor, [])
   useEffect(() => {
     const endings = [
       hear('OPEN', asked => show(asked)),
@@ -103,7 +105,6 @@ function begin(
   const { userInfo, cloudMemberInfo, diskScene, fastScene, commonQueryParams, tabTypes } = props
   const { app, user } = rootStoreInstance.dispatch
   setExtraParams({ diskScene, fastScene, commonQueryParams })
-  startCashierMonitor()
   initQuenta(props.baseLogParams)
   baseParam({ entry_source })
   setEntry(entry, logEntry)
