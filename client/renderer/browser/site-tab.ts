@@ -185,7 +185,8 @@ export class SiteTab {
     })
     view.on('loadstop', () => {
       void this.#tellSteps()
-      if (this.#failed) return
+      // The browser loads a page of its own about the failure.
+      if (this.#failed) return change({ status: 'error' })
       change({ status: 'ready' })
       if (isComing && view.url) void this.#takeLoaded()
       isComing = false
