@@ -3,14 +3,19 @@ import { formatSize } from '#shared/formats/numbers.ts'
 import { titleOfShare } from '#shared/formats/shares.ts'
 import { bridge } from '../../foundation/bridge.ts'
 import { getFileIcon } from '../../icons/file-icons.ts'
-import { showDesktopNotification } from '../notices/show-desktop-notification.ts'
+import { onDesktopNotice, showDesktopNotification } from '../notices/show-desktop-notification.ts'
 import type { ShareDetail } from './share-calls.ts'
 import { getShareLogParams } from './share-link.ts'
 
 /** So long it stays. */
 const SHOWN_MS = 10_000
 
-let shownAt = Number.NEGATIVE_INFINITY
+const NEVER = Number.NEGATIVE_INFINITY
+let shownAt = NEVER
+// Another one takes its place.
+onDesktopNotice(() => {
+  shownAt = NEVER
+})
 
 /** Tells on the desktop what a copied link leads to. */
 export function showLinkNotice({ share, files }: ShareDetail, expireText: string, text: string): void {
@@ -20,7 +25,6 @@ export function showLinkNotice({ share, files }: ShareDetail, expireText: string
   const { file_num = 0, first_file } = share
   const isSingle = first_file?.file_type === 1 && file_num === 1
   const size = first?.size ? formatSize(first.size) : ''
-  shownAt = performance.now()
   showDesktopNotification({
     type: NotificationType.clipboard,
     content,
@@ -29,11 +33,12 @@ export function showLinkNotice({ share, files }: ShareDetail, expireText: string
     logParams: getShareLogParams(first_file, files),
     bizParams: { text },
   })
+  shownAt = performance.now()
 }
 
 /** The dialog tells more, and on a small screen the notice lies over its buttons. */
 export function endLinkNotice(): void {
   if (performance.now() - shownAt > SHOWN_MS) return
-  shownAt = Number.NEGATIVE_INFINITY
+  shownAt = NEVER
   bridge.invoke('sys.closeWindow', { name: 'notification' }).catch(() => {})
 }
