@@ -89,14 +89,7 @@ export class BackupDirTask extends BaseTask implements WorkFolder {
     this.place = record['place']
     this.dirFid = record['dirFid'] || ''
     this.work = new FileWork(this, host)
-    const { active, ledger } = this.work
-    const { pending, restless, held, failed, known } = ledger
-    this.files = new BackupFiles(this.id, () => this.root, {
-      active,
-      waiting: [restless, pending, held],
-      failed,
-      known,
-    })
+    this.files = new BackupFiles(this, this.work)
   }
 
   get root(): string {

@@ -3,6 +3,7 @@ import { type BackupFolder, EBackupDetailTab } from '#shared/backup/commands.ts'
 import { ETaskNodeType, ETaskStatus, ETaskType } from '#shared/enumeration.ts'
 import type { TaskError, TaskRecord } from '#shared/transfers/records.ts'
 import type { BackupFileTask } from './backup-file-task.ts'
+import type { FileWork } from './file-work.ts'
 import type { FoundFile } from './pending-files.ts'
 
 /** A file that is in the drive as it was here at that time. */
@@ -19,12 +20,10 @@ export interface FailedFile extends FoundFile {
   readonly time: number
 }
 
-export interface FileLists {
-  readonly active: ReadonlyMap<string, BackupFileTask>
-  /** What waits, by who holds it. */
-  readonly waiting: readonly { readonly size: number; values(): Iterable<FoundFile> }[]
-  readonly failed: ReadonlyMap<string, FailedFile>
-  readonly known: ReadonlyMap<string, KnownFile>
+/** Whose they are, and where they lie for the user. */
+interface Folder {
+  readonly id: string
+  readonly root: string
 }
 
 interface Stretch {
@@ -34,18 +33,24 @@ interface Stretch {
 
 /** The files of one folder as pages see them. Their ids are their places in the folder. */
 export class BackupFiles {
-  private readonly id: string
-  private readonly root: () => string
-  private readonly lists: FileLists
+  private readonly folder: Folder
+  private readonly active: ReadonlyMap<string, BackupFileTask>
+  private readonly known: ReadonlyMap<string, KnownFile>
+  private readonly failed: ReadonlyMap<string, FailedFile>
+  /** By who holds it. */
+  private readonly waiting: readonly { readonly size: number; values(): Iterable<FoundFile> }[]
 
-  constructor(id: string, root: () => string, lists: FileLists) {
-    this.id = id
-    this.root = root
-    this.lists = lists
+  constructor(folder: Folder, { active, ledger }: Pick<FileWork, 'active' | 'ledger'>) {
+    const { known, failed, restless, pending, held } = ledger
+    this.folder = folder
+    this.active = active
+    this.known = known
+    this.failed = failed
+    this.waiting = [restless, pending, held]
   }
 
   counts(isPaused: boolean): BackupFolder['counts'] {
-    const { active, waiting, failed, known } = this.lists
+    const { active, waiting, failed, known } = this
     let working = 0
     for (const { status } of active.values()) if (status !== ETaskStatus.PAUSE) working++
     const waits = waiting.reduce((sum, { size }) => sum + size, 0)
@@ -60,7 +65,7 @@ export class BackupFiles {
   /** What is at work first, then what waits, what failed, and what is done, newest first. */
   stretch(tab: EBackupDetailTab, from: number, count: number, isPaused: boolean): Stretch {
     const { ALL, LOADING, ERROR, FINISH } = EBackupDetailTab
-    const { active, waiting, failed, known } = this.lists
+    const { active, waiting, failed, known } = this
     const parts: [size: number, take: (first: number, most: number) => TaskRecord[]][] = []
     if (tab === ALL || tab === LOADING) {
       const tasks = [...active.values()].filter(task => tab === ALL || task.status !== ETaskStatus.PAUSE)
@@ -69,7 +74,7 @@ export class BackupFiles {
         (first, most) =>
           tasks.slice(first, first + most).map(task => {
             const { relativePath: id } = task
-            return { ...task.toRecord(), id, path: join(this.root(), id) }
+            return { ...task.toRecord(), id, path: join(this.folder.root, id) }
           }),
       ])
       const status = isPaused ? ETaskStatus.PAUSE : ETaskStatus.NEW
@@ -102,7 +107,7 @@ export class BackupFiles {
   }
 
   private finishedRecords(first: number, most: number): TaskRecord[] {
-    const { known } = this.lists
+    const { known } = this
     const finished = [...known.keys()]
     const end = finished.length - first
     const keys = finished.slice(Math.max(0, end - most), end).reverse()
@@ -116,9 +121,9 @@ export class BackupFiles {
   private record({ key, size }: FoundFile, more: Partial<TaskRecord>): TaskRecord {
     return {
       id: key,
-      pid: this.id,
-      name: basename(key) || basename(this.root()),
-      path: join(this.root(), key),
+      pid: this.folder.id,
+      name: basename(key) || basename(this.folder.root),
+      path: join(this.folder.root, key),
       relativePath: key,
       fid: '',
       size,
