@@ -23,7 +23,7 @@ export type TransportType = 'upload' | 'download' | 'cloud' | 'file_transfer'
 export interface FrameParts {
   /** Whether an address like "/list/video" leads anywhere. */
   readonly hasScreen: (path: string) => boolean
-  readonly addActions: Partial<AddActions>
+  readonly addActions: { readonly [Name in keyof AddActions]?: AddActions[Name] | undefined }
   readonly openSettings?: () => void
   /** Where work is under way, and the number of its tasks. */
   readonly running: { readonly [section in Section]?: { readonly count: number } | undefined }

@@ -1,3 +1,4 @@
+import { backupModal } from '#shared/backup/trackers.ts'
 import { NotificationType } from '#shared/enumeration.ts'
 import { getReceivingFileIsMultiple, type ReceivingFileRecord } from '#shared/notices/notification-payload.ts'
 import { appQuenta } from '#shared/tracking/index.ts'
@@ -38,6 +39,11 @@ export function confirmNotice({ notice, records, entries }: NoticeView): void {
     ...(source && { source }),
     ...(isReceiving && { open_source: openSources(records) }),
   })
+  if (type === NotificationType.backupFinish) {
+    const { backupSuccessNum: succ_file_num = 0, backupFailNum: fail_file_num = 0 } = notice
+    const backup_type = bizParams?.backupType ?? ''
+    backupModal.backupSuccessPopClick({ backup_type, succ_file_num, fail_file_num })
+  }
   if (isReceiving) {
     openNotifyTask({
       type,

@@ -2,6 +2,7 @@ import { Popover } from 'antd'
 import { clsx } from 'clsx'
 import { useState } from 'react'
 import { useLocation } from 'react-router'
+import { indexAddBackup } from '#shared/backup/trackers.ts'
 import { appQuenta } from '#shared/tracking/index.ts'
 import { useVipDisplayInfo } from '../../store/use-vip-display-info.ts'
 import { type AddActions, useFramePart } from '../frame-parts.ts'
@@ -58,7 +59,5 @@ function reportMenu({ createBt, createUrl, backups }: Partial<AddActions>): void
   const place = { c: 'upload_icon', creat_task_position: 'down' }
   if (createBt) appQuenta.exposure('btandlink_show', { ...place, d: 'bt' })
   if (createUrl) appQuenta.exposure('btandlink_show', { ...place, d: 'link' })
-  if (backups) {
-    appQuenta.exposure('add_backup_exposure', { c: 'upload_icon', d: 'add_backup', position: 'down' })
-  }
+  if (backups) indexAddBackup.addBackupExposure('down')
 }

@@ -1,5 +1,5 @@
 import { Fragment } from 'react'
-import { appQuenta } from '#shared/tracking/index.ts'
+import { indexAddBackup } from '#shared/backup/trackers.ts'
 import { OperationPopover } from '../../controls/menus/operation-popover.tsx'
 import { Glyph } from '../../pictures/glyph.tsx'
 import type { AddEntry } from './add-entries.ts'
@@ -21,7 +21,7 @@ export function UploadDrawer({ entries, handleClose }: UploadDrawerProps) {
               placement="leftBottom"
               offset={[-4, 10]}
               items={entry.items}
-              onOpenChange={open => open && reportBackups()}
+              onOpenChange={open => open && indexAddBackup.addBackupBoardExposure('down')}
             >
               <div className="subprojects-box">
                 <EntryContent entry={entry} />
@@ -55,8 +55,4 @@ function EntryContent({ entry }: { entry: AddEntry }) {
       <span className="upload-file-text">{entry.text}</span>
     </>
   )
-}
-
-function reportBackups(): void {
-  appQuenta.exposure('add_backup_board_exposure', { c: 'add_backup', d: 'board', position: 'down' })
 }

@@ -106,7 +106,8 @@ function followUser(): void {
     }
     const { enableFileBackup } = user
     if (enableFileBackup !== before.user.enableFileBackup || backupPreference !== before.backupPreference) {
-      provideToFrame({ addActions: enableFileBackup ? { backups: source => backupEntries(source) } : {} })
+      const backups = enableFileBackup ? (source: string) => backupEntries(source) : undefined
+      provideToFrame({ addActions: { backups } })
     }
     if (backupTask.running !== before.backupTask.running) {
       provideToFrame({ running: { backup: backupTask.running ? { count: 0 } : undefined } })
