@@ -1,7 +1,7 @@
 import { EServerTaskStatus } from '#shared/enumeration.ts'
 import { envConfig } from '#shared/env-config.ts'
 import type { BizError } from '#shared/errors/biz-error.ts'
-import { type DriveReply, driveRequest } from '#shared/request/index.ts'
+import { type DriveReply, driveRequest, isAnswer } from '#shared/request/index.ts'
 import { sleep } from '#shared/sleep.ts'
 import type { DataAndMetadata } from './api-base.ts'
 
@@ -56,11 +56,6 @@ export async function pollAsyncTask(
     const ended = status === EServerTaskStatus.finish || status === EServerTaskStatus.fail
     if (ended || (endsWhenPaused && status === EServerTaskStatus.pause)) return reply
   }
-}
-
-/** Whether the service itself refused. A gateway's error page has no code of it. */
-export function isAnswer({ code }: BizError): boolean {
-  return code !== '' && code !== 'NET_ERROR' && code !== 'NULL_BODY'
 }
 
 /** Whether an operation is done, and well. */

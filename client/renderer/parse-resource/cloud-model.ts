@@ -3,6 +3,7 @@ import { EFileType, EOfflineErrorCode, EServerTaskStatus } from '#shared/enumera
 import { BizError } from '#shared/errors/biz-error.ts'
 import { getFileTypeKeyByName } from '#shared/file-types/extensions.ts'
 import { getLinkTitle, isHttp, isMagnet } from '#shared/link-saving/links.ts'
+import { isAnswer } from '#shared/request/index.ts'
 import { findAward } from '#shared/resources/parse-award.ts'
 import { sleep } from '#shared/sleep.ts'
 import { appQuenta } from '#shared/tracking/index.ts'
@@ -21,7 +22,6 @@ import {
   submitResource,
   type TargetDir,
 } from '../api/link-saving.ts'
-import { isAnswer } from '../api/server-tasks.ts'
 import { bridge } from '../foundation/bridge.ts'
 import { EStorageKey, getStorage, setStorage } from '../foundation/local-storage.ts'
 import { toast } from '../foundation/toast.ts'

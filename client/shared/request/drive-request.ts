@@ -85,6 +85,11 @@ export async function tryDriveRequest<Data = any, Metadata = any>(
   return error === null ? [null, reply as DriveReply<Data, Metadata>] : [toBizError(error, request, session)]
 }
 
+/** Whether the service itself refused. A gateway's error page has no code of it. */
+export function isAnswer({ code }: BizError): boolean {
+  return code !== '' && code !== 'NET_ERROR' && code !== 'NULL_BODY'
+}
+
 async function attempt(
   request: RequestOptions,
   index: number,

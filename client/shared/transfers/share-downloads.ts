@@ -1,5 +1,5 @@
 import { envConfig } from '../env-config.ts'
-import { driveRequest } from '../request/index.ts'
+import { isAnswer, tryDriveRequest } from '../request/index.ts'
 import { sleep } from '../sleep.ts'
 import { parseUrlQuery, safeDecodeURIComponent } from '../url.ts'
 
@@ -35,6 +35,9 @@ interface Answer {
 
 const RANGE_SIZE = 10 * 1024 ** 2
 const KEPT_MS = 5000
+/** The share is packed without us: a few minutes without a line are no reason to give up. */
+const LOST_POLLS_IN_A_ROW = 10
+const LONGEST_PAUSE_MS = 30_000
 
 const latest = new Map<string, { readonly at: number; readonly downloads: readonly ShareDownload[] }>()
 
@@ -61,8 +64,9 @@ export async function getFastShareDownInfos(
 ): Promise<readonly ShareDownload[]> {
   const known = latest.get(pwd_id)
   if (known && Date.now() - known.at < KEPT_MS) return known.downloads
+  let lost = 0
   for (let poll_times = 0; ; poll_times++) {
-    const { data, metadata } = await driveRequest<Answer | undefined, Answer | undefined>({
+    const [error, reply] = await tryDriveRequest<Answer | undefined, Answer | undefined>({
       url: `${envConfig.cloudDriveUrl}/1/clouddrive/transfer/download`,
       method: 'POST',
       data: { pwd_id, passcode, ...(poll_times > 0 && { poll_times }) },
@@ -71,7 +75,13 @@ export async function getFastShareDownInfos(
       ...(signal && { signal }),
     })
     signal?.throwIfAborted()
-    const { status, download_urls = [], tq_gap = 1000 } = { ...data, ...metadata }
+    if (error) {
+      if (poll_times === 0 || isAnswer(error) || ++lost === LOST_POLLS_IN_A_ROW) throw error
+      await sleep(Math.min(1000 * 2 ** lost, LONGEST_PAUSE_MS))
+      continue
+    }
+    lost = 0
+    const { status, download_urls = [], tq_gap = 1000 } = { ...reply.data, ...reply.metadata }
     if (status !== 0) {
       const downloads = download_urls.map(readDownload)
       for (const [id, { at }] of latest) if (Date.now() - at >= KEPT_MS) latest.delete(id)

@@ -60,6 +60,16 @@ it('however often a share is asked for while it is packed, it comes once', async
   expect([polls, said]).toEqual([3, Array(2).fill(expect.stringContaining('文件打包未完成，请稍后再试'))])
 })
 
+it('a share that is being packed comes also when the line is lost meanwhile', async () => {
+  serve = (_path, { poll_times = 0 }) => {
+    if (poll_times > 0 && poll_times < 4) throw Object.assign(new Error('lost'), { code: 'ECONNRESET' })
+    return { data: { status: Number(poll_times > 0), download_urls: poll_times > 0 ? [pack] : [] } }
+  }
+  const downloads = getFastShareDownloadList(share('p3'))
+  await vi.advanceTimersByTimeAsync(60_000)
+  expect(await downloads).toMatchObject([{ file_name: 'a.zip' }])
+})
+
 it('the wait ends with the sign-out', async () => {
   serve = () => ({ data: { status: 0 } })
   const waiting = getFastShareDownloadList(share('p2'))
