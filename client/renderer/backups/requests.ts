@@ -1,12 +1,6 @@
-import { buildBackupExtFilter, takesNothing } from '#shared/backup/file-types.ts'
-import {
-  type AddBackupFailure,
-  EAddBackupError,
-  type EBackupType,
-  getInvalidDirText,
-} from '#shared/backup/kinds.ts'
+import type { AddBackupFailure, EBackupType } from '#shared/backup/kinds.ts'
 import { entryName } from '#shared/backup/preference.ts'
-import { reportBackupEnableFailure } from '#shared/backup/trackers.ts'
+import { refusalOf } from '#shared/backup/refusals.ts'
 import { bridge } from '../foundation/bridge.ts'
 import { toast } from '../foundation/toast.ts'
 import { readPreference } from './use-backup-preference.ts'
@@ -20,7 +14,8 @@ export interface Asking {
   readonly shouldToast?: boolean
   /** It shows its dialog of success, too. */
   readonly needOpenSniffingSucc?: boolean
-  /** Before the main window is asked. */
+  /** Of a refusal before the main window is asked. */
+  readonly report: (failure: AddBackupFailure, path: string) => void
   readonly complain?: (text: string) => void
 }
 
@@ -32,19 +27,14 @@ const ask = (channel: string, payload: object) =>
 /** Has the main window back up the folder of this kind, unless there is nothing to be backed up. */
 export async function enableBackup(
   type: EBackupType,
-  { complain = toast.error, ...asking }: Asking,
+  { complain = toast.error, report, ...asking }: Asking,
 ): Promise<void> {
   const setting = (await readPreference())?.[entryName(type)]?.setting
-  const { path = '', pathExist, fileTypes = [] } = setting ?? {}
-  const refuse = (failure: AddBackupFailure, text: string) => {
-    reportBackupEnableFailure({ backupType: type, failure }, path, { source: '' })
-    complain(text)
-  }
-  if (!setting) {
-    refuse('PendingInitializationBackup', '设置初始化中，请重启设置窗口再进行备份设置')
-  } else if (!path || !pathExist) refuse('PathNotFound', getInvalidDirText(type))
-  else if (takesNothing(buildBackupExtFilter(fileTypes, type))) {
-    refuse('FileTypesNotCheck', EAddBackupError.FileTypesNotCheck)
+  const { path = '' } = setting ?? {}
+  const refusal = refusalOf(type, setting)
+  if (refusal) {
+    report(refusal.failure, path)
+    complain(refusal.text)
   } else await ask('browser:createBackupDir', { dirPath: path, type, shouldToast: false, ...asking })
 }
 

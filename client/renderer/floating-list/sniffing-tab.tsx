@@ -6,6 +6,7 @@ import {
   SNIFF_BACKUP_TYPES,
 } from '#shared/backup/kinds.ts'
 import { entryName } from '#shared/backup/preference.ts'
+import { reportBackupEnableFailure } from '#shared/backup/trackers.ts'
 import type { FloatingTasksPayload } from '#shared/floating-tasks.ts'
 import { appQuenta } from '#shared/tracking/index.ts'
 import { enableBackup } from '../backups/requests.ts'
@@ -52,6 +53,10 @@ export function SniffingTab({ tasks }: { readonly tasks: FloatingTasksPayload })
       fromWindow: 'window-floating-list',
       source: 'noticeball_click',
       shouldToast: true,
+      report(failure, path) {
+        if (failure !== 'PathNotFound') return
+        reportBackupEnableFailure({ backupType: type, failure }, path, { source: '' })
+      },
       complain: msg => bridge.browser.mainWindowShowMessage({ type: 'error', msg }),
     })
   }

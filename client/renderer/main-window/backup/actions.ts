@@ -1,13 +1,12 @@
 import type { BackupResult } from '#shared/backup/commands.ts'
-import { buildBackupExtFilter, takesNothing } from '#shared/backup/file-types.ts'
 import {
   type AddBackupFailure,
   EAddBackupError,
   type EBackupType,
-  getInvalidDirText,
   MAX_BACKUP_DIRS,
 } from '#shared/backup/kinds.ts'
 import { entryName } from '#shared/backup/preference.ts'
+import { refusalOf } from '#shared/backup/refusals.ts'
 import { reportBackupEnableFailure } from '#shared/backup/trackers.ts'
 import { bridge } from '../../foundation/bridge.ts'
 import { toast } from '../../foundation/toast.ts'
@@ -70,17 +69,13 @@ export async function startQuickBackup(
   type: EBackupType,
   source: string,
 ): Promise<BackupStart & { isFolder: boolean }> {
-  const {
-    path,
-    pathExist,
-    fileTypes = [],
-  } = store.getState().backupPreference[entryName(type)]?.setting ?? {}
-  if (!path || pathExist === false) {
-    reportFailure(type, 'PathNotFound', path ?? '', source)
-    return { success: false, isFolder: true, msg: getInvalidDirText(type) }
-  }
-  if (takesNothing(buildBackupExtFilter(fileTypes, type))) {
-    return { success: false, isFolder: false, msg: EAddBackupError.FileTypesNotCheck }
+  const { setting } = store.getState().backupPreference[entryName(type)] ?? {}
+  const { path = '' } = setting ?? {}
+  const refusal = refusalOf(type, setting ?? {})
+  if (refusal) {
+    const isFolder = refusal.failure === 'PathNotFound'
+    if (isFolder) reportFailure(type, refusal.failure, path, source)
+    return { success: false, isFolder, msg: refusal.text }
   }
   const result = await createAndTell({ dirPath: path, type, source, shouldToast: false })
   return { ...result, isFolder: false }

@@ -8,7 +8,7 @@ import {
   type EBackupType,
 } from '#shared/backup/kinds.ts'
 import { type BackupPreference, entryName } from '#shared/backup/preference.ts'
-import { backupSetting } from '#shared/backup/trackers.ts'
+import { backupSetting, baseName, reportBackupEnableFailure } from '#shared/backup/trackers.ts'
 import { appQuenta } from '#shared/tracking/index.ts'
 import { enableBackup } from '../../backups/requests.ts'
 import { changeSetting } from '../../backups/use-backup-preference.ts'
@@ -54,7 +54,14 @@ export function PreferenceGroup({ type, preference, isOpened, onRemove }: Prefer
     }
     setExpanded(true)
     backupSetting.backupSetSwitchClick(type, true)
-    void enableBackup(type, { fromWindow: FROM_WINDOW, needOpenSniffingSucc: false })
+    void enableBackup(type, {
+      fromWindow: FROM_WINDOW,
+      needOpenSniffingSucc: false,
+      report(failure, path) {
+        const folder = failure === 'FileTypesNotCheck' ? baseName(path) : ''
+        reportBackupEnableFailure({ backupType: type, failure }, folder, { source: '', preference })
+      },
+    })
   }
 
   return (

@@ -1,0 +1,21 @@
+import { buildBackupExtFilter, takesNothing } from './file-types.ts'
+import { type AddBackupFailure, EAddBackupError, type EBackupType, getInvalidDirText } from './kinds.ts'
+import type { BackupSetting } from './preference.ts'
+
+export interface Refusal {
+  readonly failure: AddBackupFailure
+  /** For the user. */
+  readonly text: string
+}
+
+/** Why the folder of a kind can't be backed up as it is set; undefined when it can. */
+export function refusalOf(type: EBackupType, setting: BackupSetting | undefined): Refusal | undefined {
+  if (!setting) {
+    const text = '设置初始化中，请重启设置窗口再进行备份设置'
+    return { failure: 'PendingInitializationBackup', text }
+  }
+  const { path, pathExist, fileTypes = [] } = setting
+  if (!path || !pathExist) return { failure: 'PathNotFound', text: getInvalidDirText(type) }
+  if (!takesNothing(buildBackupExtFilter(fileTypes, type))) return undefined
+  return { failure: 'FileTypesNotCheck', text: EAddBackupError.FileTypesNotCheck }
+}
