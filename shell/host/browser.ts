@@ -126,22 +126,10 @@ export class Browser {
       const page = { targetId, session }
       if (fate) this.#fates.set(targetId, fate)
       prepare(page)
-      if (place.windowState) await this.#minimize(targetId)
       await session.send('Runtime.runIfWaitingForDebugger')
       return page
     } finally {
       this.#opening.delete(created)
-    }
-  }
-
-  /** The browser forgets to, where new windows have a size of their own. */
-  async #minimize(targetId: string): Promise<void> {
-    const { windowId } = await this.session.send('Browser.getWindowForTarget', { targetId })
-    await this.session.send('Browser.setWindowBounds', { windowId, bounds: { windowState: 'minimized' } })
-    for (let tries = 0; tries < 100; tries++) {
-      const { bounds } = await this.session.send('Browser.getWindowBounds', { windowId })
-      if (bounds.windowState === 'minimized') return
-      await wait(5)
     }
   }
 

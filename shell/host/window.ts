@@ -102,9 +102,6 @@ export class PageWindow extends Events<WindowEvents> implements ShellWindow {
   #skipsTaskbar = false
   /** What the page said last; only its changes tell what the user did. */
   #pageVisible = false
-  /** Begun as a hidden one, it has neither its place nor its size yet, and its page may think that it is seen. */
-  #isComing = false
-  #isLimited = false
   #pageFocused = false
   #focused = false
   #placed: boolean
@@ -420,7 +417,6 @@ export class PageWindow extends Events<WindowEvents> implements ShellWindow {
     this.#browserWindow = null
     this.#desktopWindow = null
     this.#skipsTaskbar = false
-    this.#isLimited = false
     this.#beforeFullScreen = null
     this.#pageVisible = false
     this.#pageFocused = false
@@ -466,7 +462,6 @@ export class PageWindow extends Events<WindowEvents> implements ShellWindow {
     const browser = await this.#parts.browser()
     const { x: left, y: top, width, height } = this.#normalBounds
     const hidden = !this.#visible || this.#minimized
-    this.#isComing = hidden && this.#parts.visibleWindows
     await browser.openPage(
       `${ORIGIN}/${this.#address}`,
       // A window that begins minimised can't be given a place as well; #dress() moves it.
@@ -486,30 +481,23 @@ export class PageWindow extends Events<WindowEvents> implements ShellWindow {
       return
     }
     if (this.#visible) this.#parts.focused(this)
-    this.#dressed = this.#dress()
-      .catch(error => this.#parts.log('warn', `A window lacks its marks: ${String(error)}`))
-      .finally(() => {
-        this.#isComing = false
-      })
+    this.#dressed = this.#dress().catch(error =>
+      this.#parts.log('warn', `A window lacks its marks: ${String(error)}`),
+    )
   }
 
   /** What only the desktop can give a window; it may come a moment after the first picture. */
   async #dress(): Promise<void> {
     const hidden = !this.#visible || this.#minimized
     if (this.#maximized && !hidden) await this.#setState('maximized')
-    if (!hidden) await this.#limit()
-    if (!this.#alwaysOnTop && !this.#skipTaskbar && !hidden) return
+    const { resizable, minWidth = 0, minHeight = 0 } = this.#options
+    const isLimited = resizable !== false && minWidth + minHeight > 0
+    if (!this.#alwaysOnTop && !this.#skipTaskbar && !hidden && !isLimited) return
     const desktop = await this.#onDesktop()
+    if (isLimited) await desktop?.limit({ width: minWidth, height: minHeight })
     if (hidden) await desktop?.place(this.#normalBounds)
     if (this.#alwaysOnTop) await desktop?.set('above', true)
     await this.#markInTaskbar()
-  }
-
-  async #limit(): Promise<void> {
-    const { resizable, minWidth = 0, minHeight = 0 } = this.#options
-    if (this.#isLimited || resizable === false || minWidth + minHeight === 0) return
-    this.#isLimited = true
-    await (await this.#onDesktop())?.limit({ width: minWidth, height: minHeight })
   }
 
   #prepare({ targetId, session }: OpenedPage): void {
@@ -600,7 +588,7 @@ export class PageWindow extends Events<WindowEvents> implements ShellWindow {
 
   #pageState({ visible, focused, maximized, bounds }: PageState): void {
     // A document that is just coming or going has no size.
-    if (this.#ending || this.#isComing || bounds.width === 0) return
+    if (this.#ending || bounds.width === 0) return
     const wasVisible = this.#pageVisible
     this.#pageVisible = visible
     if (wasVisible && !visible && this.#visible && !this.#minimized) {
@@ -698,8 +686,6 @@ export class PageWindow extends Events<WindowEvents> implements ShellWindow {
         try {
           await this.#unveil()
           if (!this.#maximized) await this.#applyBounds()
-          // Earlier, it would be seen in its least size first.
-          await this.#limit()
         } finally {
           this.#appearing--
         }
