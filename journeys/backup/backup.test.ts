@@ -150,12 +150,12 @@ describe('a folder', () => {
       [`${root}/../client/office`, 'NotSupport'],
     ] as const)
       expect(await add(path)).toMatchObject({ success: false, failure })
-    for (const name of ['1', '2', '3']) await plant(`${name}/a.txt`)
+    for (const name of ['1', '2', '3', '4']) await plant(`${name}/a.txt`)
     const [first, second] = await Promise.all([add(join(root, '1')), add(join(root, '1'))])
     expect([first, second]).toMatchObject([{ success: true }, { failure: 'CreatingTask' }])
     expect(await add(`${join(root, '1')}/`)).toMatchObject({ msg: '该目录已备份' })
-    for (const name of ['2', '3']) expect(await add(join(root, name))).toMatchObject({ success: true })
-    expect(await add()).toMatchObject({ msg: '最多备份3个文件夹' })
+    const others = await Promise.all(['2', '3', '4'].map(name => add(join(root, name))))
+    expect(others.map(({ msg }) => msg)).toEqual(['', '', '最多备份3个文件夹'])
   })
 
   it('leaves its files in the drive when its backup ends, and is taken up again later', async () => {

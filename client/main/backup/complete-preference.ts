@@ -14,7 +14,7 @@ import {
   entryName,
 } from '#shared/backup/preference.ts'
 
-export type SystemPaths = (name: 'documents' | 'desktop' | 'downloads') => string
+export type SystemPaths = (name: 'documents' | 'desktop' | 'downloads' | 'home') => string
 
 /**
  * What a record lacks, and where the folders lie today: the user may have moved those of the system, and a chat program
@@ -53,7 +53,11 @@ function withDefaults(type: EBackupType, setting: BackupSetting = {}): BackupSet
 
 /** Chat programs let their users choose the place. */
 function folderOf(type: EBackupType, chosen: string | undefined, pathOf: SystemPaths): string {
-  if (SYSTEM_BACKUP_TYPES.includes(type)) return pathOf(type as Parameters<SystemPaths>[0])
+  if (SYSTEM_BACKUP_TYPES.includes(type)) {
+    const path = pathOf(type as Parameters<SystemPaths>[0])
+    // A desktop that lacks the folder names the user's home, and nobody means to back up all of that.
+    return path === pathOf('home') ? '' : path
+  }
   if (chosen) return chosen
   const documents = pathOf('documents')
   return documents && join(documents, APP_DIR_NAMES[type]!)

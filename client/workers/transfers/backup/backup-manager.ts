@@ -77,6 +77,8 @@ export class BackupManager implements BackupHost {
   })
   private openingOffice: Promise<unknown> | undefined
   private readonly busyPaths = new Set<string>()
+  /** One after the other, or several that come at once would pass the limit together. */
+  private lastCreated: Promise<unknown> = Promise.resolve()
   private readonly statuses = new TypeStatuses()
   private bigFile: Promise<unknown> = Promise.resolve()
 
@@ -145,7 +147,9 @@ export class BackupManager implements BackupHost {
       if (this.busyPaths.has(path)) return refused(type, 'CreatingTask')
       this.busyPaths.add(path)
       try {
-        return await this.create(path, type, source)
+        const created = this.lastCreated.then(() => this.create(path, type, source))
+        this.lastCreated = created.catch(() => {})
+        return await created
       } finally {
         this.busyPaths.delete(path)
       }

@@ -42,7 +42,11 @@ export class Sniffers {
   update(preference: BackupPreference, ownFolders: readonly string[]): void {
     for (const type of SNIFF_BACKUP_TYPES) {
       const { path, pathExist, fileTypes = [] } = preference[entryName(type)]?.setting ?? {}
-      if (!path) continue
+      if (!path) {
+        this.watchers.get(type)?.close()
+        this.watchers.delete(type)
+        continue
+      }
       // Chat programs keep much beside what their users sent each other.
       const isChat = APP_BACKUP_TYPES.includes(type)
       const rules = isChat ? folderRules(type, fileTypes, ownFolders) : { forbidden: ownFolders }
