@@ -112,14 +112,18 @@ it('leaves the screen to a film, and soon takes its ball away', async context =>
     const { x, y } = field.getBoundingClientRect()
     return { x: screenX + x + 20, y: screenY + y + 10 }
   })
-  const search = await until('the search', async () => {
+  await until('the typed address', async () => {
     desktop('xdotool', 'mousemove', field.x, field.y, 'click', 1)
-    const frame = main.frames().find(frame => frame.url().includes('modal-search.html'))
-    return (await frame?.waitForSelector('#search-input:focus', { timeout: 3000 })) && frame
+    const search = main.frames().find(frame => frame.url().includes('modal-search.html'))!
+    await search.waitForSelector('#search-input:focus', { timeout: 3000 })
+    await search.locator('.asso-tabs-tab::-p-text(搜索全网)').setTimeout(3000).click()
+    await search
+      .locator('#search-input')
+      .setTimeout(3000)
+      .fill(`${sites.at('a')}/film`)
+    await (await search.$('#search-input'))!.press('Enter')
+    return true
   })
-  await search.locator('.asso-tabs-tab::-p-text(搜索全网)').click()
-  await search.locator('#search-input').fill(`${sites.at('a')}/film`)
-  desktop('xdotool', 'key', 'Return')
   const browser = await running.client.page('window-explorer.html')
   await browser.waitForSelector('.finds-ball')
   const { x, y } = await browser.evaluate(() => ({ x: screenX + 500, y: screenY + 400 }))
