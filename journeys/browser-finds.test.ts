@@ -2,7 +2,7 @@ import type { Page } from 'puppeteer-core'
 import { afterAll, beforeAll, expect, it } from 'vitest'
 import { type SignedInClient, startSignedIn } from './support/main-window.ts'
 import { openSearch } from './support/search.ts'
-import { inSite, type Sites, startSites } from './support/sites.ts'
+import { inSite, type Sites, startSites, tabsAre } from './support/sites.ts'
 import { until } from './support/until.ts'
 
 const UID = '1001'
@@ -54,8 +54,15 @@ it('shows how much a page holds, and saves all of it into the drive', async () =
   await until('the visit', () => fetched().length > 0)
 })
 
-it('offers a film that the page fails to play, once', async () => {
+it('shows a document, called by its file', async () => {
   await browser.locator('.finds-close').click()
+  await inSite(browser, 'document.links[0].click()')
+  await tabsAre(browser, ['湖.pdf'], 0)
+  await browser.locator('[aria-label="后退"]:enabled').click()
+  await browser.waitForSelector('[aria-label="网页资源 3"]')
+})
+
+it('offers a film that the page fails to play, once', async () => {
   const fail = `{ const video = document.querySelector('video'); video.src = '/gone.mp4'; video.load() }`
   await inSite(browser, fail)
   await browser.waitForSelector('.finds-dialog ::-p-text(检测到网页视频播放失败)')

@@ -95,3 +95,11 @@ it('says when a site can not be reached, and shows it once it is there', async (
   await browser.waitForSelector('.site-error ::-p-text(无法访问该网站)')
   expect((await tabsOf(browser)).address).toBe('http://nowhere.invalid/')
 })
+
+it('has its tabs again when its own page loads anew', async () => {
+  await browser.locator('.browser-tab:nth-child(2) [role=tab]').click()
+  // What changes within half a second is kept at its end.
+  await new Promise(done => setTimeout(done, 700))
+  await browser.reload()
+  await tabsAre(browser, ['四季湖光_全网搜索', '湖边小站', 'typed', '新标签页'], 1)
+})

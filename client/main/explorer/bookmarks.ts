@@ -67,14 +67,20 @@ export class Bookmarks {
       timeout: 10_000,
     })
     const text = new TextDecoder().decode(response.body)
-    const { code, data } = text.trimStart().startsWith('{') ? JSON.parse(text) : await this.#unpack(text)
+    const { code, data } = await this.#unpack(text)
     if (code !== 0) throw new Error(String(code ?? 'unknown_error'))
     return data ?? {}
   }
 
   async #unpack(text: string): Promise<{ code?: number; data?: Synchronised }> {
-    const packed = Buffer.from(this.#options.decrypt(text), 'base64')
-    return JSON.parse((await promisify(gunzip)(packed, { maxOutputLength: MOST_BYTES })).toString('utf8'))
+    try {
+      if (text.trimStart().startsWith('{')) return JSON.parse(text)
+      const packed = Buffer.from(this.#options.decrypt(text), 'base64')
+      return JSON.parse((await promisify(gunzip)(packed, { maxOutputLength: MOST_BYTES })).toString('utf8'))
+    } catch {
+      // The error's own words may quote the reply, and they are reported.
+      throw new Error('unreadable_reply')
+    }
   }
 
   #read(): Synchronised {

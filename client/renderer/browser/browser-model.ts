@@ -53,6 +53,7 @@ export const browserModel = defineModel({
           show: finds => void dispatch.finds.show({ tab: id, finds }),
           trouble: (kind, src) => dispatch.finds.trouble({ tab: id, kind, src }),
           leave: () => dispatch.finds.leave(id),
+          close: () => browser.close(id),
           getState: () => getState().browser.tabs.find(tab => tab.id === id),
           handOver,
         }),

@@ -3,8 +3,11 @@ export type SiteMessage =
   | { readonly kind: 'page'; readonly title: string; readonly icon: string }
   /** A click or key of the user. */
   | { readonly kind: 'gesture' }
+  | { readonly kind: 'key'; readonly command: TabCommand }
   /** The site wanted to go there, and its tab decides what becomes of it. */
   | { readonly kind: 'go'; readonly url: string }
+
+export type TabCommand = 'reload' | 'close' | 'back' | 'forward'
 
 export interface SiteSettings {
   /** Pages of the web search begin with it; their results open beside them. */
@@ -42,13 +45,47 @@ export function siteScript(settings: SiteSettings, tell: (message: SiteMessage) 
   for (const type of ['pointerdown', 'keydown']) {
     addEventListener(type, event => event.isTrusted && tell({ kind: 'gesture' }), true)
   }
+
+  // What the site leaves alone would reach the client's own page: the browser would enlarge it, or load it anew.
+  const commands: Record<string, TabCommand> = {
+    f5: 'reload',
+    'control r': 'reload',
+    'control w': 'close',
+    'alt arrowleft': 'back',
+    'alt arrowright': 'forward',
+  }
+  const keepZoom = (event: WheelEvent) => event.ctrlKey && event.preventDefault()
+  addEventListener('keydown', event => {
+    const { key, altKey, shiftKey, isTrusted, defaultPrevented } = event
+    if (!isTrusted || defaultPrevented) return
+    // Always there, it would make each page scroll worse.
+    if (key === 'Control') addEventListener('wheel', keepZoom, { passive: false })
+    const control = (event.ctrlKey || event.metaKey) && !altKey
+    const command = commands[(control ? 'control ' : altKey ? 'alt ' : '') + key.toLowerCase()]
+    const isBrowserKey =
+      /^F\d+$/.test(key) || (control && key.length === 1 && !(shiftKey ? /^[vz]$/i : /^[acvxyz]$/i).test(key))
+    if (!command && !isBrowserKey) return
+    event.preventDefault()
+    if (command) tell({ kind: 'key', command })
+  })
+  addEventListener('keyup', ({ key }) => key === 'Control' && removeEventListener('wheel', keepZoom))
   if (!isTop) return
 
+  const fileName = () => {
+    const name = location.pathname.split('/').at(-1)!
+    try {
+      return decodeURIComponent(name)
+    } catch {
+      return name
+    }
+  }
   let told = ''
   const tellPage = () => {
     const link = document.querySelector<HTMLLinkElement>('link[rel~="icon" i]')
     const icon = (link?.href || new URL('/favicon.ico', location.href).href).slice(0, 2000)
-    const title = document.title.slice(0, 300)
+    // A document or picture that the browser shows itself is called by its file.
+    const isFile = !document.title && document.contentType !== 'text/html'
+    const title = (isFile ? fileName() : document.title).slice(0, 300)
     if (told === title + icon) return
     told = title + icon
     tell({ kind: 'page', title, icon })

@@ -40,6 +40,8 @@ export interface TabHooks {
   trouble(kind: 'lag' | 'error', src: string): void
   /** Another page is there. */
   leave(): void
+  /** The user has pressed its key. */
+  close(): void
   getState(): TabState | undefined
 }
 
@@ -242,6 +244,10 @@ export class SiteTab {
         return
       case 'gesture':
         this.#right.gesture()
+        return
+      case 'key':
+        if (message.command === 'close') this.#hooks.close()
+        else this[message.command]()
         return
       case 'go':
         if (isWebPage(message.url) && !isForSaving(message.url)) void this.#openBeside(message.url)
