@@ -1,4 +1,5 @@
 import { siteIconOf, type Visit, type VisitedPage } from '#shared/explorer-records.ts'
+import { uniqueNow } from '#shared/unique-now.ts'
 import type { SettingsFile } from '../stores/settings-file.ts'
 
 const MOST = 200
@@ -26,7 +27,7 @@ export class VisitedPages {
     const pages = this.list()
     const known = pages.find(page => page.url === url && dayOf(page.update_time) === dayOf(now))
     const page = {
-      id: known?.id ?? now + String(Math.random()).slice(2, 7),
+      id: known?.id ?? uniqueNow() + String(Math.random()).slice(2, 7),
       url,
       name: name || known?.name || '',
       icon_url: icon_url || known?.icon_url || siteIconOf(url),
