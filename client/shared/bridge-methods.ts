@@ -267,6 +267,10 @@ export interface PushMessages {
   /** To a window that is kept ready: whether it is in sight. */
   'sys:window:seen': boolean
   'sys:highLoadStatus:change': boolean
+  /** What opened each kind of link before the client offered itself for it. */
+  'private:preference-log': {
+    readonly schemes: readonly { readonly protocol: string; readonly value: string }[]
+  }
   /** The copied text is another one than before; also told once at the start. */
   'clipboard:textChange': null
   /** What the desktop or a command line asks for: files to upload, folders to back up. */

@@ -116,7 +116,8 @@ export class DesktopEntries {
     return `${NAME}-${name}.desktop`
   }
 
-  private async handlerOf(type: string): Promise<string> {
+  /** The file that stands for the program; "" without one. */
+  async handlerOf(type: string): Promise<string> {
     const { stdout } = await run('xdg-mime', ['query', 'default', type], { env: this.variables })
     return stdout.trim()
   }

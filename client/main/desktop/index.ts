@@ -66,9 +66,14 @@ export const desktop = ({
     const autoLaunchEnable = await entries.getOpenAtLogin()
     stores.setUserPreference({ permissionSwitch: { autoLaunchEnable }, initedAutoLaunchEnable: true })
     if (!envConfig.enableRegistry) return
+    const schemes: { readonly protocol: string; readonly value: string }[] = []
     for (const scheme of SCHEMES) {
-      if (registerUriSchemeSwitch[scheme]) await entries.takeTypes(schemeEntry(scheme))
+      if (!registerUriSchemeSwitch[scheme]) continue
+      const entry = schemeEntry(scheme)
+      schemes.push({ protocol: scheme, value: await entries.handlerOf(entry.types[0]!) })
+      await entries.takeTypes(entry)
     }
+    if (schemes.length > 0) windowManager.broadcast('private:preference-log', { schemes })
   }
 
   function applyPreference(entries: DesktopEntries, next: UserPreference, before: UserPreference): void {

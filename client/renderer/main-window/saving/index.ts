@@ -1,7 +1,8 @@
 import { AppSource } from '#shared/enumeration.ts'
 import type { Capability } from '../capability.ts'
 import { createBt, createUrl } from './create-tasks.ts'
-import { followActivation, followClipboard, ignoreLink, reportSetup } from './link-watcher.ts'
+import { reportLinkPrograms, reportSetup } from './link-reports.ts'
+import { followActivation, followClipboard, ignoreLink } from './link-watcher.ts'
 import { openResource } from './open-resource.ts'
 import { probeSafeLink, type SafeLink } from './safe-link.ts'
 
@@ -11,7 +12,11 @@ export const saving: Capability = {
   previewers: {
     torrent: { open: ({ record }) => openResource({ fid: record.fid, source: AppSource.INSIDE_BT }) },
   },
-  hears: { 'system:activate': followActivation, 'clipboard:textChange': followClipboard },
+  hears: {
+    'system:activate': followActivation,
+    'clipboard:textChange': followClipboard,
+    'private:preference-log': reportLinkPrograms,
+  },
   commands: {
     resource_patch: ({ data }) => probeSafeLink(data as SafeLink),
     link_copied: ({ url }) => ignoreLink(url),

@@ -2,7 +2,6 @@ import type { PushMessages } from '#shared/bridge-methods.ts'
 import { AppSource } from '#shared/enumeration.ts'
 import { findCopiedLinks, isDownloadLink } from '#shared/link-saving/links.ts'
 import type { ResourceOpenData } from '#shared/link-saving/open-data.ts'
-import { appQuenta } from '#shared/tracking/index.ts'
 import type { UserPreference } from '#shared/user-preference.ts'
 import { shell } from '#shell/page'
 import { store } from '../../store/index.ts'
@@ -38,20 +37,6 @@ function isWanted(url: string): boolean {
 function open(data: ResourceOpenData & { readonly url: string }): Promise<void> {
   lastUrl = data.url
   return openResource(data)
-}
-
-/** Once for each start, as soon as the settings are known. */
-export function reportSetup(): void {
-  const end = store.subscribe(({ preference }, before) => {
-    if (preference === before.preference) return
-    end()
-    const schemes = Object.entries(preference.registerUriSchemeSwitch ?? {}).filter(([, isOn]) => isOn)
-    appQuenta.event('download_setup_state', {
-      clipboard_link: preference.clipboardForDownloadEnable ? 1 : 0,
-      third_browser_link: schemes.length > 0 ? 1 : 0,
-      third_browser_link_type: schemes.map(([name]) => name).join('@'),
-    })
-  })
 }
 
 /** What the user copies anywhere on this computer. */

@@ -1,0 +1,33 @@
+import type { PushMessages } from '#shared/bridge-methods.ts'
+import { appQuenta } from '#shared/tracking/index.ts'
+import { store } from '../../store/index.ts'
+
+/** Once for each start, as soon as the settings are known. */
+export function reportSetup(): void {
+  const end = store.subscribe(({ preference }, before) => {
+    if (preference === before.preference) return
+    end()
+    const schemes = Object.entries(preference.registerUriSchemeSwitch ?? {}).filter(([, isOn]) => isOn)
+    appQuenta.event('download_setup_state', {
+      clipboard_link: preference.clipboardForDownloadEnable ? 1 : 0,
+      third_browser_link: schemes.length > 0 ? 1 : 0,
+      third_browser_link_type: schemes.map(([name]) => name).join('@'),
+    })
+  })
+}
+
+/** In this order; the numbers are those of the analytics. */
+const PROGRAMS = ['vemlo-cloud-drive', 'Thunder', 'eMule', 'QQDownload', 'IDMan']
+
+/** With which programs links opened before this client offered itself. */
+export function reportLinkPrograms({ schemes }: PushMessages['private:preference-log']): void {
+  for (const { protocol, value } of schemes) {
+    const place = PROGRAMS.findIndex(name => value.toLowerCase().includes(name.toLowerCase()))
+    const program = value === '' ? 'empty' : String(place < 0 ? PROGRAMS.length : place)
+    appQuenta.event('third_browser_download_link', {
+      r_t: protocol,
+      r_o_a: program,
+      r_o: program === '0' ? 0 : 1,
+    })
+  }
+}
