@@ -44,7 +44,10 @@ export const explorer = (main: Main) => {
   }
 
   async function open(): Promise<void> {
-    const options = { title: '全网搜索', width: 1280, height: 768, minWidth: 1080, minHeight: 600 }
+    const { workArea } = await shell.windows.displayAt({ x: 0, y: 0 })
+    // Half of a screen can be filled with it.
+    const least = { minWidth: Math.min(1080, Math.floor(workArea.width / 2)), minHeight: 480 }
+    const options = { title: '全网搜索', width: 1280, height: 768, ...least }
     const free = { resizable: true, maximizable: true, minimizable: true, shaped: true }
     const { win } = await windowManager.createSubWindow(PageUrlMap.explorer, undefined, {
       ...options,

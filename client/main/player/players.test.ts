@@ -87,6 +87,7 @@ it('the next film goes to the open window, clicks in a row count once, and a son
 it.each([
   { width: 1441, size: '1360 x 765' },
   { width: 1440, size: '1200 x 675' },
+  { width: 1024, size: '964 x 542' },
 ])('a film on a screen of $width px opens $size large', async ({ width, size }) => {
   const { players, video } = setup({ width })
   await players.handleOpenVideo({ fid: 'a' })

@@ -12,6 +12,8 @@ import type { FlutterBridge, PlayerKind, PlayerWindowSpec } from './flutter-brid
 const LOCK_MS = 400
 /** So long a player of the other kind has to go before the next one opens. */
 const FAREWELL_MS = 500
+/** On a small screen a film leaves these pixels free: it begins away from the corner. */
+const TAKEN = 60
 
 const ANALYTICS_FROM: Readonly<Record<string, string>> = {
   click: 'single_click',
@@ -75,8 +77,9 @@ export class Players {
     this.trackOpening('node_open_flutter', 'video')
     quenta.pageview('page_clouddrive_webvideodetail', { b: 'webvideodetail', platform_player: 'galvor' })
     const area = await this.parts.getWorkArea()
-    const width = area.width > 1440 ? 1360 : 1200
-    const size = { width, height: (width * 9) / 16 }
+    const room = Math.min(area.width - TAKEN, ((area.height - TAKEN) * 16) / 9)
+    const width = Math.floor(Math.min(area.width > 1440 ? 1360 : 1200, room))
+    const size = { width, height: Math.round((width * 9) / 16) }
     const spec = this.specFor('video', '视频播放器', request, { ...about, ...size, ...screenOf(area) })
     if (await this.open(video, spec, from)) return playerId
     await this.openWebPlayer(fid)
