@@ -250,7 +250,7 @@ it('answers neither foreign frames nor unknown methods', async () => {
   const call = (method: string) =>
     main.evaluate(method => client.shell.call(method).catch(error => error.message), method)
   expect(await call('constructor')).toContain('constructor')
-  expect(await call('explorer.openWindow')).toContain('explorer.openWindow')
+  expect(await call('explorer.noSuchMethod')).toContain('explorer.noSuchMethod')
 
   const openUrl = (url: string) =>
     main.evaluate(

@@ -62,7 +62,7 @@ export const explorer = (main: Main) => {
   /** A small window before the one that the user works in. */
   async function openSmall(page: 'bookmark-guide' | 'parse-resource-award', size: Size, initData?: unknown) {
     const parent = shell.windows.focused()
-    const options = { ...size, ...(parent && { parent }) }
+    const options = { ...size, shaped: true, ...(parent && { parent }) }
     await windowManager.createSubWindow(PageUrlMap[page], undefined, options, { initData })
   }
 

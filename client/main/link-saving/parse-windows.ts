@@ -41,6 +41,7 @@ export class ParseWindows {
         width: WIDTH,
         height: FIRST_HEIGHT,
         alwaysOnTop: true,
+        shaped: true,
       }
       const { win } = await windowManager.createSubWindow(address, undefined, options, { initData: data })
       win.once('closed', () => this.#open.delete(address))

@@ -18,7 +18,7 @@ export const windowRegister: ReadonlyMap<string, WindowConfig> = new Map(
     {
       name: 'login',
       path: 'login-window.html',
-      browserWindowOptions: { width: 480, height: 600, maximizable: false, minimizable: false },
+      browserWindowOptions: { width: 480, height: 600, maximizable: false, minimizable: false, shaped: true },
     },
   ].map(config => [config.name, config]),
 )

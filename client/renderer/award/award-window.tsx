@@ -3,6 +3,7 @@ import { findAward } from '#shared/resources/parse-award.ts'
 import { appQuenta } from '#shared/tracking/index.ts'
 import { bridge } from '../foundation/bridge.ts'
 import { CLOSE_PICTURE } from '../icons/pictures.ts'
+import { useOutline } from '../look/use-outline.ts'
 import type { UserState } from '../store/user-state.ts'
 import './award-window.css'
 
@@ -10,13 +11,14 @@ const close = () => void bridge.invoke('private:close')
 
 /** Tells of the space that came with a saved resource. */
 export function AwardWindow({ productId, user }: { readonly productId: string; readonly user: UserState }) {
+  useOutline()
   const { size = '', day = '' } = findAward(user.abResUserMapData, productId) ?? {}
   useEffect(() => {
     if (!size) return
     appQuenta.exposure('web_download_space_reward', { c: 'function', d: 'transfer', space: size })
   }, [size])
   return (
-    <main className="award-window">
+    <main data-seen className="award-window">
       <button type="button" className="award-close" aria-label="关闭" onClick={close}>
         <img src={CLOSE_PICTURE} width={16} height={16} alt="" />
       </button>

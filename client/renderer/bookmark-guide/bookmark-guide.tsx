@@ -1,12 +1,14 @@
 import { bridge } from '../foundation/bridge.ts'
 import { CLOSE_PICTURE } from '../icons/pictures.ts'
+import { useOutline } from '../look/use-outline.ts'
 import './bookmark-guide.css'
 import phonePicture from './phone.svg'
 
 /** Bookmarks are changed on the phone. */
 export function BookmarkGuide() {
+  useOutline()
   return (
-    <main className="bookmark-guide">
+    <main data-seen className="bookmark-guide">
       <header>
         <h1>管理书签</h1>
         <button type="button" aria-label="关闭" onClick={() => void bridge.invoke('private:close')}>

@@ -4,6 +4,7 @@ import { appQuenta, logPageView, perfMark } from '#shared/tracking/index.ts'
 import { bridge } from '../foundation/bridge.ts'
 import logo from '../look/pictures/logo.svg'
 import productName from '../look/pictures/product-name.svg'
+import { WindowFrame } from '../look/window-frame.tsx'
 import { loginWindowStore, useLoginWindow, type Visibility } from './login-window-store.ts'
 import './login-window.css'
 import { PhoneLogin } from './phone-login.tsx'
@@ -54,7 +55,7 @@ export function LoginWindow() {
 
   const visibility = (of: LoginTab): Visibility => (of === tab ? 'visible' : 'hidden')
   return (
-    <main className="login-window">
+    <WindowFrame className="login-window">
       <div className="login-drag-bar" />
       {!isMac() && (
         <button type="button" className="login-close" title="关闭" onClick={() => bridge.invoke('app.close')}>
@@ -102,6 +103,6 @@ export function LoginWindow() {
         <QrCodeLogin visibility={visibility('scan')} trackTools={scanTools} />
         <PhoneLogin visibility={visibility('mobile')} trackTools={mobileTools} />
       </div>
-    </main>
+    </WindowFrame>
   )
 }

@@ -2,6 +2,7 @@ import { lazy, Suspense, useEffect, useRef } from 'react'
 import { AppSource } from '#shared/enumeration.ts'
 import { bridge } from '../foundation/bridge.ts'
 import closePicture from '../login/pictures/close.svg'
+import { useOutline } from '../look/use-outline.ts'
 import type { AppState } from './app-model.ts'
 import './parse-window.css'
 import { ParsingView } from './parsing-view.tsx'
@@ -21,6 +22,7 @@ function titleOf({ source, status }: AppState): string {
 export function ParseWindow() {
   const app = useSelector(state => state.app)
   const frame = useRef<HTMLElement>(null)
+  useOutline()
 
   // While the service looks at the link.
   useEffect(() => void loadReadyView(), [])
@@ -46,7 +48,7 @@ export function ParseWindow() {
   }
 
   return (
-    <main className="parse-window" ref={frame}>
+    <main data-seen className="parse-window" ref={frame}>
       <header className="parse-header">
         <h1>{titleOf(app)}</h1>
         <button type="button" title="关闭" onClick={close}>
