@@ -65,8 +65,8 @@ export const monitoring = ({
   }
 
   function watchPage(window: ShellWindow): void {
-    window.on('page-crashed', ({ reason, exitCode, processId }) =>
-      reportEnd(PAGE_ENDED, {
+    window.on('page-crashed', async ({ reason, exitCode, processId }) => {
+      const about = {
         msg: reason,
         w_url: pageOf(window),
         c1: exitCode,
@@ -74,9 +74,9 @@ export const monitoring = ({
         c3: processId,
         c4: window.isFocused(),
         c7: window.isVisible() && !window.isMinimized(),
-        bl1: resources.appMetrics,
-      }),
-    )
+      }
+      reportEnd(PAGE_ENDED, { ...about, bl1: await resources.appMetrics() })
+    })
   }
 
   return {

@@ -56,8 +56,9 @@ export class NodeResourcePlugin {
   }
 
   /** All processes, as last seen. */
-  get appMetrics(): unknown {
-    return this.samples.at(-1)?.['wk_appm']
+  async appMetrics(): Promise<unknown> {
+    const sample = this.samples.at(-1) ?? (await this.read().catch(() => undefined))
+    return sample?.['wk_appm']
   }
 
   async collect(): Promise<void> {

@@ -55,7 +55,7 @@ export class SysStatsLogger {
 
   /** The first figures come after half a minute, the later ones every ten. */
   onAppReady(): void {
-    this.parts.log.log('[perf] event=app:ready')
+    this.parts.log.log(`[perf] event=app:ready\`tag=null\`dt=${Math.round(process.uptime() * 1000)}`)
     void this.collect()
     this.every(FIRST_EVERY_MS, FIRST_TICKS, () => this.every(EVERY_MS, TICKS))
   }

@@ -21,7 +21,7 @@ import { BookmarkPanel, type SitePanelProps } from './sites/bookmark-panel.tsx'
 import { HistoryPanel } from './sites/history-panel.tsx'
 import { QuickSections } from './sites/quick-sections.tsx'
 import { knownSites } from './sites/use-sites.ts'
-import { useSuggestions } from './use-suggestions.ts'
+import { reportedText, useSuggestions } from './use-suggestions.ts'
 
 const LONGEST_TEXT = 1000
 const TABS: readonly { readonly type: SearchType; readonly text: string; readonly event: string }[] = [
@@ -99,7 +99,14 @@ export function SearchBox(props: OverlayPanels['search']) {
     }
     const isNothing =
       suggestions.kind === 'found' && suggestions.text === text && suggestions.list.length === 0
-    appQuenta.click('search_enter', { ...SPOT, tab, method, key_word: text, key_word_type, scene })
+    appQuenta.click('search_enter', {
+      ...SPOT,
+      tab,
+      method,
+      key_word: reportedText(text),
+      key_word_type,
+      scene,
+    })
     if (type === 'sm' || !isNothing) search(type, text, 'search_enter')
     else if (isUrlLike(text)) search('sm', text, 'search_enter')
   }
@@ -110,7 +117,7 @@ export function SearchBox(props: OverlayPanels['search']) {
       appQuenta.click('search_result_click', {
         c: 'search',
         d: 'result_click',
-        search_key: text,
+        search_key: reportedText(text),
         result_name: file.file_name,
         file_format: getFileFormatForTracking(file),
       })
@@ -178,7 +185,7 @@ export function SearchBox(props: OverlayPanels['search']) {
             className="search-clear"
             aria-label="清空"
             onClick={() => {
-              appQuenta.click('search_clear', { ...SPOT, tab, key_word: text, scene })
+              appQuenta.click('search_clear', { ...SPOT, tab, key_word: reportedText(text), scene })
               setText('')
               input.current?.focus()
             }}
@@ -246,7 +253,7 @@ export function SearchBox(props: OverlayPanels['search']) {
           onAll={() => searchAll('panel_click')}
           before={before}
           onWeb={() => {
-            const fields = { key_word: text, key_word_type }
+            const fields = { key_word: reportedText(text), key_word_type }
             appQuenta.click('clouddrivesearch_blank_websearch_click', { ...SPOT, ...fields })
             search('sm', text, 'from_clouddrivesearch_blank')
           }}
@@ -256,7 +263,8 @@ export function SearchBox(props: OverlayPanels['search']) {
           text={text}
           before={before}
           onWeb={() => {
-            appQuenta.click('websearch_sug_click', { ...SPOT, key_word: text, sug_word: text, scene })
+            const key_word = reportedText(text)
+            appQuenta.click('websearch_sug_click', { ...SPOT, key_word, sug_word: key_word, scene })
             search('sm', text, 'from_sug')
           }}
         />

@@ -14,6 +14,11 @@ const SETTLE_MS = 500
 const SHOWN = 5
 const NONE: Suggestions = { kind: 'none' }
 
+/** Typed addresses go without their query: it often signs somebody in. */
+export function reportedText(text: string): string {
+  return text.replace(/^([^\s?#]+\.[^\s?#]+)[?#].*$/s, '$1')
+}
+
 /** The first finds in the drive, while the user types. */
 export function useSuggestions(text: string, isWanted: boolean) {
   const [suggestions, setSuggestions] = useState(NONE)
@@ -55,7 +60,8 @@ export function useSuggestions(text: string, isWanted: boolean) {
 
 async function askDrive(text: string): Promise<Suggestions> {
   const started = performance.now()
-  const about = { c: 'search', search_key: text, method: 'pre_results' }
+  const typed = reportedText(text)
+  const about = { c: 'search', search_key: typed, method: 'pre_results' }
   const monitor = rendererTracker.Monitor(CustomMonitor.search_module, { forceNew: true })
   appQuenta.event('search_request', { ...about, d: 'request' })
   try {
@@ -67,13 +73,13 @@ async function askDrive(text: string): Promise<Suggestions> {
     const result = metadata?._total ?? 0
     const duration = Math.round(performance.now() - started)
     appQuenta.event('search_result', { ...about, d: 'result', result, duration })
-    monitor.success({ w_succ: result > 0 ? 1 : 0, w_succ1: 1, wl_avgv1: result, c1: text })
+    monitor.success({ w_succ: result > 0 ? 1 : 0, w_succ1: 1, wl_avgv1: result, c1: typed })
     return { kind: 'found', text, list: data.list.slice(0, SHOWN) }
   } catch (error: any) {
     console.error('[search]', error)
-    const fields = { key_word: text, method: 'pre_results', result: 'failed', error_msg: error?.tips }
+    const fields = { key_word: typed, method: 'pre_results', result: 'failed', error_msg: error?.tips }
     appQuenta.event('clouddrivesearch_result', fields)
-    monitor.fail({ msg: error?.tips || 'error', w_succ1: 0, c1: text })
+    monitor.fail({ msg: error?.tips || 'error', w_succ1: 0, c1: typed })
     return { kind: 'failed', text }
   }
 }

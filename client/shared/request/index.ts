@@ -8,7 +8,7 @@ export {
 export * from './drive-request.ts'
 export * from './http-client.ts'
 export type * from './http-port.ts'
-export { maskSecrets, maskUrl } from './mask.ts'
+export { isServiceAddress, maskSecrets, maskUrl } from './mask.ts'
 export * from './pan-request.ts'
 export * from './retry.ts'
 export { serviceNow } from './service-clock.ts'

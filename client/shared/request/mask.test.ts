@@ -47,6 +47,16 @@ it.each([
     to: { url: 'https://a.test/cas/ajax/x', status: 200, code: 'S' },
   },
   {
+    why: 'passcodes in links and texts of shares',
+    from: `${drive}/s/a1?_c=S1&entry=x 提取码：S2\n密码: S3`,
+    to: `${drive}/s/a1?_c=***&entry=x 提取码：***\n密码: ***`,
+  },
+  {
+    why: 'links that hold another',
+    from: ['thunder://QUFS1', 'magnet:?xt=urn:btih:a&tr=https%3A%2F%2Ft.test%2FS1%2Fannounce&dn=b'],
+    to: ['thunder://***', 'magnet:?xt=urn:btih:a&tr=***&dn=b'],
+  },
+  {
     why: 'cookies and forms in a text',
     from: 'a=1; __pus=S1; kps=S2&b=2\nCookie: x=S3\nstatus: 200',
     to: 'a=1; __pus=***; kps=***&b=2\nCookie: ***\nstatus: 200',

@@ -11,6 +11,8 @@ const SECRET_NAME = new RegExp(
     '^st$|ticket$',
     '(^|[a-z_])token(_list)?$',
     '^(pwd|password|passwd|passcode|pass_code)$|_(pwd|password|passcode)$',
+    // The passcode in the link of a share.
+    '^_c$',
     '^(sms|verify|verification|captcha|auth)_?code$|^captcha$',
     '^(mobile)?kps$',
     '^(sign|signature|policy|credential)$|_signature$|_credential$',
@@ -18,7 +20,7 @@ const SECRET_NAME = new RegExp(
   ].join('|'),
 )
 
-const SIGN_IN_PATH = /^(https?:\/\/[^/?#]*)?\/(cas|account)\//i
+const SIGN_IN_PATH = /^(https?:\/\/[^/?#]*)?\/(desktop\/)?(cas|account)\//i
 
 // The operator's own hosts serve files by such links, too.
 const SIGNED_QUERY = /[?&](auth_key|expires|sign|signature)=/i
@@ -41,14 +43,17 @@ export function maskUrl(url: string): string {
   const bare = url.replace(/^(\w+:\/\/)[^/?#@]*@/, '$1')
   const cut = bare.search(/[?#]/)
   if (cut < 0) return bare
-  const isOwn = bare.startsWith('/') || ownBases().some(base => bare.startsWith(base))
+  const isOwn = bare.startsWith('/') || isServiceAddress(bare)
   if (!isOwn || SIGN_IN_PATH.test(bare) || SIGNED_QUERY.test(bare)) return bare.slice(0, cut)
   return bare.slice(0, cut) + maskPairs(bare.slice(cut))
 }
 
-function ownBases(): string[] {
+/** Of the operator's own interfaces. */
+export function isServiceAddress(url: string): boolean {
   const { cloudDriveUrl, cloudPanUrl, bizFastHost, vemcloudSync } = envConfig
-  return [cloudDriveUrl, cloudPanUrl, bizFastHost, vemcloudSync].flatMap(base => (base ? [`${base}/`] : []))
+  return [cloudDriveUrl, cloudPanUrl, bizFastHost, vemcloudSync].some(
+    base => base && url.startsWith(`${base}/`),
+  )
 }
 
 /** `above` are the records around the value; one that comes again would never end. */
@@ -91,9 +96,15 @@ function maskText(text: string): string {
       // Cut off, or no JSON after all.
     }
   }
-  if (!/[=:]/.test(text)) return text
+  if (!/[=:：]/.test(text)) return text
   return maskPairs(
     text
+      // Copied texts of shares tell their passcode.
+      .replace(/((?:密|提取|访问|验证)码\s*[:：]\s*)\w+/g, `$1${MASK}`)
+      // Each holds a whole web address, encoded.
+      .replace(/\b(thunder|flashget|qqdl):\/\/[^\s"'<>\\]+/gi, `$1://${MASK}`)
+      // Trackers know their members by the address.
+      .replace(/\bmagnet:\?[^\s"'<>\\]+/gi, link => link.replace(/([?&]tr(?:\.\d+)?=)[^&]*/g, `$1${MASK}`))
       .replace(/\b(?:https?|ftp):\/\/[^\s"'<>\\]+/gi, maskUrl)
       // A link inside the query of another, as in the addresses of pictures.
       .replace(

@@ -59,7 +59,7 @@ export function filterApiLog({
   }
   const isOk = w_rc === 200
   const body = request.method === 'GET' || isPrivate || !isOwn(origin) ? '' : describeBody(request.body)
-  if (!headers['content-type']?.includes('application/json') || typeof data !== 'object') {
+  if (!headers['content-type']?.includes('application/json') || typeof data === 'string') {
     const text = typeof data === 'string' && !isOk && !isPrivate ? cut(data) : ''
     const msg = error?.message
     return { ...record, msg, w_body: body, c1: w_rc, c2: isOk ? '非JSON请求' : 'STATUS-非200', bl2: text }

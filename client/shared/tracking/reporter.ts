@@ -41,6 +41,8 @@ const QUEUE_LIMIT = 500
 const MOST_ERRORS = 12
 const ERROR_LENGTHS = { w_msg: 1000, stack: 2500 } as const
 const BODY_LIMIT = 60_000
+/** What the gateway fills in for pages. */
+const PARAM_CODES = 'prveosfrnwutmisvbd'
 const SESSION_MS = 28_800_000
 const encoder = new TextEncoder()
 // For developers who ask: whoever is offline needs no line for each record.
@@ -242,5 +244,6 @@ function uploadUrl(log: MonitorRecord, { runtime }: MonitoringSettings): string 
     sign: envConfig.monitorSign ?? '',
   }
   const text = Object.entries(header).map(([key, value]) => `${key}=${value}`)
-  return `${envConfig.monitorGateway}/api/v1/jssdk/upload?pryx-header=${encodeURIComponent(text.join('&'))}`
+  const url = `${envConfig.monitorGateway}/api/v1/jssdk/upload?pryx-header=${encodeURIComponent(text.join('&'))}`
+  return runtime === 'page' ? `${url}&vemlo_param_str=${PARAM_CODES}` : url
 }

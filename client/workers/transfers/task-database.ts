@@ -67,7 +67,7 @@ export class TaskDatabase {
     mkdirSync(dirname(file), { recursive: true, mode: 0o700 })
     const opening = tracker.Monitor(CustomMonitor.indexeddb_succ, {
       forceNew: true,
-      options: { c2: MIGRATIONS.length, bl1: basename(file) },
+      options: { msg: 'indexedDB启动', c2: MIGRATIONS.length, bl1: `dbNameWithUser:${basename(file)}` },
     })
     try {
       this.db = openFile(file)

@@ -88,6 +88,8 @@ function isHidden(element: HTMLElement): boolean {
 function readMarkup(): string {
   const copy = document.documentElement.cloneNode(true) as HTMLElement
   for (const element of copy.querySelectorAll('style, script')) element.replaceChildren()
+  // What the user has typed.
+  for (const element of copy.querySelectorAll('input')) element.removeAttribute('value')
   return copy.innerHTML.slice(0, MARKUP_LIMIT)
 }
 

@@ -1,6 +1,7 @@
 import { ELogCategory } from '#shared/tracking/index.ts'
 import { ACTION, ActionBlocks } from './action-blocks.ts'
 import { getPagePlace } from './page-fields.ts'
+import { SHOWS_SITES } from './page-settings.ts'
 import { guarded, type MonitorPlugin, type PluginReporter } from './plugin.ts'
 
 const LONG_TASK_MS = 150
@@ -137,9 +138,6 @@ export function getElementPath(target: Node | null | undefined): string {
   }
   return steps.join('>')
 }
-
-/** In these windows texts are titles and addresses of sites. */
-const SHOWS_SITES = /\/(window-explorer|modal-search)/
 
 export function getElementText(target: Node | null | undefined, page = location.pathname): string {
   if (SHOWS_SITES.test(page)) return ''

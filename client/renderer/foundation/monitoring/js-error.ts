@@ -32,6 +32,6 @@ function ofRejection({ reason, type }: PromiseRejectionEvent): Record<string, un
 function describe(error: any, fields: object): Record<string, unknown> | undefined {
   // A cancellation is nobody's fault.
   if ((error as Partial<BizError> | undefined)?.level === EErrorLevel.Level0) return undefined
-  const stack = String(error?.stack ?? '')
-  return { ...fields, stack: stack.slice(stack.indexOf('\n') + 1) }
+  const [, ...stack] = String(error?.stack ?? '').split('\n')
+  return { ...fields, stack: stack.join('\n') }
 }

@@ -1,3 +1,4 @@
+import { isServiceAddress } from '#shared/request/index.ts'
 import type { MonitoringSettings } from '#shared/tracking/index.ts'
 import { shell } from '#shell/page'
 import { getDeviceGuid, getMonitorUid } from '../identity.ts'
@@ -14,8 +15,16 @@ const secret = shell.pictureUrl('').split('/')[2]
 /** Pictures that others have chosen, as the icons of sites, tell where the user has been. */
 const FOREIGN_PICTURE = /picture\?public&(amp;)?url=[\w.~!*'()%-]*/g
 
-export function hidePrivate(line: string): string {
-  return (secret ? line.replaceAll(secret, '***') : line).replace(FOREIGN_PICTURE, 'external')
+/** In these windows texts are titles and addresses of sites. */
+export const SHOWS_SITES = /\/(window-explorer|modal-search)/
+
+const ADDRESS = /https?(?::\/\/|%3A%2F%2F)[^\s"'\\<>&]+/gi
+
+export function hidePrivate(line: string, page = location.pathname): string {
+  const text = (secret ? line.replaceAll(secret, '***') : line).replace(FOREIGN_PICTURE, 'external')
+  return SHOWS_SITES.test(page)
+    ? text.replace(ADDRESS, url => (isServiceAddress(url) ? url : 'external'))
+    : text
 }
 
 /** What all reporters of a page have in common. */
@@ -28,6 +37,6 @@ export function pageSettings(): MonitoringSettings {
     getPageFields,
     beacon,
     storage: localStorage,
-    hide: hidePrivate,
+    hide: line => hidePrivate(line),
   }
 }

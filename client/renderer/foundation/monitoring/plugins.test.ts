@@ -1,4 +1,5 @@
 import { afterEach, beforeEach, describe, expect, it, vi } from 'vitest'
+import { envConfig } from '#shared/env-config.ts'
 import type { MonitorRecord } from '#shared/tracking/index.ts'
 import { shell } from '#shell/page'
 import { ACTION, ActionBlocks } from './action-blocks.ts'
@@ -99,9 +100,17 @@ it.each([
 it('tells neither the way to the pictures nor where they come from', () => {
   const picture = shell.pictureUrl('https://visited.test/a b.png', { publicOnly: true })
   const own = shell.pictureUrl('https://drive.test/a.png')
-  expect(hidePrivate(`"${picture}" "${own}"`)).toBe(
+  expect(hidePrivate(`"${picture}" "${own}"`, '/index.html')).toBe(
     '"/external" "/picture?url=https%3A%2F%2Fdrive.test%2Fa.png"',
   )
+})
+
+it('names no site where sites are shown or searched', () => {
+  const request = `${envConfig.cloudDriveUrl}/1/file/search`
+  const line = `{"w_res":"${request}","w_param":"q=https%3A%2F%2Fvisited.test%2Fa&_page=1","w_msg":"no https://visited.test/b"}`
+  const told = `{"w_res":"${request}","w_param":"q=external&_page=1","w_msg":"no external"}`
+  expect(hidePrivate(line, '/modal-search.html')).toBe(told)
+  expect(hidePrivate(line, '/index.html')).toBe(line)
 })
 
 it.each([

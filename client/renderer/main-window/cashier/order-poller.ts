@@ -34,7 +34,7 @@ export interface OrderEvents {
   payError(option: OrderOption): void
   /** Nobody can pay it any more; the next one comes by itself. */
   qrCodeOverdue(option: OrderOption): void
-  checkError(option: OrderOption, failure: CashierFailure, token: string): void
+  checkError(option: OrderOption, failure: CashierFailure): void
   /** The service answers, whatever it says. */
   answered(): void
 }
@@ -142,7 +142,7 @@ export class OrderPoller {
       this.events.answered()
       this.take(answer)
     } catch (error) {
-      if (this.mode === 'live') this.events.checkError(option, error as CashierFailure, token)
+      if (this.mode === 'live') this.events.checkError(option, error as CashierFailure)
     }
     this.checking = false
     this.schedule()

@@ -55,7 +55,7 @@ const events: OrderEvents = {
   answered() {
     told = new Set()
   },
-  created(option, { order_url }) {
+  created(option, { order_url, order_token }) {
     expectPayment()
     const { payment, product_id, fields } = about(option)
     const { entry } = getConfig()
@@ -64,7 +64,7 @@ const events: OrderEvents = {
       w_succ: 1,
       c1: product_id,
       c2: payment,
-      c3: order_url,
+      c3: order_url.replaceAll(order_token, '***'),
       c4: entry,
     })
     cashierQuenta.event('order_create', { c: 'order', d: 'create', ...fields })
@@ -131,13 +131,12 @@ const events: OrderEvents = {
       c4: getConfig().entry,
     })
   },
-  checkError(option, failure, token) {
+  checkError(option, failure) {
     const { payment, product_id } = about(option)
     reportCashier('CHECK_ERROR', {
       msg: '查询订单错误',
       c1: product_id,
       c2: payment,
-      c3: token,
       c4: getConfig().entry,
     })
     tellOnce(failure.reply && failure.message ? `${failure.message}--${failure.code}` : NO_ANSWER)
