@@ -12,7 +12,7 @@ const SHOWN = '.site-view:not([inert])'
 /** The in-app browser: one tab and many, errors, questions. */
 export async function pictures({ folder }: { folder: string }): Promise<void> {
   await using running = await startSignedIn()
-  const { main, client } = running
+  const { main, client, cloud } = running
   const save = async (name: string, page: Page) => {
     await atRest(page)
     await page.screenshot({ path: join(folder, `${name}.png`) })
@@ -41,10 +41,12 @@ export async function pictures({ folder }: { folder: string }): Promise<void> {
   await loaded(page, 2)
   await save('failed', page)
 
+  const links: { title: string; link: string }[] = (await cloud.steer.get('/links')).body
+  const magnet = links.find(({ title }) => title === '湖的声音')!.link
   const sites = await startSites(path =>
     path === '/finds'
       ? `<title>湖边的资源</title><h1>湖边的资源</h1><a href="/湖的纪录片，一个很长很长的名字，讲的是四季和鸟，还有水下的一切.mp4">film</a>
-        <a href="/说明.pdf">pdf</a><a href="magnet:?xt=urn:btih:0123456789abcdef&dn=湖">m</a><video></video>`
+        <a href="/说明.pdf">pdf</a><a href="${magnet.replaceAll('&', '&amp;')}">m</a><video></video>`
       : path === '/one'
         ? '<title>一个文件</title><a href="/说明.pdf">pdf</a>'
         : '<title>湖</title><h1>湖</h1>',
@@ -99,10 +101,29 @@ export async function pictures({ folder }: { folder: string }): Promise<void> {
   await save('quick-sections', main)
   await main.keyboard.press('Escape')
 
-  for (let tabs = 4; tabs <= 20; tabs++) {
+  const faults = { path: '/1/clouddrive/offline/*', times: 0 }
+  await cloud.steer.post('/faults', { ...faults, fault: { delay: 3000 } })
+  await browse(`${sites.at('b')}/one`)
+  await loaded(page, 4)
+  await page.locator(`${SHOWN} .finds-ball`).click()
+  await page.waitForSelector(`${SHOWN} .finds-one`)
+  await save('finds-saving', page)
+  await page.waitForSelector(`${SHOWN} .finds-action:not([aria-busy=true])`)
+  await page.locator(`${SHOWN} .finds-close`).click()
+  await cloud.steer.send('DELETE', '/faults')
+  for (let tabs = 5; tabs <= 20; tabs++) {
     await browse(`${sites.at(`s${tabs}`)}/`)
     await loaded(page, tabs)
   }
   await save('many-tabs', page)
+
+  await cloud.steer.post('/accounts/1001', { quotas: { left: { save_link: 0 } } })
+  await browse(`${sites.at('c')}/finds`)
+  await loaded(page, 20)
+  await page.locator(`${SHOWN} .finds-ball`).click()
+  await page.locator(`${SHOWN} .finds-all`).click()
+  await until('the refusals', async () => (await page.$$(`${SHOWN} .finds-list .failed`)).length >= 2)
+  await save('finds-failed', page)
+
   sites.close()
 }
