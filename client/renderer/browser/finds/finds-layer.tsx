@@ -3,7 +3,7 @@ import { useEffect, useRef, useState } from 'react'
 import { dispatch, useSelector } from '../store.ts'
 import { FindsDialogs } from './finds-dialogs.tsx'
 import './finds-layer.css'
-import { areTipsOff, type PageFinds, type TipsScene, turnTipsOff } from './finds-model.ts'
+import { areTipsOff, type PageFinds, turnTipsOff } from './finds-model.ts'
 import ballPicture from './pictures/ball.svg'
 import { reportFinds, reportKind } from './reports.ts'
 
@@ -54,7 +54,6 @@ function Ball({ tab, finds }: BallProps) {
   const { list, tips } = finds
   const [isGrown, setGrown] = useState(false)
   const leaving = useRef<ReturnType<typeof setTimeout>>(undefined)
-  const setTips = (scene: TipsScene | undefined) => dispatch.finds.update({ tab, tips: scene })
 
   useEffect(() => {
     reportFinds(tab, 'exposure', 'sniffer_ball_show', { c: 'sniffer', d: 'ball' })
@@ -73,10 +72,10 @@ function Ball({ tab, finds }: BallProps) {
   function enter() {
     clearTimeout(leaving.current)
     reportFinds(tab, 'click', 'sniffer_ball_hover', { c: 'sniffer', d: 'ball' })
-    if (!tips) setTips('hover')
+    if (!tips) dispatch.finds.update({ tab, tips: 'hover' })
   }
   function leave() {
-    if (tips === 'hover') leaving.current = setTimeout(setTips, LEAVE_MS, undefined)
+    if (tips === 'hover') leaving.current = setTimeout(dispatch.finds.endHover, LEAVE_MS, tab)
   }
 
   return (

@@ -84,6 +84,9 @@ export const findsModel = defineModel({
       inTab(state, tab, ({ list }) => ({
         list: list.map(find => (find.link === link ? { ...find, ...part } : find)),
       })),
+    /** The pointer has left, unless there is something to say by now. */
+    endHover: (state, tab: number) =>
+      inTab(state, tab, ({ tips }) => ({ tips: tips === 'hover' ? undefined : tips })),
     openDialog: (state, { tab, ...dialog }: Named<FindsDialog>) =>
       inTab(state, tab, ({ dialogs }) => ({
         dialogs: [...dialogs.filter(({ name }) => name !== dialog.name), dialog],
