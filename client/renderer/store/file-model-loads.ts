@@ -159,7 +159,8 @@ export function createListLoads(context: FileModelContext): ListLoads {
     async loadNextPage() {
       const { listType } = store.getState().file
       for (let running = underWay.get(listType); running; running = underWay.get(listType)) {
-        if (!running.isFirst) return running.done
+        // Whoever is told of a page and at once wants the next one comes before the load has quite ended.
+        if (!running.isFirst && listOf(listType).loadingMore) return running.done
         await running.done
       }
       const list = listOf(listType)

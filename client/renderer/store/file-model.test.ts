@@ -143,6 +143,20 @@ it('asks again for a page that failed, and keeps the selection over further page
   expect(asked.filter(about => about.includes('_page=2'))).toHaveLength(2)
 })
 
+it('goes on when the next page is wanted at the very moment one has come', async () => {
+  const { file } = store.dispatch
+  await open('a')
+  let hasAsked = false
+  const off = store.subscribe(() => {
+    if (hasAsked || all().page !== 2) return
+    hasAsked = true
+    void file.loadNextPage()
+  })
+  await file.loadNextPage()
+  await vi.waitFor(() => expect(shownFids()).toEqual(fids('a', 0, 250)))
+  off()
+})
+
 it('goes on selecting a day of pictures whose further ones come with the next page', async () => {
   const { file } = store.dispatch
   const noon = (day: number) => new Date(2026, 0, day, 12).getTime()
