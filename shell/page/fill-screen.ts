@@ -12,11 +12,17 @@ const HINT_LOOK = `position: fixed; inset: 32px 0 auto; margin: 0 auto; border: 
  * Lays an element over its page and the window over the screen. It must be a popover before the site in it is allowed to
  * fill the screen: the browser's own way, which the user could not leave, then fails, and the site still believes in it.
  */
-export function fillScreen(element: HTMLElement): Off {
+export function fillScreen(element: HTMLElement, askToLeave: () => unknown): Off {
   const look = element.style.cssText
   element.popover = 'manual'
   element.style.cssText += `; ${FILLING}`
   element.showPopover()
+  // An element that becomes a popover is out of sight for a moment, and loses the keyboard by that.
+  element.focus()
+  const onKey = ({ key }: KeyboardEvent) => {
+    if (key === 'Escape') askToLeave()
+  }
+  addEventListener('keydown', onKey)
   const hint = document.createElement('div')
   hint.popover = 'manual'
   hint.textContent = HINT
@@ -29,10 +35,12 @@ export function fillScreen(element: HTMLElement): Off {
   return () => {
     if (isOver) return
     isOver = true
+    removeEventListener('keydown', onKey)
     clearTimeout(timer)
     hint.remove()
     element.popover = null
     element.style.cssText = look
+    element.focus()
     void ask('fullScreen', [false])
   }
 }

@@ -126,7 +126,7 @@ export function createWebView(options: WebViewOptions): WebView {
   frame.addEventListener('permissionrequest', (event: any) => {
     // Foreign pages get no other rights; a download goes to whoever listens, never to the disk.
     if (event.permission === 'fullscreen' && !leaveScreen) {
-      leaveScreen = fillScreen(frame)
+      leaveScreen = fillScreen(frame, () => frame.executeScript({ code: 'document.exitFullscreen()' }))
       emit('fullscreen', { isFull: true })
     }
     if (ALLOWED.includes(event.permission)) return event.request.allow()

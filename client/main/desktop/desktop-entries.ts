@@ -139,6 +139,8 @@ export class DesktopEntries {
 
   private async write(path: string, entry: Entry, mode = 0o644): Promise<void> {
     const { args = [], field, types, label = APP_NAME, isListed = false } = entry
+    // Some tools look for the program by the first word, and know no quotation marks.
+    const env = quoted(this.command[0]) === this.command[0] ? '' : 'env '
     const text = [
       '[Desktop Entry]',
       'Type=Application',
@@ -146,7 +148,7 @@ export class DesktopEntries {
       `Icon=${appIconPath}`,
       // Of a client that has been deleted the desktop shows nothing.
       `TryExec=${this.command[0]}`,
-      `Exec=${[...this.command, ...args].map(quoted).join(' ')}${field ? ` ${field}` : ''}`,
+      `Exec=${env}${[...this.command, ...args].map(quoted).join(' ')}${field ? ` ${field}` : ''}`,
       ...(types ? [`MimeType=${types.join(';')};`] : []),
       ...(isListed ? [] : ['NoDisplay=true']),
       '',

@@ -11,7 +11,15 @@ const PATIENCE_MS = 2000
 /** With the system's own tools; rejects when they say nothing in time. */
 export async function readLocalDisks(platform: string = process.platform): Promise<LocalDisk[]> {
   const options = { timeout: PATIENCE_MS, windowsHide: true, maxBuffer: 4 * 1024 * 1024 }
-  if (platform !== 'win32') return readDf((await run('df', ['-P'], options)).stdout)
+  if (platform !== 'win32') {
+    // One disk that may not be looked at makes a failure of it, and the others are told all the same.
+    const told = await run('df', ['-P'], options).catch(
+      error => error as { stdout?: string; killed?: boolean },
+    )
+    if (!told.stdout || ('killed' in told && told.killed))
+      throw new Error('The disks are not told', { cause: told })
+    return readDf(told.stdout)
+  }
   const fields = 'Caption,FreeSpace,Size,drivetype'
   return readWmic((await run('wmic', ['logicaldisk', 'get', fields, '/format:list'], options)).stdout)
 }

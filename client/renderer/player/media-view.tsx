@@ -46,8 +46,11 @@ export function MediaView({ address, onPlaying, onFailure }: MediaViewProps) {
       scripts: [{ name: 'player', urlPatterns: ['http://127.0.0.1/*'], code: SCRIPT, runAt: 'document-end' }],
     })
     view.on('message', ({ data }) => {
-      if (data === 'playing') listeners.current.onPlaying()
-      else listeners.current.onFailure(data)
+      if (data === 'playing') {
+        // Space and arrows are for the film.
+        view.element.focus()
+        listeners.current.onPlaying()
+      } else listeners.current.onFailure(data)
     })
     // A format that it doesn't know, it would save.
     view.on('download', () => listeners.current.onFailure({ code: 4, at: 0, status: 200 }))
