@@ -692,7 +692,8 @@ export class PageWindow extends Events<WindowEvents> implements ShellWindow {
         await this.#markInTaskbar()
       }
       if (active) await this.focus()
-      else await giveFocusBack?.()
+      // Another window may have taken it meanwhile, and would lose it to the one before.
+      else if ((await (await this.#onDesktop())?.isActive()) ?? true) await giveFocusBack?.()
     }
     if (hidden) this.emit('show')
   }

@@ -9,6 +9,8 @@ const run = promisify(execFile)
 export interface DesktopWindow {
   set(mark: 'above' | 'skip_taskbar' | 'fullscreen', on: boolean): Promise<void>
   activate(): Promise<void>
+  /** It has the keyboard. */
+  isActive(): Promise<boolean>
   /** The user can't make it smaller. */
   limit(size: { width: number; height: number }): Promise<void>
   /** Also while it is minimised. */
@@ -97,6 +99,10 @@ function desktopWindow(id: string, scale: number, shaping: number | null): Deskt
   return {
     set: (mark, on) => tell(['-r', id, '-b', `${on ? 'add' : 'remove'},${mark}`]),
     activate: () => tell(['-a', id]),
+    async isActive() {
+      const active = await run('xdotool', ['getactivewindow']).catch(() => null)
+      return Number(active?.stdout) === Number(id)
+    },
     async limit({ width, height }) {
       const hints = new Array(SIZE_HINTS_LENGTH).fill(0)
       hints[0] = MIN_SIZE_HINT | GRAVITY_HINT
