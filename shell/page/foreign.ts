@@ -67,6 +67,16 @@ for (const action of ['minimize', 'maximize', 'close'] as const) {
   document.getElementById(action)!.addEventListener('click', () => void ask(`foreign.${action}`, []))
 }
 
+function tellOutline(): void {
+  const { maximized } = shell.windowState
+  document.body.classList.toggle('maximized', maximized)
+  const size = { width: innerWidth, height: innerHeight }
+  shell.setOutline([{ x: 0, y: 0, ...size, radius: maximized ? 0 : 8 }]).catch(() => {}) // it is just closing
+}
+tellOutline()
+addEventListener('resize', tellOutline)
+shell.windowState.onChange(tellOutline)
+
 view.element.id = 'site'
 document.body.append(view.element)
 title.textContent = host

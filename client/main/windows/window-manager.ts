@@ -205,6 +205,7 @@ export class WindowManager {
       height: size.height ?? 768,
       minWidth: 500,
       minHeight: 500,
+      shaped: true,
     })
     this.sites.add(window)
     window.on('download', event => {
