@@ -24,7 +24,7 @@ if (!command || !existsSync(script)) {
 if (!packagesAreThere()) {
   console.log('Installing the packages …')
   const code = await run(
-    [windows ? 'npm.cmd' : 'npm', 'ci', '--no-fund', '--no-audit', '--loglevel=error'],
+    [windows ? 'npm.cmd' : 'npm', 'ci', '--no-fund', '--no-audit', '--loglevel=error', '--fetch-retries=5'],
     root,
   )
   if (code !== 0) fail('The packages could not be installed; npm says why above.')

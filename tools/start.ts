@@ -1,7 +1,13 @@
 // The client with a cloud of its own; both keep what they know in one data folder.
 import type { ChildProcess } from 'node:child_process'
 import { join, resolve } from 'node:path'
-import { isProven, RESTART_CODE, refuse, takeVersion } from '../client/main/updates/versions.ts'
+import {
+  type ClientVersion,
+  isProven,
+  RESTART_CODE,
+  refuse,
+  takeVersion,
+} from '../client/main/updates/versions.ts'
 import { openDoors } from '../cloud/doors.ts'
 import { takeInstance } from '../shell/host/instance.ts'
 import { buildPages } from './build-pages.ts'
@@ -33,6 +39,7 @@ const clients = new Set<ChildProcess>()
 const firstRuns = Promise.withResolvers<void>()
 const allEnded = Promise.withResolvers<number>()
 let stopping = false
+let version: ClientVersion
 
 const instance = await takeInstance(join(dataDir, 'start'), args, async (args, folder) => {
   await firstRuns.promise
@@ -65,7 +72,8 @@ process.exit(code)
 
 function run(args: readonly string[], folder: string): void {
   if (stopping) return
-  const version = takeVersion(dataDir, root)
+  // Whoever only hands something over is no try of a new version.
+  if (clients.size === 0) version = takeVersion(dataDir, root)
   const client = startClient({ dataDir, args, folder, startCommand, version })
   clients.add(client)
   client.once('exit', code => {

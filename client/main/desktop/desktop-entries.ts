@@ -47,13 +47,17 @@ export class DesktopEntries {
   async takeTypes(entry: Entry & { readonly types: readonly string[] }, force = false): Promise<void> {
     const file = this.applicationFile(entry.name)
     const free: string[] = []
+    const known: string[] = []
     for (const type of entry.types) {
       const handler = await this.handlerOf(type)
       if (force || handler === '' || handler === file) free.push(type)
+      if (handler === file) known.push(type)
     }
     if (free.length === 0 || !(await this.mayWrite(join(this.applications, file), force))) return
     await this.write(join(this.applications, file), { ...entry, types: free })
-    for (const type of free) await run('xdg-mime', ['default', file, type], { env: this.variables })
+    for (const type of free) {
+      if (!known.includes(type)) await run('xdg-mime', ['default', file, type], { env: this.variables })
+    }
   }
 
   /** Whatever another program has written stays. */
