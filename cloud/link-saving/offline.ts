@@ -1,3 +1,4 @@
+import { hash } from 'node:crypto'
 import { type Allowance, useAllowance } from '../core/allowances.ts'
 import { Refusal } from '../core/answers.ts'
 import { newId } from '../core/cipher.ts'
@@ -199,7 +200,7 @@ export function registerOffline(cloud: Cloud, files: Files, catalogue: Catalogue
       const isHeld = link.kind === 'http' ? tasks.isKnown(link.key) : catalogue.find(link.key)?.isHeld
       return {
         data: {
-          resource_info: { download_task_finish: isHeld ? 1 : 0, download_id: link.key },
+          resource_info: { download_task_finish: isHeld ? 1 : 0, download_id: hash('sha1', link.key) },
           ts_hash_required_indices: [],
         },
       }

@@ -15,6 +15,7 @@ const SECRET_NAME = new RegExp(
     '^_c$',
     '^(sms|verify|verification|captcha|auth)_?code$|^captcha$',
     '^(mobile)?kps$',
+    '^(parse|speedup)_session$',
     '^(sign|signature|policy|credential)$|_signature$|_credential$',
     '^auth_(key|info)$|accesskeyid$|secret$',
   ].join('|'),

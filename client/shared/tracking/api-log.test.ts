@@ -52,6 +52,15 @@ it.each([
     },
   },
   {
+    why: 'what was sent encrypted stays closed',
+    given: attempt(
+      '/1/parse',
+      { status: 400 },
+      { ...post, headers: { 'X-U-Content-Encoding': 'wg' }, body: 'S1S1' },
+    ),
+    told: { bl1: '[4 bytes]' },
+  },
+  {
     why: 'sign-in pages keep what they are told',
     given: attempt(
       'https://account.test/cas/ajax/login?code=S1',

@@ -58,7 +58,7 @@ export function filterApiLog({
     c4: pathname,
   }
   const isOk = w_rc === 200
-  const body = request.method === 'GET' || isPrivate || !isOwn(origin) ? '' : describeBody(request.body)
+  const body = request.method === 'GET' || isPrivate || !isOwn(origin) ? '' : describeBody(request)
   if (!headers['content-type']?.includes('application/json') || typeof data === 'string') {
     const text = typeof data === 'string' && !isOk && !isPrivate ? cut(data) : ''
     const msg = error?.message
@@ -86,8 +86,10 @@ function isOwn(origin: string): boolean {
   return [cloudDriveUrl, cloudPanUrl, bizFastHost, vemcloudSync].some(base => base?.startsWith(origin))
 }
 
-function describeBody(body: string | Uint8Array | undefined): string {
-  return typeof body === 'string' ? cut(body) : body ? `[${body.length} bytes]` : ''
+/** Encrypted ones stay closed: every client has the key. */
+function describeBody({ body, headers }: RequestAttempt['request']): string {
+  const isOpen = typeof body === 'string' && !('X-U-Content-Encoding' in headers)
+  return isOpen ? cut(body) : body ? `[${body.length} bytes]` : ''
 }
 
 /** Turning a large record into text takes as long as reading it did. */

@@ -16,7 +16,7 @@ const secret = shell.pictureUrl('').split('/')[2]
 const FOREIGN_PICTURE = /picture\?public&(amp;)?url=[\w.~!*'()%-]*/g
 
 /** In these windows texts are titles and addresses of sites. */
-export const SHOWS_SITES = /\/(window-explorer|modal-search)/
+export const SHOWS_SITES = /\/(window-explorer|modal-search|modal-parse-resource)/
 
 const ADDRESS = /https?(?::\/\/|%3A%2F%2F)[^\s"'\\<>&]+/gi
 

@@ -32,16 +32,14 @@ export async function probeSafeLink(link: SafeLink): Promise<void> {
   if (config && (config['frag_list'] === undefined || config['limit_list'] === undefined)) return
   const indices = predictResult?.ts_hash_required_indices ?? []
   const download_id = predictResult?.resource_info?.download_id ?? ''
-  const address = withoutQuery(download_url)
   const monitor = rendererTracker.Monitor(CustomMonitor.saveSafeUpload, {
     key: download_id,
     forceNew: true,
     options: {
-      c1: URL.parse(download_url)?.hostname ?? 'PARSE_ERROR',
-      c2: /\.([^./]*)$/.exec(address)?.[1] ?? '',
+      // Not the site: it is one that the user has visited.
+      c2: /\.([^./]*)$/.exec(withoutQuery(download_url))?.[1] ?? '',
       c3: download_id,
       c7: indices.join(),
-      bl2: address,
     },
   })
   try {
