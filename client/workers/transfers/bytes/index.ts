@@ -10,8 +10,8 @@ import { UploadStarter } from './upload-starter.ts'
 
 /** A connection of a big download takes all of a thread. */
 const BYTE_THREADS = 4
-/** Each of several large files is hashed by a thread of its own. */
-const HASH_THREADS = availableParallelism()
+/** Each of several large files gets a thread of its own for MD5. SHA-1 is quick, so one thread does it for all. */
+const HASH_THREADS = { md5: availableParallelism(), sha1: 1 }
 
 export function openByteThreads({ network, filePort }: ByteThreadOptions): ByteThreads {
   let { cookies } = network
@@ -27,7 +27,7 @@ export function openByteThreads({ network, filePort }: ByteThreadOptions): ByteT
     new ThreadPool<HashOrders>({
       module: new URL('./hash-thread.ts', import.meta.url),
       data: (): HashThreadData => ({ algorithm, filePort }),
-      most: HASH_THREADS,
+      most: HASH_THREADS[algorithm],
       heavy: ['hash'],
     })
   const hashes = { sha1: hashing('sha1'), md5: hashing('md5') }
