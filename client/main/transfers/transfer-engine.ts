@@ -83,9 +83,10 @@ export class TransferEngineHost {
 
   /** Resolves when everything is stored and the thread has ended. With `uid` only if it is this user's. */
   async stop(uid?: string): Promise<void> {
-    const running = await this.running
+    const known = this.running
+    const running = await known
     // Another caller may have begun to end it.
-    if (!running) return this.lastEnd
+    if (!running || this.running !== known) return this.lastEnd
     if (uid !== undefined && running.uid !== uid) return
     this.running = undefined
     send(running.worker, { op: 'close' })

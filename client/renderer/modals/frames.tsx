@@ -61,6 +61,8 @@ export interface CommonModalProps extends ModalProps {
   readonly visible?: boolean
   /** What its cross and Esc do, unless `onCancel` says otherwise. */
   readonly close?: () => void
+  /** It opens by itself: an Enter that was meant for something else must not do what it offers. */
+  readonly isUnasked?: boolean
 }
 
 /**
@@ -89,11 +91,12 @@ function useMainButton(visible: boolean): RefObject<HTMLDivElement | null> {
 export function CommonModal({
   visible = false,
   close,
+  isUnasked = false,
   okButtonProps,
   cancelButtonProps,
   ...options
 }: CommonModalProps) {
-  const panel = useMainButton(visible)
+  const panel = useMainButton(visible && !isUnasked)
   useEffect(() => uploadSwitch.trigger(!visible), [visible])
   return (
     <Modal
