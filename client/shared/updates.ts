@@ -11,4 +11,6 @@ export interface UpdaterStatus {
   readonly updateInfo?: UpdateInfo | undefined
   readonly progressInfo?: { readonly percent: number } | undefined
   readonly errorCode?: number | undefined
+  /** The system's update service does it all. */
+  readonly supportWinUpdater?: boolean
 }

@@ -1,8 +1,9 @@
-import { UPDATE_STATUS } from '#shared/enumeration.ts'
+import { UPDATE_ERR_CODE, UPDATE_STATUS } from '#shared/enumeration.ts'
 import type { Logger } from '#shared/logger.ts'
 import type { QuentaSdk } from '#shared/tracking/quenta-sdk.ts'
 import type { UpdaterStatus } from '#shared/updates.ts'
 import type { GenericUpdater } from './generic-updater.ts'
+import type { ServiceUpdater } from './windows/service-updater.ts'
 
 const HOUR_MS = 3_600_000
 const WEAK = { not_product_log: 1 }
@@ -15,9 +16,12 @@ const IDLE: readonly UPDATE_STATUS[] = [
 
 export interface AppUpdaterParts {
   readonly updater: Pick<GenericUpdater, 'check' | 'install'>
+  /** Where the system has an update service. */
+  readonly service?: Pick<ServiceUpdater, 'on' | 'check' | 'quitAndInstall' | 'runUpdateAsSysByUAC' | 'stop'>
   tell(status: UpdaterStatus): void
   /** Ends the client, and brings it back in its newest version. */
   restart(): Promise<void>
+  quit(): Promise<void>
   readonly quenta: Pick<QuentaSdk, 'event'>
   readonly log: Logger
 }
@@ -27,9 +31,12 @@ export class AppUpdater {
   updaterStatus: UpdaterStatus = { status: UPDATE_STATUS.NULL }
   private readonly parts: AppUpdaterParts
   private timer: NodeJS.Timeout | undefined
+  private service: AppUpdaterParts['service']
 
   constructor(parts: AppUpdaterParts) {
     this.parts = parts
+    this.service = parts.service
+    if (parts.service) this.followService(parts.service)
   }
 
   /** There is one loop, however often a page that loads anew asks for it. */
@@ -42,18 +49,77 @@ export class AppUpdater {
   }
 
   async quitAndInstall(): Promise<void> {
-    if (this.updaterStatus.status === UPDATE_STATUS.FINISHED) await this.parts.restart()
+    const { status } = this.updaterStatus
+    if (this.service) return this.installByService(this.service)
+    if (status === UPDATE_STATUS.FINISHED) await this.parts.restart()
   }
 
   stop(): void {
     clearTimeout(this.timer)
+    this.service?.stop()
   }
 
   private startingCheckUpdate(): void {
     clearTimeout(this.timer)
     this.timer = setTimeout(() => this.startingCheckUpdate(), HOUR_MS)
     this.timer.unref()
-    if (IDLE.includes(this.updaterStatus.status)) void this.checkAndDownloadUpdate()
+    if (this.service) void this.checkByService(this.service)
+    else if (IDLE.includes(this.updaterStatus.status)) void this.checkAndDownloadUpdate()
+  }
+
+  /** What the service says is passed on, until it turns out to be broken. */
+  private followService(service: NonNullable<AppUpdaterParts['service']>): void {
+    let known: Omit<UpdaterStatus, 'status'> = {}
+    const follow = (event: string, status: UPDATE_STATUS, read: (data: any) => object) =>
+      service.on(event, data => {
+        if (this.service !== service) return
+        known = { ...known, ...read(data) }
+        this.setStatus({ ...known, status })
+      })
+    const info = (updateInfo: object) => ({ updateInfo })
+    follow('update-available', UPDATE_STATUS.UPDATE_AVAILABLE, info)
+    follow('update-not-available', UPDATE_STATUS.UPDATE_NOT_AVAILABLE, info)
+    follow('download-progress', UPDATE_STATUS.DOWNLOAD_PROGRESS, progressInfo => ({ progressInfo }))
+    follow('update-downloaded', UPDATE_STATUS.UPDATE_DOWNLOADED, info)
+    follow('ask-for-elevate', UPDATE_STATUS.IMPROVE_PERMISSION, () => ({}))
+    follow('pre-install', UPDATE_STATUS.PRE_INSTALL, info)
+    follow('pre-install-ready', UPDATE_STATUS.FINISHED, info)
+    follow('error', UPDATE_STATUS.ERROR, error => ({ errorCode: error?.code }))
+    service.on('updater-damage', () => {
+      if (this.service === service) this.changeToOriginalUpdater()
+    })
+  }
+
+  private async checkByService(service: NonNullable<AppUpdaterParts['service']>): Promise<void> {
+    const { status: before } = this.updaterStatus
+    this.setStatus({ status: UPDATE_STATUS.LOADING })
+    const outcome = await service.check()
+    if (this.service !== service || outcome === 'asked') return
+    this.parts.log.warn('[appUpdater] the service is', outcome)
+    const { ERROR, UPDATE_NOT_AVAILABLE, NULL } = UPDATE_STATUS
+    if (outcome === 'broken') this.changeToOriginalUpdater()
+    else if (outcome === 'failed') this.setStatus({ status: ERROR })
+    else this.setStatus({ status: before === ERROR || before === UPDATE_NOT_AVAILABLE ? before : NULL })
+  }
+
+  private async installByService(service: NonNullable<AppUpdaterParts['service']>): Promise<void> {
+    const { status, updateInfo } = this.updaterStatus
+    const { FINISHED, IMPROVE_PERMISSION, IMPROVE_PERMISSION_REJECTED, PRE_INSTALL, ERROR } = UPDATE_STATUS
+    const known = updateInfo ? { updateInfo } : {}
+    if (status === FINISHED) {
+      if (await service.quitAndInstall()) await this.parts.quit()
+      else this.setStatus({ ...known, status: ERROR, errorCode: UPDATE_ERR_CODE.PreInstallFail })
+    } else if (status === IMPROVE_PERMISSION || status === IMPROVE_PERMISSION_REJECTED) {
+      const isAllowed = await service.runUpdateAsSysByUAC()
+      this.setStatus({ ...known, status: isAllowed ? PRE_INSTALL : IMPROVE_PERMISSION_REJECTED })
+    }
+  }
+
+  private changeToOriginalUpdater(): void {
+    this.service?.stop()
+    this.service = undefined
+    this.setStatus({ status: UPDATE_STATUS.NULL })
+    this.startingCheckUpdate()
   }
 
   private async checkAndDownloadUpdate(): Promise<void> {
@@ -87,16 +153,21 @@ export class AppUpdater {
 
   private setStatus(next: UpdaterStatus): void {
     const isNews = next.status !== this.updaterStatus.status
-    this.updaterStatus = next
+    this.updaterStatus = { ...next, supportWinUpdater: this.service !== undefined }
     if (isNews) {
       this.parts.log.log('[appUpdater]', next.status, next.updateInfo?.version ?? '')
       this.track('updater_status_change')
     }
-    this.parts.tell(next)
+    this.parts.tell(this.updaterStatus)
   }
 
   private track(name: string): void {
     const { status } = this.updaterStatus
-    this.parts.quenta.event(name, { ...WEAK, status, is_windows: false, support_win_updater: false })
+    this.parts.quenta.event(name, {
+      ...WEAK,
+      status,
+      is_windows: process.platform === 'win32',
+      support_win_updater: this.service !== undefined,
+    })
   }
 }

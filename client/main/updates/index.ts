@@ -8,12 +8,15 @@ import type { Main } from '../main.ts'
 import { AppUpdater } from './app-updater.ts'
 import { GenericUpdater } from './generic-updater.ts'
 import { prove, RESTART_CODE } from './versions.ts'
+import { openServiceUpdater } from './windows/index.ts'
 
 export const updates = (main: Main) => {
   const { shell, device, windowManager } = main
   const dataDir = shell.system.path('userData')
   const version = getMainVersion()
+  const service = openServiceUpdater()
   const updater = new AppUpdater({
+    ...(service && { service }),
     updater: new GenericUpdater({
       http: shell.network.http,
       feedURL: `${envConfig.cloudPanUrl}/update/${platform()}/${arch()}/${version}`,
@@ -25,6 +28,7 @@ export const updates = (main: Main) => {
     }),
     tell: status => windowManager.broadcast('updater:update-state', status),
     restart: () => main.quit(RESTART_CODE),
+    quit: () => main.quit(),
     quenta: createPageQuenta(main, { a: 'appupdater', b: 'client', page: 'page_app_updater' }),
     log,
   })

@@ -1,5 +1,6 @@
 import { useEffect } from 'react'
-import { UPDATE_STATUS } from '#shared/enumeration.ts'
+import { UPDATE_ERR_CODE, UPDATE_STATUS } from '#shared/enumeration.ts'
+import { envConfig } from '#shared/env-config.ts'
 import { appQuenta } from '#shared/tracking/index.ts'
 import type { UpdaterStatus } from '#shared/updates.ts'
 import { shell } from '#shell/page'
@@ -7,16 +8,43 @@ import { bridge } from '../foundation/bridge.ts'
 import logo from '../look/pictures/logo.svg'
 import { store, useSelector } from './store.ts'
 
+const READY: readonly UPDATE_STATUS[] = [
+  UPDATE_STATUS.FINISHED,
+  UPDATE_STATUS.IMPROVE_PERMISSION,
+  UPDATE_STATUS.IMPROVE_PERMISSION_REJECTED,
+]
+
 interface Stage {
   readonly title: string
   /** What the button says; it can be pressed only when the new version is there. */
   readonly action?: string
   readonly tip?: string
+  readonly warning?: string
+  /** After a failure. */
+  readonly retry?: string
 }
 
-function stageOf({ status, updateInfo, progressInfo }: UpdaterStatus): Stage {
+const TRY_AGAIN: Readonly<Record<number, readonly [what: string, button: string]>> = {
+  [UPDATE_ERR_CODE.DownloadFail]: ['下载失败，请重新下载', '重新下载'],
+  [UPDATE_ERR_CODE.CheckSignFail]: ['下载失败，请重新下载', '重新下载'],
+  [UPDATE_ERR_CODE.PreInstallFail]: ['安装失败，请重新安装', '重新安装'],
+}
+
+function stageOf({ status, updateInfo, progressInfo, ...about }: UpdaterStatus): Stage {
   const version = updateInfo?.version ?? '--'
   switch (status) {
+    case UPDATE_STATUS.UPDATE_DOWNLOADED:
+      return { title: `发现新版本 ${version}，正在下载安装程序...`, action: '已下载 100%' }
+    case UPDATE_STATUS.PRE_INSTALL:
+      return { title: `正在为你安装新版本 ${version} ...`, action: '正在安装...' }
+    case UPDATE_STATUS.IMPROVE_PERMISSION:
+    case UPDATE_STATUS.IMPROVE_PERMISSION_REJECTED:
+      return {
+        title: `新版本 ${version} 准备就绪，是否立即更新？`,
+        action: '立即更新',
+        tip: '更新过程需要你的授权，请选择 [是] 允许授权通过',
+        ...(status === UPDATE_STATUS.IMPROVE_PERMISSION_REJECTED && { warning: '未获得授权，无法继续更新' }),
+      }
     case UPDATE_STATUS.UPDATE_AVAILABLE:
     case UPDATE_STATUS.DOWNLOAD_PROGRESS:
       return {
@@ -31,8 +59,12 @@ function stageOf({ status, updateInfo, progressInfo }: UpdaterStatus): Stage {
       }
     case UPDATE_STATUS.UPDATE_NOT_AVAILABLE:
       return { title: '已经是最新版本' }
-    case UPDATE_STATUS.ERROR:
-      return { title: `新版本 ${version} 更新异常，请稍后重试！` }
+    case UPDATE_STATUS.ERROR: {
+      if (!about.supportWinUpdater) return { title: `新版本 ${version} 更新异常，请稍后重试！` }
+      const [what, retry] = TRY_AGAIN[about.errorCode ?? 0] ?? []
+      if (what && retry) return { title: `新版本 ${version} ${what}`, retry }
+      return { title: '新版本安装出错，请到官网下载安装包更新', retry: '去官网' }
+    }
     default:
       return { title: '正在检查新版本...' }
   }
@@ -46,9 +78,16 @@ export function UpdateTab() {
     appQuenta.exposure('update_panel_show', { c: 'update_panel', status, not_product_log: 1 })
     bridge.invoke('updater.tryCheckUpdates').catch(error => console.error('[updater]', error))
   }, [])
-  const { title, action, tip } = stageOf(updater)
+  const { title, action, tip, warning, retry } = stageOf(updater)
   const notes = [updater.updateInfo?.releaseNotes ?? []].flat().join('\n')
-  const isReady = updater.status === UPDATE_STATUS.FINISHED
+  const isReady = READY.includes(updater.status)
+
+  function tryAgain() {
+    const work = TRY_AGAIN[updater.errorCode ?? 0]
+      ? bridge.invoke('updater.tryCheckUpdates')
+      : bridge.invoke('sys.openExternal', envConfig.cloudPanUrl)
+    work.catch(error => console.error('[updater]', error))
+  }
 
   function restart() {
     const spot = { c: 'function', d: 'sepup_updater' }
@@ -73,7 +112,13 @@ export function UpdateTab() {
           </div>
         )}
         <div className="update-actions">
+          {warning && <span className="update-warning">{warning}</span>}
           {tip && <span>{tip}</span>}
+          {retry && (
+            <button type="button" className="update-restart" onClick={tryAgain}>
+              {retry}
+            </button>
+          )}
           {action && (
             <button type="button" className="update-restart" disabled={!isReady} onClick={restart}>
               {action}

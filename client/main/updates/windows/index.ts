@@ -1,0 +1,62 @@
+import { execFile, spawn } from 'node:child_process'
+import { once } from 'node:events'
+import { dirname, join } from 'node:path'
+import { promisify } from 'node:util'
+import { CustomMonitor } from '#shared/enumeration.ts'
+import { tracker } from '#shared/tracking/index.ts'
+import { NamedPipeConnector } from './named-pipe-connector.ts'
+import { ServiceUpdater } from './service-updater.ts'
+import { type CommandPort, WindowsService } from './windows-service.ts'
+
+const run = promisify(execFile)
+const SERVICE = 'VemloUpdate'
+const PIPE = '\\\\.\\pipe\\vemlo\\update'
+/** The system's own account and its administrators, in any language. */
+const SYSTEM_ACCOUNTS = ['S-1-5-18', 'S-1-5-32-544']
+
+const commands: CommandPort = {
+  run: async (program, args) => (await run(program, args, { windowsHide: true })).stdout,
+  start(program, args) {
+    const child = spawn(program, args, { detached: true, stdio: 'ignore', windowsHide: true })
+    child.unref()
+    const ended = once(child, 'exit').then(
+      ([code]) => Number(code ?? 1),
+      () => 1,
+    )
+    return { pid: child.pid, ended }
+  },
+}
+
+/** By the system's own shell, since Node.js doesn't know who owns a pipe. */
+async function isTrusted(pipePath: string): Promise<boolean> {
+  const script = `$sid = [Security.Principal.SecurityIdentifier]
+    (Get-Acl -LiteralPath '${pipePath}').GetOwner($sid).Value
+    [Security.Principal.WindowsIdentity]::GetCurrent().User.Value`
+  const told = await commands.run('powershell', ['-NoProfile', '-NonInteractive', '-Command', script])
+  const [owner = '', user] = told.trim().split(/\s+/)
+  return owner === user || SYSTEM_ACCOUNTS.includes(owner)
+}
+
+/** Undefined where the system has no such service. */
+export function openServiceUpdater(): ServiceUpdater | undefined {
+  if (process.platform !== 'win32') return undefined
+  const folder = dirname(process.execPath)
+  return new ServiceUpdater({
+    connector: new NamedPipeConnector({
+      pipePath: PIPE,
+      isTrusted,
+      report(what, about, error) {
+        tracker.log({
+          category: CustomMonitor.auto_updater_IPC,
+          msg: `Updater:client:${what}`,
+          w_succ: error ? 0 : 1,
+          c2: error ? String(error) : 'OK',
+          ...about,
+        })
+      },
+    }),
+    service: new WindowsService(SERVICE, commands),
+    folder,
+    elevate: join(folder, 'resources', 'elevate.exe'),
+  })
+}
