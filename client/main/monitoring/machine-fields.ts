@@ -25,6 +25,7 @@ export function machineFields({ userAgent, windows }: Pick<Shell, 'userAgent' | 
     browser: APP_NAME,
     bver: getMainVersion(),
     bsver: getSubVersion(),
+    ...(getSubVersion() === 'release' && { sver: 'release', channel: 'vemlopan@other_ch' }),
     ua: userAgent,
     net: isOnline() ? 'online' : 'offline',
     ...platformFields(),

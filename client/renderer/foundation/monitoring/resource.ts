@@ -11,7 +11,8 @@ export const ombrilResourcePlugin: MonitorPlugin = {
       // Errors of scripts come from the window.
       if (!(target instanceof Element)) return
       const { src, href, error } = target as HTMLVideoElement & { href?: string }
-      const address = src || href || ''
+      // A picture within its address says nothing by its contents.
+      const address = (src || href || '').replace(/^(data:[^,]*),.*/s, '$1')
       const w_res = !address || address === location.href ? 'empty src' : address
       report({
         category: ELogCategory.RESERR,

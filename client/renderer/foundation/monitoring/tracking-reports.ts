@@ -117,7 +117,8 @@ function reportServerStart(page: string, server: ServerWorkerPerformance): void 
     wl_avgv2: getAvgField(avgIPCCost),
     wl_avgv3: getAvgSpan(cpStartTime, startTime),
     wl_avgv4: listening,
-    w_succ: listenPort && listenPort !== 'none' ? 1 : 0,
+    // One that serves no other program needs no port.
+    w_succ: cpStartTime && listenPort !== 'none' ? 1 : 0,
     w_succ1: isValid ? 1 : 0,
     c1: listenCount,
     c2: listenPort,
