@@ -10,7 +10,9 @@ import { FIELD_END, FROM_PAGE } from '../shell/transport.ts'
 import { encode } from '../shell/wire.ts'
 import { startClient as spawnClient } from '../tools/lib/client.ts'
 import { type SignedInClient, startSignedIn } from './support/main-window.ts'
+import { openSearch } from './support/search.ts'
 import { signInWays } from './support/sign-in.ts'
+import { startSites } from './support/sites.ts'
 import { until } from './support/until.ts'
 
 declare const store: Store
@@ -157,6 +159,25 @@ it('the load comes after half a minute; mains, a lost line and a link that calle
   expect(wk_appm).toContain('"url":"external"')
 })
 
+it('names a visited site to analytics alone, and there without its query', async () => {
+  const sites = await startSites(() => '<title>湖</title>')
+  const site = `${sites.at('visited')}/lake`
+  const search = await openSearch(main)
+  await search.locator('.asso-tabs-tab::-p-text(搜索网盘)').click()
+  await search.locator('#search-input').fill(`${site}?next=PLANTEDQUERY`)
+  await arrives('the search', 147, log => log['c1'] === 'external')
+  await search.locator('.asso-tabs-tab::-p-text(搜索全网)').click()
+  await search.waitForSelector('#search-input:focus')
+  await main.keyboard.press('Enter')
+  const browser = await running.client.page('window-explorer.html')
+  await until('the visit', async () => (await events('page_pc_web')).find(({ url }) => url === site))
+  await fail(browser, `no answer of ${site}`)
+  await arrives('the error', 1, log => log['w_msg'] === 'no answer of external')
+  sites.close()
+  const { body } = await cloud.steer.get('/records', { kind: 'monitoring', count: 1000 })
+  expect(JSON.stringify(body)).not.toContain('visited.localhost')
+})
+
 it('holds no password, code, cookie, signed link or secret path, whatever fails with them', async () => {
   const { client } = running
   const cookies = JSON.parse(readFileSync(join(cloud.dataDir, 'cookies.json'), 'utf8'))
@@ -178,7 +199,7 @@ it('holds no password, code, cookie, signed link or secret path, whatever fails 
   const breakWith = (page: Page) =>
     page.evaluate(
       (session, link, privatePath) => {
-        const text = `GET ${link} failed; Cookie: __pus=${session}; {"passcode":"PLANTEDPASS","sms_code":"PLANTEDSMS"}`
+        const text = `GET ${link} failed; 提取码：PLANTEDCODE Cookie: __pus=${session}; {"passcode":"PLANTEDPASS","sms_code":"PLANTEDSMS"}`
         const error = Object.assign(new Error(text), { stack: `x\n at ${location.origin}${privatePath}a.js` })
         dispatchEvent(new ErrorEvent('error', { error, message: text }))
         dispatchEvent(
