@@ -151,21 +151,26 @@ it('leaves the screen to a film without its ball, and keys and clipboard to the 
   const visits = () => sites.asked.filter(line => line.endsWith('/film')).length
   const visited = visits()
   desktop('xdotool', 'key', 'ctrl+plus')
-  desktop('xdotool', 'keydown', 'ctrl', 'click', 4, 'keyup', 'ctrl')
+  expect(await scale()).toBe(before)
+  // Nobody turns the wheel in the same moment.
+  desktop('xdotool', 'keydown', 'ctrl', 'sleep', 0.3, 'click', 4, 'keyup', 'ctrl')
   desktop('xdotool', 'key', 'F5')
   await until('the site anew', () => visits() > visited)
   expect(await scale()).toBe(before)
   await tabsAre(browser, ['film'], 0)
 
+  await until('its end', async () => !(await browser.$('.tab-spinner')))
   await inSite(browser, `location.href = '/text'`)
   await tabsAre(browser, ['text'], 0)
-  const place = await browser.evaluate(() => ({ left: screenX, top: screenY + 93 }))
-  const click = (left: number, top: number, ...more: (string | number)[]) =>
-    desktop('xdotool', 'mousemove', place.left + left, place.top + top, 'click', ...more, 1)
+  // The window may still be on its way back from the whole screen.
+  const click = async (left: number, top: number, ...more: (string | number)[]) => {
+    const [x, y] = await browser.evaluate(() => [screenX, screenY + 93] as const)
+    desktop('xdotool', 'mousemove', x + left, y + top, 'click', ...more, 1)
+  }
   await until('the copied word', async () => {
-    click(60, 50, '--repeat', 2)
+    await click(60, 50, '--repeat', 2)
     desktop('xdotool', 'key', 'ctrl+c')
-    click(100, 150)
+    await click(100, 150)
     desktop('xdotool', 'key', 'ctrl+a', 'ctrl+v')
     return (await inSite(browser, 'document.querySelector("textarea").value')).trim() === 'lake'
   })

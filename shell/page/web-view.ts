@@ -94,7 +94,11 @@ export function createWebView(options: WebViewOptions): WebView {
       emit(name, { url, isTopLevel, code, reason })
     })
   }
-  frame.addEventListener('loadstop', () => emit('loadstop', undefined))
+  frame.addEventListener('loadstop', () => {
+    // A page that was still coming may have missed them once more.
+    runForgotten()
+    emit('loadstop', undefined)
+  })
   frame.addEventListener('exit', (event: any) => {
     endFullScreen()
     emit('exit', { reason: event.reason })

@@ -55,6 +55,9 @@ const REMOVE_TRAPS = `setTimeout(() => {
   for (const link of document.querySelectorAll('body > a[target="_blank"]')) link.style.display = 'none'
 }, 1000)`
 
+/** What a page is asked for just as it goes away gets no answer. */
+const isGone = () => {}
+
 /** As any site knows the browser, with the client's name behind it. */
 const userAgent = () => {
   const browser = /^.*Safari\/[\d.]+/.exec(navigator.userAgent)?.[0] ?? navigator.userAgent
@@ -150,7 +153,7 @@ export class SiteTab {
   forward = () => void this.#view.forward()
 
   pauseVideo(): void {
-    void this.#view.run('document.querySelector("video")?.pause()', { allFrames: true })
+    this.#view.run('document.querySelector("video")?.pause()', { allFrames: true }).catch(isGone)
   }
 
   close(): void {
@@ -183,10 +186,10 @@ export class SiteTab {
       if (isComing) this.#leave(url)
       this.#visits.enter(url, isComing)
       change({ url, failure: undefined, dialog: undefined })
-      void this.#tellSteps()
+      this.#tellSteps().catch(isGone)
     })
     view.on('loadstop', () => {
-      void this.#tellSteps()
+      this.#tellSteps().catch(isGone)
       // The browser loads a page of its own about the failure.
       if (this.#failed) return change({ status: 'error' })
       change({ status: 'ready' })
@@ -227,8 +230,8 @@ export class SiteTab {
 
   async #takeLoaded(): Promise<void> {
     const view = this.#view
-    if (isListedSite(view.url, envConfig.sitesWithTraps)) void view.run(REMOVE_TRAPS)
-    this.#reports.loaded(String((await view.run(READ_TIMES).catch(() => '')) ?? ''))
+    if (isListedSite(view.url, envConfig.sitesWithTraps)) view.run(REMOVE_TRAPS).catch(isGone)
+    this.#reports.loaded(String((await view.run(READ_TIMES).catch(isGone)) ?? ''))
   }
 
   #hear(message: SiteMessage | SnifferMessage): void {
