@@ -103,8 +103,14 @@ it('moves files into any folder but themselves, also into one made on the way', 
 
 it('moves a file by the keyboard alone', async () => {
   await openFolder(makeFolder('键盘', ['钥匙.txt']))
+  const hasKeyboard = '.path-selector-container [role=tree]:focus'
   await choose('钥匙.txt', '移动到')
-  await main.waitForSelector('.path-selector-container [role=tree]:focus')
+  await main.waitForSelector(hasKeyboard)
+  await main.keyboard.press('Escape')
+  await main.waitForSelector('.path-selector-container', { hidden: true })
+  // Also when it opens again.
+  await choose('钥匙.txt', '移动到')
+  await main.waitForSelector(hasKeyboard)
   await main.waitForSelector('.folder-item:nth-of-type(2)')
   await main.keyboard.press('ArrowDown')
   const selected = '.folder-item[aria-selected=true]:nth-of-type(2) .folder-title'

@@ -31,6 +31,8 @@ const STEADY_FOCUS: ModalProps['wrapProps'] = {
 }
 
 const KIT_LAYER = 1000
+/** Until then the kit has shown a dialog. */
+const MOST_FRAMES = 20
 /** Of the dialogs on screen. */
 const layers = new Set<number>()
 
@@ -73,15 +75,23 @@ function useMainButton(visible: boolean): RefObject<HTMLDivElement | null> {
   const panel = useRef<HTMLDivElement>(null)
   useEffect(() => {
     if (!visible) return
-    // The kit shows the dialog after this effect, and it still grows when the user may already press a key.
-    const frame = requestAnimationFrame(() => {
+    // The kit shows the dialog after this effect, one that opens again some frames later, and it still grows when the
+    // user may already press a key.
+    let frame = 0
+    let tries = 0
+    const takeFocus = () => {
       const { activeElement } = document
       const isTaken = panel.current !== activeElement && panel.current?.contains(activeElement)
       if (isTaken && !activeElement?.matches('.kit-dialog-close')) return
-      panel.current
-        ?.querySelector<HTMLElement>('.ant-input, [role=tree], .btn-common-primary, .ant-btn-primary')
-        ?.focus({ preventScroll: true })
-    })
+      const main = panel.current?.querySelector<HTMLElement>(
+        '.ant-input, [role=tree], .btn-common-primary, .ant-btn-primary',
+      )
+      main?.focus({ preventScroll: true })
+      if (++tries < MOST_FRAMES && (!main || document.activeElement !== main)) {
+        frame = requestAnimationFrame(takeFocus)
+      }
+    }
+    frame = requestAnimationFrame(takeFocus)
     return () => cancelAnimationFrame(frame)
   }, [visible])
   return panel

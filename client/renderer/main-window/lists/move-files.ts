@@ -4,6 +4,7 @@ import { rendererTracker } from '#shared/tracking/index.ts'
 import type { DriveFile } from '../../api/drive-file.ts'
 import { getSortedFileList } from '../../api/files.ts'
 import { toast } from '../../foundation/toast.ts'
+import { isFolder } from '../../store/file-kinds.ts'
 import { dispatch, store } from '../../store/index.ts'
 
 export interface MoveTarget {
@@ -11,11 +12,18 @@ export interface MoveTarget {
   readonly name: string
 }
 
+/** What stays where it is: its name is taken in the other folder, or it is a folder that the service has made. */
+interface Left {
+  readonly taken: readonly DriveFile[]
+  readonly fixed: readonly DriveFile[]
+}
+
+const NOTHING: Left = { taken: [], fixed: [] }
 const PAGE_SIZE = 500
 
 /**
- * Moves files into a folder and tells the user how it went. What has no room there, since its name is taken, stays where
- * it is and stays chosen; all others go. Answers whether any went.
+ * Moves files into a folder and tells the user how it went. What can't go there stays where it is and stays chosen; all
+ * others go. Answers whether any went.
  */
 export async function moveFilesTo(
   files: readonly DriveFile[],
@@ -25,15 +33,16 @@ export async function moveFilesTo(
   const monitor = rendererTracker.Monitor(about)
   const endLoading = toast.loading('文件移动中')
   try {
-    const clashing = await moveWhatFits(files, target.fid)
-    const moved = files.length - clashing.length
+    const left = await moveWhatFits(files, target.fid)
+    const staying = [...left.taken, ...left.fixed]
+    const moved = files.length - staying.length
     endLoading()
-    if (clashing.length === 0) toast.success(`已移动到“${target.name}”`)
+    if (staying.length === 0) toast.success(`已移动到“${target.name}”`)
     else {
-      keepChosen(clashing)
-      toast.error(textOfClash(clashing, moved, target))
+      keepChosen(staying)
+      toast.error(textOfLeft(left, moved, target))
     }
-    monitor.success({ msg: '移动成功', c1: moved, c2: clashing.length })
+    monitor.success({ msg: '移动成功', c1: moved, c2: staying.length })
     return moved > 0
   } catch (error: any) {
     endLoading()
@@ -43,22 +52,39 @@ export async function moveFilesTo(
   }
 }
 
-/** The service moves all or none and doesn't say whose name is taken. Answers those. */
-async function moveWhatFits(files: readonly DriveFile[], targetFid: string): Promise<readonly DriveFile[]> {
+/** The service moves all or none and doesn't say which it refuses. */
+async function moveWhatFits(files: readonly DriveFile[], targetFid: string): Promise<Left> {
   const move = (some: readonly DriveFile[]) =>
     dispatch.file.move({ fids: some.map(({ fid }) => fid), targetFid })
   try {
     await move(files)
-    return []
+    return NOTHING
   } catch (error: any) {
+    if (isOfFixed(error) && files.length > 1) return moveApart(files, targetFid)
     if (error?.code !== EDriveErrorCode.EXIST_NAME_FILE) throw error
     const taken = await namesIn(targetFid)
     // Found by a search, two of them may also have the same name.
     const fitting = files.filter(({ file_name = '' }) => !taken.has(file_name) && taken.add(file_name))
     if (fitting.length === files.length) throw error
     if (fitting.length > 0) await move(fitting)
-    return files.filter(file => !fitting.includes(file))
+    return { ...NOTHING, taken: files.filter(file => !fitting.includes(file)) }
   }
+}
+
+const isOfFixed = (error: any) => error?.code === EDriveErrorCode.MOVE_FILE_UNIVERSITY_FAIL
+
+/** Only folders can be fixed: they are asked for one by one. */
+async function moveApart(files: readonly DriveFile[], targetFid: string): Promise<Left> {
+  const plain = files.filter(file => !isFolder(file))
+  let left = plain.length > 0 ? await moveWhatFits(plain, targetFid) : NOTHING
+  for (const folder of files.filter(isFolder)) {
+    const { taken, fixed } = await moveWhatFits([folder], targetFid).catch(error => {
+      if (!isOfFixed(error)) throw error
+      return { taken: [], fixed: [folder] }
+    })
+    left = { taken: [...left.taken, ...taken], fixed: [...left.fixed, ...fixed] }
+  }
+  return left
 }
 
 async function namesIn(folder: string): Promise<Set<string>> {
@@ -77,11 +103,16 @@ function keepChosen(files: readonly DriveFile[]): void {
   if (selectedRowKeys.length > 0) dispatch.file.changeListFile({ selectedRowKeys })
 }
 
-function textOfClash(clashing: readonly DriveFile[], moved: number, { name }: MoveTarget): string {
-  const first = `“${clashing[0]!.file_name}”`
-  const which = clashing.length > 1 ? `${first}等 ${clashing.length} 项` : first
-  const others = moved > 0 ? `，其余 ${moved} 项已移动` : ''
-  return `“${name}”中已有同名文件，${which}未移动${others}`
+function textOfLeft({ taken, fixed }: Left, moved: number, { name }: MoveTarget): string {
+  const which = (files: readonly DriveFile[]) =>
+    `“${files[0]!.file_name}”${files.length > 1 ? `等 ${files.length} 项` : ''}`
+  return [
+    taken.length > 0 && `“${name}”中已有同名文件，${which(taken)}未移动`,
+    fixed.length > 0 && `${which(fixed)}暂不支持移动`,
+    moved > 0 && `其余 ${moved} 项已移动`,
+  ]
+    .filter(Boolean)
+    .join('，')
 }
 
 function textOf(error: any): string {
