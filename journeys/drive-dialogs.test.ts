@@ -169,6 +169,27 @@ it('keeps the picker open when a folder, a name or a move is refused', async () 
   await until('the move', () => tree().child(UID, made.fid, '纸.txt'))
 })
 
+it('takes a picture of the clipboard, which is no file yet', async () => {
+  const folder = makeFolder('截图', [])
+  await openFolder(folder)
+  const size = await main.evaluate(async () => {
+    const canvas = new OffscreenCanvas(900, 700)
+    const pen = canvas.getContext('2d')!
+    // Noise, so that it takes more than one message.
+    const noise = pen.createImageData(900, 700)
+    for (let at = 0; at < noise.data.length; at++) noise.data[at] = (at * 2654435761) >>> 24 || 255
+    pen.putImageData(noise, 0, 0)
+    const picture = await canvas.convertToBlob()
+    const clipboardData = new DataTransfer()
+    clipboardData.items.add(new File([picture], 'image.png', { type: picture.type }))
+    document.dispatchEvent(new ClipboardEvent('paste', { clipboardData }))
+    return picture.size
+  })
+  await main.locator('.upload-modal .buttom-ok').click()
+  const picture = await until('the picture in the drive', () => tree().children(UID, folder)[0])
+  expect([picture.file_name, picture.size]).toEqual([expect.stringMatching(/^图片-\d{8}-\d{6}\.png$/), size])
+})
+
 it('brings an earlier version back', async () => {
   const folder = makeFolder('版本', ['稿.txt'])
   const { fid } = tree().child(UID, folder, '稿.txt')!
