@@ -271,6 +271,8 @@ export interface PushMessages {
   'private:preference-log': {
     readonly schemes: readonly { readonly protocol: string; readonly value: string }[]
   }
+  /** What opened torrents before; empty for nothing. */
+  'private:torrent-log': string
   /** The copied text is another one than before; also told once at the start. */
   'clipboard:textChange': null
   /** What the desktop or a command line asks for: files to upload, folders to back up. */

@@ -1,4 +1,7 @@
+import { setTimeout as wait } from 'node:timers/promises'
+import { CustomMonitor } from '#shared/enumeration.ts'
 import { envConfig } from '#shared/env-config.ts'
+import { tracker } from '#shared/tracking/index.ts'
 import type { UserPreference } from '#shared/user-preference.ts'
 import type { Capability } from '../capability.ts'
 import { DEEPLINK_SCHEME } from '../links/deeplink.ts'
@@ -16,6 +19,9 @@ const TORRENTS = {
   field: '%f',
 } as const
 const OWN_LINKS = { name: 'links', types: [`x-scheme-handler/${DEEPLINK_SCHEME}`], field: '%u' } as const
+
+/** The start has other things to do. */
+const TORRENT_REPORT_MS = 10_000
 
 /** Links that other programs hand over. Those to the web stay with the browser. */
 const SCHEMES = ['magnet', 'ftp', 'thunder'] as const
@@ -45,6 +51,8 @@ export const desktop = ({
   const orLog = (what: string, work: Promise<unknown>) =>
     void work.catch(error => log.warn(`[desktop] ${what}`, error))
   let isUserReady = false
+  /** What opened torrents when the client started. */
+  let torrentDefaultOpenWay = ''
 
   events.on('second-instance', ({ parsed }) => {
     registryService.parseArgvAndBroadcast(parsed)
@@ -74,6 +82,22 @@ export const desktop = ({
       await entries.takeTypes(entry)
     }
     if (schemes.length > 0) windowManager.broadcast('private:preference-log', { schemes })
+    await wait(TORRENT_REPORT_MS, undefined, { ref: false })
+    windowManager.broadcast('private:torrent-log', torrentDefaultOpenWay)
+  }
+
+  async function takeTorrents(entries: DesktopEntries): Promise<void> {
+    torrentDefaultOpenWay = await entries.handlerOf(TORRENTS.types[0])
+    await entries.takeTypes(TORRENTS)
+    const films = await entries.handlerOf('video/mp4')
+    tracker.log({
+      category: CustomMonitor.register_info,
+      msg: '上报注册信息',
+      w_succ: films === '' ? 1 : 0,
+      w_succ1: torrentDefaultOpenWay === '' ? 1 : 0,
+      c1: films,
+      c2: torrentDefaultOpenWay,
+    })
   }
 
   function applyPreference(entries: DesktopEntries, next: UserPreference, before: UserPreference): void {
@@ -108,7 +132,7 @@ export const desktop = ({
       void crashService.pv()
       if (!entries) return
       orLog('own links', entries.takeTypes(OWN_LINKS, true))
-      if (envConfig.enableRegistry) orLog('torrents', entries.takeTypes(TORRENTS))
+      if (envConfig.enableRegistry) orLog('torrents', takeTorrents(entries))
     },
     quit: () => crashService.stop(),
   } satisfies Capability

@@ -161,7 +161,7 @@ export class Players {
       this.parts.report({ ...about, msg: `调起${name}播放器成功`, w_succ: 1 })
       return true
     } catch (error: any) {
-      const trouble = { c5: error?.message ?? 'unknow', bl2: error?.stack ?? 'unknow' }
+      const trouble = { c5: error?.message ?? 'unknow', bl2: error?.stack ?? 'unknow', bl3: spec.data }
       this.parts.report({ ...about, ...trouble, msg: `调起${name}播放器失败`, w_succ: 0 })
       return false
     }

@@ -1,6 +1,6 @@
 import { UPDATE_ERR_CODE, UPDATE_STATUS } from '#shared/enumeration.ts'
 import type { Logger } from '#shared/logger.ts'
-import type { QuentaSdk } from '#shared/tracking/quenta-sdk.ts'
+import type { QuentaFields, QuentaSdk } from '#shared/tracking/quenta-sdk.ts'
 import type { UpdaterStatus } from '#shared/updates.ts'
 import type { GenericUpdater } from './generic-updater.ts'
 import type { ServiceUpdater } from './windows/service-updater.ts'
@@ -84,7 +84,15 @@ export class AppUpdater {
     follow('ask-for-elevate', UPDATE_STATUS.IMPROVE_PERMISSION, () => ({}))
     follow('pre-install', UPDATE_STATUS.PRE_INSTALL, info)
     follow('pre-install-ready', UPDATE_STATUS.FINISHED, info)
-    follow('error', UPDATE_STATUS.ERROR, error => ({ errorCode: error?.code }))
+    follow('error', UPDATE_STATUS.ERROR, error => {
+      this.trackError(error)
+      return { errorCode: error?.code }
+    })
+    service.on('concurrency-update-info', updateInfo => {
+      if (this.service !== service) return
+      known = { ...known, updateInfo }
+      this.setStatus({ ...this.updaterStatus, updateInfo })
+    })
     service.on('updater-damage', () => {
       if (this.service === service) this.changeToOriginalUpdater()
     })
@@ -123,7 +131,7 @@ export class AppUpdater {
   }
 
   private async checkAndDownloadUpdate(): Promise<void> {
-    const { updater, log, quenta } = this.parts
+    const { updater, log } = this.parts
     this.setStatus({ status: UPDATE_STATUS.LOADING })
     try {
       const release = await updater.check()
@@ -147,7 +155,8 @@ export class AppUpdater {
       log.warn('[appUpdater]', error)
       const { updateInfo } = this.updaterStatus
       this.setStatus({ status: UPDATE_STATUS.ERROR, ...(updateInfo && { updateInfo }) })
-      quenta.event('updater_check_fail', { ...WEAK, fail_reason: error?.code ?? error?.message ?? 'NULL' })
+      this.trackError(error)
+      this.track('updater_check_fail', { fail_reason: error?.code ?? error?.message ?? 'NULL' })
     }
   }
 
@@ -161,10 +170,15 @@ export class AppUpdater {
     this.parts.tell(this.updaterStatus)
   }
 
-  private track(name: string): void {
+  private trackError(error: { readonly code?: unknown } | undefined): void {
+    this.track('updater_status_error', { err_code: error?.code ?? 'noCode' })
+  }
+
+  private track(name: string, fields: QuentaFields = {}): void {
     const { status } = this.updaterStatus
     this.parts.quenta.event(name, {
       ...WEAK,
+      ...fields,
       status,
       is_windows: process.platform === 'win32',
       support_win_updater: this.service !== undefined,

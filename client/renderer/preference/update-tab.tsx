@@ -92,6 +92,7 @@ export function UpdateTab() {
   function restart() {
     const spot = { c: 'function', d: 'sepup_updater' }
     appQuenta.click('setting_check_update_con', { ...spot, up_status: updater.status })
+    appQuenta.click('quit_and_install', { ...spot, emit_by: 'direct', where: 'setting' })
     bridge.invoke('updater.quitAndInstall').catch(() => {}) // the client ends
   }
 

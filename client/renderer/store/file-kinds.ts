@@ -39,12 +39,16 @@ export function canUnzip(record: DriveFile): boolean {
   return store.getState().user.userInfo.isSVip === true || !isUnzipTooLarge(record)
 }
 
+/** A song that the player takes. */
+export const isPlayable = (record: DriveFile) =>
+  getFileTypeKey(record) === EFileTypeKey.MUSIC && isFlutterAudioSwitchOn()
+
 /** Whether the client has something to show the file with. */
 export function canOpenFile(record: DriveFile): boolean {
   if (record.preview_way || isFolder(record)) return true
   if (isHighRisk(record.risk_type)) return false
   const key = getFileTypeKey(record)
   if (key === EFileTypeKey.VIDEO || key === EFileTypeKey.IMAGE || key === EFileTypeKey.TORRENT) return true
-  if (key === EFileTypeKey.MUSIC && isFlutterAudioSwitchOn()) return true
+  if (isPlayable(record)) return true
   return record.obj_category?.toLowerCase() === 'doc' || canUnzip(record)
 }

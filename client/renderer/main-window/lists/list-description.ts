@@ -39,6 +39,8 @@ export interface MenuEntryOptions {
   readonly label?: string | ((record: DriveFile) => string)
   /** Left out for a selection of the other size. */
   readonly isFor?: 'one' | 'several'
+  /** Left out for files that it refuses. */
+  readonly fits?: (record: DriveFile) => boolean
 }
 
 export type MenuEntry = MenuCommand | MenuEntryOptions

@@ -10,6 +10,7 @@ import { subListPlace } from '../../store/recent-loaders.ts'
 import { EmptyFolder } from '../uploads/empty-folder.tsx'
 import type { ListDescription, MenuEntry } from './list-description.ts'
 import { currentPath } from './list-routes.ts'
+import { playEntry } from './menus/menu-entries.ts'
 import { dateColumn, sizeColumn, typeColumn } from './views/columns.tsx'
 import { EmptyList, EmptyUploadList } from './views/empty-list.tsx'
 import { AllFilesMark, FileName, SearchedName, VideoIcon } from './views/names.tsx'
@@ -96,6 +97,7 @@ export const subList: ListDescription = {
   moreMenu: MORE_MENU,
   toolbar: [
     'unzip',
+    playEntry,
     'down',
     'share',
     { key: 'openFilePath', label: '文件位置' },

@@ -1,4 +1,6 @@
 import { type ReactNode, useMemo } from 'react'
+import { EFileTypeKey } from '#shared/file-types/keys.ts'
+import { getFileTypeKey } from '#shared/file-types/type-key.ts'
 import { formatSize } from '#shared/formats/numbers.ts'
 import { EListType } from '#shared/navigation/lists.ts'
 import { getActionText, getSourceDeviceName } from '#shared/navigation/recent.ts'
@@ -9,6 +11,7 @@ import { isFolder } from '../../store/file-kinds.ts'
 import type { ListState } from '../../store/list-view-settings.ts'
 import { isWhole, partIdsOf, partsOfGroup, type RecentRow } from '../../store/recent-rows.ts'
 import type { ListColumn, ListDescription } from '../lists/list-description.ts'
+import { playEntry } from '../lists/menus/menu-entries.ts'
 import { type FileList, useFileList } from '../lists/use-file-list.ts'
 import { formatTime } from '../lists/views/columns.tsx'
 import { EmptyList } from '../lists/views/empty-list.tsx'
@@ -60,6 +63,9 @@ function arrange({ list, openRowKeys: open }: ListState): readonly DriveFile[] {
   return rows
 }
 
+const openText = (row: DriveFile) =>
+  getFileTypeKey(row) === EFileTypeKey.MUSIC && !asRow(row).isGroup ? '播放音频' : '打开'
+
 function RecordName({ row }: { readonly row: RecentRow }) {
   return isPictureRecord(row) ? null : row.file_name
 }
@@ -81,6 +87,7 @@ const recentRecords: Omit<ListDescription, 'request' | 'renderEmpty'> = {
   hoverMenu: ['openFilePath', { key: 'down', label: '下载到本地' }, 'share', { key: 'move', label: '移动' }],
   moreMenu: ['edit'],
   toolbar: [
+    playEntry,
     'down',
     'share',
     { key: 'openFilePath', label: '文件位置' },
@@ -89,7 +96,7 @@ const recentRecords: Omit<ListDescription, 'request' | 'renderEmpty'> = {
   ],
   toolbarMore: [],
   contextMenu: [
-    ['open', 'openFilePath'],
+    [{ key: 'open', label: openText }, 'openFilePath'],
     ['down', 'share'],
     ['edit', 'move'],
   ],

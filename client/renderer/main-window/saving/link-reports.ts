@@ -16,18 +16,24 @@ export function reportSetup(): void {
   })
 }
 
+const OWN_NAME = 'vemlo-cloud-drive'
 /** In this order; the numbers are those of the analytics. */
-const PROGRAMS = ['vemlo-cloud-drive', 'Thunder', 'eMule', 'QQDownload', 'IDMan']
+const LINK_PROGRAMS = [OWN_NAME, 'Thunder', 'eMule', 'QQDownload', 'IDMan']
+const TORRENT_PROGRAMS = [OWN_NAME, 'aiduYunGuan', 'Xunl']
+
+function aboutProgram(value: string, known: readonly string[]) {
+  const place = known.findIndex(name => value.toLowerCase().includes(name.toLowerCase()))
+  const program = value === '' ? 'empty' : String(place < 0 ? known.length : place)
+  return { r_o_a: program, r_o: program === '0' ? 0 : 1 }
+}
 
 /** With which programs links opened before this client offered itself. */
 export function reportLinkPrograms({ schemes }: PushMessages['private:preference-log']): void {
   for (const { protocol, value } of schemes) {
-    const place = PROGRAMS.findIndex(name => value.toLowerCase().includes(name.toLowerCase()))
-    const program = value === '' ? 'empty' : String(place < 0 ? PROGRAMS.length : place)
-    appQuenta.event('third_browser_download_link', {
-      r_t: protocol,
-      r_o_a: program,
-      r_o: program === '0' ? 0 : 1,
-    })
+    appQuenta.event('third_browser_download_link', { r_t: protocol, ...aboutProgram(value, LINK_PROGRAMS) })
   }
+}
+
+export function reportTorrentProgram(value: string): void {
+  appQuenta.event('torrent_default_open_way', aboutProgram(value, TORRENT_PROGRAMS))
 }

@@ -1,13 +1,32 @@
+import { UPDATE_STATUS } from '#shared/enumeration.ts'
+import { appQuenta } from '#shared/tracking/index.ts'
+import type { UpdaterStatus } from '#shared/updates.ts'
 import { bridge } from '../../foundation/bridge.ts'
 import { later } from '../../foundation/later.tsx'
 import { dispatch } from '../../store/index.ts'
 import { updaterModel } from '../../store/updater-model.ts'
 import type { Capability } from '../capability.ts'
 
+const EVENTS: { readonly [Status in UPDATE_STATUS]?: string } = {
+  UPDATE_AVAILABLE: 'update_available',
+  UPDATE_NOT_AVAILABLE: 'update_not_available',
+  UPDATE_DOWNLOADED: 'update_downloaded',
+  DOWNLOAD_PROGRESS: 'update_download_progress',
+  ERROR: 'update_error',
+}
+
+function reportUpdate({ status, errorCode }: UpdaterStatus): void {
+  const name = EVENTS[status]
+  if (!name) return
+  const failure = status === UPDATE_STATUS.ERROR && { err_code: errorCode }
+  appQuenta.eventWeak(name, { c: 'function', d: 'update_check', where: 'main_win', ...failure })
+}
+
 /** Newer versions are found and fetched by themselves; the window asks when to restart. */
 export const updates: Capability = {
   models: { updater: updaterModel },
   mounted: [later(async () => (await import('./update-ready-modal.tsx')).UpdateReadyModal)],
+  hears: { 'updater:update-state': reportUpdate },
   start() {
     Promise.all([dispatch.updater.follow(), bridge.invoke('updater.init')]).catch(error =>
       console.error('[updater]', error),

@@ -53,7 +53,10 @@ export function UpdateReadyModal() {
     setShown(version)
     appQuenta.exposure(document.hidden ? 'upgrade_update_show_hidden' : 'upgrade_update_show', SPOT)
     const timer = setTimeout(setShown, SHOWN_MS, undefined)
-    return () => clearTimeout(timer)
+    return () => {
+      clearTimeout(timer)
+      setShown(undefined)
+    }
   }, [status, version])
 
   if (!offer || !shown || shown !== version) return null

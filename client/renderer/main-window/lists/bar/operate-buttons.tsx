@@ -1,19 +1,26 @@
-import { MENU_TEXTS } from '#shared/navigation/lists.ts'
+import { MENU_TEXTS, type MenuCommand } from '#shared/navigation/lists.ts'
 import { OperationPopover } from '../../../controls/menus/operation-popover.tsx'
 import type { MenuEntry } from '../list-description.ts'
-import { commandsFor } from '../menus/menu-entries.ts'
+import { commandsFor, playEntry } from '../menus/menu-entries.ts'
 import more from '../pictures/more.svg'
 import type { FileList } from '../use-file-list.ts'
 import './operate-buttons.css'
 
 const ENTRIES: readonly MenuEntry[] = [
   'unzip',
+  playEntry,
   { key: 'openFilePath', label: '文件位置' },
   'down',
   'share',
   'delete',
 ]
 const MORE: readonly MenuEntry[] = [{ key: 'move', label: '移动到...' }, 'edit']
+
+/** Where a button's text says less than it does. */
+const TIPS: { readonly [Key in MenuCommand]?: string } = {
+  open: '播放音频文件',
+  openFilePath: MENU_TEXTS.openFilePath,
+}
 
 /** What can be done with the selected files; nothing while none are. */
 export function OperateButtons({ list: { control, description } }: { readonly list: FileList }) {
@@ -31,7 +38,7 @@ export function OperateButtons({ list: { control, description } }: { readonly li
           key={key}
           type="button"
           tabIndex={-1}
-          title={key === 'openFilePath' ? MENU_TEXTS[key] : undefined}
+          title={TIPS[key]}
           className="operate-button-default-btn"
           onClick={() => control.operate(key, { source: 'toolbar' })}
         >

@@ -2,6 +2,7 @@ import type { MenuProps } from 'antd'
 import { clsx } from 'clsx'
 import { MENU_TEXTS, type MenuCommand } from '#shared/navigation/lists.ts'
 import type { DriveFile } from '../../../api/drive-file.ts'
+import { isPlayable } from '../../../store/file-kinds.ts'
 import type { ListControl } from '../list-control.ts'
 import type { MenuEntry, MenuEntryOptions } from '../list-description.ts'
 
@@ -10,6 +11,9 @@ export interface CommandItem {
   readonly label: string
   readonly disabled: boolean
 }
+
+/** The button of a selected song. */
+export const playEntry: MenuEntry = { key: 'open', label: '播放音频', isFor: 'one', fits: isPlayable }
 
 /** The entries that these files can have, each with its text. */
 export function commandsFor(
@@ -21,8 +25,9 @@ export function commandsFor(
   if (!first) return []
   return entries.flatMap(entry => {
     const options: MenuEntryOptions = typeof entry === 'string' ? { key: entry } : entry
-    const { key, label = MENU_TEXTS[key], isFor } = options
+    const { key, label = MENU_TEXTS[key], isFor, fits } = options
     if (isFor && isFor !== (files.length === 1 ? 'one' : 'several')) return []
+    if (fits && !files.every(fits)) return []
     const operation = list.operationOf(key)
     if (!operation || operation.isOffered?.(files, list) === false) return []
     const disabled = operation.isEnabled?.(files, list) === false
