@@ -20,6 +20,7 @@ import { pastedPictures } from './pasted-pictures/index.ts'
 import { player } from './player/index.ts'
 import { preference } from './preference/index.ts'
 import { push } from './push/index.ts'
+import { rangeDownloads } from './range-downloads/index.ts'
 import { sharing } from './sharing/index.ts'
 import { transfers } from './transfers/index.ts'
 import { updates } from './updates/index.ts'
@@ -48,6 +49,7 @@ const all = {
   helperServer,
   overlays,
   updates,
+  rangeDownloads,
 }
 
 type HandlersOf<Of> = Of extends { readonly handlers: infer Handlers } ? keyof Handlers : never

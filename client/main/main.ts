@@ -59,6 +59,8 @@ export interface MainEvents {
   'second-instance': { readonly argv: readonly string[]; readonly parsed: ParsedArgv }
   /** The main window has told who is signed in, or that he has left. */
   'user-told': { readonly isLogin: boolean }
+  /** In a dialog that a page had opened. */
+  'files-chosen': readonly string[]
   /** The user has signed out; his windows are about to close. */
   'signed-out': undefined
 }

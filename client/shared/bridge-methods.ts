@@ -9,6 +9,7 @@ import type { FloatingLogRecord, FloatingStart, FloatingTasksPayload } from './f
 import type { ResourceOpenData } from './link-saving/open-data.ts'
 import type { ProbeResult, UrlDetectTask } from './link-saving/probe-messages.ts'
 import type { AudioRequest, PlayerMessage, VideoRequest } from './player.ts'
+import type { RangeDownload } from './range-download.ts'
 import type { StartupTimers } from './tracking/perf-mark.ts'
 import type { LocalDisk } from './tracking/screen-tracking.ts'
 import type { LatestSysStats, PageProcess, ShortcutOffer, SysStats } from './tracking/system-stats.ts'
@@ -68,6 +69,13 @@ export interface BridgeMethods {
 
   /** Never fails. */
   'db:sqlCall': (request: SqlCall) => ResultPair<SqlAnswer>
+
+  'net:download': (request: RangeDownload) => ResultPair<{ readonly code: 'OK' }>
+  'net:download:cancel': (reqId: string) => void
+  /** Into a new file of this folder. */
+  'netlog:start': (folder: string) => void
+  'netlog:end': () => void
+  'netlog:islogging': () => ResultPair<boolean>
 
   'kravo.encryption': (request: { readonly plainStr: string }) => string
   'kravo.decryption': (request: { readonly secretStr: string }) => string
@@ -267,6 +275,8 @@ export interface PushMessages {
   /** To a window that is kept ready: whether it is in sight. */
   'sys:window:seen': boolean
   'sys:highLoadStatus:change': boolean
+  /** How many bytes each of "net:download" got since the last message. */
+  'net:download:progress': Readonly<Record<string, number>>
   /** What opened each kind of link before the client offered itself for it. */
   'private:preference-log': {
     readonly schemes: readonly { readonly protocol: string; readonly value: string }[]

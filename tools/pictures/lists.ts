@@ -80,6 +80,9 @@ export async function pictures({ folder }: { folder: string }): Promise<void> {
   for (const type of ['video', 'doc', 'music', 'bt']) {
     await open(`/list/${type}`)
     await save(type)
+    if (type !== 'music') continue
+    await main.click(`${row(1)} .check-btn`)
+    await save('music-selected')
   }
   await open(`/list/search?key=${encodeURIComponent('湖')}&from=enter`)
   await save('search')

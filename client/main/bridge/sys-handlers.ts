@@ -28,7 +28,11 @@ export const sysHandlers = (main: Main) => {
     'sys.openPath': path => shell.system.openPath(path),
     'sys.showOpenDialog'(options) {
       const parent = shell.windows.byId(this.windowId) ?? undefined
-      return pair(() => shell.dialogs.showOpenDialog(options, parent))
+      return pair(async () => {
+        const answer = await shell.dialogs.showOpenDialog(options, parent)
+        events.emit('files-chosen', answer.filePaths)
+        return answer
+      })
     },
     'sys.cookies': filter =>
       pair(async () => (await cookies.get(filter)).map(({ name, value }) => `${name}=${value}`).join(';')),

@@ -1,0 +1,65 @@
+import { lstat, realpath } from 'node:fs/promises'
+import { basename, dirname, isAbsolute, join, sep } from 'node:path'
+import type { Capability } from '../capability.ts'
+import { log } from '../log/loggers.ts'
+import type { Main } from '../main.ts'
+import { versionsFolder } from '../updates/versions.ts'
+import { NetworkLog } from './network-log.ts'
+import { RangeDownloads } from './range-downloads.ts'
+
+/** Addresses become files without a page holding their bytes; and what the host asks of the network can be written down. */
+export const rangeDownloads = ({ shell, stores, events, windowManager }: Main) => {
+  const dataDir = shell.system.path('userData')
+  /** The user has picked them in this run. */
+  const chosen = new Set<string>()
+  events.on('files-chosen', paths => {
+    for (const path of paths) chosen.add(path)
+  })
+
+  async function mayWrite(path: string): Promise<boolean> {
+    const folders = [...chosen, stores.getUserPreference().downloadPosition.where, dataDir]
+    return (await isBelow(path, folders)) && !(await isBelow(path, [versionsFolder(dataDir)]))
+  }
+
+  const downloads = new RangeDownloads({
+    http: shell.network.http,
+    mayWrite,
+    tell: received => windowManager.broadcast('net:download:progress', received),
+  })
+  const networkLog = new NetworkLog(shell.network)
+  return {
+    name: 'range downloads',
+    handlers: {
+      'net:download': request => downloads.download(request),
+      'net:download:cancel': reqId => downloads.cancel(reqId),
+      async 'netlog:start'(folder) {
+        log.log('netlog:start')
+        if (!(await mayWrite(join(folder, 'netlog')))) throw new Error('No log may be written there')
+        networkLog.start(folder)
+      },
+      'netlog:end'() {
+        log.log('netlog:end')
+        networkLog.end()
+      },
+      'netlog:islogging': () => [null, networkLog.isLogging],
+    },
+    quit: () => networkLog.end(),
+  } satisfies Capability
+}
+
+/** Where the path really leads counts, whatever its links and dots say. */
+export async function isBelow(path: string, folders: readonly string[]): Promise<boolean> {
+  if (!isAbsolute(path)) return false
+  const file = await realpath(path).catch(async () => {
+    // A link to a file that isn't there yet would create it there.
+    if (await lstat(path).catch(() => undefined)) return undefined
+    const folder = await realpath(dirname(path)).catch(() => undefined)
+    return folder && join(folder, basename(path))
+  })
+  if (!file) return false
+  for (const folder of folders) {
+    const real = folder && (await realpath(folder).catch(() => undefined))
+    if (real && file.startsWith(real.endsWith(sep) ? real : real + sep)) return true
+  }
+  return false
+}

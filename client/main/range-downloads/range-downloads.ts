@@ -1,0 +1,182 @@
+import { type FileHandle, open } from 'node:fs/promises'
+import { setTimeout as wait } from 'node:timers/promises'
+import type { ResultPair } from '#shared/bridge-methods.ts'
+import { withoutQuery } from '#shared/link-saving/links.ts'
+import type { DownloadFailure, RangeDownload } from '#shared/range-download.ts'
+import type { HttpClient } from '#shell/host'
+
+const CODES: Readonly<Record<number, string>> = {
+  403: '403:Forbidden',
+  404: 'NoSuchKey',
+  412: '412:Precondition Failed',
+  416: '416:Requested Range Not Satisfiable',
+}
+/** Others may hold cookies and what signs a link. */
+const TOLD_HEADERS = ['content-range', 'content-length', 'content-type']
+const PROGRESS_MS = 200
+/** Of what the server says to a refusal. */
+const LONGEST_ANSWER = 4096
+
+export interface RangeDownloadParts {
+  readonly http: Pick<HttpClient, 'stream'>
+  /** Whether pages may write this file. */
+  mayWrite(path: string): Promise<boolean>
+  /** How many bytes each download got since the last time. */
+  tell(received: Readonly<Record<string, number>>): void
+}
+
+/** Downloads addresses, or ranges of them, straight into files. */
+export class RangeDownloads {
+  private readonly parts: RangeDownloadParts
+  private readonly running = new Map<string, AbortController>()
+  private received: Record<string, number> | undefined
+
+  constructor(parts: RangeDownloadParts) {
+    this.parts = parts
+  }
+
+  async download(request: RangeDownload): Promise<ResultPair<{ readonly code: 'OK' }>> {
+    const { reqId, url, options } = request
+    const { signal } = this.begin(reqId)
+    const began = Date.now()
+    const about: Exchange = { received: 0 }
+    try {
+      if (!/^https?:\/\//i.test(url) || !(await this.parts.mayWrite(options.filePath))) {
+        throw Object.assign(new Error('Neither address nor file may be anything'), { code: 'REFUSED' })
+      }
+      await this.fetch(request, signal, about)
+      return [null, { code: 'OK' }]
+    } catch (error: any) {
+      if (signal.aborted) return [{ name: 'QBS_ERROR', code: 'CANCEL', message: '任务取消' }]
+      const { status, headers = {}, answer } = about
+      const told = TOLD_HEADERS.flatMap(name => (headers[name] ? [[name, headers[name]]] : []))
+      const failure: DownloadFailure = {
+        name: 'QBS_ERROR',
+        code: answer === undefined ? codeOf(error) : (CODES[status!] ?? `${status}:NULL`),
+        ...(answer !== undefined && { status }),
+        message: [
+          `url:${withoutQuery(url)};`,
+          `costTime:${Date.now() - began};`,
+          `transportSize:${about.received};`,
+          `originStack:${answer ?? error?.stack};`,
+          `requestHeader:${JSON.stringify({ Range: rangeOf(options.partRange) })};`,
+          ...(answer === undefined ? [] : [`responseHeader:${JSON.stringify(Object.fromEntries(told))};`]),
+        ].join('\n'),
+      }
+      return [failure]
+    } finally {
+      this.running.delete(reqId)
+    }
+  }
+
+  cancel(reqId: string): void {
+    this.running.get(reqId)?.abort()
+  }
+
+  private begin(reqId: string): AbortController {
+    if (this.running.has(reqId)) throw new Error(`The download ${reqId} runs already`)
+    const attempt = new AbortController()
+    this.running.set(reqId, attempt)
+    return attempt
+  }
+
+  private async fetch({ reqId, url, options }: RangeDownload, signal: AbortSignal, about: Exchange) {
+    const { filePath, partRange, Cookie } = options
+    const range = rangeOf(partRange)
+    const headers = {
+      'accept-encoding': 'identity',
+      ...(range && { range }),
+      ...(Cookie && { cookie: Cookie }),
+    }
+    // A part belongs into the file that is there.
+    const file = await open(filePath, partRange ? 'r+' : 'w')
+    try {
+      const {
+        status,
+        headers: given,
+        stream,
+        cancel,
+      } = await this.parts.http.stream({
+        ...{ url, headers, signal, cookies: false },
+      })
+      Object.assign(about, { status, headers: given })
+      if (status !== 200 && status !== 206) {
+        about.answer = await textOf(stream)
+        cancel()
+        throw new Error(`The server answers ${status}`)
+      }
+      const start = partRange?.start ?? 0
+      const end = partRange ? partRange.end : Number(given['content-length'] ?? Number.NaN)
+      const isThisRange = given['content-range']?.startsWith(`bytes ${start}-${end - 1}/`)
+      if (partRange ? status !== 206 || !isThisRange : status !== 200) {
+        cancel()
+        throw Object.assign(new Error('The server gives another part of the file'), { code: 'WRONG_RANGE' })
+      }
+      const at = await this.write(file, start, stream, count => {
+        about.received += count
+        this.count(reqId, count)
+      })
+      if (!Number.isNaN(end) && at !== end) {
+        throw Object.assign(new Error('The body ends elsewhere than announced'), { code: 'BODY_CUT_SHORT' })
+      }
+    } finally {
+      await file.close()
+    }
+  }
+
+  private async write(
+    file: FileHandle,
+    start: number,
+    stream: AsyncIterable<Uint8Array>,
+    count: (bytes: number) => void,
+  ): Promise<number> {
+    let at = start
+    for await (const chunk of stream) {
+      for (let done = 0; done < chunk.length; ) {
+        done += (await file.write(chunk, done, chunk.length - done, at + done)).bytesWritten
+      }
+      at += chunk.length
+      count(chunk.length)
+    }
+    return at
+  }
+
+  private count(reqId: string, bytes: number): void {
+    if (!this.received) {
+      this.received = {}
+      void wait(PROGRESS_MS, undefined, { ref: false }).then(() => {
+        const { received = {} } = this
+        this.received = undefined
+        this.parts.tell(received)
+      })
+    }
+    this.received[reqId] = (this.received[reqId] ?? 0) + bytes
+  }
+}
+
+interface Exchange {
+  received: number
+  status?: number
+  headers?: Readonly<Record<string, string>>
+  /** What the server says to a refusal. */
+  answer?: string
+}
+
+const rangeOf = (part: RangeDownload['options']['partRange']) => part && `bytes=${part.start}-${part.end - 1}`
+
+const codeOf = (error: any): string =>
+  String(error?.code ?? (error?.message?.split('::')[1] || error?.message || error))
+
+async function textOf(stream: AsyncIterable<Uint8Array>): Promise<string> {
+  const decoder = new TextDecoder()
+  let text = ''
+  try {
+    for await (const chunk of stream) {
+      text += decoder.decode(chunk, { stream: true })
+      if (text.length > LONGEST_ANSWER) break
+    }
+  } catch {
+    // what came before it broke is enough
+  }
+  return text.slice(0, LONGEST_ANSWER)
+}
