@@ -56,6 +56,10 @@ it('shows where the user has been, each visit once, and forgets what he deletes'
   await until('the end of one', async () => (await names()).join() === '今天,lake')
   await panel.locator('.search-item-open').click()
   await tabsAre(browser, ['shore', 'lake'], 1)
+  // Many sites change pages without loading one.
+  await inSite(browser, `history.pushState({}, '', '/lake/2')`)
+  await openPanel('历史记录')
+  await until('the other address', async () => (await names()).join() === '今天,lake,lake')
 })
 
 it('opens what the phone has marked, also from the search', async () => {

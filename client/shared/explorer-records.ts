@@ -5,7 +5,7 @@ export interface VisitedPage {
   readonly name: string
   /** Address of the site's picture. */
   readonly icon_url: string
-  /** Of the last visit, in ms since 1970. */
+  /** When it was last visited, or changed its name, in ms since 1970. */
   readonly update_time: number
   /** Visits on that day. */
   readonly count: number

@@ -46,13 +46,13 @@ export class Bookmarks {
     this.#known ??= this.#read()
     const { newAnchor: anchor = 0 } = this.#known
     const reply = await this.#ask(badge, anchor)
-    if (reply.newAnchor === anchor) return
+    if (!reply || reply.newAnchor === anchor) return
     this.#known = reply
     const { cipher, file } = this.#options
     file.set(DATA, cipher.encrypt({ number: 0, plain: JSON.stringify(reply) }).cipher_b64)
   }
 
-  async #ask(badge: string, anchor: number | string): Promise<Synchronised> {
+  async #ask(badge: string, anchor: number | string): Promise<Synchronised | undefined> {
     const query = new URLSearchParams({
       kps: badge,
       appid: 'vemlo-cloud-drive',
@@ -69,7 +69,7 @@ export class Bookmarks {
     const text = new TextDecoder().decode(response.body)
     const { code, data } = await this.#unpack(text)
     if (code !== 0) throw new Error(String(code ?? 'unknown_error'))
-    return data ?? {}
+    return data
   }
 
   async #unpack(text: string): Promise<{ code?: number; data?: Synchronised }> {

@@ -40,12 +40,12 @@ export class VisitedPages {
 
   /** What has been learned of the page since. One that the user has deleted meanwhile stays deleted. */
   describe(id: string, { name, icon_url }: Pick<Visit, 'name' | 'icon_url'>): void {
-    const described = (page: VisitedPage) => ({
-      ...page,
-      name: name || page.name,
-      icon_url: icon_url || page.icon_url,
-    })
-    this.#store(this.list().map(page => (page.id === id ? described(page) : page)))
+    const pages = this.list()
+    const known = pages.find(page => page.id === id)
+    if (!known) return
+    const page = { ...known, name: name || known.name, icon_url: icon_url || known.icon_url }
+    if (page.name === known.name && page.icon_url === known.icon_url) return
+    this.#store([{ ...page, update_time: Date.now() }, ...pages.filter(page => page !== known)])
   }
 
   remove(ids?: readonly string[]): void {

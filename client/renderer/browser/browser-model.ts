@@ -1,6 +1,7 @@
 import { AppSource } from '#shared/enumeration.ts'
 import { type BrowseRequest, isForSaving, isWebPage } from '#shared/explorer.ts'
 import { throttle } from '#shared/throttle.ts'
+import { appQuenta } from '#shared/tracking/index.ts'
 import type { OpenedWindow } from '#shell/page'
 import { bridge } from '../foundation/bridge.ts'
 import { defineModel } from '../store/model.ts'
@@ -75,6 +76,7 @@ export const browserModel = defineModel({
 
     return {
       async init(): Promise<void> {
+        appQuenta.resetup({ b: 'pc_web' })
         bridge.on('explorer:open', request => browser.open(request))
         await dispatch.user.follow()
         const { tabs, selected } = await bridge.invoke('explorer.getData')

@@ -107,9 +107,7 @@ export class SiteTab {
       return { url, title, hasSteps: Boolean(canGoBack || canGoForward), stat: data?.stat }
     })
     this.#sniffer = new Sniffer({
-      show: finds => {
-        if (!isListedSite(this.#view.url, envConfig.sitesWithoutFinds)) hooks.show(finds)
-      },
+      show: hooks.show,
       trouble: hooks.trouble,
       report: (category, fields) => this.#reports.sniffer(category, fields),
     })
@@ -184,7 +182,8 @@ export class SiteTab {
       this.#failed = ''
       // Without a start, only the address of the same page has changed.
       if (isComing) this.#leave(url)
-      this.#visits.enter(url, isComing)
+      const { title = '', icon = '' } = (!isComing && this.#hooks.getState()) || {}
+      this.#visits.enter({ url, name: title, icon_url: icon }, isComing)
       change({ url, failure: undefined, dialog: undefined })
       this.#tellSteps().catch(isGone)
     })
@@ -193,10 +192,13 @@ export class SiteTab {
       // The browser loads a page of its own about the failure.
       if (this.#failed) return change({ status: 'error' })
       change({ status: 'ready' })
-      if (isComing && view.url) void this.#takeLoaded()
+      if (isComing && view.url && view.url !== 'about:blank') void this.#takeLoaded()
       isComing = false
     })
-    view.on('fullscreen', ({ isFull }) => change({ isFullScreen: isFull }))
+    view.on('fullscreen', ({ isFull }) => {
+      change({ isFullScreen: isFull })
+      reports.sniffer('fullscreen_change', { type: `${isFull ? 'enter' : 'leave'}-html-full-screen` })
+    })
     view.on('request', ({ url }) => {
       if (isPlaylist(url)) this.#sniffer.hearPlaylist(url)
     })
@@ -237,6 +239,9 @@ export class SiteTab {
   #hear(message: SiteMessage | SnifferMessage): void {
     switch (message.kind) {
       case 'links':
+        if (isListedSite(this.#view.url, envConfig.sitesWithoutFinds)) return
+        this.#sniffer.hear(message, this.#hooks.getState()?.title ?? '')
+        return
       case 'video':
         this.#sniffer.hear(message, this.#hooks.getState()?.title ?? '')
         return

@@ -11,6 +11,7 @@ export interface BrowserModels {
   readonly user: typeof followedUser
 }
 export type BrowserStore = StoreOf<BrowserModels>
+export type BrowserState = StateOf<BrowserModels>
 
 export const store: BrowserStore = createStore({
   browser: browserModel,
@@ -19,6 +20,6 @@ export const store: BrowserStore = createStore({
 })
 export const { dispatch } = store
 
-export function useSelector<Value>(select: (state: StateOf<BrowserModels>) => Value): Value {
+export function useSelector<Value>(select: (state: BrowserState) => Value): Value {
   return useStore(store, select)
 }

@@ -1,3 +1,4 @@
+import type { Visit } from '#shared/explorer-records.ts'
 import { bridge } from '../foundation/bridge.ts'
 
 /** Records where one tab goes: a page that loads counts once, whatever is learned of it later. */
@@ -10,13 +11,12 @@ export class Visits {
     this.#uid = uid
   }
 
-  /** A page has come, or has given itself another address. */
-  enter(url: string, isLoaded: boolean): void {
-    const place = url.split('#', 1)[0]!
+  /** A page has come, or has given itself another address: then its name is known, and is not told again. */
+  enter(page: Omit<Visit, 'uid'>, isLoaded: boolean): void {
+    const place = page.url.split('#', 1)[0]!
     if (!isLoaded && place === this.#url) return
     this.#url = place
-    const visit = { uid: this.#uid, url, name: '', icon_url: '' }
-    this.#id = bridge.invoke('visits.add', visit).catch(error => {
+    this.#id = bridge.invoke('visits.add', { uid: this.#uid, ...page }).catch(error => {
       console.error('[browser] visit', error)
       return ''
     })

@@ -2,9 +2,10 @@ import { clsx } from 'clsx'
 import { type ReactNode, useEffect, useRef } from 'react'
 import { EFileTypeKey } from '#shared/file-types/keys.ts'
 import { getIconByType } from '../../icons/file-icons.ts'
-import { CLOSE_PICTURE } from '../../icons/pictures.ts'
+import { CLOSE_PICTURE, MEMBER_LEVEL_ICONS } from '../../icons/pictures.ts'
+import { Glyph } from '../../pictures/glyph.tsx'
 import { siteTabs } from '../browser-model.ts'
-import { dispatch, useSelector } from '../store.ts'
+import { dispatch, store, useSelector } from '../store.ts'
 import './finds-dialogs.css'
 import { evoke, type FindsDialog, type PageFinds, type SavedFind } from './finds-model.ts'
 import { reportFinds, reportKind } from './reports.ts'
@@ -78,15 +79,27 @@ function FindName({ find }: { readonly find: SavedFind }) {
   )
 }
 
+const aboutFind = (find: SavedFind) => ({ file_name: find.name, drivesave_file_type: reportKind(find) })
+const LIST = { c: 'sniffer', d: 'list' }
+const NOTICE = { c: 'savefile', d: 'notice' }
+
+/** Reports the dialog, and gives what reports the clicks in it. */
 function useFindsReports(tab: number, name: string, spot: { c: string; d: string }) {
   const { c, d } = spot
-  useEffect(() => reportFinds(tab, 'exposure', name, { c, d }), [tab, name, c, d])
+  useEffect(() => reportFinds(store.getState(), tab, 'exposure', name, { c, d }), [tab, name, c, d])
   return (event: string, find?: SavedFind) =>
-    reportFinds(tab, 'click', event, {
-      ...spot,
-      ...(find && { file_name: find.name, drivesave_file_type: reportKind(find) }),
-    })
+    reportFinds(store.getState(), tab, 'click', event, { ...spot, ...(find && aboutFind(find)) })
 }
+
+function Signed({ sign, text }: { readonly sign: 'retry' | 'cloud-save'; readonly text: string }) {
+  return (
+    <>
+      <Glyph name={sign} />
+      {text}
+    </>
+  )
+}
+const RETRY = <Signed sign="retry" text="重试" />
 
 function play(tab: number, { fid = '' }: SavedFind): void {
   evoke({ name: 'openPlay', fid, needEvokeMain: false })
@@ -95,7 +108,7 @@ function play(tab: number, { fid = '' }: SavedFind): void {
 const showInDrive = () => evoke({ name: 'cloud' })
 
 function ListDialog({ tab, list }: DialogProps) {
-  const report = useFindsReports(tab, 'sniffer_list_show', { c: 'sniffer', d: 'list' })
+  const report = useFindsReports(tab, 'sniffer_list_show', LIST)
   const entry = 'drivesave_sniffer_list'
   const title = list.every(({ kind }) => kind === 'video')
     ? '视频存网盘可快速播放'
@@ -114,12 +127,14 @@ function ListDialog({ tab, list }: DialogProps) {
     void dispatch.finds.save({ tab, link: find.link, entry })
   }
 
-  function actionOf(find: SavedFind): [text: string, run: () => void] {
+  function actionOf(find: SavedFind): [text: ReactNode, run: () => void] {
     switch (find.state) {
       case 'failed':
-        return ['重试', save('sniffer_list_retry', find)]
-      case 'new':
-        return [find.kind === 'video' ? '流畅播' : '存网盘', save('sniffer_list_drivesave', find)]
+        return [RETRY, save('sniffer_list_retry', find)]
+      case 'new': {
+        const text = find.kind === 'video' ? '流畅播' : '存网盘'
+        return [<Signed key="new" sign="cloud-save" text={text} />, save('sniffer_list_drivesave', find)]
+      }
       case 'playable':
         return [
           '立即播放',
@@ -167,7 +182,7 @@ function ListDialog({ tab, list }: DialogProps) {
                 type="button"
                 className="finds-action small"
                 aria-busy={find.isSaving ?? false}
-                onClick={run}
+                onClick={() => find.isSaving || run()}
               >
                 {find.isSaving ? <span className="tab-spinner" role="status" aria-label="正在保存" /> : text}
               </button>
@@ -181,22 +196,32 @@ function ListDialog({ tab, list }: DialogProps) {
 }
 
 function SaveDialog({ tab, list, dialog }: DialogProps) {
-  const report = useFindsReports(tab, 'drivesave_notice_show', { c: 'savefile', d: 'notice' })
   const isSVip = useSelector(state => state.user.userInfo.isSVip ?? false)
-  const find = list.find(({ link }) => link === dialog.link) ?? list[0]
-  if (!find) return null
+  const find = list.find(({ link }) => link === dialog.link) ?? list[0]!
   const { state, isSaving = false, link } = find
+  const report = (method: 'click' | 'exposure', event: string) => {
+    const quick_save = state === 'playable' ? 1 : 0
+    const fields = { ...NOTICE, ...aboutFind(find), ...(method === 'click' && { quick_save }) }
+    reportFinds(store.getState(), tab, method, event, fields)
+  }
+  // biome-ignore lint/correctness/useExhaustiveDependencies: once each time it is opened.
+  useEffect(() => report('exposure', 'drivesave_notice_show'), [])
+  // biome-ignore lint/correctness/useExhaustiveDependencies: once for each button that it shows.
+  useEffect(() => {
+    if (state === 'playable') report('exposure', 'drivesave_notice_play_show')
+    if (state === 'saved') report('exposure', 'drivesave_notice_check_show')
+  }, [state])
   const title = state === 'failed' ? '网盘云收藏任务提交失败' : '网盘云收藏任务提交成功'
 
   function act() {
     if (isSaving) return
     if (state === 'playable') {
-      report('drivesave_notice_play', find)
-      play(tab, find!)
+      report('click', 'drivesave_notice_play')
+      play(tab, find)
     } else if (state === 'failed') {
       void dispatch.finds.save({ tab, link, entry: dialog.entry ?? '' })
     } else if (state === 'saved') {
-      report('drivesave_notice_check', find)
+      report('click', 'drivesave_notice_check')
       showInDrive()
     }
   }
@@ -219,7 +244,7 @@ function SaveDialog({ tab, list, dialog }: DialogProps) {
         ) : state === 'playable' ? (
           '立即播放'
         ) : state === 'failed' ? (
-          '重试'
+          RETRY
         ) : (
           '立即查看'
         )}
@@ -235,10 +260,13 @@ function PlayFailDialog({ tab, list, dialog }: DialogProps) {
   if (!find) return null
 
   function save() {
-    const { link } = find!
+    const { link, state } = find!
     const entry = 'drivesave_webplay_error'
     report('sniffer_webplay_error_notice_play', find)
-    void dispatch.finds.save({ tab, link, source: 'webplay_error', entry })
+    // What is in the drive already can be played from there.
+    if (state === 'new' || state === 'failed') {
+      void dispatch.finds.save({ tab, link, source: 'webplay_error', entry })
+    }
     dispatch.finds.closeDialog({ tab, name: 'playfail' })
     dispatch.finds.openDialog({ tab, name: 'fluent', link, entry })
   }
@@ -266,18 +294,21 @@ const MEMBER_PLACES = {
 function MemberLine({ tab, place }: { readonly tab: number; readonly place: 'list' | 'fluent' }) {
   const isSVip = useSelector(state => state.user.userInfo.isSVip ?? false)
   const [shown, clicked, entry] = MEMBER_PLACES[place]
-  const d = place === 'list' ? 'list' : 'notice'
+  const spot = place === 'list' ? LIST : NOTICE
   useEffect(() => {
-    if (!isSVip) reportFinds(tab, 'exposure', shown, { c: 'sniffer', d })
-  }, [tab, isSVip, shown, d])
+    if (!isSVip) reportFinds(store.getState(), tab, 'exposure', shown, spot)
+  }, [tab, isSVip, shown, spot])
   return (
     <p className={clsx('finds-member', isSVip && 'svip')}>
+      <img src={MEMBER_LEVEL_ICONS.svip} height={14} alt="" />
       {isSVip ? '尊贵的SVIP会员，您可畅享流畅播特权' : '开通SVIP，可畅享流畅播特权'}
       {!isSVip && (
         <button
           type="button"
           onClick={() => {
-            reportFinds(tab, 'click', clicked, { c: 'sniffer', d })
+            const { list = [] } = store.getState().finds[tab] ?? {}
+            const quick = place === 'fluent' && { quick_save: list[0]?.state === 'playable' ? 1 : 0 }
+            reportFinds(store.getState(), tab, 'click', clicked, { ...spot, ...quick })
             evoke({ name: 'openPay', entry })
           }}
         >

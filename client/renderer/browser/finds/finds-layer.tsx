@@ -1,6 +1,6 @@
 import { clsx } from 'clsx'
 import { useEffect, useRef, useState } from 'react'
-import { dispatch, useSelector } from '../store.ts'
+import { dispatch, store, useSelector } from '../store.ts'
 import { FindsDialogs } from './finds-dialogs.tsx'
 import './finds-layer.css'
 import { areTipsOff, type PageFinds, turnTipsOff } from './finds-model.ts'
@@ -12,6 +12,7 @@ const LEAVE_MS = 500
 const FULL_SCREEN_MS = 7000
 const GROW_MS = 300
 const ENTRY = 'drivesave_sniffer_tips'
+const TIPS = { c: 'sniffer', d: 'tips' }
 
 /** Over the site: how much it holds that can be saved, and the dialogs for that. */
 export function FindsLayer({ tab, isFullScreen }: { readonly tab: number; readonly isFullScreen: boolean }) {
@@ -56,14 +57,15 @@ function Ball({ tab, finds }: BallProps) {
   const leaving = useRef<ReturnType<typeof setTimeout>>(undefined)
 
   useEffect(() => {
-    reportFinds(tab, 'exposure', 'sniffer_ball_show', { c: 'sniffer', d: 'ball' })
+    reportFinds(store.getState(), tab, 'exposure', 'sniffer_ball_show', { c: 'sniffer', d: 'ball' })
     if (areTipsOff()) return
     const timer = setTimeout(() => dispatch.finds.update({ tab, tips: 'auto_detected' }), FIRST_TIPS_MS)
     return () => clearTimeout(timer)
   }, [tab])
 
-  function open(source = '') {
+  function open() {
     const [first] = list
+    const source = tips === 'auto_loading' ? 'sniffer_kadun' : ''
     if (list.length > 1 || !first) return dispatch.finds.openDialog({ tab, name: 'list', entry: ENTRY })
     dispatch.finds.openDialog({ tab, name: 'fluent', link: first.link, entry: ENTRY })
     if (first.state === 'new') void dispatch.finds.save({ tab, link: first.link, source, entry: ENTRY })
@@ -71,7 +73,7 @@ function Ball({ tab, finds }: BallProps) {
 
   function enter() {
     clearTimeout(leaving.current)
-    reportFinds(tab, 'click', 'sniffer_ball_hover', { c: 'sniffer', d: 'ball' })
+    reportFinds(store.getState(), tab, 'click', 'sniffer_ball_hover', { c: 'sniffer', d: 'ball' })
     if (!tips) dispatch.finds.update({ tab, tips: 'hover' })
   }
   function leave() {
@@ -88,7 +90,7 @@ function Ball({ tab, finds }: BallProps) {
         onMouseEnter={enter}
         onMouseLeave={leave}
         onClick={() => {
-          reportFinds(tab, 'click', 'sniffer_ball_click', { c: 'sniffer', d: 'ball' })
+          reportFinds(store.getState(), tab, 'click', 'sniffer_ball_click', { c: 'sniffer', d: 'ball' })
           setGrown(true)
           setTimeout(() => {
             setGrown(false)
@@ -104,7 +106,7 @@ function Ball({ tab, finds }: BallProps) {
 }
 
 interface TipsBarProps extends BallProps {
-  readonly open: (source?: string) => void
+  readonly open: () => void
   readonly stay: () => void
   readonly leave: () => void
 }
@@ -122,9 +124,9 @@ function TipsBar({ tab, finds, open, stay, leave }: TipsBarProps) {
       : ['检测到网页存在资源', isOne ? '资源存网盘可在线查看' : '资源存网盘可在线查看或播放']
 
   const report = (name: string, fields = {}) =>
-    reportFinds(tab, 'click', name, { c: 'sniffer', d: 'tips', scene: tips, ...fields })
+    reportFinds(store.getState(), tab, 'click', name, { ...TIPS, scene: tips, ...fields })
   useEffect(() => {
-    if (tips) reportFinds(tab, 'exposure', 'sniffer_tips_show', { c: 'sniffer', d: 'tips', scene: tips })
+    if (tips) reportFinds(store.getState(), tab, 'exposure', 'sniffer_tips_show', { ...TIPS, scene: tips })
     else setMenu(false)
   }, [tab, tips])
 
@@ -162,7 +164,7 @@ function TipsBar({ tab, finds, open, stay, leave }: TipsBarProps) {
           onClick={() => {
             const about = { drivesave_file_type: reportKind(first), file_name: first.name }
             report('sniffer_tips_drivesave', about)
-            open(isLag ? 'sniffer_kadun' : '')
+            open()
           }}
         >
           {first.kind === 'video' ? '流畅播放' : '转存网盘'}

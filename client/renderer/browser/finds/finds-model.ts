@@ -175,7 +175,7 @@ export const findsModel = defineModel({
           drivesave_src: source || 'sniffer_notice',
         }
         model.change({ tab, link, isSaving: true, state: 'new', fid: undefined })
-        reportFinds(tab, 'event', 'drivesave_start', about)
+        reportFinds(getState(), tab, 'event', 'drivesave_start', about)
         const startedAt = Date.now()
         let state: SavedFind['state'] = 'failed'
         let fid: string | undefined
@@ -189,13 +189,13 @@ export const findsModel = defineModel({
           console.error('[browser] save', error?.code, error?.message)
           code = error?.code
           // What concerns the last user is not said to the next one.
-          if (getState().user.uid === uid) tellFailure(code, entry)
+          if (code !== undefined && getState().user.uid === uid) tellFailure(code, entry)
         }
-        reportFinds(tab, 'event', 'drivesave_result', {
+        reportFinds(getState(), tab, 'event', 'drivesave_result', {
           ...about,
           quick_save: state === 'playable' ? 1 : 0,
           result: state === 'failed' ? 'failed' : 'succeeded',
-          duration: Date.now() - startedAt,
+          ...(state !== 'failed' && { duration: Date.now() - startedAt }),
           ...(code !== undefined && { error_msg: code }),
         })
         model.change({ tab, link, isSaving: false, state, fid })

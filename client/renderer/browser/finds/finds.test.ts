@@ -53,7 +53,8 @@ function setUp() {
   sniffer.enter(`${PAGE}?a=1`)
   const links = (...links: SniffedLink[]) =>
     sniffer.hear({ kind: 'links', title: '湖边', page: PAGE, links }, '湖边')
-  const play = (action: any, src: string) => sniffer.hear({ kind: 'video', action, src }, '湖边')
+  const play = (action: any, src: string) =>
+    sniffer.hear({ kind: 'video', action, src, currentTime: 0 }, '湖边')
   return { sniffer, shown, troubles, links, play }
 }
 

@@ -1,7 +1,7 @@
 import { ELinkScheme, linkScheme, withoutQuery } from '#shared/link-saving/links.ts'
 import { appQuenta, type QuentaFields } from '#shared/tracking/index.ts'
 import { getUrlHost } from '#shared/url.ts'
-import { store } from '../store.ts'
+import type { BrowserState } from '../store.ts'
 import { type Find, summarise } from './find.ts'
 
 const USER_TYPES = ['NORMAL', 'VIP', 'SUPER_VIP', 'EXP_VIP', 'EXP_SVIP']
@@ -11,12 +11,12 @@ export const reportKind = (find: Find): string =>
 
 /** With the page, and what was found on it. */
 export function reportFinds(
+  { browser, finds, user }: BrowserState,
   tabId: number,
   method: 'click' | 'exposure' | 'event',
   name: string,
   fields: QuentaFields,
 ): void {
-  const { browser, finds, user } = store.getState()
   const { url = '', title = '', data } = browser.tabs.find(({ id }) => id === tabId) ?? {}
   const about: any = {
     url: withoutQuery(url),

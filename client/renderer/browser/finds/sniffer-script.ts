@@ -9,7 +9,13 @@ export interface SniffedLink {
 /** What the script in a site's frames says to the tab. */
 export type SnifferMessage =
   | { readonly kind: 'links'; readonly title: string; readonly page: string; readonly links: SniffedLink[] }
-  | { readonly kind: 'video'; readonly action: VideoAction; readonly src: string }
+  | {
+      readonly kind: 'video'
+      readonly action: VideoAction
+      readonly src: string
+      /** In s, with one decimal. */
+      readonly currentTime: number
+    }
 
 export type VideoAction = 'autoplay' | 'play' | 'playing' | 'waiting' | 'stalled' | 'error'
 
@@ -162,7 +168,10 @@ export function snifferScript(settings: SnifferSettings, tell: (message: Sniffer
   }
 
   function watch(video: HTMLVideoElement): void {
-    const say = (action: VideoAction) => tell({ kind: 'video', action, src: sourceOf(video) })
+    const say = (action: VideoAction) => {
+      const currentTime = Math.round(video.currentTime * 10) / 10
+      tell({ kind: 'video', action, src: sourceOf(video), currentTime })
+    }
     const autoplay = video.getAttribute('autoplay')
     if ((autoplay && autoplay !== 'false') || !video.paused) say('autoplay')
     for (const action of ['play', 'playing', 'waiting', 'stalled', 'error'] as const) {

@@ -1,5 +1,5 @@
 import { eachOnce, type Find, isAd, isInMemory, toFinds } from './find.ts'
-import type { SnifferMessage, VideoAction } from './sniffer-script.ts'
+import type { SnifferMessage } from './sniffer-script.ts'
 
 export interface SnifferHooks {
   /** All that the page holds; called again when there is more. */
@@ -42,7 +42,7 @@ export class Sniffer {
     if (message.kind === 'links') {
       const { links, page } = message
       this.#add(toFinds(links, message.title || title, page))
-    } else this.#hearVideo(message.action, message.src)
+    } else this.#hearVideo(message)
   }
 
   hearPlaylist(url: string): void {
@@ -88,19 +88,20 @@ export class Sniffer {
     return true
   }
 
-  #hearVideo(action: VideoAction, source: string): void {
+  #hearVideo({ action, src: source, currentTime }: SnifferMessage & { kind: 'video' }): void {
     if (action === 'play' && this.#addPlayed(source)) return
     const src = isInMemory(source) && this.#playlist ? this.#playlist : source
+    const about = { action, src: withoutMore(src), currentTime }
     const tell = (kind: 'lag' | 'error', delay: number) =>
       this.#setTimer(kind, delay, () => {
         this.#hooks.trouble(kind, src)
-        this.#hooks.report('custom_event', { action, src: withoutMore(src), fail_type: kind, delay })
+        this.#hooks.report('custom_event', { ...about, fail_type: kind, delay })
       })
     if (action === 'playing') this.#clearTimers()
     if (action === 'error' || action === 'stalled') this.#hooks.trouble('error', src)
     if (action === 'autoplay') tell('error', START_MS)
     if (action === 'autoplay' || action === 'waiting') tell('lag', LAG_MS)
-    if (action !== 'waiting') this.#hooks.report('video_event', { action, src: withoutMore(src) })
+    if (action !== 'waiting') this.#hooks.report('video_event', about)
   }
 
   #setTimer(name: string, ms: number, work: () => void): void {

@@ -22,13 +22,16 @@ export const panelType = (from: SitePanelProps['from']) =>
 /** What the phone has synchronised; it can be changed there only. */
 export function BookmarkPanel({ from }: SitePanelProps) {
   const { list, isLoading } = useBookmarks()
-  const tree = useMemo(() => buildBookmarkTree(list), [list])
+  const tree = useMemo(() => buildBookmarkTree(list ?? []), [list])
   const about = {
     ...{ c: 'bookmark', d: 'panel', scene: from, panel_type: panelType(from) },
-    bookmark_count: list.filter(one => !one.is_dir).length,
+    bookmark_count: list?.filter(one => !one.is_dir).length ?? 0,
   }
+  const isKnown = list !== undefined
   // biome-ignore lint/correctness/useExhaustiveDependencies: once each time it is opened.
-  useEffect(() => appQuenta.exposure('bookmark_panel_show', about), [])
+  useEffect(() => {
+    if (isKnown) appQuenta.exposure('bookmark_panel_show', about)
+  }, [isKnown])
 
   function open(node: BookmarkNode) {
     appQuenta.click('bookmark_panel_click', { ...about, ...aboutBookmark(node) })

@@ -1,4 +1,4 @@
-import { useEffect, useMemo, useState } from 'react'
+import { type ReactNode, useEffect, useMemo, useState } from 'react'
 import { formatTimestamp } from '#shared/formats/times.ts'
 import { appQuenta } from '#shared/tracking/index.ts'
 import closePicture from '../../pictures/tips/close-dark.svg'
@@ -18,8 +18,11 @@ export function HistoryPanel({ from }: SitePanelProps) {
   }
   const report = (name: string, fields = {}) =>
     appQuenta.click(`webview_history_panel_${name}`, { ...about, ...fields })
+  const isKnown = pages !== undefined
   // biome-ignore lint/correctness/useExhaustiveDependencies: once each time it is opened.
-  useEffect(() => appQuenta.exposure('webview_history_panel_show', about), [])
+  useEffect(() => {
+    if (isKnown) appQuenta.exposure('webview_history_panel_show', about)
+  }, [isKnown])
 
   function answer(isAgreed: boolean) {
     report('deleteall_click', { button_name: isAgreed ? 'confirm' : 'cancel' })
@@ -58,40 +61,51 @@ export function HistoryPanel({ from }: SitePanelProps) {
       )}
       <ul className="site-tree history-tree">
         {days.map(({ key, title, pages }) => (
-          <li key={key}>
-            <h3>{title}</h3>
-            <ul>
-              {pages.map(page => (
-                <li key={page.id}>
-                  <SiteRow
-                    icon={page.icon_url}
-                    label={page.name || page.url}
-                    address={page.url}
-                    extra={formatTimestamp(page.update_time, 'hh:mm')}
-                    onOpen={() => {
-                      report('click', aboutVisit(page))
-                      openSite(page.url, 'from_webview_history', from)
+          <Day key={key} title={title}>
+            {pages.map(page => (
+              <li key={page.id}>
+                <SiteRow
+                  icon={page.icon_url}
+                  label={page.name || page.url}
+                  address={page.url}
+                  extra={formatTimestamp(page.update_time, 'hh:mm')}
+                  onOpen={() => {
+                    report('click', aboutVisit(page))
+                    openSite(page.url, 'from_webview_history', from)
+                  }}
+                >
+                  <button
+                    type="button"
+                    className="history-delete-btn"
+                    title="删除该历史记录"
+                    aria-label="删除该历史记录"
+                    onClick={() => {
+                      report('delete', aboutVisit(page))
+                      void remove([page.id])
                     }}
                   >
-                    <button
-                      type="button"
-                      className="history-delete-btn"
-                      title="删除该历史记录"
-                      aria-label="删除该历史记录"
-                      onClick={() => {
-                        report('delete', aboutVisit(page))
-                        void remove([page.id])
-                      }}
-                    >
-                      <img src={closePicture} width={12} height={12} alt="" />
-                    </button>
-                  </SiteRow>
-                </li>
-              ))}
-            </ul>
-          </li>
+                    <img src={closePicture} width={12} height={12} alt="" />
+                  </button>
+                </SiteRow>
+              </li>
+            ))}
+          </Day>
         ))}
       </ul>
     </div>
+  )
+}
+
+function Day({ title, children }: { readonly title: string; readonly children: ReactNode }) {
+  const [isOpen, setOpen] = useState(true)
+  return (
+    <li>
+      <h3>
+        <button type="button" className="site-folder" aria-expanded={isOpen} onClick={() => setOpen(!isOpen)}>
+          {title}
+        </button>
+      </h3>
+      {isOpen && <ul>{children}</ul>}
+    </li>
   )
 }

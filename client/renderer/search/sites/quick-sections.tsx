@@ -17,7 +17,7 @@ interface QuickSectionsProps {
 
 /** The first bookmarks, and the sites that the user visits often. */
 export function QuickSections({ scene, onAllBookmarks }: QuickSectionsProps) {
-  const { list } = useBookmarks()
+  const { list = [] } = useBookmarks()
   const { pages = [], uncount } = useVisits()
   const bookmarks = list.filter(one => !one.is_dir).slice(0, MOST_BOOKMARKS)
   const sites = useMemo(() => getPopularSites(pages).slice(0, MOST_SITES), [pages])

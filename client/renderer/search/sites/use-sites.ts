@@ -1,5 +1,5 @@
 import { useEffect, useMemo, useState } from 'react'
-import { getErrString } from '#shared/errors/error-text.ts'
+import { getErrCode, getErrString } from '#shared/errors/error-text.ts'
 import type { Bookmark, VisitedPage } from '#shared/explorer-records.ts'
 import { appQuenta } from '#shared/tracking/index.ts'
 import { getUrlHost } from '#shared/url.ts'
@@ -8,8 +8,8 @@ import { searchWeb } from '../../foundation/web-search.ts'
 import { getPopularSites } from './records.ts'
 
 /** Those known on this computer at once, and soon after what the phone has changed. */
-export function useBookmarks(): { readonly list: readonly Bookmark[]; readonly isLoading: boolean } {
-  const [list, setList] = useState<readonly Bookmark[]>([])
+export function useBookmarks(): { readonly list?: readonly Bookmark[]; readonly isLoading: boolean } {
+  const [list, setList] = useState<readonly Bookmark[]>()
   const [isLoading, setLoading] = useState(true)
   useEffect(() => {
     let isHere = true
@@ -23,7 +23,8 @@ export function useBookmarks(): { readonly list: readonly Bookmark[]; readonly i
         bookmarks = await bridge.invoke('bookmarks.fetch')
         take(bookmarks)
       } catch (error) {
-        error_msg = getErrString(error)
+        // The message of a lost request names its address.
+        error_msg = String(getErrCode(error) || getErrString(error))
       }
       if (isHere) setLoading(false)
       appQuenta.event('bookmark_get_result', {
@@ -38,7 +39,7 @@ export function useBookmarks(): { readonly list: readonly Bookmark[]; readonly i
       isHere = false
     }
   }, [])
-  return { list, isLoading }
+  return { ...(list && { list }), isLoading }
 }
 
 export function useVisits() {
