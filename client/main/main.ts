@@ -4,7 +4,7 @@ import type { Shell } from '#shell/host'
 import type { PageMessageHub } from './bridge/page-messages.ts'
 import type { Capability } from './capability.ts'
 import type { DbManager } from './database/db-manager.ts'
-import type { DesktopEntries } from './desktop/desktop-entries.ts'
+import type { DesktopTies } from './desktop/desktop-ties.ts'
 import type { RegistryService } from './desktop/registry-service.ts'
 import type { ServerWorker } from './helper-server/server-worker.ts'
 import type { DeeplinkHandler } from './links/deeplink-handler.ts'
@@ -35,7 +35,7 @@ export interface Main {
   /** What the desktop hands over, and what brought the user here. */
   readonly registryService: RegistryService
   /** Null where the client leaves the user's desktop as it is: without windows, or started by itself. */
-  readonly desktopEntries: DesktopEntries | null
+  readonly desktopEntries: DesktopTies | null
   /** Links by which the desktop called the client. */
   readonly deeplinkHandler: DeeplinkHandler
   readonly nivoltLinkCache: NivoltLinkCache

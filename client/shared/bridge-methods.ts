@@ -281,6 +281,8 @@ export interface PushMessages {
   'private:preference-log': {
     readonly schemes: readonly { readonly protocol: string; readonly value: string }[]
   }
+  /** A letter for each program of others that downloads as well. */
+  'private:softwareInstall-log': readonly string[]
   /** What opened torrents before; empty for nothing. */
   'private:torrent-log': string
   /** The copied text is another one than before; also told once at the start. */

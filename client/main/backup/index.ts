@@ -1,4 +1,6 @@
 import type { Capability } from '../capability.ts'
+import { windowsRegistry } from '../desktop/windows/index.ts'
+import { isTencentSoftwareInstall } from '../desktop/windows/registry.ts'
 import type { Main } from '../main.ts'
 import { completePreference } from './complete-preference.ts'
 import { createOfficeChannel } from './office.ts'
@@ -11,7 +13,10 @@ export const backup = (main: Main) => {
     name: 'backup',
     handlers: {
       // The programs tell it in the registry of Windows alone.
-      'biz.tcInstallInfo': () => ({ qq: false, wc: false }),
+      'biz.tcInstallInfo': async () => ({
+        qq: windowsRegistry !== null && (await isTencentSoftwareInstall(windowsRegistry, 'QQ')),
+        wc: windowsRegistry !== null && (await isTencentSoftwareInstall(windowsRegistry, 'WeChat')),
+      }),
       async 'user.getBackupPreference'() {
         const stored = stores.getBackupPreference()
         if (!stored) return undefined

@@ -6,30 +6,20 @@ import { promisify } from 'node:util'
 import type { ShortcutOffer } from '#shared/tracking/index.ts'
 import { appIconPath } from '../log/paths.ts'
 import { APP_NAME } from '../start/app-name.ts'
+import type { DesktopTies, OpenerEntry, StartCommand } from './desktop-ties.ts'
 
 const run = promisify(execFile)
 const NAME = 'vemlo-cloud-drive'
 
-/** What starts the client with everything it needs: the program, its main file, and the rest. */
-export type StartCommand = readonly [program: string, mainFile: string, ...rest: string[]]
-
-interface Entry {
+interface Entry extends Partial<OpenerEntry> {
   /** The part of the file's name that tells what it is for. */
   readonly name: string
-  readonly args?: readonly string[]
-  /** "%u" or "%f": what the desktop puts there. */
-  readonly field?: '%u' | '%f'
-  readonly types?: readonly string[]
-  readonly label?: string
   /** Among the user's programs. */
   readonly isListed?: boolean
 }
 
-/**
- * The ties of a Linux desktop to the client, each a file that says what starts it. Several clients may stand side by
- * side, so one belongs to us only when it names our main file and our data folder.
- */
-export class DesktopEntries {
+/** The ties of a Linux desktop to the client, each a file that says what starts it. */
+export class DesktopEntries implements DesktopTies {
   private readonly command: StartCommand
   private readonly variables: NodeJS.ProcessEnv
   private readonly desktop: string
@@ -44,7 +34,7 @@ export class DesktopEntries {
    * Files and links of `types` open with the client. By itself it takes only those that no program has; `force` is the
    * user's wish.
    */
-  async takeTypes(entry: Entry & { readonly types: readonly string[] }, force = false): Promise<void> {
+  async takeTypes(entry: OpenerEntry, force = false): Promise<void> {
     const file = this.applicationFile(entry.name)
     const free: string[] = []
     const known: string[] = []

@@ -8,8 +8,10 @@ import { DEEPLINK_SCHEME } from '../links/deeplink.ts'
 import { log } from '../log/loggers.ts'
 import type { Main } from '../main.ts'
 import { CrashService } from './crash-service.ts'
-import type { DesktopEntries } from './desktop-entries.ts'
+import type { DesktopTies } from './desktop-ties.ts'
 import { readLocalDisks } from './local-disks.ts'
+import { windowsRegistry } from './windows/index.ts'
+import { hasSoftware } from './windows/registry.ts'
 
 const TORRENTS = {
   name: 'torrents',
@@ -68,7 +70,7 @@ export const desktop = ({
   if (entries) stores.followPreference((next, before) => applyPreference(entries, next, before))
 
   /** At the first sign-in the client takes its places; later the switch shows what the desktop has. */
-  async function initUserStore(entries: DesktopEntries): Promise<void> {
+  async function initUserStore(entries: DesktopTies): Promise<void> {
     const { initedAutoLaunchEnable, registerUriSchemeSwitch } = stores.getUserPreference()
     if (!initedAutoLaunchEnable) await entries.setOpenAtLogin(true)
     const autoLaunchEnable = await entries.getOpenAtLogin()
@@ -82,11 +84,14 @@ export const desktop = ({
       await entries.takeTypes(entry)
     }
     if (schemes.length > 0) windowManager.broadcast('private:preference-log', { schemes })
+    if (windowsRegistry) {
+      windowManager.broadcast('private:softwareInstall-log', await hasSoftware(windowsRegistry))
+    }
     await wait(TORRENT_REPORT_MS, undefined, { ref: false })
     windowManager.broadcast('private:torrent-log', torrentDefaultOpenWay)
   }
 
-  async function takeTorrents(entries: DesktopEntries): Promise<void> {
+  async function takeTorrents(entries: DesktopTies): Promise<void> {
     torrentDefaultOpenWay = await entries.handlerOf(TORRENTS.types[0])
     await entries.takeTypes(TORRENTS)
     const films = await entries.handlerOf('video/mp4')
@@ -100,7 +105,7 @@ export const desktop = ({
     })
   }
 
-  function applyPreference(entries: DesktopEntries, next: UserPreference, before: UserPreference): void {
+  function applyPreference(entries: DesktopTies, next: UserPreference, before: UserPreference): void {
     const { autoLaunchEnable = false } = next.permissionSwitch
     if (autoLaunchEnable !== (before.permissionSwitch.autoLaunchEnable ?? false)) {
       entries.setOpenAtLogin(autoLaunchEnable).catch(async error => {

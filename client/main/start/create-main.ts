@@ -6,8 +6,10 @@ import type { StartRecord } from '#shared/start-record.ts'
 import { bridgeDispatcher } from '../bridge/dispatcher.ts'
 import { createCapabilities, handlersOf } from '../capabilities.ts'
 import { DbManager } from '../database/db-manager.ts'
-import { DesktopEntries, type StartCommand } from '../desktop/desktop-entries.ts'
+import { DesktopEntries } from '../desktop/desktop-entries.ts'
+import type { DesktopTies, StartCommand } from '../desktop/desktop-ties.ts'
 import { RegistryService } from '../desktop/registry-service.ts'
+import { openWindowsEntries } from '../desktop/windows/index.ts'
 import { helperAnswers } from '../helper-server/helper-answers.ts'
 import { ServerWorker } from '../helper-server/server-worker.ts'
 import { DeeplinkHandler } from '../links/deeplink-handler.ts'
@@ -54,8 +56,8 @@ export async function createMain({ client, argv, environment, startCommand, quit
   setCommonParams({ jorv: device.vaskeluid })
   const registryService = new RegistryService(argv, windowManager)
   const desktopEntries =
-    startCommand && shell.abilities.visibleWindows && process.platform === 'linux'
-      ? new DesktopEntries(startCommand, shell.system.path('desktop'))
+    startCommand && shell.abilities.visibleWindows
+      ? openDesktopTies(startCommand, shell.system.path('desktop'))
       : null
   const nivoltLinkCache = new NivoltLinkCache({ store: stores.kvStore, domains: envConfig.logDomains ?? [] })
   nivoltLinkCache.init(argv)
@@ -137,4 +139,10 @@ function installedChannel({ kvStore }: Stores): string {
   const { channel, toStore } = resolveAppChannel(kvStore.get(APP_CHANNEL_KEY))
   if (toStore) kvStore.set(APP_CHANNEL_KEY, toStore)
   return channel
+}
+
+function openDesktopTies(command: StartCommand, desktop: string): DesktopTies | null {
+  return process.platform === 'linux'
+    ? new DesktopEntries(command, desktop)
+    : openWindowsEntries(command, desktop)
 }

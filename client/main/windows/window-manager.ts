@@ -194,8 +194,14 @@ export class WindowManager {
   async openUrlWindow(url: string, size: SiteSize = {}): Promise<void> {
     if (this.privacyLinks.includes(url)) return
     const film = filmOf(url)
-    if (film && this.playFilm) await this.playFilm(film)
-    else await this.openSite(url, size)
+    if (film && this.playFilm) {
+      try {
+        return void (await this.playFilm(film))
+      } catch (error) {
+        this.log.error('[player]', error)
+      }
+    }
+    await this.openSite(url, size)
   }
 
   async openSite(url: string, size: SiteSize = {}): Promise<void> {

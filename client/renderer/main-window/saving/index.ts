@@ -1,7 +1,7 @@
 import { AppSource } from '#shared/enumeration.ts'
 import type { Capability } from '../capability.ts'
 import { createBt, createUrl } from './create-tasks.ts'
-import { reportLinkPrograms, reportSetup, reportTorrentProgram } from './link-reports.ts'
+import { reportDownloaders, reportLinkPrograms, reportSetup, reportTorrentProgram } from './link-reports.ts'
 import { followActivation, followClipboard, ignoreLink } from './link-watcher.ts'
 import { openResource } from './open-resource.ts'
 import { probeSafeLink, type SafeLink } from './safe-link.ts'
@@ -16,6 +16,7 @@ export const saving: Capability = {
     'system:activate': followActivation,
     'clipboard:textChange': followClipboard,
     'private:preference-log': reportLinkPrograms,
+    'private:softwareInstall-log': reportDownloaders,
     'private:torrent-log': reportTorrentProgram,
   },
   commands: {

@@ -16,10 +16,9 @@ export function reportSetup(): void {
   })
 }
 
-const OWN_NAME = 'vemlo-cloud-drive'
 /** In this order; the numbers are those of the analytics. */
-const LINK_PROGRAMS = [OWN_NAME, 'Thunder', 'eMule', 'QQDownload', 'IDMan']
-const TORRENT_PROGRAMS = [OWN_NAME, 'aiduYunGuan', 'Xunl']
+const LINK_PROGRAMS = ['vemlo', 'Thunder', 'eMule', 'QQDownload', 'IDMan']
+const TORRENT_PROGRAMS = ['vemlo', 'aiduYunGuan', 'Xunl']
 
 function aboutProgram(value: string, known: readonly string[]) {
   const place = known.findIndex(name => value.toLowerCase().includes(name.toLowerCase()))
@@ -32,6 +31,10 @@ export function reportLinkPrograms({ schemes }: PushMessages['private:preference
   for (const { protocol, value } of schemes) {
     appQuenta.event('third_browser_download_link', { r_t: protocol, ...aboutProgram(value, LINK_PROGRAMS) })
   }
+}
+
+export function reportDownloaders(marks: readonly string[]): void {
+  appQuenta.event('software_install_condition', { way: marks.join(',') })
 }
 
 export function reportTorrentProgram(value: string): void {

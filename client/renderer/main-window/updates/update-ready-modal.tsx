@@ -35,7 +35,7 @@ const OFFERS: { readonly [Status in UPDATE_STATUS]?: Offer } = {
   },
 }
 
-const SPOT = { c: 'function', d: 'update_check' }
+const SPOT = { c: 'function', d: 'sepup' }
 
 /** When each version was offered last, in this window's life. */
 const offered = new Map<string, number>()

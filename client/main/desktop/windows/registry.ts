@@ -1,0 +1,73 @@
+/** The registry of Windows. Keys begin with their hive: "HKCU\Software". The default value of a key has no name. */
+export interface Registry {
+  /** All values of a key; undefined when there is no such key. */
+  values(key: string): Promise<ReadonlyMap<string, string> | undefined>
+  set(key: string, name: string, value: string): Promise<void>
+  /** With all that is below it. */
+  removeKey(key: string): Promise<void>
+  removeValue(key: string, name: string): Promise<void>
+}
+
+export type RunProgram = (
+  program: string,
+  args: readonly string[],
+  variables?: Readonly<Record<string, string>>,
+) => Promise<string>
+
+const NO_SUCH_KEY = 1
+
+/** By the system's own tool. */
+export class WindowsRegistry implements Registry {
+  private readonly run: RunProgram
+
+  constructor(run: RunProgram) {
+    this.run = run
+  }
+
+  async values(key: string): Promise<ReadonlyMap<string, string> | undefined> {
+    try {
+      return readValues(await this.run('reg', ['query', key]))
+    } catch (error: any) {
+      if (error?.code === NO_SUCH_KEY) return undefined
+      throw error
+    }
+  }
+
+  async set(key: string, name: string, value: string): Promise<void> {
+    await this.run('reg', ['add', key, ...named(name), '/t', 'REG_SZ', '/d', value, '/f'])
+  }
+
+  async removeKey(key: string): Promise<void> {
+    await this.run('reg', ['delete', key, '/f'])
+  }
+
+  async removeValue(key: string, name: string): Promise<void> {
+    await this.run('reg', ['delete', key, ...named(name), '/f'])
+  }
+}
+
+const named = (name: string) => (name === '' ? ['/ve'] : ['/v', name])
+
+/** Lines of name, type and value. The default value is called "(Default)", in the language of the system. */
+export function readValues(text: string): Map<string, string> {
+  const found = text.matchAll(/^ {4}(.+?) {4}REG_\w+(?: {4}(.*?))?\r?$/gm)
+  return new Map(Array.from(found, ([, name = '', value = '']) => [/^\(.+\)$/.test(name) ? '' : name, value]))
+}
+
+const UNINSTALL = 'HKLM\\SOFTWARE\\WOW6432Node\\Microsoft\\Windows\\CurrentVersion\\Uninstall'
+const DOWNLOADERS = { t: 'thunder_is1', b: '百度云管家' }
+
+const isRegistered = async (registry: Registry, key: string) =>
+  Boolean((await registry.values(key).catch(() => undefined))?.get(''))
+
+/** A letter for each program that downloads as well. */
+export async function hasSoftware(registry: Registry): Promise<string[]> {
+  const found: string[] = []
+  for (const [letter, name] of Object.entries(DOWNLOADERS)) {
+    if (await isRegistered(registry, `${UNINSTALL}\\${name}`)) found.push(letter)
+  }
+  return found
+}
+
+export const isTencentSoftwareInstall = (registry: Registry, name: 'QQ' | 'WeChat'): Promise<boolean> =>
+  isRegistered(registry, `HKCU\\Software\\Tencent\\${name}`)
