@@ -100,7 +100,7 @@ export const browserModel = defineModel({
           addTab({ url, data })
           return
         }
-        browser.change({ id: selected, data })
+        if (data) browser.change({ id: selected, data })
         siteTabs.get(selected)?.load(url)
       },
 

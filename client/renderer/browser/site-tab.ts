@@ -164,6 +164,7 @@ export class SiteTab {
     const { change } = this.#hooks
     const reports = this.#reports
     let isComing = false
+    let hasCome = false
     view.on('loadstart', ({ isTopLevel, url }) => {
       if (!isTopLevel) return
       isComing = true
@@ -181,7 +182,10 @@ export class SiteTab {
       if (!isTopLevel || url === this.#failed || url === 'about:blank') return
       this.#failed = ''
       // Without a start, only the address of the same page has changed.
-      if (isComing) this.#leave(url)
+      if (isComing) {
+        this.#leave(url)
+        hasCome = true
+      }
       const { title = '', icon = '' } = (!isComing && this.#hooks.getState()) || {}
       this.#visits.enter({ url, name: title, icon_url: icon }, isComing)
       change({ url, failure: undefined, dialog: undefined })
@@ -192,8 +196,10 @@ export class SiteTab {
       // The browser loads a page of its own about the failure.
       if (this.#failed) return change({ status: 'error' })
       change({ status: 'ready' })
-      if (isComing && view.url && view.url !== 'about:blank') void this.#takeLoaded()
+      // What became a download has left the page as it was.
+      if (hasCome) void this.#takeLoaded()
       isComing = false
+      hasCome = false
     })
     view.on('fullscreen', ({ isFull }) => {
       change({ isFullScreen: isFull })
@@ -269,13 +275,13 @@ export class SiteTab {
 
   /** Sites that sign in by a window open an empty one first. */
   async #takeWindow(url: string, window: OpenedWindow): Promise<void> {
-    const isPage = isWebPage(url) || url === '' || url === 'about:blank'
-    if (isPage && !isForSaving(url) && (await this.#right.take())) {
+    const isPage = (isWebPage(url) && !isForSaving(url)) || url === '' || url === 'about:blank'
+    if (isPage && (await this.#right.take())) {
       this.#hooks.open({ url, window })
       return
     }
     window.discard()
-    if (isForSaving(url)) await this.#handOver(url)
+    if (!isPage) await this.#handOver(url)
   }
 
   async #handOver(url: string): Promise<void> {

@@ -59,7 +59,11 @@ function Ball({ tab, finds }: BallProps) {
   useEffect(() => {
     reportFinds(store.getState(), tab, 'exposure', 'sniffer_ball_show', { c: 'sniffer', d: 'ball' })
     if (areTipsOff()) return
-    const timer = setTimeout(() => dispatch.finds.update({ tab, tips: 'auto_detected' }), FIRST_TIPS_MS)
+    const timer = setTimeout(() => {
+      // That the page's player stalls is the greater news.
+      if (store.getState().finds[tab]?.tips === 'auto_loading') return
+      dispatch.finds.update({ tab, tips: 'auto_detected' })
+    }, FIRST_TIPS_MS)
     return () => clearTimeout(timer)
   }, [tab])
 
@@ -99,7 +103,7 @@ function Ball({ tab, finds }: BallProps) {
         }}
       >
         <img src={ballPicture} width={56} height={56} alt="" />
-        <span className="finds-count">{list.length > 99 ? '99+' : list.length}</span>
+        <span className="finds-count">{list.length}</span>
       </button>
     </>
   )

@@ -157,7 +157,7 @@ export const findsModel = defineModel({
 
       trouble({ tab, kind, src }: Named<{ readonly kind: 'lag' | 'error'; readonly src: string }>): void {
         const finds = getState().finds[tab]
-        if (!finds?.isReady || finds.told.includes(kind)) return
+        if (!finds || finds.told.includes(kind)) return
         if (kind === 'error' && finds.dialogs.length > 0) return
         model.update({ tab, told: [...finds.told, kind] })
         if (kind === 'error') model.openDialog({ tab, name: 'playfail', link: src })

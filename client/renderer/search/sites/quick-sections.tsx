@@ -17,7 +17,7 @@ interface QuickSectionsProps {
 
 /** The first bookmarks, and the sites that the user visits often. */
 export function QuickSections({ scene, onAllBookmarks }: QuickSectionsProps) {
-  const { list = [] } = useBookmarks()
+  const { list = [], isLoading } = useBookmarks()
   const { pages = [], uncount } = useVisits()
   const bookmarks = list.filter(one => !one.is_dir).slice(0, MOST_BOOKMARKS)
   const sites = useMemo(() => getPopularSites(pages).slice(0, MOST_SITES), [pages])
@@ -26,6 +26,7 @@ export function QuickSections({ scene, onAllBookmarks }: QuickSectionsProps) {
       {bookmarks.length > 0 && (
         <Section
           title="从书签访问"
+          isLoading={isLoading}
           flag="bmIsShow"
           event="websearch_bookmark_hide"
           scene={scene}
@@ -91,6 +92,7 @@ export function QuickSections({ scene, onAllBookmarks }: QuickSectionsProps) {
 
 interface SectionProps {
   readonly title: string
+  readonly isLoading?: boolean
   /** Under which it is remembered whether it is open. */
   readonly flag: 'bmIsShow' | 'historyIsShow'
   readonly event: string
@@ -99,12 +101,14 @@ interface SectionProps {
   readonly children: ReactNode
 }
 
-function Section({ title, flag, event, scene, more, children }: SectionProps) {
+function Section({ title, isLoading = false, flag, event, scene, more, children }: SectionProps) {
   const [isOpen, setOpen] = useState(() => readAssociationConfig()[flag] !== '0')
   return (
     <section className="quick-section">
       <header>
-        <h2 className="asso-desc-title">{title}</h2>
+        <h2 className="asso-desc-title" aria-busy={isLoading}>
+          {title}
+        </h2>
         <button
           type="button"
           className="asso-btn-text"
