@@ -14,7 +14,7 @@ import type { StartupTimers } from './tracking/perf-mark.ts'
 import type { LocalDisk } from './tracking/screen-tracking.ts'
 import type { LatestSysStats, PageProcess, ShortcutOffer, SysStats } from './tracking/system-stats.ts'
 import type { TransferCommand, TransferEvent } from './transfers/commands.ts'
-import type { UpdaterStatus } from './updates.ts'
+import type { UpdaterConfig, UpdaterStatus } from './updates.ts'
 import type { UserPreference } from './user-preference.ts'
 
 /**
@@ -130,7 +130,8 @@ export interface BridgeMethods {
   'sys.getLocalDisks': () => LocalDisk[]
   'updater.getUpdaterInfo': () => UpdaterStatus
   /** From the main window: from now on newer versions are looked for. */
-  'updater.init': () => void
+  'updater.init': (config?: UpdaterConfig) => void
+  'updater.updateClientConfig': (config: UpdaterConfig) => void
   'updater.tryCheckUpdates': () => void
   /** Comes back in the new version; does nothing while that isn't there. */
   'updater.quitAndInstall': () => void

@@ -14,3 +14,9 @@ export interface UpdaterStatus {
   /** The system's update service does it all. */
   readonly supportWinUpdater?: boolean
 }
+
+/** What the service has configured for all clients. */
+export interface UpdaterConfig {
+  /** Versions whose update service is broken; "all" stands for every one. */
+  readonly updaterDamageVerList?: readonly string[]
+}

@@ -8,7 +8,11 @@ export function createPageQuenta(
   { shell, device, registryService }: Pick<Main, 'shell' | 'device' | 'registryService'>,
   place: { readonly a: string; readonly b: string; readonly page: string },
 ): QuentaSdk {
-  const quenta = new QuentaSdk({ http: shell.network.http, deviceId: device.guid })
+  const quenta = new QuentaSdk({
+    http: shell.network.http,
+    deviceId: device.guid,
+    getLoginParams: () => ({ login_src: registryService.source }),
+  })
   quenta.setup({
     ...place,
     ev_ct: 'clouddrive',
@@ -23,7 +27,6 @@ export function createPageQuenta(
     appver: getMainVersion(),
     appsubver: 'release',
     system_enter_type: process.platform === 'darwin' ? 'mac' : 'windows',
-    login_src: registryService.source,
     ...systemInfo.baseInfo,
   })
   return quenta

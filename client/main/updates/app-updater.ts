@@ -1,7 +1,8 @@
-import { UPDATE_ERR_CODE, UPDATE_STATUS } from '#shared/enumeration.ts'
+import { CustomMonitor, UPDATE_ERR_CODE, UPDATE_STATUS } from '#shared/enumeration.ts'
 import type { Logger } from '#shared/logger.ts'
+import type { MonitorRecord } from '#shared/tracking/monitor-record.ts'
 import type { QuentaFields, QuentaSdk } from '#shared/tracking/quenta-sdk.ts'
-import type { UpdaterStatus } from '#shared/updates.ts'
+import type { UpdaterConfig, UpdaterStatus } from '#shared/updates.ts'
 import type { GenericUpdater } from './generic-updater.ts'
 import type { ServiceUpdater } from './windows/service-updater.ts'
 
@@ -23,6 +24,9 @@ export interface AppUpdaterParts {
   restart(): Promise<void>
   quit(): Promise<void>
   readonly quenta: Pick<QuentaSdk, 'event'>
+  report(record: MonitorRecord): void
+  /** That runs. */
+  readonly version: string
   readonly log: Logger
 }
 
@@ -32,6 +36,8 @@ export class AppUpdater {
   private readonly parts: AppUpdaterParts
   private timer: NodeJS.Timeout | undefined
   private service: AppUpdaterParts['service']
+  /** The last one; for reports. */
+  private check = { times: 0, began: 0, before: UPDATE_STATUS.NULL as UPDATE_STATUS, isManual: false }
 
   constructor(parts: AppUpdaterParts) {
     this.parts = parts
@@ -40,12 +46,17 @@ export class AppUpdater {
   }
 
   /** There is one loop, however often a page that loads anew asks for it. */
-  init(): void {
+  init(config?: UpdaterConfig): void {
+    if (config) this.updateClientConfig(config)
     if (!this.timer) this.startingCheckUpdate()
   }
 
+  updateClientConfig({ updaterDamageVerList: broken = [] }: UpdaterConfig): void {
+    if (this.service && (broken.includes('all') || broken.includes(this.parts.version))) this.leaveService()
+  }
+
   tryCheckUpdates(): void {
-    if (this.timer) this.startingCheckUpdate()
+    if (this.timer) this.startingCheckUpdate(true)
   }
 
   async quitAndInstall(): Promise<void> {
@@ -59,12 +70,15 @@ export class AppUpdater {
     this.service?.stop()
   }
 
-  private startingCheckUpdate(): void {
+  private startingCheckUpdate(isManual = false): void {
     clearTimeout(this.timer)
     this.timer = setTimeout(() => this.startingCheckUpdate(), HOUR_MS)
     this.timer.unref()
+    const { status } = this.updaterStatus
+    if (!this.service && !IDLE.includes(status)) return
+    this.check = { times: this.check.times + 1, began: Date.now(), before: status, isManual }
     if (this.service) void this.checkByService(this.service)
-    else if (IDLE.includes(this.updaterStatus.status)) void this.checkAndDownloadUpdate()
+    else void this.checkAndDownloadUpdate()
   }
 
   /** What the service says is passed on, until it turns out to be broken. */
@@ -102,7 +116,8 @@ export class AppUpdater {
     const { status: before } = this.updaterStatus
     this.setStatus({ status: UPDATE_STATUS.LOADING })
     const outcome = await service.check()
-    if (this.service !== service || outcome === 'asked') return
+    if (this.service !== service) return
+    if (outcome === 'asked') return this.trackSuccess()
     this.parts.log.warn('[appUpdater] the service is', outcome)
     const { ERROR, UPDATE_NOT_AVAILABLE, NULL } = UPDATE_STATUS
     if (outcome === 'broken') this.changeToOriginalUpdater()
@@ -124,10 +139,14 @@ export class AppUpdater {
   }
 
   private changeToOriginalUpdater(): void {
+    this.leaveService()
+    this.startingCheckUpdate()
+  }
+
+  private leaveService(): void {
     this.service?.stop()
     this.service = undefined
     this.setStatus({ status: UPDATE_STATUS.NULL })
-    this.startingCheckUpdate()
   }
 
   private async checkAndDownloadUpdate(): Promise<void> {
@@ -137,7 +156,7 @@ export class AppUpdater {
       const release = await updater.check()
       if (!release) {
         this.setStatus({ status: UPDATE_STATUS.UPDATE_NOT_AVAILABLE })
-        this.track('updater_check_success')
+        this.trackSuccess()
         return
       }
       const { version, releaseNotes } = release
@@ -150,7 +169,7 @@ export class AppUpdater {
         this.setStatus({ status: UPDATE_STATUS.DOWNLOAD_PROGRESS, updateInfo, progressInfo: { percent } })
       })
       this.setStatus({ status: UPDATE_STATUS.FINISHED, updateInfo })
-      this.track('updater_check_success')
+      this.trackSuccess()
     } catch (error: any) {
       log.warn('[appUpdater]', error)
       const { updateInfo } = this.updaterStatus
@@ -168,6 +187,25 @@ export class AppUpdater {
       this.track('updater_status_change')
     }
     this.parts.tell(this.updaterStatus)
+  }
+
+  private trackSuccess(): void {
+    this.track('updater_check_success')
+    const { times, began, before, isManual } = this.check
+    const byService = this.service ? 1 : 0
+    this.parts.report({
+      category: CustomMonitor.auto_updater,
+      msg: 'Updater:Loop:check',
+      w_succ: 1,
+      w_succ1: byService,
+      w_succ2: isManual ? 1 : 0,
+      w_succ3: byService,
+      wl_avgv1: Date.now() - began,
+      wl_avgv2: times,
+      wl_avgv3: 0,
+      c1: before,
+      c2: byService ? 'OK' : 'OK_feed',
+    })
   }
 
   private trackError(error: { readonly code?: unknown } | undefined): void {

@@ -1,5 +1,6 @@
 import { arch, platform } from 'node:os'
 import { envConfig } from '#shared/env-config.ts'
+import { tracker } from '#shared/tracking/index.ts'
 import type { Capability } from '../capability.ts'
 import { createPageQuenta } from '../desktop/page-quenta.ts'
 import { log } from '../log/loggers.ts'
@@ -29,6 +30,8 @@ export const updates = (main: Main) => {
     tell: status => windowManager.broadcast('updater:update-state', status),
     restart: () => main.quit(RESTART_CODE),
     quit: () => main.quit(),
+    report: record => tracker.log(record),
+    version,
     quenta: createPageQuenta(main, { a: 'appupdater', b: 'client', page: 'page_app_updater' }),
     log,
   })
@@ -36,7 +39,8 @@ export const updates = (main: Main) => {
     name: 'updates',
     handlers: {
       'updater.getUpdaterInfo': () => updater.updaterStatus,
-      'updater.init': () => updater.init(),
+      'updater.init': config => updater.init(config),
+      'updater.updateClientConfig': config => updater.updateClientConfig(config),
       'updater.tryCheckUpdates': () => updater.tryCheckUpdates(),
       'updater.quitAndInstall': () => updater.quitAndInstall(),
     },

@@ -171,6 +171,8 @@ describe('looking for updates by the service', () => {
       restart: async () => {},
       quit,
       quenta: { event() {} },
+      report() {},
+      version: '1.8.8',
       log,
     } as unknown as ConstructorParameters<typeof AppUpdater>[0])
     onTestFinished(() => made.stop())
@@ -188,6 +190,8 @@ describe('looking for updates by the service', () => {
     await made.quitAndInstall()
     expect(quit).toHaveBeenCalledTimes(1)
 
+    made.updateClientConfig({ updaterDamageVerList: ['1.0.0'] })
+    expect(made.updaterStatus.supportWinUpdater).toBe(true)
     outcome = 'broken'
     made.init()
     await expect.poll(() => check.mock.calls.length).toBe(1)
