@@ -55,6 +55,10 @@ it('a film plays by itself, jumps, and gives its window to the next one; a song 
   const song = await running.client.page('player.html')
   await song.waitForSelector('.player-audio[aria-busy="false"]')
   await until('the song', async () => (await media(song)).at > 0.2)
+
+  await main.locator('.list-row:nth-child(1) .td-size').click()
+  await main.locator('.operate-button-group ::-p-text(播放音频)').click()
+  await song.waitForSelector('h1 ::-p-text(湖边的早晨.wav)')
   await song.click('[title="关闭"]')
 })
 

@@ -15,8 +15,9 @@ export const updates = (main: Main) => {
   const { shell, device, windowManager } = main
   const dataDir = shell.system.path('userData')
   const version = getMainVersion()
-  const service = openServiceUpdater()
-  const updater = new AppUpdater({
+  const quenta = createPageQuenta(main, { a: 'appupdater', b: 'client', page: 'page_app_updater' })
+  const service = openServiceUpdater({ getStatus: () => updater.updaterStatus.status, quenta })
+  const updater: AppUpdater = new AppUpdater({
     ...(service && { service }),
     updater: new GenericUpdater({
       http: shell.network.http,
@@ -32,7 +33,7 @@ export const updates = (main: Main) => {
     quit: () => main.quit(),
     report: record => tracker.log(record),
     version,
-    quenta: createPageQuenta(main, { a: 'appupdater', b: 'client', page: 'page_app_updater' }),
+    quenta,
     log,
   })
   return {

@@ -4,6 +4,7 @@ import { dirname, join } from 'node:path'
 import { promisify } from 'node:util'
 import { CustomMonitor } from '#shared/enumeration.ts'
 import { tracker } from '#shared/tracking/index.ts'
+import type { QuentaSdk } from '#shared/tracking/quenta-sdk.ts'
 import { NamedPipeConnector } from './named-pipe-connector.ts'
 import { ServiceUpdater } from './service-updater.ts'
 import { type CommandPort, WindowsService } from './windows-service.ts'
@@ -13,6 +14,11 @@ const SERVICE = 'VemloUpdate'
 const PIPE = '\\\\.\\pipe\\vemlo\\update'
 /** The system's own account and its administrators, in any language. */
 const SYSTEM_ACCOUNTS = ['S-1-5-18', 'S-1-5-32-544']
+
+const EVENTS: Readonly<Record<string, string>> = {
+  connect: 'updater_ipc_connect',
+  parseMsg: 'updater_ipc_receive',
+}
 
 const commands: CommandPort = {
   run: async (program, args) => (await run(program, args, { windowsHide: true })).stdout,
@@ -38,7 +44,14 @@ async function isTrusted(pipePath: string): Promise<boolean> {
 }
 
 /** Undefined where the system has no such service. */
-export function openServiceUpdater(): ServiceUpdater | undefined {
+export function openServiceUpdater({
+  getStatus,
+  quenta,
+}: {
+  /** Where the search stands; for monitoring. */
+  getStatus(): string
+  readonly quenta: Pick<QuentaSdk, 'event'>
+}): ServiceUpdater | undefined {
   if (process.platform !== 'win32') return undefined
   const folder = dirname(process.execPath)
   return new ServiceUpdater({
@@ -53,9 +66,16 @@ export function openServiceUpdater(): ServiceUpdater | undefined {
           c2: error ? String(error) : 'OK',
           ...about,
         })
+        const name = EVENTS[what]
+        if (!name) return
+        const { c1: evt_name, c4: type, wl_avgv1: cost_time } = about
+        const fields = what === 'connect' ? { type, cost_time } : error ? {} : { evt_name }
+        quenta.event(`${name}_${error ? 'fail' : 'success'}`, { not_product_log: 1, ...fields })
       },
     }),
-    service: new WindowsService(SERVICE, commands),
+    service: new WindowsService(SERVICE, commands, about =>
+      tracker.log({ category: CustomMonitor.auto_updater_exec, c1: getStatus(), ...about }),
+    ),
     folder,
     elevate: join(folder, 'resources', 'elevate.exe'),
   })

@@ -86,11 +86,13 @@ export class NamedPipeConnector {
 
   private async tryToConnect(tries: number, reason: string): Promise<unknown> {
     this.isAborted = false
+    const began = Date.now()
+    const about = () => ({ c1: 'try_connect', c4: reason, c5: String(began), wl_avgv1: Date.now() - began })
     const errors: unknown[] = []
     for (let left = tries; left > 0; left--) {
       try {
         this.follow(await this.openOnce())
-        this.parts.report('connect', { c4: reason })
+        this.parts.report('connect', about())
         return undefined
       } catch (error) {
         errors.push(error)
@@ -99,7 +101,7 @@ export class NamedPipeConnector {
       }
     }
     const texts = [...new Set(errors.map(String))]
-    this.parts.report('connect', { c4: reason, bl1: JSON.stringify(texts) }, errors.at(-1))
+    this.parts.report('connect', { ...about(), bl1: JSON.stringify(texts) }, errors.at(-1))
     return errors.at(-1)
   }
 
