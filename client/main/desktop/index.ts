@@ -58,6 +58,9 @@ export const desktop = ({
 
   events.on('second-instance', ({ parsed }) => {
     registryService.parseArgvAndBroadcast(parsed)
+    if (entries && envConfig.enableRegistry && parsed.options['action'] === 'downloadBT') {
+      orLog('torrents', entries.takeTypes(TORRENTS))
+    }
     void crashService.pv()
   })
   events.on('signed-out', () => registryService.resetSource())

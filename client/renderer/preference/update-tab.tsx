@@ -113,8 +113,12 @@ export function UpdateTab() {
           </div>
         )}
         <div className="update-actions">
-          {warning && <span className="update-warning">{warning}</span>}
-          {tip && <span>{tip}</span>}
+          {tip && (
+            <div className="update-tips">
+              {warning && <p className="update-warning">{warning}</p>}
+              <p>{tip}</p>
+            </div>
+          )}
           {retry && (
             <button type="button" className="update-restart" onClick={tryAgain}>
               {retry}
