@@ -29,11 +29,19 @@ async function searchWeb(): Promise<Frame> {
   return search
 }
 
-async function openPanel(button: string): Promise<Frame> {
-  await browser.locator(`.tool-panel::-p-text(${button})`).click()
+const PANEL_TITLES = { 历史记录: '历史访问记录', 书签: '网页书签' }
+
+/** A click right after a panel has closed is taken for the one that closed it. */
+async function openPanel(button: keyof typeof PANEL_TITLES): Promise<Frame> {
+  let clickedAt = 0
   return until('the panel', async () => {
     const frame = browser.frames().find(frame => frame.url().includes('modal-search.html'))
-    return (await frame?.$('.asso-dialog-title')) && frame
+    if (await frame?.$(`.asso-dialog-title::-p-text(${PANEL_TITLES[button]})`)) return frame
+    if (Date.now() - clickedAt > 2000) {
+      await browser.locator(`.tool-panel::-p-text(${button})`).click()
+      clickedAt = Date.now()
+    }
+    return undefined
   })
 }
 
