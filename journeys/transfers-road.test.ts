@@ -214,6 +214,8 @@ it("the service's page on fast downloads can ask for the cashier, and for nothin
   )
   await main.evaluate(() => postMessage(JSON.stringify({ from: 'flow-page', data: 'open-pay' }), '*'))
   expect(await main.$eval(DIALOG, dialog => dialog.checkVisibility())).toBe(true)
+  // Before it is complete, a click on its button means nothing.
+  await quota.waitForFunction(() => document.readyState === 'complete')
   await quota.locator('#buy').click()
   await closeCashier()
   await main.waitForSelector(DIALOG, { hidden: true })

@@ -17,7 +17,8 @@ it('the command line brings a file up, goes on after a failure, and brings it do
       const all = ['--disable-warning=ExperimentalWarning', SCRIPT, ...args]
       const child = execFile(process.execPath, [...all, '--data', cloud.dataDir, '--account', uid])
       child.stderr!.on('data', text => (said += text))
-      child.on('exit', code => resolve(code ?? -1))
+      // Once all that it said has been read.
+      child.on('close', code => resolve(code ?? -1))
     })
   try {
     const path = join(folder, 'report.txt')
