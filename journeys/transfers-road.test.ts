@@ -216,7 +216,8 @@ it("the service's page on fast downloads can ask for the cashier, and for nothin
   expect(await main.$eval(DIALOG, dialog => dialog.checkVisibility())).toBe(true)
   // Before it is complete, a click on its button means nothing.
   await quota.waitForFunction(() => document.readyState === 'complete')
-  await quota.locator('#buy').click()
+  // The dialog still grows, and takes the button away from under a pointer.
+  await quota.$eval('#buy', button => (button as HTMLElement).click())
   await closeCashier()
   await main.waitForSelector(DIALOG, { hidden: true })
 })
