@@ -32,9 +32,8 @@ it('all of the window can be used where there is little room', async test => {
     })
   const [from, to] = [await besideName(2), await besideName(4)]
   await main.mouse.move(from.x, from.y)
-  await main.mouse.down()
-  await main.mouse.move(to.x + 60, to.y, { steps: 5 })
-  await main.mouse.up()
+  // A quick hand lets go before the window has drawn anything of it.
+  await Promise.all([main.mouse.down(), main.mouse.move(to.x + 60, to.y), main.mouse.up()])
   await until('three chosen rows', async () => (await main.$$('.list-row.selected')).length === 3)
 
   const [id] = desktop('wmctrl', '-l').split(' ')

@@ -21,6 +21,7 @@ import type {
 } from '../client/workers/transfers/bytes/types.ts'
 import { startTestCloud, type TestCloud } from '../cloud/testing.ts'
 import { type Announced, noise, ok, Uploader } from '../cloud/transfers/testing.ts'
+import { until } from './support/until.ts'
 
 const MIB = 1024 ** 2
 
@@ -130,6 +131,7 @@ it.each([
 describe('a big upload', () => {
   const length = 41 * MIB + 7
   const PARTS = 11
+  const PARTS_AT_ONCE = 3
 
   /** Stops after some parts. Resolves with what the engine would have stored. */
   async function pauseUpload(file: LocalFile, announced: Announced, parts: number): Promise<HashCheckpoint> {
@@ -185,6 +187,26 @@ describe('a big upload', () => {
     const [error] = await threads.upload(jobFor(file, announced, { fresh: true }), hooksFor(announced), never)
       .outcome
     expect(error).toMatchObject({ code: 'FLASH_FINISH' })
+
+    // The storage refuses parts of an upload that is done with before the sender has heard of it.
+    const slow = await uploader.announce('parts', 'slow.bin', { length })
+    const path = `/${slow.data['obj_key']}`
+    const isTaken = Promise.withResolvers<void>()
+    const { sign, reportHash } = hooksFor(slow)
+    const hooks = hooksFor(slow, {
+      sign: text => isTaken.promise.then(() => sign(text)),
+      async reportHash(hashes) {
+        const answer = await reportHash(hashes)
+        isTaken.resolve()
+        await until('refused parts', async () => {
+          const { body } = await cloud.steer.get('/requests', { path })
+          return body.filter((one: { status: number }) => one.status === 404).length === PARTS_AT_ONCE
+        })
+        return answer
+      },
+    })
+    const [late] = await threads.upload(jobFor(file, slow, { fresh: true }), hooks, never).outcome
+    expect(late).toMatchObject({ code: 'FLASH_FINISH' })
   })
 
   it('fails when the file has changed, and names the upload that the storage has lost', async () => {

@@ -55,6 +55,7 @@ export class UploadStarter {
   private readonly bytes: Gatherer
   private readonly partSize: number
   private readonly type: string
+  private isHashReported = false
 
   constructor(tools: UploadTools, scope: AttemptScope, job: UploadJob, hooks: UploadHooks) {
     this.tools = tools
@@ -109,7 +110,13 @@ export class UploadStarter {
         this.hooks.onProgress({ fraction: results.size / count, hashCheckpoint: hashes.serialize() })
       },
     )
-    await Promise.all([this.updateUploadHash(hashes), sendParts])
+    const reportHash = this.updateUploadHash(hashes)
+    const parts = sendParts.catch(async error => {
+      // A service that holds the content forgets the upload at once, and says so only in the answer to the hashes.
+      if (error.code === 'NoSuchUpload' && this.isHashReported) await reportHash
+      throw error
+    })
+    await Promise.all([reportHash, parts])
     this.bytes.flush()
     checkSame(await local('stat', stat(file.path)), file)
     await this._completeMultipartUpload([...results.values()])
@@ -117,7 +124,9 @@ export class UploadStarter {
 
   /** The service may hold the content already: then nothing more has to be sent. */
   private async updateUploadHash(hashes: HashCache): Promise<void> {
-    const { finish } = await this.hooks.reportHash(await hashes.getHashInfo())
+    const info = await hashes.getHashInfo()
+    this.isHashReported = true
+    const { finish } = await this.hooks.reportHash(info)
     if (!finish) return
     throw new BizError({ code: 'FLASH_FINISH', message: '文件触发闪存', level: EErrorLevel.Level0 })
   }

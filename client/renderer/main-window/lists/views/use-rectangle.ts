@@ -100,10 +100,17 @@ export function useRectangle(box: RefObject<HTMLElement | null>, options: Rectan
         frame ||= requestAnimationFrame(draw)
       }
 
+      /** A quick hand may let go before any of its moves was drawn. */
+      function release(event: PointerEvent): void {
+        move(event)
+        if (drawn) draw()
+        stop()
+      }
+
       function stop(): void {
         cancelAnimationFrame(frame)
         removeEventListener('pointermove', move)
-        removeEventListener('pointerup', stop)
+        removeEventListener('pointerup', release)
         removeEventListener('pointercancel', stop)
         end = undefined
         if (!drawn) return
@@ -115,7 +122,7 @@ export function useRectangle(box: RefObject<HTMLElement | null>, options: Rectan
       }
 
       addEventListener('pointermove', move)
-      addEventListener('pointerup', stop)
+      addEventListener('pointerup', release)
       addEventListener('pointercancel', stop)
       return stop
     }
