@@ -123,7 +123,13 @@ it('suggestions show what is new; what is unticked stays here until it is taken 
       }),
     )
   await open()
-  await main.locator('.modal-backup-sniffing input[aria-label="草稿.pdf"]').click()
+  await main.waitForSelector('.modal-backup-sniffing input[aria-label="草稿.pdf"]')
+  // Of quick clicks on several names each one counts.
+  await main.$$eval('.modal-backup-sniffing .list-item .col-filename', names => {
+    for (const name of names) (name as HTMLElement).click()
+  })
+  await main.waitForSelector('.modal-backup-sniffing .toolbar-button:disabled')
+  await main.locator('.modal-backup-sniffing input[aria-label="说明书.pdf"]').click()
   await main.locator('.modal-backup-sniffing .toolbar-button').click()
   await seen('已成功开启下载备份')
   await main.locator('.backup-sniffing-success .close-btn').click()

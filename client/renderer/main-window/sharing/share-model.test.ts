@@ -1,11 +1,11 @@
 import { afterEach, beforeEach, expect, it, vi } from 'vitest'
 import { envConfig } from '#shared/env-config.ts'
 import { configureRequests } from '#shared/request/index.ts'
+import { countChosen, NONE, toggle } from '../../controls/choice.ts'
 import { modalBus } from '../../foundation/modal-bus.ts'
 import { createStore } from '../../store/create-store.ts'
 import type { StoreOf } from '../../store/model.ts'
 import { models } from '../../store/models.ts'
-import { countChosen, NONE, toggle } from './open/choice.ts'
 import { shareModel } from './share-model.ts'
 
 const all = { ...models, share: shareModel }

@@ -6,12 +6,13 @@ import { isAnswer } from '#shared/request/index.ts'
 import { rendererTracker } from '#shared/tracking/index.ts'
 import type { DriveFile } from '../../api/drive-file.ts'
 import type { PageMetadata } from '../../api/files.ts'
+import { ALL, type Choice, isChosen, NONE } from '../../controls/choice.ts'
 import { modalBus } from '../../foundation/modal-bus.ts'
 import { uiActionBus } from '../../store/buses.ts'
 import { defineModel, type Store } from '../../store/model.ts'
 import type { BatchShareOutcome } from './create/share-table.ts'
 import { showLinkNotice } from './link-notice.ts'
-import { ALL, type Choice, filesOf, isChosen, isComplete, NONE, type Pages } from './open/choice.ts'
+import { filesOf, isComplete, type Pages } from './open/pages.ts'
 import {
   type DetailRequest,
   forgetShareTokens,

@@ -4,6 +4,7 @@ import { APP_BACKUP_TYPES, EAddBackupError, type EBackupType, MAX_BACKUP_DIRS } 
 import { entryName } from '#shared/backup/preference.ts'
 import { EBackupDirState, type SniffedList, type SniffedRow } from '#shared/backup/sniffed.ts'
 import { appQuenta } from '#shared/tracking/index.ts'
+import { ALL, countChosen, isChosen, NONE, toggle } from '../../../controls/choice.ts'
 import { bridge } from '../../../foundation/bridge.ts'
 import { safeFiles } from '../../../foundation/files.ts'
 import { toast } from '../../../foundation/toast.ts'
@@ -113,13 +114,6 @@ export function BackupSniffingModal({ clientType, source = '', visible, close }:
   )
 }
 
-/** Of the files and folders at the top: all but these, or these alone. */
-interface Ticks {
-  readonly isAll: boolean
-  readonly except: readonly string[]
-}
-const ALL: Ticks = { isAll: true, except: [] }
-
 function Sniffing({ first, source, close }: { first: EBackupType; source: string; close: () => void }) {
   const [type, setType] = useState(first)
   const text = TABS.find(tab => tab.type === type) ?? TABS[0]!
@@ -131,9 +125,11 @@ function Sniffing({ first, source, close }: { first: EBackupType; source: string
   const { list, show } = useSniffed(type, isPartial ? leftOut : undefined)
   const isChat = APP_BACKUP_TYPES.includes(type)
   const canChoose = !isChat && (!enable || isPartial)
+  /** Of the files and folders at the top, by their names. */
   const [ticks, setTicks] = useState(ALL)
   const [isBusy, setBusy] = useState(false)
-  const isTicked = (name: string) => ticks.isAll !== ticks.except.includes(name)
+  const total = list?.total ?? 0
+  const ticked = countChosen(ticks, total)
 
   const report = useCallback(
     (button_name: string) =>
@@ -149,26 +145,17 @@ function Sniffing({ first, source, close }: { first: EBackupType; source: string
     setType(next)
     setTicks(ALL)
   }
-  function tick(name: string) {
-    const { isAll, except } = ticks
-    setTicks({
-      isAll,
-      except: except.includes(name) ? except.filter(one => one !== name) : [...except, name],
-    })
-  }
   function openSettings() {
     report('backup_setup')
     openBackupSettings(type)
   }
   /** Only some of the list may be known here. */
   async function untickedNames(): Promise<readonly string[]> {
-    if (ticks.isAll) return ticks.except
+    if (ticks.isAll) return [...ticks.marked]
     const names = isPartial
       ? leftOut
-      : (await askEngine('sniffedFiles', { type, from: 0, count: list?.total ?? 0 })).rows.map(
-          ({ name }) => name,
-        )
-    return names.filter(name => !ticks.except.includes(name))
+      : (await askEngine('sniffedFiles', { type, from: 0, count: total })).rows.map(({ name }) => name)
+    return names.filter(name => !ticks.marked.has(name))
   }
   async function act(work: () => Promise<void>) {
     if (isBusy) {
@@ -201,7 +188,7 @@ function Sniffing({ first, source, close }: { first: EBackupType; source: string
     })
   }
 
-  const isNothingTicked = canChoose && !ticks.isAll && ticks.except.length === 0
+  const isNothingTicked = canChoose && total > 0 && ticked === 0
   const button = enable ? (canChoose ? `添加${text.name}备份` : '') : `开启${text.name}备份`
   return (
     <>
@@ -237,9 +224,10 @@ function Sniffing({ first, source, close }: { first: EBackupType; source: string
           {canChoose && (
             <Checkbox
               aria-label="全选"
-              checked={ticks.isAll && ticks.except.length === 0}
-              indeterminate={ticks.except.length > 0}
-              onChange={({ target }) => setTicks({ isAll: target.checked, except: [] })}
+              checked={total > 0 && ticked === total}
+              indeterminate={ticked > 0 && ticked < total}
+              disabled={total === 0}
+              onChange={({ target }) => setTicks(target.checked ? ALL : NONE)}
             />
           )}
           <span className="col-filename">文件名</span>
@@ -259,7 +247,14 @@ function Sniffing({ first, source, close }: { first: EBackupType; source: string
                 row={row}
                 showsStatus={isChat || (enable && !isPartial)}
                 onOpen={button => void openRow(row, { root: setting?.path, button, report, close })}
-                tick={canChoose ? { isTicked: isTicked(row.name), onTick: () => tick(row.name) } : undefined}
+                tick={
+                  canChoose
+                    ? {
+                        isTicked: isChosen(ticks, row.name),
+                        onTick: () => setTicks(before => toggle(before, row.name)),
+                      }
+                    : undefined
+                }
               />
             )}
           />

@@ -3,6 +3,7 @@ import { isShareNormal } from '#shared/formats/shares.ts'
 import { EListType } from '#shared/navigation/lists.ts'
 import { sleep } from '#shared/sleep.ts'
 import { appQuenta, type QuentaFields } from '#shared/tracking/index.ts'
+import { countChosen } from '../../../controls/choice.ts'
 import { openPayPanel, type PayPanelRequest } from '../../../controls/members/open-pay-panel.ts'
 import { toast } from '../../../foundation/toast.ts'
 import { openRealName } from '../../../modals/real-name-modal.tsx'
@@ -13,7 +14,6 @@ import { navigateTo } from '../../routes/navigate.ts'
 import { saveSharePage } from '../share-calls.ts'
 import { SHARE_LIST } from '../share-model.ts'
 import { showViolation } from '../violation-bar.tsx'
-import { countChosen } from './choice.ts'
 
 /** What has become of a share while somebody looks into it. */
 const ENDED: Readonly<Record<string | number, string>> = {

@@ -3,12 +3,12 @@ import { clsx } from 'clsx'
 import { formatSize } from '#shared/formats/numbers.ts'
 import { appQuenta } from '#shared/tracking/index.ts'
 import type { DriveFile } from '../../../api/drive-file.ts'
+import { ALL, countChosen, isChosen, NONE, toggle } from '../../../controls/choice.ts'
 import { TaskNameIcon } from '../../../controls/files/task-icon.tsx'
 import { isFolder } from '../../../store/file-kinds.ts'
 import { dispatch, useSelector } from '../../../store/index.ts'
 import { formatDate } from '../../lists/views/columns.tsx'
 import { SHARE_PAGE_SIZE } from '../share-calls.ts'
-import { ALL, countChosen, isChosen, NONE, toggle } from './choice.ts'
 import { tellLoadFailure } from './save-share-files.ts'
 
 const track = (name: string) => appQuenta.click(`pop_share_function_${name}`, { c: 'pop' })

@@ -1,0 +1,20 @@
+/** What the user chose of a long list, also of what is not loaded yet. */
+export interface Choice {
+  /** All entries but the marked ones; else these alone. */
+  readonly isAll: boolean
+  readonly marked: ReadonlySet<string>
+}
+
+export const ALL: Choice = { isAll: true, marked: new Set() }
+export const NONE: Choice = { isAll: false, marked: new Set() }
+
+export const isChosen = ({ isAll, marked }: Choice, id: string) => marked.has(id) !== isAll
+
+export const countChosen = ({ isAll, marked }: Choice, total: number) =>
+  isAll ? Math.max(0, total - marked.size) : marked.size
+
+export function toggle({ isAll, marked }: Choice, id: string): Choice {
+  const next = new Set(marked)
+  if (!next.delete(id)) next.add(id)
+  return { isAll, marked: next }
+}
