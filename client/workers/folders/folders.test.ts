@@ -5,7 +5,7 @@ import { dirname, join } from 'node:path'
 import { afterEach, beforeEach, describe, expect, it, vi } from 'vitest'
 import { backupFileTypeConfig, buildBackupExtFilter } from '#shared/backup/file-types.ts'
 import type { EBackupType } from '#shared/backup/kinds.ts'
-import { type FolderRules, Folders } from './index.ts'
+import { type FolderRules, Folders, NO_NAME, type Unreadable } from './index.ts'
 
 let home: string
 let root: string
@@ -29,14 +29,14 @@ function plant(...paths: string[]): void {
 
 function follow(rules: FolderRules = {}) {
   const found = new Map<string, number>()
-  const seen = { found, gone: [] as string[], scans: 0, unreadable: [] as string[], present: [] as boolean[] }
+  const seen = { found, gone: [] as string[], scans: 0, unreadable: [] as readonly Unreadable[], present: [] as boolean[] }
   folders.follow(root, rules, {
     files: ({ paths, sizes }) => paths.forEach((path, at) => void found.set(path, sizes[at]!)),
     gone: paths => void seen.gone.push(...paths),
     scanning() {},
     scanned(unreadable) {
       seen.scans++
-      seen.unreadable = unreadable.map(({ path }) => path)
+      seen.unreadable = unreadable
     },
     root: present => void seen.present.push(present),
   })
@@ -110,7 +110,7 @@ describe('what is found', () => {
     await seen.scanned()
     expect(seen.paths().filter(path => !path.startsWith('closed'))).toEqual(['a/b/x.txt', 'a/link.txt'])
     // Whoever may read everything finds it.
-    if (process.getuid?.() !== 0) expect(seen.unreadable).toEqual(['closed'])
+    if (process.getuid?.() !== 0) expect(seen.unreadable).toMatchObject([{ path: 'closed' }])
     chmodSync(join(root, 'closed'), 0o700)
   })
 })
@@ -148,13 +148,19 @@ describe('changes', () => {
     await expect.poll(() => seen.found.has('c.txt')).toBe(true)
   })
 
-  it('include names that are no text, which nobody can ask for', async () => {
+  it.each([
+    { why: 'short', bytes: 1 },
+    // What stands for them is three times as long, and more than a name may be.
+    { why: 'long', bytes: 120 },
+  ])('include $why names that are no text, which nobody can ask for', async ({ bytes }) => {
     plant('a.txt')
     const seen = follow()
     await seen.scanned()
-    const odd = Buffer.concat([Buffer.from(`${root}/`), Buffer.from([0xe9]), Buffer.from('t\u00e9.txt')])
+    const odd = Buffer.concat([Buffer.from(`${root}/`), Buffer.alloc(bytes, 0xe9), Buffer.from('t\u00e9.txt')])
     writeFileSync(odd, 'x')
-    await expect.poll(() => seen.unreadable, { timeout: 10_000 }).toEqual(['\ufffdt\u00e9.txt'])
+    const unreadable = [{ path: `${'\ufffd'.repeat(bytes)}t\u00e9.txt`, code: NO_NAME }]
+    await expect.poll(() => seen.unreadable, { timeout: 10_000 }).toEqual(unreadable)
+    expect(seen.scans).toBe(2)
     renameSync(odd, join(root, 'b.txt'))
     await expect.poll(() => seen.paths()).toEqual(['a.txt', 'b.txt'])
     await expect.poll(() => seen.unreadable, { timeout: 10_000 }).toEqual([])

@@ -240,7 +240,8 @@ export class Follower {
   private fail(path: string, error: unknown): void {
     const { code = 'UNKNOWN' } = error as NodeJS.ErrnoException
     if (code === 'ENOENT' || code === 'ENOTDIR') return
-    this.leaveOut(path, code)
+    // What stands for a byte that is no text takes three, so such a name may be too long to ask for.
+    this.leaveOut(path, code === 'ENAMETOOLONG' && path.includes(NO_LETTER) ? NO_NAME : code)
   }
 
   private leaveOut(path: string, code: string): void {
@@ -309,14 +310,17 @@ export class Follower {
       const dir = path.slice(0, Math.max(0, path.lastIndexOf('/')))
       const around = this.arounds.get(dir)
       if (!around) continue
-      if (lstatSync(join(this.root, path), { throwIfNoEntry: false })) {
-        // A folder of this name may be another one than before.
-        this.unwatch(path)
-        this.examine(path, this.rules.folder(dir), around, true)
-      } else {
-        this.unwatch(path)
-        gone.push(path)
-        if (path.includes(NO_LETTER)) this.scanWhenCalm()
+      // A folder of this name may be another one than before.
+      this.unwatch(path)
+      try {
+        if (lstatSync(join(this.root, path), { throwIfNoEntry: false })) {
+          this.examine(path, this.rules.folder(dir), around, true)
+        } else {
+          gone.push(path)
+          if (path.includes(NO_LETTER)) this.scanWhenCalm()
+        }
+      } catch (error) {
+        this.fail(path, error)
       }
     }
     if (gone.length > 0) this.tell({ op: 'gone', paths: gone })

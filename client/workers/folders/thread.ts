@@ -10,6 +10,8 @@ port.on('message', (message: ToFolders) => {
   const known = followers.get(id)
   switch (message.op) {
     case 'follow': {
+      // After a failure of this thread a new folder may be told twice.
+      known?.close()
       const tell = (told: object) => port.postMessage({ ...told, id } as FromFolders)
       followers.set(id, new Follower(message.root, message.rules, tell))
       return
