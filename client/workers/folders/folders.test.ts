@@ -29,7 +29,13 @@ function plant(...paths: string[]): void {
 
 function follow(rules: FolderRules = {}) {
   const found = new Map<string, number>()
-  const seen = { found, gone: [] as string[], scans: 0, unreadable: [] as readonly Unreadable[], present: [] as boolean[] }
+  const seen = {
+    found,
+    gone: [] as string[],
+    scans: 0,
+    unreadable: [] as readonly Unreadable[],
+    present: [] as boolean[],
+  }
   folders.follow(root, rules, {
     files: ({ paths, sizes }) => paths.forEach((path, at) => void found.set(path, sizes[at]!)),
     gone: paths => void seen.gone.push(...paths),
@@ -156,7 +162,11 @@ describe('changes', () => {
     plant('a.txt')
     const seen = follow()
     await seen.scanned()
-    const odd = Buffer.concat([Buffer.from(`${root}/`), Buffer.alloc(bytes, 0xe9), Buffer.from('t\u00e9.txt')])
+    const odd = Buffer.concat([
+      Buffer.from(`${root}/`),
+      Buffer.alloc(bytes, 0xe9),
+      Buffer.from('t\u00e9.txt'),
+    ])
     writeFileSync(odd, 'x')
     const unreadable = [{ path: `${'\ufffd'.repeat(bytes)}t\u00e9.txt`, code: NO_NAME }]
     await expect.poll(() => seen.unreadable, { timeout: 10_000 }).toEqual(unreadable)

@@ -3,6 +3,7 @@ import { Worker } from 'node:worker_threads'
 import type { FoundFiles, FromFolders, ToFolders, Unreadable } from './messages.ts'
 import type { FolderRules } from './rules.ts'
 
+export { isBelow } from './is-below.ts'
 export { type FoundFiles, NO_NAME, type Unreadable } from './messages.ts'
 export type { FolderRules } from './rules.ts'
 

@@ -244,16 +244,19 @@ export class BackupManager implements BackupHost {
     if (!data || !rows) return
     const fetchedAt = performance.now()
     this.learn(data)
+    const { officeFolder } = this.surroundings
     const left = new Map(rows.map(row => [row.id, fromRow(row)]))
     for (const { backup_type, backup_dirs = [], dir_fid_map = {}, ext = {} } of data.backup_content ?? []) {
       for (const remotePath of backup_dirs) {
-        const isOffice = remotePath === normalizePath(this.surroundings.officeFolder)
+        const isOffice = remotePath === normalizePath(officeFolder)
         const backupType = isOffice ? 'office' : kindOf(backup_type)
         const row = left
           .values()
           .find(row => row['backupType'] === backupType && row['initData']?.remotePath === remotePath)
         if (row) left.delete(row['id'])
-        const path = row?.['path'] ?? ext[remotePath]?.fullPath ?? remotePath
+        const told = row?.['path'] ?? ext[remotePath]?.fullPath ?? remotePath
+        // This one goes from the disk with its backup, so only the client itself says where it lies.
+        const path = isOffice ? officeFolder : told
         this.add({ ...row, path, backupType }, remotePath, dir_fid_map[remotePath] ?? '')
       }
     }

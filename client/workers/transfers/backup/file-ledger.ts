@@ -1,6 +1,6 @@
 import { ETaskStatus } from '#shared/enumeration.ts'
 import { BizError, EErrorLevel } from '#shared/errors/biz-error.ts'
-import { type FoundFiles, NO_NAME, type Unreadable } from '../../folders/index.ts'
+import { type FoundFiles, isBelow, NO_NAME, type Unreadable } from '../../folders/index.ts'
 import { type TaskSource, toTaskError } from '../base-task.ts'
 import type { FailedFile, KnownFile } from './backup-files.ts'
 import type { BackupRows } from './backup-rows.ts'
@@ -102,8 +102,7 @@ export class FileLedger {
   }
 
   beginScan(): void {
-    const waiting = [this.pending, this.restless, this.held].flatMap(files => [...files.values()])
-    this.unseen = new Set([...this.failed.keys(), ...waiting.map(({ key }) => key)])
+    this.unseen = new Set(this.unfinished())
   }
 
   endScan(unreadable: readonly Unreadable[]): void {
@@ -137,14 +136,10 @@ export class FileLedger {
 
   /** Files, or folders with all that was in them. */
   lose(paths: readonly string[], active: Iterable<string>): void {
-    for (const path of paths) {
-      const isFile = this.has(path)
-      this.forget(path)
-      if (isFile) continue
-      const waiting = [this.pending, this.restless, this.held].flatMap(files => [...files.values()])
-      for (const key of [...active, ...this.failed.keys(), ...waiting.map(({ key }) => key)]) {
-        if (key.startsWith(`${path}/`)) this.forget(key)
-      }
+    const folders = new Set(paths.filter(path => !this.has(path)))
+    for (const path of paths) this.forget(path)
+    if (folders.size > 0) {
+      for (const key of [...active, ...this.unfinished()]) if (isBelow(key, folders)) this.forget(key)
     }
     this.owner.changed()
   }
@@ -198,6 +193,12 @@ export class FileLedger {
 
   get waiting(): number {
     return this.pending.size + this.restless.size
+  }
+
+  /** What waits and what has failed. */
+  private unfinished(): string[] {
+    const files = [this.pending, this.restless, this.held, this.failed]
+    return files.flatMap(files => Array.from(files.values(), ({ key }) => key))
   }
 
   private has(key: string): boolean {

@@ -7,7 +7,7 @@ import {
   type SniffedStatus,
 } from '#shared/backup/sniffed.ts'
 import type { TransferEvent } from '#shared/transfers/commands.ts'
-import type { FolderEvents, Folders, Followed } from '../../folders/index.ts'
+import { type FolderEvents, type Folders, type Followed, isBelow } from '../../folders/index.ts'
 import { folderRules } from './folder-settings.ts'
 import { ScanLogger } from './scan-logger.ts'
 
@@ -115,10 +115,9 @@ class SnifferWatcher {
         changed()
       },
       gone: paths => {
-        for (const path of paths) {
-          // A folder, with all that was in it.
-          if (this.files.delete(path)) continue
-          for (const key of this.files.keys()) if (key.startsWith(`${path}/`)) this.files.delete(key)
+        const folders = new Set(paths.filter(path => !this.files.delete(path)))
+        for (const key of folders.size > 0 ? this.files.keys() : []) {
+          if (isBelow(key, folders)) this.files.delete(key)
         }
         changed()
       },

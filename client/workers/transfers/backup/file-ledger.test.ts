@@ -1,0 +1,21 @@
+import { expect, it } from 'vitest'
+import { BackupRows } from './backup-rows.ts'
+import { FileLedger } from './file-ledger.ts'
+
+const foundFile = (key: string) => ({ key, size: 1, mtimeMs: 1, birthtimeMs: 1 })
+
+it('stops and forgets all that was in folders which went at once', () => {
+  const active = new Map(['a/1', 'b/1', 'kept/1'].map(key => [key, foundFile(key)]))
+  const ledger = new FileLedger(new BackupRows(), {
+    task: key => active.get(key),
+    stopTask: key => void active.delete(key),
+    ended() {},
+    changed() {},
+  })
+  ledger.accept(['a/2', 'b/deep/2', 'kept/2', 'c.txt', 'b.txt'].map(foundFile))
+
+  ledger.lose(['a', 'b', 'c.txt'], active.keys())
+
+  expect([...active.keys()]).toEqual(['kept/1'])
+  expect(Array.from(ledger.pending.values(), ({ key }) => key)).toEqual(['kept/2', 'b.txt'])
+})
