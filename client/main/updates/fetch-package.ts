@@ -81,7 +81,7 @@ async function goOn(
     for await (const chunk of answer.stream) {
       timer.refresh()
       if (at + chunk.length > size) throw new RefusedError('The package is longer than announced')
-      await handle.write(chunk)
+      await handle.writeFile(chunk)
       at += chunk.length
       tell(at, chunk)
     }

@@ -1,6 +1,7 @@
 import { createReadStream } from 'node:fs'
 import { mkdir, open } from 'node:fs/promises'
 import { dirname, join } from 'node:path'
+import { pipeline } from 'node:stream'
 import { createGunzip } from 'node:zlib'
 
 const BLOCK = 512
@@ -14,9 +15,17 @@ const FOLDER = '5'
  * `folder`, such as a link or a path with "..", makes it fail.
  */
 export async function unpack(archive: string, folder: string): Promise<void> {
-  const bytes = new Bytes(
-    createReadStream(archive, { highWaterMark: PORTION }).pipe(createGunzip({ chunkSize: PORTION })),
-  )
+  const unzip = createGunzip({ chunkSize: PORTION })
+  // Each of the two ends with the other, so nobody waits for bytes that never come.
+  pipeline(createReadStream(archive, { highWaterMark: PORTION }), unzip, () => {})
+  try {
+    await takeOut(new Bytes(unzip), folder)
+  } finally {
+    unzip.destroy()
+  }
+}
+
+async function takeOut(bytes: Bytes, folder: string): Promise<void> {
   const folders = new Set<string>()
   const make = async (path: string) => {
     if (folders.has(path)) return

@@ -136,6 +136,10 @@ describe('an archive', () => {
     expect(existsSync(join(dataDir, 'out/x'))).toBe(false)
   })
 
+  it('that can not be read is refused', async () => {
+    await expect(unpack(join(dataDir, 'nothing.tar.gz'), join(dataDir, 'out'))).rejects.toThrow('ENOENT')
+  })
+
   it('with a link is refused', async () => {
     mkdirSync(join(dataDir, 'in'))
     symlinkSync('/etc', join(dataDir, 'in/link'))
@@ -148,11 +152,13 @@ it('a start takes the newest whole version, until that has failed too often', ()
   const own = layOut(join(dataDir, 'own'), '1.8.8')
   for (const version of ['1.8.0', '1.9.0', '1.10.0']) layOut(join(dataDir, 'versions', version), version)
   mkdirSync(join(dataDir, 'versions/2.0.0'))
+  for (const draft of ['1.8.9.part', '1.11.0.part']) writeFileSync(join(dataDir, 'versions', draft), '')
   const start = () => takeVersion(dataDir, own)
   expect([start(), start(), start()].map(({ version }) => version)).toEqual(['1.10.0', '1.10.0', '1.10.0'])
   expect(start().version).toBe('1.9.0')
   prove(dataDir, '1.9.0')
-  expect(existsSync(join(dataDir, 'versions/1.8.0'))).toBe(false)
+  const left = readdirSync(join(dataDir, 'versions')).toSorted()
+  expect(left).toEqual(['1.10.0.refused', '1.11.0.part', '1.9.0', '1.9.0.proven', '1.9.0.tries', '2.0.0'])
   for (let times = 0; times < 5; times++) expect(start().version).toBe('1.9.0')
   refuse(dataDir, start())
   expect(start()).toEqual({ folder: own, version: '1.8.8', isUpdate: false })

@@ -50,11 +50,16 @@ export function takeVersion(dataDir: string, installed: string): ClientVersion {
   return own
 }
 
-/** Its first window is there: older ones are not needed any more. */
+/** Its first window is there: older ones are not needed any more, nor what was fetched of them. */
 export function prove(dataDir: string, running: string): void {
-  for (const { version, folder } of updatesIn(dataDir)) {
-    if (version === running) writeFileSync(note(dataDir, version, 'proven'), '')
-    else if (compareVersions(version, running) < 0) remove(dataDir, version, folder)
+  const isUpdate = updatesIn(dataDir).some(({ version }) => version === running)
+  if (isUpdate) writeFileSync(note(dataDir, running, 'proven'), '')
+  const folder = versionsFolder(dataDir)
+  for (const name of readdirSync(folder)) {
+    const version = /^(\d+(?:\.\d+)+)(?:\.(?:part|new|tries|proven))?$/.exec(name)?.[1]
+    if (version && compareVersions(version, running) < 0) {
+      rmSync(join(folder, name), { recursive: true, force: true })
+    }
   }
 }
 
