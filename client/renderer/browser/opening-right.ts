@@ -1,5 +1,5 @@
 /** The word of a click may come a little later than what it asked for. */
-const PATIENCE_MS = 200
+const PATIENCE_MS = 1000
 
 /**
  * Of windows, magnets and downloads a site may ask for one by itself; each further one needs a click or key in it, or it
