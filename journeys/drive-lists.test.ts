@@ -341,12 +341,13 @@ describe('tells the truth in trouble', () => {
 
   it('shows no rows below the title of another folder', async () => {
     await openFolder('/')
-    await fault(SORT, { delay: 800 })
+    await fault(SORT, { held: true })
     await goTo(`/list/all/${fidOf('/家')}-x`)
-    expect(await shown()).toEqual([])
+    await until('the folder without rows', async () => (await shown()).length === 0)
     await openFolder('/工作')
     const rows = await shown()
-    await new Promise(done => setTimeout(done, 1000)) // longer than the late answer takes
+    await running.cloud.steer.send('DELETE', '/faults')
+    await new Promise(done => setTimeout(done, 500)) // the late answer is on its way
     expect(await shown()).toEqual(rows)
     expect(rows).toContain('会议')
   })

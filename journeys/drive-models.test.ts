@@ -179,11 +179,12 @@ it('keeps its rows through trouble with the network, and goes on afterwards', as
   expect(await main.evaluate(() => store.dispatch.file.loadNextPage())).toBe(true)
   expect(await state()).toMatchObject({ list: 200, page: 2 })
 
-  await fault('/1/clouddrive/file/sort', { delay: 700 })
+  await fault('/1/clouddrive/file/sort', { held: true })
   const late = main.evaluate(fid => store.dispatch.file.loadTableFiles({ listType: 'all', fid }), fid)
   await until('the slow question', async () => (await state()).loading)
   await open('all', fidOf('/工作'))
   const shown = await names()
+  await cloud.steer.send('DELETE', '/faults')
   expect(await late).toBe(false)
   expect(await names()).toEqual(shown)
 })
@@ -215,7 +216,7 @@ it('finds the folder of a file, and opens files by their id', async () => {
 it('shows the root folder as it last was before the service answers', async () => {
   await open('all')
   const before = await names()
-  await fault('/1/clouddrive/file/sort', { delay: 1500 })
+  await fault('/1/clouddrive/file/sort', { held: true })
   await main.reload()
   expect(await names()).toEqual(before)
   await cloud.steer.post('/files', { uid: UID, path: '/刚刚上传.txt' })
@@ -224,6 +225,7 @@ it('shows the root folder as it last was before the service answers', async () =
   await main.evaluate(() =>
     store.dispatch.file.changeListFile({ selectedRowKeys: [currentList().list[0]!.fid] }),
   )
+  await cloud.steer.send('DELETE', '/faults')
   expect(await loading).toBe(true)
   expect((await state()).selectedRowKeys).toHaveLength(1)
   expect(await names()).toContain('刚刚上传.txt')

@@ -225,12 +225,13 @@ describe('in trouble', () => {
 
   it('shows what was asked for last, whichever answer comes last', async () => {
     await openRecent()
-    await fault(RECORDS, { delay: 800 })
+    await fault(RECORDS, { held: true })
     await main.locator('.simple-menu-item::-p-text(视频)').click()
     await main.locator('.simple-menu-item::-p-text(压缩包)').click()
     await main.locator(row('小说手稿.zip')).wait()
     const shown = await rows()
-    await new Promise(done => setTimeout(done, 1000)) // longer than the late answer takes
+    await running.cloud.steer.send('DELETE', '/faults')
+    await new Promise(done => setTimeout(done, 500)) // the late answer is on its way
     expect(await rows()).toEqual(shown)
   })
 

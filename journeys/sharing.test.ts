@@ -254,13 +254,14 @@ it('who has waited long for a link may go on, and gets it when it comes', async 
   const { main } = owner
   await openFolder(main, makeFolder('慢慢来', ['等一下.txt']))
   await share(main, ['等一下.txt'])
-  await cloud.steer.post('/faults', { path: '/1/clouddrive/share', fault: { delay: 8000 } })
+  await cloud.steer.post('/faults', { path: '/1/clouddrive/share', fault: { held: true } })
   await main.locator('.copy-share-link-btn').click()
   await until('the end of the settings', async () => {
     await main.keyboard.press('Escape')
     return !(await main.$('.create-fast-share-main'))
   })
   expect(await main.$('.share-result-main')).toBeNull()
+  await cloud.steer.send('DELETE', '/faults')
   await main.waitForSelector('.share-result-main')
 })
 

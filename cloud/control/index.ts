@@ -31,7 +31,7 @@ export function registerControl(cloud: Cloud): void {
     server.faults.rules.push({ times: 1, ...body } as FaultRule)
   })
   cloud.control('DELETE /faults', () => {
-    server.faults.rules.length = 0
+    server.faults.remove()
   })
 
   const clock = () => ({ now: cloud.now(), offset: cloud.now() - Date.now() })

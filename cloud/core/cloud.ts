@@ -132,7 +132,7 @@ export class Cloud {
   async reset(seed: Seed): Promise<void> {
     this.tasks.stopAll()
     this.server.repeats.clear()
-    this.server.faults.rules.length = 0
+    this.server.faults.remove()
     this.db.clear()
     this.settings.reload()
     for (const job of this.seeds) await job(seed)

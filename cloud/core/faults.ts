@@ -6,6 +6,8 @@ import type { CloudRequest } from './request.ts'
 export interface Fault {
   /** The work is done at once; the answer waits. */
   delay?: number
+  /** The same, until the faults are removed. */
+  held?: boolean
   /** Without `code` and `message` the answer has no body. */
   status?: number
   code?: number | string
@@ -32,6 +34,18 @@ export interface FaultRule {
 /** Trouble that a tester has ordered. */
 export class Faults {
   readonly rules: FaultRule[] = []
+  private removal = Promise.withResolvers<void>()
+
+  /** Resolves when the faults of now are removed. */
+  get removed(): Promise<void> {
+    return this.removal.promise
+  }
+
+  remove(): void {
+    this.rules.length = 0
+    this.removal.resolve()
+    this.removal = Promise.withResolvers()
+  }
 
   take(request: CloudRequest): Fault | undefined {
     const rule = this.rules.find(
@@ -51,6 +65,7 @@ export async function answerWithFault(
   request: CloudRequest,
   form: Form,
   work: () => Promise<Answer | undefined>,
+  removed: Promise<void>,
 ): Promise<Answer | undefined> {
   if (fault.ignoreRange) delete request.raw.headers.range
   if (fault.drop === 'before') return cut(request)
@@ -63,6 +78,7 @@ export async function answerWithFault(
   else answer = await work()
   if (fault.drop === 'after') return cut(request)
   if (fault.delay) await sleep(fault.delay, undefined, { ref: false })
+  if (fault.held) await removed
   return answer
 }
 

@@ -203,12 +203,18 @@ describe('faults', () => {
       return performance.now() - start
     }
     await order({ rate: 250_000 }, { path: '/b*', uid: caller.uid })
-    expect(await timed(other)).toBeLessThan(300)
-    expect(await timed(caller)).toBeGreaterThan(350)
+    const slow = timed(caller)
+    expect(await Promise.race([slow, timed(other).then(() => 'the other')])).toBe('the other')
+    expect(await slow).toBeGreaterThan(350)
     await order({ rate: 1_000_000 }, { method: 'POST' })
     expect((await post({ body: { text: 'x'.repeat(100_000) } })).status).toBe(200)
     await order({ delay: 300 }, { path: '/big' })
     expect(await timed(caller)).toBeGreaterThan(290)
+    await order({ held: true }, { path: '/big' })
+    const held = timed(caller).then(() => 'held')
+    expect(await Promise.race([held, timed(caller).then(() => 'free')])).toBe('free')
+    await cloud.steer.send('DELETE', '/faults')
+    await held
     await order({ cutAfter: 50_000 }, { path: '/big' })
     await expect(caller.get('/big')).rejects.toThrow('aborted')
     await order({ status: 503 }, { times: 0 })

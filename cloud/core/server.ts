@@ -141,7 +141,9 @@ export class CloudServer {
     try {
       const work = () => this.answer(group, entry, request)
       const fault = group !== 'control' && this.faults.rules.length > 0 && this.faults.take(request)
-      const answer = await (fault ? answerWithFault(fault, request, entry.form, work) : work())
+      const answer = await (fault
+        ? answerWithFault(fault, request, entry.form, work, this.faults.removed)
+        : work())
       if (answer && !response.headersSent) send(response, answer, this.now())
     } catch (error) {
       // Half an answer can't be taken back; the caller must see that it is not whole.

@@ -28,13 +28,15 @@ it('transfers go on while the page that began them loads anew', async () => {
     expect(await joinEngine()).toEqual({ upload: [], download: [] })
 
     // Nobody waits for monitoring, also not at the end.
-    await cloud.steer.post('/faults', { path: '/api/v1/jssdk/upload', times: 0, fault: { delay: 60_000 } })
+    const silenceReports = () =>
+      cloud.steer.post('/faults', { path: '/api/v1/jssdk/upload', times: 0, fault: { delay: 60_000 } })
+    await silenceReports()
     const path = join(folder, 'report.bin')
     await writeFile(path, crypto.getRandomValues(new Uint8Array(60_000)))
     await cloud.steer.post('/faults', {
       path: '/1/clouddrive/file/upload/finish',
       times: 1,
-      fault: { delay: 3000 },
+      fault: { held: true },
     })
     await main.evaluate(
       path => client.bridge.invoke('transfer.call', 'createUploads', { dirFid: '0', paths: [path] }),
@@ -48,6 +50,8 @@ it('transfers go on while the page that began them loads anew', async () => {
     })
     const { upload } = await joinEngine()
     expect(upload).toMatchObject([{ name: 'report.bin' }])
+    await cloud.steer.send('DELETE', '/faults')
+    await silenceReports()
     await until('the end of the upload', async () => (await main.title()) === 'report.bin')
     expect((await joinEngine()).upload).toMatchObject([{ status: ETaskStatus.FINISH, progress: 100 }])
     expect(cloud.files.tree.child('1010', '0', 'report.bin')).toMatchObject({ size: 60_000 })

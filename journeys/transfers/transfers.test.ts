@@ -466,7 +466,7 @@ describe('uploads', () => {
 
   it('pass by a file that has become a pipe', async () => {
     for (let number = 10; number < 30; number++) await plant(`pipes/${number}.jpg`, `picture ${number}`)
-    await fault('*', { delay: 500 }, 0)
+    await fault('*', { held: true }, 0)
     const [task] = await upload(join(folder, 'pipes'))
     await until('the files', () =>
       client.events.some(event => event.name === 'tasks' && event.changed.some(one => one.totalNum === 20)),
