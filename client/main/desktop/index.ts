@@ -1,4 +1,3 @@
-import { setTimeout as wait } from 'node:timers/promises'
 import { CustomMonitor } from '#shared/enumeration.ts'
 import { envConfig } from '#shared/env-config.ts'
 import { tracker } from '#shared/tracking/index.ts'
@@ -7,9 +6,7 @@ import type { Capability } from '../capability.ts'
 import { DEEPLINK_SCHEME } from '../links/deeplink.ts'
 import { log } from '../log/loggers.ts'
 import type { Main } from '../main.ts'
-import { CrashService } from './crash-service.ts'
 import type { DesktopTies } from './desktop-ties.ts'
-import { readLocalDisks } from './local-disks.ts'
 import { windowsRegistry } from './windows/index.ts'
 import { hasSoftware } from './windows/registry.ts'
 
@@ -41,17 +38,13 @@ export const desktop = ({
   registryService,
   stores,
   events,
-  shell,
-  device,
   windowManager,
-}: Main) => {
-  const crashService = new CrashService({
-    dataDir: shell.system.path('userData'),
-    guid: device.guid,
-    http: shell.network.http,
-  })
-  const orLog = (what: string, work: Promise<unknown>) =>
-    void work.catch(error => log.warn(`[desktop] ${what}`, error))
+}: Pick<Main, 'desktopEntries' | 'registryService' | 'stores' | 'events' | 'windowManager'>) => {
+  let lastChange: Promise<unknown> = Promise.resolve()
+  /** The system's tools are slow: what is switched off at once would be taken all the same by the step before. */
+  function inTurn(what: string, change: () => Promise<unknown>): void {
+    lastChange = lastChange.then(change).catch(error => log.warn(`[desktop] ${what}`, error))
+  }
   let isUserReady = false
   /** What opened torrents when the client started. */
   let torrentDefaultOpenWay = ''
@@ -59,16 +52,15 @@ export const desktop = ({
   events.on('second-instance', ({ parsed }) => {
     registryService.parseArgvAndBroadcast(parsed)
     if (entries && envConfig.enableRegistry && parsed.options['action'] === 'downloadBT') {
-      orLog('torrents', entries.takeTypes(TORRENTS))
+      inTurn('torrents', () => entries.takeTypes(TORRENTS))
     }
-    void crashService.pv()
   })
   events.on('signed-out', () => registryService.resetSource())
   events.on('user-told', ({ isLogin }) => {
     registryService.setUser(isLogin)
     if (!isLogin || !entries || isUserReady) return
     isUserReady = true
-    orLog('the first settings', initUserStore(entries))
+    inTurn('the first settings', () => initUserStore(entries))
   })
   if (entries) stores.followPreference((next, before) => applyPreference(entries, next, before))
 
@@ -90,8 +82,8 @@ export const desktop = ({
     if (windowsRegistry) {
       windowManager.broadcast('private:softwareInstall-log', await hasSoftware(windowsRegistry))
     }
-    await wait(TORRENT_REPORT_MS, undefined, { ref: false })
-    windowManager.broadcast('private:torrent-log', torrentDefaultOpenWay)
+    const report = () => windowManager.broadcast('private:torrent-log', torrentDefaultOpenWay)
+    setTimeout(report, TORRENT_REPORT_MS).unref()
   }
 
   async function takeTorrents(entries: DesktopTies): Promise<void> {
@@ -111,16 +103,18 @@ export const desktop = ({
   function applyPreference(entries: DesktopTies, next: UserPreference, before: UserPreference): void {
     const { autoLaunchEnable = false } = next.permissionSwitch
     if (autoLaunchEnable !== (before.permissionSwitch.autoLaunchEnable ?? false)) {
-      entries.setOpenAtLogin(autoLaunchEnable).catch(async error => {
-        log.warn('[开机自启设置]', error)
-        stores.setAutoLaunchEnable(await entries.getOpenAtLogin())
-      })
+      inTurn('start with the computer', () =>
+        entries.setOpenAtLogin(autoLaunchEnable).catch(async error => {
+          log.warn('[开机自启设置]', error)
+          stores.setAutoLaunchEnable(await entries.getOpenAtLogin())
+        }),
+      )
     }
     if (!envConfig.enableRegistry) return
     for (const scheme of SCHEMES) {
       const isOn = next.registerUriSchemeSwitch[scheme]
       if (isOn === before.registerUriSchemeSwitch[scheme]) continue
-      orLog(scheme, isOn ? entries.takeTypes(schemeEntry(scheme), true) : entries.leaveTypes(scheme))
+      inTurn(scheme, () => (isOn ? entries.takeTypes(schemeEntry(scheme), true) : entries.leaveTypes(scheme)))
     }
   }
 
@@ -132,16 +126,12 @@ export const desktop = ({
         windowManager.broadcast('pryx:addShortcutModal:show', await entries!.describeShortcuts())
         return true
       },
-      'sys.getLocalDisks': () => readLocalDisks(),
       'sys.setShortcut': async () => entries?.setShortcut(),
     },
     afterWindow() {
-      crashService.init()
-      void crashService.pv()
       if (!entries) return
-      orLog('own links', entries.takeTypes(OWN_LINKS, true))
-      if (envConfig.enableRegistry) orLog('torrents', takeTorrents(entries))
+      inTurn('own links', () => entries.takeTypes(OWN_LINKS, true))
+      if (envConfig.enableRegistry) inTurn('torrents', () => takeTorrents(entries))
     },
-    quit: () => crashService.stop(),
   } satisfies Capability
 }

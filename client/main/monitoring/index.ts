@@ -13,9 +13,12 @@ import type { ShellWindow } from '#shell/host'
 import type { Capability } from '../capability.ts'
 import { scopedLoggers } from '../log/loggers.ts'
 import type { Main } from '../main.ts'
+import { CrashService } from './crash-service.ts'
+import { readLocalDisks } from './local-disks.ts'
 import { machineFields } from './machine-fields.ts'
 import { NodeResourcePlugin } from './node-resource-plugin.ts'
 import { SysStatsLogger } from './sys-stats-logger.ts'
+import { systemInfo } from './system-info.ts'
 
 const PAGE_ENDED = 1010
 const CHILD_ENDED = 1011
@@ -32,8 +35,14 @@ export const monitoring = ({
   windowManager,
   loadMonitor,
   serverWorker,
+  events,
 }: Main) => {
   const { windows, system } = shell
+  const crashService = new CrashService({
+    dataDir: system.path('userData'),
+    guid: device.guid,
+    http: shell.network.http,
+  })
   const readMetrics = async () => (await loadMonitor.getSysInfoAsync()).appMetrics
   const sysStatsLogger = new SysStatsLogger({
     readSysInfo: () => loadMonitor.getSysInfoAsync(),
@@ -94,8 +103,11 @@ export const monitoring = ({
         return { stats: sysStatsLogger.getSysStats(), page }
       },
       'perf.getLatestSysStats': () => loadMonitor.getLatestSysInfo(),
+      'sys.getSystemInfo': () => systemInfo.baseInfo,
+      'sys.getLocalDisks': () => readLocalDisks(),
     },
     start() {
+      events.on('second-instance', () => void crashService.pv())
       for (const window of windows.all()) watchPage(window)
       windows.on('opened', watchPage)
       shell.on('browser-ended', ({ exitCode, signal }) =>
@@ -108,12 +120,17 @@ export const monitoring = ({
       )
       serverWorker.on('ended', ({ exitCode, signal }) =>
         reportEnd(CHILD_ENDED, {
-          ...{ w_url: 'child_process', msg: 'Utility', c1: signal ?? 'exited', c2: exitCode },
+          w_url: 'child_process',
+          msg: 'Utility',
+          c1: signal ?? 'exited',
+          c2: exitCode,
           c4: 'helper server',
         }),
       )
     },
     afterWindow() {
+      crashService.init()
+      void crashService.pv()
       startMonitoring({
         http: shell.network.http,
         runtime: 'main',
@@ -129,6 +146,7 @@ export const monitoring = ({
     async quit() {
       sysStatsLogger.stop()
       resources.stop()
+      crashService.stop()
       await Promise.race([flushMonitoring(), wait(PATIENCE_MS, null, { ref: false })])
     },
   } satisfies Capability

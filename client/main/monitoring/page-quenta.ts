@@ -1,7 +1,7 @@
 import { QuentaSdk } from '#shared/tracking/quenta-sdk.ts'
-import { systemInfo } from '../load-monitor/system-info.ts'
 import { getMainVersion } from '../log/version.ts'
 import type { Main } from '../main.ts'
+import { systemInfo } from './system-info.ts'
 
 /** Analytics of what has no page of its own for them. */
 export function createPageQuenta(

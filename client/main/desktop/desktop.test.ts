@@ -1,0 +1,36 @@
+import { setTimeout as wait } from 'node:timers/promises'
+import { expect, it } from 'vitest'
+import { Emitter } from '#shared/emitter.ts'
+import { setLocalEnvironment } from '#shared/env-config.ts'
+import { defaultSettingGlobal, type UserPreference } from '#shared/user-preference.ts'
+import type { MainEvents } from '../main.ts'
+import { desktop } from './index.ts'
+
+it('links that are switched on and at once off again stay with others', async () => {
+  setLocalEnvironment({ enableRegistry: true })
+  const taken = new Set<string>()
+  let follow = (_next: UserPreference, _before: UserPreference) => {}
+  desktop({
+    desktopEntries: {
+      async takeTypes({ name }: { name: string }) {
+        await wait(20)
+        taken.add(name)
+      },
+      leaveTypes: async (name: string) => void taken.delete(name),
+    },
+    stores: {
+      followPreference(listener: typeof follow) {
+        follow = listener
+      },
+    },
+    events: new Emitter<MainEvents>(),
+  } as unknown as Parameters<typeof desktop>[0])
+  const [off, on] = [false, true].map(magnet => {
+    const registerUriSchemeSwitch = { ...defaultSettingGlobal.registerUriSchemeSwitch, magnet }
+    return { ...defaultSettingGlobal, registerUriSchemeSwitch }
+  }) as [UserPreference, UserPreference]
+  follow(on, off)
+  follow(off, on)
+  await wait(50)
+  expect(taken).toEqual(new Set())
+})
