@@ -70,7 +70,8 @@ it.each([
   const [failure] = await downloads.download({ reqId: 'r', url: URL, options })
   expect(failure).toMatchObject({ name: 'QBS_ERROR', code, ...(status > 206 && { status }) })
   expect(JSON.stringify(failure)).not.toContain('secret')
-  if (partRange) expect(await readFile(filePath, 'utf8')).toBe('0123456789')
+  const isCut = code === 'BODY_CUT_SHORT'
+  expect(await readFile(filePath, 'utf8')).toBe(isCut ? 'abcd' : '0123456789')
 })
 
 it('can be cancelled', async () => {

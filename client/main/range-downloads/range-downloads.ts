@@ -88,30 +88,27 @@ export class RangeDownloads {
       ...(range && { range }),
       ...(Cookie && { cookie: Cookie }),
     }
-    // A part belongs into the file that is there.
-    const file = await open(filePath, partRange ? 'r+' : 'w')
+    const answer = await this.parts.http.stream({ url, headers, signal, cookies: false })
+    const { status, headers: given, stream } = answer
+    Object.assign(about, { status, headers: given })
+    if (status !== 200 && status !== 206) {
+      about.answer = await textOf(stream)
+      answer.cancel()
+      throw new Error(`The server answers ${status}`)
+    }
+    const start = partRange?.start ?? 0
+    const end = partRange ? partRange.end : Number(given['content-length'] ?? Number.NaN)
+    const isThisRange = given['content-range']?.startsWith(`bytes ${start}-${end - 1}/`)
+    if (partRange ? status !== 206 || !isThisRange : status !== 200) {
+      answer.cancel()
+      throw Object.assign(new Error('The server gives another part of the file'), { code: 'WRONG_RANGE' })
+    }
+    // A part belongs into the file that is there; a whole file takes its place, but not for a refusal.
+    const file = await open(filePath, partRange ? 'r+' : 'w').catch(error => {
+      answer.cancel()
+      throw error
+    })
     try {
-      const {
-        status,
-        headers: given,
-        stream,
-        cancel,
-      } = await this.parts.http.stream({
-        ...{ url, headers, signal, cookies: false },
-      })
-      Object.assign(about, { status, headers: given })
-      if (status !== 200 && status !== 206) {
-        about.answer = await textOf(stream)
-        cancel()
-        throw new Error(`The server answers ${status}`)
-      }
-      const start = partRange?.start ?? 0
-      const end = partRange ? partRange.end : Number(given['content-length'] ?? Number.NaN)
-      const isThisRange = given['content-range']?.startsWith(`bytes ${start}-${end - 1}/`)
-      if (partRange ? status !== 206 || !isThisRange : status !== 200) {
-        cancel()
-        throw Object.assign(new Error('The server gives another part of the file'), { code: 'WRONG_RANGE' })
-      }
       const at = await this.write(file, start, stream, count => {
         about.received += count
         this.count(reqId, count)
