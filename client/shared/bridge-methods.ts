@@ -288,9 +288,9 @@ export interface PushMessages {
   'private:torrent-log': string
   /** The copied text is another one than before; also told once at the start. */
   'clipboard:textChange': null
-  /** What the desktop or a command line asks for: files to upload, folders to back up. */
   /** To the in-app browser. */
   'explorer:open': BrowseRequest
+  /** What the desktop or a command line asks for: files to upload, folders to back up. */
   'system:activate': {
     readonly options: Readonly<Record<string, unknown>>
     readonly values: readonly string[]

@@ -1,10 +1,10 @@
 import type { PushChannel, PushMessages } from '#shared/bridge-methods.ts'
-import { envConfig } from '#shared/env-config.ts'
 import type { Logger } from '#shared/logger.ts'
 import type { Bounds, Shell, ShellView, ShellWindow, WindowOptions } from '#shell/host'
 import type { PageMessageHub } from '../bridge/page-messages.ts'
 import { getMainVersion } from '../log/version.ts'
 import { APP_NAME } from '../start/app-name.ts'
+import { driveFileOf, filmOf } from './drive-site.ts'
 import type { MainWindowsStoreHelper } from './main-windows-store.ts'
 import { appendQuery, type PageName, type PageQuery, PageUrlMap, pageNameOf } from './page-table.ts'
 import { besideParent, fromCorner } from './placement.ts'
@@ -369,20 +369,6 @@ export class WindowManager {
     // One that was closed in the meantime needs no line.
     work.catch(error => this.entry(url) && this.log.warn(`[Window] ${url} can't be shown`, error))
   }
-}
-
-/** "https://pan.example/list#/video/F1?width=1200" shows the film "F1". */
-function filmOf(url: string): string | undefined {
-  if (!url.startsWith(new URL(envConfig.cloudPanUrl).origin)) return undefined
-  return /\/video\/([^/?#]+)/.exec(url)?.[1]
-}
-
-/** A file that a page of the drive offers to save: the client brings it, as all others. */
-function driveFileOf(url: string): string | undefined {
-  const { origin, pathname } = new URL(url)
-  if (origin !== new URL(envConfig.cloudPanUrl).origin) return undefined
-  const [, fid] = /^\/list\/content\/([^/]+)$/.exec(pathname) ?? []
-  return fid && decodeURIComponent(fid)
 }
 
 async function show(win: ShellWindow, { isShowInactive }: SubWindowExtra): Promise<void> {

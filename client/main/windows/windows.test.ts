@@ -1,4 +1,6 @@
 import { expect, it } from 'vitest'
+import { envConfig } from '#shared/env-config.ts'
+import { driveFileOf, filmOf } from './drive-site.ts'
 import { appendQuery, pageNameOf } from './page-table.ts'
 import { besideParent, fromCorner } from './placement.ts'
 
@@ -27,4 +29,14 @@ it('reads names and writes addresses', () => {
   )
   expect(appendQuery('a.html?x=1', { y: 2 })).toBe('a.html?x=1&y=2')
   expect(appendQuery('a.html', {})).toBe('a.html?')
+})
+
+it("knows films and files of the drive's own site alone", () => {
+  const site = new URL(envConfig.cloudPanUrl).origin
+  expect(filmOf(`${site}/list#/video/F1?width=1200`)).toBe('F1')
+  expect(driveFileOf(`${site}/list/content/F%202?a=1`)).toBe('F 2')
+  for (const other of [`${site}.a.test`, 'https://a.test', '']) {
+    const found = [filmOf(`${other}/list#/video/F1`), driveFileOf(`${other}/list/content/F1`)]
+    expect(found).toEqual([undefined, undefined])
+  }
 })

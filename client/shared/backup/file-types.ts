@@ -1,4 +1,4 @@
-import { FILE_EXTENSIONS } from '../file-types/extensions.ts'
+import { DOC_EXTENSIONS, FILE_EXTENSIONS } from '../file-types/extensions.ts'
 import type { EBackupType } from './kinds.ts'
 
 /** What the user ticks. */
@@ -39,22 +39,6 @@ interface FileTypeConfig {
 }
 
 const types = FILE_EXTENSIONS
-const DOCUMENTS_TYPE: readonly string[] = (
-  [
-    'txt',
-    'ebook',
-    'doc',
-    'xls',
-    'ppt',
-    'pdf',
-    'html',
-    'engineering',
-    'program',
-    'note',
-    'invoice',
-    'other_doc',
-  ] as const
-).flatMap(key => types[key])
 
 const option = (
   category: string,
@@ -64,7 +48,7 @@ const option = (
 ): BackupFileOption => ({ category, text, extensions, isDefault })
 
 const others = (isDefault: boolean, text = '其他') => option('others', text, [], isDefault)
-const document = option('document', '文档', DOCUMENTS_TYPE)
+const document = option('document', '文档', [...types.txt, ...DOC_EXTENSIONS])
 const COMMON: readonly BackupFileOption[] = [
   document,
   option('image', '图片', types.image),

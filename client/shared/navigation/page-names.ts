@@ -35,4 +35,3 @@ export const PAGE_NAMES = {
   NOTIFICATION: { page: 'page_clouddrive_notice', b: 'notice' },
   NOTICE_BALL: { page: 'page_clouddrive_noticeball', b: 'noticeball' },
 } as const satisfies Readonly<Record<string, PageName>>
-export type PageKey = keyof typeof PAGE_NAMES

@@ -1,7 +1,6 @@
-import { envConfig } from '../env-config.ts'
 import { getErrString, safeStringify } from '../errors/error-text.ts'
 import type { RequestAttempt } from '../request/http-client.ts'
-import { maskUrl } from '../request/mask.ts'
+import { isServiceAddress, maskUrl } from '../request/mask.ts'
 import { ELogCategory, type MonitorRecord } from './monitor-record.ts'
 
 /** Of each text; masking a larger one holds up the window. */
@@ -58,7 +57,8 @@ export function filterApiLog({
     c4: pathname,
   }
   const isOk = w_rc === 200
-  const body = request.method === 'GET' || isPrivate || !isOwn(origin) ? '' : describeBody(request)
+  const body =
+    request.method === 'GET' || isPrivate || !isServiceAddress(request.url) ? '' : describeBody(request)
   if (!headers['content-type']?.includes('application/json') || typeof data === 'string') {
     const text = typeof data === 'string' && !isOk && !isPrivate ? cut(data) : ''
     const msg = error?.message
@@ -79,11 +79,6 @@ export function filterApiLog({
     bl1: body,
     bl2: failed ? answer(data) : isListed ? answer(data?.data ?? '') : '',
   }
-}
-
-function isOwn(origin: string): boolean {
-  const { cloudDriveUrl, cloudPanUrl, bizFastHost, vemcloudSync } = envConfig
-  return [cloudDriveUrl, cloudPanUrl, bizFastHost, vemcloudSync].some(base => base?.startsWith(origin))
 }
 
 /** Encrypted ones stay closed: every client has the key. */
