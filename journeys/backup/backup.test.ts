@@ -279,6 +279,18 @@ describe('trouble', () => {
     expect(names()).toEqual(['work/a.txt', 'work/b.txt'])
   })
 
+  it('of a service that tells nonsense of one kind of folder spares the others', async () => {
+    await plant('a.txt')
+    await add()
+    await client.stands(ETaskStatus.FINISH)
+    const path = '/1/clouddrive/pc/backup/setting'
+    const { body } = await cloud.signIn({ uid: session.uid }).get(path)
+    body.data.backup_content.unshift({ backup_type: 'QQ', backup_dirs: null, dir_fid_map: null, ext: null })
+    await fault(path, { body: JSON.stringify(body) }, 0)
+    await restart()
+    expect((await client.stands(ETaskStatus.FINISH)).path).toBe(root)
+  })
+
   it('of a service that has forgotten the folder mends itself', async () => {
     await plant('a.txt')
     await add()

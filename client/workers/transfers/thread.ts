@@ -2,7 +2,7 @@ import { setTimeout as wait } from 'node:timers/promises'
 import { type MessagePort, parentPort, workerData } from 'node:worker_threads'
 import { envConfig, setClientVersion, setLocalEnvironment } from '#shared/env-config.ts'
 import { configureRequests, type HttpPort, setCommonParams } from '#shared/request/index.ts'
-import { flushMonitoring, startMonitoring } from '#shared/tracking/index.ts'
+import { flushMonitoring, startMonitoring, tracker } from '#shared/tracking/index.ts'
 import type { EngineStart, FromEngine, ToEngine } from '#shared/transfers/thread-messages.ts'
 import { encode, PLAIN_JSON } from '#shell/messages'
 import { type Cookie, type NetworkHandover, openThreadClients } from '#shell/threads'
@@ -66,6 +66,12 @@ function fromWebSite(port: HttpPort): HttpPort {
 function write(value: unknown): string {
   return value === undefined ? encode(value) : PLAIN_JSON + JSON.stringify(value)
 }
+
+// Else the fault of one task ends the transfers of all others, and again after each start.
+process.on('unhandledRejection', error => {
+  console.error('[transfers] a fault that nobody has handled', error)
+  tracker.logError(error)
+})
 
 port.on('message', async (message: ToEngine) => {
   switch (message.op) {

@@ -16,9 +16,16 @@ export interface BackupSettingData {
 
 export interface BackupContent {
   readonly backup_type: string
-  readonly backup_dirs?: readonly string[]
-  readonly dir_fid_map?: Readonly<Record<string, string>>
-  readonly ext?: Readonly<Record<string, { readonly fullPath?: string } | undefined>>
+  readonly backup_dirs: readonly string[]
+  readonly dir_fid_map: Readonly<Record<string, string>>
+  readonly ext: Readonly<Record<string, { readonly fullPath?: string } | undefined>>
+}
+
+/** Of a kind without folders the service may leave anything out, or say null. */
+type ToldSetting = Omit<BackupSettingData, 'backup_content'> & {
+  readonly backup_content?: readonly (Pick<BackupContent, 'backup_type'> & {
+    readonly [Field in keyof BackupContent]?: BackupContent[Field] | null
+  })[]
 }
 
 /** A backed-up folder, as every request of its files names it. */
@@ -42,7 +49,7 @@ export function kindOf(fetchType: string): EBackupType {
 
 export async function fetchBackupSetting(retry = 3): Promise<ResultPair<BackupSettingData>> {
   const url = `${envConfig.cloudDriveUrl}${BACKUP_URL}/setting`
-  return dataOf(await tryDriveRequest<BackupSettingData>({ url, retry }))
+  return settingOf(dataOf(await tryDriveRequest<ToldSetting>({ url, retry })))
 }
 
 /** Also tells the service of a folder that lies elsewhere now. */
@@ -59,9 +66,9 @@ export async function addBackupSetting({
 }): Promise<ResultPair<BackupSettingData & { readonly fid: string | undefined }>> {
   const backup_type = fetchTypeOf(backupType)
   const dir = normalizePath(path)
-  const { ext = {}, backup_dirs = [] } = known.find(entry => entry.backup_type === backup_type) ?? {}
-  const kept = Object.fromEntries(Object.entries(ext).filter(([key]) => backup_dirs.includes(key)))
-  const [error, data] = await post<BackupSettingData>('/setting', {
+  const before = known.find(entry => entry.backup_type === backup_type)
+  const kept = Object.entries(before?.ext ?? {}).filter(([key]) => before!.backup_dirs.includes(key))
+  const told = await post<ToldSetting>('/setting', {
     device_model: deviceName,
     backup_content: [
       {
@@ -70,13 +77,14 @@ export async function addBackupSetting({
         backup_dirs: [dir],
         battery_limit: 20,
         wifi_only: true,
-        ext: { ...kept, [dir]: { fullPath: path } },
+        ext: { ...Object.fromEntries(kept), [dir]: { fullPath: path } },
       },
     ],
   })
+  const [error, data] = settingOf(told)
   if (error) return [error]
   const content = data.backup_content?.find(entry => entry.backup_type === backup_type)
-  return [null, { ...data, fid: content?.dir_fid_map?.[dir] }]
+  return [null, { ...data, fid: content?.dir_fid_map[dir] }]
 }
 
 export async function deleteBackupSetting(
@@ -84,15 +92,15 @@ export async function deleteBackupSetting(
   { backupType, remotePath, fid }: BackupPlace,
 ): Promise<ResultPair<BackupSettingData>> {
   const backup_type = fetchTypeOf(backupType)
-  const ask = (path: string) =>
-    post<BackupSettingData>(
-      '/setting/delete',
-      { device_model: deviceName, backup_content: [{ backup_type, backup_dirs: [path] }] },
-      2000,
+  const ask = async (path: string) => {
+    const backup_content = [{ backup_type, backup_dirs: [path] }]
+    return settingOf(
+      await post<ToldSetting>('/setting/delete', { device_model: deviceName, backup_content }, 2000),
     )
+  }
   const isThere = ({ backup_content = [] }: BackupSettingData) => {
     const content = backup_content.find(entry => entry.backup_type === backup_type)
-    return Boolean(content?.backup_dirs?.length) && Object.values(content?.dir_fid_map ?? {}).includes(fid)
+    return Boolean(content?.backup_dirs.length) && Object.values(content!.dir_fid_map).includes(fid)
   }
   const first = await ask(remotePath)
   if (first[0] || !isThere(first[1])) return first
@@ -162,6 +170,18 @@ async function post<Data>(path: string, data: object, interval = 0, retry = 3): 
       interval,
     }),
   )
+}
+
+function settingOf([error, told]: ResultPair<ToldSetting>): ResultPair<BackupSettingData> {
+  if (error) return [error]
+  const { backup_content, ...data } = told
+  const content = backup_content?.map(({ backup_type, backup_dirs, dir_fid_map, ext }) => ({
+    backup_type,
+    backup_dirs: backup_dirs ?? [],
+    dir_fid_map: dir_fid_map ?? {},
+    ext: ext ?? {},
+  }))
+  return [null, { ...data, ...(content && { backup_content: content }) }]
 }
 
 function dataOf<Data>([error, reply]: ResultPair<DriveReply<Data>>): ResultPair<Data> {

@@ -246,7 +246,7 @@ export class BackupManager implements BackupHost {
     this.learn(data)
     const { officeFolder } = this.surroundings
     const left = new Map(rows.map(row => [row.id, fromRow(row)]))
-    for (const { backup_type, backup_dirs = [], dir_fid_map = {}, ext = {} } of data.backup_content ?? []) {
+    for (const { backup_type, backup_dirs, dir_fid_map, ext } of data.backup_content ?? []) {
       for (const remotePath of backup_dirs) {
         const isOffice = remotePath === normalizePath(officeFolder)
         const backupType = isOffice ? 'office' : kindOf(backup_type)
