@@ -1,5 +1,6 @@
+import type { Page } from 'puppeteer-core'
 import { expect, it } from 'vitest'
-import { desktop, startDisplay } from './support/display.ts'
+import { desktop, startDisplay, watchPlace } from './support/display.ts'
 import { startShellForTest } from './support/shell.ts'
 import { until } from './support/until.ts'
 
@@ -52,4 +53,35 @@ it('a shaped window has its whole page, is only where its boxes are, and goes at
   const belowAgain = await test.page(below.window)
   await follow(belowAgain)
   await hears(belowAgain, 350, 380)
+})
+
+it('a new window lies over no other before it has its place and its picture', async context => {
+  await using _display = await startDisplay(1000, 700, context)
+  await using test = await startShellForTest({ headless: false })
+  const paint = (page: Page, color: string) =>
+    page.evaluate(one => {
+      document.documentElement.style.background = one
+    }, color)
+  const place = { x: 100, y: 100, width: 600, height: 400 }
+  const below = await test.open({ ...place, shaped: true, show: false })
+  await below.page.evaluate(() => ground.shell.setOutline([{ x: 0, y: 0, width: 600, height: 400 }]))
+  await paint(below.page, '#00ff00')
+  await below.window.show()
+  const isSeen = (color: string, x: number, y: number) =>
+    until(color, async () => String(await (await watchPlace(x, y))()) === color)
+  await isSeen('00ff00', 150, 150)
+
+  const beside = await watchPlace(150, 150)
+  const within = await watchPlace(500, 400)
+  const { window, page } = await test.open({
+    ...{ x: 400, y: 300, width: 300, height: 200 },
+    ...{ shaped: true, show: false },
+  })
+  await paint(page, '#0000ff')
+  await page.evaluate(() => ground.shell.setOutline([{ x: 0, y: 0, width: 300, height: 200 }]))
+  await window.show()
+  expect(await page.evaluate(() => [innerWidth, innerHeight])).toEqual([300, 200])
+  await isSeen('0000ff', 500, 400)
+  expect(await beside()).toEqual(['00ff00'])
+  expect(await within()).toEqual(['00ff00', '0000ff'])
 })

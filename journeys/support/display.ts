@@ -4,8 +4,11 @@ import { existsSync } from 'node:fs'
 import { delimiter, join } from 'node:path'
 import type { Readable } from 'node:stream'
 import type { TestContext } from 'vitest'
+import { Display, words16, words32 } from '../../shell/host/x11-display.ts'
 import { until } from './until.ts'
 
+const GET_IMAGE = 73
+const PIXELS = 2
 const PROGRAMS = ['Xvfb', 'openbox', 'wmctrl', 'xdotool']
 
 /** For groups of tests that share a screen; others hand themselves to `startDisplay`. */
@@ -55,6 +58,28 @@ export async function startDisplay(
 /** Runs a program there and answers what it says. */
 export function desktop(program: 'wmctrl' | 'xdotool', ...args: (string | number)[]): string {
   return execFileSync(program, args.map(String), { encoding: 'utf8', stdio: ['ignore', 'pipe', 'ignore'] })
+}
+
+/** Looks at one place of the screen all the time, until the returned function is called and tells the colours in turn. */
+export async function watchPlace(x: number, y: number): Promise<() => Promise<string[]>> {
+  const display = await Display.open()
+  const colors: string[] = []
+  let isWatching = true
+  const watching = (async () => {
+    while (isWatching) {
+      const place = Buffer.concat([words32(display.root), words16(x, y, 1, 1), words32(0xffffff)])
+      const image = await display.ask(GET_IMAGE, PIXELS, place)
+      const color = image.readUIntLE(32, 3).toString(16).padStart(6, '0')
+      if (color !== colors.at(-1)) colors.push(color)
+      await new Promise(setImmediate)
+    }
+  })()
+  return async () => {
+    isWatching = false
+    await watching
+    display.close()
+    return colors
+  }
 }
 
 function missingPrograms(): string {

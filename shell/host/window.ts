@@ -21,6 +21,8 @@ import type { ScreenClick } from './x11-clicks.ts'
 const USUAL_SIZE = { width: 800, height: 600 }
 /** So long a window manager may take to minimise, maximise or bring back a window. */
 const STATE_MS = 1000
+/** So long a page may take to draw itself before its window is seen all the same. */
+const PAINT_MS = 300
 /** What the browser draws around each page, in px. */
 const EDGE = 4
 /** Where nobody said how small a window may be. */
@@ -97,6 +99,8 @@ export class PageWindow extends Events<WindowEvents> implements ShellWindow {
   #outline: readonly RoundedBox[] = []
   #shaped: Promise<void> = Promise.resolve()
   #seen = true
+  /** It has just appeared: until its page is drawn it would be a white box. */
+  #isBlank = false
   #comesBack = false
   /** What the desktop was told. */
   #skipsTaskbar = false
@@ -352,7 +356,7 @@ export class PageWindow extends Events<WindowEvents> implements ShellWindow {
     const change = async () => {
       await before
       const desktop = await this.#onDesktop()
-      const shown = this.#seen ? this.#outline : []
+      const shown = this.#seen && !this.#isBlank ? this.#outline : []
       // The browser draws no edge around a maximised window.
       const edge = this.#maximized ? 0 : this.#edge
       await desktop?.shape(shown.map(box => ({ ...box, x: box.x + edge, y: box.y + edge })))
@@ -462,7 +466,8 @@ export class PageWindow extends Events<WindowEvents> implements ShellWindow {
     const browser = await this.#parts.browser()
     const { x: left, y: top, width, height } = this.#normalBounds
     const hidden = !this.#visible || this.#minimized
-    await browser.openPage(
+    const opened = await this.#parts.desktop?.opening(browser.program.pid, !hidden || this.#edge === 0)
+    const opening = browser.openPage(
       `${ORIGIN}/${this.#address}`,
       // A window that begins minimised can't be given a place as well; #dress() moves it.
       hidden ? { windowState: 'minimized', background: true } : { left, top, width, height },
@@ -475,6 +480,7 @@ export class PageWindow extends Events<WindowEvents> implements ShellWindow {
         },
       },
     )
+    await opening.finally(opened)
     if (this.#destroyed) {
       // Closed while it was being opened.
       browser.session.tell('Target.closeTarget', { targetId: this.#targetId })
@@ -681,13 +687,17 @@ export class PageWindow extends Events<WindowEvents> implements ShellWindow {
       if (hidden || !this.#pageVisible) {
         // Only the window manager moves a hidden window; the browser may lose the place of one that just appears.
         await this.#dressed
-        await this.#shaped
+        this.#isBlank = true
+        await this.#shape()
         this.#appearing++
         try {
           await this.#unveil()
           if (!this.#maximized) await this.#applyBounds()
+          if (this.#edge) await this.#painted()
         } finally {
           this.#appearing--
+          this.#isBlank = false
+          await this.#shape()
         }
         await this.#markInTaskbar()
       }
@@ -696,6 +706,12 @@ export class PageWindow extends Events<WindowEvents> implements ShellWindow {
       else if ((await (await this.#onDesktop())?.isActive()) ?? true) await giveFocusBack?.()
     }
     if (hidden) this.emit('show')
+  }
+
+  /** The page has drawn itself since it appeared; a busy one isn't waited for. */
+  async #painted(): Promise<void> {
+    const twoFrames = 'new Promise(done => requestAnimationFrame(() => requestAnimationFrame(done)))'
+    await Promise.race([this.#bridge?.run(twoFrames), wait(PAINT_MS, null, { ref: false })]).catch(() => {})
   }
 
   /** By the state of now: a window may be shown while it is still being hidden. */

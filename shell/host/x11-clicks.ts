@@ -1,4 +1,4 @@
-import { Display, textRequest, words16, words32 } from './x11-display.ts'
+import { Display, GENERIC_EVENT, textRequest, words16, words32 } from './x11-display.ts'
 
 /** In pixels of the screen. */
 export interface ScreenClick {
@@ -88,7 +88,7 @@ export async function watchClicks(
 
   let heard = Promise.resolve()
   display.heard = event => {
-    if (event[1] !== input) return
+    if (event[0] !== GENERIC_EVENT || event[1] !== input) return
     heard = heard.then(() => hear(event)).catch(() => {}) // the display is gone
   }
   const mask = Buffer.concat([

@@ -2,6 +2,7 @@ import { execFile } from 'node:child_process'
 import { promisify } from 'node:util'
 import type { Bounds, RoundedBox } from './types.ts'
 import { Display, textRequest, words16, words32 } from './x11-display.ts'
+import { watchNewWindows } from './x11-new-windows.ts'
 
 const run = promisify(execFile)
 
@@ -26,10 +27,17 @@ export interface Desktop {
    * pixels of the display make one of ours.
    */
   find(mark: (title: string | null) => Promise<unknown>, scale: number): Promise<DesktopWindow | null>
+  /**
+   * To be called before the browser opens a window, and what it resolves with afterwards. One that isn't to be seen yet
+   * has an empty shape from its first moment on, and keeps it until it gets another.
+   */
+  opening(browserPid: number, isSeen: boolean): Promise<() => void>
   /** Resolves with what gives the keyboard back to the window that has it now. */
   rememberFocus(): Promise<() => Promise<void>>
 }
 
+const CHANGE_ATTRIBUTES = 2
+const BACKGROUND_PIXMAP = 1
 const CHANGE_PROPERTY = 18
 /** WM_NORMAL_HINTS and its type have numbers of their own in the protocol. */
 const NORMAL_HINTS = 40
@@ -53,8 +61,23 @@ export async function openDesktop(): Promise<Desktop | null> {
     return null
   }
   const shaping = await findShaping()
+  /** Nothing tells them from the unseen ones that are opened at the same time. */
+  let seenOnes = 0
   return {
     shapesWindows: shaping !== null,
+
+    async opening(browserPid, isSeen) {
+      if (isSeen) seenOnes++
+      const made = async (id: number) => {
+        await keepBackground(id)
+        if (seenOnes === 0 && shaping !== null) await shapeWindow(id, [], shaping)
+      }
+      const off = await watchNewWindows(browserPid, made).catch(() => () => {}) // it opens all the same
+      return () => {
+        if (isSeen) seenOnes--
+        off()
+      }
+    },
 
     async find(mark, scale) {
       const title = `window-${process.pid}-${++lastMark}`
@@ -121,13 +144,24 @@ function desktopWindow(id: string, scale: number, shaping: number | null): Deskt
     async shape(boxes) {
       if (shaping === null) return
       const rectangles = boxes.flatMap(box => rowsOf(box, scale))
-      const display = await Display.open()
-      // Set, of the whole window, in any order.
-      const head = [Buffer.from([0, 0, 0, 0]), words32(Number(id)), words16(0, 0)]
-      display.tell(shaping, SET_RECTANGLES, Buffer.concat([...head, words16(...rectangles.flat())]))
-      display.end()
+      await shapeWindow(Number(id), rectangles, shaping)
     },
   }
+}
+
+/** Where a window comes to light, what was seen there stays until its page is drawn: no white flashes up. */
+async function keepBackground(id: number): Promise<void> {
+  const display = await Display.open()
+  display.tell(CHANGE_ATTRIBUTES, 0, words32(id, BACKGROUND_PIXMAP, 0))
+  display.end()
+}
+
+async function shapeWindow(id: number, rectangles: readonly number[][], shaping: number): Promise<void> {
+  const display = await Display.open()
+  // Set, of the whole window, in any order.
+  const head = [Buffer.from([0, 0, 0, 0]), words32(id), words16(0, 0)]
+  display.tell(shaping, SET_RECTANGLES, Buffer.concat([...head, words16(...rectangles.flat())]))
+  display.end()
 }
 
 /** A box in the display's pixels as rectangles [x, y, width, height]: one, and one for each row of its corners. */

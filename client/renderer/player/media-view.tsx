@@ -18,6 +18,10 @@ interface MediaViewProps {
 // Only where a file itself is the document, the browser begins to play without a click.
 const SCRIPT = `
 const media = document.querySelector('video')
+const isAudio = new URLSearchParams(location.search).has('audio')
+document.documentElement.style.background = isAudio ? '#fff' : '#000'
+// What came instead of a film is told by the window around it.
+if (!media) document.body.hidden = true
 const fail = async () => {
   const answer = await fetch(location.href, { headers: { range: 'bytes=0-0' } }).catch(() => undefined)
   tell({ code: media?.error?.code ?? (media ? 4 : 2), at: media?.currentTime ?? 0, status: answer?.status ?? 0 })
@@ -31,7 +35,7 @@ else {
   const from = Number(new URLSearchParams(location.search).get('from'))
   if (from) media.currentTime = from
   Object.assign(media.style, { position: 'fixed', inset: 0, width: '100%', height: '100%', maxHeight: 'none' })
-  if (new URLSearchParams(location.search).has('audio')) document.body.style.background = '#fff'
+  if (isAudio) document.body.style.background = '#fff'
 }
 `
 
