@@ -40,4 +40,13 @@ it('all of the window can be used where there is little room', async test => {
   desktop('wmctrl', '-i', '-r', id!, '-e', `0,0,0,${SCREEN.width / 2},${SCREEN.height}`)
   await until('half of the screen', () => main.evaluate(width => innerWidth <= width, SCREEN.width / 2))
   await until('a page that fits', async () => (await outside()) <= 0)
+
+  await main.click('.search-main-input-container')
+  await until('the search over its field', () =>
+    main.evaluate(() => {
+      const field = document.querySelector('.search-main-input-container')!.getBoundingClientRect()
+      const panel = document.querySelector('iframe[data-shell-view]')?.getBoundingClientRect()
+      return panel && panel.height > 0 && panel.x <= field.x && panel.right >= field.right
+    }),
+  )
 })

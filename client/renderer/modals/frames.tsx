@@ -59,13 +59,18 @@ function Modal(props: ModalProps) {
   return isNeeded && <KitModal wrapProps={STEADY_FOCUS} zIndex={zIndex} {...props} />
 }
 
-export interface CommonModalProps extends ModalProps {
+/** Its cross and Esc call one of these; without either nobody could leave it. */
+type Leave =
+  | { readonly close: () => void; readonly onCancel?: never }
+  | { readonly close?: never; readonly onCancel: () => void }
+
+interface CommonOptions extends Omit<ModalProps, 'onCancel'> {
   readonly visible?: boolean
-  /** What its cross and Esc do, unless `onCancel` says otherwise. */
-  readonly close?: () => void
   /** It opens by itself: an Enter that was meant for something else must not do what it offers. */
   readonly isUnasked?: boolean
 }
+
+export type CommonModalProps = CommonOptions & Leave
 
 /**
  * The kit puts the focus on the close mark or on nothing, so that Enter wouldn't do what the dialog asks. It belongs on
@@ -101,6 +106,7 @@ function useMainButton(visible: boolean): RefObject<HTMLDivElement | null> {
 export function CommonModal({
   visible = false,
   close,
+  onCancel = close,
   isUnasked = false,
   okButtonProps,
   cancelButtonProps,
@@ -115,7 +121,7 @@ export function CommonModal({
       cancelText="取消"
       okText="确认"
       open={visible}
-      onCancel={close}
+      onCancel={onCancel}
       okButtonProps={{ className: 'common-modal-button', ...okButtonProps }}
       cancelButtonProps={{ className: 'common-modal-button', ...cancelButtonProps }}
       panelRef={panel}

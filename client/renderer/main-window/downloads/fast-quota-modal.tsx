@@ -45,6 +45,7 @@ export function FastDownloadQuotaModal({ visible, close }: DialogProps) {
   return (
     <CommonModal
       visible={visible}
+      close={close}
       title="网盘极速下载说明"
       width={720}
       wrapClassName="search-fast-download-quota-modal"

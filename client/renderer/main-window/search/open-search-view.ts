@@ -1,6 +1,7 @@
 import type { OverlayPanels } from '#shared/bridge-methods.ts'
 import { appQuenta } from '#shared/tracking/index.ts'
 import { bridge } from '../../foundation/bridge.ts'
+import { pageScale } from '../../foundation/page-scale.ts'
 
 /** The panel has a margin for its shadow. */
 const MARGIN = 10
@@ -16,10 +17,11 @@ export function openSearchView({ method = 'click', ...props }: SearchRequest): v
   if (!field) return
   const fields = { scene: 'clouddrive_frame', method }
   appQuenta.click('search_bar_click', { c: 'search_bar', d: 'click', ...fields })
+  const scale = pageScale()
   const bounds = {
-    x: Math.floor(field.x - MARGIN),
-    y: Math.floor(field.y),
-    width: Math.ceil(field.width + 2 * MARGIN),
+    x: Math.floor(field.x / scale - MARGIN),
+    y: Math.floor(field.y / scale),
+    width: Math.ceil(field.width / scale + 2 * MARGIN),
   }
   bridge
     .invoke('view.open', { name: 'search', props, bounds })

@@ -61,6 +61,7 @@ export function UploadModal({ visible, close, title = '文件上传', uploadData
   return (
     <CommonModal
       visible={visible}
+      close={close}
       title={title}
       width={550}
       wrapClassName="upload-modal"
