@@ -80,6 +80,11 @@ export interface NetworkOptions {
   readonly loopbackIsPublic?: boolean
   /** Hosts of the operator, as "drive.example" or ".example" with all its subdomains. Only they get cookies. */
   readonly cookieHosts?: readonly string[]
+  /**
+   * "https://drive.localhost:8443": on this machine the browser reaches the hosts of these at no other port. It gives a
+   * host's cookies to all ports, and any user's program can listen at one.
+   */
+  readonly localOrigins?: readonly string[]
   /** Asked for the addresses of foreign sites, as far as it answers: "https://dns.example/query{?dns}". */
   readonly secureDns?: string
   readonly userAgent?: string

@@ -59,9 +59,15 @@ export function openShell(own: OwnOptions, environment: Environment): ClientShel
 
 function networkOptions({ certificate }: Environment): NetworkOptions {
   const { cookieHost, cloudDriveUrl, cloudPanUrl, secureDns } = envConfig
-  const hosts = [cloudDriveUrl, cloudPanUrl].map(url => new URL(url).hostname)
+  const origins = [cloudDriveUrl, cloudPanUrl]
+  const hosts = origins.map(url => new URL(url).hostname)
   return {
-    ...(certificate && { certificate, loopbackHosts: ['.localhost'], loopbackIsPublic: true }),
+    ...(certificate && {
+      certificate,
+      loopbackHosts: ['.localhost'],
+      loopbackIsPublic: true,
+      localOrigins: origins,
+    }),
     cookieHosts: cookieHost ? [cookieHost, ...hosts] : hosts,
     ...(secureDns && { secureDns }),
   }
