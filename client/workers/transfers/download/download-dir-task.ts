@@ -12,7 +12,7 @@ import { ChildList, type StoredTask } from '../task-database.ts'
 import { fetchFileInfo } from '../upload/upload-api.ts'
 import { fetchDownloadLinks, type LinkRecord, listDirDownload } from './download-api.ts'
 import { DownloadFileTask, FOLDER_GONE_TIP } from './download-file-task.ts'
-import { LocalFolders, toLocalName } from './local-names.ts'
+import { ignoresCase, LocalFolders, toLocalName } from './local-names.ts'
 
 /** The service gives so many links at a time. */
 const AMOUNT = 300
@@ -76,9 +76,9 @@ export class DownloadDirTask extends DirTask {
     let hasFiles = this.isListed
     if (!this.isListed) {
       const files = await listDirDownload(this.dirFid, signal)
+      const places = new LocalFolders(await ignoresCase(this.savePath))
       if (signal.aborted) return
       this.isListed = true
-      const places = new LocalFolders()
       const rows = files.map(file => {
         return { id: crypto.randomUUID(), ...file, place: places.find(file.folder) }
       })

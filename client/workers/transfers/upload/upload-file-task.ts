@@ -112,7 +112,6 @@ export class UploadFileTask extends FileTask {
   async init(): Promise<void> {
     const signal = this.startRun()
     this.setStatus(ETaskStatus.INIT)
-    if (this.bigFile && this.failTimes > MOST_FAILURES) this.startAfresh()
     const ended = await this.preUpload(signal)
     if (!ended && !signal.aborted) this.setStatus(ETaskStatus.READY)
   }
@@ -164,7 +163,7 @@ export class UploadFileTask extends FileTask {
         }
         if (!isRefusal(error)) throw error
       }
-      if (!this.bigFile) this.startAfresh()
+      if (!this.bigFile || this.failTimes > MOST_FAILURES) this.startAfresh()
       if (await this.isKept(signal)) {
         this.flashFinish = true
         if (!signal.aborted) this.finish(undefined)
@@ -204,7 +203,7 @@ export class UploadFileTask extends FileTask {
 
   private needsAnswer(): boolean {
     if (!this.initFinish || !this.initData) return true
-    if (this.bigFile) return false
+    if (this.bigFile) return this.failTimes > MOST_FAILURES
     // A small file that failed is announced anew.
     return this.failTimes > 0 || !(this.initData.data.auth_info_expried - serviceNow() >= AUTH_MARGIN_MS)
   }
@@ -215,23 +214,27 @@ export class UploadFileTask extends FileTask {
     const [state] = await Promise.all([stat(this.path), access(this.path, constants.R_OK)])
     if (!state.isFile()) throw noFile(this.path)
     const { size, mtimeMs, ctimeMs, birthtimeMs } = state
-    if (isSameFile(state, this) && (this.bigFile || !wasTouched(state, this))) {
-      // Most likely only its name or its rights: what was sent counts, unless its hashes turn out to be others.
-      this.wasTouched ||= wasTouched(state, this)
+    const touched = wasTouched(state, this)
+    const isSame = isSameFile(state, this) && (this.bigFile || !touched)
+    const hasArrived = (touched || !isSame) && (await this.learnOrigin(signal))
+    // Most likely only its name or its rights: parts that were sent count, unless their hashes turn out to be others.
+    if (isSame && !hasArrived) {
+      this.wasTouched ||= touched
       this.ctimeMs = ctimeMs
       return
     }
-    if (this.finishAsked && this.initData) await this.learnOrigin(signal)
     this.startAfresh()
     Object.assign(this, { size, mtimeMs, ctimeMs, birthtimeMs, doneSize: 0, progress: 0 })
   }
 
   /** The content before may have arrived without our learning of it; then this one must not stand beside it. */
-  private async learnOrigin(signal: AbortSignal): Promise<void> {
+  private async learnOrigin(signal: AbortSignal): Promise<boolean> {
+    if (!this.finishAsked || !this.initData) return false
     const [error] = await finishUpload(this.initData)
     signal.throwIfAborted()
+    if (error && !isRefusal(error)) throw error
     if (!error) this.originFid = this.fid
-    else if (!isRefusal(error)) throw error
+    return !error
   }
 
   private async askForUpload(signal: AbortSignal): Promise<ResultPair<PreUploadAnswer>> {

@@ -132,7 +132,7 @@ function nameInDrive(names: readonly string[], dir: string, driveFolder: string)
   return names.map(name => {
     const path = dir ? `${dir}/${name}` : name
     const usual = toUsual(name)
-    const given = usual === name ? name : takeFreeName(usual, taken, MOST_LETTERS)
+    const given = usual === name ? name : takeFreeName(usual, taken, { mostLetters: MOST_LETTERS })
     const inDrive = driveFolder ? `${driveFolder}/${given}` : given
     return inDrive === path ? path : `${path}\0${inDrive}`
   })

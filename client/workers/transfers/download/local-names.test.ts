@@ -1,0 +1,22 @@
+import { mkdtemp, readdir, rm } from 'node:fs/promises'
+import { tmpdir } from 'node:os'
+import { join } from 'node:path'
+import { expect, it } from 'vitest'
+import { ignoresCase, LocalFolders } from './local-names.ts'
+
+it('keeps folders apart that a stick would take for one', () => {
+  const listed = ['top/Photos', 'top/photos/x', 'top/photos']
+  const places = (ignoresCase: boolean) => {
+    const folders = new LocalFolders(ignoresCase)
+    return listed.map(folder => folders.find(folder))
+  }
+  expect(places(true)).toEqual(['Photos', 'photos(1)/x', 'photos(1)'])
+  expect(places(false)).toEqual(['Photos', 'photos/x', 'photos'])
+})
+
+it.runIf(process.platform === 'linux')('learns from the disk whether it does, and leaves nothing', async () => {
+  const folder = await mkdtemp(join(tmpdir(), 'case-'))
+  expect(await ignoresCase(folder)).toBe(false)
+  expect(await readdir(folder)).toEqual([])
+  await rm(folder, { recursive: true })
+})
