@@ -599,6 +599,16 @@ describe('downloads', () => {
     expect(told).toMatchObject({ flow: { used: 3 * 1024 } })
   })
 
+  it('of a folder take no page of somebody on the way for its list', async () => {
+    await put('/album/page.txt', { content: 'page', count: 3 })
+    await fault('/1/clouddrive/download/list/export', { body: '<html>Please sign in: here, now</html>' })
+    const task = await download('album')
+    const { errorInfo } = await client.reaches(task.id, ETaskStatus.ERROR)
+    expect(errorInfo?.tips).toBe('网络异常')
+    await client.transfers.call('resume', { kind: 'download' })
+    expect(await client.reaches(task.id, ETaskStatus.FINISH)).toMatchObject({ finishNum: 3 })
+  })
+
   it('of a folder ask again for the links that did not come', async () => {
     await put('/album/page.txt', { content: 'page', count: 650 })
     await fault('/1/clouddrive/file/download', { delay: 1 }, 1)

@@ -93,7 +93,10 @@ export async function listDirDownload(dirFid: string, signal: AbortSignal): Prom
     await sleep(gap * Math.min(1, 0.2 * (index + 1)), undefined, { signal })
   }
   const options = { ...call(`${path}/export`), params: { task_id }, retry: 2, timeout: TIMEOUT_MS, signal }
-  return parseListing(String(await driveRequest({ ...options, expectText: true })))
+  const files = parseListing(String(await driveRequest({ ...options, expectText: true })))
+  if (files.every(({ fid }) => /^\w+$/.test(fid))) return files
+  // The page of somebody on the way, and not a folder without files.
+  throw new BizError({ code: 'UNEXPECT_TYPE', where: path, tips: '网络异常', level: EErrorLevel.Level1 })
 }
 
 /** "Photos:f1-1,f2-1;Photos/2024:f3-1". A folder's name may hold ":" and ",". */

@@ -14,9 +14,12 @@ it('keeps folders apart that a stick would take for one', () => {
   expect(places(false)).toEqual(['Photos', 'photos/x', 'photos'])
 })
 
-it.runIf(process.platform === 'linux')('learns from the disk whether it does, and leaves nothing', async () => {
-  const folder = await mkdtemp(join(tmpdir(), 'case-'))
-  expect(await ignoresCase(folder)).toBe(false)
-  expect(await readdir(folder)).toEqual([])
-  await rm(folder, { recursive: true })
-})
+it.runIf(process.platform === 'linux')(
+  'learns from the disk whether it does, and leaves nothing',
+  async () => {
+    const folder = await mkdtemp(join(tmpdir(), 'case-'))
+    expect(await ignoresCase(folder)).toBe(false)
+    expect(await readdir(folder)).toEqual([])
+    await rm(folder, { recursive: true })
+  },
+)
