@@ -59,7 +59,11 @@ it('keeps a user signed in to his sites, and shows the next one nothing of it', 
 
 it('lets no site bury the user, or pass for the client', async () => {
   const sites = await startSites(path => {
-    if (path !== '/evil') return path === '/favicon.ico' ? undefined : `<title>${path}</title>`
+    if (path === '/favicon.ico') return undefined
+    if (path !== '/evil') {
+      return `<title>${path}</title><a target="_blank" href="${path}1"></a>
+        <script>document.querySelector('a').click()</script>`
+    }
     return `<title>evil</title><script>
       const click = (href, target) => {
         const link = document.createElement('a')

@@ -2,10 +2,9 @@ import { AppSource } from '#shared/enumeration.ts'
 import { type BrowseRequest, isForSaving, isWebPage } from '#shared/explorer.ts'
 import { throttle } from '#shared/throttle.ts'
 import { appQuenta } from '#shared/tracking/index.ts'
-import type { OpenedWindow } from '#shell/page'
 import { bridge } from '../foundation/bridge.ts'
 import { defineModel } from '../store/model.ts'
-import { SiteTab, type TabState } from './site-tab.ts'
+import { type FirstSite, SiteTab, type TabState } from './site-tab.ts'
 import type { BrowserStore } from './store.ts'
 
 const MOST_TABS = 20
@@ -43,7 +42,7 @@ export const browserModel = defineModel({
     const { browser } = dispatch
     let lastId = 0
 
-    function addTab(first: { url: string; window?: OpenedWindow; data?: BrowseRequest['data'] }): void {
+    function addTab(first: FirstSite & { data?: BrowseRequest['data'] }): void {
       const id = ++lastId
       const { uid } = getState().user
       siteTabs.set(
@@ -64,7 +63,7 @@ export const browserModel = defineModel({
       browser.add({ id, url, title: '', icon: '', status: 'loading', ...steps, data })
     }
 
-    function openFrom(id: number, asked: { url: string; window?: OpenedWindow }): void {
+    function openFrom(id: number, asked: FirstSite): void {
       const { tabs } = getState().browser
       if (tabs.length < MOST_TABS) {
         addTab({ ...asked, data: tabs.find(tab => tab.id === id)?.data })

@@ -6,23 +6,28 @@ const PATIENCE_MS = 1000
  * could bury the user in them.
  */
 export class OpeningRight {
-  #rights = 1
+  #left: 'own' | 'clicked' | undefined
   #wakes: (() => void)[] = []
 
+  /** `isWanted`: the user has opened the site. What opens by itself opens nothing more, or that would never end. */
+  constructor(isWanted: boolean) {
+    if (isWanted) this.#left = 'own'
+  }
+
   gesture(): void {
-    this.#rights = 1
+    this.#left = 'clicked'
     for (const wake of this.#wakes.splice(0)) wake()
   }
 
-  async take(): Promise<boolean> {
-    if (this.#rights === 0) {
+  async take(): Promise<'own' | 'clicked' | undefined> {
+    if (!this.#left) {
       await new Promise<void>(resolve => {
         this.#wakes.push(resolve)
         setTimeout(resolve, PATIENCE_MS)
       })
     }
-    if (this.#rights === 0) return false
-    this.#rights--
-    return true
+    const right = this.#left
+    this.#left = undefined
+    return right
   }
 }

@@ -28,10 +28,19 @@ export interface TabState {
   readonly data?: BrowseRequest['data']
 }
 
+/** What a tab begins with. */
+export interface FirstSite {
+  readonly url: string
+  /** That another site has opened. */
+  readonly window?: OpenedWindow
+  /** False for what a site has opened without the user's click. */
+  readonly isWanted?: boolean
+}
+
 export interface TabHooks {
   change(part: Partial<TabState>): void
   /** A window that the site has opened, or an address that belongs beside this page. */
-  open(from: { readonly url: string; readonly window?: OpenedWindow }): void
+  open(site: FirstSite): void
   /** To the window for saving, or to the system's browser. */
   handOver(url: string): void
   /** What the page holds that could be saved. */
@@ -83,17 +92,18 @@ export const sitesOf = (uid: string): string => `persist:web-${uid}`
 export class SiteTab {
   readonly #view: WebView
   readonly #hooks: TabHooks
-  readonly #right = new OpeningRight()
+  readonly #right: OpeningRight
   readonly #reports: TabReports
   readonly #sniffer: Sniffer
   readonly #visits: Visits
-  readonly #first: { readonly url: string; readonly window?: OpenedWindow }
+  readonly #first: FirstSite
   /** The browser puts an error page of its own in the place of a failed one: that is neither loaded nor a visit. */
   #failed = ''
   #hasCrashed = false
 
-  constructor(first: { readonly url: string; readonly window?: OpenedWindow }, uid: string, hooks: TabHooks) {
+  constructor(first: FirstSite, uid: string, hooks: TabHooks) {
     this.#first = first
+    this.#right = new OpeningRight(first.isWanted ?? true)
     this.#hooks = hooks
     this.#view = shell.createWebView({
       partition: sitesOf(uid),
@@ -270,14 +280,16 @@ export class SiteTab {
   }
 
   async #openBeside(url: string): Promise<void> {
-    if (await this.#right.take()) this.#hooks.open({ url })
+    const right = await this.#right.take()
+    if (right) this.#hooks.open({ url, isWanted: right === 'clicked' })
   }
 
   /** Sites that sign in by a window open an empty one first. */
   async #takeWindow(url: string, window: OpenedWindow): Promise<void> {
     const isPage = (isWebPage(url) && !isForSaving(url)) || url === '' || url === 'about:blank'
-    if (isPage && (await this.#right.take())) {
-      this.#hooks.open({ url, window })
+    const right = isPage && (await this.#right.take())
+    if (right) {
+      this.#hooks.open({ url, window, isWanted: right === 'clicked' })
       return
     }
     window.discard()
