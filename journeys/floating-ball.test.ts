@@ -47,15 +47,15 @@ describe.skipIf(!canHaveDisplay())('the ball', () => {
   const underPointer = () => /WINDOW=(\d+)/.exec(desktop('xdotool', 'getmouselocation', '--shell'))![1]
   const withKeyboard = () => desktop('xdotool', 'getactivewindow').trim()
   const away = () => desktop('xdotool', 'mousemove', 20, 880)
-  const openList = async () => {
-    await pointAt(ball, 90, 28)
-    await until('the list', async () => {
+  const openList = () =>
+    until('the list', async () => {
+      // Until it comes, it is where it was, and a pointer that waits there would keep it away.
+      await pointAt(ball, 90, 28)
+      const ballWindow = underPointer()
       const { x, y } = await corner(list)
-      const [ballWindow] = [underPointer()]
       desktop('xdotool', 'mousemove', x + 120, y + 30)
       return underPointer() !== ballWindow && (await list.$('.floating-list:hover'))
     })
-  }
 
   it('shows what runs, and its list comes and goes with the pointer, without taking the keyboard', async () => {
     const { main, cloud } = running

@@ -1,7 +1,7 @@
 import { createRoot } from 'react-dom/client'
 import { logPageView } from '#shared/tracking/index.ts'
+import { refuseOtherDrops } from '../controls/drop/dropped-files.ts'
 import { startPage } from '../foundation/start-page.ts'
-import { refuseOtherDrops } from './use-file-drop.ts'
 import '../look/base.ts'
 import { FloatingBall } from './floating-ball.tsx'
 

@@ -2,16 +2,6 @@ import { type DragEvent, useState } from 'react'
 import { holdsFiles, takeDropped } from '../controls/drop/dropped-files.ts'
 import { bridge } from '../foundation/bridge.ts'
 
-/** A dropped link or text would take the place of the page. */
-export function refuseOtherDrops(): void {
-  addEventListener('dragover', event => {
-    if (event.defaultPrevented) return
-    event.preventDefault()
-    if (event.dataTransfer) event.dataTransfer.dropEffect = 'none'
-  })
-  addEventListener('drop', event => event.preventDefault())
-}
-
 /** Files that are dropped here go to the upload dialog of the main window. `tell` hears whether some are held over it. */
 export function useFileDrop(tell: (isOver: boolean) => void) {
   const [isOver, setOver] = useState(false)

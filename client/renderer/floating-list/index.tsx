@@ -1,6 +1,6 @@
 import { createRoot } from 'react-dom/client'
 import { appQuenta, getPageTrackConfig } from '#shared/tracking/index.ts'
-import { refuseOtherDrops } from '../floating-ball/use-file-drop.ts'
+import { refuseOtherDrops } from '../controls/drop/dropped-files.ts'
 import { startPage } from '../foundation/start-page.ts'
 import '../look/base.ts'
 import { FloatingList } from './floating-list.tsx'

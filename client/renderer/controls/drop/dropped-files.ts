@@ -23,14 +23,17 @@ export async function takeDropped(
   else toast.error('读取文件信息时遇到意外，请尝试其他方式进行上传')
 }
 
-/** Beside the places that take files, a dropped one would be opened in place of the window's page. */
+/** Beside the places that take them, a dropped file or link would be opened in place of the window's page. */
 export function refuseOtherDrops(): void {
+  const isOpened = ({ dataTransfer, target }: globalThis.DragEvent) => {
+    const types = dataTransfer?.types ?? []
+    const isField = target instanceof Element && target.matches('input, textarea')
+    return types.includes('Files') || (types.includes('text/uri-list') && !isField)
+  }
   addEventListener('dragover', event => {
-    if (event.defaultPrevented || !event.dataTransfer?.types.includes('Files')) return
+    if (event.defaultPrevented || !isOpened(event)) return
     event.preventDefault()
-    event.dataTransfer.dropEffect = 'none'
+    event.dataTransfer!.dropEffect = 'none'
   })
-  addEventListener('drop', event => {
-    if (event.dataTransfer?.types.includes('Files')) event.preventDefault()
-  })
+  addEventListener('drop', event => isOpened(event) && event.preventDefault())
 }
