@@ -79,10 +79,6 @@ export function unarchive({
   return driveRequest({ url: archive('unarchive'), method: 'POST', data })
 }
 
-export function getArchiveTask(query: { task_id: string; retry_index: number }): Promise<TaskReply> {
-  return driveRequest({ url: `${envConfig.cloudDriveUrl}/1/clouddrive/task`, params: query })
-}
-
 /** The folder that the archive goes to unless the user chooses another. */
 export async function getArchiveTargetDir({
   fid,

@@ -69,7 +69,7 @@ export interface RecordFilesRequest extends Partial<RecentQuery> {
 }
 
 /** `total` counts those below `max_tm`. */
-export function getBehaviorFileList(
+function getBehaviorFileList(
   request: RecordFilesRequest,
 ): Promise<DriveReply<{ readonly list?: readonly DriveFile[]; readonly total?: number }>> {
   return get('behavior/file/list', request, 2)

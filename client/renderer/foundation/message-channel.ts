@@ -7,7 +7,7 @@ const SUMMARY_EVERY_MS = 600_000
 /** Quick repeated drops count as one, which began with the first. */
 const SAME_DROP_MS = 20_000
 
-export const zeltClient = {
+const zeltClient = {
   registerChannelWithWexId: (channel: string) => invoke('zelt.registerChannelWithWexId', channel),
   registerChannelWithUserId: (channel: string, userId: string) =>
     invoke('zelt.registerChannelWithUserId', channel, userId),

@@ -16,7 +16,7 @@ export interface WebSearch {
 /** Typed over the address of a page, it takes that page's place. */
 const TYPED: readonly string[] = ['search_enter', 'from_history', 'from_sug']
 
-export function getWebSearchUrl({ query, method, scene }: WebSearch): string {
+function getWebSearchUrl({ query, method, scene }: WebSearch): string {
   if (isUrlLike(query)) return ensureUrlScheme(query)
   const fields = { from: 'jwvframenew_pcnetdisk', q: query, snum: '20', saef: '1' }
   return (

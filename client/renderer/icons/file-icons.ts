@@ -8,7 +8,7 @@ import { setUrlQuery } from '#shared/url.ts'
 import { shell } from '#shell/page'
 import { getIconPicture } from './pictures.ts'
 
-export const EThumbnailQuality = { Normal: 0, Hight: 1 } as const
+const EThumbnailQuality = { Normal: 0, Hight: 1 } as const
 export type EThumbnailQuality = (typeof EThumbnailQuality)[keyof typeof EThumbnailQuality]
 
 export interface FileIconRecord extends FileKindRecord {
@@ -34,12 +34,12 @@ export function getIconByType({ fileType, fileName }: { fileType: EFileTypeKey; 
   return iconOf(fileType === EFileTypeKey.OTHERS ? getFileTypeKeyByName(fileName) : fileType)
 }
 
-export function getItemIcon({ file }: { file: FileKindRecord }): string {
+function getItemIcon({ file }: { file: FileKindRecord }): string {
   return iconOf(getFileTypeKey(file))
 }
 
 /** The service gives thumbnails only to requests that name the client. */
-export function getThumbnailParams(url: string): string {
+function getThumbnailParams(url: string): string {
   return setUrlQuery(url, driveQueryParams)
 }
 

@@ -13,7 +13,7 @@ interface ConfirmExitModalProps extends DialogProps {
   readonly cancel?: () => void
 }
 
-export function ConfirmExitModal({ visible, close, cancel }: ConfirmExitModalProps) {
+function ConfirmExitModal({ visible, close, cancel }: ConfirmExitModalProps) {
   const [leaving, setLeaving] = useState(false)
   const running = useSelector(countUnfinished)
 

@@ -25,7 +25,7 @@ const CODE_LENGTH = 4
 const COUNTDOWN_S = 59
 
 /** Binds a phone number to the account by a code sent there. */
-export function RealNameModal({
+function RealNameModal({
   visible,
   close,
   type,

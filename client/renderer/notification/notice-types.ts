@@ -27,7 +27,7 @@ const row = (
 const ZIP = { icon: FILE_TYPE_ICONS.zip }
 const SPEED = { icon: speedPicture }
 
-export const notificationTypeConfig: Readonly<Record<NotificationType, NoticeRow>> = {
+const notificationTypeConfig: Readonly<Record<NotificationType, NoticeRow>> = {
   uploadFinish: row('上传完成', 'speed', 'upload_finish'),
   uploadError: row('上传失败', 'error', 'upload_error'),
   uploadSizeLimit: row('上传文件过大', 'error', 'upload_error', {
@@ -88,7 +88,7 @@ export function notificationAutoCloseDelay(type?: NotificationType): number {
 /** The type's row with what the sender says laid over it. */
 export type ShownNotice = Partial<NoticeRow> & NotificationPayload
 
-export function fillNoticeTemplate(template: string, holderMap: Readonly<Record<string, string>>): string {
+function fillNoticeTemplate(template: string, holderMap: Readonly<Record<string, string>>): string {
   return template.replace(/\{\{([^{}^]+)\}\}/g, (_, name: string) => {
     const value = Object.hasOwn(holderMap, name) ? holderMap[name] : ''
     if (!value) console.warn('没有匹配到占位符[%s], 传入对象 %o', name, holderMap)

@@ -25,7 +25,7 @@ const SECONDARY: Readonly<Partial<Record<NotificationType, string>>> = {
   backupSniffer: '查看文件',
 }
 
-export function buttonTexts({ notice: { type, fileType }, entries }: NoticeView) {
+function buttonTexts({ notice: { type, fileType }, entries }: NoticeView) {
   if (type === NotificationType.receivingFile) {
     return entries.length > 1
       ? { primary: '查看全部文件', secondary: '' }

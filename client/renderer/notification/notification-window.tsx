@@ -48,12 +48,16 @@ function titleOf({ notice: { customTitle, title } }: NoticeView): ReactNode {
 function useNotice(): NoticeView | undefined {
   const [view, setView] = useState<NoticeView>()
   useEffect(() => {
+    let latest: NotificationPayload
     return onStartData<NotificationPayload>(async payload => {
+      latest = payload
       let records: NoticeView['records'] = []
       let entries: NoticeView['entries'] = []
       if (payload.type === NotificationType.receivingFile) {
         records = newestFirst((payload.bizParams?.receivingFile ?? []).filter(Boolean))
         entries = await fetchFidListData(records)
+        // There are more of them by now, and their answer may have come first.
+        if (payload !== latest) return
         if (entries.length === 0) {
           closeNotice()
           return

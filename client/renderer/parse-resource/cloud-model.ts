@@ -26,15 +26,8 @@ import { bridge } from '../foundation/bridge.ts'
 import { EStorageKey, getStorage, setStorage } from '../foundation/local-storage.ts'
 import { toast } from '../foundation/toast.ts'
 import { defineModel } from '../store/model.ts'
-import {
-  activated,
-  commonQuentaLog,
-  isFromNewTask,
-  logOfflineStart,
-  logSaveToStartAndDone,
-  monitorTask,
-} from './reports.ts'
-import { buildParseView, type ResourceView } from './resource.ts'
+import { activated, commonQuentaLog, logOfflineStart, logSaveToStartAndDone, monitorTask } from './reports.ts'
+import { buildParseView, isFromNewTask, type ResourceView } from './resource.ts'
 import { handleSaveError, saveErrorText } from './save-errors.ts'
 import type { ResourceStore } from './store.ts'
 

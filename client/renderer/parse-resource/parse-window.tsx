@@ -6,7 +6,8 @@ import { useOutline } from '../look/use-outline.ts'
 import type { AppState } from './app-model.ts'
 import './parse-window.css'
 import { ParsingView } from './parsing-view.tsx'
-import { isFromNewTask, monitorTask } from './reports.ts'
+import { monitorTask } from './reports.ts'
+import { isFromNewTask } from './resource.ts'
 import { dispatch, store, useSelector } from './store.ts'
 
 /** With the control kit, which would keep the window blank for half a second. */

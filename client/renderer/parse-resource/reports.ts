@@ -141,6 +141,3 @@ export function logOfflineStart(state: State): void {
     nodename: title,
   })
 }
-
-export const isFromNewTask = (source: AppSource): boolean =>
-  source === AppSource.INSIDE_BT_OFFLINE || source === AppSource.INSIDE_LINK_OFFLINE

@@ -45,11 +45,9 @@ export function buildParseView(
 
 export type ResourceKind = 'torrentInPan' | 'torrentHasVideo' | 'torrent' | 'video' | 'zip' | 'other'
 
-const FROM_NEW_TASK: readonly AppSource[] = [
-  AppSource.INSIDE_BT,
-  AppSource.INSIDE_BT_OFFLINE,
-  AppSource.INSIDE_LINK_OFFLINE,
-]
+/** The user has typed the link or picked the torrent himself. */
+export const isFromNewTask = (source: AppSource): boolean =>
+  source === AppSource.INSIDE_BT_OFFLINE || source === AppSource.INSIDE_LINK_OFFLINE
 
 const typeOf = (file: ResourceFile) => getFileTypeKeyByName(file.file_name)
 
@@ -58,7 +56,7 @@ export function resourceKind(
   { files, file }: Partial<ResourceView>,
   source: AppSource,
 ): ResourceKind | undefined {
-  if (FROM_NEW_TASK.includes(source)) return 'torrentInPan'
+  if (source === AppSource.INSIDE_BT || isFromNewTask(source)) return 'torrentInPan'
   if (files) return files.some(one => typeOf(one) === EFileTypeKey.VIDEO) ? 'torrentHasVideo' : 'torrent'
   if (!file) return undefined
   const type = typeOf(file)

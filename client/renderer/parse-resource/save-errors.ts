@@ -42,7 +42,7 @@ interface Occasion {
 }
 
 /** What would lift the limit; undefined where nothing can be bought against it. */
-export function offerFor(code: unknown, { isSVip, source }: Occasion): Offer | undefined {
+function offerFor(code: unknown, { isSVip, source }: Occasion): Offer | undefined {
   if (code === Code.OFFLINE_DOWNLOAD_LIMIT) {
     return { name: 'openPay', entry: `${isSVip ? 'svip_' : ''}drivesave_offline_download` }
   }

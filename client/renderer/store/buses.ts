@@ -27,7 +27,7 @@ export interface LoginEvents {
 }
 export const loginBus = new Eventer<LoginEvents>()
 
-export const ROOT_PATH = 'root:path:event'
+const ROOT_PATH = 'root:path:event'
 /** Asks whether the root folders of backups are still there. */
 export const rootPathBus = new Eventer<{ [ROOT_PATH]: any }>()
 

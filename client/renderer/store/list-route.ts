@@ -4,7 +4,7 @@ import { escapePathTitle, unescapePathTitle } from '#shared/navigation/routes.ts
 import type { FolderLevel } from '../api/drive-file.ts'
 
 /** Lists whose entries open as lists of their own, below the same address. */
-export const SUBLIST_PARENT_TYPES: readonly string[] = [EListType.RECENT, EListType.SAVE]
+const SUBLIST_PARENT_TYPES: readonly string[] = [EListType.RECENT, EListType.SAVE]
 
 const SUBLIST_KEYS = new Set<string>([...Object.values(EFileTypeKey), 'staticdir', 'series'])
 

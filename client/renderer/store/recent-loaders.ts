@@ -51,7 +51,7 @@ function timeOfRecord(recordId: string): number {
 export const ALL_TAGS = 'all'
 
 /** Without tags of its own, a series is sorted by how long its videos are. */
-export function buildSeriesTagsMenu(tags: readonly SeriesTag[] = []) {
+function buildSeriesTagsMenu(tags: readonly SeriesTag[] = []) {
   const own = tags.map(({ name, tag_id }) => ({ name, key: tag_id }))
   const lengths = ['0-5分钟', '6-10分钟', '11-30分钟', '31-60分钟', '1小时以上']
   const others = lengths.map((name, index) => ({ name, key: `durationTag_${index + 1}` }))

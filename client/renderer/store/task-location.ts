@@ -47,15 +47,7 @@ export async function showLocalTaskItem({
   else toast.error(gone)
 }
 
-/** Goes to the drive's folder of the first task. */
-export async function openTaskCloudLocation({
-  tasks,
-}: {
-  readonly tasks: readonly CloudItem[]
-}): Promise<void> {
-  if (tasks[0]) await openItemCloudLocation(tasks[0])
-}
-
-export async function openItemCloudLocation(item: CloudItem): Promise<void> {
+/** Goes to what it has brought into the drive. */
+export async function openTaskCloudLocation(item: CloudItem): Promise<void> {
   location.hash = item.fid && item.fid !== '0' ? await getCloudLocationHash(item) : '#/list/all'
 }

@@ -13,7 +13,7 @@ import {
 import type { Matrix4 } from '../frames/matrix4.ts'
 
 /** Corners with depth: place (four numbers), place in the texture, colour, and which texture. */
-export class Batch3DGeometry extends Geometry {
+class Batch3DGeometry extends Geometry {
   readonly _buffer: Buffer
   readonly _indexBuffer: Buffer
 
@@ -123,7 +123,7 @@ interface Element3D {
   readonly _texture: { readonly baseTexture: { readonly _batchLocation: number; readonly alphaMode: number } }
 }
 
-export const Batch3DPluginBuilder = {
+const Batch3DPluginBuilder = {
   /** A class that draws objects with depth. */
   create({
     vertex = VERTEX,

@@ -1,10 +1,9 @@
 import { ELinkScheme, linkScheme, withoutQuery } from '#shared/link-saving/links.ts'
+import { memberTypeNumber } from '#shared/navigation/members.ts'
 import { appQuenta, type QuentaFields } from '#shared/tracking/index.ts'
 import { getUrlHost } from '#shared/url.ts'
 import type { BrowserState } from '../store.ts'
 import { type Find, summarise } from './find.ts'
-
-const USER_TYPES = ['NORMAL', 'VIP', 'SUPER_VIP', 'EXP_VIP', 'EXP_SVIP']
 
 export const reportKind = (find: Find): string =>
   linkScheme(find.link) === ELinkScheme.Magnet ? 'offline' : find.kind === 'torrent' ? 'BT' : find.kind
@@ -23,7 +22,7 @@ export function reportFinds(
     title,
     host: getUrlHost(url),
     ...data?.stat,
-    user_type: Math.max(0, USER_TYPES.indexOf(user.memberInfo?.member_type ?? '')),
+    user_type: memberTypeNumber(user.memberInfo?.member_type),
     ...summarise(finds[tabId]?.list ?? []),
     ...fields,
   }

@@ -46,7 +46,7 @@ export const ombrilBlankPlugin: MonitorPlugin = {
 }
 
 /** Nothing for a page that shows something. */
-export function findBlank(root: HTMLElement | null): Record<string, unknown> | undefined {
+function findBlank(root: HTMLElement | null): Record<string, unknown> | undefined {
   if (!root) return { w_fp: 103, w_dsl: '[]', w_depth: 0, w_domcnt: 0 }
   // The frame that the page brings along until its scripts draw it says nothing of them.
   const isAhead = (element: Element) => element.hasAttribute('data-ahead')

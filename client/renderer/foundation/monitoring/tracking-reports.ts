@@ -148,7 +148,7 @@ export function reportAddShortcutModalShow({ nodes, desktopPath, lnkInfoMap }: S
   })
 }
 
-export function reportDeviceStatus(fields: MonitorFields): void {
+function reportDeviceStatus(fields: MonitorFields): void {
   rendererTracker.report({
     category: CustomMonitor.device_status_info,
     wl_avgv5: Math.floor(performance.now() / 1000),

@@ -41,5 +41,5 @@ function ActivityModal({ visible, close, modalInfo }: ActivityModalProps) {
   )
 }
 
-/** Opened by the prompts, in their order. */
-export const openActivity = defineDialog('activity', ActivityModal)
+// The prompts open it, in their order.
+defineDialog('activity', ActivityModal)

@@ -174,7 +174,7 @@ function Empty({ text }: { readonly text: React.ReactNode }) {
 }
 
 /** Of a deep folder the first and the last three steps. */
-export function shortenWay(way: string): string[] {
+function shortenWay(way: string): string[] {
   const [first = '', ...steps] = way.split('/')
   const shown = steps.map(step => `/${step}`)
   return steps.length > 3 ? [first, '... ', ...shown.slice(-3)] : [first, ...shown]

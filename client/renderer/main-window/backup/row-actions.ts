@@ -15,7 +15,7 @@ import { openRemoveBackup } from './dialogs.ts'
 
 const TRANSFER = { c: 'function', d: 'transfer', transport: 'backup' }
 
-export function askToRemove(task: BackupFolder): void {
+function askToRemove(task: BackupFolder): void {
   const label = BackupTypeLabel[task.backupType]
   openRemoveBackup({ task, ...(label && { title: `即将移除${label}自动备份` }) })
 }

@@ -2,7 +2,7 @@ import { type MonitorFields, Reporter } from '#shared/tracking/index.ts'
 import { getPageFields } from '../../foundation/monitoring/page-fields.ts'
 import { pageSettings } from '../../foundation/monitoring/page-settings.ts'
 
-export const TRACK_CATEGORY = {
+const TRACK_CATEGORY = {
   NET_WORK_ERROR: 100,
   PAY_SUCCESS: 101,
   QRCODE_STATUS: 102,

@@ -4,7 +4,7 @@ import { getConfig } from './cashier-config.ts'
 import brandPicture from './pictures/brand.svg'
 
 /** The player is large, and few open the box that needs it. */
-export const preloadLottie = () => import('../../animation-player/index.ts')
+const preloadLottie = () => import('../../animation-player/index.ts')
 
 /** The animation of the mobile app. */
 export function VemloLottie({ lottieUrl }: { readonly lottieUrl?: string | undefined }) {

@@ -1,7 +1,7 @@
 import type { CashierProduct } from './products.ts'
 
 /** How the inner screens of the cashier, and its host, talk to the panel around them. */
-export const bizEventName = {
+const bizEventName = {
   OPEN: 'dvk_open',
   CLOSE: 'dvk_close',
   PAY_RESULT: 'dvk_pay_result',

@@ -3,7 +3,6 @@ import { type ReactNode, useEffect, useEffectEvent, useState, useSyncExternalSto
 import { QrCode } from '../../controls/qr-code/qr-code.tsx'
 import { cashierQuenta } from './cashier-quenta.ts'
 import { rootStoreInstance, useCashier } from './cashier-store.ts'
-import { getIconImg } from './pay-module.tsx'
 import { getChoice, getPreOrderText, payTree } from './payment.ts'
 import { type CashierProduct, getUserSubscribeStr } from './products.ts'
 
@@ -13,10 +12,12 @@ interface PayChannelQrcodeProps {
   /** As it is for who pays this way. */
   readonly product: CashierProduct
   readonly payType: string
+  /** The sign of the app that scans it. */
+  readonly icon: string
 }
 
 /** The code that a phone scans to pay, or what stands in its way. */
-export function PayChannelQrcode({ product, payType }: PayChannelQrcodeProps) {
+export function PayChannelQrcode({ product, payType, icon }: PayChannelQrcodeProps) {
   const round = useCashier(state => state.app.round)
   const user = useCashier(state => state.user)
   const { agreementSwitch, isCheckedAgreement } = useCashier(state => state.app)
@@ -39,7 +40,7 @@ export function PayChannelQrcode({ product, payType }: PayChannelQrcodeProps) {
   return (
     <CodeBox
       url={code?.kind === 'shown' ? code.url : undefined}
-      icon={getIconImg(payType)}
+      icon={icon}
       cover={mustAgree && <AgreementMask />}
     />
   )

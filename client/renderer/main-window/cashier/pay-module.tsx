@@ -11,7 +11,7 @@ import { formatPrice, getPriceInfo, getUseableCoupon, safeMinus } from './produc
 import { useChosenProduct } from './use-chosen-product.ts'
 
 const ICONS = { alipay: alipayPicture, wechat: wechatPicture, '': '' }
-export const getIconImg = (payType: string) => ICONS[getPayApp(payType)]
+const getIconImg = (payType: string) => ICONS[getPayApp(payType)]
 
 /** By which app the chosen product is paid, and the code for it. */
 export function PayModule() {
@@ -49,7 +49,11 @@ export function PayModule() {
         }}
       />
       <div className="pay-area">
-        {dataReady ? <PayChannelQrcode product={product} payType={payType} /> : <div className="pay-code" />}
+        {dataReady ? (
+          <PayChannelQrcode product={product} payType={payType} icon={getIconImg(payType)} />
+        ) : (
+          <div className="pay-code" />
+        )}
         <div className="pay-details">
           <PriceLine price={formatPrice(realPrice)} />
           <CouponTag saving={safeMinus(price, realPrice)} endTime={endTime} />

@@ -1,4 +1,4 @@
-export const isAlipayHbChannel = (type: string) => type === 'ALIPAY_HB'
+const isAlipayHbChannel = (type: string) => type === 'ALIPAY_HB'
 export const isAlipayChannel = (type: string) => type.startsWith('ALIPAY') && !isAlipayHbChannel(type)
 export const isWeiXinChannel = (type: string) => type.startsWith('WEIXIN')
 

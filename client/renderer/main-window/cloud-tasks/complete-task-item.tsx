@@ -6,7 +6,7 @@ import { FileIcon } from '../../controls/files/file-icon.tsx'
 import { toast } from '../../foundation/toast.ts'
 import { locateCloudFile } from '../../store/cloud-location.ts'
 import { dispatch } from '../../store/index.ts'
-import { openItemCloudLocation } from '../../store/task-location.ts'
+import { openTaskCloudLocation } from '../../store/task-location.ts'
 import { getSizeText } from '../transfers/rows/task-texts.ts'
 import type { TransferUserLook } from '../transfers/user-look.ts'
 import { type CloudTaskItem, getCloudTaskStatus } from './cloud-task.ts'
@@ -20,7 +20,7 @@ const report = (event: string, task: CloudTaskItem) =>
 export async function openCloudTask(task: CloudTaskItem): Promise<void> {
   const { name, fid, status } = task
   if (name.slice(1).startsWith('****')) toast.error('文件涉及违规信息，无法预览')
-  else if (isFolderTask(task) && fid) await openItemCloudLocation(task)
+  else if (isFolderTask(task) && fid) await openTaskCloudLocation(task)
   else if (!fid) {
     if (status === ETaskStatus.FINISH) toast.error('云端文件已删除，预览失败')
   } else {

@@ -19,7 +19,7 @@ export function ListScreen() {
   return <ListOf description={listDescriptions[listTypeFromPath(pathname)] ?? allFiles} />
 }
 
-export function ListOf({ description }: { readonly description: ListDescription }) {
+function ListOf({ description }: { readonly description: ListDescription }) {
   const list = useFileList(description)
   const isDrive = description === allFiles
   return (

@@ -20,7 +20,7 @@ function range(rows: readonly string[], from: number, to: number): string[] {
   return rows.slice(Math.min(from, to), Math.max(from, to) + 1)
 }
 
-export function toggleRow({ keys }: Selection, key: string): Selection {
+function toggleRow({ keys }: Selection, key: string): Selection {
   const isSelected = keys.includes(key)
   return {
     keys: isSelected ? keys.filter(other => other !== key) : [...keys, key],

@@ -21,7 +21,7 @@ export const EPreviewHostType = {
 export type EPreviewHostType = (typeof EPreviewHostType)[keyof typeof EPreviewHostType]
 
 /** Pictures are shown by the window itself, other kinds by the capabilities that it has. */
-export function isHosted(kind: EPreviewHostType | null): kind is EPreviewHostType {
+function isHosted(kind: EPreviewHostType | null): kind is EPreviewHostType {
   return kind === EPreviewHostType.IMAGE || (kind !== null && Object.hasOwn(contributed('previewers'), kind))
 }
 

@@ -6,7 +6,7 @@ import { defineDialog } from '../../modals/dialog.ts'
 import { openResource } from './open-resource.ts'
 
 /** The user types links. */
-export const openLinkTask = defineDialog(
+const openLinkTask = defineDialog(
   'magnet',
   later(async () => (await import('./link-task-modal.tsx')).MagnetTaskModal),
 )

@@ -196,7 +196,7 @@ export interface SaveRequest {
 }
 
 /** Its task ended, and not well. */
-export class ShareSaveError extends Error {
+class ShareSaveError extends Error {
   readonly code = 'tasknotfinish_save_to_my'
 }
 

@@ -24,11 +24,7 @@ interface PickRequest {
 }
 
 /** The user picks files or folders of this computer. */
-export async function uploadFromDialog({
-  source,
-  isFolder,
-  pathname = getHashPath(),
-}: PickRequest): Promise<void> {
+async function uploadFromDialog({ source, isFolder, pathname = getHashPath() }: PickRequest): Promise<void> {
   // One dialog for both is what the system offers there.
   const isEither = isMac() && !isFolder
   const properties = ['multiSelections', 'showHiddenFiles', isFolder ? 'openDirectory' : 'openFile'] as const

@@ -144,6 +144,6 @@ const POP_SOURCES: readonly (readonly [source: string, paths: RegExp])[] = [
 ]
 
 /** What analytics calls the screen over which the dialog opened. */
-export function getPopSource(path: string): string {
+function getPopSource(path: string): string {
   return POP_SOURCES.find(([, paths]) => paths.test(path))?.[0] ?? '4'
 }

@@ -89,7 +89,7 @@ export function shareMoreByPreHundred(files: readonly DriveFile[]): void {
 /** Without characters that look alike. */
 const PASSCODE_LETTERS = '123456789ABCDEFGHJKLMNPQRSTUVWXYZabcdefghijkmnpqrstuvwxyz'
 
-export function randomCode(length = 4): string {
+function randomCode(length = 4): string {
   let code = ''
   while (code.length < length) {
     // Six bits, so that each letter is as likely as any other.
