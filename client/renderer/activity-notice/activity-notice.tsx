@@ -35,7 +35,7 @@ export function ActivityNotice({ activity }: { readonly activity: ActivityItem }
       ...{ ertitle: activity.activity_key, user_type: activity.memberType },
     })
     const command = commandOf(activity)
-    if (command) bridge.invoke('sys.evokeMainWindow', command).catch(error => console.error(error))
+    if (command) bridge.biz.evokeMainWin(command)
   }
 
   return (

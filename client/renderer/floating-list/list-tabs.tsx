@@ -97,7 +97,7 @@ function SpeedUp({ isShowEntry, isInPrivilege, isSVip }: FloatingTasksPayload) {
     const command = isShowEntry
       ? { name: 'downloadPrivilege', needEvokeMain: false }
       : { name: 'downloadNoPrivilege', entry: 'download_noticeball' }
-    bridge.invoke('sys.evokeMainWindow', command).catch(error => console.error(error))
+    bridge.biz.evokeMainWin(command)
   }
   return (
     <button type="button" className="floating-button speed-up" onClick={speedUp}>

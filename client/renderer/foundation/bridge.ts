@@ -1,5 +1,6 @@
 import type {
   BridgeMethods,
+  EvokePayload,
   PageMessages,
   PushChannel,
   PushMessages,
@@ -72,6 +73,11 @@ const relay =
 
 const toMain = <C extends PushChannel>(channel: C) => relay(channel, ['main'])
 
+/** Has the main window do something. Whether it does is its own affair. */
+const evokeMainWin = (payload: EvokePayload): void => {
+  invoke('sys.evokeMainWindow', payload).catch(error => console.error('[evoke]', payload['name'], error))
+}
+
 const app = { getPath: (name: string) => invoke('app.getPath', name) }
 
 export const bridge = {
@@ -81,6 +87,7 @@ export const bridge = {
   app,
   biz: {
     getAppInfo: () => invoke('biz.getAppInfo'),
+    evokeMainWin,
     focusMainWin: () => invoke('biz.focusMainWin'),
     reshowMainOrLoginWin: () => invoke('biz.reshowMainOrLoginWin'),
     updateUser: (user: UserInfoRecord) => invoke('biz.updateUserInfo', user),

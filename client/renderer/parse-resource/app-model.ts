@@ -84,9 +84,7 @@ export const appModel = defineModel({
       if (!isHttp(download_url)) return
       const { parseMode, predictResult } = getState().cloud
       const data = { parse_mode: parseMode, download_url, origin_url: '', video_knowledge: {}, predictResult }
-      bridge
-        .invoke('sys.evokeMainWindow', { name: 'resource_patch', needEvokeMain: false, data })
-        .catch(error => console.error('[resource_patch]', error))
+      bridge.biz.evokeMainWin({ name: 'resource_patch', needEvokeMain: false, data })
     },
 
     async closeCurrWindow(reason: CloseReason): Promise<void> {

@@ -1,4 +1,3 @@
-import type { EvokePayload } from '#shared/bridge-methods.ts'
 import { EFileType, EOfflineErrorCode, EServerTaskStatus } from '#shared/enumeration.ts'
 import { BizError } from '#shared/errors/biz-error.ts'
 import { getFileTypeKeyByName } from '#shared/file-types/extensions.ts'
@@ -67,13 +66,6 @@ export interface DownloadRequest {
   readonly selectedFiles: readonly number[]
   /** A folder of this computer. */
   readonly downloadPath: string
-}
-
-/** Whether the main window does it is its own affair. */
-function tellMain(payload: EvokePayload): void {
-  bridge
-    .invoke('sys.evokeMainWindow', payload)
-    .catch(error => console.error('[evoke]', payload['name'], error))
 }
 
 /** What the general words of a failed parse don't say. */
@@ -198,7 +190,7 @@ export const cloudModel = defineModel({
       let error: any
       try {
         const reply = await submitOnce(parseMode, selectedFiles)
-        tellMain({ name: 'updateCloudList' })
+        bridge.biz.evokeMainWin({ name: 'updateCloudList' })
         return reply
       } catch (failure) {
         error = failure
@@ -323,7 +315,7 @@ export const cloudModel = defineModel({
           if (isSpeedupValid && finished) {
             const folder = { name: 'openCloudFolder', tasks: [targetDir], dirName: targetDir.dirname }
             await bridge.invoke('sys.evokeMainWindow', folder)
-            tellMain({ name: 'refreshUserInfo' })
+            bridge.biz.evokeMainWin({ name: 'refreshUserInfo' })
           } else {
             bridge.browser.toTab({ hash: '#/transport/cloud', tab: finished ? 'complete' : 'running' })
           }
@@ -340,7 +332,7 @@ export const cloudModel = defineModel({
           if (counted?.what !== what) {
             counted = { what, reply: await submit(ESaveEntry.SPEEDUP_DOWNLOAD, selectedFiles) }
           }
-          tellMain({ name: 'refreshUserInfo' })
+          bridge.biz.evokeMainWin({ name: 'refreshUserInfo' })
           showAward(counted.reply)
           await downloadToLocal(counted.reply, downloadPath)
           await dispatch.app.closeCurrWindow('download-done')

@@ -54,9 +54,7 @@ export const safeModel = defineModel({
           repeated,
         })
         await sleep(FIRST_PAUSE_MS)
-        bridge
-          .invoke('sys.evokeMainWindow', { name: 'updateCloudList', needEvokeMain: false })
-          .catch(error => console.error('[updateCloudList]', error))
+        bridge.biz.evokeMainWin({ name: 'updateCloudList', needEvokeMain: false })
         const task = await poll(data.task_id ?? '', polled => {
           queryTimes++
           if (polled) dispatch.safe.updateTask(polled)

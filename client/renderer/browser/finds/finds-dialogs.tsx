@@ -1,13 +1,14 @@
 import { clsx } from 'clsx'
 import { type ReactNode, useEffect, useRef } from 'react'
 import { EFileTypeKey } from '#shared/file-types/keys.ts'
+import { bridge } from '../../foundation/bridge.ts'
 import { getIconByType } from '../../icons/file-icons.ts'
 import { CLOSE_PICTURE, MEMBER_LEVEL_ICONS } from '../../icons/pictures.ts'
 import { Glyph } from '../../pictures/glyph.tsx'
 import { siteTabs } from '../browser-model.ts'
 import { dispatch, store, useSelector } from '../store.ts'
 import './finds-dialogs.css'
-import { evoke, type FindsDialog, type PageFinds, type SavedFind } from './finds-model.ts'
+import type { FindsDialog, PageFinds, SavedFind } from './finds-model.ts'
 import { reportFinds, reportKind } from './reports.ts'
 
 interface DialogProps {
@@ -102,10 +103,10 @@ function Signed({ sign, text }: { readonly sign: 'retry' | 'cloud-save'; readonl
 const RETRY = <Signed sign="retry" text="重试" />
 
 function play(tab: number, { fid = '' }: SavedFind): void {
-  evoke({ name: 'openPlay', fid, needEvokeMain: false })
+  bridge.biz.evokeMainWin({ name: 'openPlay', fid, needEvokeMain: false })
   siteTabs.get(tab)?.pauseVideo()
 }
-const showInDrive = () => evoke({ name: 'cloud' })
+const showInDrive = () => bridge.biz.evokeMainWin({ name: 'cloud' })
 
 function ListDialog({ tab, list }: DialogProps) {
   const report = useFindsReports(tab, 'sniffer_list_show', LIST)
@@ -309,7 +310,7 @@ function MemberLine({ tab, place }: { readonly tab: number; readonly place: 'lis
             const { list = [] } = store.getState().finds[tab] ?? {}
             const quick = place === 'fluent' && { quick_save: list[0]?.state === 'playable' ? 1 : 0 }
             reportFinds(store.getState(), tab, 'click', clicked, { ...spot, ...quick })
-            evoke({ name: 'openPay', entry })
+            bridge.biz.evokeMainWin({ name: 'openPay', entry })
           }}
         >
           立即开通

@@ -106,7 +106,7 @@ export const findsModel = defineModel({
     function offer(name: 'openPay' | 'openCapacity', entry: string): void {
       const isFresh = Date.now() - lastOffer > OFFER_MS
       lastOffer = Date.now()
-      if (isFresh) evoke({ name, entry })
+      if (isFresh) bridge.biz.evokeMainWin({ name, entry })
     }
 
     function tellFailure(code: unknown, entry: string): void {
@@ -184,7 +184,7 @@ export const findsModel = defineModel({
           const { data } = await inLane(() => saveOnce(find, isMultiple, uid))
           fid = data?.finished ? data.play_info?.fid : undefined
           state = fid ? 'playable' : 'saved'
-          evoke({ name: 'updateCloudList', needEvokeMain: false })
+          bridge.biz.evokeMainWin({ name: 'updateCloudList', needEvokeMain: false })
         } catch (error: any) {
           console.error('[browser] save', error?.code, error?.message)
           code = error?.code
@@ -203,10 +203,3 @@ export const findsModel = defineModel({
     }
   },
 })
-
-/** Whether the main window does it is its own affair. */
-export function evoke(payload: { name: string; [key: string]: unknown }): void {
-  bridge
-    .invoke('sys.evokeMainWindow', payload)
-    .catch(error => console.error('[browser] evoke', payload.name, error))
-}
