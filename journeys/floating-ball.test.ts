@@ -47,15 +47,22 @@ describe.skipIf(!canHaveDisplay())('the ball', () => {
   const underPointer = () => /WINDOW=(\d+)/.exec(desktop('xdotool', 'getmouselocation', '--shell'))![1]
   const withKeyboard = () => desktop('xdotool', 'getactivewindow').trim()
   const away = () => desktop('xdotool', 'mousemove', 20, 880)
-  const openList = () =>
-    until('the list', async () => {
-      // Until it comes, it is where it was, and a pointer that waits there would keep it away.
+  const openList = async () => {
+    let rest = 0
+    await until('the list', async () => {
       await pointAt(ball, 90, 28)
       const ballWindow = underPointer()
+      // It goes when the pointer leaves the ball before it is there, which takes longer where many others work.
+      await wait((rest += 50))
       const { x, y } = await corner(list)
       desktop('xdotool', 'mousemove', x + 120, y + 30)
-      return underPointer() !== ballWindow && (await list.$('.floating-list:hover'))
+      return until(
+        'the pointer over it',
+        async () => underPointer() !== ballWindow && list.$('.floating-list:hover'),
+        1000,
+      )
     })
+  }
 
   it('shows what runs, and its list comes and goes with the pointer, without taking the keyboard', async () => {
     const { main, cloud } = running
@@ -88,13 +95,21 @@ describe.skipIf(!canHaveDisplay())('the ball', () => {
   })
 
   it('can be dragged elsewhere, and the list opens where it is then', async () => {
+    const start = await corner(ball)
     await pointAt(ball, 28, 28, 'mousedown', '1')
+    // The desktop takes a moment to begin; a button that is let go before leaves the ball at the pointer.
+    let x = start.x + 28
+    await until('the ball to follow', async () => {
+      desktop('xdotool', 'mousemove', --x, start.y + 28)
+      return (await corner(ball)).x !== start.x
+    })
     for (const [x, y] of [
       [700, 700],
       [400, 800],
       [300, 860],
     ])
       desktop('xdotool', 'mousemove', x!, y!)
+    await until('the ball there', async () => (await corner(ball)).x < 300)
     desktop('xdotool', 'mouseup', 1)
     await openList()
     const [place, at] = [await corner(list), await corner(ball)]
