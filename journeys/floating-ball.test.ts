@@ -53,7 +53,8 @@ describe.skipIf(!canHaveDisplay())('the ball', () => {
       await pointAt(ball, 90, 28)
       const ballWindow = underPointer()
       // It goes when the pointer leaves the ball before it is there, which takes longer where many others work.
-      await wait((rest += 50))
+      rest += 50
+      await wait(rest)
       const { x, y } = await corner(list)
       desktop('xdotool', 'mousemove', x + 120, y + 30)
       return until(
