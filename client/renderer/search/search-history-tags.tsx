@@ -3,6 +3,7 @@ import { appQuenta } from '#shared/tracking/index.ts'
 import { removeSearchHistory, type SearchedText, type SearchType } from '../foundation/search-history.ts'
 import { Glyph } from '../pictures/glyph.tsx'
 import closePicture from '../pictures/tips/close-dark.svg'
+import { ClearQuestion } from './clear-question.tsx'
 import './search-history-tags.css'
 
 interface SearchHistoryProps {
@@ -39,28 +40,16 @@ export function SearchHistory({ type, scene, history, onChange, onAgain }: Searc
           <Glyph name="recycle-bin" />
         </button>
         {isAsked && (
-          <div className="clear-popconfirm" role="alertdialog" aria-label="确认清空">
-            <p>{type === 'file' ? '确认清空所有网盘搜索历史记录？' : '确认清空所有全网搜索历史记录？'}</p>
-            <button
-              type="button"
-              onClick={() => {
-                report('remove_all_cancel', { button_name: 'cancel' })
-                setAsked(false)
-              }}
-            >
-              取消
-            </button>
-            <button
-              type="button"
-              className="clear-popconfirm__ok"
-              onClick={() => {
-                report('remove_all_confirm', { button_name: 'confirm' })
-                onChange(removeSearchHistory(type))
-              }}
-            >
-              清空
-            </button>
-          </div>
+          <ClearQuestion
+            text={type === 'file' ? '确认清空所有网盘搜索历史记录？' : '确认清空所有全网搜索历史记录？'}
+            okText="清空"
+            onAnswer={isAgreed => {
+              const answer = isAgreed ? 'confirm' : 'cancel'
+              report(`remove_all_${answer}`, { button_name: answer })
+              setAsked(false)
+              if (isAgreed) onChange(removeSearchHistory(type))
+            }}
+          />
         )}
       </div>
       <ul className="history-record__tagWrap">

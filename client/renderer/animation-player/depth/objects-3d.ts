@@ -33,66 +33,40 @@ function project(
   }
 }
 
-class ProjectedSprite {
-  readonly data = new Float32Array(16)
-  /** What it was reckoned from. */
-  private seen: readonly unknown[] = []
+const inSpace = <S extends new (...args: any[]) => Sprite>(Base: S) =>
+  class extends Base {
+    /** Of its four corners. */
+    readonly vertexDataProjected = new Float32Array(16)
+    private reckonedFrom: readonly unknown[] = []
 
-  update(sprite: Sprite, vertexData: Float32Array): void {
-    const { _texture: texture, anchor } = sprite
-    const { _worldID, worldTransform } = spaceOf(sprite)
-    const seen = [_worldID, texture, texture._updateID, anchor.x, anchor.y]
-    if (seen.every((value, index) => value === this.seen[index])) return
-    this.seen = seen
-    const { trim, orig } = texture
-    const left = (trim?.x ?? 0) - anchor.x * orig.width
-    const top = (trim?.y ?? 0) - anchor.y * orig.height
-    const right = left + (trim ?? orig).width
-    const bottom = top + (trim ?? orig).height
-    project(worldTransform, [left, top, right, top, right, bottom, left, bottom], this.data, vertexData)
+    constructor(...args: any[]) {
+      super(...args)
+      giveSpace(this)
+      this.pluginName = 'batch3d'
+    }
+
+    override calculateVertices(): void {
+      const { _texture: texture, anchor } = this
+      this.uvs = texture._uvs.uvsFloat32
+      const { _worldID, worldTransform } = spaceOf(this)
+      const from = [_worldID, texture, texture._updateID, anchor.x, anchor.y]
+      if (from.every((value, index) => value === this.reckonedFrom[index])) return
+      this.reckonedFrom = from
+      const { trim, orig } = texture
+      const left = (trim?.x ?? 0) - anchor.x * orig.width
+      const top = (trim?.y ?? 0) - anchor.y * orig.height
+      const right = left + (trim ?? orig).width
+      const bottom = top + (trim ?? orig).height
+      const corners = [left, top, right, top, right, bottom, left, bottom]
+      project(worldTransform, corners, this.vertexDataProjected, this.vertexData)
+    }
   }
-}
 
 /** A picture in space. */
-export class Sprite3D extends Sprite {
-  private readonly projected = new ProjectedSprite()
-
-  constructor(...args: ConstructorParameters<typeof Sprite>) {
-    super(...args)
-    giveSpace(this)
-    this.pluginName = 'batch3d'
-  }
-
-  /** Of its four corners. */
-  get vertexDataProjected(): Float32Array {
-    return this.projected.data
-  }
-
-  override calculateVertices(): void {
-    this.uvs = this._texture._uvs.uvsFloat32
-    this.projected.update(this, this.vertexData)
-  }
-}
+export class Sprite3D extends inSpace(Sprite) {}
 
 /** A text in space. */
-export class Text3D extends Text {
-  private readonly projected = new ProjectedSprite()
-
-  constructor(...args: ConstructorParameters<typeof Text>) {
-    super(...args)
-    giveSpace(this)
-    this.pluginName = 'batch3d'
-  }
-
-  get vertexDataProjected(): Float32Array {
-    return this.projected.data
-  }
-
-  override calculateVertices(): void {
-    this.uvs = this._texture._uvs.uvsFloat32
-    this.projected.update(this, this.vertexData)
-  }
-}
+export class Text3D extends inSpace(Text) {}
 
 /** Shapes in space. */
 export class Graphics3D extends Graphics {

@@ -2,6 +2,7 @@ import { type ReactNode, useEffect, useMemo, useState } from 'react'
 import { formatTimestamp } from '#shared/formats/times.ts'
 import { appQuenta } from '#shared/tracking/index.ts'
 import closePicture from '../../pictures/tips/close-dark.svg'
+import { ClearQuestion } from '../clear-question.tsx'
 import { panelType, type SitePanelProps } from './bookmark-panel.tsx'
 import { groupByDay } from './records.ts'
 import { SiteRow } from './site-row.tsx'
@@ -48,17 +49,7 @@ export function HistoryPanel({ from }: SitePanelProps) {
           清空记录
         </button>
       </p>
-      {isAsked && (
-        <div className="clear-popconfirm" role="alertdialog" aria-label="确认清空">
-          <p>确认清空所有历史记录？</p>
-          <button type="button" onClick={() => answer(false)}>
-            取消
-          </button>
-          <button type="button" className="clear-popconfirm__ok" onClick={() => answer(true)}>
-            删除
-          </button>
-        </div>
-      )}
+      {isAsked && <ClearQuestion text="确认清空所有历史记录？" okText="删除" onAnswer={answer} />}
       <ul className="site-tree history-tree">
         {days.map(({ key, title, pages }) => (
           <Day key={key} title={title}>

@@ -26,7 +26,6 @@ export function useBookmarks(): { readonly list?: readonly Bookmark[]; readonly 
         // The message of a lost request names its address.
         error_msg = String(getErrCode(error) || getErrString(error))
       }
-      if (isHere) setLoading(false)
       appQuenta.event('bookmark_get_result', {
         result: bookmarks.length > 0 ? 'succeeded' : 'failed',
         bookmark_count: bookmarks.filter(one => !one.is_dir).length,
@@ -34,7 +33,9 @@ export function useBookmarks(): { readonly list?: readonly Bookmark[]; readonly 
         error_msg,
       })
     }
-    load().catch(error => console.error('[bookmarks]', error))
+    load()
+      .catch(error => console.error('[bookmarks]', error))
+      .finally(() => isHere && setLoading(false))
     return () => {
       isHere = false
     }
