@@ -1,8 +1,7 @@
 import { clsx } from 'clsx'
-import { useSyncExternalStore } from 'react'
 import { appQuenta } from '#shared/tracking/index.ts'
-import { shell } from '#shell/page'
 import { SiteIcon } from '../controls/sites/site-icon.tsx'
+import { WindowsHeaderToolbar } from '../controls/window-buttons/windows-header-toolbar.tsx'
 import { bridge } from '../foundation/bridge.ts'
 import closePicture from './pictures/close-tab.svg'
 import type { TabState } from './site-tab.ts'
@@ -53,25 +52,7 @@ export function TabStrip({ tabs, selected }: TabStripProps) {
           </div>
         ))}
       </div>
-      <WindowButtons />
+      <WindowsHeaderToolbar onClose={() => void bridge.invoke('private:close')} />
     </header>
-  )
-}
-
-function WindowButtons() {
-  const maximized = useSyncExternalStore(shell.windowState.onChange, () => shell.windowState.maximized)
-  const call = (method: 'app.minimize' | 'app.maximize' | 'app.normalize' | 'private:close') => () =>
-    void bridge.invoke(method)
-  return (
-    <div className="window-buttons">
-      <button type="button" className="minimize" title="最小化" onClick={call('app.minimize')} />
-      <button
-        type="button"
-        className={maximized ? 'restore' : 'maximize'}
-        title={maximized ? '还原' : '最大化'}
-        onClick={call(maximized ? 'app.normalize' : 'app.maximize')}
-      />
-      <button type="button" className="close" title="关闭" onClick={call('private:close')} />
-    </div>
   )
 }

@@ -4,7 +4,7 @@ import type { FileList } from '../use-file-list.ts'
 import { Breadcrumb } from './breadcrumb.tsx'
 import './list-bar.css'
 import { OperateButtons } from './operate-buttons.tsx'
-import { SortMenu } from './sort-menu.tsx'
+import { ListSortMenu } from './sort-menu.tsx'
 import { ViewModeMenu } from './view-mode-menu.tsx'
 
 interface ListBarProps {
@@ -27,7 +27,7 @@ export function ListBar({ list, title, hidesSort, hidesRefresh, children }: List
         <OperateButtons list={list} />
         {description.hasCards !== false && <ViewModeMenu />}
         {children}
-        {!hidesSort && <SortMenu list={list} />}
+        {!hidesSort && <ListSortMenu list={list} />}
         {!hidesRefresh && (
           <button
             type="button"

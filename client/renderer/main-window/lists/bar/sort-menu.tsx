@@ -22,13 +22,20 @@ const ORDERS = [
   { order: 'desc', text: '倒序' },
 ] as const
 
+interface SortMenuProps<F> {
+  readonly fields: readonly F[]
+  readonly field: string
+  readonly order: SortOrder
+  readonly onField: (chosen: F) => void
+  readonly onOrder: (order: SortOrder) => void
+}
+
 /** The button that opens it too. */
-export function SortMenu({ list }: { readonly list: FileList }) {
-  const { control, description, state } = list
-  const { listType } = description
-  const current = currentSort(state)
-  const fields = description.sortFields ?? fieldsOf(listType)
-  const mark = (isCurrent: boolean) => (isCurrent ? 'selected' : '')
+export function SortMenu<F extends Pick<SortField, 'field' | 'text'>>(props: SortMenuProps<F>) {
+  const { fields, field, order, onField, onOrder } = props
+  const choice = (key: string, label: string, isCurrent: boolean, onClick: () => void) => {
+    return { key, label, className: isCurrent ? 'selected' : '', onClick }
+  }
   return (
     <Dropdown
       placement="bottomRight"
@@ -36,26 +43,27 @@ export function SortMenu({ list }: { readonly list: FileList }) {
       menu={{
         className: 'listfile-sort-menu',
         items: [
-          ...fields.map(({ field, text }) => ({
-            key: field,
-            label: text,
-            className: mark(field === (current.field || 'size')),
-          })),
+          ...fields.map(one => choice(one.field, one.text, one.field === field, () => onField(one))),
           { type: 'divider', className: 'hr-line' },
-          ...ORDERS.map(({ order, text }) => ({
-            key: order,
-            label: text,
-            className: mark(order === current.order),
-          })),
+          ...ORDERS.map(one => choice(one.order, one.text, one.order === order, () => onOrder(one.order))),
         ],
-        onClick({ key }) {
-          const chosen = fields.find(({ field }) => field === key)
-          if (chosen) void control.sortBy(chosen.field, chosen.order)
-          else void control.sortBy(current.field, key as SortOrder)
-        },
       }}
     >
       <button type="button" tabIndex={-1} aria-label="排序" className="fl-sort" />
     </Dropdown>
+  )
+}
+
+export function ListSortMenu({ list }: { readonly list: FileList }) {
+  const { control, description, state } = list
+  const { field, order } = currentSort(state)
+  return (
+    <SortMenu
+      fields={description.sortFields ?? fieldsOf(description.listType)}
+      field={field || 'size'}
+      order={order}
+      onField={chosen => control.sortBy(chosen.field, chosen.order)}
+      onOrder={order => control.sortBy(field, order)}
+    />
   )
 }

@@ -1,4 +1,3 @@
-import { Dropdown } from 'antd'
 import { useEffect, useEffectEvent, useState } from 'react'
 import { CustomMonitor } from '#shared/enumeration.ts'
 import { EListType } from '#shared/navigation/lists.ts'
@@ -7,7 +6,8 @@ import { toast } from '../../../foundation/toast.ts'
 import { getEmptyPicture } from '../../../icons/pictures.ts'
 import { fileListBus } from '../../../store/buses.ts'
 import '../../lists/bar/list-bar.css'
-import '../../lists/bar/sort-menu.css'
+import { SortMenu } from '../../lists/bar/sort-menu.tsx'
+import type { SortOrder } from '../../lists/list-description.ts'
 import { getShareTaskList, type ShareTaskPage } from '../share-calls.ts'
 import './my-shares-screen.css'
 import { historyTrackers } from './my-shares-tracking.ts'
@@ -18,10 +18,15 @@ import { usePageLoads } from './use-page-loads.ts'
 
 interface ShareSort {
   readonly field: string
-  readonly type: 'asc' | 'desc'
+  readonly order: SortOrder
 }
 
-const NEWEST_FIRST: ShareSort = { field: 'created_at', type: 'desc' }
+const NEWEST_FIRST: ShareSort = { field: 'created_at', order: 'desc' }
+const FIELDS = [
+  { field: 'expired_at', text: '按失效时间' },
+  { field: 'created_at', text: '按分享时间' },
+  { field: 'title', text: '按任务名' },
+]
 
 /** What the user has shared, and what has become of it. */
 export function FastMyShare() {
@@ -30,10 +35,10 @@ export function FastMyShare() {
   const [page, setPage] = useState<ShareTaskPage>()
   const [hasFailed, setFailed] = useState(false)
 
-  async function show(number = 1, order = sort): Promise<ShareTaskPage | undefined> {
+  async function show(number = 1, { field, order } = sort): Promise<ShareTaskPage | undefined> {
     try {
       const reply = await load(() =>
-        getShareTaskList({ _page: number, _order_field: order.field, _order_type: order.type }),
+        getShareTaskList({ _page: number, _order_field: field, _order_type: order }),
       )
       if (!reply) return undefined
       setPage(reply)
@@ -59,9 +64,9 @@ export function FastMyShare() {
   }, [])
 
   function sortBy(next: ShareSort) {
-    const options = { w_succ2: 1, c2: `${next.field}_${next.type}` }
+    const options = { w_succ2: 1, c2: `${next.field}_${next.order}` }
     rendererTracker.Monitor(CustomMonitor.mainListShow, { forceNew: true, options })
-    historyTrackers.sort(next.field, next.type)
+    historyTrackers.sort(next.field, next.order)
     setSort(next)
     void show(1, next)
   }
@@ -73,7 +78,12 @@ export function FastMyShare() {
       <div className="file-list-breadcrumb">
         <h1 className="breadcrumb-left-content my-shares-title">我的分享</h1>
         <div className="breadcrumb-right-content">
-          <ShareSortMenu sort={sort} onSortChange={sortBy} />
+          <SortMenu
+            {...sort}
+            fields={FIELDS}
+            onField={({ field }) => sortBy({ ...sort, field })}
+            onOrder={order => sortBy({ ...sort, order })}
+          />
           <button
             type="button"
             tabIndex={-1}
@@ -109,52 +119,5 @@ export function FastMyShare() {
       </div>
       {page && <PaginationFooter metadata={page.metadata} onChange={number => void show(number)} />}
     </section>
-  )
-}
-
-const FIELDS = [
-  { field: 'expired_at', text: '按失效时间' },
-  { field: 'created_at', text: '按分享时间' },
-  { field: 'title', text: '按任务名' },
-]
-const ORDERS = [
-  { type: 'asc', text: '正序' },
-  { type: 'desc', text: '倒序' },
-] as const
-
-interface ShareSortMenuProps {
-  readonly sort: ShareSort
-  readonly onSortChange: (sort: ShareSort) => void
-}
-
-function ShareSortMenu({ sort, onSortChange }: ShareSortMenuProps) {
-  const mark = (isCurrent: boolean) => (isCurrent ? 'selected' : '')
-  return (
-    <Dropdown
-      placement="bottomRight"
-      trigger={['click']}
-      menu={{
-        className: 'listfile-sort-menu',
-        items: [
-          ...FIELDS.map(({ field, text }) => ({
-            key: field,
-            label: text,
-            className: mark(field === sort.field),
-          })),
-          { type: 'divider', className: 'hr-line' },
-          ...ORDERS.map(({ type, text }) => ({
-            key: type,
-            label: text,
-            className: mark(type === sort.type),
-          })),
-        ],
-        onClick({ key }) {
-          const order = ORDERS.find(({ type }) => type === key)
-          onSortChange(order ? { ...sort, type: order.type } : { ...sort, field: key })
-        },
-      }}
-    >
-      <button type="button" tabIndex={-1} aria-label="排序" className="fl-sort" />
-    </Dropdown>
   )
 }
