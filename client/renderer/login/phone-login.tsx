@@ -38,7 +38,7 @@ export function PhoneLogin({ visibility, trackTools }: PhoneLoginProps) {
       }),
     [],
   )
-  const { frameRef, load } = useSignInPage({
+  const { frameRef, load, focus } = useSignInPage({
     address,
     script: SCRIPT,
     onLoaded() {
@@ -72,6 +72,11 @@ export function PhoneLogin({ visibility, trackTools }: PhoneLoginProps) {
     loginTracker.fail({ msg: '手机登录失败', c2: getErrString(error) })
     appQuenta.event('mobile_error', { errcode: error.code, where: 'pclogin' })
   }
+
+  const takeKeyboard = useEffectEvent(focus)
+  useEffect(() => {
+    if (visibility === 'visible') takeKeyboard()
+  }, [visibility])
 
   const onNetChange = useEffectEvent(load)
   useEffect(() => {

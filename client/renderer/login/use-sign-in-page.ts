@@ -23,6 +23,8 @@ export interface SignInPageOptions {
 export function useSignInPage(options: SignInPageOptions): {
   frameRef: RefObject<HTMLDivElement | null>
   load: () => void
+  /** What is typed goes to the page. */
+  focus: () => void
 } {
   const frameRef = useRef<HTMLDivElement>(null)
   const viewRef = useRef<WebView>(undefined)
@@ -75,7 +77,11 @@ export function useSignInPage(options: SignInPageOptions): {
     }
   }, [address, script])
 
-  return { frameRef, load: () => void viewRef.current?.load(address) }
+  return {
+    frameRef,
+    load: () => void viewRef.current?.load(address),
+    focus: () => viewRef.current?.element.focus(),
+  }
 }
 
 /** Whether a page's word can be a service ticket. */

@@ -58,15 +58,21 @@ export function CapacityBar() {
 function useRefreshAfterChanges(): void {
   useEffect(() => {
     let timer: ReturnType<typeof setTimeout> | undefined
+    function ask() {
+      clearTimeout(timer)
+      timer = undefined
+      void dispatch.user.fetchMemberInfo()
+    }
     function refresh() {
       clearTimeout(timer)
-      timer = setTimeout(() => void dispatch.user.fetchMemberInfo(), REFRESH_MS)
+      timer = setTimeout(ask, REFRESH_MS)
     }
     const events = ['UNZIP_SUCCESS', 'SHARE_SAVE_SUCCESS', 'DEL_SUCCESS'] as const
     eventBus.on('cloudFileListChange', refresh)
     for (const event of events) fileListBus.on(event, refresh)
     return () => {
-      clearTimeout(timer)
+      // Each section has a bar of its own, and the next one hasn't heard of the change.
+      if (timer) ask()
       eventBus.off('cloudFileListChange', refresh)
       for (const event of events) fileListBus.off(event, refresh)
     }
