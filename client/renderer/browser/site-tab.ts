@@ -56,7 +56,8 @@ export interface TabHooks {
 
 /** Another address took its place, or it became a download. */
 const REPLACED = -3
-const CRASHED = 0
+/** The code of its failure when its process has ended. */
+export const CRASHED = 0
 const WEB = ['http://*/*', 'https://*/*']
 const PLAYLISTS = ['m3u8', 'M3U8'].flatMap(type => WEB.map(sites => `${sites}.${type}`))
 /** Invisible, and right below the body: each click on the page would open a window. */

@@ -3,10 +3,9 @@ import offlinePicture from '../look/pictures/offline.svg'
 import { siteTabs } from './browser-model.ts'
 import { FindsLayer } from './finds/finds-layer.tsx'
 import { SiteQuestion } from './site-question.tsx'
-import type { TabState } from './site-tab.ts'
+import { CRASHED, type TabState } from './site-tab.ts'
 
 const NO_NETWORK = -106
-const CRASHED = 0
 
 /** A site and what lies over it. It goes on while another one is shown. */
 export function SiteView({ tab, isShown }: { readonly tab: TabState; readonly isShown: boolean }) {

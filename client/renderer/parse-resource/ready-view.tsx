@@ -7,8 +7,7 @@ import { createDriveFolder, renameFile } from '../api/files.ts'
 import { FolderPicker } from '../controls/folder-picker/folder-picker.tsx'
 import { bridge } from '../foundation/bridge.ts'
 import { copyText } from '../foundation/copy-text.ts'
-import { safeFiles } from '../foundation/files.ts'
-import { toast } from '../foundation/toast.ts'
+import { pickDownloadFolder } from '../foundation/local-pick.ts'
 import { getIconByType } from '../icons/file-icons.ts'
 import { KitProvider } from '../look/kit.tsx'
 import { getVipDisplayInfo } from '../store/vip-display-info.ts'
@@ -121,23 +120,13 @@ function Resource({ view }: { readonly view: ResourceView }) {
       appQuenta.click('download_click', { c: 'offline_task_result', d: 'download' })
       boardClick('fast_download')
       // Asked now: once the service has counted the download, nobody gets it back.
-      const folder = downloadPath || (await pickDownloadFolder())
+      const folder = downloadPath || (await changeDownloadPath())
       if (folder) await dispatch.cloud.download({ selectedFiles: [...chosen], downloadPath: folder })
     })
 
-  /** "" when the user has thought better of it. */
-  async function pickDownloadFolder(): Promise<string> {
-    const [error, answer] = await bridge.invoke('sys.showOpenDialog', {
-      ...(downloadPath && { defaultPath: downloadPath }),
-      properties: ['openDirectory', 'createDirectory'],
-    })
-    const folder = error || !answer || answer.canceled ? undefined : answer.filePaths[0]
-    if (!folder) return ''
-    const [, isWritable] = await safeFiles.probeWritable(folder)
-    if (!isWritable) {
-      toast.error('该目录没有写入权限,')
-      return ''
-    }
+  async function changeDownloadPath(): Promise<string | undefined> {
+    const folder = await pickDownloadFolder(downloadPath)
+    if (!folder) return undefined
     localStorage.setItem(DOWNLOAD_PATH, folder)
     setDownloadPath(folder)
     return folder
@@ -204,7 +193,7 @@ function Resource({ view }: { readonly view: ResourceView }) {
               disabled={isBusy}
               onClick={() => {
                 boardClick('download_catalog_setup')
-                void pickDownloadFolder()
+                void changeDownloadPath()
               }}
             />
             <Button className="target-do" disabled={chosen.size === 0 || isBusy} onClick={download}>

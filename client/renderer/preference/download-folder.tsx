@@ -1,8 +1,7 @@
 import { appQuenta } from '#shared/tracking/index.ts'
 import { shell } from '#shell/page'
-import { bridge } from '../foundation/bridge.ts'
 import { safeFiles } from '../foundation/files.ts'
-import { toast } from '../foundation/toast.ts'
+import { pickDownloadFolder } from '../foundation/local-pick.ts'
 import { FolderSetting } from './folder-setting.tsx'
 import { changePreference, useSelector } from './store.ts'
 import { useChecked } from './use-checked.ts'
@@ -12,16 +11,8 @@ export function DownloadFolder() {
   const problem = useChecked(where, () => problemOf(where))
 
   async function browse() {
-    const [error, answer] = await bridge.invoke('sys.showOpenDialog', {
-      defaultPath: where,
-      properties: ['openDirectory', 'createDirectory'],
-    })
-    const chosen = answer?.filePaths[0]
-    if (error || !chosen || answer.canceled) return
-    if (!(await safeFiles.probeWritable(chosen))[1]) {
-      toast.error('该目录没有写入权限,')
-      return
-    }
+    const chosen = await pickDownloadFolder(where)
+    if (!chosen) return
     changePreference({ downloadPosition: { where: chosen } })
     appQuenta.click('sepup_unction_download', { c: 'function', d: 'sepup' })
   }

@@ -8,7 +8,7 @@ import {
 import { entryName } from '#shared/backup/preference.ts'
 import { refusalOf } from '#shared/backup/refusals.ts'
 import { reportBackupEnableFailure } from '#shared/backup/trackers.ts'
-import { bridge } from '../../foundation/bridge.ts'
+import { pickPaths } from '../../foundation/local-pick.ts'
 import { toast } from '../../foundation/toast.ts'
 import { dispatch, store } from '../../store/index.ts'
 import { openBackupFail, openBackupSuccess } from './dialogs.ts'
@@ -42,14 +42,11 @@ export async function handleBackupFolder(source: string, beforeOpen?: () => void
   }
   beforeOpen?.()
   const first = store.getState().backupTask.tasks.find(({ backupType }) => backupType !== 'office')
-  const [error, answer] = await bridge.invoke('sys.showOpenDialog', {
+  const [dirPath] = await pickPaths({
     ...(first && { defaultPath: parentOf(first.path) }),
     properties: ['openDirectory', 'showHiddenFiles'],
   })
-  if (error) console.error('[backup] the folder dialog failed', error)
-  const dirPath = answer?.filePaths[0]
-  if (!dirPath || answer.canceled) return
-  await createAndTell({ dirPath, source })
+  if (dirPath) await createAndTell({ dirPath, source })
 }
 
 export async function createAndTell(request: {

@@ -1,7 +1,7 @@
 import { AppSource } from '#shared/enumeration.ts'
 import { appQuenta } from '#shared/tracking/index.ts'
-import { bridge } from '../../foundation/bridge.ts'
 import { later } from '../../foundation/later.tsx'
+import { pickPaths } from '../../foundation/local-pick.ts'
 import { defineDialog } from '../../modals/dialog.ts'
 import { openResource } from './open-resource.ts'
 
@@ -19,10 +19,9 @@ export function createUrl(position: string): void {
 
 export async function createBt(position: string): Promise<void> {
   appQuenta.click('bt_click', { c: 'upload_icon', d: 'bt', creat_task_position: position })
-  const [error, answer] = await bridge.invoke('sys.showOpenDialog', {
+  const paths = await pickPaths({
     filters: [{ name: 'BT文件', extensions: ['bt', 'torrent'] }],
     properties: ['openFile', 'multiSelections', 'showHiddenFiles'],
   })
-  if (error || !answer || answer.canceled) return
-  for (const path of answer.filePaths) await openResource({ path, source: AppSource.INSIDE_BT_OFFLINE })
+  for (const path of paths) await openResource({ path, source: AppSource.INSIDE_BT_OFFLINE })
 }

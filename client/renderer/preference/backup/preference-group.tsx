@@ -12,8 +12,8 @@ import { backupSetting, baseName, reportBackupEnableFailure } from '#shared/back
 import { appQuenta } from '#shared/tracking/index.ts'
 import { enableBackup } from '../../backups/requests.ts'
 import { changeSetting } from '../../backups/use-backup-preference.ts'
-import { bridge } from '../../foundation/bridge.ts'
 import { safeFiles } from '../../foundation/files.ts'
+import { pickPaths } from '../../foundation/local-pick.ts'
 import { toast } from '../../foundation/toast.ts'
 import { getIconPicture } from '../../icons/pictures.ts'
 import { OptionItem } from '../option-item.tsx'
@@ -126,11 +126,10 @@ function LocalFolder({ type, preference }: KindProps) {
   async function choose() {
     const name = type === 'weixin' ? 'wechat' : type
     appQuenta.click(`${name}_backup_local_path_setup`, { c: 'function', d: 'backup_setup' })
-    const [, answer] = await bridge.invoke('sys.showOpenDialog', {
+    const [chosen] = await pickPaths({
       ...(path && { defaultPath: path }),
       properties: ['openDirectory', 'createDirectory'],
     })
-    const chosen = answer?.canceled ? undefined : answer?.filePaths[0]
     if (!chosen) return
     if (await safeFiles.pathExistsSafe(chosen))
       changeSetting(type, preference, { path: chosen, pathExist: true })

@@ -1,5 +1,5 @@
 import { Button } from 'antd'
-import { useEffect } from 'react'
+import { type ReactNode, useEffect } from 'react'
 import { BackupTypeConfig, BackupTypeLabel, type EBackupType } from '#shared/backup/kinds.ts'
 import { backupModal } from '#shared/backup/trackers.ts'
 import type { DialogProps } from '../../../modals/dialog.ts'
@@ -13,53 +13,40 @@ import { KindIcon } from './kind-icon.tsx'
 
 const NAMES: Readonly<Record<EBackupType, string>> = { ...BackupTypeLabel, specify: '指定文件' }
 
-interface ResultProps {
+interface ResultProps extends Pick<DialogProps, 'visible' | 'close'> {
   readonly type: EBackupType
   readonly result: 'success' | 'fail'
-  readonly visible: boolean
-  readonly close: () => void
+  readonly title: string
+  readonly canSet: boolean
+  readonly children: (leave: () => void) => ReactNode
 }
 
-function useReports({ type, result, visible, close }: ResultProps) {
+function StartResult({ type, result, title, canSet, visible, close, children }: ResultProps) {
+  const hasSettings = useFramePart('openSettings') !== undefined
   const about = { backup_type: type, open_backup_result: result }
+  // biome-ignore lint/correctness/useExhaustiveDependencies: once each time it is shown.
   useEffect(() => {
-    if (visible) backupModal.backupPopExposure({ backup_type: type, open_backup_result: result })
+    if (visible) backupModal.backupPopExposure(about)
   }, [visible, type, result])
-  return {
-    leave() {
-      backupModal.backupPopClick({ ...about, btn_type: 0 })
-      close()
-    },
-    set() {
-      openBackupSettings(type)
-      backupModal.backupPopClick({ ...about, btn_type: 1 })
-    },
+  const leave = () => {
+    backupModal.backupPopClick({ ...about, btn_type: 0 })
+    close()
   }
-}
-
-interface SuccessProps extends DialogProps {
-  readonly data: { readonly openType: EBackupType; readonly name: string; readonly id?: string | undefined }
-}
-
-export function BackupSniffingSuccessResult({
-  data: { openType: type, name, id },
-  visible,
-  close,
-}: SuccessProps) {
-  const task = useSelector(state => state.backupTask.tasks.find(task => task.id === id))
-  const canSet = useFramePart('openSettings') !== undefined
-  const { leave, set } = useReports({ type, result: 'success', visible, close })
+  const set = () => {
+    openBackupSettings(type)
+    backupModal.backupPopClick({ ...about, btn_type: 1 })
+  }
   return (
     <CommonModal
       visible={visible}
-      title="备份开启成功"
+      title={title}
       width={560}
-      wrapClassName="backup-dialog backup-sniffing-success"
+      wrapClassName={`backup-dialog backup-sniffing-${result}`}
       destroyOnHidden
       onCancel={leave}
       footer={
         <>
-          {canSet && (
+          {hasSettings && canSet && (
             <Button className="setting-btn" onClick={set}>
               去设置
             </Button>
@@ -70,23 +57,39 @@ export function BackupSniffingSuccessResult({
         </>
       }
     >
-      <KindIcon type={type} badge="success" />
-      <div className="text-wrap">
-        <div className="text">已成功开启{NAMES[type]}备份</div>
-        <div className="path-name">
-          备份至:{' '}
-          <button
-            type="button"
-            onClick={() => {
-              leave()
-              if (task) void locateCloudFile(task)
-            }}
-          >
-            {BackupTypeConfig[type].dirName ?? name}
-          </button>
-        </div>
-      </div>
+      <KindIcon type={type} badge={result === 'success' ? 'success' : 'warning'} />
+      {children(leave)}
     </CommonModal>
+  )
+}
+
+interface SuccessProps extends DialogProps {
+  readonly data: { readonly openType: EBackupType; readonly name: string; readonly id?: string | undefined }
+}
+
+export function BackupSniffingSuccessResult({ data, visible, close }: SuccessProps) {
+  const { openType: type, name, id } = data
+  const task = useSelector(state => state.backupTask.tasks.find(task => task.id === id))
+  return (
+    <StartResult {...{ type, visible, close }} result="success" title="备份开启成功" canSet>
+      {leave => (
+        <div className="text-wrap">
+          <div className="text">已成功开启{NAMES[type]}备份</div>
+          <div className="path-name">
+            备份至:{' '}
+            <button
+              type="button"
+              onClick={() => {
+                leave()
+                if (task) void locateCloudFile(task)
+              }}
+            >
+              {BackupTypeConfig[type].dirName ?? name}
+            </button>
+          </div>
+        </div>
+      )}
+    </StartResult>
   )
 }
 
@@ -95,32 +98,11 @@ interface FailProps extends DialogProps {
 }
 
 export function BackupSniffingFailResult({ clientType: type, visible, close }: FailProps) {
-  const canSet = useFramePart('openSettings') !== undefined
-  const { leave, set } = useReports({ type, result: 'fail', visible, close })
+  const { onLine } = navigator
   return (
-    <CommonModal
-      visible={visible}
-      title="备份开启失败"
-      width={560}
-      wrapClassName="backup-dialog backup-sniffing-fail"
-      destroyOnHidden
-      onCancel={leave}
-      footer={
-        <>
-          {canSet && navigator.onLine && (
-            <Button className="setting-btn" onClick={set}>
-              去设置
-            </Button>
-          )}
-          <Button type="primary" className="close-btn" onClick={leave}>
-            知道了
-          </Button>
-        </>
-      }
-    >
-      <KindIcon type={type} badge="warning" />
-      <div className="fail-backup-text1">{navigator.onLine ? failureText(type) : '网络异常，请稍后重试'}</div>
-    </CommonModal>
+    <StartResult {...{ type, visible, close }} result="fail" title="备份开启失败" canSet={onLine}>
+      {() => <div className="fail-backup-text1">{onLine ? failureText(type) : '网络异常，请稍后重试'}</div>}
+    </StartResult>
   )
 }
 

@@ -1,0 +1,22 @@
+import type { OpenDialogRequest } from '#shared/bridge-methods.ts'
+import { bridge } from './bridge.ts'
+import { safeFiles } from './files.ts'
+import { toast } from './toast.ts'
+
+/** What the user picks on this computer: nothing when he thinks better of it. */
+export async function pickPaths(options: OpenDialogRequest): Promise<readonly string[]> {
+  const [error, answer] = await bridge.invoke('sys.showOpenDialog', options)
+  if (error) console.error('[dialogs] nothing can be picked', error)
+  return error || !answer || answer.canceled ? [] : answer.filePaths
+}
+
+/** Nothing, too, when no file could be saved there; the user is told. */
+export async function pickDownloadFolder(startsAt: string): Promise<string | undefined> {
+  const [folder] = await pickPaths({
+    ...(startsAt && { defaultPath: startsAt }),
+    properties: ['openDirectory', 'createDirectory'],
+  })
+  if (!folder || (await safeFiles.probeWritable(folder))[1]) return folder
+  toast.error('该目录没有写入权限,')
+  return undefined
+}
