@@ -44,6 +44,12 @@ view.on('console', ({ message }) => {
   else showTitle(message.slice(secret.length + 1))
 })
 
+const showLoading = (on: boolean) => document.body.classList.toggle('loading', on)
+view.on('loadstart', ({ isTopLevel }) => {
+  if (isTopLevel) showLoading(true)
+})
+view.on('loadstop', () => showLoading(false))
+
 /** Another address took its place, or it became a download. */
 const REPLACED = -3
 const problem = document.getElementById('problem')!
