@@ -12,19 +12,15 @@ import {
   UID_GUIDE_STATE,
 } from './local-storage.ts'
 import { handleNeedRealName } from './real-name.ts'
+import { stubLocalStorage } from './test-storage.ts'
 import { bindToast } from './toast.ts'
 import { applyUnzipNotice, type UnzipRow } from './unzip-notice.ts'
 import { UserInfoEmitter, userInfo, userStorage } from './user-info-cache.ts'
 
-const stored = new Map<string, string>()
+let stored: Map<string, string>
 
 beforeEach(() => {
-  stored.clear()
-  vi.stubGlobal('localStorage', {
-    getItem: (key: string) => stored.get(key) ?? null,
-    setItem: (key: string, value: string) => void stored.set(key, String(value)),
-    removeItem: (key: string) => void stored.delete(key),
-  })
+  stored = stubLocalStorage()
   vi.stubGlobal('location', { href: 'https://page.test/index.html?uid=u7', pathname: '/index.html' })
   userInfo.update({})
 })

@@ -1,15 +1,12 @@
 import { beforeEach, expect, it, vi } from 'vitest'
 import { addSearchHistory, getSearchHistory, removeSearchHistory } from './search-history.ts'
+import { stubLocalStorage } from './test-storage.ts'
 import { userInfo } from './user-info-cache.ts'
 
 let stored: Map<string, string>
 
 beforeEach(() => {
-  stored = new Map()
-  vi.stubGlobal('localStorage', {
-    getItem: (key: string) => stored.get(key) ?? null,
-    setItem: (key: string, value: string) => void stored.set(key, value),
-  })
+  stored = stubLocalStorage()
   userInfo.update({ uid: 'u1' })
 })
 

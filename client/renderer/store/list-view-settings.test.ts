@@ -1,5 +1,6 @@
 import { afterEach, beforeEach, expect, it, vi } from 'vitest'
 import type { FolderReply } from '../api/files.ts'
+import { stubLocalStorage } from '../foundation/test-storage.ts'
 import {
   consumeRecentFolder,
   createAllListState,
@@ -17,12 +18,7 @@ let kept: Map<string, string>
 
 beforeEach(() => {
   vi.spyOn(console, 'warn').mockImplementation(() => {})
-  kept = new Map()
-  vi.stubGlobal('localStorage', {
-    getItem: (key: string) => kept.get(key) ?? null,
-    setItem: (key: string, value: string) => void kept.set(key, value),
-    removeItem: (key: string) => void kept.delete(key),
-  })
+  kept = stubLocalStorage()
   openAt('#/list/all')
 })
 afterEach(() => {

@@ -2,6 +2,7 @@ import { afterEach, beforeEach, describe, expect, it, vi } from 'vitest'
 import { getActLock } from '#shared/lock.ts'
 import { configureRequests } from '#shared/request/index.ts'
 import { shell } from '#shell/page'
+import { stubLocalStorage } from '../foundation/test-storage.ts'
 import { bindToast } from '../foundation/toast.ts'
 import { userInfo } from '../foundation/user-info-cache.ts'
 import { loginBus } from './buses.ts'
@@ -21,19 +22,14 @@ let service: Record<string, unknown>
 let cookies: { name: string; value: string }[]
 /** Calls of the main process and requests, in their order. */
 let done: [what: string, with_?: any][]
-const stored = new Map<string, string>()
+let stored: Map<string, string>
 
 beforeEach(() => {
   // The account is asked for once a second at most, also over several tests.
   getActLock('fetchUserInfoByNode').unlock()
   vi.useFakeTimers()
   for (const level of ['log', 'warn', 'error'] as const) vi.spyOn(console, level).mockImplementation(() => {})
-  stored.clear()
-  vi.stubGlobal('localStorage', {
-    getItem: (key: string) => stored.get(key) ?? null,
-    setItem: (key: string, value: string) => void stored.set(key, value),
-    removeItem: (key: string) => void stored.delete(key),
-  })
+  stored = stubLocalStorage()
   done = []
   cookies = [{ name: '__uid', value: 'u1' }]
   vi.spyOn(shell, 'call').mockImplementation(async (method, payload) => {

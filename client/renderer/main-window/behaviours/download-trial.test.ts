@@ -1,6 +1,7 @@
 import { afterEach, beforeEach, expect, it, vi } from 'vitest'
 import { ETaskStatus } from '#shared/enumeration.ts'
 import type { TaskRecord } from '#shared/transfers/records.ts'
+import { stubLocalStorage } from '../../foundation/test-storage.ts'
 import { dispatch, store } from '../../store/index.ts'
 import { showDesktopNotification } from '../notices/show-desktop-notification.ts'
 import { followDownloadTrial } from './download-trial.ts'
@@ -13,11 +14,7 @@ const told = () => vi.mocked(showDesktopNotification).mock.calls.map(([notice]) 
 
 beforeEach(() => {
   vi.useFakeTimers({ now: new Date(2026, 0, 1, 22) })
-  const kept = new Map<string, string>()
-  vi.stubGlobal('localStorage', {
-    getItem: (key: string) => kept.get(key) ?? null,
-    setItem: (key: string, value: string) => void kept.set(key, value),
-  })
+  stubLocalStorage()
 })
 afterEach(() => {
   vi.useRealTimers()

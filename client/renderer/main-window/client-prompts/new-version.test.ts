@@ -1,5 +1,6 @@
 import { afterEach, beforeEach, expect, it, vi } from 'vitest'
 import type { ClientVersionConfig } from '../../api/client-config.ts'
+import { stubLocalStorage } from '../../foundation/test-storage.ts'
 import { countAlert, isAlertDue, newVersionFor } from './new-version.ts'
 
 const alert = { system: 'others', bgImg: 'p.svg', titleImg: '', descText: ' 更快 \r\n\n更稳' }
@@ -11,11 +12,7 @@ const config = {
 
 beforeEach(() => {
   vi.useFakeTimers({ now: new Date(2026, 0, 31, 12) })
-  const kept = new Map<string, string>()
-  vi.stubGlobal('localStorage', {
-    getItem: (key: string) => kept.get(key) ?? null,
-    setItem: (key: string, value: string) => void kept.set(key, value),
-  })
+  stubLocalStorage()
 })
 afterEach(() => {
   vi.useRealTimers()

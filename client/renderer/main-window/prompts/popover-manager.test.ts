@@ -1,9 +1,9 @@
 import { afterEach, beforeEach, expect, it, vi } from 'vitest'
 import { modalBus } from '../../foundation/modal-bus.ts'
+import { stubLocalStorage } from '../../foundation/test-storage.ts'
 import { dispatch } from '../../store/index.ts'
 
 const START = new Date(2026, 0, 31, 12).getTime()
-let kept: Map<string, string>
 let opened: string[]
 let manager: import('./popover-manager.ts').PopoverManager
 
@@ -21,12 +21,7 @@ async function start(): Promise<void> {
 
 beforeEach(async () => {
   vi.useFakeTimers({ now: START })
-  kept = new Map()
-  vi.stubGlobal('localStorage', {
-    getItem: (key: string) => kept.get(key) ?? null,
-    setItem: (key: string, value: string) => void kept.set(key, value),
-    removeItem: (key: string) => void kept.delete(key),
-  })
+  stubLocalStorage()
   opened = []
   vi.spyOn(dispatch.modal, 'pushModal').mockImplementation(async ({ name }) => void opened.push(name))
   vi.spyOn(dispatch.popover, 'openPop').mockImplementation(async ({ name }) => void opened.push(name))

@@ -3,6 +3,7 @@ import { envConfig } from '#shared/env-config.ts'
 import { configureRequests } from '#shared/request/index.ts'
 import { countChosen, NONE, toggle } from '../../controls/choice.ts'
 import { modalBus } from '../../foundation/modal-bus.ts'
+import { stubLocalStorage } from '../../foundation/test-storage.ts'
 import { createStore } from '../../store/create-store.ts'
 import type { StoreOf } from '../../store/model.ts'
 import { models } from '../../store/models.ts'
@@ -46,11 +47,7 @@ async function serve(url: URL, body: any): Promise<object> {
 
 beforeEach(() => {
   for (const level of ['log', 'error'] as const) vi.spyOn(console, level).mockImplementation(() => {})
-  stored = new Map()
-  vi.stubGlobal('localStorage', {
-    getItem: (key: string) => stored.get(key) ?? null,
-    setItem: (key: string, value: string) => void stored.set(key, value),
-  })
+  stored = stubLocalStorage()
   shares = { a: names(120), b: names(1), own: names(1) }
   trouble = () => undefined
   asked = []
