@@ -11,7 +11,7 @@ import { reportBackupEnableFailure } from '#shared/backup/trackers.ts'
 import { pickPaths } from '../../foundation/local-pick.ts'
 import { toast } from '../../foundation/toast.ts'
 import { dispatch, store } from '../../store/index.ts'
-import { openBackupFail, openBackupSuccess } from './dialogs.ts'
+import { openBackupFail, openBackupSuccess } from './open-dialogs.ts'
 
 export interface BackupStart {
   readonly success: boolean

@@ -10,7 +10,7 @@ import { bizActions } from '../commands/biz-actions.ts'
 import type { NoticeOpenRequest } from '../notices/notice-click.ts'
 import { showDesktopNotification } from '../notices/show-desktop-notification.ts'
 import { goToHash } from '../routes/navigate.ts'
-import { openBackupSniffing } from './dialogs.ts'
+import { openBackupSniffing } from './open-dialogs.ts'
 
 /** What the user hears of his backups on the desktop, and what he could buy. */
 export function tellBackupNews(event: BackupEvent): void {

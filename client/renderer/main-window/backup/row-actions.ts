@@ -11,7 +11,7 @@ import { dispatch } from '../../store/index.ts'
 import { showLocalTaskItem } from '../../store/task-location.ts'
 import type { BackupRowActions } from './backup-row.tsx'
 import { isFolderRow } from './backup-texts.ts'
-import { openRemoveBackup } from './dialogs.ts'
+import { openRemoveBackup } from './open-dialogs.ts'
 
 const TRANSFER = { c: 'function', d: 'transfer', transport: 'backup' }
 

@@ -11,7 +11,7 @@ import { fileListBus } from '../../../store/buses.ts'
 import { dispatch, store } from '../../../store/index.ts'
 import { getHashPath, parseListPath } from '../../../store/list-route.ts'
 import { showViolation } from '../violation-bar.tsx'
-import { openBatchShareResult, openShareLimit, openShareResult, openShareSettings } from './dialogs.ts'
+import { openBatchShareResult, openShareLimit, openShareResult, openShareSettings } from './open-dialogs.ts'
 import { type ShareSettings, toExpiry } from './share-settings.ts'
 import { trackCreation } from './track-creation.ts'
 
