@@ -1,6 +1,6 @@
-import { defineDialog } from '../modals/dialog.ts'
-import { FastDownloadQuotaModal } from './downloads/fast-quota-modal.tsx'
-import { DownloadFlowNotice, DownloadFlowOverNotice } from './downloads/flow-notices.tsx'
+import { defineDialog } from '../../modals/dialog.ts'
+import { FastDownloadQuotaModal } from './fast-quota-modal.tsx'
+import { DownloadFlowNotice, DownloadFlowOverNotice } from './flow-notices.tsx'
 
 // The store opens these two by their names, once the service tells of the traffic.
 defineDialog('notice_download_flow', DownloadFlowNotice)
