@@ -34,8 +34,11 @@ it.each(ALL)('the scene "%s" looks as the browser draws it', async name => {
   const players = await page.$$(`${scene} > canvas`)
   for (const player of players) {
     const { data } = await pixelsOf(player)
-    const differing = data.filter((value, index) => Math.abs(value - browser.data[index]!) > 100)
-    expect(differing.length).toBeLessThan(20)
+    const differing = (by: number) =>
+      data.filter((value, index) => Math.abs(value - browser.data[index]!) > by).length
+    expect(differing(100)).toBeLessThan(20)
+    // Surfaces of another shade.
+    expect(differing(40)).toBeLessThan(500)
   }
-  expect(players.length).toBe(SCENES.some(scene => scene.name === name) ? 2 : 1)
+  expect(players.length).toBe(SCENES.some(scene => scene.name === name && !scene.isFlat) ? 2 : 1)
 })

@@ -5,7 +5,7 @@ interface Frame {
   s: number[]
 }
 
-const still = (value: number | number[]) => ({ a: 0, k: value })
+const still = (value: unknown) => ({ a: 0, k: value })
 const easing = { i: { x: 0.5, y: 1 }, o: { x: 0.5, y: 0 } }
 const moving = (...frames: Frame[]) => ({ a: 1, k: frames.map(frame => ({ ...frame, ...easing })) })
 
@@ -22,12 +22,15 @@ export function floatingCloud(): object {
     s: still([width, height]),
     r: still(Math.min(width, height) / 2),
   })
-  const group = (colour: number[], items: object[], turn = 0) => ({
+  const line = (...v: number[][]) => {
+    const straight = v.map(() => [0, 0])
+    return { ty: 'sh', ks: still({ c: false, v, i: straight, o: straight }) }
+  }
+  const group = (...items: object[]) => ({
     ty: 'gr',
     it: [
       ...items,
-      { ty: 'fl', c: still([...colour, 1]), o: still(100) },
-      { ty: 'tr', p: still([0, 0]), a: still([0, 0]), s: still([100, 100]), r: still(turn), o: still(100) },
+      { ty: 'tr', p: still([0, 0]), a: still([0, 0]), s: still([100, 100]), r: still(0), o: still(100) },
     ],
   })
   const layer = (ind: number, nm: string, p: object, o: object, shapes: object[]) => ({
@@ -41,7 +44,6 @@ export function floatingCloud(): object {
     ks: { p, o, a: still([0, 0, 0]), s: still([100, 100, 100]), r: still(0) },
     shapes,
   })
-  const blue = [0.23, 0.42, 1]
   return {
     v: '5.7.0',
     fr: 30,
@@ -59,9 +61,14 @@ export function floatingCloud(): object {
         moving({ t: 0, s: [90, 132, 0] }, { t: 60, s: [90, 92, 0] }, { t: FRAMES, s: [90, 132, 0] }),
         moving({ t: 0, s: [0] }, { t: 30, s: [100] }, { t: 90, s: [100] }, { t: FRAMES, s: [0] }),
         [
-          group(blue, [bar(0, 8, 8, 40)]),
-          group(blue, [bar(0, -12, 8, 24)], 45),
-          group(blue, [bar(0, -12, 8, 24)], -45),
+          group(line([0, 24], [0, -20], [-16, -4], [0, -20], [16, -4]), {
+            ty: 'st',
+            c: still([0.23, 0.42, 1, 1]),
+            o: still(100),
+            w: still(8),
+            lc: 2,
+            lj: 2,
+          }),
         ],
       ),
       layer(
@@ -71,8 +78,11 @@ export function floatingCloud(): object {
         still(100),
         [
           group(
-            [0.87, 0.92, 1],
-            [ellipse(-36, 12, 56, 56), ellipse(0, -10, 84, 84), ellipse(38, 10, 60, 60), bar(2, 26, 128, 28)],
+            ellipse(-36, 12, 56, 56),
+            ellipse(0, -10, 84, 84),
+            ellipse(38, 10, 60, 60),
+            bar(1, 26, 84, 28),
+            { ty: 'fl', c: still([0.87, 0.92, 1, 1]), o: still(100) },
           ),
         ],
       ),

@@ -29,6 +29,8 @@ declare global {
       /** Whose transform stands in for that of the container around; its opacity does not. */
       hierarchy?: import('pixi.js-legacy').Container | undefined
       setTransformHierarchy(object: import('pixi.js-legacy').Container): void
+      /** Whether its children are drawn apart, and then fade with it as one. */
+      isPutTogether?(): boolean
       /** The pass over all transforms that has been here last. */
       _pass?: number
     }
@@ -128,8 +130,10 @@ function update(object: Container): void {
   if (object.sortableChildren && object.sortDirty) object.sortChildren()
   object['_boundsID']++
   object.transform.updateTransform(transformAround(object))
-  object.worldAlpha = object.alpha * object.parent.worldAlpha
+  const opacity = object.alpha * object.parent.worldAlpha
+  object.worldAlpha = opacity > 0 && object.isPutTogether?.() ? 1 : opacity
   for (const child of object.children) if (child.visible) child.updateTransform()
+  object.worldAlpha = opacity
   object.emit('posttransform')
 }
 

@@ -14,7 +14,7 @@ import type { BaseLottieLayer, MaskFrames, ShapeLottieLayer, SolidLottieLayer } 
 import type { AssetData } from './frames/lottie-data.ts'
 import type { TransformFrames } from './frames/transform-frames.ts'
 import { ScratchCanvases } from './scratch-canvases.ts'
-import { trace } from './shape-drawing.ts'
+import { isClockwise, trace, turnRound } from './shape-drawing.ts'
 import { type Primitive, ShapePrimitive, ShapePrimitive3D } from './shape-primitive.ts'
 import { drawInto, TextureLayers } from './texture-layers.ts'
 
@@ -35,6 +35,7 @@ export class LayerElement extends Container {
   readonly lottieLayer: BaseLottieLayer
   private readonly stage: Stage
   private readonly layerMask: LayerMaskGraphics | undefined
+  private matte: LayerElement | undefined
 
   constructor(layer: BaseLottieLayer, { stage = new Stage(), inSpace = false }: Surroundings = {}) {
     super()
@@ -75,50 +76,87 @@ export class LayerElement extends Container {
     if (or) space.orientation.set(or.v[0], or.v[1], or.v[2])
   }
 
-  /**
-   * It shows only where `matte` is drawn, unless it has masks of its own. The renderer's masks would do for outlines, but
-   * not for pictures and opacity.
-   */
+  /** It shows only where `matte` is drawn, unless it has masks of its own. */
   setMatte(matte: LayerElement): void {
-    matte.renderable = false
-    if (this.layerMask || this.is3D || matte.is3D) return
-    this.renderCanvas = renderer => this.renderCut(renderer, matte)
-    this.render = renderer => this.renderSheets(renderer, matte)
+    if (!this.layerMask && !this.is3D && !matte.is3D) this.matte = matte
   }
 
-  private renderCut(renderer: CanvasRenderer, matte: LayerElement): void {
-    if (!matte.visible || !this.visible) return
+  /**
+   * Its parts don't show through one another while it fades. And the renderer's masks would do for outlines, but not for
+   * pictures and opacity as mattes.
+   */
+  override isPutTogether(): boolean {
+    return !this.is3D && (this.matte !== undefined || (this.alpha < 1 && this.hasParts()))
+  }
+
+  override renderCanvas = (renderer: CanvasRenderer): void => {
+    const drawParts = () => Container.prototype.renderCanvas!.call(this, renderer)
+    if (!this.isPutTogether()) drawParts()
+    else if (this.isInSight()) this.renderScratch(renderer, drawParts)
+  }
+
+  override render(renderer: Renderer): void {
+    const drawParts = () => super.render(renderer)
+    if (!this.isPutTogether()) drawParts()
+    else if (this.isInSight()) this.renderSheets(renderer, drawParts)
+  }
+
+  protected hasParts(): boolean {
+    return this.children.length > (this.layerMask ? 2 : 1)
+  }
+
+  private isInSight(): boolean {
+    return this.visible && this.renderable && this.worldAlpha > 0 && this.matte?.visible !== false
+  }
+
+  private renderScratch(renderer: CanvasRenderer, drawParts: () => void): void {
     const system = renderer.canvasContext
     const target = system.activeContext
     const { scratch } = this.stage
-    const [layer, shape] = [scratch.take(target), scratch.take(target)]
+    const layer = scratch.take(target)
     system.activeContext = layer
-    Container.prototype.renderCanvas!.call(this, renderer)
-    system.activeContext = shape
-    matte.renderable = true
-    matte.renderCanvas!(renderer)
-    matte.renderable = false
+    drawParts()
+    this.drawMatte(matte => {
+      const shape = scratch.take(target)
+      system.activeContext = shape
+      matte.renderCanvas(renderer)
+      scratch.cut(layer, shape)
+      scratch.give(shape)
+    })
     system.activeContext = target
-    scratch.cut(layer, shape)
-    scratch.put(layer, target)
-    scratch.give(layer, shape)
+    scratch.put(layer, target, this.worldAlpha)
+    scratch.give(layer)
   }
 
-  private renderSheets(renderer: Renderer, matte: LayerElement): void {
-    if (!matte.visible || !this.visible) return
+  private renderSheets(renderer: Renderer, drawParts: () => void): void {
     const { sheets } = this.stage
-    const [layer, shape] = [sheets.take(renderer), sheets.take(renderer)]
-    drawInto(renderer, layer, () => Container.prototype.render.call(this, renderer))
-    matte.renderable = true
-    drawInto(renderer, shape, () => matte.render(renderer))
-    matte.renderable = false
-    drawInto(renderer, layer, () => sheets.put(renderer, shape, BLEND_MODES.DST_IN), { clear: false })
-    sheets.put(renderer, layer)
-    sheets.give(layer, shape)
+    const layer = sheets.take(renderer)
+    drawInto(renderer, layer, drawParts)
+    this.drawMatte(matte => {
+      const shape = sheets.take(renderer)
+      drawInto(renderer, shape, () => matte.render(renderer))
+      const cut = () => sheets.put(renderer, shape, { blendMode: BLEND_MODES.DST_IN })
+      drawInto(renderer, layer, cut, { clear: false })
+      sheets.give(shape)
+    })
+    sheets.put(renderer, layer, { opacity: this.worldAlpha })
+    sheets.give(layer)
+  }
+
+  /** By itself it is never seen. */
+  private drawMatte(draw: (matte: LayerElement) => void): void {
+    if (!this.matte) return
+    this.matte.renderable = true
+    draw(this.matte)
+    this.matte.renderable = false
   }
 }
 
-export class CompElement extends LayerElement {}
+export class CompElement extends LayerElement {
+  protected override hasParts(): boolean {
+    return true
+  }
+}
 
 /** Only others follow it. */
 export class NullElement extends LayerElement {}
@@ -236,7 +274,9 @@ class LayerMaskGraphics extends Graphics {
     this.clear().beginFill(0)
     for (const { path, inv } of viewData) {
       if (inv) this.drawPolygon(0, 0, w, 0, w, h, 0, h).beginHole()
-      if (path.v.length > 1) trace(this, path.v.points, true)
+      const { points, length } = path.v
+      // Where two cross, the one would cut into the other if it ran the other way round.
+      if (length > 1) trace(this, isClockwise(points) ? points : turnRound(points), true)
       if (inv) this.endHole()
     }
     this.endFill()

@@ -268,7 +268,7 @@ export class LottieAnimation extends Timeline {
     return { w: own.w ?? w, h: own.h ?? h, op: own.op, st: own.st ?? 0, frameRate: fr, overlapMode }
   }
 
-  private buildComposition(comp: CompLottieLayer, display: CompElement, composition: Composition): void {
+  private buildComposition(comp: CompLottieLayer, display: LayerElement, composition: Composition): void {
     const layers = comp.data.layers ?? []
     // From the lowest layer up: so they are drawn.
     const built = layers.toReversed().flatMap(data => this.buildLayer(data, composition) ?? [])
@@ -282,8 +282,9 @@ export class LottieAnimation extends Timeline {
       this.elements.set(layer, element)
       follow({ data, layer, element }, data.parent === undefined ? undefined : byId.get(data.parent))
       const below = layers[layers.indexOf(data) + 1]
-      if (data.td === 1 && below?.tt === 1) {
-        built.find(one => one.data === below)?.element?.setMatte(element)
+      if (data.td === 1) {
+        element.renderable = false
+        if (below?.tt === 1) built.find(one => one.data === below)?.element?.setMatte(element)
       }
       if (view && element.is3D) {
         // Neighbours share a picture, so that the order of the layers stays.

@@ -29,10 +29,10 @@ export class ScratchCanvases {
     layer.globalCompositeOperation = 'source-over'
   }
 
-  put({ canvas }: Context, target: Target): void {
+  put({ canvas }: Context, target: Target, opacity = 1): void {
     target.save()
     target.setTransform(1, 0, 0, 1, 0, 0)
-    target.globalAlpha = 1
+    target.globalAlpha = opacity
     target.drawImage(canvas, 0, 0)
     target.restore()
   }

@@ -1,4 +1,4 @@
-import { curves, type Graphics, Matrix } from 'pixi.js-legacy'
+import { curves, Matrix } from 'pixi.js-legacy'
 import { type ShapePath, STRIDE } from './frames/shape-path.ts'
 import type { TransformFrames } from './frames/transform-frames.ts'
 
@@ -37,6 +37,14 @@ export function getPoints({ points }: ShapePath, matrix: Matrix | undefined): Fl
   return moved
 }
 
+/** What both ways of drawing take. */
+interface Pen {
+  moveTo(x: number, y: number): unknown
+  lineTo(x: number, y: number): unknown
+  bezierCurveTo(outX: number, outY: number, inX: number, inY: number, x: number, y: number): unknown
+  closePath(): unknown
+}
+
 export function isClockwise(points: Float32Array): boolean {
   let area = 0
   for (let index = 0; index < points.length; index += STRIDE) {
@@ -46,17 +54,27 @@ export function isClockwise(points: Float32Array): boolean {
   return area > 0
 }
 
+/** The same path the other way. */
+export function turnRound(points: Float32Array): Float32Array {
+  const turned = new Float32Array(points.length)
+  for (let at = 0; at < points.length; at += STRIDE) {
+    const [x, y, outX, outY, inX, inY] = points.subarray(at, at + STRIDE)
+    turned.set([x!, y!, inX!, inY!, outX!, outY!], points.length - STRIDE - at)
+  }
+  return turned
+}
+
 /** One after the other through all vertices, and back to the first when `closed`. */
-export function trace(graphics: Graphics, points: Float32Array, closed: boolean): void {
-  graphics.moveTo(points[0]!, points[1]!)
+export function trace(pen: Pen, points: Float32Array, closed: boolean): void {
+  pen.moveTo(points[0]!, points[1]!)
   const last = closed ? points.length : points.length - STRIDE
   for (let from = 0; from < last; from += STRIDE) {
     const to = (from + STRIDE) % points.length
     const [fromX, fromY, outX, outY] = points.subarray(from, from + 4)
     const [toX, toY, , , inX, inY] = points.subarray(to, to + STRIDE)
     const isLine = outX === fromX && outY === fromY && inX === toX && inY === toY
-    if (isLine) graphics.lineTo(toX!, toY!)
-    else graphics.bezierCurveTo(outX!, outY!, inX!, inY!, toX!, toY!)
+    if (isLine) pen.lineTo(toX!, toY!)
+    else pen.bezierCurveTo(outX!, outY!, inX!, inY!, toX!, toY!)
   }
-  if (closed) graphics.closePath()
+  if (closed) pen.closePath()
 }

@@ -1,4 +1,4 @@
-import { Graphics, LINE_CAP, LINE_JOIN } from 'pixi.js-legacy'
+import { type CanvasRenderer, Graphics, LINE_CAP, LINE_JOIN } from 'pixi.js-legacy'
 import { Graphics3D } from './depth/objects-3d.ts'
 import type { ShapeStyle } from './frames/shapes-frames.ts'
 import { combine, getPoints, isClockwise, trace } from './shape-drawing.ts'
@@ -14,6 +14,7 @@ const painted = <G extends new (...args: any[]) => Graphics>(Base: G) =>
   class extends Base implements Primitive {
     private style: ShapeStyle | undefined
     private isStale = true
+    private outlines: readonly Path2D[] | undefined
 
     paint(style: ShapeStyle): this {
       this.style = style
@@ -30,7 +31,25 @@ const painted = <G extends new (...args: any[]) => Graphics>(Base: G) =>
       super.updateTransform()
       if (!this.isStale || this.worldAlpha <= 0 || !this.style) return
       this.isStale = false
+      this.outlines = undefined
       draw(this, this.style)
+    }
+
+    /** All paths at once: what overlaps is no darker, and holes come in any order. */
+    override _renderCanvas({ canvasContext }: CanvasRenderer): void {
+      if (!this.style) return
+      const { co, coOp, isStroke, wi, cap, join, miterLimit } = this.style
+      this.outlines ??= toOutlines(this.style)
+      canvasContext.setContextTransform(this.worldTransform)
+      canvasContext.setBlendMode(this.blendMode)
+      const context = canvasContext.activeContext as unknown as CanvasRenderingContext2D
+      context.globalAlpha = coOp * this.worldAlpha
+      context.fillStyle = context.strokeStyle = `#${co.toString(16).padStart(6, '0')}`
+      if (isStroke) Object.assign(context, { lineWidth: wi, lineCap: cap, lineJoin: join, miterLimit })
+      for (const outline of this.outlines) {
+        if (isStroke) context.stroke(outline)
+        else context.fill(outline)
+      }
     }
 
     private place(): void {
@@ -46,22 +65,41 @@ const CAPS = { butt: LINE_CAP.BUTT, round: LINE_CAP.ROUND, square: LINE_CAP.SQUA
 const JOINS = { miter: LINE_JOIN.MITER, round: LINE_JOIN.ROUND, bevel: LINE_JOIN.BEVEL }
 
 function draw(graphics: Graphics, style: ShapeStyle): void {
-  const { type, isStroke, wi, co, coOp, cap, join, miterLimit, elements } = style
+  const { type, isStroke, wi, co, coOp, cap, join, miterLimit } = style
   graphics.clear()
-  if (coOp <= 0 || (isStroke && wi <= 0)) return
   if (isStroke) {
     graphics.lineStyle({ width: wi, color: co, alpha: coOp, cap: CAPS[cap], join: JOINS[join], miterLimit })
   } else graphics.beginFill(co, coOp)
   let reference: boolean | undefined
-  for (const { path, transforms } of elements) {
-    if (path.v.length < 2) continue
-    const points = getPoints(path.v, transforms.length > 0 ? combine(transforms) : undefined)
+  for (const { points, closed } of pathsOf(style)) {
     const winding = isClockwise(points)
     reference ??= winding
     const isHole = type === 'fl' && winding !== reference
     if (isHole) graphics.beginHole()
-    trace(graphics, points, path.v.closed)
+    trace(graphics, points, closed)
     if (isHole) graphics.endHole()
   }
   graphics.endFill()
+}
+
+/** One for all paths; those of a gradient cut no holes into one another. */
+function toOutlines(style: ShapeStyle): Path2D[] {
+  const whole = new Path2D()
+  const outlines = pathsOf(style).map(({ points, closed }) => {
+    const outline = style.type === 'gf' ? new Path2D() : whole
+    trace(outline, points, closed)
+    return outline
+  })
+  return [...new Set(outlines)]
+}
+
+/** None where there is nothing to see. */
+function pathsOf({ coOp, isStroke, wi, elements }: ShapeStyle) {
+  if (coOp <= 0 || (isStroke && wi <= 0)) return []
+  return elements
+    .filter(({ path }) => path.v.length > 1)
+    .map(({ path, transforms }) => ({
+      points: getPoints(path.v, transforms.length > 0 ? combine(transforms) : undefined),
+      closed: path.v.closed,
+    }))
 }

@@ -8,6 +8,11 @@ import {
   Transform,
 } from 'pixi.js-legacy'
 
+interface Look {
+  readonly blendMode?: BLEND_MODES
+  readonly opacity?: number
+}
+
 /** Textures on which parts of a picture are put together before they are shown, each like a sheet over the whole picture. */
 export class TextureLayers {
   private readonly free: RenderTexture[] = []
@@ -37,12 +42,13 @@ export class TextureLayers {
   }
 
   /** A sheet lies where it was drawn. */
-  put(renderer: Renderer, texture: RenderTexture, blendMode?: BLEND_MODES): void {
+  put(renderer: Renderer, texture: RenderTexture, { blendMode, opacity = 1 }: Look = {}): void {
     const sprite = new Sprite(texture)
     const { x, y } = renderer.renderTexture.sourceFrame
     sprite.position.set(x, y)
     if (blendMode !== undefined) sprite.blendMode = blendMode
     sprite.transform.updateTransform(Transform.IDENTITY)
+    sprite.worldAlpha = opacity
     sprite.render(renderer)
     renderer.batch.flush()
     sprite.destroy()

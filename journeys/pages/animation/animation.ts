@@ -14,7 +14,9 @@ globalThis.scenes = { shown: [], failed: [] }
 const main = document.querySelector('main')!
 
 for (const scene of SCENES) {
-  await show(scene, drawSvg(scene.svg), [await play(scene, true), await play(scene, false)])
+  const played = [await play(scene, true)]
+  if (!scene.isFlat) played.push(await play(scene, false))
+  await show(scene, drawSvg(scene.svg), played)
 }
 for (const scene of SPACE_SCENES) await show(scene, drawSpace(scene), [await play(scene, false)])
 

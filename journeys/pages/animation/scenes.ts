@@ -4,6 +4,8 @@ type Values = number | Numbers
 export interface Scene {
   readonly name: string
   readonly frame: number
+  /** Only the plain canvas can do it. */
+  readonly isFlat?: boolean
   /** Shown before it. */
   readonly via?: readonly number[]
   readonly data: object
@@ -12,7 +14,7 @@ export interface Scene {
 }
 
 /** One with depth. */
-export interface SpaceScene extends Omit<Scene, 'svg'> {
+export interface SpaceScene extends Omit<Scene, 'svg' | 'isFlat'> {
   /** From the eye to what has depth 0, in px. */
   readonly perspective: number
   readonly boxes: readonly Box[]
@@ -214,8 +216,9 @@ export const SCENES: readonly Scene[] = [
             pt: still(
               path([
                 [10, 10],
-                [50, 10],
-                [10, 50],
+                [70, 10],
+                [70, 70],
+                [10, 70],
               ]),
             ),
           },
@@ -240,8 +243,8 @@ export const SCENES: readonly Scene[] = [
                   s: [
                     path([
                       [90, 90],
-                      [90, 30],
-                      [30, 90],
+                      [90, -10],
+                      [-10, 90],
                     ]),
                   ],
                 },
@@ -262,7 +265,7 @@ export const SCENES: readonly Scene[] = [
         ],
       }),
     ]),
-    svg: `<path d="M10 10h40L10 50zM90 90V50L50 90z" ${blue}/>`,
+    svg: `<path d="M10 10h60v60H10z" ${blue}/><path d="M90 90V30L30 90z" ${blue}/>`,
   },
   {
     name: 'inverted mask',
@@ -304,6 +307,42 @@ export const SCENES: readonly Scene[] = [
       shapes([group([square(30, 50, 60), fill(BLUE)])], { tt: 1 }),
     ]),
     svg: `<path d="M50 25a25 25 0 0 0 0 50h10V27a25 25 0 0 0-10-2z" ${blue} opacity=".5"/>`,
+  },
+  {
+    name: 'fading as one',
+    frame: 0,
+    data: file(
+      [layer(0, { refId: 'crossing', w: 100, h: 100, ks: transform({ o: still(50) }) })],
+      [
+        {
+          id: 'crossing',
+          layers: [
+            shapes([group([square(50, 30, 40), fill(BLUE)]), group([square(30, 50, 40), fill(RED)])]),
+            shapes([group([square(50, 80, 40), fill(BLUE)])], { td: 1 }),
+            shapes([group([square(60, 50, 60), fill(BLUE)])], { tt: 1 }),
+          ],
+        },
+      ],
+    ),
+    svg: `<g opacity=".5"><path d="M30 60h40v20H30z" ${blue}/><path d="M10 30h40v40H10z" ${red}/><path d="M30 10h40v40H30z" ${blue}/></g>`,
+  },
+  {
+    name: 'holes in any order',
+    isFlat: true,
+    frame: 0,
+    data: file([
+      shapes([
+        group([
+          circle(30, 30, 20, 3),
+          circle(30, 30, 40),
+          circle(70, 70, 40),
+          circle(70, 30, 20, 3),
+          circle(70, 70, 20, 3),
+          fill(BLUE),
+        ]),
+      ]),
+    ]),
+    svg: `<g fill="none" stroke="#3366ff" stroke-width="10"><circle cx="30" cy="30" r="15"/><circle cx="70" cy="70" r="15"/></g><circle cx="70" cy="30" r="10" ${blue}/>`,
   },
   {
     name: 'picture as matte',

@@ -93,6 +93,7 @@ export class Animator extends LottieEventer {
   stop(): this {
     this.repeats = this.repeatsCut = 0
     this.infinite = false
+    this.direction = 1
     this.progress = this.duration
     return this
   }

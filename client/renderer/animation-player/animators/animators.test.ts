@@ -55,6 +55,17 @@ it('waits also while it is paused, moves only when it is not, and stops at its e
   expect(run(tween.resume(), element, [40]).places).toEqual([40])
   expect(run(tween.stop(), element, [0]).places).toEqual([100])
   expect(tween.living).toBe(false)
+  const back = new TweenAnimator({
+    element,
+    to: { x: 100 },
+    from: { x: 0 },
+    duration: 100,
+    ease: Linear,
+    repeats: 9,
+    alternate: true,
+  })
+  expect(run(back, element, [130]).places).toEqual([70])
+  expect(run(back.stop(), element, [10])).toEqual({ places: [100], ends: 1 })
 })
 
 it('one step of a queue begins with what the last one had left', () => {

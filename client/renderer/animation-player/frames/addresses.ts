@@ -3,8 +3,8 @@ import type { AssetData } from './lottie-data.ts'
 /** Where a picture lies: in the file itself, at an address of its own, or beside the file. */
 export function getPictureUrl({ e, u = '', p = '', up }: AssetData, prefix: string): string {
   if (e === 1) return p
-  const path = up ?? u + p
-  if (/^(data:|(https?:)?\/\/)/i.test(path)) return path.replace(/^\/\//, 'https://')
+  const path = up || u + p
+  if (up || /^(data:|(https?:)?\/\/)/i.test(path)) return path.replace(/^\/\//, 'https://')
   return prefix && !prefix.endsWith('/') ? `${prefix}/${path}` : prefix + path
 }
 

@@ -24,6 +24,15 @@ function values(data: PropertyData, frames: readonly number[]): number[][] {
 it.each([
   ['before, between and after', [key(10, [0]), key(20, [50])], [0, 15, 20, 99], [[0], [25], [50], [50]]],
   ['by easing', [key(0, [0], EASE), key(10, [100])], [1, 5, 9], [[1.5], [50], [98.5]]],
+  [
+    'by an easing for each dimension, or that of the first',
+    [
+      key(0, [0, 0, 0], { o: { x: [0.5, 0], y: [0, 0] }, i: { x: [0.5, 1], y: [1, 1] } }),
+      key(10, [100, 100, 100]),
+    ],
+    [1],
+    [[1.5, 10, 1.5]],
+  ],
   ['held', [key(0, [1], { h: 1 }), key(10, [2])], [9.9, 10], [[1], [2]]],
   ['by its own end', [key(0, [1], { e: [5] }), { t: 10 }], [5, 10], [[3], [5]]],
   [
@@ -59,13 +68,13 @@ it.each([
 })
 
 it('a layer turns with its way, and tells only of what can be seen', () => {
-  const p = { k: [key(0, [0, 0]), key(10, [0, 100]), key(20, [100, 100])] }
+  const p = { k: [key(0, [500, 500], EASE), key(90, [500, 600]), key(99, [600, 600])] }
   const transform = new TransformFrames({ p }, holder, true)
-  const degrees = [5, 15, 30].map(frame => {
+  const degrees = [0, 50, 95, 100].map(frame => {
     transform.getValue(frame)
     return Math.round((transform.rotation * 180) / Math.PI)
   })
-  expect(degrees).toEqual([90, 0, 0])
+  expect(degrees).toEqual([90, 90, 0, 0])
   const still = new VectorFrames({ k: [key(0, [1]), key(10, [1.000005])] }, 1, holder)
   still.getValue(10)
   expect(still._mdf).toBe(false)
@@ -150,7 +159,7 @@ it.each([
   [{ u: 'images/', p: 'a.png' }, 'assets', 'assets/images/a.png'],
   [{ u: 'images/', p: 'a.png' }, 'assets/', 'assets/images/a.png'],
   [{ u: 'images/', p: 'a.png' }, '', 'images/a.png'],
-  [{ u: 'images/', p: 'a.png', up: 'b.png' }, 'assets', 'assets/b.png'],
+  [{ u: 'images/', p: 'a.png', up: 'b.png' }, 'assets', 'b.png'],
   [{ u: 'https://a.test/', p: 'a.png' }, 'assets', 'https://a.test/a.png'],
   [{ u: '//a.test/', p: 'a.png' }, 'assets', 'https://a.test/a.png'],
   [{ u: 'images/', p: 'data:image/png;base64,AA', e: 1 }, 'assets', 'data:image/png;base64,AA'],

@@ -59,9 +59,10 @@ export class KeyframeTrack {
     if (this.turns) slerpAngles(from, to, progress, out)
     else if (curve) curve.pointAt(easings[0]!(progress), out)
     else {
-      let share = 0
+      const first = easings[0]!(progress)
       for (let index = 0; index < out.length; index++) {
-        if (easings[index]) share = easings[index]!(progress)
+        const own = index > 0 && easings[index]
+        const share = own ? own(progress) : first
         const begin = from[index] ?? 0
         out[index] = begin + ((to[index] ?? begin) - begin) * share
       }

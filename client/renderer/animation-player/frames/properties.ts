@@ -99,7 +99,8 @@ export class VectorFrames implements Dynamic {
 
   /** Without a change of the present value. */
   valueAt(frame: number): Numbers {
-    const value = this.v.slice()
+    // Shorter numbers would hide how a slow start goes.
+    const value = Float64Array.from(this.v)
     if (this.track) this.track.valueAt(this.expression?.(frame) ?? frame, value)
     else value.set(this.raw)
     return value.map(entry => entry * this.mult)

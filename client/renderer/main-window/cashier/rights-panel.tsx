@@ -2,6 +2,7 @@ import { Popover } from 'antd'
 import { useEffect, useEffectEvent } from 'react'
 import { MEMBER_BENEFIT_TEXTS, MEMBER_TYPE_KEYS } from '#shared/navigation/members.ts'
 import { QrCode } from '../../controls/qr-code/qr-code.tsx'
+import logo from '../../look/pictures/logo.svg'
 import { getRightPicture } from '../../pictures/pictures.ts'
 import { getConfig, openNewWindowPage } from './cashier-config.ts'
 import { cashierQuenta } from './cashier-quenta.ts'
@@ -66,7 +67,7 @@ function AppDownload({ vip_type }: { readonly vip_type: string }) {
           <div>
             <div className="app-download-title">扫码下载</div>
             <div className="app-download-name">{APP_NAME}</div>
-            <QrCode content={link} width={128} />
+            <QrCode content={link} width={128} sign={logo} />
           </div>
           <VemloLottie lottieUrl={lottieUrl} />
         </div>
