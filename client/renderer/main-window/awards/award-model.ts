@@ -133,8 +133,10 @@ export const awardModel = defineModel({
       },
 
       async fetchAwardDetail(): Promise<void> {
+        const asking = uid()
         try {
           const detail = await getUploadActDetail(UPLOAD_ACTIVITY)
+          if (asking !== uid()) return
           const { target_user = false, begin_tm = 0, end_tm = 0, distribute_status = 0 } = detail
           if (!target_user) {
             award.updateActivity({ target_user })
@@ -184,8 +186,10 @@ export const awardModel = defineModel({
 
       async fetchRightList({ act_id, right_info, firstFetch }: RightListRequest): Promise<void> {
         if (!act_id || !right_info || firstFetch) return
+        const asking = uid()
         try {
           const { data, metadata } = await getRightList(act_id)
+          if (asking !== uid()) return
           const [rightInfo] = data
           const assets = right_info.act_assets?.find(
             ({ assets_id }) => rightInfo && assets_id === rightInfo.sid,

@@ -78,7 +78,7 @@ it('says nothing when the service refuses, and does not disturb transfers', asyn
   expect(takes()).toBe(1)
 })
 
-it('takes nothing for a user who has left meanwhile', async () => {
+it('takes nothing for a user who has left meanwhile, and shows the next one nothing of him', async () => {
   const detail = async () => {
     store.dispatch.user.SET_STATE({ uid: 'u2' })
     return upload(1)
@@ -86,6 +86,7 @@ it('takes nothing for a user who has left meanwhile', async () => {
   answers = { 'distribute/pc/upload/act/detail': detail, 'distribute/pc/upload/act/take': given }
   await store.dispatch.award.receiveAward()
   expect(takes()).toBe(0)
+  expect(store.getState().award.pc_upload_distribute.target_user).toBe(false)
 })
 
 it('shows a banner on its pages, and one of an activity to those it is for', () => {
