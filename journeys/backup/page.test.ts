@@ -112,6 +112,15 @@ it('one click backs up what the client knows; the settings say what, when, and e
   await until('the end of the backup', () =>
     main.evaluate(() => store.getState().backupTask.tasks.every(({ backupType }) => backupType !== 'weixin')),
   )
+
+  const desktopTypes = () =>
+    main.evaluate(() => store.getState().backupPreference.desktopBackup?.setting?.fileTypes?.length ?? 0)
+  const before = await desktopTypes()
+  // Both count, however quickly the second one follows.
+  await settings.$$eval(`${group('桌面备份')} .backup-file-types > *`, ([one, other]) => {
+    for (const box of [one, other]) (box as HTMLElement).click()
+  })
+  await until('two types less', async () => (await desktopTypes()) === before - 2)
 })
 
 it('suggestions show what is new; what is unticked stays here until it is taken in', async () => {

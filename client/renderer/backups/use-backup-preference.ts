@@ -3,26 +3,34 @@ import type { EBackupType } from '#shared/backup/kinds.ts'
 import { type BackupPreference, type BackupSetting, entryName } from '#shared/backup/preference.ts'
 import { backupSetting } from '#shared/backup/trackers.ts'
 import { bridge } from '../foundation/bridge.ts'
+import { copySettings } from '../foundation/settings-copy.ts'
 import { toast } from '../foundation/toast.ts'
 
+export type ChangeBackup = (type: EBackupType, setting: BackupSetting) => void
+
 /** Undefined until it is read. It follows what other windows change. */
-export function useBackupPreference(): BackupPreference | undefined {
+export function useBackupPreference() {
   const [preference, setPreference] = useState<BackupPreference>()
+  const [copy] = useState(() =>
+    copySettings<BackupPreference>({}, setPreference, changes =>
+      bridge.invoke('user.setBackupPreference', changes),
+    ),
+  )
   useEffect(() => {
-    void readPreference().then(setPreference)
-    return bridge.on('backup:preference:change', setPreference)
-  }, [])
-  return preference
+    void readPreference().then(found => found && copy.learn(found))
+    return bridge.on('backup:preference:change', copy.learn)
+  }, [copy])
+
+  const change: ChangeBackup = (type, setting) => {
+    const entry = preference?.[entryName(type)]
+    backupSetting.backupSetItemClick(type, { ...entry?.setting, ...setting }, entry?.enable === true)
+    copy.change({ [entryName(type)]: { setting } }).catch(error => {
+      console.error('[preference]', error)
+      toast.error('设置失败！！')
+    })
+  }
+  return { preference, change }
 }
 
 /** As it is on the disk now: folders come and go. */
 export const readPreference = () => bridge.invoke('user.getBackupPreference')
-
-export function changeSetting(type: EBackupType, before: BackupPreference, setting: BackupSetting): void {
-  const entry = before[entryName(type)]
-  backupSetting.backupSetItemClick(type, { ...entry?.setting, ...setting }, entry?.enable === true)
-  bridge.invoke('user.setBackupPreference', { [entryName(type)]: { setting } }).catch(error => {
-    console.error('[preference]', error)
-    toast.error('设置失败！！')
-  })
-}

@@ -21,7 +21,7 @@ const trackName = (type: EBackupType) => (type === 'weixin' ? 'wechat' : type)
 
 /** Folders that could be backed up, and what is new there. */
 export function SniffingTab({ tasks }: { readonly tasks: FloatingTasksPayload }) {
-  const preference = useBackupPreference() ?? {}
+  const { preference = {} } = useBackupPreference()
   const isOn = (type: EBackupType) => preference[entryName(type)]?.enable === true
   const isAllOn = SNIFF_BACKUP_TYPES.every(isOn)
 

@@ -21,7 +21,7 @@ const EXPAND = 'expand'
 /** What is backed up of each kind of folder, and when. */
 export function BackupTab() {
   const isLogin = useSelector(state => state.user.isLogin)
-  const preference = useBackupPreference()
+  const { preference, change } = useBackupPreference()
   const [removed, setRemoved] = useState<EBackupType>()
   const asked = getQueryParam('backup')
   const opened = asked?.startsWith(EXPAND) ? asked.slice(EXPAND.length) : undefined
@@ -49,6 +49,7 @@ export function BackupTab() {
               key={type}
               type={type}
               preference={preference}
+              change={change}
               isOpened={type === opened}
               onRemove={() => setRemoved(type)}
             />

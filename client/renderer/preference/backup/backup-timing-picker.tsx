@@ -10,12 +10,13 @@ import {
   timeText,
 } from '#shared/backup/preference.ts'
 import { appQuenta } from '#shared/tracking/index.ts'
-import { changeSetting } from '../../backups/use-backup-preference.ts'
+import type { ChangeBackup } from '../../backups/use-backup-preference.ts'
 import { toast } from '../../foundation/toast.ts'
 
 interface BackupTimingPickerProps {
   readonly type: EBackupType
   readonly preference: BackupPreference
+  readonly change: ChangeBackup
 }
 
 const { EAGERLY_UPDATE, LOW_ENERGY_UPDATE, DAILY_UPDATE, INTERVAL_UPDATE } = EBackupMode
@@ -32,14 +33,12 @@ const numbers = (from: number, to: number) => Array.from({ length: to - from + 1
 const twoDigits = (value: number) => String(value).padStart(2, '0')
 
 /** When the files of a kind go up. */
-export function BackupTimingPicker({ type, preference }: BackupTimingPickerProps) {
+export function BackupTimingPicker({ type, preference, change }: BackupTimingPickerProps) {
   const { backupMode: mode = EAGERLY_UPDATE, backupOptimize } = preference[entryName(type)]?.setting ?? {}
   const times = { ...DEFAULTS, ...backupOptimize }
   const { dailyStartSpec: start, dailyEndSpec: end, intervalSpec } = times
-  const choose = (backupMode: EBackupMode) =>
-    changeSetting(type, preference, { backupMode, backupOptimize: times })
-  const setTimes = (changed: BackupOptimize) =>
-    changeSetting(type, preference, { backupOptimize: { ...times, ...changed } })
+  const choose = (backupMode: EBackupMode) => change(type, { backupMode, backupOptimize: times })
+  const setTimes = (changed: BackupOptimize) => change(type, { backupOptimize: { ...times, ...changed } })
   useModeReport(type, mode, times)
 
   function setStart(time: TimeOfDay) {

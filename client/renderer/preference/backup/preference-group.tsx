@@ -11,7 +11,7 @@ import { type BackupPreference, entryName } from '#shared/backup/preference.ts'
 import { backupSetting, baseName, reportBackupEnableFailure } from '#shared/backup/trackers.ts'
 import { appQuenta } from '#shared/tracking/index.ts'
 import { enableBackup } from '../../backups/requests.ts'
-import { changeSetting } from '../../backups/use-backup-preference.ts'
+import type { ChangeBackup } from '../../backups/use-backup-preference.ts'
 import { safeFiles } from '../../foundation/files.ts'
 import { pickPaths } from '../../foundation/local-pick.ts'
 import { toast } from '../../foundation/toast.ts'
@@ -23,6 +23,7 @@ import { FROM_WINDOW } from './from-window.ts'
 interface KindProps {
   readonly type: EBackupType
   readonly preference: BackupPreference
+  readonly change: ChangeBackup
 }
 
 interface PreferenceGroupProps extends KindProps {
@@ -33,7 +34,8 @@ interface PreferenceGroupProps extends KindProps {
 
 const title = (type: EBackupType) => (type === 'specify' ? '文件夹备份' : `${BackupTypeLabel[type]}备份`)
 
-export function PreferenceGroup({ type, preference, isOpened, onRemove }: PreferenceGroupProps) {
+export function PreferenceGroup({ isOpened, onRemove, ...kind }: PreferenceGroupProps) {
+  const { type, preference } = kind
   const { enable = false, setting = {} } = preference[entryName(type)] ?? {}
   const group = useRef<HTMLDivElement>(null)
   const [isExpanded, setExpanded] = useState(isOpened)
@@ -90,11 +92,11 @@ export function PreferenceGroup({ type, preference, isOpened, onRemove }: Prefer
       </div>
       {isExpanded && (
         <div className="backup-cards">
-          {APP_BACKUP_TYPES.includes(type) && <LocalFolder type={type} preference={preference} />}
+          {APP_BACKUP_TYPES.includes(type) && <LocalFolder {...kind} />}
           <PreferenceCard title="备份时机">
-            <BackupTimingPicker type={type} preference={preference} />
+            <BackupTimingPicker {...kind} />
           </PreferenceCard>
-          <FileTypes type={type} preference={preference} />
+          <FileTypes {...kind} />
         </div>
       )}
     </div>
@@ -120,7 +122,7 @@ function PreferenceCard({ title, description, children }: PreferenceCardProps) {
 }
 
 /** Chat programs let their users choose the place. */
-function LocalFolder({ type, preference }: KindProps) {
+function LocalFolder({ type, preference, change }: KindProps) {
   const { path = '', pathExist } = preference[entryName(type)]?.setting ?? {}
   const label = BackupTypeLabel[type]
   async function choose() {
@@ -131,8 +133,7 @@ function LocalFolder({ type, preference }: KindProps) {
       properties: ['openDirectory', 'createDirectory'],
     })
     if (!chosen) return
-    if (await safeFiles.pathExistsSafe(chosen))
-      changeSetting(type, preference, { path: chosen, pathExist: true })
+    if (await safeFiles.pathExistsSafe(chosen)) change(type, { path: chosen, pathExist: true })
     else toast.error('该目录没有读取权限')
   }
   return (
@@ -154,12 +155,12 @@ function LocalFolder({ type, preference }: KindProps) {
   )
 }
 
-function FileTypes({ type, preference }: KindProps) {
+function FileTypes({ type, preference, change }: KindProps) {
   const chosen = preference[entryName(type)]?.setting?.fileTypes ?? []
   const extend = backupFileTypeConfig.getExtend(type)
   const isChat = type === 'qq'
 
-  function change(category: string, options: readonly BackupFileOption[]) {
+  function toggle(category: string, options: readonly BackupFileOption[]) {
     const isOn = chosen.includes(category)
     const isTicked = (one: string) => (one === category ? !isOn : chosen.includes(one))
     const own = options.map(option => option.category)
@@ -171,7 +172,7 @@ function FileTypes({ type, preference }: KindProps) {
       file_type: category,
       switch_state: isOn ? '0' : '1',
     })
-    changeSetting(type, preference, { fileTypes })
+    change(type, { fileTypes })
   }
   const boxes = (options: readonly BackupFileOption[]) => (
     <div className="backup-file-types">
@@ -180,7 +181,7 @@ function FileTypes({ type, preference }: KindProps) {
           key={category}
           label={`${text}${checkboxDesc ?? ''}`}
           checked={chosen.includes(category)}
-          onClick={() => change(category, options)}
+          onClick={() => toggle(category, options)}
         />
       ))}
     </div>
