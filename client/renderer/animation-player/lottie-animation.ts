@@ -179,7 +179,7 @@ export class LottieAnimation extends Timeline {
   destroy(): void {
     if (this.isDestroyed) return
     this.isDestroyed = true
-    this.living = false
+    this.living = this.isDisplayLoaded = false
     this.isPaused = true
     this.parent?.remove(this)
     this.jsonLoader?.off('success').off('error')
@@ -282,9 +282,9 @@ export class LottieAnimation extends Timeline {
       this.elements.set(layer, element)
       follow({ data, layer, element }, data.parent === undefined ? undefined : byId.get(data.parent))
       const below = layers[layers.indexOf(data) + 1]
-      if (data.td === 1) {
-        element.renderable = false
-        if (below?.tt === 1) built.find(one => one.data === below)?.element?.setMatte(element)
+      if (data.hd || data.td === 1) element.renderable = false
+      if (data.td === 1 && below?.tt === 1) {
+        built.find(one => one.data === below)?.element?.setMatte(element)
       }
       if (view && element.is3D) {
         // Neighbours share a picture, so that the order of the layers stays.

@@ -26,7 +26,7 @@ export function AnimationPlayer({ name, data }: { readonly name: string; readonl
 
   const middle = [data.op / 4, (data.op * 3) / 4] as const
   const actions: Readonly<Record<string, (animation: LottieView['animate']) => void>> = {
-    播放: animation => animation.play(),
+    播放: animation => (animation.living ? animation.play() : animation.replay()),
     暂停: animation => animation.pause(),
     倒放: animation => animation.setDirection(-1),
     慢放: animation => animation.setSpeed(0.25),

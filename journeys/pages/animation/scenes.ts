@@ -295,6 +295,9 @@ export const SCENES: readonly Scene[] = [
     name: 'matte',
     frame: 5,
     data: file([
+      // Nothing of these two is seen.
+      layer(1, { sw: 90, sh: 90, sc: '#ff3333', td: 1 }),
+      layer(1, { sw: 90, sh: 90, sc: '#ff3333', hd: true }),
       shapes([group([circle(0, 0, 50), fill(RED, 50)])], {
         td: 1,
         ks: transform({

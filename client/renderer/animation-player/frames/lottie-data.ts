@@ -91,6 +91,8 @@ export interface LayerData {
   readonly ty: number
   readonly ind?: number
   readonly parent?: number
+  /** Hidden: only others follow it. */
+  readonly hd?: boolean
   readonly nm?: string
   readonly ln?: string
   readonly cl?: string
