@@ -88,6 +88,7 @@ export class PageWindow extends Events<WindowEvents> implements ShellWindow {
   #minimized = false
   #maximized = false
   #beforeFullScreen: { readonly maximized: boolean } | null = null
+  #fullScreenChange: Promise<void> = Promise.resolve()
   #dressed: Promise<void> = Promise.resolve()
   /** Until it has its own place, its page tells of the one that the browser had in mind. */
   #appearing = 0
@@ -224,8 +225,15 @@ export class PageWindow extends Events<WindowEvents> implements ShellWindow {
     }
   }
 
+  /** A site may leave the screen before its window has filled it. */
+  setFullScreen(on: boolean): Promise<void> {
+    const changed = this.#fullScreenChange.then(() => this.#changeFullScreen(on))
+    this.#fullScreenChange = changed.catch(() => {}) // whoever called for it hears of it
+    return changed
+  }
+
   /** By the window manager: out of its own full screen the browser lets nobody, since it runs as one app. */
-  async setFullScreen(on: boolean): Promise<void> {
+  async #changeFullScreen(on: boolean): Promise<void> {
     this.#refuseWhenDestroyed()
     if (on === (this.#beforeFullScreen !== null)) return
     if (on) {

@@ -33,7 +33,17 @@ const FOLLOW_FULL_SCREEN = `
   })
   addEventListener('keydown', ({ key }) => {
     if (key === 'Escape' && document.fullscreenElement) document.exitFullscreen()
-  }, true)`
+  }, true)
+  // The buttons of the browser's own player keep the keys to themselves.
+  for (const name of ['fullscreenchange', 'play', 'pause', 'volumechange', 'seeked']) {
+    document.addEventListener(name, () => {
+      const { activeElement, fullscreenElement } = document
+      if (!fullscreenElement || !(activeElement instanceof HTMLMediaElement)) return
+      activeElement.focus({ preventScroll: true })
+      // A film that is the whole document can't have it.
+      if (!activeElement.matches(':focus')) activeElement.blur()
+    }, true)
+  }`
 
 /** What takes up a window that another site has opened. */
 const adopters = new WeakMap<WebView, (attach: (frame: HTMLElement) => unknown) => Promise<void>>()

@@ -30,13 +30,15 @@ function Layer({ tab, finds, isFullScreen }: BallProps & { readonly isFullScreen
     if (!isFullScreen || !element) return
     element.popover = 'manual'
     element.showPopover()
+    // The bar that came by itself would hide the player's buttons.
+    if (store.getState().finds[tab]?.tips === 'auto_detected') dispatch.finds.update({ tab, tips: undefined })
     const timer = setTimeout(setAway, FULL_SCREEN_MS, true)
     return () => {
       clearTimeout(timer)
       setAway(false)
       element.popover = null
     }
-  }, [isFullScreen])
+  }, [tab, isFullScreen])
 
   return (
     <div className="finds-layer" ref={layer}>
