@@ -132,7 +132,12 @@ it('a torrent of the drive has one window, however often it is opened', async ()
   }
   const [page] = windows
   expect(windows.size).toBe(1)
-  await page!.locator('.parse-header button').click()
+  // Esc puts away what is open in the window first.
+  await page!.locator('button::-p-text(更改)').click()
+  await page!.waitForSelector('.kit-dialog [role=tree]:focus')
+  await page!.keyboard.press('Escape')
+  await page!.waitForSelector('.kit-dialog', { hidden: true })
+  await page!.keyboard.press('Escape')
   await closed(page!)
 })
 

@@ -3,6 +3,7 @@ import { findAward } from '#shared/resources/parse-award.ts'
 import { appQuenta } from '#shared/tracking/index.ts'
 import { bridge } from '../foundation/bridge.ts'
 import { CLOSE_PICTURE } from '../icons/pictures.ts'
+import { useEscape } from '../look/use-escape.ts'
 import { useOutline } from '../look/use-outline.ts'
 import type { UserState } from '../store/user-state.ts'
 import './award-window.css'
@@ -12,6 +13,7 @@ const close = () => void bridge.invoke('private:close')
 /** Tells of the space that came with a saved resource. */
 export function AwardWindow({ productId, user }: { readonly productId: string; readonly user: UserState }) {
   useOutline()
+  useEscape(close)
   const { size = '', day = '' } = findAward(user.abResUserMapData, productId) ?? {}
   useEffect(() => {
     if (!size) return

@@ -1,17 +1,21 @@
 import { bridge } from '../foundation/bridge.ts'
 import { CLOSE_PICTURE } from '../icons/pictures.ts'
+import { useEscape } from '../look/use-escape.ts'
 import { useOutline } from '../look/use-outline.ts'
 import './bookmark-guide.css'
 import phonePicture from './phone.svg'
 
+const close = () => void bridge.invoke('private:close')
+
 /** Bookmarks are changed on the phone. */
 export function BookmarkGuide() {
   useOutline()
+  useEscape(close)
   return (
     <main data-seen className="bookmark-guide">
       <header>
         <h1>管理书签</h1>
-        <button type="button" aria-label="关闭" onClick={() => void bridge.invoke('private:close')}>
+        <button type="button" aria-label="关闭" onClick={close}>
           <img src={CLOSE_PICTURE} width={16} height={16} alt="" />
         </button>
       </header>

@@ -2,6 +2,7 @@ import { lazy, Suspense, useEffect, useRef } from 'react'
 import { AppSource } from '#shared/enumeration.ts'
 import { bridge } from '../foundation/bridge.ts'
 import closePicture from '../login/pictures/close.svg'
+import { useEscape } from '../look/use-escape.ts'
 import { useOutline } from '../look/use-outline.ts'
 import type { AppState } from './app-model.ts'
 import './parse-window.css'
@@ -47,6 +48,7 @@ export function ParseWindow() {
     monitorTask(store.getState(), { msg: '关闭窗口', finished: false })
     void dispatch.app.closeCurrWindow('manual')
   }
+  useEscape(close)
 
   return (
     <main data-seen className="parse-window" ref={frame}>

@@ -3,6 +3,7 @@ import { logPageView } from '#shared/tracking/index.ts'
 import { getQueryParam } from '#shared/url.ts'
 import { bridge } from '../foundation/bridge.ts'
 import { PlainToasts } from '../look/plain-toasts.tsx'
+import { useEscape } from '../look/use-escape.ts'
 import { useOutline } from '../look/use-outline.ts'
 import './preference.css'
 import { useSelector } from './store.ts'
@@ -10,6 +11,7 @@ import { TABS } from './tabs.ts'
 
 export function PreferenceWindow() {
   useOutline()
+  useEscape(close)
   const asked = getQueryParam('tab')
   const [current, setCurrent] = useState(() => TABS.find(({ key }) => key === asked) ?? TABS[0]!)
   const state = useSelector(state => state)
