@@ -82,17 +82,21 @@ it('what one user shares with a passcode, another opens by the copied text and s
   await openFolder(owner.main, makeFolder('给朋友', ['说明 & <b>.txt', ...names]))
   const { main } = owner
   await share(main, ['相册', '说明 & <b>.txt'])
-  await main.type('.topic-val', '湖边的夏天')
+  // Whoever begins to type at once gives the topic, and no blank in it makes the link.
+  await main.waitForSelector('.topic-val:focus')
+  await main.keyboard.type('湖边的 夏天')
+  await main.keyboard.press('Enter')
+  await main.waitForSelector('.copy-share-link-btn:focus')
   await main.locator('[aria-label="收件密码"]').click()
   await main.locator('.copy-share-link-btn').click()
   await main.locator('.share-result-main .copy-share-link-btn').click()
   await says(main, '复制成功')
   const text = await pastedText(main)
-  expect(text).toMatch(/^「湖边的夏天」来自Vemlo网盘分享\n\S+\n密码：\w{4}$/)
+  expect(text).toMatch(/^「湖边的 夏天」来自Vemlo网盘分享\n\S+\n密码：\w{4}$/)
 
   await copyText(friend.main, text)
   const notice = await friend.client.page('modal-notification.html')
-  await notice.waitForSelector('::-p-text(湖边的夏天)')
+  await notice.waitForSelector('::-p-text(湖边的 夏天)')
   // The click opens it at once.
   await notice.locator('.notice-buttons button').click()
   const dialog = await friend.main.waitForSelector('.share-list-modal .share-rows')

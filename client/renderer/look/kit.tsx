@@ -10,6 +10,7 @@ import { PALETTE } from './values.ts'
 const FONT = '"PingFang SC", "Microsoft YaHei", "Noto Sans CJK SC", "Noto Sans SC", system-ui, sans-serif'
 const INK = '#1f2026'
 const FAINT_FILL = 'rgb(6 10 38 / 4%)'
+const FAINT_OUTLINE = 'rgb(31 32 38 / 8%)'
 
 // What the kit can say itself stands here; the rest are the classes below, dressed in kit.css.
 const look = {
@@ -27,6 +28,7 @@ const look = {
       colorTextDisabled: PALETTE.weakText,
       colorBorder: PALETTE.divider,
       colorSplit: PALETTE.divider,
+      controlOutline: FAINT_OUTLINE,
       borderRadius: 8,
       borderRadiusSM: 8,
       borderRadiusLG: 8,
@@ -58,7 +60,7 @@ const look = {
         colorBorder: 'rgb(6 10 38 / 10%)',
         hoverBorderColor: FAINT_FILL,
         activeBorderColor: INK,
-        activeOutlineColor: 'rgb(31 32 38 / 8%)',
+        activeOutlineColor: FAINT_OUTLINE,
         optionHeight: 28,
         optionFontSize: 12,
         optionLineHeight: '22px',

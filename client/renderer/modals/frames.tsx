@@ -89,7 +89,7 @@ function useMainButton(visible: boolean): RefObject<HTMLDivElement | null> {
       const isTaken = panel.current !== activeElement && panel.current?.contains(activeElement)
       if (isTaken && !activeElement?.matches('.kit-dialog-close')) return
       const main = panel.current?.querySelector<HTMLElement>(
-        '.ant-input, [role=tree], .btn-common-primary, .ant-btn-primary',
+        '.ant-input, input:read-write:not(.ant-pagination *), [role=tree], .btn-common-primary, .ant-btn-primary',
       )
       main?.focus({ preventScroll: true })
       if (++tries < MOST_FRAMES && (!main || document.activeElement !== main)) {

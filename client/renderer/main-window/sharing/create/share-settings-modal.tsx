@@ -56,6 +56,7 @@ interface SettingsProps {
 function Settings({ shared, setLocked, close }: SettingsProps) {
   const isBusy = useRef(false)
   const isShown = useRef(false)
+  const footer = useRef<HTMLDivElement>(null)
   const [settings, setSettings] = useState(readShareSettings)
   const [title, setTitle] = useState('')
   const [isBatch, setBatch] = useState(false)
@@ -98,7 +99,12 @@ function Settings({ shared, setLocked, close }: SettingsProps) {
       <DialogHead picture={share} text="分享链接设置" />
       <div className="option-wrap">
         <div className="label-item">
-          <TopicInput title={title} disabled={isBatch} onChange={setTitle} />
+          <TopicInput
+            title={title}
+            disabled={isBatch}
+            onChange={setTitle}
+            onDone={() => footer.current?.querySelector('button')?.focus()}
+          />
         </div>
         <Row icon={downloads} text="可下载 (次)">
           <SliderTabs
@@ -127,7 +133,7 @@ function Settings({ shared, setLocked, close }: SettingsProps) {
           </Row>
         )}
       </div>
-      <div className="create-fast-share-footer">
+      <div className="create-fast-share-footer" ref={footer}>
         <CommonButton type="primary" className="copy-share-link-btn" onClick={submit}>
           创建分享链接
         </CommonButton>
@@ -148,9 +154,10 @@ interface TopicInputProps {
   readonly title: string
   readonly disabled: boolean
   readonly onChange: (title: string) => void
+  readonly onDone: () => void
 }
 
-function TopicInput({ title, disabled, onChange }: TopicInputProps) {
+function TopicInput({ title, disabled, onChange, onDone }: TopicInputProps) {
   const { length } = [...title.trim()]
   const limt = length > LONGEST_TITLE && 'limt'
   return (
@@ -165,7 +172,10 @@ function TopicInput({ title, disabled, onChange }: TopicInputProps) {
         onChange={({ target }) => onChange(target.value)}
         onBlur={() => onChange(cut(title))}
         onKeyDown={event => {
-          if (event.key === 'Enter' && !event.nativeEvent.isComposing) onChange(cut(title))
+          if (event.key !== 'Enter' || event.nativeEvent.isComposing) return
+          // The topic is done, the link is made by the next one: the rest may not be chosen yet.
+          event.preventDefault()
+          onDone()
         }}
       />
       {!disabled && (
