@@ -11,6 +11,7 @@ import { TransferEngine } from '../../client/workers/transfers/engine.ts'
 const FILES = 100_000
 /** So many a page asks for at once. */
 const PORTION = 500
+const LOOK_MS = 5
 
 /** Files that the user chose one by one: how long the engine stands still for them, and when they are back. */
 export async function bench(): Promise<void> {
@@ -39,7 +40,7 @@ export async function bench(): Promise<void> {
     const back = performance.now() - started
     const restoring = await blocked(() => second.hasTold(FILES - upload.length))
     log(
-      `${FILES} files: longest standstill ${choosing} ms while they are chosen, ${restoring} ms after a restart (wanted: 50)`,
+      `${FILES} files: longest standstill ${choosing} while they are chosen, ${restoring} after a restart (wanted: 50)`,
     )
     log(`the list is back after ${back.toFixed()} ms (wanted: 1000)`)
     await second.engine.close()
@@ -71,10 +72,23 @@ class Engine {
   }
 }
 
+/** On a busy machine the longest wait is mostly for a core, and only the work in it says something about us. */
 async function blocked(work: () => Promise<void>): Promise<string> {
-  const delay = monitorEventLoopDelay({ resolution: 5 })
+  const worked = () => {
+    const { user, system } = process.threadCpuUsage()
+    return (user + system) / 1000
+  }
+  const delay = monitorEventLoopDelay({ resolution: LOOK_MS })
   delay.enable()
+  let before = worked()
+  let longest = 0
+  const watch = setInterval(() => {
+    const now = worked()
+    longest = Math.max(longest, now - before)
+    before = now
+  }, LOOK_MS)
   await work()
+  clearInterval(watch)
   delay.disable()
-  return (delay.max / 1e6).toFixed()
+  return `${longest.toFixed()} ms (${(delay.max / 1e6).toFixed()} with waiting for a core)`
 }

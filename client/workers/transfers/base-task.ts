@@ -1,3 +1,4 @@
+import { randomUUIDv7 } from 'node:crypto'
 import { Emitter } from '#shared/emitter.ts'
 import { ETaskNodeType, ETaskStatus, ETaskType } from '#shared/enumeration.ts'
 import type { BizError } from '#shared/errors/biz-error.ts'
@@ -28,6 +29,14 @@ export interface TaskEvents {
 const MIN_SNAPSHOOT_LEN = 3
 const MIN_SNAP_UPDATE_INTERVAL = 150
 const SPEED_UPDATE_INTERVAL = 900
+
+/**
+ * Later ones are greater, so that new rows stand side by side in the task database. Random ids would touch a page each,
+ * and storing them takes three times as long.
+ */
+export function newTaskId(): string {
+  return randomUUIDv7()
+}
 
 /** A stored record, or what is known of a new task. */
 export type TaskSource = { readonly [field: string]: any }
@@ -81,7 +90,7 @@ export abstract class BaseTask extends Emitter<TaskEvents> {
   constructor(record: TaskSource, reports: TaskReporter) {
     super()
     this.reports = reports
-    this.id = record['id'] || crypto.randomUUID()
+    this.id = record['id'] || newTaskId()
     this.pid = record['pid'] || ''
     this.name = record['name']
     this.fid = record['fid'] || ''

@@ -3,7 +3,7 @@ import { dirname, join } from 'node:path'
 import { EDriveErrorCode, ETaskNodeType, ETaskStatus, ETaskType } from '#shared/enumeration.ts'
 import { BizError, EErrorLevel } from '#shared/errors/biz-error.ts'
 import { isInsideFolder } from '#shared/paths.ts'
-import type { TaskSource } from '../base-task.ts'
+import { newTaskId, type TaskSource } from '../base-task.ts'
 import { type ChosenFolder, FOLDER_GONE, findChosenFolder } from '../bytes/chosen-folder.ts'
 import { removeFinalSavePath, removeTempSavePath } from '../bytes/download-paths.ts'
 import { DirTask } from '../dir-task.ts'
@@ -80,7 +80,7 @@ export class DownloadDirTask extends DirTask {
       if (signal.aborted) return
       this.isListed = true
       const rows = files.map(file => {
-        return { id: crypto.randomUUID(), ...file, place: places.find(file.folder) }
+        return { id: newTaskId(), ...file, place: places.find(file.folder) }
       })
       const found = database.addChildren(this.id, rows, ChildList.found)
       void database.putTask(this.kind, this.serialize())

@@ -5,7 +5,7 @@ import { BizError, EErrorLevel } from '#shared/errors/biz-error.ts'
 import { normalizePath } from '#shared/paths.ts'
 import { SafeFiles } from '#shared/safe-files.ts'
 import { fileOperations } from '#shell/threads'
-import type { TaskSource } from '../base-task.ts'
+import { newTaskId, type TaskSource } from '../base-task.ts'
 import { DirTask } from '../dir-task.ts'
 import { codeOf, type FileTask, type TaskContext } from '../file-task.ts'
 import type { StoredTask } from '../task-database.ts'
@@ -93,7 +93,7 @@ export class UploadDirTask extends DirTask {
     const dirName = basename(this.path)
     const inDrive = [dirName, driveFolder, isFile && basename(relativePath)]
     return {
-      id: crypto.randomUUID(),
+      id: newTaskId(),
       raw: true,
       status: ETaskStatus.NEW,
       name: basename(relativePath || dirName),
