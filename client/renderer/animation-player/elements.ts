@@ -22,7 +22,12 @@ import { drawInto, TextureLayers } from './texture-layers.ts'
 export class Stage {
   readonly scratch = new ScratchCanvases()
   readonly sheets = new TextureLayers()
+  /** How many elements there are. */
+  count = 0
 }
+
+/** To put the parts of more elements together would take too long, frame by frame. */
+const MANY = 200
 
 interface Surroundings {
   readonly stage?: Stage
@@ -41,6 +46,7 @@ export class LayerElement extends Container {
     super()
     this.lottieLayer = layer
     this.stage = stage
+    stage.count++
     if (inSpace) giveSpace(this)
     else if (layer.masks) {
       this.layerMask = this.addChild(new LayerMaskGraphics(layer.composition))
@@ -86,7 +92,8 @@ export class LayerElement extends Container {
    * pictures and opacity as mattes.
    */
   override isPutTogether(): boolean {
-    return !this.is3D && (this.matte !== undefined || (this.alpha < 1 && this.hasParts()))
+    if (this.is3D) return false
+    return this.matte !== undefined || (this.alpha < 1 && this.stage.count <= MANY && this.hasParts())
   }
 
   override renderCanvas = (renderer: CanvasRenderer): void => {

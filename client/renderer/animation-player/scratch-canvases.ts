@@ -12,9 +12,9 @@ export class ScratchCanvases {
   take(target: Target): Context {
     const { canvas } = target as Context
     const context = this.free.pop() ?? (document.createElement('canvas').getContext('2d') as Context)
-    // This clears it, too.
-    context.canvas.width = canvas.width
-    context.canvas.height = canvas.height
+    if (context.canvas.width !== canvas.width) context.canvas.width = canvas.width
+    if (context.canvas.height !== canvas.height) context.canvas.height = canvas.height
+    context.reset()
     return context
   }
 

@@ -7,6 +7,7 @@ import { getAssets } from './tools.ts'
 const MAX_SIDE = 4096
 const MAX_DEPTH = 16
 const MAX_LAYERS = 1000
+const MAX_MATTES = 100
 const MAX_NUMBERS = 300_000
 /** A star says in one number what takes so many to draw at each of its points. */
 const NUMBERS_A_POINT = 10
@@ -44,6 +45,7 @@ const isNumberIn = (value: unknown, low: number, high: number): value is number 
 class Completion {
   private readonly assets: readonly AssetData[]
   private count = 0
+  private mattes = 0
   private numbers = 0
   private readonly known = new Map<LayerData, number>()
 
@@ -55,6 +57,8 @@ class Completion {
     if (path.length > MAX_DEPTH) refuse('too many compositions inside one another')
     this.count += layers.length
     if (this.count > MAX_LAYERS) refuse('too many layers')
+    this.mattes += layers.filter(({ tt }) => tt === 1).length
+    if (this.mattes > MAX_MATTES) refuse('too many mattes')
     checkParents(layers)
     return layers.map(layer => {
       this.numbers += this.numbersOf(layer)

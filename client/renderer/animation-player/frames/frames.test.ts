@@ -222,6 +222,7 @@ it.each([
     'thousands of large stars',
     file({ layers: [layer({ ty: 4, shapes: new Array(1000).fill({ ty: 'sr', pt: { k: 999 } }) })] }),
   ],
+  ['hundreds of mattes', file({ layers: new Array(200).fill(layer({ tt: 1 })) })],
   [
     'a heavy composition that is used all the time',
     file({
