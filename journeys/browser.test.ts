@@ -75,6 +75,10 @@ it('answers the questions of a site, and hands what is to be saved to its window
   expect(await browser.$eval('.site-question h1', title => title.textContent)).toContain('b.localhost')
   await browser.locator('.site-question .main').click()
   await tabsAre(browser, ['四季湖光_全网搜索', '湖边小站', 'true'], 2)
+  void inSite(browser, 'setTimeout(() => document.querySelector("button").click())')
+  await browser.waitForSelector('.site-question .main:focus')
+  await browser.keyboard.press('Escape')
+  await tabsAre(browser, ['四季湖光_全网搜索', '湖边小站', 'false'], 2)
 
   for (const [id, text] of [
     ['film', 'film.mp4'],

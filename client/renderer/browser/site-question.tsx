@@ -16,6 +16,9 @@ export function SiteQuestion({ url, dialog }: SiteQuestionProps) {
       <form
         className="site-question"
         role="alertdialog"
+        onKeyDown={({ key, nativeEvent }) => {
+          if (key === 'Escape' && !nativeEvent.isComposing) answer(false)
+        }}
         onSubmit={event => {
           event.preventDefault()
           answer(true, typed)
@@ -24,8 +27,13 @@ export function SiteQuestion({ url, dialog }: SiteQuestionProps) {
         <h1>{safeDecodeURIComponent(URL.parse(url)?.host ?? '')} 显示</h1>
         <p>{text}</p>
         {kind === 'prompt' && (
-          // biome-ignore lint/a11y/noAutofocus: the site has asked for it, and waits.
-          <input autoFocus value={typed} onChange={({ target }) => setTyped(target.value)} />
+          <input
+            // biome-ignore lint/a11y/noAutofocus: the site has asked for it, and waits.
+            autoFocus
+            value={typed}
+            onFocus={({ target }) => target.select()}
+            onChange={({ target }) => setTyped(target.value)}
+          />
         )}
         <div className="site-question-buttons">
           {kind !== 'alert' && (

@@ -1,4 +1,4 @@
-import { ETaskNodeType, NotificationType } from '#shared/enumeration.ts'
+import { ETaskNodeType, ETaskType, NotificationType } from '#shared/enumeration.ts'
 import { getFileExt } from '#shared/file-types/extensions.ts'
 import { EFileTypeKey } from '#shared/file-types/keys.ts'
 import { getTaskIconType } from '#shared/file-types/type-key.ts'
@@ -6,6 +6,7 @@ import { type NotificationPayload, noticeSizeOf } from '#shared/notices/notifica
 import type { TaskRecord } from '#shared/transfers/records.ts'
 import { getTaskIcon } from '../../controls/files/task-icon.tsx'
 import { bridge } from '../../foundation/bridge.ts'
+import { FILE_TYPE_ICONS } from '../../icons/pictures.ts'
 import { store } from '../../store/index.ts'
 
 const MIB = 1024 ** 2
@@ -49,8 +50,12 @@ export function showDesktopNotification(payload: NotificationPayload, task?: Tas
 function describeTask(task: TaskRecord) {
   const { name, nodeType, formatType, taskType, size, fid, costTime, avgSpeed, path } = task
   const isFolder = nodeType === ETaskNodeType.DIR
+  const isPlainFolder = isFolder && taskType !== ETaskType.BACKUP
   return {
-    icon: getTaskIcon({ fileName: name, nodeType, formatType, taskType }),
+    // Its name says nothing of its kind.
+    icon: isPlainFolder
+      ? FILE_TYPE_ICONS.folder
+      : getTaskIcon({ fileName: name, nodeType, formatType, taskType }),
     fileType: getTaskIconType(task),
     logParams: {
       size: size / MIB,
