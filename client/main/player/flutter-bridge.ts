@@ -13,6 +13,8 @@ export interface PlayerWindowSpec {
 /** The player itself: one window, which speaks by texts on three channels. */
 export interface PlayerModule {
   openWindow(spec: PlayerWindowSpec, receive: (message: PlayerMessage) => void): Promise<void>
+  /** Before all others. */
+  showWindow(): Promise<void>
   closeWindow(): Promise<void>
   invokeMethod(message: PlayerMessage): void
 }
@@ -61,6 +63,10 @@ export class FlutterBridge {
     await this.module.openWindow(spec, message => void this.onMessage(message))
     if (spec.data.action === 'video') this.videoActive = true
     else this.audioActive = true
+  }
+
+  async showWindow(): Promise<void> {
+    await this.module.showWindow()
   }
 
   async destroyWindow(): Promise<void> {

@@ -61,6 +61,10 @@ export class PlayerWindow implements PlayerModule {
     }
   }
 
+  async showWindow(): Promise<void> {
+    await this.window?.show()
+  }
+
   async closeWindow(): Promise<void> {
     await this.windows.closeChildBrowserWindow(this.address)
   }

@@ -18,6 +18,9 @@ class FakePlayer implements PlayerModule {
     this.spec = spec
     this.receive = receive
   }
+  async showWindow() {
+    this.heard.push('show')
+  }
   async closeWindow() {}
   invokeMethod({ channel, text }: PlayerMessage) {
     const { id, event, data, ...rest } = JSON.parse(text)
@@ -78,7 +81,7 @@ it('the next film goes to the open window, clicks in a row count once, and a son
   later()
   await players.handleOpenVideo({ fid: 'c' })
   await players.handleOpenAudio({ fid: 'song' })
-  expect(video.heard).toEqual(['open a', 'window.videoChanged c', 'window.close'])
+  expect(video.heard).toEqual(['open a', 'window.videoChanged c', 'show', 'window.close'])
   expect(audio.heard).toEqual(['open song'])
   await players.handleCloseVideo()
   expect(audio.heard).toEqual(['open song', 'window.close'])

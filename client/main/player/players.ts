@@ -72,6 +72,8 @@ export class Players {
     if (video.videoActive) {
       this.trackOpening('node_update_flutter', 'video')
       void video.invoke('window.videoChanged', { ...about, t0: newPlayerId() })
+      // The click has brought the list to the front. A song is heard from behind it.
+      video.showWindow().catch(() => {}) // its window just closes
       return playerId
     }
     this.trackOpening('node_open_flutter', 'video')
