@@ -32,7 +32,7 @@ const PROGRAMS = [
 ]
 
 export class BrowserError extends Error {
-  readonly code: 'BROWSER_MISSING' | 'BROWSER_FAILED' | 'PROFILE_IN_USE'
+  readonly code: 'BROWSER_MISSING' | 'BROWSER_FAILED' | 'PROFILE_IN_USE' | 'DISK_FULL'
   constructor(code: BrowserError['code'], message: string) {
     super(message)
     this.name = 'BrowserError'

@@ -1,4 +1,5 @@
-import { setTimeout as wait } from 'node:timers/promises'
+import { statfs } from 'node:fs/promises'
+import { setInterval as every, setTimeout as wait } from 'node:timers/promises'
 import { ORIGIN } from './bridge.ts'
 import {
   BrowserError,
@@ -13,6 +14,9 @@ import type { Screen } from './types.ts'
 const APP = { manifestId: `${ORIGIN}/` }
 /** A browser that was asked to end still writes its storage. */
 const END_WAIT_MS = 5000
+/** Long after it is usually ready. */
+const LOOK_AT_DISK_MS = 5000
+const LEAST_ROOM = 1024 ** 2
 
 export interface Place {
   readonly left?: number
@@ -64,11 +68,13 @@ export class Browser {
     started: () => void,
   ): Promise<Browser> {
     const browser = new Browser(await startProgram(options).finally(started), strayPage)
+    const ready = new AbortController()
     try {
-      await browser.#prepare()
+      await Promise.race([browser.#prepare(), refuseFullDisk(options.dataDir, ready.signal)])
     } catch (error) {
       browser.program.kill()
       const words = await browser.program.exited
+      if (error instanceof BrowserError) throw error
       const inUse = /profile appears to be in use|ProcessSingleton|SingletonLock/i.test(words)
       if (inUse) {
         throw new BrowserError(
@@ -78,6 +84,8 @@ export class Browser {
       }
       const reason = words.trim().split('\n').slice(-3).join(' ') || String(error)
       throw new BrowserError('BROWSER_FAILED', `Chromium could not be started: ${reason}`)
+    } finally {
+      ready.abort()
     }
     return browser
   }
@@ -223,5 +231,18 @@ export class Browser {
     this.session.tell('Target.closeTarget', { targetId: target.targetId })
     session.tell('Runtime.runIfWaitingForDebugger')
     this.#strayPage(target.url)
+  }
+}
+
+/** Where the disk is full, a browser may wait for its own records, without a word and for ever. */
+async function refuseFullDisk(dataDir: string, signal: AbortSignal): Promise<void> {
+  for await (const _ of every(LOOK_AT_DISK_MS, null, { signal, ref: false })) {
+    const { bavail, bsize } = await statfs(dataDir)
+    if (bavail * bsize < LEAST_ROOM) {
+      throw new BrowserError(
+        'DISK_FULL',
+        `The disk is full, so nothing more can be stored in ${dataDir}. Make room, then start again.`,
+      )
+    }
   }
 }
