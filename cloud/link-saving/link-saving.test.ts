@@ -226,7 +226,7 @@ describe('magnet links and torrents', () => {
     expect((await look({ url: wrap(`${origin}/t.txt`) })).data.files).toMatchObject([
       { file_name: 't.txt', size: 17 },
     ])
-    expect((await look({ url: links['公开课录音.mp3']! })).data.files).toHaveLength(1)
+    expect((await look({ url: links['公开课录音.wav']! })).data.files).toHaveLength(1)
   })
 
   it.each([
