@@ -8,6 +8,7 @@ import { until } from './support/until.ts'
 declare const store: Store
 
 const UID = '1001'
+const GONE = 'https://gone.localhost/a.png'
 let running: SignedInClient
 beforeAll(async () => {
   running = await startSignedIn({ uid: UID })
@@ -19,10 +20,13 @@ const hash = () => running.main.evaluate(() => location.hash)
 it('promotes beside the lists, once after the start, and in the corner of the screen', async () => {
   const { main, cloud, client } = running
   promote(cloud, UID, {
-    pc_left_activity: [{ activity_key: 'card', action_type: '2', router_url: '/list/recycle' }],
+    pc_left_activity: [
+      { activity_key: 'empty card', notice_img: GONE },
+      { activity_key: 'card', action_type: '2', router_url: '/list/recycle' },
+    ],
     pc_modal_activity: [{ activity_key: 'dialog', action_type: '2', router_url: '/list/video' }],
     pc_notify_activity: [
-      { activity_key: 'no picture', notice_img: 'https://gone.localhost/a.png', first_time: 0.01 },
+      { activity_key: 'no picture', notice_img: GONE, first_time: 0.01 },
       { activity_key: 'notice', action_type: '2', router_url: '/list/img', max_frequency: 1 },
       { activity_key: 'unsafe', action_type: '1', url: 'javascript:alert(1)' },
     ],
@@ -52,6 +56,7 @@ it('promotes beside the lists, once after the start, and in the corner of the sc
   await until('its page', async () => (await hash()) === '#/list/video')
   await main.click('.operate-card-container .card-item')
   await until('its page', async () => (await hash()) === '#/list/recycle')
+  expect(await main.$$('.operate-card-container .card-item')).toHaveLength(1)
 })
 
 it('a guide leads where its button says', async () => {
@@ -59,6 +64,8 @@ it('a guide leads where its button says', async () => {
   const guide = { activity_key: 'uploadGuide', key: 'g1', title: '传文件', is_newpeople: '1' }
   promote(cloud, UID, {
     pc_guide_list: [{ ...guide, action_type: '2', router_url: '/list/doc' }],
+    // An empty dialog would lie over it.
+    pc_modal_activity: [{ activity_key: 'empty dialog', modal_img: GONE }],
   })
   await main.evaluate(() => store.dispatch.user.updateAllInfo())
   await main.locator('.guide-container-btn').click()

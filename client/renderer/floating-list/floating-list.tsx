@@ -23,6 +23,18 @@ export function FloatingList() {
     if (isOver) setDragging(true)
     else timer.current = setTimeout(setDragging, STAY_MS, false)
   }
+  const isSeen = useRef(false)
+  const isHeld = useRef(false)
+  /** The window may open, still hidden, where the pointer rests. */
+  function hold() {
+    if (!isSeen.current || isHeld.current) return
+    isHeld.current = true
+    bridge.floating.changeShow(true)
+  }
+  function leave() {
+    isHeld.current = false
+    bridge.floating.changeShow(false)
+  }
   const dragOverBall = useEffectEvent(drag)
   const drop = useFileDrop(isOver => {
     bridge.floating.changeShow(isOver)
@@ -32,8 +44,9 @@ export function FloatingList() {
   useEffect(() => {
     const offs = [
       bridge.on('floating:dragging', ({ isDrop }) => dragOverBall(isDrop)),
-      bridge.on('sys:window:seen', isSeen => {
-        if (isSeen) appQuenta.exposure('noticeball_transfer', { c: 'function', d: 'transfer' })
+      bridge.on('sys:window:seen', isSeenNow => {
+        isSeen.current = isSeenNow
+        if (isSeenNow) appQuenta.exposure('noticeball_transfer', { c: 'function', d: 'transfer' })
       }),
     ]
     return () => {
@@ -49,8 +62,9 @@ export function FloatingList() {
     <div
       data-seen
       className="floating-list"
-      onPointerEnter={() => bridge.floating.changeShow(true)}
-      onPointerLeave={() => bridge.floating.changeShow(false)}
+      onPointerEnter={hold}
+      onPointerMove={hold}
+      onPointerLeave={leave}
       {...drop.handlers}
     >
       {(isTrial || isSVip) && (

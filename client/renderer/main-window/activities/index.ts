@@ -1,7 +1,6 @@
 import type { ActivityItem } from '#shared/activities.ts'
 import { ACTIVITY_MODAL, ACTIVITY_NOTIFY } from '#shared/resources/groups.ts'
 import { appQuenta } from '#shared/tracking/index.ts'
-import { shell } from '#shell/page'
 import { bridge } from '../../foundation/bridge.ts'
 import { getShowCount, increaseShowCount, UID_NOTIFY_STATE } from '../../foundation/local-storage.ts'
 import { modalBus } from '../../foundation/modal-bus.ts'
@@ -12,12 +11,13 @@ import { onDesktopNotice } from '../notices/show-desktop-notification.ts'
 import { memberType } from './activity-action.ts'
 import { activitiesOf, askForRight, mayShow } from './activity-lists.ts'
 import './activity-modal.tsx'
+import { hasPicture } from './has-picture.ts'
 import { OperateCards } from './operate-cards.tsx'
 import { ActivityNoticeScheduler } from './scheduler.ts'
 
 /** In the corner of the screen; its page is `../../activity-notice/`. */
 async function show(activity: ActivityItem): Promise<boolean> {
-  // An empty box would stand there, and count as seen.
+  // Without one it doesn't count as seen.
   if (!(await hasPicture(activity.notice_img))) return false
   const { activity_key } = activity
   const user_type = memberType()
@@ -33,16 +33,6 @@ async function show(activity: ActivityItem): Promise<boolean> {
   })
   void increaseShowCount(UID_NOTIFY_STATE, activity_key)
   return true
-}
-
-async function hasPicture(address: string | undefined): Promise<boolean> {
-  if (!address) return false
-  const picture = new Image()
-  picture.src = shell.pictureUrl(address)
-  return picture.decode().then(
-    () => true,
-    () => false,
-  )
 }
 
 const activityNoticeScheduler = new ActivityNoticeScheduler({
@@ -72,10 +62,13 @@ function follow(state: RootState): void {
   const activity = dialogs.findLast(one => one.modal_img && mayShow(one, state))
   if (!activity || askedFor === activity.activity_key) return
   askedFor = activity.activity_key
-  modalBus.emit('open', {
-    name: 'activity',
-    modalProps: { modalInfo: { ...activity, key: activity.activity_key } },
-  })
+  void openDialog(activity, state.user.uid)
+}
+
+async function openDialog(activity: ActivityItem, uid: string): Promise<void> {
+  if (!(await hasPicture(activity.modal_img)) || store.getState().user.uid !== uid) return
+  const modalInfo = { ...activity, key: activity.activity_key }
+  modalBus.emit('open', { name: 'activity', modalProps: { modalInfo } })
 }
 
 export const activities: Capability = {

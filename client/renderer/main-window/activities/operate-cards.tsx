@@ -7,6 +7,7 @@ import { useSelector } from '../../store/index.ts'
 import './activities.css'
 import { handleActivityAction, memberType } from './activity-action.ts'
 import { activitiesOf, askForRight, mayShow } from './activity-lists.ts'
+import { hasPicture } from './has-picture.ts'
 
 const TURN_MS = 3000
 let isReported = false
@@ -16,7 +17,10 @@ export function OperateCards() {
   const user = useSelector(state => state.user)
   const all = useMemo(() => activitiesOf({ user }, ACTIVITY_LEFT_LIST), [user])
   const award = useSelector(state => state.award)
-  const cards = all.filter(activity => activity.notice_img && mayShow(activity, { award }))
+  const [drawn, setDrawn] = useState<readonly string[]>([])
+  const cards = all
+    .filter(({ notice_img }) => notice_img && drawn.includes(notice_img))
+    .filter(activity => mayShow(activity, { award }))
   const [turn, setTurn] = useState(0)
 
   const report = useEffectEvent(() => {
@@ -28,6 +32,14 @@ export function OperateCards() {
       ertitle: all.map(({ activity_key }) => activity_key).join('|'),
     })
   })
+  useEffect(() => {
+    for (const { notice_img = '' } of all) {
+      void hasPicture(notice_img).then(
+        isThere =>
+          isThere && setDrawn(known => (known.includes(notice_img) ? known : [...known, notice_img])),
+      )
+    }
+  }, [all])
   useEffect(() => {
     if (all.length > 0) report()
   }, [all.length])
