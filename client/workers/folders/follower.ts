@@ -360,20 +360,28 @@ class Gatherer {
   live = false
   private sizes = new Float64Array(BATCH)
   private mtimes = new Float64Array(BATCH)
+  private ctimes = new Float64Array(BATCH)
   private birthtimes = new Float64Array(BATCH)
 
-  add(path: string, { size, mtimeMs, birthtimeMs }: Stats): void {
+  add(path: string, { size, mtimeMs, ctimeMs, birthtimeMs }: Stats): void {
     const at = this.paths.push(path) - 1
     this.sizes[at] = size
     this.mtimes[at] = mtimeMs
+    this.ctimes[at] = ctimeMs
     this.birthtimes[at] = birthtimeMs
   }
 
   take(): FoundFiles {
-    const { paths, sizes, mtimes, birthtimes } = this
+    const { paths, sizes, mtimes, ctimes, birthtimes } = this
     const { length } = paths
     this.paths = []
     const cut = (column: Float64Array) => column.slice(0, length)
-    return { paths, sizes: cut(sizes), mtimes: cut(mtimes), birthtimes: cut(birthtimes) }
+    return {
+      paths,
+      sizes: cut(sizes),
+      mtimes: cut(mtimes),
+      ctimes: cut(ctimes),
+      birthtimes: cut(birthtimes),
+    }
   }
 }

@@ -6,6 +6,8 @@ export interface FoundFiles {
   readonly paths: readonly string[]
   readonly sizes: Float64Array
   readonly mtimes: Float64Array
+  /** Also of a file whose former time was put back. */
+  readonly ctimes: Float64Array
   readonly birthtimes: Float64Array
 }
 

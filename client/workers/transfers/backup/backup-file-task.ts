@@ -55,7 +55,8 @@ const DISK_CODES: readonly unknown[] = [
 /** Brings one file of a backed-up folder into the drive, as a new version where it was there before. */
 export class BackupFileTask extends UploadFileTask {
   backupRecordId: string
-  readonly op: 'add' | 'change'
+  /** "touch": size and time are those of the file in the drive, but its content may be another one. */
+  readonly op: 'add' | 'change' | 'touch'
   private readonly owner: BackupOwner
   // A file that is being written begins again when it has come to rest.
   protected override readonly mostChanges = 0
@@ -91,7 +92,8 @@ export class BackupFileTask extends UploadFileTask {
     this.backupRecordId = verdict.recordId
     this.originFid = verdict.fid
     this.fid = verdict.fid
-    return verdict.backupStatus === 1
+    // The service goes by size and time.
+    return verdict.backupStatus === 1 && this.op !== 'touch'
   }
 
   protected override wish(repeated: boolean, signal: AbortSignal): PreUploadWish {

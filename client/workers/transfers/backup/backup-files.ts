@@ -11,6 +11,8 @@ export interface KnownFile {
   readonly id: string
   readonly size: number
   readonly mtimeMs: number
+  /** What touched it later may have written to it, though its time is the same. */
+  readonly ctimeMs: number
   readonly fid: string
   readonly finishTime: number
 }
@@ -114,7 +116,10 @@ export class BackupFiles {
     return keys.map(key => {
       const { size, mtimeMs, fid, finishTime } = known.get(key)!
       const done = { status: ETaskStatus.FINISH, progress: 100, doneSize: size, fid, finishTime }
-      return this.record({ key, size, mtimeMs, birthtimeMs: 0 }, { ...done, updateTime: finishTime })
+      return this.record(
+        { key, size, mtimeMs, ctimeMs: 0, birthtimeMs: 0 },
+        { ...done, updateTime: finishTime },
+      )
     })
   }
 

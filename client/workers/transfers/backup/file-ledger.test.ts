@@ -2,7 +2,7 @@ import { expect, it } from 'vitest'
 import { BackupRows } from './backup-rows.ts'
 import { FileLedger } from './file-ledger.ts'
 
-const foundFile = (key: string) => ({ key, size: 1, mtimeMs: 1, birthtimeMs: 1 })
+const foundFile = (key: string) => ({ key, size: 1, mtimeMs: 1, ctimeMs: 0, birthtimeMs: 1 })
 
 it('stops and forgets all that was in folders which went at once', () => {
   const active = new Map(['a/1', 'b/1', 'kept/1'].map(key => [key, foundFile(key)]))

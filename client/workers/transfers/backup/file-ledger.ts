@@ -53,8 +53,9 @@ export class FileLedger {
       this.rows.unfinished(pid),
     ])
     done.sort((one, other) => one['finishTime'] - other['finishTime'])
-    for (const { id, relativePath, size, mtimeMs, fid, finishTime } of done) {
-      this.known.set(relativePath, { id, size, mtimeMs, fid, finishTime })
+    for (const { id, relativePath, size, mtimeMs, updateTime, fid, finishTime } of done) {
+      const ctimeMs = updateTime || finishTime
+      this.known.set(relativePath, { id, size, mtimeMs, ctimeMs, fid, finishTime })
       this.remotePaths.claim(relativePath, key => this.known.has(key))
     }
     for (const row of begun) {
@@ -63,7 +64,7 @@ export class FileLedger {
     }
   }
 
-  find({ paths, sizes, mtimes, birthtimes }: FoundFiles, live: boolean): void {
+  find({ paths, sizes, mtimes, ctimes, birthtimes }: FoundFiles, live: boolean): void {
     const now = Date.now()
     const found: FoundFile[] = []
     for (let at = 0; at < paths.length; at++) {
@@ -71,8 +72,11 @@ export class FileLedger {
       const size = sizes[at]!
       const mtimeMs = mtimes[at]!
       this.unseen?.delete(key)
-      if (isSame(this.known.get(key), size, mtimeMs) || this.dismissed.get(key) === mtimeMs) continue
-      const file = { key, size, mtimeMs, birthtimeMs: birthtimes[at]! }
+      const ctimeMs = ctimes[at]!
+      const known = this.known.get(key)
+      if (isSame(known, size, mtimeMs) && !wasTouched(known, ctimeMs)) continue
+      if (this.dismissed.get(key) === mtimeMs) continue
+      const file = { key, size, mtimeMs, ctimeMs, birthtimeMs: birthtimes[at]! }
       // Somebody may still be writing it.
       if (live || Math.abs(now - mtimeMs) < STILL_MS) this.restless.add(file)
       else found.push(file)
@@ -83,13 +87,14 @@ export class FileLedger {
   /** They are as they are for a while, so they may go up. */
   accept(files: readonly FoundFile[]): void {
     for (const file of files) {
-      const { key, size, mtimeMs } = file
+      const { key, size, mtimeMs, ctimeMs } = file
       const known = this.known.get(key)
-      const same = [known, this.owner.task(key), this.failed.get(key)]
-      if (same.some(one => isSame(one, size, mtimeMs))) continue
+      const isTouched = isSame(known, size, mtimeMs) && wasTouched(known, ctimeMs)
+      const same = [!isTouched && known, this.owner.task(key), this.failed.get(key)]
+      if (same.some(one => one && isSame(one, size, mtimeMs))) continue
       if (known) {
         // Its row becomes that of the new version.
-        this.begun.set(key, { id: known.id, op: 'change' })
+        this.begun.set(key, { id: known.id, op: isTouched ? 'touch' : 'change' })
         this.known.delete(key)
       }
       this.forget(key)
@@ -116,7 +121,7 @@ export class FileLedger {
       if (before.delete(path) || this.dismissed.has(path)) continue
       const tips = code === NO_NAME ? '文件名无法识别，请重命名后重试' : '文件无法读取'
       const error = new BizError({ code, where: SCAN, tips, level: EErrorLevel.Level1 })
-      this.fail({ key: path, size: 0, mtimeMs: 0, birthtimeMs: 0 }, error)
+      this.fail({ key: path, size: 0, mtimeMs: 0, ctimeMs: 0, birthtimeMs: 0 }, error)
     }
     for (const key of before) this.failed.delete(key)
     // What an earlier start had begun and is no longer here.
@@ -211,6 +216,11 @@ export class FileLedger {
       this.owner.task(key) !== undefined
     )
   }
+}
+
+/** Encrypted containers, for one, are written to without a new time. */
+function wasTouched(known: KnownFile | undefined, ctimeMs: number): boolean {
+  return known !== undefined && ctimeMs > known.ctimeMs + 1
 }
 
 export function isSame(

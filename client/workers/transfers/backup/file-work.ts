@@ -110,6 +110,8 @@ export class FileWork implements BackupOwner {
     const { id: pid, path, logParams } = this.folder
     const about = { ...file, pid, name: basename(key), path: join(path, key), relativePath: key }
     const record = { ...source, ...about, logParams, status: ETaskStatus.NEW, createTime: 0 }
+    // Whoever goes on sees by it whether somebody has written to the file since.
+    if (isContinued) record.ctimeMs = begun['ctimeMs']
     const task = new BackupFileTask(record, this.host.context, this)
     this.active.set(key, task)
     task.on('update', () => this.folder.touch())
@@ -118,12 +120,12 @@ export class FileWork implements BackupOwner {
   }
 
   private follow(task: BackupFileTask): void {
-    const { relativePath: key, size, mtimeMs, status } = task
+    const { relativePath: key, size, mtimeMs, ctimeMs, status } = task
     if (this.active.get(key) !== task) return
     if (status === ETaskStatus.FINISH) {
       const { id, fid, finishTime } = task
       this.active.delete(key)
-      this.ledger.known.set(key, { id, size, mtimeMs, fid, finishTime })
+      this.ledger.known.set(key, { id, size, mtimeMs, ctimeMs, fid, finishTime })
       this.done++
       this.setbacks.end()
       void this.saveFile(task)
@@ -200,8 +202,8 @@ export class FileWork implements BackupOwner {
 
   private async lookAgain(key: string): Promise<void> {
     try {
-      const { size, mtimeMs, birthtimeMs } = await stat(join(this.folder.path, key))
-      this.ledger.restless.add({ key, size, mtimeMs, birthtimeMs })
+      const { size, mtimeMs, ctimeMs, birthtimeMs } = await stat(join(this.folder.path, key))
+      this.ledger.restless.add({ key, size, mtimeMs, ctimeMs, birthtimeMs })
       this.folder.touch()
     } catch {
       this.ledger.forget(key)
@@ -266,6 +268,7 @@ export class FileWork implements BackupOwner {
   }
 }
 
-const fileOf = ({ relativePath: key, size, mtimeMs, birthtimeMs }: BackupFileTask): FoundFile => {
-  return { key, size, mtimeMs, birthtimeMs }
+const fileOf = (task: BackupFileTask): FoundFile => {
+  const { relativePath: key, size, mtimeMs, ctimeMs, birthtimeMs } = task
+  return { key, size, mtimeMs, ctimeMs, birthtimeMs }
 }

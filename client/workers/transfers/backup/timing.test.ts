@@ -77,7 +77,8 @@ describe('files go up', () => {
 it('takes a file when it is still, and one that never is once a minute', () => {
   const taken: string[] = []
   const files = new RestlessFiles(found => void taken.push(...found.map(({ key, size }) => `${key} ${size}`)))
-  const write = (key: string, size: number) => files.add({ key, size, mtimeMs: size, birthtimeMs: 0 })
+  const write = (key: string, size: number) =>
+    files.add({ key, size, mtimeMs: size, ctimeMs: 0, birthtimeMs: 0 })
   write('saved', 1)
   for (let second = 1; second <= 62; second++) {
     write('growing', second)

@@ -69,7 +69,7 @@ export class OfficeDirTask extends BackupDirTask {
       } else if (!this.work.active.has(key)) return true
     } catch (error) {
       console.error('[backup] a document can not be copied', error)
-      const file = { key, size: 0, mtimeMs: 0, birthtimeMs: 0 }
+      const file = { key, size: 0, mtimeMs: 0, ctimeMs: 0, birthtimeMs: 0 }
       this.ledger.fail(file, problem('OFFICE:COPY', '文件无法读取'))
       return false
     }
@@ -95,7 +95,7 @@ export class OfficeDirTask extends BackupDirTask {
           await chmod(draft, 0o600)
           await utimes(draft, mtimeMs / 1000, mtimeMs / 1000)
           await rename(draft, copy)
-          return { key, size, mtimeMs, birthtimeMs }
+          return { key, size, mtimeMs, ctimeMs: 0, birthtimeMs }
         }
         if (tries === MOST_COPIES) throw new Error('it is written to all the time')
       }
