@@ -82,21 +82,22 @@ export class Archive {
   private constructor(file: FileHandle, reader: ZipReader<FileHandle>, entries: readonly Entry[]) {
     this.file = file
     this.reader = reader
-    const known = new Map<string, number>([['', 0]])
-    const add = (path: readonly string[], more: Partial<ArchiveNode>): number => {
+    const folders = new Map<string, number>([['', 0]])
+    const add = (path: readonly string[], node: Omit<ArchiveNode, 'no' | 'parent' | 'name'>): number => {
+      const parent = folder(path.slice(0, -1))
+      return this.nodes.push({ no: this.nodes.length + 1, parent, name: path.at(-1)!, ...node })
+    }
+    const folder = (path: readonly string[], modifiedAt = 0): number => {
       const key = path.join('/')
-      const at = known.get(key)
-      if (at !== undefined) return at
-      const parent = add(path.slice(0, -1), {})
-      const no = this.nodes.length + 1
-      this.nodes.push({ no, parent, name: path.at(-1)!, isFolder: true, size: 0, modifiedAt: 0, ...more })
-      known.set(key, no)
+      const no = folders.get(key) ?? add(path, { isFolder: true, size: 0, modifiedAt })
+      folders.set(key, no)
       return no
     }
     for (const entry of entries) {
       const path = steps(entry.filename)
       const modifiedAt = entry.lastModDate?.getTime() || 0
-      if (entry.directory) add(path, { modifiedAt })
+      if (entry.directory) folder(path, modifiedAt)
+      // Also one whose path is another's by now: the drive numbers them.
       else if (path.length > 0)
         add(path, { isFolder: false, size: entry.uncompressedSize, modifiedAt, entry })
     }

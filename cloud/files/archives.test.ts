@@ -73,6 +73,20 @@ describe('archives', () => {
     expect(paths()).toContain('来自：云解压/box/a/b/two.txt 2')
   })
 
+  it('lose nothing when the drive knows two of their paths as one', async () => {
+    const { unpack, end, paths } = await withArchive({
+      'a/one.txt': '1',
+      '../a/one.txt': '22',
+      a: '333',
+      [`${'l'.repeat(250)}1.txt`]: '4444',
+      [`${'l'.repeat(250)}2.txt`]: '55555',
+    })
+    await end((await unpack({})).data.task_id)
+    const sizes = paths().map(path => Number(path.split(' ').at(-1)))
+    expect(sizes.filter(size => size > 0 && size < 9).sort()).toEqual([1, 2, 3, 4, 5])
+    expect(paths()).toContain('来自：云解压/box/a/one(1).txt 2')
+  })
+
   it('are unpacked whole into a folder, or in part beside what is there', async () => {
     const { user, look, unpack, end, paths } = await withArchive(CONTENT)
     const started = await unpack({ select_mode: 0, conflict_mode: 3 })
