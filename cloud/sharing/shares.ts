@@ -49,6 +49,10 @@ export interface ShareWish {
 const ALLOWED = 'risk_type NOT IN (2, 3)'
 export const isForbidden = ({ risk_type }: Pick<FileRow, 'risk_type'>) => risk_type === 2 || risk_type === 3
 
+/** Four characters fall to guessing in no time. */
+const MOST_GUESSES = 20
+const HOUR_MS = 3_600_000
+
 /** What users have shared. The files stay where they are: a share shows what its folders hold today. */
 export class Shares {
   private readonly cloud: Cloud
@@ -57,6 +61,8 @@ export class Shares {
   private readonly mostFiles: () => number
   private readonly mostLevels: () => number
   private readonly tokenMs: () => number
+  /** Wrong passcodes, by share and visitor. */
+  private readonly guesses = new Map<string, { count: number; until: number }>()
 
   constructor(cloud: Cloud, files: Files) {
     this.cloud = cloud
@@ -176,7 +182,16 @@ export class Shares {
   checkPasscode(share: Share, passcode: string, visitor?: User): void {
     if (share.passcode === '' || share.uid === visitor?.uid) return
     if (passcode === '') throw new Refusal(41008, '需要提取码')
-    if (passcode !== share.passcode) throw new Refusal(41007, '提取码错误')
+    const now = this.cloud.now()
+    const who = `${share.share_id} ${visitor?.uid ?? ''}`
+    const known = this.guesses.get(who)
+    const guesses = known && known.until > now ? known : { count: 0, until: now + HOUR_MS }
+    if (guesses.count >= MOST_GUESSES) throw new Refusal(41003, '提取码错误次数过多，请稍后再试')
+    if (passcode === share.passcode) return
+    guesses.count++
+    for (const [who, { until }] of this.guesses) if (until <= now) this.guesses.delete(who)
+    this.guesses.set(who, guesses)
+    throw new Refusal(41007, '提取码错误')
   }
 
   /** Proves for two hours that this user may look into the share. */

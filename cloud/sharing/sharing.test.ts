@@ -65,6 +65,19 @@ const save = (
     ...more,
   })
 
+it('gives its passcode to nobody who guesses', async () => {
+  const made = await share([put('密.txt')], { title: '密', url_type: 2, passcode: '0042' })
+  const codes: number[] = []
+  for (let guess = 0; guess < 50; guess++) {
+    codes.push((await token(made, String(guess).padStart(4, '0'))).body.code)
+  }
+  expect(codes).not.toContain(0)
+  expect((await look(made, { passcode: '0042', who: cloud.signIn() })).code).toBe(0)
+  await cloud.steer.post('/clock', { offset: 3_601_000 })
+  expect((await token(made, '0042')).body.code).toBe(0)
+  await cloud.steer.post('/clock', { offset: 0 })
+})
+
 it('opens for another account by link and passcode, which saves from it what it may see', async () => {
   put('旅行/一.txt')
   put('旅行/夜/二.txt')
