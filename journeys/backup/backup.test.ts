@@ -264,6 +264,20 @@ describe('trouble', () => {
     expect(client.events.filter(({ name }) => name === 'backupTrouble')).toHaveLength(1)
   })
 
+  it('with the list of what is done ends by itself, and brings nothing twice', async () => {
+    await plant('a.txt')
+    await plant('b.txt')
+    await add()
+    await client.stands(ETaskStatus.FINISH)
+    await client.transfers.close()
+    const file = join(home, 'client/persistence', session.uid, 'backup.db')
+    await writeFile(file, 'what a broken disk has left of it '.repeat(300))
+    client = await openClient()
+    const { counts } = await client.stands(ETaskStatus.FINISH)
+    expect(counts).toEqual({ all: 2, finish: 2, loading: 0, error: 0 })
+    expect(uploads()).toBe(2)
+  })
+
   it('of a disk that is gone ends when it is back', async () => {
     await plant('a.txt')
     await add()

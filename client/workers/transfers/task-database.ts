@@ -1,10 +1,11 @@
-import { existsSync, mkdirSync, renameSync } from 'node:fs'
+import { mkdirSync } from 'node:fs'
 import { basename, dirname } from 'node:path'
 import { DatabaseSync, type StatementSync } from 'node:sqlite'
 import { CustomMonitor } from '#shared/enumeration.ts'
 import { getErrString } from '#shared/errors/error-text.ts'
 import { tracker } from '#shared/tracking/index.ts'
 import type { TransferKind } from '#shared/transfers/records.ts'
+import { checkWhole, openReadable } from '../database/readable-file.ts'
 
 /**
  * The lists of a folder task. Failed children are rows again, so that a thousand of them cost nothing. What a listing
@@ -70,7 +71,11 @@ export class TaskDatabase {
       options: { msg: 'indexedDB启动', c2: MIGRATIONS.length, bl1: `dbNameWithUser:${basename(file)}` },
     })
     try {
-      this.db = openFile(file)
+      this.db = openReadable(
+        file,
+        () => openDatabase(file),
+        error => console.error(`[transfers] ${file} can't be read and is put aside`, error),
+      )
       const isUpgraded = upgrade(this.db)
       opening.success({ w_succ1: isUpgraded ? 1 : 0, c1: isUpgraded ? '是' : '否', c3: '成功' })
     } catch (error) {
@@ -317,32 +322,12 @@ function reportTransaction(spent: number, error?: Error & { errcode?: number }):
   })
 }
 
-const CORRUPT = 11
-const UNREADABLE = [CORRUPT, 26] // and SQLITE_NOTADB
-
-/** A file that is broken, even if only in parts, is put aside: without its tasks the user can still begin new ones. */
-function openFile(file: string): DatabaseSync {
-  try {
-    return openDatabase(file)
-  } catch (error) {
-    if (!UNREADABLE.includes((error as { errcode?: number }).errcode! & 0xff)) throw error
-    console.error(`[transfers] ${file} can't be read and is put aside`, error)
-    const aside = `${file}.unreadable-${Date.now()}`
-    // What its log still holds would be written into the new one.
-    for (const part of ['', '-wal', '-shm'])
-      if (existsSync(file + part)) renameSync(file + part, aside + part)
-    return openDatabase(file)
-  }
-}
-
 function openDatabase(file: string): DatabaseSync {
   const db = new DatabaseSync(file)
   try {
     // A killed client loses nothing this way; after a power cut the last moments may be missing, never half there.
     db.exec('PRAGMA journal_mode = WAL; PRAGMA synchronous = NORMAL; PRAGMA busy_timeout = 3000')
-    // Otherwise the engine would end whenever it comes to the broken part, at every start.
-    const { quick_check: state } = db.prepare('PRAGMA quick_check(1)').get() as { quick_check: string }
-    if (state !== 'ok') throw Object.assign(new Error(state), { errcode: CORRUPT })
+    checkWhole(db)
     return db
   } catch (error) {
     db.close()

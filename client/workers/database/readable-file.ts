@@ -1,0 +1,26 @@
+import { existsSync, renameSync } from 'node:fs'
+import type { DatabaseSync } from 'node:sqlite'
+
+const CORRUPT = 11
+const UNREADABLE = [CORRUPT, 26] // and SQLITE_NOTADB
+
+/** A file that is broken, even if only in parts, is put aside: without what it held the user can still go on. */
+export function openReadable<T>(file: string, open: () => T, tell: (error: unknown) => void): T {
+  try {
+    return open()
+  } catch (error) {
+    if (!UNREADABLE.includes((error as { errcode?: number }).errcode! & 0xff)) throw error
+    tell(error)
+    const aside = `${file}.unreadable-${Date.now()}`
+    // What its log still holds would be written into the new one.
+    for (const part of ['', '-wal', '-shm'])
+      if (existsSync(file + part)) renameSync(file + part, aside + part)
+    return open()
+  }
+}
+
+/** Otherwise whoever comes to the broken part would fail, at every start. */
+export function checkWhole(db: DatabaseSync): void {
+  const { quick_check: state } = db.prepare('PRAGMA quick_check(1)').get() as { quick_check: string }
+  if (state !== 'ok') throw Object.assign(new Error(state), { errcode: CORRUPT })
+}
