@@ -79,7 +79,11 @@ const RENAME_FAILURES: Readonly<Record<string | number, string>> = {
   [EDriveErrorCode.UNIVERSITY_LINK_RENAME]: '该文件夹暂不支持改名',
 }
 
-const BETTER_NAME_HELPS: readonly unknown[] = [EDriveErrorCode.EXIST_NAME_FILE, EDriveErrorCode.ILLEGAL_TEXT]
+const NO_NAME_HELPS: readonly unknown[] = [
+  EDriveErrorCode.ILLEGAL_FILE,
+  EDriveErrorCode.NOT_EXIST_FILE,
+  EDriveErrorCode.UNIVERSITY_LINK_RENAME,
+]
 
 /** False when the name can't be taken as it is, and the user has been told why. */
 export function checkFileName(name: string, isFolder = true): boolean {
@@ -100,7 +104,7 @@ export function checkFileName(name: string, isFolder = true): boolean {
 /** Folders whose first name is ours. */
 const unnamed = new Set<string>()
 
-/** False when the name was refused, and another one may do. */
+/** False when another name may do, or the same one a moment later. */
 export async function renameFile({ fid }: DriveFile, fileName: string): Promise<boolean> {
   const monitor = rendererTracker.Monitor(CustomMonitor.mainRename)
   try {
@@ -111,7 +115,7 @@ export async function renameFile({ fid }: DriveFile, fileName: string): Promise<
   } catch (error: any) {
     toast.error(RENAME_FAILURES[error?.code] ?? '重命名失败，请重试')
     monitor.fail({ msg: '重命名失败', c1: error?.code })
-    return !BETTER_NAME_HELPS.includes(error?.code)
+    return NO_NAME_HELPS.includes(error?.code)
   }
 }
 
