@@ -9,6 +9,11 @@ interface Site {
   readonly pages: readonly string[]
   /** Scripts that pages name by themselves. */
   readonly scripts: readonly string[]
+  /**
+   * Each page is built by itself, and starts with one script and one style sheet. What it shares with others would come
+   * in a hundred pieces, and the browser keeps none of them for the next start.
+   */
+  readonly isApart: boolean
   /** Folders and files whose change makes a new build necessary. */
   readonly sources: readonly string[]
 }
@@ -25,12 +30,14 @@ const sites = {
     output: join(root, 'dist/pages'),
     pages: ['client/renderer/**/*.html', 'shell/dialogs/**/*.html', 'shell/page/**/*.html'],
     scripts: ['client/renderer/main-window/last-look/last-look.ts'],
+    isApart: true,
     sources: [...COMMON, 'client/renderer'],
   },
   journeys: {
     output: join(root, 'dist/journey-pages'),
     pages: ['journeys/pages/**/*.html'],
     scripts: [],
+    isApart: false,
     // They use parts of the client's own pages.
     sources: [...COMMON, 'client/renderer', 'journeys/pages'],
   },
@@ -58,33 +65,39 @@ async function build(site: Site): Promise<void> {
     const fresh = `${site.output}.new`
     await rm(fresh, { recursive: true, force: true })
     await mkdir(fresh, { recursive: true })
-    if (pages.length) {
-      const vite = await import('vite')
-      // Under a test it says "test", and the pages would come with React's development checks, and stay so.
-      process.env.NODE_ENV = 'production'
-      await vite.build({
-        root,
-        configFile: join(root, 'vite.config.ts'),
-        logLevel: 'warn',
-        build: {
-          outDir: fresh,
-          emptyOutDir: true,
-          rolldownOptions: {
-            input: [...pages, ...site.scripts].map(file => join(root, file)),
-            output: {
-              // A page names such a script itself, so that it runs before the page's others are read.
-              entryFileNames: ({ facadeModuleId }) =>
-                site.scripts.some(script => facadeModuleId?.endsWith(script))
-                  ? '[name].js'
-                  : 'assets/[name]-[hash].js',
-            },
-          },
-        },
-      })
-      for (const page of pages) await move(join(fresh, page), join(fresh, servedAs(page)))
-    }
+    // Under a test it says "test", and the pages would come with React's development checks, and stay so.
+    process.env.NODE_ENV = 'production'
+    const inputs = [...pages, ...site.scripts]
+    const bundles = site.isApart ? inputs.map(input => [input]) : [inputs]
+    await Promise.all(bundles.map(inputs => bundle(site, inputs, fresh)))
+    for (const page of pages) await move(join(fresh, page), join(fresh, servedAs(page)))
     await putInPlace(fresh, site.output)
     await writeFile(stamp, wanted)
+  })
+}
+
+async function bundle({ scripts }: Site, inputs: readonly string[], outDir: string): Promise<void> {
+  const vite = await import('vite')
+  await vite.build({
+    root,
+    configFile: join(root, 'vite.config.ts'),
+    logLevel: 'warn',
+    build: {
+      outDir,
+      emptyOutDir: false,
+      rolldownOptions: {
+        input: inputs.map(file => join(root, file)),
+        // It takes longer on a busy machine, and says so.
+        checks: { bundlerTimings: false },
+        output: {
+          // A page names such a script itself, so that it runs before the page's others are read.
+          entryFileNames: ({ facadeModuleId }) =>
+            scripts.some(script => facadeModuleId?.endsWith(script))
+              ? '[name].js'
+              : 'assets/[name]-[hash].js',
+        },
+      },
+    },
   })
 }
 
