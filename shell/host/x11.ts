@@ -67,16 +67,13 @@ export async function openDesktop(): Promise<Desktop | null> {
     shapesWindows: shaping !== null,
 
     async opening(browserPid, isSeen) {
-      if (isSeen) seenOnes++
-      const made = async (id: number) => {
-        await keepBackground(id)
-        if (seenOnes === 0 && shaping !== null) await shapeWindow(id, [], shaping)
+      if (isSeen || shaping === null) {
+        seenOnes++
+        return () => void seenOnes--
       }
-      const off = await watchNewWindows(browserPid, made).catch(() => () => {}) // it opens all the same
-      return () => {
-        if (isSeen) seenOnes--
-        off()
-      }
+      return watchNewWindows(browserPid, async id => {
+        if (seenOnes === 0) await shapeWindow(id, [], shaping)
+      }).catch(() => () => {}) // it opens all the same
     },
 
     async find(mark, scale) {
@@ -86,7 +83,11 @@ export async function openDesktop(): Promise<Desktop | null> {
           await mark(title) // the page may just have given itself another one
           const { stdout } = await run('wmctrl', ['-l'])
           const line = stdout.split('\n').find(one => one.includes(title))
-          if (line) return desktopWindow(line.split(' ')[0]!, scale, shaping)
+          if (line) {
+            const id = line.split(' ')[0]!
+            await keepBackground(Number(id))
+            return desktopWindow(id, scale, shaping)
+          }
           await new Promise(done => setTimeout(done, 20))
         }
         return null

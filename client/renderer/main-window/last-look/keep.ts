@@ -24,7 +24,8 @@ function keep(): void {
   const [drawn] = toDrawn(frame)
   // The window's address tells whose it is.
   const uid = new URLSearchParams(location.search).get('uid')
-  if (drawn && uid) localStorage.setItem(KEY, JSON.stringify({ uid, hash, drawn } satisfies LastLook))
+  const { cssText: style } = document.documentElement.style
+  if (drawn && uid) localStorage.setItem(KEY, JSON.stringify({ uid, hash, style, drawn } satisfies LastLook))
 }
 
 function toDrawn(node: Node): Drawn[] {

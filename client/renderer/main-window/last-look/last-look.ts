@@ -16,7 +16,8 @@ function show(): void {
   styles.replaceSync(rules.map(rule => rule.cssText).join('\n'))
   const shadow = place.attachShadow({ mode: 'closed' })
   shadow.adoptedStyleSheets = [styles]
-  shadow.append(draw({ name: 'div', attributes: { class: 'main-window', inert: '' }, inside: [look.drawn] }))
+  const attributes = { class: 'main-window', style: look.style, inert: '' }
+  shadow.append(draw({ name: 'div', attributes, inside: [look.drawn] }))
   performance.mark('win/lastLook')
 }
 

@@ -11,6 +11,8 @@ export interface DrawnElement {
 export interface LastLook {
   readonly uid: string
   readonly hash: string
+  /** The page's colours and scale. */
+  readonly style: string
   readonly drawn: Drawn
 }
 
