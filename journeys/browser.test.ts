@@ -47,6 +47,8 @@ it('finds words on the web, and each result gets a tab beside them', async () =>
 it('goes where links lead, back and forward, and opens new windows as tabs', async () => {
   await browse(`${sites.at('a')}/first`)
   await tabsAre(browser, ['四季湖光_全网搜索', '湖边小站', 'first'], 2)
+  // Sites answer in the client's language, whatever the browser's own texts are in.
+  expect(await inSite(browser, 'navigator.language')).toBe('zh-CN')
   await inSite(browser, 'document.getElementById("next").click()')
   await tabsAre(browser, ['四季湖光_全网搜索', '湖边小站', 'second'], 2)
   await browser.locator('[aria-label="后退"]:enabled').click()

@@ -72,6 +72,8 @@ async function writeGtkSettings(userFile: string, folder: string): Promise<void>
   ])
 }
 
+const LANGUAGES = 'zh-CN,zh,en-US,en'
+
 /** A window of the client is no browser: it offers neither translations nor to keep passwords. */
 const PREFERENCES = {
   translate: { enabled: false },
@@ -79,6 +81,8 @@ const PREFERENCES = {
   credentials_enable_autosignin: false,
   profile: { password_manager_enabled: false },
   autofill: { profile_enabled: false, credit_card_enabled: false },
+  // What sites are asked for. By itself the browser names only a language that its own texts are installed in.
+  intl: { accept_languages: LANGUAGES, selected_languages: LANGUAGES },
 }
 
 /** Only for a new profile: the browser writes this file itself from then on. */
