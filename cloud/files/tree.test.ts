@@ -64,6 +64,15 @@ describe('the tree of a drive', () => {
     expect(paths(uid)).toEqual(['a', 'a(1)', ...before.slice(1)])
   })
 
+  it('numbers what moves to a taken name, also when its old folder has that number', () => {
+    const uid = newDrive()
+    const { fid } = put(uid, 'from/a.txt', '1')
+    put(uid, 'from/a(1).txt', '2')
+    put(uid, 'to/a.txt', '3')
+    tree.move(uid, [fid], tree.byPath(uid, '/to')!.fid, 'suffix')
+    expect(paths(uid)).toEqual(['from', 'from/a(1).txt', 'to', 'to/a(1).txt', 'to/a.txt'])
+  })
+
   it('makes one folder beside a file of the same name, however often it is asked for', () => {
     const uid = newDrive()
     put(uid, 'a', 'a file')

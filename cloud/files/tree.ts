@@ -394,9 +394,8 @@ export class FileTree {
         if (isServiceFolder(row)) throw new Refusal(23015, 'this folder keeps its place')
         if (this.child(uid, to, row.file_name)) {
           if (clash === 'refuse') throw new Refusal(23008, '[目标文件夹中存在同名文件]')
-          this.setName(row, this.freeName(uid, to, row.file_name, row.file_type === 0))
-        }
-        this.db.run('UPDATE files SET pdir_fid = ? WHERE fid = ?', to, fid)
+          this.setName(row, this.freeName(uid, to, row.file_name, row.file_type === 0), to)
+        } else this.db.run('UPDATE files SET pdir_fid = ? WHERE fid = ?', to, fid)
         this.countChildren(row.pdir_fid, row, -1)
         moved.push(row)
       }
@@ -641,11 +640,13 @@ export class FileTree {
     this.db.run('INSERT INTO file_names (rowid, letters) VALUES (?, ?)', id, indexText(uid, name))
   }
 
-  private setName(row: FileRow, name: string): void {
+  /** Together with its new folder: on its own, the name may be taken in the old one. */
+  private setName(row: FileRow, name: string, pdirFid = row.pdir_fid): void {
     this.indexNames()
     const kind = row.file_type === 0 ? undefined : kindOf(name, row.format_type)
     this.db.run(
-      'UPDATE files SET file_name = ?, name_key = ?, category = ?, format_type = ? WHERE fid = ?',
+      'UPDATE files SET pdir_fid = ?, file_name = ?, name_key = ?, category = ?, format_type = ? WHERE fid = ?',
+      pdirFid,
       name,
       sortKey(name),
       kind?.category ?? 0,
