@@ -32,7 +32,11 @@ async function press(...keys: Parameters<Page['keyboard']['press']>[0][]): Promi
 }
 
 it('the keyboard alone picks a file in a folder below', async () => {
-  const asked = test.shell.dialogs.showOpenDialog({ defaultPath: folder, properties: ['openFile'] }, window)
+  const ask = () =>
+    test.shell.dialogs.showOpenDialog({ defaultPath: folder, properties: ['openFile'] }, window)
+  const asked = ask()
+  // A double click asks once.
+  expect((await ask()).canceled).toBe(true)
   const dialog = await openedOver(page, 'files')
   await entryNamed(dialog, '下载')
   // A click beside everything doesn't take the keyboard away.

@@ -102,6 +102,8 @@ export function createDialogs(parts: DialogParts): DialogHost {
   const jobs = new Map<string, Job>()
   const accelerators = new Map<string, MenuItem>()
   const notices = new Notices(parts, jobs)
+  /** Over them somebody is picking files. */
+  const picking = new Set<ShellWindow | undefined>()
   let browser: Promise<ShellWindow> | null = null
   let closeMenu: (() => void) | null = null
 
@@ -201,14 +203,21 @@ export function createDialogs(parts: DialogParts): DialogHost {
 
   return {
     async showOpenDialog(options, parent) {
-      const over = hasRoom(parent, ROOM_FOR_FILES)
-      const start = options.defaultPath ?? (await parts.lastFolders.startOf(options))
-      const job = filesJob(options, start, places(parts.system), over)
-      const open = dialog('files', job.title, FILES_SIZE, parent, over)
-      const picked = await ask<FilesAnswer>('files', job, null, open)
-      if (!picked?.length) return { canceled: true, filePaths: [] }
-      await parts.lastFolders.keep(options, picked[0]!)
-      return { canceled: false, filePaths: [...picked] }
+      // Of a double click the second one comes before the dialog covers its button.
+      if (picking.has(parent)) return { canceled: true, filePaths: [] }
+      picking.add(parent)
+      try {
+        const over = hasRoom(parent, ROOM_FOR_FILES)
+        const start = options.defaultPath ?? (await parts.lastFolders.startOf(options))
+        const job = filesJob(options, start, places(parts.system), over)
+        const open = dialog('files', job.title, FILES_SIZE, parent, over)
+        const picked = await ask<FilesAnswer>('files', job, null, open)
+        if (!picked?.length) return { canceled: true, filePaths: [] }
+        await parts.lastFolders.keep(options, picked[0]!)
+        return { canceled: false, filePaths: [...picked] }
+      } finally {
+        picking.delete(parent)
+      }
     },
 
     async showMessage({ title = parts.name, message, detail = '', buttons }, parent) {
