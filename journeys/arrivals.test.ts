@@ -48,7 +48,8 @@ it('tells of a file from the phone, opens it, and says when it is gone', async (
   await main.locator('.receiving-file-modal .open-file').click()
   await main.waitForSelector('::-p-text(云端文件已删除，预览失败)')
   await send([one])
-  await main.locator('.receiving-file-modal .open-file').click()
+  const name = cloud.files.tree.find(UID, one)!.file_name
+  await main.locator(`.receiving-file-modal button:has([title="${name}"]) .open-file`).click()
   await main.waitForSelector('.image-viewer .real-img')
   // The dialog comes forward with further files, and leads away from the picture.
   await send([one])

@@ -35,11 +35,16 @@ export function CloudCollectPanel() {
   const { activeTab, ...lists } = useSelector(state => state.cloudTask)
   const { tasks, loading, inited, failed, removeLoading } = lists[activeTab]
 
+  const hasChosen = useRef(false)
+  const isKnown = lists.running.inited || lists.running.failed
+
+  useEffect(() => void dispatch.cloudTask.reload(), [])
   useEffect(() => {
+    // Right after the start nobody knows yet what is under way.
+    if (!isKnown || hasChosen.current) return
     dispatch.cloudTask.chooseTab()
     reportTab()
-    void dispatch.cloudTask.reload()
-  }, [])
+  }, [isKnown])
 
   // biome-ignore lint/correctness/useExhaustiveDependencies: each tab begins at its top.
   const place = useMemo(() => ({ top: 0 }), [activeTab])
@@ -55,6 +60,7 @@ export function CloudCollectPanel() {
 
   function open(tab: CloudTab, event: string) {
     if (tab === activeTab) return
+    hasChosen.current = true
     dispatch.cloudTask.setActiveTab(tab)
     appQuenta.click(event, { ...SPOT, d: 'list', user_type: cloudTrackParams().user_type })
     reportTab()
