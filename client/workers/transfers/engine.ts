@@ -1,4 +1,4 @@
-import { existsSync, mkdirSync, readFileSync, writeFileSync } from 'node:fs'
+import { existsSync, mkdirSync, readFileSync, renameSync, writeFileSync } from 'node:fs'
 import { dirname } from 'node:path'
 import { setImmediate as breathe } from 'node:timers/promises'
 import type { BackupCommands } from '#shared/backup/commands.ts'
@@ -254,7 +254,9 @@ function takeTasks(databaseFile: string): () => void {
   if (unlock) {
     // On a full disk nobody reads who it is, and the transfers there are can still be seen.
     try {
-      writeFileSync(owner, String(process.pid), { mode: 0o600 })
+      writeFileSync(`${owner}.new`, String(process.pid), { mode: 0o600 })
+      // Whoever starts at the same moment would read an empty file.
+      renameSync(`${owner}.new`, owner)
     } catch {}
     return unlock
   }
