@@ -73,6 +73,13 @@ it('a film that is none says so, and can be downloaded', async () => {
   await player.click('[title="关闭"]')
 })
 
+/** Runs in the document's own page. */
+const inSite = (page: Page, code: string): Promise<unknown> =>
+  page.evaluate(async code => {
+    const view = document.querySelector('controlledframe') as any
+    return (await view.executeScript({ code }))[0]
+  }, code)
+
 it.each([
   { name: '简历.docx', text: '林' },
   { name: '一年开销.xlsx', text: '房租' },
@@ -82,15 +89,39 @@ it.each([
   await open('doc', name)
   const page = await running.client.page('shell/page/foreign.html')
   await until('the text', async () => {
-    const shown = await page.evaluate(async () => {
-      const view = document.querySelector('controlledframe') as any
-      const [found] = await view.executeScript({
-        code: 'document.body.innerText + document.querySelectorAll("iframe").length',
-      })
-      return String(found)
-    })
+    const shown = String(
+      await inSite(page, 'document.body.innerText + document.querySelectorAll("iframe").length'),
+    )
     return text ? shown.includes(text) : shown.endsWith('1')
   })
+  await page.click('#close')
+})
+
+it('a document that can not be shown is downloaded from its window, where the client asks for a folder', async () => {
+  const { cloud } = running
+  await cloud.steer.post('/files', { uid: '1001', path: '没有内容.xlsx' })
+  await main.evaluate(() => {
+    location.hash = '#/list/all'
+  })
+  await main.locator('[aria-label="刷新"]').click()
+  await open('all', '没有内容.xlsx')
+  const page = await running.client.page('shell/page/foreign.html')
+  await until('the way to download it', () => inSite(page, 'document.querySelector("article a") !== null'))
+  await main.locator('.header-icon-close').click()
+  const isSeen = () => main.evaluate(() => document.visibilityState === 'visible')
+  await until('the end of the main window', async () => !(await isSeen()))
+  const link = (await inSite(
+    page,
+    '(({ x, y }) => ({ x, y }))(document.querySelector("article a").getBoundingClientRect())',
+  )) as { x: number; y: number }
+  const site = await page.$eval('controlledframe', frame => {
+    const { x, y } = frame.getBoundingClientRect()
+    return { x, y }
+  })
+  await page.mouse.click(site.x + link.x + 5, site.y + link.y + 5)
+  await until('the main window', isSeen)
+  const dialog = await openedOver(main, 'files')
+  await dialog.click('button ::-p-text(取消)')
   await page.click('#close')
 })
 

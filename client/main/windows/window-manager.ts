@@ -218,7 +218,12 @@ export class WindowManager {
       const fid = driveFileOf(event.url)
       if (!fid) return
       event.prevent()
-      this.broadcast('evokeApp:dispatch', { name: 'downloadFile', fid })
+      // It may ask for a folder, and lies behind this window.
+      const shown = this.reshowMainBrowserWindow()
+      this.orLog(
+        url,
+        shown.finally(() => this.broadcast('evokeApp:dispatch', { name: 'downloadFile', fid })),
+      )
     })
     window.once('closed', () => this.sites.delete(window))
   }
