@@ -33,11 +33,15 @@ export function sanitizeFileName(name: string, windows = onWindows): string {
   return clean === '' || clean === '.' || clean === '..' ? ILLEGAL_NAME : clean
 }
 
+/** Nearly all names are such, and thousands of paths are told. */
+const HARMLESS = /^[\w\u4e00-\u9fff-](?:[\w\u4e00-\u9fff .-]{0,198}[\w\u4e00-\u9fff-])?$/
+
 /** The form in which paths are compared and told to the service: "/" between cleaned names. */
 export function normalizePath(path: string, windows = onWindows): string {
   const segments = (windows ? path.replaceAll('\\', '/') : path).split('/')
   return segments
     .map((segment, index) => {
+      if (HARMLESS.test(segment)) return segment
       if (segment === '' || (segment === '.' && index === 0)) return segment
       const clean = sanitizeFileName(segment, windows)
       const hidden = index === 0 && path.startsWith('.')

@@ -129,7 +129,27 @@ function toPortRequest(options: RequestOptions, query: QueryParams): HttpPortReq
   return request
 }
 
+/** Thousands of requests go to a few places, with the same query each time. */
+const MOST_KNOWN = 20
+const known = new Map<string, { readonly query: QueryParams; readonly href: string }>()
+
 function withQuery(url: string, query: QueryParams): string {
+  const last = known.get(url)
+  if (last && isSame(last.query, query)) return last.href
+  const href = addQuery(url, query)
+  if (known.size >= MOST_KNOWN) known.clear()
+  known.set(url, { query, href })
+  return href
+}
+
+function isSame(one: QueryParams, other: QueryParams): boolean {
+  const names = Object.keys(one)
+  // What is no plain value may have changed within.
+  const isKept = (name: string) => one[name] === other[name] && typeof one[name] !== 'object'
+  return names.length === Object.keys(other).length && names.every(isKept)
+}
+
+function addQuery(url: string, query: QueryParams): string {
   const parsed = new URL(url)
   for (const name in query) {
     const value = query[name]

@@ -14,6 +14,11 @@ import {
 import type { BaseTask } from './base-task.ts'
 
 const MAX_AVGSPEED_SNAPSHOOT_LEN = 10
+/**
+ * Of the children of folders, so many steps a second are told when all goes well. A thousand small files a second would
+ * only push the failures out of what is sent.
+ */
+const MOST_WELL_A_SECOND = 100
 
 /** Analytics events belong to the page, so they are handed up. */
 export type SendQuenta = (event: string, params: Record<string, unknown>) => void
@@ -23,12 +28,15 @@ export class TaskReporter {
   private readonly sendQuenta: SendQuenta
   /** State of the fast-download quota, for downloads. */
   spl = ''
+  private countedSince = -Infinity
+  private told = 0
 
   constructor(sendQuenta: SendQuenta) {
     this.sendQuenta = sendQuenta
   }
 
   started(task: BaseTask): void {
+    if (task.pid && !this.hasRoom()) return
     this.logEvent(task, 'pre')
     const { taskType, nodeType } = task
     tracker.log({
@@ -42,6 +50,7 @@ export class TaskReporter {
 
   ended(task: BaseTask): void {
     const finished = task.status === ETaskStatus.FINISH
+    if (finished && task.pid && !this.hasRoom()) return
     this.logEvent(task, finished ? 'finish' : 'error')
     const { taskType, nodeType, errorInfo, bigFile } = task
     const expected = !finished && errorInfo !== undefined && errorInfo.level <= EErrorLevel.Level1
@@ -54,6 +63,15 @@ export class TaskReporter {
       ...(isDownload(task) && { c2: task.fid, c8: this.spl }),
       ...(isDownload(task) && finished && { bl3: task.initData?.download_url?.split('?', 1)[0] ?? '' }),
     })
+  }
+
+  private hasRoom(): boolean {
+    const now = performance.now()
+    if (now - this.countedSince >= 1000) {
+      this.countedSince = now
+      this.told = 0
+    }
+    return ++this.told <= MOST_WELL_A_SECOND
   }
 
   private logEvent(task: BaseTask, kind: 'pre' | 'finish' | 'error'): void {
