@@ -113,6 +113,8 @@ export abstract class BaseTask extends Emitter<TaskEvents> {
     this.displayInfo = record['displayInfo']
   }
 
+  /** It is among the next: what can be done here, while those before it wait for the service. */
+  lookAhead(): void {}
   /** Prepares the transfer: ends at READY, or over. */
   abstract init(): Promise<void>
   /** Transfers: ends over. */

@@ -73,6 +73,9 @@ export class TaskQueue {
       endWithFault(task, task.running())
       this.runningQueue.push(task)
     }
+    for (const task of this.queue.slice(0, this.maxInitQueue)) {
+      if (task.status === ETaskStatus.NEW) task.lookAhead()
+    }
     if (this.readyQueue.length > 3 * this.maxRunningQueue) return 0
     return this.maxInitQueue - this.initQueue.length
   }

@@ -300,6 +300,34 @@ describe('an engine', () => {
     await engine.close()
   })
 
+  it('announces a file as it is when its turn comes, though it was hashed before', async () => {
+    const gate = Promise.withResolvers<void>()
+    const announced: string[] = []
+    const request = async ({ url, body }: { url: string; body?: unknown }) => {
+      if (url.includes('/formupload/pre')) announced.push(JSON.parse(String(body)).sha1)
+      await gate.promise
+      const reply = { code: 0, data: { fid: 'f', finish: true } }
+      return { status: 200, headers: {}, body: Buffer.from(JSON.stringify(reply)) }
+    }
+    configureRequests({ http: { request }, platform: 'linux' })
+    let content = 'old'
+    let hashed = 0
+    const hashFile: ByteThreads['hashFile'] = () => {
+      hashed++
+      return { outcome: Promise.resolve([null, { sha1: content, md5: '' }]), closed: Promise.resolve() }
+    }
+    const engine = openEngine(undefined, { hashFile })
+    await engine.call('createUploads', { dirFid: '0', paths: Array(4).fill(import.meta.filename) })
+    await vi.waitFor(() => expect([announced.length, hashed]).toEqual([3, 4]))
+    content = 'new'
+    const now = performance.now()
+    const clock = vi.spyOn(performance, 'now').mockReturnValue(now + 5000)
+    gate.resolve()
+    await vi.waitFor(() => expect(announced).toEqual(['old', 'old', 'old', 'new']))
+    clock.mockRestore()
+    await engine.close()
+  })
+
   it('leaves the tasks to the engine that has them', async () => {
     const first = openEngine()
     expect(() => openEngine()).toThrow(`process ${process.pid}, works with the transfers`)

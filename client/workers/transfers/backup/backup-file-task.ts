@@ -102,6 +102,9 @@ export class BackupFileTask extends UploadFileTask {
     return { ...wish, dirFid: this.owner.place.fid, reuse: true, extra }
   }
 
+  /** Most of them are in the drive already, and need no hashes. */
+  override lookAhead(): void {}
+
   protected override save(): Promise<void> {
     return this.owner.saveFile(this)
   }

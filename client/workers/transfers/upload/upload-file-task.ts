@@ -33,6 +33,8 @@ import {
 const AUTH_MARGIN_MS = 20_000
 /** A program that writes all the time must not keep a task busy for ever. */
 const MOST_CHANGES = 3
+/** Older hashes may be those of another content by now. */
+const HASHES_LAST_MS = 2000
 /** The service keeps an unfinished upload for a week. */
 const TASK_UNKNOWN = 14004
 /** The drive no longer has the file that was to get a new version. */
@@ -91,6 +93,7 @@ export class UploadFileTask extends FileTask {
   private fresh = false
   /** An attempt found another file than the one that was chosen. */
   private isChanged = false
+  private hashedAhead: { readonly at: number; readonly hashes: Promise<FileHashes> } | undefined
   protected readonly mostChanges: number = MOST_CHANGES
 
   constructor(record: TaskSource, context: TaskContext) {
@@ -107,6 +110,14 @@ export class UploadFileTask extends FileTask {
     this.interrupted = record['interrupted'] ?? false
     this.finishAsked = this.initFinish
     this.originFid = record['originFid'] || ''
+  }
+
+  override lookAhead(): void {
+    if (this.hashedAhead || this.bigFile || this.size === 0 || this.initFinish) return
+    const hashes = this.hash(new AbortController().signal)
+    // Whatever is wrong with the file shows again when its turn has come.
+    hashes.catch(() => {})
+    this.hashedAhead = { at: performance.now(), hashes }
   }
 
   async init(): Promise<void> {
@@ -224,6 +235,7 @@ export class UploadFileTask extends FileTask {
       return
     }
     this.startAfresh()
+    this.hashedAhead = undefined
     Object.assign(this, { size, mtimeMs, ctimeMs, birthtimeMs, doneSize: 0, progress: 0 })
   }
 
@@ -245,7 +257,11 @@ export class UploadFileTask extends FileTask {
     const wish = this.wish(repeated, signal)
     let hashes: FileHashes | undefined
     if (!this.bigFile && this.size > 0) {
-      hashes = await this.attempt(signal, () => this.context.bytes.hashFile(file, signal))
+      const ahead = this.hashedAhead
+      this.hashedAhead = undefined
+      const isFresh = ahead && performance.now() - ahead.at < HASHES_LAST_MS
+      hashes = await (isFresh ? ahead.hashes : this.hash(signal))
+      signal.throwIfAborted()
     }
     if (!repeated) {
       // On disk before it goes out: a killed client asks for the first answer again, and for no other's.
@@ -255,6 +271,10 @@ export class UploadFileTask extends FileTask {
     }
     if (hashes) return formPreUpload(file, hashes, wish)
     return this.bigFile ? preUploadBig(file, wish) : preUploadEmptyFile(file, wish)
+  }
+
+  private hash(signal: AbortSignal): Promise<FileHashes> {
+    return this.attempt(signal, () => this.context.bytes.hashFile(this.descriptor(), signal))
   }
 
   private takeAnswer({ data, metadata }: PreUploadAnswer, signal: AbortSignal): boolean {
