@@ -370,4 +370,15 @@ describe('tells the truth in trouble', () => {
     await main.waitForSelector('.list-state[role=alert]')
     expect(await shown()).toEqual([])
   })
+
+  it('offers to share what is selected, also when the service allows it only then', async () => {
+    await openFolder('/工作')
+    await fault('/api/config', { held: true }, 0)
+    await main.reload()
+    await main.locator('.list-row .check-btn').click()
+    await main.waitForSelector('.operate-button-default-btn::-p-text(删除)')
+    expect(await main.$('.operate-button-default-btn::-p-text(分享)')).toBeNull()
+    await running.cloud.steer.send('DELETE', '/faults')
+    await main.waitForSelector('.operate-button-default-btn::-p-text(分享)')
+  })
 })

@@ -20,7 +20,7 @@ const isClosed = () => main.waitForFunction(() => document.querySelector('iframe
 const path = () => decodeURIComponent(new URL(main.url()).hash)
 
 it('finds files while the user types, each with the way to its folder, and all of them at Enter', async () => {
-  expect(await main.$eval('.notice-open', field => field.textContent)).toBe('湖边露营要带什么')
+  await main.waitForSelector('.notice-open ::-p-text(湖边露营要带什么)')
   const search = await openSearch(main)
   await main.keyboard.type('会议纪要')
   await search.locator('.open-file-location-icon').click()

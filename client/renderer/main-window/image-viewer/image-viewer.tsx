@@ -11,6 +11,7 @@ import { toast } from '../../foundation/toast.ts'
 import type { PreviewRequest } from '../../store/file-actions.ts'
 import { canShare } from '../../store/file-kinds.ts'
 import { dispatch } from '../../store/index.ts'
+import { useFileRules } from '../../store/use-file-rules.ts'
 import './image-viewer.css'
 import { ImgLightBox } from './light-box.tsx'
 import { PictureLoads } from './picture-loads.ts'
@@ -60,6 +61,7 @@ export function ImageViewer({
   })
   const [view, setView] = useState(START_VIEW)
   const [loads] = useState(() => new PictureLoads())
+  useFileRules()
   const root = useRef<HTMLDivElement>(null)
   const latest = useRef(record)
   const { file, address } = shown

@@ -17,6 +17,7 @@ import { fileActions } from '../../store/file-actions.ts'
 import { canShare } from '../../store/file-kinds.ts'
 import { dispatch, useSelector } from '../../store/index.ts'
 import type { CommonFolder } from '../../store/recent-model.ts'
+import { useFileRules } from '../../store/use-file-rules.ts'
 import { closeContextMenu } from '../blank-menu/context-menu-switch.ts'
 import { downloadSelectedFiles } from '../downloads/download-files.ts'
 import { openMoveTo } from '../file-dialogs/open-dialogs.ts'
@@ -133,6 +134,7 @@ interface FolderCardProps {
 function FolderCard({ folder, isEditing, onEdit }: FolderCardProps) {
   const { fid, file_name = '', file_source = '', include_items = 0, isTop } = folder
   const source = 'list'
+  useFileRules()
   const { requestCreateShare } = fileActions()
   const isSharing = requestCreateShare !== undefined && canShare([folder])
 

@@ -1,5 +1,6 @@
 import { MENU_TEXTS, type MenuCommand } from '#shared/navigation/lists.ts'
 import { OperationPopover } from '../../../controls/menus/operation-popover.tsx'
+import { useFileRules } from '../../../store/use-file-rules.ts'
 import type { MenuEntry } from '../list-description.ts'
 import { commandsFor, playEntry } from '../menus/menu-entries.ts'
 import more from '../pictures/more.svg'
@@ -24,6 +25,7 @@ const TIPS: { readonly [Key in MenuCommand]?: string } = {
 
 /** What can be done with the selected files; nothing while none are. */
 export function OperateButtons({ list: { control, description } }: { readonly list: FileList }) {
+  useFileRules()
   const { selected } = control
   const usable = (entries: readonly MenuEntry[]) =>
     commandsFor(entries, selected, control).filter(({ disabled }) => !disabled)

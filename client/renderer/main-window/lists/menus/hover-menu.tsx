@@ -1,6 +1,7 @@
 import { Dropdown, Tooltip } from 'antd'
 import type { MenuCommand } from '#shared/navigation/lists.ts'
 import type { DriveFile } from '../../../api/drive-file.ts'
+import { useFileRules } from '../../../store/use-file-rules.ts'
 import type { ListControl } from '../list-control.ts'
 import type { MenuEntry } from '../list-description.ts'
 import './hover-menu.css'
@@ -13,6 +14,7 @@ interface HoverMenuProps {
 
 /** The icons at the end of the row under the pointer. */
 export function HoverMenu({ record, control }: HoverMenuProps) {
+  useFileRules()
   const { hoverMenu, moreMenu = [] } = control.description
   const files = [record]
   const usable = (entries: readonly MenuEntry[]) =>
