@@ -68,7 +68,6 @@ describe.skipIf(!canHaveDisplay())('the ball', () => {
 
   it('shows what runs, and its list comes and goes with the pointer, without taking the keyboard', async () => {
     const { main, cloud } = running
-    const keyboard = withKeyboard()
     await cloud.steer.post('/faults', { path: '*', times: 0, fault: { rate: MIB } })
     const file = join(folder, '会议记录.mp4')
     await writeFile(file, new Uint8Array(30 * MIB).fill(7))
@@ -78,6 +77,9 @@ describe.skipIf(!canHaveDisplay())('the ball', () => {
       /^[1-9].*B\/s$/.test(document.querySelector('.ball-speed')?.textContent ?? ''),
     )
 
+    // The ball and its list have just opened.
+    await until('the keyboard', () => main.evaluate(() => document.hasFocus()))
+    const keyboard = withKeyboard()
     await openList()
     expect(await list.$eval('.floating-task-name', ({ textContent }) => textContent)).toBe('会议记录.mp4')
     const [below, above] = [await corner(list), await corner(ball)]

@@ -18,7 +18,8 @@ export function registerViewer(cloud: Cloud, files: Files): void {
 
   // Range requests let players jump.
   cloud.page(
-    'GET /list/content/:fid',
+    // Readers of documents show the end of the address as their title.
+    'GET /list/content/:fid/:name?',
     async ({ uid, params, raw, response }) => {
       const row = files.tree.need(uid, params['fid'] ?? '')
       if (row.file_type !== 1 || row.risk_type === 3) throw new Refusal(21001, 'nothing to show')
@@ -96,7 +97,7 @@ const PAGE = webPage({
     const src = '/list/content/' + encodeURIComponent(fid)
     header.textContent = document.title = file.file_name
     if (file.category === 1) add('video', { src, controls: true, autoplay: true })
-    else if (file.format_type === 'application/pdf') add('iframe', { src, title: file.file_name })
+    else if (file.format_type === 'application/pdf') add('iframe', { src: src + '/' + encodeURIComponent(file.file_name), title: file.file_name })
     else if (/^text\\/|json|xml/.test(file.format_type)) {
       const answer = await fetch(src)
       if (answer.ok) add('pre', { textContent: await answer.text() })

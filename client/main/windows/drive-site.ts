@@ -6,7 +6,7 @@ export const filmOf = (url: string): string | undefined => /\/video\/([^/?#]+)/.
 
 /** A file that a page of the drive offers to save: the client brings it, as all others. */
 export function driveFileOf(url: string): string | undefined {
-  const [, fid] = /^\/list\/content\/([^/?#]+)(?:[?#]|$)/.exec(placeInDrive(url)) ?? []
+  const [, fid] = /^\/list\/content\/([^/?#]+)(?:[/?#]|$)/.exec(placeInDrive(url)) ?? []
   return fid && safeDecodeURIComponent(fid)
 }
 

@@ -34,7 +34,7 @@ it('reads names and writes addresses', () => {
 it("knows films and files of the drive's own site alone", () => {
   const site = new URL(envConfig.cloudPanUrl).origin
   expect(filmOf(`${site}/list#/video/F1?width=1200`)).toBe('F1')
-  expect(driveFileOf(`${site}/list/content/F%202?a=1`)).toBe('F 2')
+  expect(driveFileOf(`${site}/list/content/F%202/a.pdf?a=1`)).toBe('F 2')
   for (const other of [`${site}.a.test`, 'https://a.test', '']) {
     const found = [filmOf(`${other}/list#/video/F1`), driveFileOf(`${other}/list/content/F1`)]
     expect(found).toEqual([undefined, undefined])
