@@ -1,4 +1,5 @@
 import { useEffect, useRef, useState } from 'react'
+import { useStore } from 'zustand'
 import type { FoundFile, OverlayPanels } from '#shared/bridge-methods.ts'
 import { getFileFormatForTracking } from '#shared/file-types/type-key.ts'
 import { appQuenta } from '#shared/tracking/index.ts'
@@ -12,7 +13,7 @@ import {
   type SearchType,
   writeAssociationConfig,
 } from '../foundation/search-history.ts'
-import { searchWeb } from '../foundation/web-search.ts'
+import { isWebSearchOffered, searchWeb } from '../foundation/web-search.ts'
 import { Glyph } from '../pictures/glyph.tsx'
 import closePicture from '../pictures/tips/close-dark.svg'
 import { BeforeTyping, DrivePane, WebPane } from './panes.tsx'
@@ -21,6 +22,7 @@ import { BookmarkPanel, type SitePanelProps } from './sites/bookmark-panel.tsx'
 import { HistoryPanel } from './sites/history-panel.tsx'
 import { QuickSections } from './sites/quick-sections.tsx'
 import { knownSites } from './sites/use-sites.ts'
+import { store } from './store.ts'
 import { reportedText, useSuggestions } from './use-suggestions.ts'
 
 const LONGEST_TEXT = 1000
@@ -44,7 +46,9 @@ export function SearchBox(props: OverlayPanels['search']) {
   const { searchValue = '', defaultSearchValue: preset = '', hotqueryCount } = props
   const isBrowser = props.from === 'webview'
   const scene = props.from ?? 'clouddrive_frame'
-  const { sug_search: hasWeb = isBrowser } = props
+  // Right after the start the window that has opened the panel doesn't know it yet.
+  const isOffered = useStore(store, ({ user }) => isWebSearchOffered(user.abResUserMapData))
+  const hasWeb = (props.sug_search ?? isBrowser) || isOffered
   const { placeholder = isBrowser ? '搜索全网内容' : hasWeb ? '搜索网盘文件' : '搜索网盘内容' } = props
   const [text, setText] = useState(() => safeDecodeURIComponent(searchValue).slice(0, LONGEST_TEXT))
   const [chosen, setChosen] = useState(() => readAssociationConfig().activeType)

@@ -1,3 +1,4 @@
+import { loginBus } from '../../store/buses.ts'
 import { store } from '../../store/index.ts'
 import type { Drawn, LastLook, LastLookKey } from './look.ts'
 
@@ -10,11 +11,7 @@ const LEFT_OUT = 'script, style, link, iframe, video, audio, object, embed, .com
 /** Remembers the first screen for the next start, as long as its user is signed in. */
 export function keepLastLook(): void {
   setInterval(() => requestIdleCallback(keep), LOOK_MS)
-  let wasLogin = false
-  store.subscribe(({ user: { isLogin } }) => {
-    if (wasLogin && !isLogin) localStorage.removeItem(KEY)
-    wasLogin = isLogin
-  })
+  loginBus.on('logout', () => localStorage.removeItem(KEY))
 }
 
 function keep(): void {

@@ -1,6 +1,6 @@
-import { isHitThisResource } from '#shared/resources/grey-release.ts'
 import type { ResourceMap } from '#shared/resources/groups.ts'
 import { getResourceConfig } from '../../foundation/resource-config.ts'
+import { isWebSearchOffered } from '../../foundation/web-search.ts'
 
 export interface HotQuery {
   readonly label: string
@@ -21,10 +21,9 @@ export function readHotQueries(map: ResourceMap | undefined): {
     .sort((a, b) => Number(a['sn']) - Number(b['sn']))
     .map(({ label, value }) => ({ label: String(label), value: String(value) }))
   const defaultLabel = String(items.find(item => item['default_label'])?.['default_label'] ?? '搜索网盘文件')
-  const [sug] = getResourceConfig('sug_search', map) ?? []
   return {
     queries,
     defaultLabel,
-    hasWeb: isHitThisResource('sug_search', map) && sug?.['sug_search'] === 'open',
+    hasWeb: isWebSearchOffered(map),
   }
 }
