@@ -236,15 +236,25 @@ export class PageWindow extends Events<WindowEvents> implements ShellWindow {
   async #changeFullScreen(on: boolean): Promise<void> {
     this.#refuseWhenDestroyed()
     if (on === (this.#beforeFullScreen !== null)) return
+    const desktop = await this.#onDesktop()
     if (on) {
       this.#beforeFullScreen = { maximized: this.#maximized }
       await this.maximize()
+      await desktop?.set('fullscreen', true)
+      return
     }
-    await (await this.#onDesktop())?.set('fullscreen', on)
-    if (on) return
+    await desktop?.set('fullscreen', false)
     if (!this.#beforeFullScreen?.maximized && this.#maximized) {
-      await this.restore()
-      await this.#applyBounds()
+      if (desktop) {
+        // The window manager has just made it as large as before, and the browser may not know of it yet.
+        this.#maximized = false
+        await desktop.set('maximized_vert,maximized_horz', false)
+        await desktop.place(this.#normalBounds)
+        this.emit('unmaximize')
+      } else {
+        await this.restore()
+        await this.#applyBounds()
+      }
     }
     this.#beforeFullScreen = null
   }
@@ -631,10 +641,12 @@ export class PageWindow extends Events<WindowEvents> implements ShellWindow {
 
   /** Either the user has changed it, or the page is behind and will tell again. */
   async #compareState(maximized: boolean, bounds: Bounds): Promise<void> {
-    if (this.#changes > 0) return
+    // On its way to the whole screen and back a window passes through states that nobody chose.
+    const isChanging = () => this.#changes > 0 || this.#beforeFullScreen !== null
+    if (isChanging()) return
     const state = await this.#browserState()
     const isNews = state === (maximized ? 'maximized' : 'normal') && maximized !== this.#maximized
-    if (this.#changes > 0 || !isNews) return
+    if (isChanging() || !isNews) return
     this.#maximized = maximized
     this.emit(maximized ? 'maximize' : 'unmaximize')
     this.#pageSize(maximized, bounds)

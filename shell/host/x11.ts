@@ -6,9 +6,11 @@ import { watchNewWindows } from './x11-new-windows.ts'
 
 const run = promisify(execFile)
 
+type DesktopMark = 'above' | 'skip_taskbar' | 'fullscreen' | 'maximized_vert,maximized_horz'
+
 /** What a window can be told by the window manager alone. */
 export interface DesktopWindow {
-  set(mark: 'above' | 'skip_taskbar' | 'fullscreen', on: boolean): Promise<void>
+  set(mark: DesktopMark, on: boolean): Promise<void>
   activate(): Promise<void>
   /** It has the keyboard. */
   isActive(): Promise<boolean>
