@@ -1,4 +1,5 @@
 import { ask } from './bridge.ts'
+import { Clicks } from './clicks.ts'
 import { fillScreen } from './fill-screen.ts'
 import type { Off, SiteDialog, WebView, WebViewEvents, WebViewOptions } from './types.ts'
 
@@ -23,8 +24,13 @@ const WEB = ['http://*/*', 'https://*/*']
 /** Levels of the console, by their names in the browser's events. */
 const LEVELS: Readonly<Record<string, number>> = { verbose: -1, info: 0, warning: 1, error: 2 }
 
-/** The browser lets sites ask for them only right after a click or a key. */
+/** Right after a click or a key. */
 const ALLOWED = ['fullscreen', 'clipboardSanitizedWrite']
+
+const TELL_CLICKS = `
+  for (const name of ['pointerdown', 'pointerup', 'keydown']) {
+    addEventListener(name, event => event.isTrusted && tell('click'), true)
+  }`
 
 /** Gives the key back its usual meaning. */
 const FOLLOW_FULL_SCREEN = `
@@ -60,6 +66,7 @@ export function createWebView(options: WebViewOptions): WebView {
    */
   const secret = crypto.randomUUID()
   let address = ''
+  const clicks = new Clicks()
   let leaveScreen: Off | null = null
   const endFullScreen = () => {
     if (!leaveScreen) return
@@ -71,6 +78,7 @@ export function createWebView(options: WebViewOptions): WebView {
   frame.style.border = '0'
 
   const scripts = [
+    { name: 'clicks', urlPatterns: WEB, code: TELL_CLICKS, allFrames: true },
     { name: 'full-screen', urlPatterns: WEB, code: FOLLOW_FULL_SCREEN, allFrames: true },
     ...(options.scripts ?? []),
   ].map(({ name, urlPatterns, code, runAt = 'document-start', allFrames = false }) => {
@@ -78,6 +86,8 @@ export function createWebView(options: WebViewOptions): WebView {
     const once = `if (!globalThis['ran ${name}']) { globalThis['ran ${name}'] = true; ${tell}; ${code}\n}`
     return { name, urlPatterns, js: { code: once }, runAt, allFrames }
   })
+  const execute = (code: string, allFrames = false) =>
+    clicks.whileRunning(frame.executeScript({ code, allFrames }))
   /** The browser forgets the scripts of a view whose site has a process already, for another view. */
   const runForgotten = () => {
     const code = scripts.map(({ urlPatterns, js, allFrames }) => {
@@ -86,7 +96,7 @@ export function createWebView(options: WebViewOptions): WebView {
       const fits = `${JSON.stringify(patterns)}.some(pattern => new URLPattern(pattern).test(location.href))`
       return `if (${allFrames || 'self === top'} && ${fits}) { ${js.code} }`
     })
-    frame.executeScript({ code: code.join('\n'), allFrames: true }).catch(() => {})
+    execute(code.join('\n'), true).catch(() => {})
   }
   let forgottenTimer: ReturnType<typeof setTimeout> | undefined
 
@@ -120,7 +130,8 @@ export function createWebView(options: WebViewOptions): WebView {
       return
     }
     const data = JSON.parse(message.slice(secret.length))
-    if (data === 'left full screen') endFullScreen()
+    if (data === 'click') clicks.note()
+    else if (data === 'left full screen') endFullScreen()
     else emit('message', { data })
   })
   frame.addEventListener('newwindow', (event: any) => {
@@ -138,14 +149,17 @@ export function createWebView(options: WebViewOptions): WebView {
     if (!isHeld) window?.discard?.()
   })
   frame.addEventListener('permissionrequest', (event: any) => {
+    const { permission, request } = event
     // Foreign pages get no other rights; a download goes to whoever listens, never to the disk.
-    if (event.permission === 'fullscreen' && !leaveScreen) {
-      leaveScreen = fillScreen(frame, () => frame.executeScript({ code: 'document.exitFullscreen()' }))
-      emit('fullscreen', { isFull: true })
+    if (ALLOWED.includes(permission) && (options.isOwn || clicks.areGenuine)) {
+      if (permission === 'fullscreen' && !leaveScreen) {
+        leaveScreen = fillScreen(frame, () => execute('document.exitFullscreen()'))
+        emit('fullscreen', { isFull: true })
+      }
+      return request.allow()
     }
-    if (ALLOWED.includes(event.permission)) return event.request.allow()
-    event.request?.deny?.()
-    if (event.permission === 'download') emit('download', { url: event.request.url })
+    request?.deny?.()
+    if (permission === 'download') emit('download', { url: request.url })
   })
   frame.addEventListener('dialog', (event: any) => {
     const { dialog, messageType, messageText, defaultPromptText } = event
@@ -193,7 +207,7 @@ export function createWebView(options: WebViewOptions): WebView {
     forward: () => frame.forward(),
     canGoBack: async () => frame.canGoBack(),
     canGoForward: async () => frame.canGoForward(),
-    run: async (code, { allFrames = false } = {}) => (await frame.executeScript({ code, allFrames }))[0],
+    run: async (code, { allFrames = false } = {}) => (await execute(code, allFrames))[0],
     on(event, listener) {
       let known = listeners.get(event)
       if (!known) {
