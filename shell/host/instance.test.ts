@@ -60,10 +60,12 @@ it.each([
 it('lets exactly one of many starts win, and none of the others gets lost', async () => {
   const clients = Array.from({ length: 6 }, (_, i) => start(join(folder, 'data'), String(i)))
   const firsts = await Promise.all(clients.map(client => client.next()))
-  expect(firsts.filter(Boolean)).toHaveLength(1)
-  const winner = firsts.indexOf(true)
-  const heard: string[] = []
-  while (heard.length < 5) heard.push((await clients[winner]!.next()).args[0])
+  const winner = firsts.findIndex(first => first !== false)
+  expect(firsts.filter(first => first === false)).toHaveLength(5)
+  // A quick one is heard before the winner has told that it is the first.
+  const said = [firsts[winner]]
+  while (said.length < 6) said.push(await clients[winner]!.next())
+  const heard = said.filter(one => one !== true).map(({ args }) => args[0])
   expect(heard.sort()).toEqual(['0', '1', '2', '3', '4', '5'].filter(one => one !== String(winner)))
 })
 
