@@ -74,6 +74,7 @@ it('keeps what was chosen until it can be unpacked, and never unpacks it elsewhe
   await start()
   await unpacked('上.txt')
   expect(tree.byPath(UID, '二.txt')).toBeUndefined()
+  await main.locator('.decompressing-close').click()
 })
 
 it('belongs to its user, who finds it again, also when the client was killed a moment later', async () => {
