@@ -34,7 +34,11 @@ it("a user's backup ends when he signs out, touches nobody else's drive, and goe
   await folders(running.main)
   await running.main.evaluate(dirPath => store.dispatch.backupTask.create({ dirPath }), root)
   await until('the first files', () => inDrive('1001') > 0)
+  // However fast the line is, some of them are left when he signs out.
+  const path = '/1/clouddrive/file/formupload/pre'
+  await cloud.steer.post('/faults', { path, times: 0, fault: { held: true } })
   const other = await changeUser(running.main, '1002')
+  await cloud.steer.send('DELETE', '/faults')
   const before = inDrive('1001')
   expect(before).toBeLessThan(FILES)
   expect(await folders(other)).toEqual([])
