@@ -49,9 +49,14 @@ it('a coupon ends before his eyes, and its price with it', async () => {
     "SELECT expired_at FROM coupons WHERE uid = ? AND id = 'season-welcome'",
     UID,
   )!
-  await running.cloud.steer.post('/clock', { offset: expired_at - Date.now() - 3000 })
-  await cashier.open()
-  await main.waitForSelector('.coupon-clock')
+  await until('the last seconds of the coupon', async () => {
+    await running.cloud.steer.post('/clock', { offset: expired_at - Date.now() - 3000 })
+    await cashier.open()
+    const clock = await main.waitForSelector('.coupon-clock', { timeout: 3000 }).catch(() => null)
+    // Where many others work it may end before it is shown.
+    if (!clock) await cashier.close()
+    return clock
+  })
   await cashier.another(withCoupon, '连续包季', '¥</small>68.00')
   expect(await cashier.textOf('.pay-amount')).toBe('68')
   await running.cloud.steer.post('/clock', { offset: 0 })
