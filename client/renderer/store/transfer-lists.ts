@@ -65,8 +65,10 @@ export function mergeChanges<Lists extends TransferLists>(lists: Lists, changes:
 
 /** Those just made, before the engine tells of them. What it has told already is newer. */
 export function addNew<Lists extends TransferLists>(lists: Lists, made: readonly TaskRecord[]): Lists {
-  const known = new Set([...lists.tasks, ...lists.completeTasks].map(({ id }) => id))
-  const changed = made.filter(({ id }) => !known.has(id))
+  const unknown = new Map(made.map(task => [task.id, task]))
+  // There may be a hundred thousand, and few are made at a time.
+  for (const list of [lists.tasks, lists.completeTasks]) for (const { id } of list) unknown.delete(id)
+  const changed = [...unknown.values()]
   return mergeChanges(lists, { changed, removed: [], running: lists.running || changed.length > 0 })
 }
 

@@ -327,8 +327,9 @@ function openDatabase(file: string): DatabaseSync {
   try {
     // A killed client loses nothing this way; after a power cut the last moments may be missing, never half there.
     db.exec('PRAGMA journal_mode = WAL; PRAGMA synchronous = NORMAL; PRAGMA busy_timeout = 3000')
-    // Each time the log is folded into the file, all transfers wait for the disk: here every 16 MB.
-    db.exec('PRAGMA wal_autocheckpoint = 4000')
+    // Each time the log is folded into the file, all transfers wait for the disk: here every 8 MB. With more at once
+    // they would stand still for longer than a tick should last.
+    db.exec('PRAGMA wal_autocheckpoint = 2000')
     checkWhole(db)
     return db
   } catch (error) {
