@@ -78,16 +78,17 @@ function mergeInto(
   belongs: (task: TaskRecord) => boolean,
   order: Order,
 ): readonly TaskRecord[] {
-  const kept: TaskRecord[] = []
+  // A list of a hundred thousand is copied no more often than it must be, or the page stands still to tidy up.
+  let kept: TaskRecord[] | undefined
   const placed = new Set<TaskRecord>()
-  let isSame = true
-  for (const task of list) {
+  for (let at = 0; at < list.length; at++) {
+    const task = list[at]!
     const change = changed.get(task.id)
     if (change === undefined) {
-      kept.push(task)
+      kept?.push(task)
       continue
     }
-    isSame = false
+    kept ??= list.slice(0, at)
     if (!change || !belongs(change) || order(change) !== order(task)) continue
     kept.push(change)
     placed.add(change)
@@ -95,8 +96,7 @@ function mergeInto(
   const fresh = [...changed.values()].filter(
     (task): task is TaskRecord => task !== null && !placed.has(task) && belongs(task),
   )
-  if (fresh.length > 0) return mergeSorted(kept, sorted(fresh, order), order)
-  return isSame ? list : kept
+  return fresh.length > 0 ? mergeSorted(kept ?? list, sorted(fresh, order), order) : (kept ?? list)
 }
 
 const sorted = (tasks: readonly TaskRecord[], order: Order) =>
@@ -114,5 +114,5 @@ export function mergeSorted(
     while (at < one.length && order(one[at]!) >= order(task)) merged.push(one[at++]!)
     merged.push(task)
   }
-  return merged.concat(one.slice(at))
+  return merged.concat(at === 0 ? one : one.slice(at))
 }
