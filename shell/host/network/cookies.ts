@@ -25,6 +25,7 @@ export class CookieStore extends Events<{ changed: [] }> implements Cookies {
   /** Thousands of requests go to a few places. */
   readonly #headers = new Map<string, string>()
   #headersSince = 0
+  #isByPath: boolean | undefined
   #unsaved = false
   #saving: Promise<void> | undefined
 
@@ -38,10 +39,10 @@ export class CookieStore extends Events<{ changed: [] }> implements Cookies {
   header(url: string): string {
     const now = Date.now()
     if (Math.abs(now - this.#headersSince) > REMEMBERED_MS) {
-      this.#headers.clear()
+      this.#forgetHeaders()
       this.#headersSince = now
     }
-    const place = url.split('?', 1)[0]!
+    const place = this.#placeOf(url)
     let header = this.#headers.get(place)
     if (header === undefined) {
       header = this.#serves(url) ? this.#jar.getCookieStringSync(url) : ''
@@ -111,6 +112,17 @@ export class CookieStore extends Events<{ changed: [] }> implements Cookies {
     })
   }
 
+  /** What of an address decides on its cookies. Each download has a path of its own, and most cookies go to all. */
+  #placeOf(url: string): string {
+    this.#isByPath ??= this.all().some(({ path }) => path !== '/')
+    return (this.#isByPath ? /^[^?#]*/ : /^[^/]*\/\/[^/?#]*/).exec(url)?.[0] ?? url
+  }
+
+  #forgetHeaders(): void {
+    this.#headers.clear()
+    this.#isByPath = undefined
+  }
+
   async flush(): Promise<void> {
     while (this.#saving || this.#unsaved) {
       this.#saving ??= this.#save()
@@ -146,7 +158,7 @@ export class CookieStore extends Events<{ changed: [] }> implements Cookies {
   #change(action: () => void): void {
     const before = this.all()
     action()
-    this.#headers.clear()
+    this.#forgetHeaders()
     const after = this.all()
     if (JSON.stringify(before) === JSON.stringify(after)) return
     this.#unsaved = true

@@ -31,6 +31,7 @@ beforeAll(async () => {
       response.setHeader('set-cookie', new URL(request.url!, 'http://x').searchParams.getAll('line')).end()
     },
     '/cookies': (request, response) => response.end(request.headers.cookie ?? ''),
+    '/cookies/deep': (request, response) => response.end(request.headers.cookie ?? ''),
     '/headers': (request, response) => response.end(JSON.stringify(request.headers)),
   })
   network = {
@@ -111,6 +112,7 @@ it('sends cookies only where they belong', async () => {
   await receive('a=secure; Secure; Path=/', 'b=plain; Path=/', 'c=deep; Path=/cookies/deep')
   await host.http.request({ url: at('/set?line=d=4', 'other.test') })
   expect(await sent()).toBe('a=secure; b=plain')
+  expect(await sent(at('/cookies/deep'))).toBe('c=deep; a=secure; b=plain')
   expect(await sent(`${service.http(DRIVE)}/cookies`)).toBe('b=plain')
   expect(await sent(at('/cookies', 'other.test'))).toBe('')
   expect(await sent(at('/cookies', 'sub.cloud.test'))).toBe('')
