@@ -9,7 +9,7 @@ import type { CloudRequest } from '../core/request.ts'
 import { HOST_NAMES } from '../core/secrets.ts'
 import { type BodySource, IncomingBody } from './bodies.ts'
 import { DigestThreads } from './digests.ts'
-import { parseFormData, type StoredForm } from './form-data.ts'
+import { parseFormData } from './form-data.ts'
 import { Lanes } from './lanes.ts'
 import { type Fingerprints, MultipartUploads } from './multipart.ts'
 import { accessDenied, Signatures } from './signature.ts'
@@ -47,7 +47,7 @@ export class Storage {
     this.folder = cloud.folder('uploads')
     this.signatures = new Signatures(cloud.secret('storage'), cloud.now)
     this.uploads = new MultipartUploads(cloud, this.threads, key => this.pathOf(key))
-    this.lanes = new Lanes(cloud, this.folder)
+    this.lanes = new Lanes(cloud)
     cloud.onClose(() => this.threads.close())
     cloud.onSeed(() => {
       this.uploads.clear()
@@ -96,46 +96,33 @@ export class Storage {
   }
 
   async takeForm(request: CloudRequest): Promise<string> {
-    const parts = parseFormData(request.raw.headers['content-type'] ?? '', request.bytes)
-    const file = parts?.get('file')
-    if (!parts || !file) throw new Refusal('MalformedPOSTRequest', 'the form is not whole')
-    const size = file.length
-    const fields = Object.fromEntries(
-      Array.from(parts, ([name, value]) => [name, value === file ? '' : value.toString()]),
-    )
-    const key = this.checkForm({ fields, size })
+    const fields = parseFormData(request.raw.headers['content-type'] ?? '', request.bytes)
+    const text = (name: string) => fields?.get(name)?.toString() ?? ''
+    const file = fields?.get('file')
+    if (!file) throw new Refusal('MalformedPOSTRequest', 'the form is not whole')
+    const { key, size } = this.signatures.readPolicy(text('policy'), text('signature'))
+    if (key !== text('key') || text('QBSAccessKeyId') !== KEY_ID)
+      throw accessDenied('the policy is for another object')
+    if (file.length > size) throw new Refusal('EntityTooLarge', 'the file is longer than announced')
+    if (file.length < size) throw callbackFailed('the file is shorter than announced')
     // A repeated form gets a file of its own: the first one may be on its way into the drive.
     const path = this.pathOf(newId())
-    return orRemove(path, async () => {
-      if (size >= LARGE) {
+    try {
+      let digests: Fingerprints
+      if (file.length < LARGE) {
+        writeFileSync(path, file, { mode: 0o600 })
+        digests = { sha1: hash('sha1', file), md5: hash('md5', file) }
+      } else {
         await writeFile(path, file, { mode: 0o600 })
-        return this.keepForm(key, { ...(await this.threads.ofFile(path, size)), fields, path, size })
+        digests = await this.threads.ofFile(path, size)
       }
-      writeFileSync(path, file, { mode: 0o600 })
-      const digests = { sha1: hash('sha1', file), md5: hash('md5', file) }
-      return this.keepForm(key, { ...digests, fields, path, size })
-    })
-  }
-
-  /** A lane has written its file already. */
-  takeStoredForm(form: StoredForm): Promise<string> {
-    return orRemove(form.path, async () => this.keepForm(this.checkForm(form), form))
-  }
-
-  private async keepForm(key: string, { fields, path, size, sha1, md5 }: StoredForm): Promise<string> {
-    const object = { sha1, md5, obj_key: key, size, path }
-    await this.cloud.db.sharedTransaction(() => this.tell(fields['callback'] ?? '', object))
+      const object = { ...digests, obj_key: key, size, path }
+      await this.cloud.db.sharedTransaction(() => this.tell(text('callback'), object))
+    } catch (error) {
+      rmSync(path, { force: true })
+      throw error
+    }
     return `<PostResponse><Bucket>${BUCKET}</Bucket><Key>${key}</Key></PostResponse>`
-  }
-
-  /** Answers the key of the object that it may make. */
-  private checkForm({ fields, size }: Pick<StoredForm, 'fields' | 'size'>): string {
-    const policy = this.signatures.readPolicy(fields['policy'] ?? '', fields['signature'] ?? '')
-    if (policy.key !== fields['key'] || fields['QBSAccessKeyId'] !== KEY_ID)
-      throw accessDenied('the policy is for another object')
-    if (size > policy.size) throw new Refusal('EntityTooLarge', 'the file is longer than announced')
-    if (size < policy.size) throw callbackFailed('the file is shorter than announced')
-    return policy.key
   }
 
   async completeUpload(request: CloudRequest, key: string): Promise<string> {
@@ -168,7 +155,8 @@ export function registerStorage(cloud: Cloud): Storage {
 
   /** The key of the object that a signed request is about. */
   const signed = ({ method, path, raw }: CloudRequest): string => {
-    const bucket = hostOf(raw).slice(0, -HOST_NAMES.storage.length - 1)
+    const host = (raw.headers.host ?? '').split(':', 1)[0]!.toLowerCase()
+    const bucket = host.slice(0, -HOST_NAMES.storage.length - 1)
     storage.signatures.checkRequest(method, bucket, raw.url ?? '', raw.headers)
     return path.slice(1)
   }
@@ -200,13 +188,6 @@ export function registerStorage(cloud: Cloud): Storage {
     },
   })
 
-  storage.lanes.add({
-    matches: ({ method, path, raw }) =>
-      method === 'POST' && path === '/' && hostOf(raw) === HOST_NAMES.storage,
-    form: storageForm,
-    handler: async (_request, _body, form) => form && storageForm.answer(await storage.takeStoredForm(form)),
-  })
-
   cloud.storage('GET /*', request => {
     const { query } = request
     const upload = storage.uploads.need(query['uploadId'] ?? '', signed(request))
@@ -230,20 +211,6 @@ export function registerStorage(cloud: Cloud): Storage {
   )
 
   return storage
-}
-
-function hostOf({ headers }: Pick<CloudRequest['raw'], 'headers'>): string {
-  return (headers.host ?? '').split(':', 1)[0]!.toLowerCase()
-}
-
-/** Nothing is left of a file that was refused. */
-async function orRemove<T>(path: string, work: () => Promise<T>): Promise<T> {
-  try {
-    return await work()
-  } catch (error) {
-    rmSync(path, { force: true })
-    throw error
-  }
 }
 
 function callbackFailed(why: string): Refusal {

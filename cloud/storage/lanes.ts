@@ -10,22 +10,17 @@ import type { Cloud } from '../core/cloud.ts'
 import { CloudRequest } from '../core/request.ts'
 import { readPrivate, writePrivate } from '../core/secrets.ts'
 import { type BodyPlace, type BodySource, CutOff, TooLong } from './bodies.ts'
-import type { StoredForm } from './form-data.ts'
 import type { FileRange } from './send-file.ts'
 
 /** Clients use three or four connections for one file. */
 const MOST_LANES = 4
 const PAUSE_MS = 2000
-/** So many small files are a folder on its way, and worth the start of the lanes. */
-const MANY_SMALL = 50
 
 export interface LaneOptions {
   /** Where the main process takes plain HTTP. */
   browserPort: number
   cert: string
   key: string
-  /** Where the files of forms go. */
-  folder: string
 }
 
 /** What the main process tells a lane. */
@@ -38,8 +33,6 @@ export type LaneOrder = { id: number } & (
 export interface LaneRequest {
   id: number
   request: { method: string; url: string; headers: IncomingHttpHeaders }
-  /** Whoever takes the request takes care of its file. */
-  form?: StoredForm
 }
 
 /** What a lane tells the main process. */
@@ -61,12 +54,12 @@ export interface LaneEntry {
   matches(request: CloudRequest): boolean
   form: Form
   /** Undefined: the usual entry shall answer. */
-  handler(request: CloudRequest, body: BodySource, form?: StoredForm): Promise<LaneAnswer | undefined>
+  handler(request: CloudRequest, body: BodySource): Promise<LaneAnswer | undefined>
 }
 
 /**
- * Processes that carry the bytes of transfers, behind a port of their own. They start with the first large file or with
- * many small ones; the port stays the same after a restart, for clients keep addresses in unfinished uploads.
+ * Processes that carry large transfers, behind a port of their own. They start with the first one; the port stays the
+ * same after a restart, for clients keep addresses in unfinished uploads.
  */
 export class Lanes {
   private readonly cloud: Cloud
@@ -78,14 +71,10 @@ export class Lanes {
   private opening: Promise<void> | undefined
   private started: Promise<unknown> | undefined
   private port = 0
-  private smallOnes = 0
   private isClosed = false
-  private readonly folder: string
 
-  /** `folder`: where the files of forms go. */
-  constructor(cloud: Cloud, folder: string) {
+  constructor(cloud: Cloud) {
     this.cloud = cloud
-    this.folder = folder
     this.portFile = join(cloud.folder('lanes'), 'port.json')
     cloud.onClose(() => this.close())
     if (existsSync(this.portFile)) void this.open()
@@ -107,12 +96,6 @@ export class Lanes {
     const url = new URL(address)
     url.port = String(this.port)
     return url.href.replace(/\/$/, '')
-  }
-
-  /** The same for something small, which doesn't wait for them. What testers order is made on the main process. */
-  viaForSmall(address: string): string {
-    if (++this.smallOnes === MANY_SMALL) void this.open()
-    return this.lanes.length > 0 && this.cloud.server.faults.rules.length === 0 ? this.via(address) : address
   }
 
   private async start(): Promise<void> {
@@ -144,7 +127,6 @@ export class Lanes {
     })
     const setup: LaneOptions = {
       ...this.cloud.tls,
-      folder: this.folder,
       browserPort: Number(new URL(this.cloud.addresses.browser).port),
     }
     lane.send(setup)
@@ -184,7 +166,7 @@ export class Lanes {
     lane.send({ kind: 'connection' }, socket)
   }
 
-  private async answer(lane: ChildProcess, { id, request: head, form }: LaneRequest): Promise<void> {
+  private async answer(lane: ChildProcess, { id, request: head }: LaneRequest): Promise<void> {
     const { server, users } = this.cloud
     const started = performance.now()
     const tell = (order: LaneOrder): void => {
@@ -199,7 +181,7 @@ export class Lanes {
     const body = new LaneBody(id, tell)
     const key = `${lane.pid} ${id}`
     this.bodies.set(key, body)
-    const answer = await entry.handler(request, body, form).catch(error => {
+    const answer = await entry.handler(request, body).catch(error => {
       if (error instanceof Refusal) return entry.form.refuse(error)
       console.error(`${request.method} ${request.path} failed:`, error)
       return entry.form.refuse(new Refusal('InternalError', 'service failure', { status: 500 }))

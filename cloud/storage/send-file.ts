@@ -1,3 +1,4 @@
+import { closeSync, openSync, readSync } from 'node:fs'
 import { type FileHandle, open } from 'node:fs/promises'
 import type { ServerResponse } from 'node:http'
 
@@ -12,6 +13,11 @@ export interface FileRange {
 
 /** Never holds more than a few pieces, however large the file. Resolves early when the receiver goes away. */
 export async function sendFile({ path, from, to }: FileRange, response: ServerResponse): Promise<void> {
+  // Handing each step to another thread and back takes longer than a small file.
+  if (to - from <= CHUNK) {
+    response.end(readAtOnce({ path, from, to }))
+    return
+  }
   const file = await open(path)
   try {
     const size = Math.min(CHUNK, to - from)
@@ -39,9 +45,24 @@ export async function sendFile({ path, from, to }: FileRange, response: ServerRe
   }
 }
 
+function readAtOnce({ path, from, to }: FileRange): Buffer {
+  const bytes = Buffer.allocUnsafe(to - from)
+  const file = openSync(path, 'r')
+  try {
+    for (let done = 0; done < bytes.length; ) {
+      const length = readSync(file, bytes, done, bytes.length - done, from + done)
+      if (length === 0) throw cutShort()
+      done += length
+    }
+    return bytes
+  } finally {
+    closeSync(file)
+  }
+}
+
 async function readPiece(file: FileHandle, buffer: Buffer, position: number, to: number): Promise<Buffer> {
   const { bytesRead } = await file.read(buffer, 0, Math.min(buffer.length, to - position), position)
-  if (bytesRead === 0) throw new Error('the file is shorter than it was')
+  if (bytesRead === 0) throw cutShort()
   return buffer.subarray(0, bytesRead)
 }
 
@@ -57,4 +78,8 @@ function write(response: ServerResponse, piece: Buffer): Promise<void> {
       else done()
     })
   })
+}
+
+function cutShort(): Error {
+  return new Error('the file is shorter than it was')
 }

@@ -48,7 +48,7 @@ export class Downloads {
   link(uid: string, { id, size }: Pick<Content, 'id' | 'size'>, name?: string): string {
     const { drive } = this.cloud.addresses
     const end = Math.floor((this.cloud.now() + this.lifeMs()) / 1000)
-    const host = size < LARGE ? this.lanes.viaForSmall(drive) : this.lanes.via(drive)
+    const host = size < LARGE ? drive : this.lanes.via(drive)
     const url = `${host}${PATH}${id}?auth_key=${end}-${this.sign(uid, id, end)}`
     if (name === undefined) return url
     const saving = `attachment;filename=${encodeURIComponent(name)}`

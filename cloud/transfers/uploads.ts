@@ -160,7 +160,6 @@ export class Uploads {
 
     const expires = now + FORM_MS
     const endpoint = this.cloud.addresses.storage
-    const { lanes } = this.storage
     return {
       data: {
         fid: file?.fid ?? row.fid,
@@ -168,7 +167,7 @@ export class Uploads {
         task_id: row.task_id,
         obj_key: row.obj_key,
         bucket: BUCKET,
-        upload_url: way === 'form' ? lanes.viaForSmall(endpoint) : lanes.via(endpoint),
+        upload_url: way === 'form' ? endpoint : this.storage.lanes.via(endpoint),
         auth_info: this.authInfo(row),
         callback: this.storage.callback(row.task_id),
         ...(way === 'parts'
