@@ -49,6 +49,7 @@ it('offers what he searched for before, to him alone', async () => {
   expect(await texts()).toEqual(['喀纳斯之秋', '喀纳斯', '会议纪要'])
   await search.locator('.history-record__title::-p-text(会议纪要)').click()
   await main.waitForSelector('.notice-open .asked::-p-text(会议纪要)')
+  await main.waitForSelector('.list-row .filename-real::-p-text(会议纪要)')
   expect(
     await search.evaluate(() => Object.keys(localStorage).filter(key => /Association/.test(key))),
   ).toEqual(['1001_AssociationConfig'])
@@ -56,9 +57,11 @@ it('offers what he searched for before, to him alone', async () => {
 
 it('says what is wrong, and never takes a failure for an empty drive', async () => {
   const search = await openSearch(main)
-  await cloud.steer.post('/faults', { path: '/2/clouddrive/file/search', times: 1, fault: { status: 500 } })
+  await cloud.steer.post('/faults', { path: '/2/clouddrive/file/search', times: 0, fault: { status: 500 } })
   const strange = '100% <b>粗体 & "引号"'
   await search.locator('#search-input').fill(strange)
+  await search.waitForSelector('.search-retry')
+  await cloud.steer.send('DELETE', '/faults')
   await search.locator('.search-retry').click()
   await search.waitForSelector(`.high-line-text::-p-text(100% <b>粗体 & )`)
   for (const close of [() => main.keyboard.press('Escape'), () => main.mouse.click(700, 700)]) {

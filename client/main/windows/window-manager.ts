@@ -257,13 +257,17 @@ export class WindowManager {
     this.relay(channel, payload)
   }
 
-  /** To all windows, on channels that pages agree on among themselves. */
+  /** To all windows and what lies over them, on channels that pages agree on among themselves. */
   relay(channel: string, payload?: unknown): void {
-    for (const { win } of this.store) {
-      win.send(channel, payload)
-      for (const view of win.views()) view.send(channel, payload)
+    const windows = [
+      ...this.store.map(({ win }) => win),
+      ...this.mainWindows.windows.map(({ window }) => window),
+    ]
+    for (const window of windows) {
+      if (window.isDestroyed()) continue
+      window.send(channel, payload)
+      for (const view of window.views()) view.send(channel, payload)
     }
-    for (const window of this.mainWindows.windows) window.relay(channel, payload)
   }
 
   /** By page name or alias; names that designate nothing are dropped. */
