@@ -112,3 +112,12 @@ it('searches the web', async () => {
     return body.some(({ url }: { url: string }) => decodeURIComponent(url).includes('q=四季湖光'))
   })
 })
+
+it('offers the web as soon as the service has said so, also while it is open', async () => {
+  // As right after the start.
+  await main.evaluate(() => store.dispatch.user.updateUserInfo({ abResUserMapData: undefined as never }))
+  const search = await openSearch(main)
+  await search.waitForFunction(() => !document.querySelector('.asso-tabs-tab'))
+  await main.evaluate(() => store.dispatch.user.fetchUserAbTestType())
+  await search.waitForSelector('.asso-tabs-tab::-p-text(搜索全网)')
+})
