@@ -21,6 +21,8 @@ it('a new release is found, fetched and checked, and a restart brings it with se
       notes: '更快\n更稳',
       files: [{ path: file }],
     }
+    // Once the window has read its settings: it would lay its own word of the new version over the offer to restart.
+    await main.waitForFunction(() => store.getState().sys.common_config.enableShare)
     await cloud.steer.post('/releases', release)
 
     await main.locator('aria/设置[role="button"]').click()
