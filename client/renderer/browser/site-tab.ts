@@ -74,6 +74,19 @@ const userAgent = () => {
   return `${browser} vemlo-cloud-drive/${shell.startRecord['version']}`
 }
 
+/**
+ * A site whose process had ended when its tab was selected stays hidden for the browser, which then neither draws it nor
+ * lets its timers run.
+ */
+function wake({ style }: HTMLElement): void {
+  style.visibility = 'hidden'
+  requestAnimationFrame(() =>
+    requestAnimationFrame(() => {
+      style.visibility = ''
+    }),
+  )
+}
+
 function siteScripts() {
   const settings: SiteSettings = {
     searchPrefix: envConfig.webSearchResultPrefix ?? '',
@@ -101,6 +114,7 @@ export class SiteTab {
   /** The browser puts an error page of its own in the place of a failed one: that is neither loaded nor a visit. */
   #failed = ''
   #hasCrashed = false
+  #isAsleep = false
 
   constructor(first: FirstSite, uid: string, hooks: TabHooks) {
     this.#first = first
@@ -192,6 +206,8 @@ export class SiteTab {
     view.on('loadcommit', ({ isTopLevel, url }) => {
       if (!isTopLevel || url === this.#failed || url === 'about:blank') return
       this.#failed = ''
+      if (this.#isAsleep) wake(view.element)
+      this.#isAsleep = false
       // Without a start, only the address of the same page has changed.
       if (isComing) {
         this.#leave(url)
@@ -223,6 +239,7 @@ export class SiteTab {
       if (reason === 'normal') return
       this.#failed = view.url
       this.#hasCrashed = true
+      this.#isAsleep = true
       this.#leave('')
       reports.crashed()
       change({ status: 'error', failure: { code: CRASHED, reason }, dialog: undefined })
