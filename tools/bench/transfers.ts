@@ -442,14 +442,15 @@ async function runEngine({ data, home, session }: EngineStart): Promise<void> {
   process.on('message', async (order: Order) => {
     const entry = order.command === 'down' ? await drive.find(order.path) : undefined
     const started = performance.now()
+    let open = order.command === 'up' ? order.paths.length : 1
     const ended = new Promise<number | string>(done => {
       heard = event => {
         if (event.name !== 'finish' && event.name !== 'error') return
-        const task = event.tasks.find(({ pid }) => pid === '')
-        if (task)
-          done(
-            task.status === ETaskStatus.FINISH ? performance.now() - started : `${task.errorInfo?.message}`,
-          )
+        for (const { pid, status, errorInfo } of event.tasks) {
+          if (pid !== '') continue
+          if (status !== ETaskStatus.FINISH) done(`${errorInfo?.message}`)
+          else if (--open === 0) done(performance.now() - started)
+        }
       }
     })
     if (order.command === 'up') await transfers.call('createUploads', { dirFid: '0', paths: order.paths })
