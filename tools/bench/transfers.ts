@@ -92,13 +92,17 @@ async function large(folder: string, engine: EngineProcess, programs: Programs):
     // The drive must never have seen the bytes, or it would take nothing.
     stampParts(file)
     up.md5.push(await run('md5sum', [file]))
+    warmMemory(file)
     up.engine.push(await engine.run({ command: 'up', paths: [file] }))
     const target = join(folder, 'down')
     mkdirSync(target)
     const name = round === 0 ? 'large.bin' : `large(${round}).bin`
+    warmMemory(file)
     down.engine.push(await engine.run({ command: 'down', path: name, to: target }))
     const url = await programs.link(name)
+    warmMemory(file)
     down.curl.push(await programs.curlDownload(url, join(target, 'curl')))
+    warmMemory(file)
     down.aria2c.push(await programs.aria2c(url, target, 'aria'))
     rmSync(target, { recursive: true })
   }
@@ -371,6 +375,12 @@ async function openSlowLine(port: number): Promise<number> {
   line.listen(0, '127.0.0.1')
   await once(line, 'listening')
   return (line.address() as { port: number }).port
+}
+
+/** What no program has used for a while, a virtual machine has to fetch first, and whoever comes next would wait for it. */
+function warmMemory(file: string): void {
+  copyFileSync(file, `${file}.copy`)
+  rmSync(`${file}.copy`)
 }
 
 function writeNoise(file: string, size: number): void {
