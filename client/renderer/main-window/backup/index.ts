@@ -1,4 +1,5 @@
-import type { BackupDirAnswer, BackupEvent } from '#shared/backup/commands.ts'
+import type { BackupDirAnswer, BackupEvent, BackupResult } from '#shared/backup/commands.ts'
+import type { EBackupType } from '#shared/backup/kinds.ts'
 import { envConfig } from '#shared/env-config.ts'
 import { bridge } from '../../foundation/bridge.ts'
 import { later } from '../../foundation/later.tsx'
@@ -26,6 +27,14 @@ function answer(channel: AnswerChannel, payload: BackupDirAnswer): void {
   bridge.invoke('sys.broadcast', { channel, payload }).catch(error => console.error('[backup]', error))
 }
 
+/** The engine may just be starting anew: whoever waits for an answer gets this one. */
+const broken =
+  (backupType: EBackupType, msg: string) =>
+  (error: unknown): BackupResult => {
+    console.error('[backup]', error)
+    return { success: false, backupType, msg }
+  }
+
 const BackupPage = later(async () => (await import('./backup-page.tsx')).BackupPage)
 
 export const backup: Capability = {
@@ -41,11 +50,13 @@ export const backup: Capability = {
     'backup:preference:change': preference => dispatch.backupPreference.updateInfo(preference),
     async 'browser:createBackupDir'({ fromWindow = '', needOpenSniffingSucc = true, ...request }) {
       const create = needOpenSniffingSucc ? createAndTell : dispatch.backupTask.create
-      const result = await create(request)
+      const result = await create(request).catch(broken(request.type ?? 'specify', '备份开启失败'))
       answer('browser:finishCreateBackupDir', { ...result, fromWindow })
     },
     async 'browser:removeSpecialBackupDir'({ fromWindow = '', ...request }) {
-      const result = await dispatch.backupTask.removeSpecialDirTask(request)
+      const result = await dispatch.backupTask
+        .removeSpecialDirTask(request)
+        .catch(broken(request.backupType, '操作失败，请稍后重试'))
       answer('browser:finishRemoveSpecialBackupDir', { ...result, fromWindow })
     },
     'browser:openBackupSniffingModal'(request) {
