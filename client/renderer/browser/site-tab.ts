@@ -78,11 +78,13 @@ const userAgent = () => {
  * A site whose process had ended when its tab was selected stays hidden for the browser, which then neither draws it nor
  * lets its timers run.
  */
-function wake({ style }: HTMLElement): void {
-  style.visibility = 'hidden'
+function wake(site: HTMLElement): void {
+  const hasKeyboard = document.activeElement === site
+  site.style.visibility = 'hidden'
   requestAnimationFrame(() =>
     requestAnimationFrame(() => {
-      style.visibility = ''
+      site.style.visibility = ''
+      if (hasKeyboard) site.focus()
     }),
   )
 }
