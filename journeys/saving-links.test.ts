@@ -137,7 +137,8 @@ it('a torrent of the drive has one window, however often it is opened', async ()
   await page!.waitForSelector('.kit-dialog [role=tree]:focus')
   await page!.keyboard.press('Escape')
   await page!.waitForSelector('.kit-dialog', { hidden: true })
-  await page!.keyboard.press('Escape')
+  // The window may go before it has heard of the key's release.
+  await page!.keyboard.press('Escape').catch(() => {})
   await closed(page!)
 })
 
