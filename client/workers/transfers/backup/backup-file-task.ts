@@ -56,7 +56,7 @@ const DISK_CODES: readonly unknown[] = [
 export class BackupFileTask extends UploadFileTask {
   backupRecordId: string
   /** "touch": size and time are those of the file in the drive, but its content may be another one. */
-  readonly op: 'add' | 'change' | 'touch'
+  op: 'add' | 'change' | 'touch'
   private readonly owner: BackupOwner
   // A file that is being written begins again when it has come to rest.
   protected override readonly mostChanges = 0
@@ -94,6 +94,12 @@ export class BackupFileTask extends UploadFileTask {
     this.fid = verdict.fid
     // The service goes by size and time.
     return verdict.backupStatus === 1 && this.op !== 'touch'
+  }
+
+  protected override async learnOrigin(signal: AbortSignal): Promise<boolean> {
+    const hasArrived = await super.learnOrigin(signal)
+    if (hasArrived) this.op = 'touch'
+    return hasArrived
   }
 
   protected override wish(repeated: boolean, signal: AbortSignal): PreUploadWish {

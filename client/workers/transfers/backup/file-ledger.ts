@@ -11,7 +11,7 @@ import { problem } from './setbacks.ts'
 
 /** What the ledger needs to know of files that are at work. */
 export interface LedgerOwner {
-  task(key: string): { readonly size: number; readonly mtimeMs: number } | undefined
+  task(key: string): Pick<FoundFile, 'size' | 'mtimeMs' | 'ctimeMs'> | undefined
   /** It is gone, or another one by now. */
   stopTask(key: string): void
   /** What has come of a file, unless it waits or is in the drive. */
@@ -90,8 +90,8 @@ export class FileLedger {
       const { key, size, mtimeMs, ctimeMs } = file
       const known = this.known.get(key)
       const isTouched = isSame(known, size, mtimeMs) && wasTouched(known, ctimeMs)
-      const same = [!isTouched && known, this.owner.task(key), this.failed.get(key)]
-      if (same.some(one => one && isSame(one, size, mtimeMs))) continue
+      const same = [known, this.owner.task(key)].filter(one => !wasTouched(one, ctimeMs))
+      if ([...same, this.failed.get(key)].some(one => isSame(one, size, mtimeMs))) continue
       if (known) {
         // Its row becomes that of the new version.
         this.begun.set(key, { id: known.id, op: isTouched ? 'touch' : 'change' })
@@ -219,7 +219,7 @@ export class FileLedger {
 }
 
 /** Encrypted containers, for one, are written to without a new time. */
-function wasTouched(known: KnownFile | undefined, ctimeMs: number): boolean {
+function wasTouched(known: Pick<FoundFile, 'ctimeMs'> | undefined, ctimeMs: number): boolean {
   return known !== undefined && ctimeMs > known.ctimeMs + 1
 }
 

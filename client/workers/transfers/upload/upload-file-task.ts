@@ -240,7 +240,7 @@ export class UploadFileTask extends FileTask {
   }
 
   /** The content before may have arrived without our learning of it; then this one must not stand beside it. */
-  private async learnOrigin(signal: AbortSignal): Promise<boolean> {
+  protected async learnOrigin(signal: AbortSignal): Promise<boolean> {
     if (!this.finishAsked || !this.initData) return false
     const [error] = await finishUpload(this.initData)
     signal.throwIfAborted()
