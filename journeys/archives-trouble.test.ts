@@ -50,7 +50,7 @@ it('says what is wrong with an archive that it can not open', async () => {
 })
 
 it('keeps what was chosen until it can be unpacked, and never unpacks it elsewhere', async () => {
-  const { tree } = cloud.files
+  const { tree, recycled } = cloud.files
   const target = tree.createFolder(UID, '0', '将被删除')
   await open('上.zip', { '../../上.txt': '1', '二.txt': '2' })
   await main.locator('.file-unzip-name::-p-text(上.txt)').click()
@@ -58,7 +58,7 @@ it('keeps what was chosen until it can be unpacked, and never unpacks it elsewhe
   await main.locator('.folder-item:has([title="将被删除"]) .folder-title').click()
   await main.locator('.path-selector-modal .folder-btn-ok').click()
   await says('/将被删除')
-  tree.remove(UID, [target.fid])
+  recycled.add(UID, [target.fid])
   const start = () => main.locator('.footer-open-btn::-p-text(开始解压)').click()
   await start()
   await says('父目录文件不存在，请重试')

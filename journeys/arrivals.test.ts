@@ -44,7 +44,7 @@ it('tells of a file from the phone, opens it, and says when it is gone', async (
 
   await send(others.slice(0, 6))
   await main.waitForSelector('.multiple-file-content:nth-of-type(4)')
-  cloud.files.tree.remove(UID, others.slice(0, 6))
+  cloud.files.recycled.add(UID, others.slice(0, 6))
   await main.locator('.receiving-file-modal .open-file').click()
   await main.waitForSelector('::-p-text(云端文件已删除，预览失败)')
   await send([one])

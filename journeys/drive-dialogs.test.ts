@@ -256,7 +256,7 @@ it('restores files from the recycle bin, removes them for good, and empties it',
   const fids = tree()
     .children(UID, folder)
     .map(({ fid }) => fid)
-  tree().remove(UID, fids)
+  cloud.files.recycled.add(UID, fids)
   await open('/list/recycle')
   await main.locator('.list-row ::-p-text(甲.txt)').click()
   await says('请先还原文件再预览')

@@ -365,7 +365,7 @@ describe('tells the truth in trouble', () => {
   it('shows a folder that was deleted elsewhere as gone', async () => {
     await put('/不久/文件.txt')
     await openFolder('/不久')
-    tree().remove(UID, [fidOf('/不久')])
+    running.cloud.files.recycled.add(UID, [fidOf('/不久')])
     await main.locator('.fl-refresh').click()
     await main.waitForSelector('.list-state[role=alert]')
     expect(await shown()).toEqual([])

@@ -122,7 +122,7 @@ it('asks for a file once, then only for its changes, which become versions', asy
 it('makes deleted cloud folders again and sends their files anew', async () => {
   const { backup_id, root_fid } = await add(ann, WORK)
   await backUp(ann, backup_id, 'hello', FILE.updated_at)
-  cloud.files.tree.remove(ann.uid, [root_fid])
+  cloud.files.recycled.add(ann.uid, [root_fid])
   expect((await setting(ann)).file_sum).toBe(0)
   const { pfid, rfid, files } = (await judge(ann, backup_id)).data
   expect(files[0]).toMatchObject({ backup_status: 0, fid: '' })

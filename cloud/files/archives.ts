@@ -7,9 +7,9 @@ import type { TaskControl, TaskData } from '../core/tasks.ts'
 import type { User } from '../core/users.ts'
 import { Archive, type ArchiveNode } from './archive-reader.ts'
 import type { Fingerprint } from './contents.ts'
+import { type FileRow, ROOT, ServiceFolder } from './file-row.ts'
 import type { Files } from './files.ts'
 import { kindOf } from './kinds.ts'
-import { type FileRow, ROOT, ServiceFolder } from './tree.ts'
 
 const KIND = 'unarchive'
 const PASSWORD_MS = 1_800_000

@@ -1,9 +1,9 @@
 import { Refusal } from '../core/answers.ts'
 import type { Cloud } from '../core/cloud.ts'
 import { listField, numberField, textField } from '../core/fields.ts'
+import { ROOT } from './file-row.ts'
 import type { Files } from './files.ts'
 import { kindOf } from './kinds.ts'
-import { ROOT } from './tree.ts'
 
 /** The entries named by a body, without those it excludes. */
 function chosen(body: Record<string, any>): string[] {
@@ -36,7 +36,7 @@ export function registerChanging(cloud: Cloud, files: Files): void {
 
   cloud.drive('POST /1/clouddrive/file/delete', ({ uid, body }) =>
     cloud.tasks.start(uid, 'delete', () => {
-      tree.remove(uid, chosen(body))
+      files.recycled.add(uid, chosen(body))
       return {}
     }),
   )

@@ -1,6 +1,6 @@
+import type { FileRow } from './file-row.ts'
 import { kindOf } from './kinds.ts'
 import type { PictureAddresses, PictureFields } from './picture-addresses.ts'
-import type { FileRow } from './tree.ts'
 
 /** An entry as clients get it. */
 export interface DriveFile extends PictureFields {

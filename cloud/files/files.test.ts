@@ -103,10 +103,10 @@ describe('lists', () => {
   it('a search knows new names at once, whatever was renamed or thrown away beside them', async () => {
     const user = drive({ '松树 1': '1', '松树 2': '2', '松树 3': '3', '松树 4': '4' })
     await user.post(`${DRIVE}/file/rename`, { fid: user.fid('松树 4'), file_name: '松树 5' })
-    const { tree } = cloud.files
+    const { tree, recycled } = cloud.files
     const gone = user.fid('松树 2')
-    tree.remove(user.uid, [gone])
-    tree.purge(user.uid, [tree.find(user.uid, gone)!.bin])
+    recycled.add(user.uid, [gone])
+    recycled.purge(user.uid, [tree.find(user.uid, gone)!.bin])
     drive({ '松树 6': '6' }, { uid: user.uid })
     const found = await user.get('/2/clouddrive/file/search', { q: '松树', _sort: 'file_name:asc' })
     expect(names(found.body.data.list)).toEqual(['松树 1', '松树 3', '松树 5', '松树 6'])

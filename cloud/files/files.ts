@@ -1,7 +1,9 @@
 import type { Contents } from './contents.ts'
 import type { DriveFile } from './drive-file.ts'
+import type { FileRow } from './file-row.ts'
 import type { RecentRecords } from './recent-records.ts'
-import type { FileRow, FileTree } from './tree.ts'
+import type { RecycledRecords } from './recycled-records.ts'
+import type { FileTree } from './tree.ts'
 
 /** What all that works with files gets of them. */
 export interface Files {
@@ -9,7 +11,9 @@ export interface Files {
   tree: FileTree
   /** The bytes behind them. */
   contents: Contents
-  /** What users did last. */
+  /** What they have deleted. */
+  recycled: RecycledRecords
+  /** What they did last. */
   recent: RecentRecords
   /** The record that clients get of an entry, with signed picture addresses. */
   describe(row: FileRow): DriveFile

@@ -9,22 +9,26 @@ import { registerPictures } from './pictures.ts'
 import { registerRecent } from './recent.ts'
 import { RecentRecords } from './recent-records.ts'
 import { registerRecycleBin } from './recycle-bin.ts'
+import { RecycledRecords } from './recycled-records.ts'
 import { registerSearch } from './search.ts'
 import { Studio } from './studio.ts'
 import { FileTree } from './tree.ts'
+import { TreeWriter } from './tree-writer.ts'
 import { registerViewer } from './viewer.ts'
 
 export type { Content, Fingerprint } from './contents.ts'
 export type { DriveFile } from './drive-file.ts'
+export { type FileRow, isServiceFolder, ROOT, ServiceFolder } from './file-row.ts'
 export type { Files } from './files.ts'
-export { type FileRow, isServiceFolder, ROOT, ServiceFolder } from './tree.ts'
 
 export function registerFiles(cloud: Cloud): Files {
-  const tree = new FileTree(cloud)
+  const writer = new TreeWriter(cloud)
+  const tree = new FileTree(cloud, writer)
   const addresses = new PictureAddresses(cloud)
   const files: Files = {
     tree,
     contents: tree.contents,
+    recycled: new RecycledRecords(cloud, tree, writer),
     recent: new RecentRecords(cloud),
     describe: row => driveFile(row, addresses),
   }

@@ -3,9 +3,9 @@ import type { Cloud } from '../core/cloud.ts'
 import type { SqlValue } from '../core/database.ts'
 import { flagField, listField, numberField, textField } from '../core/fields.ts'
 import { orderBy, pageMetadata, pageOf } from '../core/lists.ts'
+import { type FileRow, ROOT } from './file-row.ts'
 import type { Files } from './files.ts'
 import { Category } from './kinds.ts'
-import { type FileRow, ROOT } from './tree.ts'
 
 /** Categories by the names that queries use. */
 export const CATEGORY_NAMES: Record<string, number> = {
@@ -179,7 +179,7 @@ export function registerListing(cloud: Cloud, files: Files): void {
           value,
           current.fid,
           ...(pdir ? [pdir] : []),
-          ...(wanted ? [tree.nameQuery(uid, wanted)] : []),
+          ...(wanted ? [tree.names.query(uid, wanted)] : []),
           size,
         ],
       )

@@ -29,6 +29,11 @@ export function numberedName(name: string, number: number, isFolder: boolean): s
   return stem.slice(0, LONGEST_NAME - extension.length - mark.length).join('') + mark + extension
 }
 
+/** The names in "/Photos/2024". */
+export function steps(path: string): string[] {
+  return path.split('/').filter(name => name !== '')
+}
+
 /** What names are sorted by: "第2集" comes before "第10集". */
 export function sortKey(name: string): string {
   return name.toLowerCase().replace(/\d+/g, digits => digits.replace(/^0+(?=\d)/, '').padStart(12, '0'))

@@ -1,7 +1,7 @@
 import { createHmac, timingSafeEqual } from 'node:crypto'
 import type { Cloud } from '../core/cloud.ts'
+import type { FileRow } from './file-row.ts'
 import { Category } from './kinds.ts'
-import type { FileRow } from './tree.ts'
 
 const HOUR = 3_600_000
 /** Addresses stay the same for so long, so that a client finds the pictures it has already fetched. */

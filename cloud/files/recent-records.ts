@@ -1,6 +1,6 @@
 import type { Cloud } from '../core/cloud.ts'
 import type { Database } from '../core/database.ts'
-import type { FileRow } from './tree.ts'
+import type { FileRow } from './file-row.ts'
 
 export type RecentSource =
   | 'SAVE_SHARE'

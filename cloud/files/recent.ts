@@ -3,11 +3,11 @@ import type { Cloud } from '../core/cloud.ts'
 import type { SqlValue } from '../core/database.ts'
 import { flagField, listField, numberField, textField } from '../core/fields.ts'
 import { orderBy, pageMetadata } from '../core/lists.ts'
+import type { FileRow } from './file-row.ts'
 import type { Files } from './files.ts'
 import { Category } from './kinds.ts'
 import { CATEGORY_NAMES } from './listing.ts'
 import type { RecentRecord, RecentSource } from './recent-records.ts'
-import type { FileRow } from './tree.ts'
 
 /** As many files of a record come with it; the others are listed on their own. */
 const FIRST_FILES = 10

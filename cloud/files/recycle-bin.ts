@@ -3,8 +3,8 @@ import { listField, numberField } from '../core/fields.ts'
 import { orderBy, pageOf } from '../core/lists.ts'
 import type { CloudRequest } from '../core/request.ts'
 import type { User } from '../core/users.ts'
+import type { FileRow } from './file-row.ts'
 import type { Files } from './files.ts'
-import type { FileRow } from './tree.ts'
 
 const DAY = 86_400_000
 /** After the recycle bin, entries lie in the deep one for so long. */
@@ -25,7 +25,6 @@ function daysFor({ member_type }: User): number {
 
 export function registerRecycleBin(cloud: Cloud, files: Files): void {
   const { db } = cloud
-  const { tree } = files
 
   /** Entries of the bin or of the deep one, by when they were deleted: after `from`, up to `to`. */
   const bounds = (user: User, isDeep: boolean) => {
@@ -46,7 +45,7 @@ export function registerRecycleBin(cloud: Cloud, files: Files): void {
   const list =
     (isDeep: boolean) =>
     ({ user, query }: CloudRequest) => {
-      tree.purge(user.uid, records(user.uid, 0, bounds(user, true).from))
+      files.recycled.purge(user.uid, records(user.uid, 0, bounds(user, true).from))
       const { from, to } = bounds(user, isDeep)
       const page = pageOf(query)
       const sort = orderBy(query['sort'] ?? '', ORDER, 'record DESC')
@@ -91,7 +90,7 @@ export function registerRecycleBin(cloud: Cloud, files: Files): void {
 
   const recover = (isDeep: boolean) => (request: CloudRequest) =>
     cloud.tasks.start(request.uid, 'recover', () => {
-      tree.recover(request.uid, chosen(request, isDeep))
+      files.recycled.recover(request.uid, chosen(request, isDeep))
       return {}
     })
 
@@ -101,7 +100,7 @@ export function registerRecycleBin(cloud: Cloud, files: Files): void {
   cloud.drive('POST /1/clouddrive/file/deep_recycle/recover', recover(true))
   cloud.drive('POST /1/clouddrive/file/recycle/remove', request =>
     cloud.tasks.start(request.uid, 'purge', () => {
-      tree.purge(request.uid, chosen(request, false))
+      files.recycled.purge(request.uid, chosen(request, false))
       return {}
     }),
   )

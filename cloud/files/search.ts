@@ -1,11 +1,11 @@
 import type { Cloud } from '../core/cloud.ts'
 import { flagField } from '../core/fields.ts'
 import { type Page, pageMetadata, pageOf } from '../core/lists.ts'
+import type { FileRow } from './file-row.ts'
 import type { Files } from './files.ts'
 import { Category } from './kinds.ts'
 import { fileOrder } from './listing.ts'
 import { highlight, isIn } from './names.ts'
-import type { FileRow } from './tree.ts'
 
 type FirstRow = Pick<FileRow, 'fid' | 'file_name' | 'file_type'>
 
@@ -25,7 +25,7 @@ export function registerSearch(cloud: Cloud, files: Files): void {
   const { db } = cloud
   /** How many names hold a word, for the next pages. Forgotten when the drive changes. */
   const totals = new Map<string, Map<string, number>>()
-  files.tree.onChange(({ uid }) => totals.delete(uid))
+  files.tree.onChange(uid => totals.delete(uid))
   cloud.onSeed(() => totals.clear())
 
   const found = `FROM file_names CROSS JOIN files ON files.id = file_names.rowid
@@ -62,7 +62,7 @@ export function registerSearch(cloud: Cloud, files: Files): void {
     const page = pageOf(query, 100)
     const wanted = (query['q'] ?? '').trim()
     if (wanted === '') return { data: { list: [] }, metadata: pageMetadata(page, 0, () => 0) }
-    const match = files.tree.nameQuery(uid, wanted)
+    const match = files.tree.names.query(uid, wanted)
     const sort = fileOrder(query['_sort'] ?? '', 'file_type:asc,updated_at:desc')
     const total = count(uid, match)
     const isCommon = total > 20 * (page.offset + page.size)

@@ -51,16 +51,16 @@ describe('the tree of a drive', () => {
     const b = tree.byPath(uid, '/a/b')!
     expect(used(uid)).toBe(8)
 
-    tree.remove(uid, [b.fid])
+    files.recycled.add(uid, [b.fid])
     expect([paths(uid), used(uid), tree.byPath(uid, 'a')!.include_items]).toEqual([['a'], 0, 0])
-    expect(() => tree.remove(uid, [b.fid])).toThrow(code(23004))
-    tree.remove(uid, [tree.byPath(uid, 'a')!.fid])
+    expect(() => files.recycled.add(uid, [b.fid])).toThrow(code(23004))
+    files.recycled.add(uid, [tree.byPath(uid, 'a')!.fid])
     const records = cloud.cloud.db.all<{ record: number }>('SELECT record FROM recycled WHERE uid = ?', uid)
-    tree.recover(uid, [records[0]!.record])
+    files.recycled.recover(uid, [records[0]!.record])
     expect([paths(uid), used(uid)]).toEqual([before, 8])
     expect(tree.byPath(uid, 'a')).toMatchObject({ include_items: 1, sub_dirs: 1 })
 
-    tree.recover(uid, [records[1]!.record])
+    files.recycled.recover(uid, [records[1]!.record])
     expect(paths(uid)).toEqual(['a', 'a(1)', ...before.slice(1)])
   })
 
@@ -107,7 +107,7 @@ describe('the tree of a drive', () => {
     const fids = [tree.byPath(from, 'all')!.fid]
     const copying = tree.copyInSlices(signal, from, fids, to, '0')
     expect(copying).toBeInstanceOf(Promise)
-    await vi.waitFor(() => tree.remove(to, [tree.byPath(to, 'all/gone')!.fid]), { interval: 1 })
+    await vi.waitFor(() => files.recycled.add(to, [tree.byPath(to, 'all/gone')!.fid]), { interval: 1 })
     put(to, 'all/kept/599.txt', 'mine')
     const [copy] = await copying
     expect([copy!.file_name, copy!.include_items, paths(to).length, used(to)]).toEqual(['all', 1, 603, 2404])
@@ -122,7 +122,7 @@ describe('the tree of a drive', () => {
     tree.copy(uid, [row.fid], other, '0')
     tree.addVersion(uid, row.fid, files.contents.add('new bytes'))
     const purgeAll = (owner: string) => {
-      tree.remove(
+      files.recycled.add(
         owner,
         tree.children(owner, '0').map(({ fid }) => fid),
       )
@@ -130,7 +130,7 @@ describe('the tree of a drive', () => {
         'SELECT record FROM recycled WHERE uid = ?',
         owner,
       )
-      tree.purge(
+      files.recycled.purge(
         owner,
         records.map(({ record }) => record),
       )

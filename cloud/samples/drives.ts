@@ -1,9 +1,9 @@
 import type { Cloud } from '../core/cloud.ts'
 import { GIB, TIB } from '../core/users.ts'
 import type { Content } from '../files/contents.ts'
+import { type FileRow, ServiceFolder } from '../files/file-row.ts'
 import type { Files } from '../files/index.ts'
 import type { RecentDevice, RecentSource } from '../files/recent-records.ts'
-import { type FileRow, ServiceFolder } from '../files/tree.ts'
 import { docx, pdf, torrent, xlsx, zip } from './documents.ts'
 import { filmSize, songSize } from './recipes.ts'
 import type { SampleContents } from './sample-contents.ts'
@@ -306,7 +306,7 @@ class Drive {
 
   /** One record of every kind, the oldest first, ending half an hour ago. */
   recentRecords(contents: SampleContents): void {
-    const { tree, recent } = this.files
+    const { tree, recent, recycled } = this.files
     const inside = (path: string) => tree.children(this.uid, tree.byPath(this.uid, path)!.fid)
     const fids = (rows: readonly FileRow[]) => rows.filter(row => row.file_type === 1).map(({ fid }) => fid)
     const album = fids(inside('手机相册'))
@@ -347,12 +347,12 @@ class Drive {
       const at = this.now - HOUR / 2 - (records.length - 1 - index) * 7 * HOUR
       recent.add(this.uid, source, wanted, device, number => at - (sameTime ? 0 : number * 1500))
     }
-    tree.remove(this.uid, [gone])
+    recycled.add(this.uid, [gone])
   }
 
   /** Entries that are about to leave the recycle bin, and a whole folder. */
   bin(): void {
-    const { tree, contents } = this.files
+    const { tree, contents, recycled } = this.files
     const left: [string, number][] = [
       ['旧照片整理/待删除', 7.4],
       ['桌面截图.txt', 0.6],
@@ -363,7 +363,7 @@ class Drive {
       for (const name of isFolder ? ['一.txt', '二.txt'] : ['']) {
         this.put(name ? `${path}/${name}` : path, contents.add(`${path}\n`))
       }
-      tree.remove(this.uid, [tree.byPath(this.uid, path)!.fid])
+      recycled.add(this.uid, [tree.byPath(this.uid, path)!.fid])
       this.cloud.db.run(
         'UPDATE recycled SET move_recycle_at = ? WHERE record = (SELECT max(record) FROM recycled)',
         this.now - Math.round((10 - days) * DAY),

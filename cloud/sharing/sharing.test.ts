@@ -134,7 +134,7 @@ describe('a share that has ended', () => {
     },
     {
       why: 'without its file',
-      end: async (made: any) => cloud.files.tree.remove(owner.uid, [made.first_fid]),
+      end: async (made: any) => cloud.files.recycled.add(owner.uid, [made.first_fid]),
       code: 41011,
       status: 2,
     },

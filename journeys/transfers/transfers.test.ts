@@ -447,7 +447,7 @@ describe('uploads', () => {
   it('into a folder that was deleted in the drive end with the first file', async () => {
     const { fid } = cloud.files.tree.createFolder(session.uid, '0', 'target', { clash: 'reuse' })
     for (let number = 0; number < 30; number++) await plant(`many/${number}.txt`, `${number}`)
-    cloud.files.tree.remove(session.uid, [fid])
+    cloud.files.recycled.add(session.uid, [fid])
     const paths = [join(folder, 'many')]
     const [task] = await client.transfers.call('createUploads', { dirFid: fid, paths })
     const ended = await client.reaches(task!.id, ETaskStatus.ERROR)

@@ -1,0 +1,89 @@
+import type { Cloud } from '../core/cloud.ts'
+import type { FileRow } from './file-row.ts'
+import type { TreeWriter } from './tree-writer.ts'
+
+/** Owner and entries, receiver and folder. */
+export type CopyWish = [
+  fromUid: string,
+  fids: readonly string[],
+  toUid: string,
+  toPdirFid: string,
+  options?: {
+    file_source?: string
+    labels?: string
+    leaveOut?: (row: FileRow) => boolean
+  },
+]
+
+/** So many entries are copied in some milliseconds; until then everybody else waits. */
+export const SLICE = 250
+
+/** Copies step by step: at each `yield`, others may have their turn and change both drives. */
+export function* copying(
+  cloud: Cloud,
+  tree: TreeWriter,
+  [fromUid, fids, toUid, toPdirFid, options = {}]: CopyWish,
+): Generator<undefined, FileRow[]> {
+  const { file_source = 'SAVE_AS', labels = '', leaveOut = () => false } = options
+  tree.needFolder(toUid, toPdirFid)
+  const found: (Pick<FileRow, 'fid' | 'pdir_fid'> & { isTop: boolean })[] = []
+  let size = 0
+  for (const fid of fids) {
+    for (const row of below(cloud, tree, fromUid, fid)) {
+      yield
+      if (row.file_type === 1 && leaveOut(row)) continue
+      found.push({ fid: row.fid, pdir_fid: row.pdir_fid, isTop: row.fid === fid })
+      size += row.size
+    }
+  }
+  tree.checkRoom(toUid, size)
+  const now = cloud.now()
+  const copies: string[] = []
+  const newFids = new Map<string, string>()
+  for (const { fid, pdir_fid, isTop } of found) {
+    const row = tree.find(fromUid, fid)
+    const pdir = isTop ? tree.needFolder(toUid, toPdirFid) : newFids.get(pdir_fid)
+    if (!row || !pdir || !(isTop || tree.countChildren(pdir, row, 1))) continue
+    const copy = tree.insert({
+      ...row,
+      uid: toUid,
+      pdir_fid: pdir,
+      file_name: tree.freeName(toUid, pdir, row.file_name, row.file_type === 0),
+      file_source,
+      labels: isTop ? labels : '',
+      created_at: now,
+      updated_at: now,
+    })
+    newFids.set(fid, copy.fid)
+    if (isTop) {
+      copies.push(copy.fid)
+      tree.arrived(toUid, pdir, [copy])
+    }
+    yield
+  }
+  tree.changed(toUid)
+  return copies.flatMap(fid => tree.alive(toUid, fid) ?? [])
+}
+
+/** An entry and all below it, folders before what they hold. */
+function* below({ db }: Cloud, tree: TreeWriter, uid: string, fid: string): Generator<FileRow> {
+  const top = tree.need(uid, fid)
+  yield top
+  const folders = top.file_type === 0 ? [fid] : []
+  for (const folder of folders) {
+    let rows: FileRow[] = []
+    do {
+      rows = db.all<FileRow>(
+        `SELECT * FROM files WHERE uid = ? AND pdir_fid = ? AND bin = 0 AND file_name > ?
+         ORDER BY file_name LIMIT ${SLICE}`,
+        uid,
+        folder,
+        rows.at(-1)?.file_name ?? '',
+      )
+      for (const row of rows) {
+        if (row.file_type === 0) folders.push(row.fid)
+        yield row
+      }
+    } while (rows.length === SLICE)
+  }
+}

@@ -1,0 +1,46 @@
+/** One entry of a drive, as it is stored. */
+export interface FileRow {
+  id: number
+  fid: string
+  uid: string
+  pdir_fid: string
+  file_name: string
+  /** 0 folder, 1 file. */
+  file_type: number
+  size: number
+  category: number
+  format_type: string
+  /** Id of its content; "" for folders. */
+  content: string
+  risk_type: number
+  /** "UPLOAD", "BACKUP", "SAVE_AS" …; "" for folders made by hand. */
+  file_source: string
+  labels: string
+  created_at: number
+  updated_at: number
+  l_created_at: number
+  l_updated_at: number
+  l_shot_at: number
+  duration: number
+  /** Number of the present version, from 1. */
+  version: number
+  include_items: number
+  sub_dirs: number
+  /** The recycle entry that holds it; 0 while it exists. */
+  bin: number
+}
+
+export const ROOT = '0'
+
+/** Folders that the service makes at the root and fills; they keep their name and place. */
+export const ServiceFolder = {
+  shares: '来自：分享',
+  links: '来自：云收藏',
+  torrents: '来自：BT磁力链下载',
+  archives: '来自：云解压',
+} as const
+const SERVICE_FOLDERS: ReadonlySet<string> = new Set(Object.values(ServiceFolder))
+
+export function isServiceFolder(row: Pick<FileRow, 'pdir_fid' | 'file_type' | 'file_name'>): boolean {
+  return row.pdir_fid === ROOT && row.file_type === 0 && SERVICE_FOLDERS.has(row.file_name)
+}

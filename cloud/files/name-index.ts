@@ -1,0 +1,43 @@
+import type { Database } from '../core/database.ts'
+import type { FileRow } from './file-row.ts'
+import { indexQuery, indexText } from './names.ts'
+
+/** What the search finds names by. New ones are missing until `update`: they enter many at a time. */
+export class NameIndex {
+  private readonly db: Database
+
+  constructor(db: Database) {
+    this.db = db
+  }
+
+  /** The query of `file_names` that finds all names of a drive that contain `text`. */
+  query(uid: string, text: string): string {
+    this.update()
+    return indexQuery(uid, text)
+  }
+
+  /** Behind the last entry of the index, names are missing. */
+  update(): void {
+    const fresh = this.db.all<Pick<FileRow, 'id' | 'uid' | 'file_name'>>(
+      `SELECT id, uid, file_name FROM files
+       WHERE id > (SELECT coalesce(max(id), 0) FROM file_names_docsize) ORDER BY id`,
+    )
+    for (const { id, uid, file_name } of fresh) this.add(id, uid, file_name)
+  }
+
+  rename({ id, uid }: Pick<FileRow, 'id' | 'uid'>, name: string): void {
+    this.update()
+    this.db.run('DELETE FROM file_names WHERE rowid = ?', id)
+    this.add(id, uid, name)
+  }
+
+  /** Of the entries of one record of the recycle bin. */
+  remove(bin: number): void {
+    this.update()
+    this.db.run('DELETE FROM file_names WHERE rowid IN (SELECT id FROM files WHERE bin = ?)', bin)
+  }
+
+  private add(id: number, uid: string, name: string): void {
+    this.db.run('INSERT INTO file_names (rowid, letters) VALUES (?, ?)', id, indexText(uid, name))
+  }
+}

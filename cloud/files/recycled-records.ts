@@ -1,0 +1,122 @@
+import { Refusal } from '../core/answers.ts'
+import type { Cloud } from '../core/cloud.ts'
+import type { Database } from '../core/database.ts'
+import { type FileRow, ROOT } from './file-row.ts'
+import { steps } from './names.ts'
+import type { FileTree } from './tree.ts'
+import type { TreeWriter } from './tree-writer.ts'
+
+/** The ids of an entry and of all that exists below it. */
+const BELOW = `WITH RECURSIVE below (fid) AS (
+    SELECT ?
+    UNION ALL
+    SELECT files.fid FROM files JOIN below ON files.pdir_fid = below.fid AND files.bin = 0
+  ) SELECT fid FROM below`
+
+/** What users have deleted: a record for each entry, with all that was below it. */
+export class RecycledRecords {
+  private readonly cloud: Cloud
+  private readonly db: Database
+  private readonly tree: FileTree
+  private readonly writer: TreeWriter
+
+  constructor(cloud: Cloud, tree: FileTree, writer: TreeWriter) {
+    this.cloud = cloud
+    this.db = cloud.db
+    this.tree = tree
+    this.writer = writer
+  }
+
+  /** Into the recycle bin, each with all below it as one entry. 23004 when they are all there already. */
+  add(uid: string, fids: readonly string[]): void {
+    this.db.transaction(() => {
+      const rows = [...new Set(fids)].map(fid => {
+        const row = this.tree.find(uid, fid)
+        if (!row) throw new Refusal(21001, 'no such file')
+        return row
+      })
+      if (rows.length > 0 && rows.every(row => row.bin !== 0)) throw new Refusal(23004, 'already deleted')
+      for (const { fid } of rows) {
+        // Its folder may have taken it along a moment ago.
+        const row = this.tree.alive(uid, fid)
+        if (!row) continue
+        const path = this.tree
+          .fullPath(row)
+          .map(({ file_name }) => file_name)
+          .join('/')
+        const bin = this.db.get<{ record: number }>(
+          'INSERT INTO recycled (uid, fid, path, move_recycle_at) VALUES (?, ?, ?, ?) RETURNING record',
+          uid,
+          fid,
+          path,
+          this.cloud.now(),
+        )!.record
+        this.db.run(`UPDATE files SET bin = ? WHERE fid IN (${BELOW})`, bin, fid)
+        this.writer.countChildren(row.pdir_fid, row, -1)
+      }
+      this.writer.changed(uid)
+    })
+  }
+
+  /** Out of the bin, into the former folder, which is made again when it is gone. */
+  recover(uid: string, records: readonly number[]): FileRow[] {
+    return this.db.transaction(() =>
+      records.map(record => {
+        const entry = this.db.get<{ fid: string; path: string }>(
+          'SELECT fid, path FROM recycled WHERE record = ? AND uid = ?',
+          record,
+          uid,
+        )
+        if (!entry) throw new Refusal(21001, 'no such entry in the recycle bin')
+        const row = this.tree.find(uid, entry.fid)!
+        const { size } = this.db.get<{ size: number }>(
+          'SELECT sum(size) AS size FROM files WHERE bin = ?',
+          record,
+        )!
+        this.tree.checkRoom(uid, size)
+        const pdir =
+          row.pdir_fid === ROOT || this.tree.alive(uid, row.pdir_fid)
+            ? row.pdir_fid
+            : this.tree.ensureFolder(uid, ROOT, this.usablePath(uid, entry.path))
+        const name = this.tree.freeName(uid, pdir, row.file_name, row.file_type === 0)
+        if (name !== row.file_name) this.writer.setName(row, name)
+        this.db.run('UPDATE files SET pdir_fid = ? WHERE fid = ?', pdir, row.fid)
+        this.db.run('UPDATE files SET bin = 0 WHERE bin = ?', record)
+        this.db.run('DELETE FROM recycled WHERE record = ?', record)
+        this.writer.arrived(uid, pdir, [row])
+        return this.tree.need(uid, row.fid)
+      }),
+    )
+  }
+
+  /** Out of the bin for ever. */
+  purge(uid: string, records: readonly number[]): void {
+    this.db.transaction(() => {
+      for (const record of records) {
+        if (!this.db.run('DELETE FROM recycled WHERE record = ? AND uid = ?', record, uid)) continue
+        const contents = this.db.all<{ content: string }>(
+          `SELECT content FROM files WHERE bin = ?1 AND content <> '' UNION
+           SELECT revisions.content FROM revisions JOIN files USING (fid) WHERE bin = ?1`,
+          record,
+        )
+        this.writer.names.remove(record)
+        this.db.run('DELETE FROM revisions WHERE fid IN (SELECT fid FROM files WHERE bin = ?)', record)
+        this.db.run('DELETE FROM files WHERE bin = ?', record)
+        this.tree.contents.release(contents.map(({ content }) => content))
+      }
+    })
+  }
+
+  /** A file may have taken the name of a former folder; then the path ends above it. */
+  private usablePath(uid: string, path: string): string {
+    const names = steps(path)
+    let fid = ROOT
+    for (const [depth, name] of names.entries()) {
+      const row = this.tree.child(uid, fid, name)
+      if (!row) break
+      if (row.file_type !== 0) return names.slice(0, depth).join('/')
+      fid = row.fid
+    }
+    return path
+  }
+}

@@ -1,0 +1,110 @@
+import { Refusal } from '../core/answers.ts'
+import type { Database } from '../core/database.ts'
+import { type FileRow, ROOT } from './file-row.ts'
+import { numberedName, steps } from './names.ts'
+
+/** Finds entries. Methods take the owner first, so nobody reaches an entry of another. */
+export class TreeReader {
+  protected readonly db: Database
+
+  constructor(db: Database) {
+    this.db = db
+  }
+
+  /** Also finds deleted entries: `bin` tells. */
+  find(uid: string, fid: string): FileRow | undefined {
+    return this.db.get('SELECT * FROM files WHERE fid = ? AND uid = ?', fid, uid)
+  }
+
+  /** An entry that exists. */
+  alive(uid: string, fid: string): FileRow | undefined {
+    const row = this.find(uid, fid)
+    return row?.bin === 0 ? row : undefined
+  }
+
+  /** An entry that exists, else 21001. */
+  need(uid: string, fid: string): FileRow {
+    const row = this.find(uid, fid)
+    if (row?.bin !== 0) throw new Refusal(21001, 'no such file')
+    return row
+  }
+
+  /** The id of a folder that exists, "0" for the root, else 14013. */
+  needFolder(uid: string, fid: string): string {
+    if (fid === ROOT || fid === '') return ROOT
+    const row = this.find(uid, fid)
+    if (row?.bin !== 0 || row.file_type !== 0) throw new Refusal(14013, 'no such folder')
+    return fid
+  }
+
+  /** By its name in a folder. */
+  child(uid: string, pdirFid: string, name: string): FileRow | undefined {
+    return this.db.get(
+      'SELECT * FROM files WHERE uid = ? AND pdir_fid = ? AND file_name = ? AND bin = 0',
+      uid,
+      pdirFid,
+      name,
+    )
+  }
+
+  /** All entries of a folder, folders first, by name. */
+  children(uid: string, pdirFid: string): FileRow[] {
+    return this.db.all(
+      'SELECT * FROM files WHERE uid = ? AND pdir_fid = ? AND bin = 0 ORDER BY file_type, name_key, fid',
+      uid,
+      pdirFid,
+    )
+  }
+
+  /** "/Photos/2024"; undefined when a step is missing, and for the root, which has no record. */
+  byPath(uid: string, path: string): FileRow | undefined {
+    let row: FileRow | undefined
+    for (const name of steps(path)) {
+      row = this.child(uid, row?.fid ?? ROOT, name)
+      if (!row) return undefined
+    }
+    return row
+  }
+
+  /** The folders from below the root down to the parent. */
+  fullPath(row: FileRow): { fid: string; file_name: string }[] {
+    return this.db
+      .all<{ fid: string; file_name: string }>(
+        `WITH RECURSIVE above (fid, file_name, pdir_fid, depth) AS (
+          SELECT fid, file_name, pdir_fid, 0 FROM files WHERE fid = ?
+          UNION ALL
+          SELECT files.fid, files.file_name, files.pdir_fid, depth + 1 FROM files JOIN above ON files.fid = above.pdir_fid
+        ) SELECT fid, file_name FROM above ORDER BY depth DESC`,
+        row.pdir_fid,
+      )
+      .map(({ fid, file_name }) => ({ fid, file_name }))
+  }
+
+  /** An entry and all below it. `dir` is the path to the row's folder, beginning with the entry's own name. */
+  subtree(uid: string, fid: string): (FileRow & { dir: string })[] {
+    const top = this.need(uid, fid)
+    const rows = [{ ...top, dir: '' }]
+    for (const row of rows) {
+      if (row.file_type !== 0) continue
+      const dir = row.dir === '' ? row.file_name : `${row.dir}/${row.file_name}`
+      for (const child of this.children(uid, row.fid)) rows.push({ ...child, dir })
+    }
+    return rows
+  }
+
+  /** `name` if it is free in the folder, else the first free one with a number. */
+  freeName(uid: string, pdirFid: string, name: string, isFolder: boolean): string {
+    let free = name
+    for (let number = 1; this.child(uid, pdirFid, free); number++) free = numberedName(name, number, isFolder)
+    return free
+  }
+
+  /** Refuses with 32003 when `size` bytes more don't fit into the drive. */
+  checkRoom(uid: string, size: number): void {
+    const room = this.db.get<{ room: number }>(
+      'SELECT total_capacity - use_capacity AS room FROM users WHERE uid = ?',
+      uid,
+    )
+    if (size > 0 && size > (room?.room ?? 0)) throw new Refusal(32003, 'the drive is full')
+  }
+}

@@ -1,0 +1,102 @@
+import { newId } from '../core/cipher.ts'
+import type { Cloud } from '../core/cloud.ts'
+import { type FileRow, ROOT } from './file-row.ts'
+import { kindOf } from './kinds.ts'
+import { NameIndex } from './name-index.ts'
+import { sortKey } from './names.ts'
+import { TreeReader } from './tree-reader.ts'
+
+/** So many new names go into the search index together; one by one they cost as much as the files themselves. */
+const NAMES = 100
+
+const COLUMNS = [
+  'fid',
+  'uid',
+  'pdir_fid',
+  'file_name',
+  'file_type',
+  'size',
+  'category',
+  'format_type',
+  'content',
+  'risk_type',
+  'file_source',
+  'labels',
+  'created_at',
+  'updated_at',
+  'l_created_at',
+  'l_updated_at',
+  'l_shot_at',
+  'duration',
+] as const
+const INSERT = `INSERT INTO files (${COLUMNS}, name_key) VALUES (${COLUMNS.map(() => '?')}, ?) RETURNING *`
+
+type Fresh = Pick<FileRow, (typeof COLUMNS)[number]>
+
+/** The single steps that changes consist of. They keep numbers, names and listeners right, and check no rule. */
+export class TreeWriter extends TreeReader {
+  readonly names: NameIndex
+  private readonly cloud: Cloud
+  private readonly listeners: ((uid: string) => void)[] = []
+
+  constructor(cloud: Cloud) {
+    super(cloud.db)
+    this.cloud = cloud
+    this.names = new NameIndex(cloud.db)
+  }
+
+  onChange(listener: (uid: string) => void): void {
+    this.listeners.push(listener)
+  }
+
+  insert(row: Fresh | Omit<Fresh, 'fid'>, fid = newId()): FileRow {
+    const fresh = { ...row, fid }
+    const stored = this.db.get<FileRow>(
+      INSERT,
+      ...COLUMNS.map(column => fresh[column]),
+      sortKey(row.file_name),
+    )!
+    if (stored.id % NAMES === 0) this.names.update()
+    return stored
+  }
+
+  /** Together with its new folder: on its own, the name may be taken in the old one. */
+  setName(row: FileRow, name: string, pdirFid = row.pdir_fid): void {
+    const kind = row.file_type === 0 ? undefined : kindOf(name, row.format_type)
+    this.db.run(
+      'UPDATE files SET pdir_fid = ?, file_name = ?, name_key = ?, category = ?, format_type = ? WHERE fid = ?',
+      pdirFid,
+      name,
+      sortKey(name),
+      kind?.category ?? 0,
+      kind?.format_type ?? '',
+      row.fid,
+    )
+    this.names.rename(row, name)
+  }
+
+  /** False when the folder does not exist (any more), and for the root, which has no record. */
+  countChildren(pdirFid: string, row: Pick<FileRow, 'file_type'>, change: 1 | -1): boolean {
+    const changed = this.db.run(
+      'UPDATE files SET include_items = include_items + ?, sub_dirs = sub_dirs + ? WHERE fid = ? AND bin = 0',
+      change,
+      row.file_type === 0 ? change : 0,
+      pdirFid,
+    )
+    return changed > 0
+  }
+
+  /** Clients show a mark on folders that something new has come into. */
+  arrived(uid: string, pdirFid: string, rows: readonly FileRow[]): void {
+    for (const row of rows) this.countChildren(pdirFid, row, 1)
+    if (pdirFid !== ROOT)
+      this.db.run('UPDATE files SET updated_at = ? WHERE fid = ?', this.cloud.now(), pdirFid)
+    this.changed(uid)
+  }
+
+  changed(uid: string): void {
+    this.db.onceStored(() => {
+      for (const listener of this.listeners) listener(uid)
+    })
+  }
+}
