@@ -19,3 +19,24 @@ it('stops and forgets all that was in folders which went at once', () => {
   expect([...active.keys()]).toEqual(['kept/1'])
   expect(Array.from(ledger.pending.values(), ({ key }) => key)).toEqual(['kept/2', 'b.txt'])
 })
+
+it('tells once of what can not be read, however often it is looked for, and again after it could', () => {
+  const told: string[] = []
+  const ledger = new FileLedger(new BackupRows(), {
+    task: () => undefined,
+    stopTask() {},
+    ended: (key, outcome) => void told.push(`${key} ${outcome}`),
+    changed() {},
+  })
+  const scan = (...unreadable: string[]) => {
+    ledger.beginScan()
+    ledger.endScan(unreadable.map(path => ({ path, code: 'EACCES' })))
+  }
+  scan('closed')
+  scan('closed')
+  expect([...ledger.failed.keys()]).toEqual(['closed'])
+  scan()
+  expect(ledger.failed.size).toBe(0)
+  scan('closed')
+  expect(told).toEqual(['closed failed', 'closed failed'])
+})

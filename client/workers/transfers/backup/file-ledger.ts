@@ -107,7 +107,8 @@ export class FileLedger {
   }
 
   beginScan(): void {
-    this.unseen = new Set(this.unfinished())
+    // What can't be read isn't found again either; the end of the scan tells of it.
+    this.unseen = new Set(this.unfinished().filter(key => !this.isUnreadable(key)))
   }
 
   endScan(unreadable: readonly Unreadable[]): void {

@@ -87,8 +87,8 @@ export class FileWork implements BackupOwner {
     const { pace } = this.folder
     if (pace === 'stopped' || this.setbacks.isWaiting) return
     let free = this.q.update()
-    // A full drive is tried with one file.
-    if (this.setbacks.isProbing) free = this.active.size > 0 ? 0 : 1
+    // A full drive is tried with one file. Those that the user has paused try nothing.
+    if (this.setbacks.isProbing) free = this.active.size > this.paused ? 0 : 1
     for (; free > 0; free--) {
       const task = this.q.shift() ?? (pace === 'running' ? this.takeNext() : undefined)
       if (!task) break
