@@ -134,7 +134,9 @@ export class NamedPipeConnector {
       if (!this.autoReconnect) return
       await wait(RECONNECT_MS, undefined, { ref: false })
       const { error_reconnect, normal_reconnect } = UPDATE_CONNECT_TYPE
-      if (this.autoReconnect) await this.connect(3, hasFailed ? error_reconnect : normal_reconnect)
+      // Whoever had something to send has connected meanwhile.
+      if (!this.autoReconnect || this.isConnectActive()) return
+      await this.connect(3, hasFailed ? error_reconnect : normal_reconnect)
     })
   }
 
@@ -150,16 +152,17 @@ export class NamedPipeConnector {
   }
 
   private handle(frame: string): void {
-    let message: { readonly event_name: string; readonly data: unknown }
+    let event: string
+    let told: unknown
     try {
-      message = JSON.parse(frame)
+      ;({ event_name: event, data: told } = JSON.parse(frame))
     } catch (error) {
       this.parts.report('parseMsg', { c1: '', bl1: frame }, error)
       return
     }
-    this.parts.report('parseMsg', { c1: message.event_name, bl1: frame })
-    const data = parsed(message.data)
-    for (const handler of this.handlers.get(message.event_name) ?? []) handler(data)
+    this.parts.report('parseMsg', { c1: event, bl1: frame })
+    const data = parsed(told)
+    for (const handler of this.handlers.get(event) ?? []) handler(data)
   }
 }
 

@@ -66,9 +66,19 @@ describe('the pipe to the update service', () => {
     clients[0]!.write('{"event_name":"update-available","data":"{\\"vers')
     await new Promise(done => setTimeout(done, 20))
     clients[0]!.write(
-      'ion\\":\\"2.0.0\\"}"}\nno JSON\n{"event_name":"ask-for-elevate","data":"--mode normal"}\n',
+      'ion\\":\\"2.0.0\\"}"}\nno JSON\nnull\n{"event_name":"ask-for-elevate","data":"--mode normal"}\n',
     )
     await expect.poll(() => told).toEqual([{ version: '2.0.0' }, '--mode normal'])
+  })
+
+  test('one that has closed is opened again, and only once', async () => {
+    const pipe = connector()
+    await pipe.connect()
+    clients[0]!.destroy()
+    await expect.poll(() => pipe.isConnectActive()).toBe(false)
+    await pipe.sendMessage('do-check-for-update')
+    clients[1]!.destroy()
+    await expect.poll(() => clients.length, { timeout: 3000 }).toBe(3)
   })
 
   test('a pipe of somebody else is not spoken to, nor one that floods', async () => {
