@@ -66,6 +66,7 @@ it('goes where links lead, back and forward, and opens new windows as tabs', asy
     const frame = browser.frames().find(frame => frame.url().includes('modal-search.html'))
     return (await frame?.$('#search-input:focus')) && frame
   })
+  await search.waitForSelector('.history-record')
   await search.locator('#search-input').fill(`${sites.at('b')}/typed`)
   await browser.keyboard.press('Enter')
   await tabsAre(browser, ['四季湖光_全网搜索', '湖边小站', 'typed'], 2)

@@ -57,6 +57,9 @@ export function SearchBox(props: OverlayPanels['search']) {
   const key_word_type = isUrlLike(text) ? 'link' : 'normal_query'
   const [sites, setSites] = useState<SitePanel>()
   const found = useSuggestions(text, type === 'file')
+  const [opened] = useState(text)
+  // Nobody has typed the address of the page on screen.
+  const typed = isBrowser && text === opened ? '' : text
   const input = useRef<HTMLInputElement>(null)
 
   useEffect(() => {
@@ -264,7 +267,7 @@ export function SearchBox(props: OverlayPanels['search']) {
         />
       ) : (
         <WebPane
-          text={text}
+          text={typed}
           before={before}
           onWeb={() => {
             const key_word = reportedText(text)
