@@ -1,5 +1,5 @@
 import { useMemo } from 'react'
-import { ETaskStatus } from '#shared/enumeration.ts'
+import { ETaskStatus, ETaskType } from '#shared/enumeration.ts'
 import { appQuenta } from '#shared/tracking/index.ts'
 import type { TaskRecord, TransferKind } from '#shared/transfers/records.ts'
 import { toast } from '../../../foundation/toast.ts'
@@ -33,8 +33,8 @@ function createActions(kind: TransferKind): PanelActions {
     transport: kind,
     tab: state().activeTab === 'running' ? 'going' : 'finished',
   })
-  const taskType = kind === 'download' && { download_task_type: 'from_clouddrive' }
-  const report = (event: string) => appQuenta.click(event, { ...SPOT, ...place(), ...taskType })
+  const report = (event: string, task: TaskRecord) =>
+    appQuenta.click(event, { ...SPOT, ...place(), ...(isDownload(task) && sourceOf(task)) })
   const reportAll = (event: string) => {
     const filecnt = state().detailTask?.total ?? shownTasks().length
     appQuenta.click(event, { ...SPOT, ...place(), filecnt })
@@ -42,13 +42,13 @@ function createActions(kind: TransferKind): PanelActions {
 
   function onResume(task: TaskRecord): void {
     const isRetry = task.status === ETaskStatus.ERROR || task.status === ETaskStatus.CANCEL
-    report(isRetry ? 'click_retry' : 'click_restart')
+    report(isRetry ? 'click_retry' : 'click_restart', task)
     void model.resumeOne(task)
   }
 
   function onFolder(task: TaskRecord): void {
     appQuenta.click('filelist_going', { ...place(), c: 'filelist', d: 'going', transport: 'complete' })
-    if (kind === 'download') report('click_local_path')
+    if (kind === 'download') report('click_local_path', task)
     void model.openFolder({ tasks: [task] })
   }
 
@@ -56,11 +56,11 @@ function createActions(kind: TransferKind): PanelActions {
     onResume,
     onFolder,
     onPause(task) {
-      report('click_pause')
+      report('click_pause', task)
       void model.pauseOne(task)
     },
     onRemove(task) {
-      report('click_cancle')
+      report('click_cancle', task)
       void model.removeOne({ task })
     },
     onOpen(task) {
@@ -87,6 +87,12 @@ function createActions(kind: TransferKind): PanelActions {
     },
   }
 }
+
+/** Links can be saved onto this computer, too. */
+const sourceOf = ({ taskType, name }: TaskRecord) =>
+  taskType === ETaskType.SPEEDUP_DOWNLOAD
+    ? { download_task_type: 'from_web', resource_title: name }
+    : { download_task_type: 'from_clouddrive' }
 
 const hasViewer = ({ fid, name, formatType = '' }: TaskRecord) =>
   canPreview({ fid, file_name: name, format_type: formatType, file_type: 1 })
