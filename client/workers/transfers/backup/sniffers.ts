@@ -94,6 +94,8 @@ export class Sniffers {
 class SnifferWatcher {
   readonly wish: string
   private readonly files = new Map<string, Found>()
+  /** Of an earlier look, and not yet found again. */
+  private unseen = new Set<string>()
   private unreadable: readonly string[] = []
   private state: EBackupDirState = EBackupDirState.NEW
   private readonly followed: Followed
@@ -109,6 +111,7 @@ class SnifferWatcher {
       files: ({ paths, sizes, mtimes }, live) => {
         if (!live) scans.count(paths)
         for (const [at, path] of paths.entries()) {
+          this.unseen.delete(path)
           this.files.set(path, { size: sizes[at]!, mtimeMs: mtimes[at]! })
         }
         this.state = EBackupDirState.NORMAL
@@ -123,10 +126,13 @@ class SnifferWatcher {
       },
       scanning: () => {
         scans.logPreOperate()
-        this.files.clear()
+        // They stay until the end, or the list would shrink and grow again before the user's eyes.
+        this.unseen = new Set(this.files.keys())
       },
       scanned: unreadable => {
         scans.logFinishOperate(unreadable.length)
+        for (const path of this.unseen) this.files.delete(path)
+        this.unseen.clear()
         this.unreadable = unreadable.map(({ path }) => path)
         if (this.unreadable.includes('')) this.state = EBackupDirState.DENIED
         else this.state = this.files.size > 0 ? EBackupDirState.NORMAL : EBackupDirState.EMPTY

@@ -1,0 +1,30 @@
+import { expect, it } from 'vitest'
+import type { FolderEvents, Folders } from '../../folders/index.ts'
+import { Sniffers } from './sniffers.ts'
+
+it('keeps its list while the folder is looked through again', () => {
+  let events!: FolderEvents
+  const folders = {
+    follow(_root: string, _rules: object, told: FolderEvents) {
+      events = told
+      return { scan() {}, close() {} }
+    },
+  }
+  const sniffers = new Sniffers(folders as unknown as Folders, () => {})
+  sniffers.update({ desktopBackup: { setting: { path: '/desktop', pathExist: true } } }, [])
+  const find = (...paths: string[]) => {
+    const column = new Float64Array(paths.length)
+    events.files({ paths, sizes: column, mtimes: column, ctimes: column, birthtimes: column }, false)
+  }
+  const names = () =>
+    sniffers.list('desktop', { from: 0, count: 9 }, () => undefined).rows.map(({ name }) => name)
+  events.scanning()
+  find('a', 'b')
+  events.scanned([])
+  events.scanning()
+  expect(names()).toEqual(['a', 'b'])
+  find('b', 'c')
+  events.scanned([])
+  expect(names()).toEqual(['b', 'c'])
+  sniffers.close()
+})
