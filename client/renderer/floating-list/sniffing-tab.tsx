@@ -37,13 +37,10 @@ export function SniffingTab({ tasks }: { readonly tasks: FloatingTasksPayload })
     const backup_type = trackName(type)
     appQuenta.click('noticeball_sniffer_click', { ...about(), button_name, backup_type })
   }
-  const reportShown = useEffectEvent(() => {
-    if (document.visibilityState === 'visible') appQuenta.exposure('noticeball_sniffer', about())
-  })
+  const reportShown = useEffectEvent(() => appQuenta.exposure('noticeball_sniffer', about()))
   useEffect(() => {
     reportShown()
-    document.addEventListener('visibilitychange', reportShown)
-    return () => document.removeEventListener('visibilitychange', reportShown)
+    return bridge.on('sys:window:seen', isSeen => isSeen && reportShown())
   }, [])
   const focusMain = () => bridge.biz.focusMainWin().catch(error => console.error(error))
 
