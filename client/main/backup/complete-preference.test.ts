@@ -1,5 +1,9 @@
 import { expect, it } from 'vitest'
+import type { BackupPreference } from '#shared/backup/preference.ts'
+import { mergeChanges } from '#shared/merge-changes.ts'
+import type { Main } from '../main.ts'
 import { completePreference, type SystemPaths } from './complete-preference.ts'
+import { backup } from './index.ts'
 
 it('takes no home for a desktop, and finds the folders where they lie today', async () => {
   const paths = { home: '/', desktop: '/', documents: import.meta.dirname, downloads: '/nowhere' }
@@ -14,4 +18,20 @@ it('takes no home for a desktop, and finds the folders where they lie today', as
     },
     downloadsBackup: { setting: { path: '/nowhere', pathExist: false } },
   })
+})
+
+it('takes nothing back that is changed while it looks for the folders', async () => {
+  let preference: BackupPreference = { qqBackup: { enable: false } }
+  const stores = {
+    getBackupPreference: () => preference,
+    setBackupPreference(changes: object) {
+      preference = mergeChanges(preference, changes)
+    },
+  }
+  const shell = { system: { path: () => '/nowhere' } }
+  const { handlers } = backup({ shell, stores, transfers: { setBackup() {} } } as unknown as Main)
+  const asked = handlers['user.getBackupPreference']()
+  stores.setBackupPreference({ qqBackup: { enable: true } })
+  expect((await asked)?.qqBackup?.enable).toBe(true)
+  expect(preference.qqBackup?.enable).toBe(true)
 })

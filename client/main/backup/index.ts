@@ -5,6 +5,8 @@ import type { Main } from '../main.ts'
 import { completePreference } from './complete-preference.ts'
 import { createOfficeChannel } from './office.ts'
 
+const isSame = (one: unknown, other: unknown) => JSON.stringify(one) === JSON.stringify(other)
+
 /** The settings of backups. What they do runs in the engine of transfers. */
 export const backup = (main: Main) => {
   const { shell, stores, transfers } = main
@@ -18,12 +20,16 @@ export const backup = (main: Main) => {
         wc: windowsRegistry !== null && (await isTencentSoftwareInstall(windowsRegistry, 'WeChat')),
       }),
       async 'user.getBackupPreference'() {
-        const stored = stores.getBackupPreference()
-        if (!stored) return undefined
-        const complete = await completePreference(stored, name => shell.system.path(name))
-        if (JSON.stringify(complete) !== JSON.stringify(stored)) stores.setBackupPreference(complete)
-        void transfers.setBackup({ preference: complete })
-        return complete
+        for (;;) {
+          const stored = stores.getBackupPreference()
+          if (!stored) return undefined
+          const complete = await completePreference(stored, name => shell.system.path(name))
+          // Meanwhile it may have been changed, or be another user's.
+          if (!isSame(stored, stores.getBackupPreference())) continue
+          if (!isSame(complete, stored)) stores.setBackupPreference(complete)
+          void transfers.setBackup({ preference: complete })
+          return complete
+        }
       },
       'user.setBackupPreference'(changes) {
         stores.setBackupPreference(changes)
