@@ -84,4 +84,11 @@ it('a new window lies over no other before it has its place and its picture', as
   await isSeen('0000ff', 500, 400)
   expect(await beside()).toEqual(['00ff00'])
   expect(await within()).toEqual(['00ff00', '0000ff'])
+
+  // So it is with one that nobody hid.
+  const first = await watchPlace(200, 200)
+  const red = { shaped: true, backgroundColor: '#ff0000' }
+  await test.open({ x: 150, y: 150, width: 200, height: 150, ...red })
+  await isSeen('ff0000', 200, 200)
+  expect(await first()).toEqual(['00ff00', 'ff0000'])
 })

@@ -21,15 +21,16 @@ it('a new release is found, fetched and checked, and a restart brings it with se
       notes: '更快\n更稳',
       files: [{ path: file }],
     }
-    // Once the window has read its settings: it would lay its own word of the new version over the offer to restart.
-    await main.waitForFunction(() => store.getState().sys.common_config.enableShare)
-    await cloud.steer.post('/releases', release)
-
     await main.locator('aria/设置[role="button"]').click()
     const settings = await client.page('modal-preference.html')
+    await cloud.steer.post('/releases', release)
+    await main.evaluate(() => store.dispatch.sys.getPcClientConfig())
+    await main.waitForSelector('.upgrade-alert-modal ::-p-text(发现最新版本)', { visible: true })
     await settings.locator('[role="tab"]::-p-text(检查更新)').click()
     await settings.locator('.about-name::-p-text(新版本 9.0.0 已安装，请立即重启应用)').wait()
     await main.waitForSelector('.updated-resume-modal-box')
+    // Nobody needs to download what a restart brings.
+    await main.waitForSelector('.upgrade-alert-modal', { hidden: true })
     await main.locator('.updated-resume-button').click()
     expect(await once(client.process, 'exit')).toEqual([RESTART_CODE, null])
 

@@ -99,6 +99,12 @@ function startDocument(boot) {
     tell('title-menu', { x: event.clientX, y: event.clientY })
   })
 
+  const paints = new PerformanceObserver(() => {
+    paints.disconnect()
+    tell('painted')
+  })
+  paints.observe({ type: 'paint', buffered: true })
+
   if (boot.smallest) addEventListener('DOMContentLoaded', () => offerEdges(boot.smallest, tell))
 
   const maximized = matchMedia('(display-state: maximized)')

@@ -23,6 +23,8 @@ const USUAL_SIZE = { width: 800, height: 600 }
 const STATE_MS = 1000
 /** So long a page may take to draw itself before its window is seen all the same. */
 const PAINT_MS = 300
+/** The same for its first picture, which takes its files and a process. */
+const FIRST_PICTURE_MS = 3000
 /** What the browser draws around each page, in px. */
 const EDGE = 4
 /** Where nobody said how small a window may be. */
@@ -79,6 +81,8 @@ export class PageWindow extends Events<WindowEvents> implements ShellWindow {
   #processId: number | null = null
   #targetId = ''
   #browserWindow: Promise<number> | null = null
+  /** By which the display knows it, if that is clear. */
+  #desktopId: Promise<number | null> = Promise.resolve(null)
   #desktopWindow: Promise<DesktopWindow | null> | null = null
   #loaded = Promise.withResolvers<void>()
   /** As it lies now, and where it goes back to after it was maximised. */
@@ -102,6 +106,7 @@ export class PageWindow extends Events<WindowEvents> implements ShellWindow {
   #seen = true
   /** It has just appeared: until its page is drawn it would be a white box. */
   #isBlank = false
+  #firstPicture = Promise.withResolvers<void>()
   #comesBack = false
   /** What the desktop was told. */
   #skipsTaskbar = false
@@ -484,7 +489,10 @@ export class PageWindow extends Events<WindowEvents> implements ShellWindow {
     const browser = await this.#parts.browser()
     const { x: left, y: top, width, height } = this.#normalBounds
     const hidden = !this.#visible || this.#minimized
-    const opened = await this.#parts.desktop?.opening(browser.program.pid, !hidden || this.#edge === 0)
+    const opened = await this.#parts.desktop?.opening(browser.program.pid, this.#edge === 0)
+    const desktopId = Promise.withResolvers<number | null>()
+    this.#desktopId = desktopId.promise
+    if (this.#edge && !hidden) void this.#comeToLight()
     const opening = browser.openPage(
       `${ORIGIN}/${this.#address}`,
       // A window that begins minimised can't be given a place as well; #dress() moves it.
@@ -498,7 +506,7 @@ export class PageWindow extends Events<WindowEvents> implements ShellWindow {
         },
       },
     )
-    await opening.finally(opened)
+    await opening.finally(() => desktopId.resolve(opened?.() ?? null))
     if (this.#destroyed) {
       // Closed while it was being opened.
       browser.session.tell('Target.closeTarget', { targetId: this.#targetId })
@@ -508,6 +516,18 @@ export class PageWindow extends Events<WindowEvents> implements ShellWindow {
     this.#dressed = this.#dress().catch(error =>
       this.#parts.log('warn', `A window lacks its marks: ${String(error)}`),
     )
+  }
+
+  /** With its first picture: until then it would be a white box, and for a moment in the wrong place. */
+  async #comeToLight(): Promise<void> {
+    this.#isBlank = true
+    this.#firstPicture = Promise.withResolvers()
+    await Promise.race([this.#firstPicture.promise, wait(FIRST_PICTURE_MS, null, { ref: false })])
+    this.#isBlank = false
+    // Its page names what is to be seen once its scripts run.
+    const { width, height } = this.bounds()
+    if (!this.#outline.length) this.#outline = [{ x: 0, y: 0, width, height }]
+    await this.#shape()
   }
 
   /** What only the desktop can give a window; it may come a moment after the first picture. */
@@ -582,7 +602,8 @@ export class PageWindow extends Events<WindowEvents> implements ShellWindow {
     if (name === 'press') this.#parts.focused(this)
     else if (viewId !== 0) {
       if (name === 'blur') this.#views.get(viewId)?.emit('blur')
-    } else if (name === 'ready') this.emit('ready-to-show')
+    } else if (name === 'painted') this.#firstPicture.resolve()
+    else if (name === 'ready') this.emit('ready-to-show')
     else if (name === 'title-menu') this.emit('title-menu', detail)
     else if (name === 'title-double') this.#toggleMaximized()
     else if (name === 'edges') void this.#followEdges(detail)
@@ -807,11 +828,15 @@ export class PageWindow extends Events<WindowEvents> implements ShellWindow {
     const { desktop } = this.#parts
     const bridge = this.#bridge
     if (!desktop || !bridge) return Promise.resolve(null)
-    this.#desktopWindow ??= this.#loaded.promise.then(async () => {
-      const scale = await (await this.#parts.browser()).scale()
-      return desktop.find(title => bridge.run(markTitle(title)), scale)
-    })
+    this.#desktopWindow ??= this.#findOnDesktop(desktop, bridge)
     return this.#desktopWindow
+  }
+
+  async #findOnDesktop(desktop: Desktop, bridge: Bridge): Promise<DesktopWindow | null> {
+    const id = await this.#desktopId
+    if (id === null) await this.#loaded.promise
+    const scale = await (await this.#parts.browser()).scale()
+    return desktop.find(id ?? (title => bridge.run(markTitle(title))), scale)
   }
 
   #refuseWhenDestroyed(): void {

@@ -9,31 +9,50 @@ const QUERY_EXTENSION = 98
 const QUERY_CLIENT_IDS = 4
 const PROCESS_ID = 1 << 1
 
+/** Those that programs make for their own messages are smaller, and never seen. */
+const LEAST_SIDE = 16
+
 /**
  * The browser shows each new window for a moment, white and where the last one lies, even one that is to begin hidden.
- * Windows that a process makes until the returned function is called are given to `made` before they are seen.
+ * Windows that a process makes until the returned function is called are given to `made` before they are seen. That
+ * function resolves with the only one there was; null when there were several.
  */
-export async function watchNewWindows(pid: number, made: (id: number) => Promise<void>): Promise<() => void> {
+export async function watchNewWindows(
+  pid: number,
+  made: (id: number) => Promise<void>,
+): Promise<() => Promise<number | null>> {
   const display = await Display.open()
   const extension = await display.ask(QUERY_EXTENSION, 0, textRequest('X-Resource'))
   if (!extension[8]) {
     display.close()
-    return () => {}
+    return async () => null
   }
   const resources = extension[9]!
+  const found = new Set<number>()
+  const heard: Promise<void>[] = []
 
   async function hear(event: Buffer): Promise<void> {
     const id = event.readUInt32LE(8)
-    // Menus and the like are no business of the window manager.
-    const isMenu = event[22] !== 0
-    if (isMenu) return
     const owner = await display.ask(resources, QUERY_CLIENT_IDS, words32(1, id, PROCESS_ID))
-    if (owner.readUInt32LE(8) > 0 && owner.readUInt32LE(44) === pid) await made(id)
+    if (owner.readUInt32LE(8) === 0 || owner.readUInt32LE(44) !== pid) return
+    found.add(id)
+    await made(id)
   }
 
   display.heard = event => {
-    if (event[0] === CREATE_NOTIFY) hear(event).catch(() => {}) // closed again, or the display is gone
+    const [width, height] = [event.readUInt16LE(16), event.readUInt16LE(18)]
+    // Menus and the like are no business of the window manager.
+    const isMenu = event[22] !== 0
+    if (event[0] !== CREATE_NOTIFY || isMenu || Math.max(width, height) < LEAST_SIDE) return
+    heard.push(hear(event).catch(() => {})) // closed again, or the display is gone
   }
   display.tell(CHANGE_ATTRIBUTES, 0, words32(display.root, EVENT_MASK, SUBSTRUCTURE_NOTIFY))
-  return () => display.close()
+  return async () => {
+    // Its answer comes after all events from before.
+    await display.ask(QUERY_EXTENSION, 0, textRequest('X-Resource')).catch(() => {})
+    await Promise.all(heard)
+    display.close()
+    const [only = null] = found
+    return found.size === 1 ? only : null
+  }
 }

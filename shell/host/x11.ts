@@ -25,15 +25,19 @@ export interface DesktopWindow {
 export interface Desktop {
   readonly shapesWindows: boolean
   /**
-   * The window whose page takes the title that `mark` is called with; `mark(null)` gives it back. `scale` says how many
-   * pixels of the display make one of ours.
+   * The window with this id, or the one whose page takes the title that `mark` is called with; `mark(null)` gives it
+   * back. `scale` says how many pixels of the display make one of ours.
    */
-  find(mark: (title: string | null) => Promise<unknown>, scale: number): Promise<DesktopWindow | null>
+  find(
+    window: number | ((title: string | null) => Promise<unknown>),
+    scale: number,
+  ): Promise<DesktopWindow | null>
   /**
-   * To be called before the browser opens a window, and what it resolves with afterwards. One that isn't to be seen yet
-   * has an empty shape from its first moment on, and keeps it until it gets another.
+   * To be called before the browser opens a window, and what it resolves with afterwards: that tells the window's id, or
+   * null if others were opened at the same time. One that isn't to be seen yet has an empty shape from its first moment
+   * on, and keeps it until it gets another.
    */
-  opening(browserPid: number, isSeen: boolean): Promise<() => void>
+  opening(browserPid: number, isSeen: boolean): Promise<() => Promise<number | null>>
   /** Resolves with what gives the keyboard back to the window that has it now. */
   rememberFocus(): Promise<() => Promise<void>>
 }
@@ -69,22 +73,26 @@ export async function openDesktop(): Promise<Desktop | null> {
     shapesWindows: shaping !== null,
 
     async opening(browserPid, isSeen) {
-      if (isSeen || shaping === null) {
-        seenOnes++
-        return () => void seenOnes--
+      if (isSeen) seenOnes++
+      const watched = await watchNewWindows(browserPid, async id => {
+        if (seenOnes === 0 && shaping !== null) await shapeWindow(id, [], shaping)
+      }).catch(() => async () => null) // it opens all the same
+      return () => {
+        if (isSeen) seenOnes--
+        return watched()
       }
-      return watchNewWindows(browserPid, async id => {
-        if (seenOnes === 0) await shapeWindow(id, [], shaping)
-      }).catch(() => () => {}) // it opens all the same
     },
 
-    async find(mark, scale) {
+    async find(window, scale) {
+      const mark = typeof window === 'number' ? null : window
       const title = `window-${process.pid}-${++lastMark}`
       try {
         for (let tries = 0; tries < 50; tries++) {
-          await mark(title) // the page may just have given itself another one
+          await mark?.(title) // the page may just have given itself another one
           const { stdout } = await run('wmctrl', ['-l'])
-          const line = stdout.split('\n').find(one => one.includes(title))
+          const line = stdout
+            .split('\n')
+            .find(one => (mark ? one.includes(title) : Number(one.split(' ')[0]) === window))
           if (line) {
             const id = line.split(' ')[0]!
             await keepBackground(Number(id))
@@ -94,7 +102,7 @@ export async function openDesktop(): Promise<Desktop | null> {
         }
         return null
       } finally {
-        await mark(null)
+        await mark?.(null)
       }
     },
 

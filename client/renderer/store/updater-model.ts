@@ -3,6 +3,17 @@ import type { UpdaterStatus } from '#shared/updates.ts'
 import { bridge } from '../foundation/bridge.ts'
 import { defineModel, type StoreOf } from './model.ts'
 
+/** There the newer version is at hand: it only waits for the user's word. */
+const AT_HAND: readonly UPDATE_STATUS[] = [
+  UPDATE_STATUS.IMPROVE_PERMISSION,
+  UPDATE_STATUS.IMPROVE_PERMISSION_REJECTED,
+  UPDATE_STATUS.FINISHED,
+]
+
+export function versionAtHand({ status, updateInfo }: UpdaterStatus): string | undefined {
+  return AT_HAND.includes(status) ? updateInfo?.version : undefined
+}
+
 /** Where the search for a newer version stands, as the main process tells it. */
 export const updaterModel = defineModel({
   state: { status: UPDATE_STATUS.NULL } as UpdaterStatus,

@@ -7,6 +7,7 @@ import { modalBus } from '../../foundation/modal-bus.ts'
 import { defineDialog } from '../../modals/dialog.ts'
 import { loginBus } from '../../store/buses.ts'
 import { dispatch, store } from '../../store/index.ts'
+import { versionAtHand } from '../../store/updater-model.ts'
 import type { Capability } from '../capability.ts'
 import { AddShortcutModal } from './add-shortcut-modal.tsx'
 import { isAlertDue, newVersionFor } from './new-version.ts'
@@ -25,8 +26,10 @@ async function readSystem(): Promise<string> {
 
 /** The prompts decide when it opens. */
 async function tellOfNewVersion(): Promise<void> {
-  const config = store.getState().sys.pc_client_config
-  if (!isAlertDue(config, shell.startRecord.version)) return
+  const { sys, updater } = store.getState()
+  const config = sys.pc_client_config
+  // The next start takes the one that is at hand, and another prompt offers that.
+  if (!isAlertDue(config, versionAtHand(updater) ?? shell.startRecord.version)) return
   system ??= await readSystem()
   const news = newVersionFor(config, system)
   if (news) modalBus.emit('open', { name: NAME, modalProps: { news } })

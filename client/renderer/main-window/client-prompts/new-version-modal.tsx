@@ -7,7 +7,9 @@ import { bridge } from '../../foundation/bridge.ts'
 import { CLOSE_PICTURE } from '../../icons/pictures.ts'
 import type { DialogProps } from '../../modals/dialog.ts'
 import { CommonModal } from '../../modals/frames.tsx'
-import { countAlert, type NewVersion } from './new-version.ts'
+import { useSelector } from '../../store/index.ts'
+import { versionAtHand } from '../../store/updater-model.ts'
+import { countAlert, isOlder, type NewVersion } from './new-version.ts'
 import './new-version-modal.css'
 
 const SYSTEM = isMac() ? 'macOS' : isWindows() ? 'Windows' : 'Linux'
@@ -20,6 +22,9 @@ export function NewVersionModal({ visible, close, news }: NewVersionProps) {
   const { version, lines, picture, address } = news
   const fields = { c: 'function', d: 'sepup', target_version: version }
   const current = shell.startRecord.version
+  const atHand = useSelector(({ updater }) => versionAtHand(updater))
+  /** Nobody needs to download it any more: a restart brings it. */
+  const isSettled = atHand !== undefined && !isOlder(atHand, version)
 
   const count = useEffectEvent(() => {
     const alert_times = countAlert(version)
@@ -32,13 +37,14 @@ export function NewVersionModal({ visible, close, news }: NewVersionProps) {
       c2: current,
     })
   })
+  const giveWay = useEffectEvent(close)
   useEffect(() => {
-    if (visible) count()
-  }, [visible])
+    if (visible) isSettled ? giveWay() : count()
+  }, [visible, isSettled])
 
   return (
     <CommonModal
-      visible={visible}
+      visible={visible && !isSettled}
       width={720}
       wrapClassName="upgrade-alert-modal"
       footer={null}

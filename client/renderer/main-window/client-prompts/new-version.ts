@@ -21,7 +21,7 @@ export function newVersionFor(config: ClientVersionConfig, system: string): NewV
   return { version: config.version, lines: lines.filter(Boolean), picture: alert.bgImg, address }
 }
 
-const isOlder = (one: string, other: string) => one.localeCompare(other, 'en', { numeric: true }) < 0
+export const isOlder = (one: string, other: string) => one.localeCompare(other, 'en', { numeric: true }) < 0
 
 /** The client is one that shall be replaced, and its user hasn't been told often enough today. */
 export function isAlertDue(config: ClientVersionConfig, client: string): boolean {

@@ -43,7 +43,11 @@ const offered = new Map<string, number>()
 /** Offers to restart into the version that is there, once a day for a while. */
 export function UpdateReadyModal() {
   const { status, updateInfo } = useSelector(state => state.updater)
-  const offer = OFFERS[status]
+  // While the window tells of a still newer one.
+  const isOutdated = useSelector(({ modal }) =>
+    modal.modals.some(({ name, visible }) => name === 'version_update' && visible),
+  )
+  const offer = isOutdated ? undefined : OFFERS[status]
   const version = offer && updateInfo?.version
   const [shown, setShown] = useState<string>()
   useEffect(() => {
