@@ -11,6 +11,7 @@ const UID = '1001'
 const PRODUCTS = '/1/clouddrive/products/sold/scene'
 const ORDER = '/1/clouddrive/pc/preorder'
 const STATUS = '/1/clouddrive/pc/order/status'
+const MEMBER = '/1/clouddrive/member'
 
 let running: SignedInClient
 let main: Page
@@ -118,14 +119,23 @@ it('the code on the screen belongs to what is chosen, whatever the service does'
   await running.cloud.steer.post('/settings', { order_life: 300_000 })
   // Those that have just expired would be good again.
   await cashier.close()
+})
+
+it('who has paid is a member as soon as the service can say so, and no order is asked about any more', async () => {
   await cashier.open()
-  await cashier.press(await cashier.scanned('支付方式'), 'pay')
+  const url = await cashier.scanned('支付方式')
+  await hurt({ path: MEMBER, fault: { status: 502 } })
+  await cashier.press(url, 'pay')
   await main.waitForSelector('.kit-toast::-p-text(支付成功)')
   await cashier.isClosed()
   const asked = async () => (await running.cloud.steer.get('/requests', { path: STATUS })).body.length
   const before = await asked()
   await new Promise(done => setTimeout(done, 6000))
   expect(await asked()).toBe(before)
+  expect(await main.$('.pc-member-entrance.up-svip')).not.toBeNull()
+  await heal()
+  await main.evaluate(() => dispatchEvent(new FocusEvent('focus')))
+  await main.waitForSelector('.pc-member-entrance:not(.up-svip)')
 })
 
 /** A number from 0 to 1 at each call, the same ones for the same seed. */

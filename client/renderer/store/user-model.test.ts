@@ -134,6 +134,32 @@ it('asks all services at once, and keeps what it knew of those that fail', async
   })
 })
 
+it('a membership that is just paid stays, whatever was asked before and answers late', async () => {
+  await signIn()
+  const { user } = store.dispatch
+  const groups = service['/api/desktop/ab']
+  const slow = Promise.withResolvers<unknown>()
+  const old = Promise.withResolvers<unknown>()
+  service['/api/desktop/ab'] = slow.promise
+  const refresh = user.updateAllInfo()
+  await vi.advanceTimersByTimeAsync(0)
+  service['/1/clouddrive/member'] = old.promise
+  const look = user.fetchMemberInfo()
+  await vi.advanceTimersByTimeAsync(0)
+  service['/1/clouddrive/member'] = { code: 0, data: { member_type: 'SUPER_VIP' } }
+  await user.fetchMemberInfo()
+  expect(store.getState().user.userInfo.isSVip).toBe(true)
+  old.resolve({ code: 0, data: { member_type: 'VIP' } })
+  await settle(look)
+  expect(store.getState().user.userInfo.isSVip).toBe(true)
+  slow.resolve(groups)
+  await settle(refresh)
+  expect(store.getState().user).toMatchObject({
+    userInfo: { isSVip: true, isVip: false },
+    memberInfo: { member_type: 'SUPER_VIP' },
+  })
+})
+
 it('asks again when the service was out of reach at the start, until it knows the user', async () => {
   const all = service
   service = { '/desktop/account/userinfo': { success: true, data: ACCOUNT } }

@@ -78,6 +78,9 @@ export const userModel = defineModel({
     const { user } = store.dispatch
     /** Counts the sign-outs: answers to questions of an earlier one belong to nobody. */
     let session = 0
+    let memberQuestions = 0
+    /** Answers overtake one another: his membership is what the latest question has brought. */
+    let latestMember: { readonly question: number; readonly part?: MemberPart } = { question: 0 }
     let signingOut: Promise<void> | undefined
     let sessionEnded = false
 
@@ -156,9 +159,9 @@ export const userModel = defineModel({
         const started = session
         const uid = await getUidFromCookies()
         if (!uid) return
-        const [account, member, abTest, insight, localDisksInfo] = await Promise.all([
+        const [account, isMemberKnown, abTest, insight, localDisksInfo] = await Promise.all([
           user.getUserInfo(),
-          user.getMemberInfo(),
+          user.getMemberInfo().then(Boolean),
           user.getUserAbTestType(),
           user.fetchUseInsight(),
           user.getLocalDisksInfo(),
@@ -166,6 +169,8 @@ export const userModel = defineModel({
         ])
         // Whoever has left meanwhile, or made room for another, must not come back with this answer.
         if ((await getUidFromCookies()) !== uid || session !== started) return
+        // He may have become a member while the slowest service was still silent.
+        const member = isMemberKnown ? latestMember.part : undefined
         try {
           const record: Partial<UserState> = {
             ...abTest,
@@ -240,11 +245,16 @@ export const userModel = defineModel({
       },
 
       async getMemberInfo(): Promise<MemberPart | undefined> {
+        const question = ++memberQuestions
         try {
           const uid = (await getUidFromCookies()) ?? ''
           const memberInfo = await getMemberInfoApi()
-          appQuenta.baseParam({ user_type: memberInfo.member_type })
-          return { isLogin: true, userInfo: getMemberFlags(memberInfo), memberInfo, uid }
+          if (question > latestMember.question) {
+            appQuenta.baseParam({ user_type: memberInfo.member_type })
+            const part = { isLogin: true, userInfo: getMemberFlags(memberInfo), memberInfo, uid }
+            latestMember = { question, part }
+          }
+          return latestMember.part
         } catch (error) {
           logger.error('getMemberInfo', error)
           return undefined

@@ -30,7 +30,7 @@ export interface CashierPanelProps extends ExtraParams {
   readonly appDownloadLottie?: string
   readonly onBizInit?: (info: { readonly used: number }) => void
   readonly onPayResult?: (result: PayResult & { readonly entry: string }) => void
-  readonly onClose?: (end: { readonly reason: string; readonly isUnpaid: boolean }) => void
+  readonly onClose?: (reason: string) => void
   readonly toastHandler?: (toast: CashierToast) => void
 }
 
@@ -51,10 +51,9 @@ export function CashierPanel(props: CashierPanelProps) {
   const close = useEffectEvent((reason: string) => {
     clearTimeout(closing.current)
     if (!request) return
-    const isUnpaid = payTree.hasOpenOrder
     end()
     setRequest(undefined)
-    props.onClose?.({ reason, isUnpaid })
+    props.onClose?.(reason)
   })
   const takeResult = useEffectEvent((result: PayResult) => {
     props.onPayResult?.({ ...result, entry: request?.entry ?? '' })

@@ -15,15 +15,9 @@ export function expectPayment(): void {
   sessionStorage.setItem(KEY, String(Date.now() + PATIENCE_MS))
 }
 
-/** The payment is known, or there is none to come. */
-export function endExpectation(): void {
-  sessionStorage.removeItem(KEY)
-  end()
-}
-
 /**
- * The cashier no longer asks whether the user has paid, though he may be confirming it on his phone: his membership is
- * asked for when he returns to the window.
+ * The cashier no longer asks whether the user has paid, though he may be confirming it on his phone, and the service may
+ * know of a payment before it knows the member: his membership is asked for when he returns to the window.
  */
 export function followPayments(): void {
   end()
@@ -36,7 +30,7 @@ export function followPayments(): void {
     last = performance.now()
     void dispatch.user.fetchMemberInfo()
   }
-  const timer = setTimeout(endExpectation, left)
+  const timer = setTimeout(() => end(), left)
   for (const sign of SIGNS) addEventListener(sign, ask, true)
   end = () => {
     clearTimeout(timer)

@@ -9,7 +9,7 @@ import { dispatch, store, useSelector } from '../../store/index.ts'
 import { listTypeFromPath } from '../../store/list-route.ts'
 import { triggerCanUseUpload } from '../../store/quota-prompts.ts'
 import type { CashierPanelProps } from './cashier-panel.tsx'
-import { endExpectation, followPayments } from './late-payments.ts'
+import { followPayments } from './late-payments.ts'
 import type { OpenRequest, PayResult } from './page-events.ts'
 
 interface LoadedCashier {
@@ -74,12 +74,11 @@ export function PayPanel() {
         if (isInited.current) toast[type](message)
       }}
       onPayResult={takePayResult}
-      onClose={({ isUnpaid }) => {
+      onClose={() => {
         isInited.current = false
         triggerCanUseUpload()
         dispatch.user.updateAllInfo().catch(error => console.error('[PayPanel]', error))
-        if (isUnpaid) followPayments()
-        else endExpectation()
+        followPayments()
       }}
     />
   )

@@ -73,11 +73,11 @@ beforeEach(() => void vi.useFakeTimers())
 afterEach(() => void vi.useRealTimers())
 
 it('an order is asked about every 5 s until it is paid', async () => {
-  const { select, orders, checks, told, code, tree } = startShop()
+  const { select, orders, checks, told, code } = startShop()
   select('a')
   expect(code('a')).toBe('making')
   await orders[0]!.answer(order('1'))
-  expect([code('a'), tree.hasOpenOrder]).toEqual(['url 1', true])
+  expect(code('a')).toBe('url 1')
   await tick()
   await checks[0]!.answer(WAITING)
   await vi.advanceTimersByTimeAsync(4999)
@@ -89,7 +89,6 @@ it('an order is asked about every 5 s until it is paid', async () => {
   await vi.advanceTimersByTimeAsync(60_000)
   expect(checks.map(({ about }) => about)).toEqual(['1', '1', '1'])
   expect(told).toEqual(['created a', 'no answer a', 'paid a'])
-  expect(tree.hasOpenOrder).toBe(false)
 })
 
 it('each choice has a code of its own, whichever answer comes first', async () => {

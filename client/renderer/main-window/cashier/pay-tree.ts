@@ -49,11 +49,6 @@ export class PayTree {
     return this.pollers.get(key)?.code
   }
 
-  /** A phone may still pay one of the codes that were shown. */
-  get hasOpenOrder(): boolean {
-    return [...this.pollers.values()].some(({ isOpen }) => isOpen)
-  }
-
   readonly subscribe = (listener: () => void): (() => void) => {
     this.listeners.add(listener)
     return () => void this.listeners.delete(listener)
