@@ -207,6 +207,29 @@ describe('what the user touched last', () => {
     await scrollToEnd(count)
     expect(new Set(await listed()).size).toBe(count)
   })
+
+  it('calls the day of pictures by its name, also once midnight has passed', async () => {
+    await put('/随手/夜.jpg')
+    await openRecent()
+    const id = await until('the record', () =>
+      main.evaluate(() => {
+        const rows = store.getState().file.recent.list as any[]
+        return rows.find(({ record }) => record.source === 'UPLOAD_PIC')?.record.record_id as string
+      }),
+    )
+    await goTo(`/list/recent/image/${id}`)
+    const passDays = (days: number) =>
+      main.evaluate(days => {
+        const now = Date.now() + days * 86_400_000 - performance.now()
+        Date.now = () => now + performance.now()
+        document.dispatchEvent(new Event('visibilitychange'))
+      }, days)
+    await main.waitForSelector('.timeline-images ::-p-text(今天)')
+    await passDays(1)
+    await main.waitForSelector('.timeline-images ::-p-text(昨天)')
+    await passDays(-1)
+    await main.waitForSelector('.timeline-images ::-p-text(今天)')
+  })
 })
 
 describe('in trouble', () => {

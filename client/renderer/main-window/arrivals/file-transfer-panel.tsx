@@ -5,6 +5,7 @@ import { formatEventTime } from '#shared/formats/times.ts'
 import { appQuenta, logPageView } from '#shared/tracking/index.ts'
 import { type FileTransfer, isFromComputer, type TransferredFile } from '../../api/file-transfers.ts'
 import { FileIcon } from '../../controls/files/file-icon.tsx'
+import { useClock } from '../../controls/use-clock.ts'
 import { getEmptyPicture } from '../../icons/pictures.ts'
 import { Glyph } from '../../pictures/glyph.tsx'
 import { locateCloudFile } from '../../store/cloud-location.ts'
@@ -111,6 +112,7 @@ function TransferRow({ transfer, files }: TransferRowProps) {
   const file = transfer.files[0]!
   const { file_name, size = 0, pdir_name, device_info, event_extra } = file
   const device = device_info?.device_name
+  const time = useClock(() => formatEventTime(event_extra?.event_tm ?? transfer.max_tm ?? 0, true))
 
   function open() {
     const file_type = isFolder(file) ? 'folder' : (file.obj_category ?? '')
@@ -142,9 +144,7 @@ function TransferRow({ transfer, files }: TransferRowProps) {
       <span className="file-transfer-item-size file-transfer-item-common">
         {isFolder(file) ? '-' : formatSize(size)}
       </span>
-      <span className="file-transfer-item-update-time file-transfer-item-common">
-        {formatEventTime(event_extra?.event_tm ?? transfer.max_tm ?? 0, true)}
-      </span>
+      <span className="file-transfer-item-update-time file-transfer-item-common">{time}</span>
     </div>
   )
 }

@@ -2,6 +2,7 @@ import { useEffect, useState } from 'react'
 import { Navigate, useLocation, useNavigate, useSearchParams } from 'react-router'
 import { EFileTypeKey } from '#shared/file-types/keys.ts'
 import { appQuenta, trackFileListClick } from '#shared/tracking/index.ts'
+import { useClock } from '../../controls/use-clock.ts'
 import { getEmptyPicture } from '../../icons/pictures.ts'
 import { store } from '../../store/index.ts'
 import { getRecentSubRequest } from '../../store/list-route.ts'
@@ -122,15 +123,14 @@ function SeriesTags({ tags }: SeriesTagsProps) {
 
 const DAY_NAMES = ['今天', '昨天']
 
-/** "今天" and "昨天" for the last two days. */
-function nameOfDay(time: number, label: string): string {
-  const midnight = new Date().setHours(0, 0, 0, 0)
-  const days = Math.round((midnight - new Date(time).setHours(0, 0, 0, 0)) / 86_400_000)
-  return DAY_NAMES[days] ?? label
-}
+const dayOf = (time: number) => new Date(time).setHours(0, 0, 0, 0)
 
 function PictureList() {
   const list = useFileList(recordPictures)
+  const today = useClock(() => dayOf(Date.now()))
+  /** "今天" and "昨天" for the last two days. */
+  const nameOfDay = (time: number, label: string) =>
+    DAY_NAMES[Math.round((today - dayOf(time)) / 86_400_000)] ?? label
   return (
     <DropSection className="section-main list-section">
       <ListBar list={list} hidesSort />

@@ -1,0 +1,17 @@
+import { useSyncExternalStore } from 'react'
+
+const LOOK_MS = 60_000
+
+/** What a component tells of the time ("今天", "3分钟前"): it stays true while nobody touches the window. */
+export function useClock<Value extends string | number>(read: () => Value): Value {
+  return useSyncExternalStore(follow, read)
+}
+
+function follow(look: () => void): () => void {
+  const timer = setInterval(look, LOOK_MS)
+  document.addEventListener('visibilitychange', look)
+  return () => {
+    clearInterval(timer)
+    document.removeEventListener('visibilitychange', look)
+  }
+}
