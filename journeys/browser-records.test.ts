@@ -62,6 +62,10 @@ it('shows where the user has been, each visit once, and forgets what he deletes'
   await panel.locator('.search-item ::-p-text(shore)').hover()
   await panel.locator('.history-delete-btn').click()
   await until('the end of one', async () => (await names()).join() === '今天,lake')
+  // The second half of a double click meets the row that has moved up.
+  await panel.$eval('.history-delete-btn', button =>
+    button.dispatchEvent(new MouseEvent('click', { bubbles: true, detail: 2 })),
+  )
   await panel.locator('.search-item-open').click()
   await tabsAre(browser, ['shore', 'lake'], 1)
   // Many sites change pages without loading one.

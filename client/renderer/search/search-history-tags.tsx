@@ -5,6 +5,7 @@ import { Glyph } from '../pictures/glyph.tsx'
 import closePicture from '../pictures/tips/close-dark.svg'
 import { ClearQuestion } from './clear-question.tsx'
 import './search-history-tags.css'
+import { isSecondClick } from './sites/site-row.tsx'
 
 interface SearchHistoryProps {
   readonly type: SearchType
@@ -71,7 +72,8 @@ export function SearchHistory({ type, scene, history, onChange, onAgain }: Searc
               className="history-record__tagDelete"
               title="移除"
               aria-label={`移除${value}`}
-              onClick={() => {
+              onClick={event => {
+                if (isSecondClick(event)) return
                 report('remove_single', { search_historykey: value })
                 onChange(removeSearchHistory(type, value))
               }}

@@ -5,7 +5,7 @@ import closePicture from '../../pictures/tips/close-dark.svg'
 import { ClearQuestion } from '../clear-question.tsx'
 import { panelType, type SitePanelProps } from './bookmark-panel.tsx'
 import { groupByDay } from './records.ts'
-import { SiteRow } from './site-row.tsx'
+import { isSecondClick, SiteRow } from './site-row.tsx'
 import { aboutVisit, openSite, useVisits } from './use-sites.ts'
 
 /** Where the user has been, by day. */
@@ -70,7 +70,8 @@ export function HistoryPanel({ from }: SitePanelProps) {
                     className="history-delete-btn"
                     title="删除该历史记录"
                     aria-label="删除该历史记录"
-                    onClick={() => {
+                    onClick={event => {
+                      if (isSecondClick(event)) return
                       report('delete', aboutVisit(page))
                       void remove([page.id])
                     }}

@@ -3,7 +3,7 @@ import { appQuenta } from '#shared/tracking/index.ts'
 import { readAssociationConfig, writeAssociationConfig } from '../../foundation/search-history.ts'
 import closePicture from '../../pictures/tips/close-dark.svg'
 import { getPopularSites } from './records.ts'
-import { SiteRow } from './site-row.tsx'
+import { isSecondClick, SiteRow } from './site-row.tsx'
 import { aboutBookmark, aboutVisit, openSite, useBookmarks, useVisits } from './use-sites.ts'
 
 const SPOT = { c: 'frame_top', d: 'search' }
@@ -77,7 +77,7 @@ export function QuickSections({ scene, onAllBookmarks }: QuickSectionsProps) {
                   className="history-record__tagDelete"
                   title="移除"
                   aria-label={`移除${site.name}`}
-                  onClick={() => void uncount(site.url)}
+                  onClick={event => isSecondClick(event) || void uncount(site.url)}
                 >
                   <img src={closePicture} width={8} height={8} alt="" />
                 </button>
