@@ -169,6 +169,24 @@ it('keeps the picker open when a folder, a name or a move is refused', async () 
   await until('the move', () => tree().child(UID, made.fid, '纸.txt'))
 })
 
+it('moves to the folder chosen last, though one that is being made comes later', async () => {
+  makeFolder('车站', [])
+  await openFolder(makeFolder('耐心', ['票.txt']))
+  await choose('票.txt', '移动到')
+  await findFolder('车站')
+  await cloud.steer.post('/faults', { method: 'POST', path: '/1/clouddrive/file', fault: { held: true } })
+  await main.locator('.path-selector-footer .new-folder-btn').click()
+  await until('the new folder', () =>
+    tree()
+      .children(UID, '0')
+      .some(({ file_name }) => file_name.startsWith('新建文件夹')),
+  )
+  await main.locator(`${node('车站')} .folder-title`).click()
+  await cloud.steer.send('DELETE', '/faults')
+  await main.locator('.folder-btn-ok:enabled').click()
+  await says('已移动到“车站”')
+})
+
 it('takes a picture of the clipboard, which is no file yet', async () => {
   const folder = makeFolder('截图', [])
   await openFolder(folder)

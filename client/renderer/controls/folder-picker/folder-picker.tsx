@@ -125,6 +125,8 @@ function FolderPicking({
   const loads = useRef(new Map<string, Promise<void>>())
   const renaming = useRef<Promise<void>>(undefined)
   const latest = useRef(tree)
+  const latestSelected = useRef(selected)
+  latestSelected.current = selected
 
   const isRootLoaded = tree.get(ROOT)?.children !== undefined
 
@@ -169,8 +171,11 @@ function FolderPicking({
       const fid = await createFolder({ parentFid: selected, fileName })
       change(before => withNewFolder(before, selected, fid, fileName))
       setExpanded(keys => [...new Set([...keys, selected])])
-      setSelected(fid)
-      setEditing(fid)
+      // Who has chosen another one while the service was slow means that.
+      if (latestSelected.current === selected) {
+        setSelected(fid)
+        setEditing(fid)
+      }
     } catch {
       toast.error('新建文件夹失败，请稍后再试')
     }
