@@ -1,5 +1,5 @@
 import type { Page } from 'puppeteer-core'
-import { afterAll, beforeAll, expect, it } from 'vitest'
+import { afterAll, afterEach, beforeAll, beforeEach, describe, expect, it } from 'vitest'
 import type { Fault } from '../cloud/core/faults.ts'
 import { startTestCloud, type TestCloud } from '../cloud/testing.ts'
 import type {} from './pages/store/store.ts'
@@ -127,4 +127,57 @@ it('lets a user go on who has bound his phone number elsewhere', async () => {
   await isBound(true)
   await main.evaluate(() => dispatchEvent(new Event('focus')))
   await until('the drive', async () => (await open()) === 0)
+})
+
+describe('a slow line while a number is bound', () => {
+  const path = '/desktop/account/setRealNameWithSmsCode'
+  let main: Page
+
+  beforeEach(async () => {
+    main = await running.page('index.html')
+  })
+  afterEach(mend)
+
+  async function bind(mobile: string): Promise<void> {
+    await main.locator('.bind-real-name input').click()
+    await main.keyboard.type(mobile)
+    await main.locator('.smsCode-btn:enabled').click()
+    const sent = await signInWays(cloud, main).smsCode(mobile)
+    await main.locator('.bind-real-name div:nth-child(2) > input').click()
+    await main.keyboard.type(sent)
+    await main.locator('.submit-btn.active').click()
+  }
+  const isGone = () => main.waitForSelector('.bind-real-name', { hidden: true })
+
+  it('counts when its answer was lost', async () => {
+    await cloud.steer.post('/accounts/1006', { is_real_name: false })
+    await main.reload()
+    await breakNext(path, { drop: 'after' }, 1)
+    await bind('13900000011')
+    await isGone()
+  })
+
+  it('does not go on with what was cancelled meanwhile', async () => {
+    await main.reload()
+    await main.waitForSelector('.list-row')
+    await main.evaluate(() => {
+      const onConfirm = () => Object.assign(globalThis, { wentOn: true })
+      return store.dispatch.modal.openModalImmediately({ name: 'real_name', modalProps: { onConfirm } })
+    })
+    await breakNext(path, { held: true })
+    await bind('13900000012')
+    await until('the number', () => cloud.cloud.users.find('1006')!.mobile === '13900000012')
+    await main.locator('.bind-real-name .cancel-btn').click()
+    await isGone()
+    const answered = main.evaluate(
+      () =>
+        new Promise<void>(done => {
+          const { user } = store.getState()
+          store.subscribe(state => state.user !== user && done())
+        }),
+    )
+    await mend()
+    await answered
+    expect(await main.evaluate(() => 'wentOn' in globalThis)).toBe(false)
+  })
 })

@@ -3,7 +3,6 @@ import { type ChangeEvent, useEffect, useEffectEvent, useLayoutEffect, useRef, u
 import { digitsOnly } from '#shared/formats/texts.ts'
 import { appQuenta } from '#shared/tracking/index.ts'
 import { CLOSE_PICTURE } from '../icons/pictures.ts'
-import { dispatch } from '../store/index.ts'
 import { type DialogProps, defineDialog } from './dialog.ts'
 import { BaseModal, CommonButton } from './frames.tsx'
 import './real-name-modal.css'
@@ -40,6 +39,8 @@ function RealNameModal({
   const [errorText, setErrorText] = useState('')
   const [secondsLeft, setSecondsLeft] = useState(0)
   const [busy, setBusy] = useState(false)
+  /** What is answered to an earlier opening neither closes this one nor goes on with what was cancelled. */
+  const opening = useRef(0)
   const complete = mobile.length === MOBILE_LENGTH && code.length === CODE_LENGTH
   const fields = { c: 'real_name', d: 'real_name', entry_type: type }
 
@@ -54,6 +55,7 @@ function RealNameModal({
     if (!counting) appQuenta.exposure('real_name_show', fields)
   })
   useEffect(() => {
+    opening.current++
     if (visible) onShown()
   }, [visible])
 
@@ -70,13 +72,14 @@ function RealNameModal({
     if (!complete || busy) return
     appQuenta.click('real_name_click', fields)
     setBusy(true)
+    const asked = opening.current
     const result = await setRealNameWithSmsCode({ mobile, sms_code: code })
     setBusy(false)
     appQuenta.event('real_name_result', { ...fields, result: result === 'bound' ? 'success' : 'fail' })
+    if (result === 'bound') setCode('')
+    if (opening.current !== asked) return
     if (result !== 'bound') return setErrorText(result === 'refused' ? '验证码错误' : '')
     close()
-    setCode('')
-    void dispatch.user.fetchMemberInfo()
     onConfirm?.()
   }
 

@@ -3,8 +3,10 @@ import { getErrString } from '#shared/errors/error-text.ts'
 import { panRequest } from '#shared/request/index.ts'
 import { rendererTracker } from '#shared/tracking/index.ts'
 import { toast } from '../foundation/toast.ts'
+import { dispatch, store } from '../store/index.ts'
 
 const DONE = 20000
+const isUnbound = () => store.getState().user.userInfo.phoneVerified === false
 
 interface RealNameResult {
   readonly status?: number
@@ -27,11 +29,16 @@ export async function setRealNameWithSmsCode(params: {
   readonly sms_code: string
 }): Promise<'bound' | 'refused' | 'failed'> {
   const monitor = rendererTracker.Monitor(CustomMonitor.bindRealName, { forceNew: true })
+  const wasUnbound = isUnbound()
   const [error, reply] = await panRequest<RealNameResult>('/desktop/account/setRealNameWithSmsCode', {
     params,
   })
   const { status, message } = reply?.data ?? {}
-  if (reply?.success && status === DONE) {
+  const isDone = reply?.success === true && status === DONE
+  const isKnown = dispatch.user.fetchMemberInfo()
+  if (!isDone) await isKnown
+  // An answer that was lost may have said yes: then the code is used up.
+  if (isDone || (wasUnbound && !isUnbound())) {
     monitor.success({ msg: '绑定成功' })
     return 'bound'
   }
