@@ -17,17 +17,14 @@ interface Wish {
   done: PromiseWithResolvers<void>
 }
 
+const THREADS = 2
+
 /** Threads that paint, decode and shrink, so that requests don't wait for pictures. */
 export class Studio {
-  private readonly size: number
   private readonly wishes: Wish[] = []
   private readonly workers = new Set<Worker>()
   private readonly idle: Worker[] = []
   private isClosed = false
-
-  constructor(size = 2) {
-    this.size = size
-  }
 
   /** Rejects when nobody wants it any more by the time a thread is free. */
   do(job: StudioJob, isWanted = () => true): Promise<void> {
@@ -45,7 +42,7 @@ export class Studio {
 
   private next(): void {
     if (this.isClosed || this.wishes.length === 0) return
-    const worker = this.idle.pop() ?? (this.workers.size < this.size ? this.hire() : undefined)
+    const worker = this.idle.pop() ?? (this.workers.size < THREADS ? this.hire() : undefined)
     if (!worker) return
     const { job, isWanted, done } = this.wishes.shift()!
     if (!isWanted()) {

@@ -157,10 +157,10 @@ export class Bridge {
   }
 
   /** Runs in the page of the window. With the gesture, which only matters to what needs one. */
-  async run(expression: string, contextId?: number): Promise<any> {
+  async run(expression: string): Promise<any> {
     const { result, exceptionDetails } = await this.session.send('Runtime.evaluate', {
       expression,
-      contextId: contextId ?? this.#top.document?.contextId,
+      contextId: this.#top.document?.contextId,
       awaitPromise: true,
       returnByValue: true,
       userGesture: true,

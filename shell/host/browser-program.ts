@@ -65,9 +65,9 @@ export interface ProgramOptions {
   readonly dumpFolder: string | undefined
 }
 
-export function findBrowser(path = process.env['PATH'] ?? ''): string {
+export function findBrowser(): string {
   for (const program of PROGRAMS) {
-    for (const folder of path.split(delimiter)) {
+    for (const folder of (process.env['PATH'] ?? '').split(delimiter)) {
       try {
         accessSync(join(folder, program), constants.X_OK)
         return join(folder, program)

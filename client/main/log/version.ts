@@ -8,11 +8,11 @@ export function getMainVersion(): string {
   return manifest.version
 }
 
-export function getSubVersion(packaged = isPackaged): 'release' | 'development' {
-  return packaged ? 'release' : 'development'
+export function getSubVersion(): 'release' | 'development' {
+  return isPackaged ? 'release' : 'development'
 }
 
 /** The release by which monitoring tells builds apart. */
-export function getPryxRel(packaged = isPackaged): string {
-  return packaged ? getMainVersion() : `${getMainVersion()}.prod`
+export function getPryxRel(): string {
+  return isPackaged ? getMainVersion() : `${getMainVersion()}.prod`
 }

@@ -8,8 +8,8 @@ import { APP_NAME } from '../start/app-name.ts'
 const SEPARATOR: MenuItem = { type: 'separator' }
 
 /** As the settings are now; its keys work in every window. */
-export function buildMenu(main: Main, platform: string = process.platform): readonly MenuItem[] {
-  const items = platform === 'darwin' ? menuBar(main) : trayMenu(main)
+export function buildMenu(main: Main): readonly MenuItem[] {
+  const items = process.platform === 'darwin' ? menuBar(main) : trayMenu(main)
   main.shell.dialogs.setApplicationMenu(items)
   return items
 }

@@ -9,9 +9,9 @@ const OTHER_DRIVE = 9999
 const PATIENCE_MS = 2000
 
 /** With the system's own tools; rejects when they say nothing in time. */
-export async function readLocalDisks(platform: string = process.platform): Promise<LocalDisk[]> {
+export async function readLocalDisks(): Promise<LocalDisk[]> {
   const options = { timeout: PATIENCE_MS, windowsHide: true, maxBuffer: 4 * 1024 * 1024 }
-  if (platform !== 'win32') {
+  if (process.platform !== 'win32') {
     // One disk that may not be looked at makes a failure of it, and the others are told all the same.
     const told = await run('df', ['-P'], options).catch(
       error => error as { stdout?: string; killed?: boolean },

@@ -6,9 +6,9 @@ const GUID_KEY = 'device:guid:v2'
 const OLD_GUID_KEY = 'device:guid'
 
 /** Stays the same for as long as the system is installed; empty where the system tells none. */
-export function readDeviceId(file = '/etc/machine-id'): string {
+export function readDeviceId(): string {
   try {
-    const machineId = readFileSync(file, 'utf8').trim()
+    const machineId = readFileSync('/etc/machine-id', 'utf8').trim()
     // The machine's own id is confidential: other programs could follow the user by it.
     return machineId
       ? createHmac('sha256', machineId).update('vemlo-cloud-drive').digest('hex').slice(0, 32)

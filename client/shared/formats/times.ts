@@ -48,7 +48,8 @@ export function getExpiryText(
 }
 
 /** "a-260131-235959123": no two folders of one user are made within a millisecond. */
-export function timestampName(name: string, now = Date.now()): string {
+export function timestampName(name: string): string {
+  const now = Date.now()
   const milliseconds = String(now % 1000).padStart(3, '0')
   return `${name}-${formatTimestamp(now, 'YYYYMMDD-hhmmss').slice(2)}${milliseconds}`
 }

@@ -46,9 +46,9 @@ export function hasWindow(group: ResourceGroup): boolean {
   return Boolean(group.start_time && group.end_time)
 }
 
-export function isInTime(group: ResourceGroup, now = Date.now()): boolean {
-  if (!hasWindow(group)) return true
-  return Number(group.start_time) < now / 1000 && now / 1000 < Number(group.end_time)
+export function isInTime(group: ResourceGroup): boolean {
+  const nowS = Date.now() / 1000
+  return !hasWindow(group) || (Number(group.start_time) < nowS && nowS < Number(group.end_time))
 }
 
 export function groupsOf(key: string, map: ResourceMap | null | undefined): ResourceGroup[] | null {

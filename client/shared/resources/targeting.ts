@@ -57,11 +57,8 @@ function dateOf(value: string | number): number {
   return new Date(/^\d+$/.test(String(value)) ? Number(value) : value).getTime()
 }
 
-export function filterTargeted(
-  items: readonly ResourceItem[],
-  user: TargetedUser,
-  now = Date.now(),
-): ResourceItem[] {
+export function filterTargeted(items: readonly ResourceItem[], user: TargetedUser): ResourceItem[] {
+  const now = Date.now()
   return items.filter(
     item =>
       matchFlag(item.backup_type, user.backup_status) &&

@@ -38,15 +38,11 @@ const LOCAL_IPV6 = [
  * For addresses that others have chosen: links, what sites name as their icon. It reaches no local network, wherever a
  * name or a redirect leads, and neither sends nor keeps cookies.
  */
-export function createPublicClient(
-  network: NetworkOptions,
-  trust: ClientParts['trust'],
-  limit?: number,
-): Client {
+export function createPublicClient(network: NetworkOptions, trust: ClientParts['trust']): Client {
   const log = () => {}
   const parts = { network, trust, hooks: new Hooks(log), cookies: new CookieStore({ hosts: [], log }) }
   const refused = localAddresses(network.loopbackIsPublic)
-  return new Client(parts, { connections: 'shared', refused, ...(limit && { limit }) })
+  return new Client(parts, { connections: 'shared', refused })
 }
 
 /** An IPv4 address written as an IPv6 one ("::ffff:10.0.0.1") counts as what it is. */

@@ -105,9 +105,9 @@ export class ServiceUpdater {
     return join(this.parts.folder, 'services', 'vemlodrive_pilot.exe')
   }
 
-  private async ask(tries = 3): Promise<boolean> {
+  private async ask(): Promise<boolean> {
     const { connector, retryMs = RETRY_MS } = this.parts
-    for (let left = tries; left > 0; left--) {
+    for (let left = 3; left > 0; left--) {
       try {
         await connector.sendMessage('do-check-for-update', undefined, left === 1)
         return true

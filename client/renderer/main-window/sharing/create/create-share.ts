@@ -66,9 +66,9 @@ function askForPhone(files: readonly DriveFile[]): void {
 }
 
 /** The name of the folder that many files could move into. */
-export function proposeFolderName(files: readonly DriveFile[], now = Date.now()): string {
+export function proposeFolderName(files: readonly DriveFile[]): string {
   const names = `${files.at(-1)?.file_name ?? ''}${files.at(-2)?.file_name ?? ''}`
-  return `分享 ${formatTimestamp(now, 'YYYYMMDD')} ${files.length}项 ${names}`
+  return `分享 ${formatTimestamp(Date.now(), 'YYYYMMDD')} ${files.length}项 ${names}`
 }
 
 const trackLimitChoice = (btn_type: 1 | 2) =>

@@ -186,7 +186,8 @@ export function nameOfRestored(name: string, time: number): string {
   return `【历史版本】${stem}${formatTimestamp(time, 'YYYYMMDDhhmmss')}${extension}`
 }
 
-export function formatOfficeTime(time: number, now = Date.now()): string {
+export function formatOfficeTime(time: number): string {
+  const now = Date.now()
   const clock = formatTimestamp(time, 'hh:mm')
   if (now - time <= 60_000) return `刚刚${clock}`
   const isToday = new Date(time).toDateString() === new Date(now).toDateString()
