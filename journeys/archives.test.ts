@@ -1,7 +1,7 @@
 import type { Page } from 'puppeteer-core'
 import { afterAll, beforeAll, expect, it } from 'vitest'
 import type { TestCloud } from '../cloud/testing.ts'
-import { type SignedInClient, startSignedIn } from './support/main-window.ts'
+import { goTo, type SignedInClient, startSignedIn } from './support/main-window.ts'
 import { until } from './support/until.ts'
 
 const UID = '1001'
@@ -25,9 +25,7 @@ const says = (text: string) => main.waitForSelector(`::-p-text(${text})`)
 
 async function openArchive(name: string): Promise<void> {
   const { fid } = tree().byPath(UID, '压缩包')!
-  await main.evaluate(path => {
-    location.hash = path
-  }, `/list/all/${fid}-x`)
+  await goTo(main, `/list/all/${fid}-x`)
   await main.locator(`.list-row ::-p-text(${name})`).click({ count: 2 })
 }
 

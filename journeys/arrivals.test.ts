@@ -3,7 +3,7 @@ import type { Page } from 'puppeteer-core'
 import { afterAll, beforeAll, expect, it } from 'vitest'
 import type { TestCloud } from '../cloud/testing.ts'
 import { startClient as spawnClient } from '../tools/lib/client.ts'
-import { type SignedInClient, startSignedIn } from './support/main-window.ts'
+import { goTo, type SignedInClient, startSignedIn } from './support/main-window.ts'
 import { until } from './support/until.ts'
 
 const UID = '1001'
@@ -26,10 +26,7 @@ const send = (fid_list: readonly string[]) => {
   const message = { type: 'user_behavior', behavior_source: 'SEND_TO_PC', device_info, fid_list }
   return cloud.steer.post('/push', { uid: UID, message })
 }
-const open = (path: string) =>
-  main.evaluate(path => {
-    location.hash = path
-  }, path)
+const open = (path: string) => goTo(main, path)
 const gone = (selector: string) => main.waitForSelector(selector, { hidden: true })
 
 it('tells of a file from the phone, opens it, and says when it is gone', async () => {

@@ -1,7 +1,7 @@
 import type { Page } from 'puppeteer-core'
 import { afterAll, beforeAll, beforeEach, expect, it } from 'vitest'
 import type { TestCloud } from '../cloud/testing.ts'
-import { type SignedInClient, startSignedIn } from './support/main-window.ts'
+import { openList, type SignedInClient, startSignedIn } from './support/main-window.ts'
 import { until } from './support/until.ts'
 
 const UID = '1001'
@@ -30,19 +30,7 @@ const says = (text: string) => main.waitForSelector(`.kit-toast ::-p-text(${text
 const names = () =>
   main.$$eval('.list-row .filename-text', cells => cells.map(cell => cell.textContent.trim()))
 
-/** Opens an address, and waits until its list is on screen. */
-async function open(path: string): Promise<void> {
-  await main.evaluate(path => {
-    location.hash = path
-  }, path)
-  await until(path, () =>
-    main.evaluate(path => {
-      const { file } = store.getState()
-      const { loading, firstFetched } = file[file.listType]
-      return location.hash === `#${path}` && firstFetched && !loading
-    }, path),
-  )
-}
+const open = (hash: string) => openList(main, hash)
 const openFolder = (fid: string) => open(`/list/all/${fid}-x`)
 
 async function choose(name: string, command: string): Promise<void> {

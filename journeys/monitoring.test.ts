@@ -9,7 +9,7 @@ import type { TestCloud } from '../cloud/testing.ts'
 import { FIELD_END, FROM_PAGE } from '../shell/transport.ts'
 import { encode } from '../shell/wire.ts'
 import { startClient as spawnClient } from '../tools/lib/client.ts'
-import { type SignedInClient, startSignedIn } from './support/main-window.ts'
+import { goTo, type SignedInClient, startSignedIn } from './support/main-window.ts'
 import { openSearch } from './support/search.ts'
 import { signInWays } from './support/sign-in.ts'
 import { startSites } from './support/sites.ts'
@@ -186,9 +186,7 @@ it('holds no password, code, cookie, signed link or secret path, whatever fails 
   const link = 'https://dl.test/film.mp4?auth_key=PLANTEDLINK&x-sig=PLANTEDSIG'
 
   const folder = cloud.files.tree.byPath(UID, '压缩包')!
-  await main.evaluate(hash => {
-    location.hash = hash
-  }, `/list/all/${folder.fid}-x`)
+  await goTo(main, `/list/all/${folder.fid}-x`)
   await main.locator('.list-row ::-p-text(私人日记)').click({ count: 2 })
   await main.waitForSelector('.unzip-pwd-input:focus')
   await main.keyboard.type('PLANTEDARCHIVE')

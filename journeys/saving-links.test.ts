@@ -8,7 +8,7 @@ import { afterAll, beforeAll, expect, it } from 'vitest'
 import { giveResources } from './support/activities.ts'
 import { copyText } from './support/clipboard.ts'
 import { pickIn } from './support/files.ts'
-import { type SignedInClient, startSignedIn } from './support/main-window.ts'
+import { goTo, type SignedInClient, startSignedIn } from './support/main-window.ts'
 import { until } from './support/until.ts'
 
 const UID = '1001'
@@ -44,9 +44,7 @@ const resourceWindow = () => running.client.page('modal-parse-resource.html')
 
 async function type(text: string): Promise<void> {
   // The list of cloud tasks, where a save may have led, has no such button.
-  await main.evaluate(() => {
-    location.hash = '#/list/all'
-  })
+  await goTo(main, '/list/all')
   await main.locator('.new-folder-btn::-p-text(BT/磁力链下载)').hover()
   await main.locator('.main-operation-popover-item::-p-text(新建链接任务)').click()
   await main.locator('.magnet-textarea textarea').click()
@@ -119,9 +117,7 @@ it('what the service holds comes to this computer, exactly what was chosen, and 
 })
 
 it('a torrent of the drive has one window, however often it is opened', async () => {
-  await main.evaluate(fid => {
-    location.hash = `#/list/all/${fid}-BT`
-  }, inDrive('/来自：BT磁力链下载')!.fid)
+  await goTo(main, `/list/all/${inDrive('/来自：BT磁力链下载')!.fid}-BT`)
   const torrent = inDrive('/来自：BT磁力链下载/湖的声音.torrent')!
   const windows = new Set<Page>()
   for (const _ of [1, 2]) {

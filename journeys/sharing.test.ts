@@ -6,7 +6,7 @@ import { afterAll, afterEach, beforeAll, beforeEach, expect, it } from 'vitest'
 import type { TestCloud } from '../cloud/testing.ts'
 import { copyText, pastedText } from './support/clipboard.ts'
 import { pickIn } from './support/files.ts'
-import { type SignedInClient, startBeside, startSignedIn } from './support/main-window.ts'
+import { goTo, type SignedInClient, startBeside, startSignedIn } from './support/main-window.ts'
 import { until } from './support/until.ts'
 
 const OWNER = '1001'
@@ -64,9 +64,7 @@ const filesBelow = (uid: string, path: string) =>
     .sort()
 
 async function openFolder(page: Page, fid: string): Promise<void> {
-  await page.evaluate(fid => {
-    location.hash = `/list/all/${fid}-x`
-  }, fid)
+  await goTo(page, `/list/all/${fid}-x`)
   await page.waitForSelector('.list-row')
 }
 
@@ -167,9 +165,7 @@ it('the owner stops, resumes, downloads and deletes his shares', async () => {
   }
   await make(files, '两个文件')
   await make(['里面'], '一个文件夹')
-  await main.evaluate(() => {
-    location.hash = '/list/myshare'
-  })
+  await goTo(main, '/list/myshare')
   const row = (title: string, rest = '') => `.share-task-row:has([title="${title}"]) ${rest}`
   const choose = async (title: string, command: string) => {
     await main.locator(row(title, '.share-tool-more')).click()

@@ -9,7 +9,7 @@ import { FIELD_END, FROM_PAGE } from '../shell/transport.ts'
 import { encode } from '../shell/wire.ts'
 import { openedOver } from './support/dialogs.ts'
 import { dropOn, holdOver, pickIn } from './support/files.ts'
-import { type SignedInClient, startSignedIn } from './support/main-window.ts'
+import { goTo, type SignedInClient, startSignedIn } from './support/main-window.ts'
 import { troubleReports } from './support/reports-in-trouble.ts'
 import { until } from './support/until.ts'
 
@@ -56,10 +56,7 @@ const inDrive = (path: string) => running.cloud.files.tree.byPath(UID, path)
 const arrived = (path: string) => until(`${path} in the drive`, () => inDrive(path) ?? false)
 const rowOf = (path: string) => `[data-row-key="${inDrive(path)!.fid}"]`
 const press = (name: string) => main.locator(`::-p-aria([name="${name}"][role="button"])`).click()
-const open = (hash: string) =>
-  main.evaluate(hash => {
-    location.hash = hash
-  }, hash)
+const open = (hash: string) => goTo(main, hash)
 
 /** It offers what would have helped. */
 async function closeCashier(): Promise<void> {

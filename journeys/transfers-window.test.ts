@@ -4,7 +4,7 @@ import { join } from 'node:path'
 import type { Page } from 'puppeteer-core'
 import { afterEach, beforeEach, expect, it } from 'vitest'
 import { startClient, type TestClient } from './support/client.ts'
-import { type SignedInClient, startSignedIn } from './support/main-window.ts'
+import { goTo, type SignedInClient, startSignedIn } from './support/main-window.ts'
 import { until } from './support/until.ts'
 
 const MIB = 1024 ** 2
@@ -28,10 +28,7 @@ afterEach(async () => {
 
 const joined = () =>
   until('the engine', () => main.evaluate(() => globalThis.store?.getState().uploadTask.joined))
-const open = (hash: string) =>
-  main.evaluate(hash => {
-    location.hash = hash
-  }, hash)
+const open = (hash: string) => goTo(main, hash)
 
 function bytes(size: number): Uint8Array {
   const made = new Uint8Array(size)

@@ -1,6 +1,6 @@
 import type { Page } from 'puppeteer-core'
 import { copyText } from '#journeys/support/clipboard.ts'
-import { startSignedIn } from '#journeys/support/main-window.ts'
+import { goTo, startSignedIn } from '#journeys/support/main-window.ts'
 import { sleep } from '#shared/sleep.ts'
 import type {} from '../../client/renderer/main-window/sharing/share-model.ts'
 import type { Caller, TestCloud } from '../../cloud/testing.ts'
@@ -44,9 +44,7 @@ export async function bench(): Promise<void> {
 async function benchDialog(main: Page, cloud: TestCloud): Promise<void> {
   await cloud.steer.post('/files', { uid: OWNER, path: '/很多/记录.txt', count: CHOSEN })
   const { fid } = cloud.files.tree.byPath(OWNER, '/很多')!
-  await main.evaluate(fid => {
-    location.hash = `/list/all/${fid}-x`
-  }, fid)
+  await goTo(main, `/list/all/${fid}-x`)
   await main.waitForSelector('.list-row')
   const choose = async () => {
     if (!(await main.$('.tr-header .checked'))) await main.click('.tr-header .check-btn')

@@ -1,9 +1,7 @@
-import { join } from 'node:path'
-import type { Page } from 'puppeteer-core'
 import { promote } from '#journeys/support/activities.ts'
 import { startSignedIn } from '#journeys/support/main-window.ts'
 import type { Store } from '../../client/renderer/store/model.ts'
-import { atRest } from '../lib/at-rest.ts'
+import { picturesOf } from '../lib/save-picture.ts'
 
 declare const store: Store
 
@@ -13,10 +11,7 @@ const UID = '1001'
 export async function pictures({ folder }: { folder: string }): Promise<void> {
   await using signedIn = await startSignedIn({ uid: UID })
   const { cloud, client, main } = signedIn
-  const take = async (name: string, page: Page) => {
-    await atRest(page)
-    await page.screenshot({ path: join(folder, `${name}.png`) })
-  }
+  const take = picturesOf(main, folder)
   const refresh = () => main.evaluate(() => store.dispatch.user.updateAllInfo())
   const subtitle_data = [{ subtitle: '拖进来，或者点这里' }, { subtitle: '断网也能接着传' }]
   promote(cloud, UID, {
@@ -38,10 +33,10 @@ export async function pictures({ folder }: { folder: string }): Promise<void> {
   await notice.waitForSelector('.activity-notice-picture img')
   await take('notice', notice)
   await main.waitForSelector('.guide-container-btn')
-  await take('card-and-guide', main)
+  await take('card-and-guide')
   await main.click('.guide-container .close-btn')
   promote(cloud, UID, { pc_modal_activity: [{ activity_key: 'dialog' }] })
   await refresh()
   await main.waitForSelector('.activity-modal-container img')
-  await take('dialog', main)
+  await take('dialog')
 }

@@ -1,5 +1,5 @@
 import { join } from 'node:path'
-import { startSignedIn } from '#journeys/support/main-window.ts'
+import { goTo, startSignedIn } from '#journeys/support/main-window.ts'
 import { atRest } from '../lib/at-rest.ts'
 
 const UID = '1002'
@@ -34,12 +34,7 @@ export async function pictures({ folder }: { folder: string }): Promise<void> {
     file_name: '十年影像.zip',
     content: files.contents.promise('noise:1', 13 * 1024 ** 3),
   })
-  await main.evaluate(
-    path => {
-      location.hash = path
-    },
-    `/list/all/${fid}-${encodeURIComponent('压缩包')}`,
-  )
+  await goTo(main, `/list/all/${fid}-${encodeURIComponent('压缩包')}`)
 
   await fault('preview_tree', { delay: 3000 }, 1)
   await open('小说手稿')

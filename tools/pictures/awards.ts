@@ -1,7 +1,6 @@
-import { join } from 'node:path'
-import { startSignedIn } from '#journeys/support/main-window.ts'
+import { goTo, startSignedIn } from '#journeys/support/main-window.ts'
 import type { Store } from '../../client/renderer/store/model.ts'
-import { atRest } from '../lib/at-rest.ts'
+import { picturesOf } from '../lib/save-picture.ts'
 
 declare const store: Store
 
@@ -11,10 +10,7 @@ const UID = '1007'
 export async function pictures({ folder }: { folder: string }): Promise<void> {
   await using running = await startSignedIn({ uid: UID })
   const { main, cloud } = running
-  const save = async (name: string) => {
-    await atRest(main)
-    await main.screenshot({ path: join(folder, `${name}.png`) })
-  }
+  const save = picturesOf(main, folder)
   const close = async (dialog: string, button = '.kit-dialog-close') => {
     await main.locator(`${dialog} ${button}`).click()
     await main.waitForSelector(dialog, { hidden: true })
@@ -23,9 +19,7 @@ export async function pictures({ folder }: { folder: string }): Promise<void> {
   await save('signed-in')
   await close('.pclogin-award-modal-wrap')
 
-  await main.evaluate(() => {
-    location.hash = '/list/img'
-  })
+  await goTo(main, '/list/img')
   await main.waitForSelector('.operation-banner')
   await save('banner')
   await main.click('.operation-banner-btn')

@@ -1,10 +1,9 @@
-import { join } from 'node:path'
 import type { Page } from 'puppeteer-core'
 import { startSignedIn } from '#journeys/support/main-window.ts'
 import { openSearch } from '#journeys/support/search.ts'
 import { inSite, startSites } from '#journeys/support/sites.ts'
 import { until } from '#journeys/support/until.ts'
-import { atRest } from '../lib/at-rest.ts'
+import { picturesOf } from '../lib/save-picture.ts'
 
 /** The tab that is shown; the others have balls of their own. */
 const SHOWN = '.site-view:not([inert])'
@@ -13,10 +12,7 @@ const SHOWN = '.site-view:not([inert])'
 export async function pictures({ folder }: { folder: string }): Promise<void> {
   await using running = await startSignedIn()
   const { main, client, cloud } = running
-  const save = async (name: string, page: Page) => {
-    await atRest(page)
-    await page.screenshot({ path: join(folder, `${name}.png`) })
-  }
+  const save = picturesOf(main, folder)
   const browse = async (text: string) => {
     const search = await openSearch(main)
     await search.locator('.asso-tabs-tab::-p-text(搜索全网)').click()
@@ -98,7 +94,7 @@ export async function pictures({ folder }: { folder: string }): Promise<void> {
   const search = await openSearch(main)
   await search.locator('.asso-tabs-tab::-p-text(搜索全网)').click()
   await search.waitForSelector('.quick-section')
-  await save('quick-sections', main)
+  await save('quick-sections')
   await main.keyboard.press('Escape')
 
   const faults = { path: '/1/clouddrive/offline/*', times: 0 }

@@ -1,5 +1,5 @@
 import { join } from 'node:path'
-import { startSignedIn } from '#journeys/support/main-window.ts'
+import { goTo, startSignedIn } from '#journeys/support/main-window.ts'
 import { atRest } from '../lib/at-rest.ts'
 
 /** What the service saves from links, and what came from the phone; full and empty. */
@@ -11,17 +11,13 @@ export async function pictures({ folder }: { folder: string }): Promise<void> {
       await atRest(main)
       await main.screenshot({ path: join(folder, `${name}${uid === '1001' ? '' : '-empty'}.png`) })
     }
-    await main.evaluate(() => {
-      location.hash = '/transport/cloud'
-    })
+    await goTo(main, '/transport/cloud')
     await main.waitForSelector(uid === '1001' ? '.task-item' : '.cloud-empty')
     await main.locator('.panel-tab::-p-text(进行中)').click()
     await save('cloud-running')
     await main.locator('.panel-tab::-p-text(已完成)').click()
     await save('cloud-finished')
-    await main.evaluate(() => {
-      location.hash = '/transport/file_transfer'
-    })
+    await goTo(main, '/transport/file_transfer')
     await main.waitForSelector(uid === '1001' ? '.content-item' : '.empty-image')
     await save('from-phone')
   }

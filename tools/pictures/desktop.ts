@@ -2,7 +2,7 @@ import { mkdtemp, rm } from 'node:fs/promises'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import type { Page } from 'puppeteer-core'
-import { startSignedIn } from '#journeys/support/main-window.ts'
+import { goTo, startSignedIn } from '#journeys/support/main-window.ts'
 import { until } from '#journeys/support/until.ts'
 import { atRest } from '../lib/at-rest.ts'
 import { makePackage } from '../package.ts'
@@ -13,9 +13,7 @@ export async function pictures({ folder }: { folder: string }): Promise<void> {
   const { client, cloud, main } = running
   const save = (page: Page, name: string) => page.screenshot({ path: join(folder, `${name}.png`) })
   const open = async (list: string, name: string) => {
-    await main.evaluate(hash => {
-      location.hash = hash
-    }, `#/list/${list}`)
+    await goTo(main, `/list/${list}`)
     await main.locator(`.list-row ::-p-text(${name})`).click({ count: 2 })
   }
   const ask = (page: Page, code: string) =>

@@ -1,5 +1,5 @@
 import { join } from 'node:path'
-import { startSignedIn } from '#journeys/support/main-window.ts'
+import { folderHash, goTo, startSignedIn } from '#journeys/support/main-window.ts'
 import { sleep } from '#shared/sleep.ts'
 import { atRest } from '../lib/at-rest.ts'
 
@@ -16,21 +16,12 @@ export async function pictures({ folder }: { folder: string }): Promise<void> {
     await main.screenshot({ path: join(folder, `${name}.png`) })
   }
   const open = async (hash: string, row = '.list-row') => {
-    await main.evaluate(hash => {
-      location.hash = hash
-    }, hash)
+    await goTo(main, hash)
     await main.waitForSelector(row)
   }
   const openFolder = (path: string) => {
-    const names = path.split('/').slice(1)
-    const levels = names.map((name, index) => {
-      const { fid } = cloud.files.tree.byPath(UID, `/${names.slice(0, index + 1).join('/')}`)!
-      return `${fid}-${encodeURIComponent(name)}`
-    })
-    return open(
-      `/list/all/${levels.join('/')}`,
-      `[data-row-key="${cloud.files.tree.children(UID, levels.at(-1)!.split('-')[0]!)[0]!.fid}"]`,
-    )
+    const [first] = cloud.files.tree.children(UID, cloud.files.tree.byPath(UID, path)!.fid)
+    return open(folderHash(cloud, UID, path), `[data-row-key="${first!.fid}"]`)
   }
   /** An entry of the menu of a row. */
   const choose = async (row: string, text: string) => {

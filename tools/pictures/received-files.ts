@@ -1,6 +1,5 @@
-import { join } from 'node:path'
 import { startSignedIn } from '#journeys/support/main-window.ts'
-import { atRest } from '../lib/at-rest.ts'
+import { picturesOf } from '../lib/save-picture.ts'
 
 const UID = '1001'
 
@@ -8,10 +7,7 @@ const UID = '1001'
 export async function pictures({ folder }: { folder: string }): Promise<void> {
   await using running = await startSignedIn({ uid: UID })
   const { main, cloud } = running
-  const save = async (name: string) => {
-    await atRest(main)
-    await main.screenshot({ path: join(folder, `${name}.png`) })
-  }
+  const save = picturesOf(main, folder)
   const { tree } = cloud.files
   const fids = tree.children(UID, tree.byPath(UID, '手机相册')!.fid).map(({ fid }) => fid)
   const push = (fid_list: readonly string[], more: object = {}) =>

@@ -1,9 +1,8 @@
-import { join } from 'node:path'
 import type { Page } from 'puppeteer-core'
 import { giveResources } from '#journeys/support/activities.ts'
 import { startSignedIn } from '#journeys/support/main-window.ts'
 import { until } from '#journeys/support/until.ts'
-import { atRest } from '../lib/at-rest.ts'
+import { picturesOf } from '../lib/save-picture.ts'
 
 /** The window that saves a link or torrent in each of its states, and the dialog for new links. */
 export async function pictures({ folder }: { folder: string }): Promise<void> {
@@ -12,10 +11,7 @@ export async function pictures({ folder }: { folder: string }): Promise<void> {
   const { steer } = cloud
   const links: { title: string; link: string }[] = (await steer.get('/links')).body
   const linkOf = (title: string) => links.find(one => one.title.startsWith(title))!.link
-  const save = async (name: string, page: Page = main) => {
-    await atRest(page)
-    await page.screenshot({ path: join(folder, `${name}.png`) })
-  }
+  const save = picturesOf(main, folder)
 
   async function open(link: string, ready: string): Promise<Page> {
     await main.locator('.plus-button-collection').hover()

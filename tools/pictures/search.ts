@@ -1,16 +1,13 @@
-import { join } from 'node:path'
 import { startSignedIn } from '#journeys/support/main-window.ts'
 import { openSearch } from '#journeys/support/search.ts'
 import { atRest } from '../lib/at-rest.ts'
+import { picturesOf } from '../lib/save-picture.ts'
 
 /** The header's field, and all that the search over it shows. */
 export async function pictures({ folder }: { folder: string }): Promise<void> {
   await using running = await startSignedIn()
   const { main, cloud } = running
-  const save = async (name: string) => {
-    await atRest(main)
-    await main.screenshot({ path: join(folder, `${name}.png`) })
-  }
+  const save = picturesOf(main, folder)
   await main.waitForSelector('.list-row')
   await save('field')
   const search = await openSearch(main)

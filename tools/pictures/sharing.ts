@@ -1,5 +1,5 @@
 import { join } from 'node:path'
-import { startSignedIn } from '#journeys/support/main-window.ts'
+import { goTo, startSignedIn } from '#journeys/support/main-window.ts'
 import type {} from '../../client/renderer/main-window/sharing/share-model.ts'
 import { atRest } from '../lib/at-rest.ts'
 
@@ -59,9 +59,7 @@ export async function pictures({ folder }: { folder: string }): Promise<void> {
   await closeDialog()
   await steer.post('/files', { uid: UID, path: '/很多/湖边的照片.jpg', count: 101 })
   const { fid } = cloud.files.tree.byPath(UID, '/很多')!
-  await main.evaluate(fid => {
-    location.hash = `/list/all/${fid}-${encodeURIComponent('很多')}`
-  }, fid)
+  await goTo(main, `/list/all/${fid}-${encodeURIComponent('很多')}`)
   await main.waitForSelector('.list-row ::-p-text(湖边)')
   await main.click('.tr-header .check-btn')
   await main.waitForSelector('.tr-header .checked')
@@ -88,9 +86,7 @@ export async function pictures({ folder }: { folder: string }): Promise<void> {
 
   await main.reload()
   const open = async (hash: string, ready: string) => {
-    await main.evaluate(hash => {
-      location.hash = hash
-    }, hash)
+    await goTo(main, hash)
     await main.waitForSelector(ready)
   }
   await open('/list/myshare', '.share-task-row')

@@ -1,17 +1,13 @@
-import { join } from 'node:path'
 import { startDisplay } from '#journeys/support/display.ts'
 import { startSignedIn } from '#journeys/support/main-window.ts'
-import { atRest } from '../lib/at-rest.ts'
+import { picturesOf } from '../lib/save-picture.ts'
 
 /** The main window where there is less room than it likes, and menus and dialogs that hold on to their place there. */
 export async function pictures({ folder }: { folder: string }): Promise<void> {
   await using _display = await startDisplay(1024, 768)
   await using running = await startSignedIn({ uid: '1001', visible: true })
   const { main } = running
-  const save = async (name: string) => {
-    await atRest(main)
-    await main.screenshot({ path: join(folder, `${name}.png`) })
-  }
+  const save = picturesOf(main, folder)
   await main.waitForSelector('.list-row')
   await save('whole')
   await main.click('.list-row:nth-child(3) .td-size', { button: 'right' })

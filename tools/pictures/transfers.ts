@@ -1,9 +1,8 @@
-import { join } from 'node:path'
 import { startSignedIn } from '#journeys/support/main-window.ts'
 import { until } from '#journeys/support/until.ts'
 import { ETaskNodeType, ETaskStatus, ETaskType } from '#shared/enumeration.ts'
 import type { TaskRecord } from '#shared/transfers/records.ts'
-import { atRest } from '../lib/at-rest.ts'
+import { picturesOf } from '../lib/save-picture.ts'
 
 const MIB = 1024 ** 2
 const NOON = new Date(2026, 4, 12, 12).getTime()
@@ -77,10 +76,7 @@ export async function pictures({ folder }: { folder: string }): Promise<void> {
   const { main } = running
   await until('the engine', () => main.evaluate(() => store.getState().downloadTask.joined))
 
-  async function save(name: string): Promise<void> {
-    await atRest(main)
-    await main.screenshot({ path: join(folder, `${name}.png`) })
-  }
+  const save = picturesOf(main, folder)
   async function show(kind: 'upload' | 'download', tasks: readonly TaskRecord[], tab = 'running') {
     const taskType = kind === 'upload' ? ETaskType.UPLOAD : ETaskType.DOWNLOAD
     const records = tasks.map(record => ({ ...record, taskType }))
