@@ -203,7 +203,7 @@ describe('what the user touched last', () => {
         return rows.find(({ record }) => record.source === 'UPLOAD_PIC')?.record.record_id as string
       }),
     )
-    await goTo(`/list/recent/image/${id}`)
+    await openList(main, `/list/recent/image/${id}`)
     const passDays = (days: number) =>
       main.evaluate(days => {
         const now = Date.now() + days * 86_400_000 - performance.now()
