@@ -52,6 +52,7 @@ export class Cloud {
       callers: this.users,
       doors,
       now: this.now,
+      slowness: this.settings.define('slowness', 0),
     })
     this.drive('GET /1/clouddrive/task', ({ uid, query }) =>
       this.tasks.read(uid, textField(query, 'task_id')),

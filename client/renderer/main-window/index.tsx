@@ -14,6 +14,7 @@ import { followDownloadStatistics } from './behaviours/download-statistics.ts'
 import { followDownloadTrial } from './behaviours/download-trial.ts'
 import { reportFirstLogin } from './behaviours/first-login.ts'
 import { remindInactiveUser } from './behaviours/inactive-user.ts'
+import { stopStrayClicks } from './behaviours/stray-clicks.ts'
 import { provideToFrame } from './frame-parts.ts'
 import { installCapabilities } from './install-capabilities.ts'
 import { keepLastLook } from './last-look/keep.ts'
@@ -32,6 +33,7 @@ startPage({
 takeUser()
 fitPage()
 showFocusToKeys()
+stopStrayClicks()
 installCapabilities()
 keepLastLook()
 followTransfers()

@@ -1,5 +1,5 @@
 import { Suspense, useEffect, useState } from 'react'
-import { dispatch, useSelector } from '../store/index.ts'
+import { dispatch, store, useSelector } from '../store/index.ts'
 import type { ModalEntry } from '../store/modal-model.ts'
 
 /** Draws every dialog of the window, the one opened last on top. */
@@ -14,7 +14,13 @@ function Dialog({ name, Modal, visible, modalProps }: ModalEntry) {
   const [isNeeded, setNeeded] = useState(false)
   if (visible && !isNeeded) setNeeded(true)
   if (!isNeeded) return null
-  const close = () => void dispatch.modal.closeModal({ name })
+  const close = () => {
+    // What this opening has waited for may come when the dialog is open again, for something else.
+    const isOpenStill = store
+      .getState()
+      .modal.modals.some(entry => entry.name === name && entry.modalProps === modalProps)
+    if (isOpenStill) void dispatch.modal.closeModal({ name })
+  }
   return (
     <Suspense>
       <Modal visible={visible} close={close} {...modalProps} />

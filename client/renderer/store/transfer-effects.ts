@@ -53,6 +53,12 @@ export interface RemoveRequest {
   readonly removeLocal?: boolean
 }
 
+/** Empties a list, or that of a folder task. */
+export interface RemoveAllRequest {
+  readonly from: TransferTab
+  readonly folder?: string
+}
+
 /** What the user does with his tasks. "All" are those on screen: while a folder is open, its content. */
 export function transferEffects(kind: TransferKind, store: Store) {
   const name = kind === 'upload' ? 'uploadTask' : 'downloadTask'
@@ -97,8 +103,7 @@ export function transferEffects(kind: TransferKind, store: Store) {
     pauseOne: async (task: TaskKey): Promise<void> => void (await ask('pause', one(task))),
     resume: (): Promise<void> => resume(all()),
     resumeOne: (task: TaskKey): Promise<void> => resume(one(task)),
-    /** Empties one of the lists. */
-    remove: async (from: TransferTab): Promise<void> => void (await ask('remove', { ...all(), from })),
+    remove: async (what: RemoveAllRequest): Promise<void> => void (await ask('remove', { kind, ...what })),
     async removeOne({ task, fromTab, removeLocal = false }: RemoveRequest): Promise<void> {
       await ask('remove', { ...one(task), from: fromTab ?? model().activeTab, removeLocal })
     },

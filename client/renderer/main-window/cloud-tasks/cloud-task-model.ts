@@ -156,10 +156,10 @@ export const cloudTaskModel = defineModel({
       }, gap)
     }
 
-    async function load(tab: CloudTab, page = state()[tab].page): Promise<void> {
+    async function load(tab: CloudTab): Promise<void> {
       const started = session
       const number = ++asked[tab]
-      const size = page * PAGE_SIZE
+      const size = state()[tab].page * PAGE_SIZE
       const isLate = () => started !== session || number !== asked[tab]
       try {
         const { data, metadata } = await listCloudTasks(ECloudTaskListStatus[tab], size)
@@ -169,7 +169,7 @@ export const cloudTaskModel = defineModel({
         for (const { id, status } of tasks) known.set(id, status)
         if (metadata?.tq_gap) gap = Math.max(Number(metadata.tq_gap), SHORTEST_GAP_MS)
         const finished = tasks.length < size
-        cloudTask.changeList({ tab, tasks, page, finished, inited: true, loading: false, failed: false })
+        cloudTask.changeList({ tab, tasks, finished, inited: true, loading: false, failed: false })
       } catch (error) {
         console.error('cloud task error:', error)
         if (isLate()) return
@@ -228,8 +228,9 @@ export const cloudTaskModel = defineModel({
       async loadMore(tab: CloudTab): Promise<void> {
         const { finished, loading, page } = state()[tab]
         if (finished || loading) return
-        cloudTask.changeList({ tab, loading: true })
-        await load(tab, page + 1)
+        // Also a look that overtakes this one brings them.
+        cloudTask.changeList({ tab, loading: true, page: page + 1 })
+        await load(tab)
       },
 
       /** Also those that are not loaded yet. */

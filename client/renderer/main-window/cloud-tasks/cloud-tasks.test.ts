@@ -128,7 +128,9 @@ it('has not just finished what only a further page shows', async () => {
   await store.dispatch.cloudTask.restore()
   await vi.advanceTimersByTimeAsync(0)
   expect(state().complete).toMatchObject({ count: 30, finished: false })
-  await store.dispatch.cloudTask.loadMore('complete')
+  // A look at all of them begins while the page is on its way.
+  const page = store.dispatch.cloudTask.loadMore('complete')
+  await Promise.all([page, store.dispatch.cloudTask.reload()])
   expect([state().complete.tasks.length, state().complete.finished, notices]).toEqual([30, true, []])
   await store.dispatch.cloudTask.loadMore('complete')
   expect(state().complete.loading).toBe(false)

@@ -39,7 +39,7 @@ export async function moveFilesTo(
     endLoading()
     if (staying.length === 0) toast.success(`已移动到“${target.name}”`)
     else {
-      keepChosen(staying)
+      keepChosen(staying, files)
       toast.error(textOfLeft(left, moved, target))
     }
     monitor.success({ msg: '移动成功', c1: moved, c2: staying.length })
@@ -54,8 +54,14 @@ export async function moveFilesTo(
 
 /** The service moves all or none and doesn't say which it refuses. */
 async function moveWhatFits(files: readonly DriveFile[], targetFid: string): Promise<Left> {
-  const move = (some: readonly DriveFile[]) =>
-    dispatch.file.move({ fids: some.map(({ fid }) => fid), targetFid })
+  const move = (some: readonly DriveFile[]) => {
+    const fids = new Set(some.map(({ fid }) => fid))
+    const others = chosenKeys().filter(key => !fids.has(key))
+    const moving = dispatch.file.move({ fids: [...fids], targetFid })
+    // With the moved rows the list forgets its selection, and by now that may be another one.
+    if (others.length > 0) dispatch.file.changeListFile({ selectedRowKeys: others })
+    return moving
+  }
   try {
     await move(files)
     return NOTHING
@@ -96,9 +102,17 @@ async function namesIn(folder: string): Promise<Set<string>> {
   }
 }
 
-function keepChosen(files: readonly DriveFile[]): void {
+function chosenKeys(): readonly string[] {
   const { file } = store.getState()
-  const left = new Set(files.map(({ fid }) => fid))
+  return file[file.listType].selectedRowKeys
+}
+
+function keepChosen(staying: readonly DriveFile[], files: readonly DriveFile[]): void {
+  const asked = new Set(files.map(({ fid }) => fid))
+  // Whoever has chosen others meanwhile is about to do something with them.
+  if (chosenKeys().some(key => !asked.has(key))) return
+  const { file } = store.getState()
+  const left = new Set(staying.map(({ fid }) => fid))
   const selectedRowKeys = file[file.listType].list.map(({ fid }) => fid).filter(fid => left.has(fid))
   if (selectedRowKeys.length > 0) dispatch.file.changeListFile({ selectedRowKeys })
 }

@@ -1,9 +1,11 @@
 import { afterEach, beforeEach, expect, it, vi } from 'vitest'
 import { configureRequests } from '#shared/request/index.ts'
 import { bindToast } from '../../../foundation/toast.ts'
-import { loginBus } from '../../../store/buses.ts'
+import { fileListBus, loginBus } from '../../../store/buses.ts'
+import { store } from '../../../store/index.ts'
 import { getShareTaskList, type ShareTask } from '../share-calls.ts'
 import { getFastShareDownloadList } from './share-download-infos.ts'
+import { onStopTaskShare } from './share-task-actions.ts'
 
 let serve: (path: string, fields: any) => object
 let said: string[]
@@ -77,4 +79,27 @@ it('the wait ends with the sign-out', async () => {
   loginBus.emit('logout')
   await vi.advanceTimersByTimeAsync(2000)
   expect([await waiting, vi.getTimerCount()]).toEqual([[], 0])
+})
+
+it.each([
+  { goes: '/list/myshare/s1', end: '/list/myshare', refreshes: 0 },
+  { goes: '/list/all', end: '/list/all', refreshes: 1 },
+])('with a share its page ends, but who is at $goes by then stays there', async step => {
+  const place = { hash: '/list/myshare/s1' }
+  vi.stubGlobal('location', place)
+  let refreshes = 0
+  const end = fileListBus.listen('REFRESH_SHARE_TAB', () => refreshes++)
+  serve = () => {
+    place.hash = step.goes
+    return { status: 200 }
+  }
+  const task = { ...share(step.goes), share_id: 's1' }
+  const stopping = onStopTaskShare({ task, isDetail: true, track() {}, refresh() {} })
+  const question = store.getState().modal.modals.find(({ name }) => name === 'confirm_modal')
+  question?.modalProps['onAnswer'](true)
+  await vi.runAllTimersAsync()
+  await stopping
+  expect([place.hash, refreshes]).toEqual([step.end, step.refreshes])
+  end()
+  vi.unstubAllGlobals()
 })

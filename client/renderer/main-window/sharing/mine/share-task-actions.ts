@@ -4,6 +4,8 @@ import { getActLock } from '#shared/lock.ts'
 import { copyText } from '../../../foundation/copy-text.ts'
 import { toast } from '../../../foundation/toast.ts'
 import { confirm } from '../../../modals/confirm.ts'
+import { fileListBus } from '../../../store/buses.ts'
+import { getHashPath } from '../../../store/list-route.ts'
 import { bizActions } from '../../commands/biz-actions.ts'
 import { navigateTo } from '../../routes/navigate.ts'
 import { type ShareTask, updateShareTaskStatus } from '../share-calls.ts'
@@ -31,14 +33,18 @@ const DELETE: Change = { status: EShareStatus.DELETED, done: '分享已删除!',
 
 /** True when the service has agreed. The user is told either way. */
 async function change({ task, refresh, isDetail }: ActionOptions, how: Change): Promise<boolean> {
+  const place = getHashPath()
   const isDone = await updateShareTaskStatus(task, how.status).catch(error => {
     console.error('[taskService] finishTask-req-err', error)
     return false
   })
   if (isDone) toast.success(how.done)
   else toast.error(how.failed)
-  if (isDone && isDetail && how !== RESUME) navigateTo('/list/myshare')
-  else refresh()
+  const isOver = isDone && isDetail && how !== RESUME
+  if (!isOver) refresh()
+  else if (getHashPath() === place) navigateTo('/list/myshare')
+  // Whoever has gone elsewhere meanwhile stays there, and that may be the list of his shares.
+  else fileListBus.emit('REFRESH_SHARE_TAB')
   return isDone
 }
 

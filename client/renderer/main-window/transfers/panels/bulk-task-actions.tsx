@@ -17,11 +17,11 @@ export function BulkTaskActions({
   onRemoveAll,
 }: BulkTaskActionsProps) {
   const items = clearAll
-    ? [{ text: '清空全部记录', run: () => void askAndRemove(onRemoveAll) }]
+    ? [{ text: '清空全部记录', run: onRemoveAll }]
     : [
         { text: '全部开始', run: onResumeAll },
         { text: '全部暂停', run: onPauseAll },
-        { text: '全部删除', run: () => void askAndRemove(onRemoveAll) },
+        { text: '全部删除', run: onRemoveAll },
       ]
   return <BulkItems items={items} />
 }

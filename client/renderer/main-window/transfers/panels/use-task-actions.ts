@@ -7,6 +7,7 @@ import { dispatch, store } from '../../../store/index.ts'
 import { canPreview } from '../../previews/open-preview.ts'
 import type { TaskActions } from '../rows/task-row.tsx'
 import { isDownload, isFolderTask } from '../rows/task-texts.ts'
+import { askAndRemove } from './bulk-task-actions.tsx'
 
 const SPOT = { c: 'function', d: 'transfer' }
 
@@ -21,7 +22,7 @@ export function useTaskActions(kind: TransferKind): PanelActions {
   return useMemo(() => createActions(kind), [kind])
 }
 
-function createActions(kind: TransferKind): PanelActions {
+export function createActions(kind: TransferKind): PanelActions {
   const name = kind === 'upload' ? 'uploadTask' : 'downloadTask'
   const model = dispatch[name]
   const state = () => store.getState()[name]
@@ -82,8 +83,12 @@ function createActions(kind: TransferKind): PanelActions {
       void model.pause()
     },
     removeAll() {
-      reportAll('click_alldelete')
-      void model.remove(state().activeTab)
+      // A folder closes by itself with its last file: the answer is about what was on screen at the question.
+      const { activeTab: from, detailTask } = state()
+      void askAndRemove(() => {
+        reportAll('click_alldelete')
+        return model.remove({ from, ...(detailTask && { folder: detailTask.id }) })
+      })
     },
   }
 }
