@@ -1,21 +1,18 @@
 import { rmSync } from 'node:fs'
+import { setTimeout as pause } from 'node:timers/promises'
 import { Refusal } from '../core/answers.ts'
 import { newId } from '../core/cipher.ts'
 import type { Cloud } from '../core/cloud.ts'
-import { listField, numberField, textField } from '../core/fields.ts'
 import { TaskStatus } from '../core/tasks.ts'
-import { type FileRow, type Files, ROOT, ServiceFolder } from '../files/index.ts'
-import { safeName } from '../files/names.ts'
-import type { Catalogue, Resource } from './catalogue.ts'
-import { type FoundFile, openLink } from './fetching.ts'
+import type { Files } from '../files/index.ts'
+import type { Catalogue } from './catalogue.ts'
+import type { FoundFile } from './fetching.ts'
+import { fetchFile, placeFile, placeResource, type Saved, TaskError } from './saves.ts'
 
 const KIND = 'offline'
-const TASK_TYPE = 5
+export const TASK_TYPE = 5
 /** How long a deleted task still answers that it was cancelled. */
 const FORGOTTEN_MS = 600_000
-
-/** Why a task has failed, as clients show it. */
-const TaskError = { unreadable: 1001, notFound: 1002, tooLate: 1003, noSpace: 1004 } as const
 
 export interface CloudTask {
   task_id: string
@@ -45,12 +42,17 @@ export interface CloudTask {
 export type NewTask = Pick<CloudTask, 'uid' | 'task_title' | 'link' | 'pdir_fid' | 'size' | 'file_num'> &
   Partial<CloudTask>
 
+interface Running {
+  stop: AbortController
+  progress: number
+}
+
 /** Links on their way into drives. They go on by themselves, also over a restart. */
 export class CloudTasks {
   private readonly cloud: Cloud
   private readonly files: Files
   private readonly catalogue: Catalogue
-  private readonly running = new Map<string, { stop: AbortController; progress: number }>()
+  private readonly running = new Map<string, Running>()
   /** Tasks that go as a tester has ordered. */
   private readonly played = new Map<string, { polls: number; asked: number; end: string }>()
 
@@ -86,7 +88,6 @@ export class CloudTasks {
     for (const task of db.all<CloudTask>('SELECT * FROM cloud_tasks WHERE status < 2')) this.run(task)
     cloud.onClose(() => this.stopAll())
     cloud.onSeed(() => this.stopAll())
-    this.register()
   }
 
   /** Stores a task; one that is under way starts once that is safe. `found` is an answer that has begun to arrive. */
@@ -138,37 +139,15 @@ export class CloudTasks {
     return this.cloud.db.get('SELECT 1 FROM cloud_tasks WHERE link = ? AND status = 2', link) !== undefined
   }
 
-  /** Puts a known resource into the drive. Answers its topmost entry and how many files came. */
-  place(
-    { uid, pdir_fid, chosen, task_title }: Pick<CloudTask, 'uid' | 'pdir_fid' | 'chosen' | 'task_title'>,
-    resource: Resource,
-  ): { top: FileRow; completed: number } {
-    const { tree } = this.files
-    const wanted = chosen.split(',').map(number => resource.files[Number(number)]!)
-    const there = wanted.filter(file => file.content)
-    if (there.length === 0) throw new Refusal(TaskError.notFound, '资源不存在')
-    const pdir = this.target(uid, pdir_fid, ServiceFolder.torrents)
-    const folder =
-      wanted.length === 1
-        ? undefined
-        : tree.createFolder(uid, pdir, safeName(task_title), { clash: 'suffix', file_source: 'SAVE_TO' })
-    const rows = there.map(({ path, content }) => {
-      const steps = path.split('/').map(safeName)
-      const name = steps.pop()!
-      return tree.addFile(uid, {
-        pdir_fid: folder ? tree.ensureFolder(uid, folder.fid, steps.join('/')) : pdir,
-        file_name: name,
-        content: content!(),
-        file_source: 'SAVE_TO',
-      })
-    })
-    const top = folder ? tree.need(uid, folder.fid) : rows[0]!
-    this.files.recent.add(uid, 'OFFLINE_DOWNLOAD', [top.fid])
-    return { top, completed: there.length }
+  /** As clients get it. Each question counts for a task that goes as a tester has ordered. */
+  read(uid: string, id: string) {
+    this.play(id)
+    const task = this.find(uid, id)
+    if (!task) throw new Refusal(14004, 'no such task')
+    return this.describe(task)
   }
 
-  /** As clients get it. */
-  describe(task: CloudTask) {
+  private describe(task: CloudTask) {
     const {
       referer: _referer,
       chosen: _chosen,
@@ -195,82 +174,7 @@ export class CloudTasks {
     }
   }
 
-  private register(): void {
-    const { cloud } = this
-    const { db } = cloud
-    const read = (uid: string, id: string) => {
-      this.play(id)
-      const task = this.find(uid, id)
-      if (!task) throw new Refusal(14004, 'no such task')
-      return this.describe(task)
-    }
-
-    cloud.drive('POST /1/clouddrive/offline/save_to/progress', ({ uid, body }) => ({
-      data: { list: listField(body, 'task_ids').map(id => read(uid, id)) },
-      metadata: { tq_gap: 1000 },
-    }))
-
-    cloud.drive('GET /1/clouddrive/task/count', ({ uid, query }) => {
-      const rows = db.all<{ status: number; number: number }>(
-        `SELECT status, count(*) AS number FROM cloud_tasks
-         WHERE uid = ? AND is_deleted = 0 AND ${isListed(query)} GROUP BY status`,
-        uid,
-      )
-      return { data: { count: Object.fromEntries(rows.map(({ status, number }) => [status, number])) } }
-    })
-
-    cloud.drive('GET /1/clouddrive/task/current/list', ({ uid, query }) => {
-      const rows = db.all<CloudTask>(
-        `SELECT * FROM cloud_tasks WHERE uid = ? AND is_deleted = 0 AND ${isListed(query)}
-         ORDER BY created_at DESC, task_id DESC LIMIT ?`,
-        uid,
-        Math.min(10_000, Math.max(1, Math.trunc(numberField(query, '_size', 20)))),
-      )
-      return { data: { list: rows.map(({ task_id }) => read(uid, task_id)) }, metadata: { tq_gap: 5000 } }
-    })
-
-    cloud.drive('POST /1/clouddrive/task/delete/all', ({ uid, query }) => {
-      const rows = db.all<CloudTask>(
-        `SELECT * FROM cloud_tasks WHERE uid = ? AND is_deleted = 0 AND ${isListed(query)}`,
-        uid,
-      )
-      for (const task of rows) this.delete(task)
-      return {}
-    })
-
-    cloud.drive(
-      'POST /1/clouddrive/task/status',
-      async ({ uid, body }) => {
-        const isRetry = numberField(body, 'op_type', 1) === 1
-        const list = listField(body, 'task_ids').map(task_id => ({ task_id, status: 0 }))
-        // Decompressions are steered here as well.
-        for (const item of list) {
-          if (this.find(uid, item.task_id)) continue
-          item.status = isRetry
-            ? await cloud.tasks.retry(uid, item.task_id, body['extra'] ?? {})
-            : cloud.tasks.drop(uid, item.task_id)
-        }
-        db.transaction(() => {
-          for (const item of list) {
-            const task = this.find(uid, item.task_id)
-            if (!task) continue
-            if (isRetry) this.retry(task)
-            else this.delete(task)
-            item.status = this.find(uid, item.task_id)!.status
-          }
-        })
-        return { data: { list } }
-      },
-      { waits: true },
-    )
-
-    cloud.control('GET /links', () => this.catalogue.links())
-    cloud.control('GET /cloud-tasks', ({ query }) =>
-      db.all(`SELECT * FROM cloud_tasks WHERE uid = ? ORDER BY created_at DESC`, textField(query, 'uid')),
-    )
-  }
-
-  private delete({ task_id }: CloudTask): void {
+  delete({ task_id }: CloudTask): void {
     this.cloud.db.run(
       'UPDATE cloud_tasks SET status = 4, is_deleted = 1, updated_at = ? WHERE task_id = ?',
       Date.now(),
@@ -279,7 +183,7 @@ export class CloudTasks {
     this.cloud.db.onceStored(() => this.stop(task_id))
   }
 
-  private retry(task: CloudTask): void {
+  retry(task: CloudTask): void {
     if (task.is_deleted || task.status < TaskStatus.failed) return
     this.files.tree.checkRoom(task.uid, task.size)
     const now = Date.now()
@@ -338,52 +242,33 @@ export class CloudTasks {
   private async waitFor(task: CloudTask, signal: AbortSignal): Promise<void> {
     const resource = this.catalogue.find(task.link)
     const left = task.ends_at - Date.now()
-    await pause(resource?.breaks ? left / 2 : left, signal)
+    await pause(Math.max(0, resource?.breaks ? left / 2 : left), undefined, { signal, ref: false })
     // The service knows from a torrent what should be there, but nobody to get it from.
     if (!resource) throw new Refusal(TaskError.notFound, '资源不存在')
     if (resource.breaks) throw new Refusal(TaskError.tooLate, '下载超时')
-    this.finish(task, () => this.place(task, resource))
+    this.finish(task, () => placeResource(this.files, task, resource))
   }
 
-  private async fetch(
-    task: CloudTask,
-    state: { stop: AbortController; progress: number },
-    found?: FoundFile,
-  ): Promise<void> {
+  private async fetch(task: CloudTask, state: Running, found?: FoundFile): Promise<void> {
     const { signal } = state.stop
-    const { contents, tree, recent } = this.files
-    const { body, size, type } =
-      found ?? (await openLink(this.cloud, task.link, { referer: task.referer, signal }))
-    signal.addEventListener('abort', () => body.destroy())
-    const { users } = this.cloud
-    const largest = users.largestFile(users.find(task.uid)!)
-    const arrived = contents.collect(body, length => {
-      if (size) state.progress = Math.min(990, Math.floor((length / size) * 1000))
-      // What has no end must not fill the disk.
-      else if (length > largest) throw new Refusal(32003, '文件过大')
-    })
-    const { draft, fingerprint } = await arrived.catch(error => {
-      throw error.code === 'ECONNRESET' ? new Refusal(TaskError.tooLate, '下载中断') : error
+    const tell = (part: number) => {
+      state.progress = part
+    }
+    const { draft, fingerprint, type } = await fetchFile(this.cloud, this.files, task, {
+      signal,
+      found,
+      tell,
     })
     try {
       signal.throwIfAborted()
-      this.finish(task, () => {
-        const top = tree.addFile(task.uid, {
-          pdir_fid: this.target(task.uid, task.pdir_fid, ServiceFolder.links),
-          file_name: safeName(task.task_title),
-          content: contents.keep(draft, fingerprint),
-          file_source: 'SAVE_TO',
-          format_type: type,
-        })
-        recent.add(task.uid, 'SAVE_TO', [top.fid])
-        return { top, completed: 1 }
-      })
+      const keep = () => this.files.contents.keep(draft, fingerprint)
+      this.finish(task, () => placeFile(this.files, task, keep(), type))
     } finally {
       rmSync(draft, { force: true })
     }
   }
 
-  private finish({ task_id }: CloudTask, work: () => { top: FileRow; completed: number }): void {
+  private finish({ task_id }: CloudTask, work: () => Saved): void {
     const { db } = this.cloud
     db.transaction(() => {
       // It may have been deleted a moment ago.
@@ -432,13 +317,6 @@ export class CloudTasks {
     this.played.delete(task_id)
   }
 
-  /** The folder may have been deleted since the task began. */
-  private target(uid: string, fid: string, otherwise: string): string {
-    const { tree } = this.files
-    const isThere = fid === ROOT || tree.find(uid, fid)?.bin === 0
-    return isThere ? fid : tree.ensureFolder(uid, ROOT, otherwise)
-  }
-
   private stop(task_id: string): void {
     this.played.delete(task_id)
     this.running.get(task_id)?.stop.abort()
@@ -448,22 +326,4 @@ export class CloudTasks {
   private stopAll(): void {
     for (const task_id of [...this.running.keys(), ...this.played.keys()]) this.stop(task_id)
   }
-}
-
-/** `status` of a query as a condition; only digits get through. */
-function isListed(query: Record<string, string>): string {
-  const statuses = (query['status'] ?? '0,1,2,3,4').split(',').filter(status => /^\d$/.test(status))
-  const types = (query['task_type'] || String(TASK_TYPE)).split(',')
-  return types.includes(String(TASK_TYPE)) ? `status IN (${statuses.join()})` : 'FALSE'
-}
-
-function pause(ms: number, signal: AbortSignal): Promise<void> {
-  return new Promise((done, fail) => {
-    const timer = setTimeout(done, Math.max(0, ms))
-    timer.unref()
-    signal.addEventListener('abort', () => {
-      clearTimeout(timer)
-      fail(signal.reason)
-    })
-  })
 }

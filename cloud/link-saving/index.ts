@@ -8,12 +8,14 @@ import { Catalogue } from './catalogue.ts'
 import { CloudTasks } from './cloud-tasks.ts'
 import { registerOffline } from './offline.ts'
 import { sampleTasks } from './samples.ts'
+import { registerTaskLists } from './task-lists.ts'
 import { registerWebSearch } from './web-search.ts'
 
 export function registerLinkSaving(cloud: Cloud, files: Files): void {
   const catalogue = new Catalogue(files)
   const tasks = new CloudTasks(cloud, files, catalogue)
   registerOffline(cloud, files, catalogue, tasks)
+  registerTaskLists(cloud, catalogue, tasks)
   registerWebSearch(cloud, files, catalogue)
   registerBookmarks(cloud)
   registerHandovers(cloud, files)

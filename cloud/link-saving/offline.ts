@@ -14,6 +14,7 @@ import type { Catalogue, Resource } from './catalogue.ts'
 import type { CloudTask, CloudTasks } from './cloud-tasks.ts'
 import { type FoundFile, openLink } from './fetching.ts'
 import { readLink } from './links.ts'
+import { placeResource } from './saves.ts'
 import { readTorrent } from './torrent.ts'
 
 /** A fast download to the computer goes through the drive. */
@@ -160,7 +161,7 @@ export function registerOffline(cloud: Cloud, files: Files, catalogue: Catalogue
         file_num: chosen.length,
       }
       if (!resource.isHeld) return taskReply(tasks.add({ ...fields, ends_at: tasks.endOf(resource.key) }))
-      const { top, completed } = tasks.place(fields, resource)
+      const { top, completed } = placeResource(files, fields, resource)
       const done = {
         status: TaskStatus.finished,
         fid: top.fid,
