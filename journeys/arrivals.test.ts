@@ -31,6 +31,12 @@ const gone = (selector: string) => main.waitForSelector(selector, { hidden: true
 
 it('tells of a file from the phone, opens it, and says when it is gone', async () => {
   const [one = '', ...others] = photos()
+  // Longer than a notice is shown.
+  await cloud.steer.post('/faults', {
+    path: '/1/clouddrive/file/info/list',
+    times: 2,
+    fault: { delay: 6000 },
+  })
   await send([one])
   const notice = await running.client.page('modal-notification.html')
   await notice.waitForSelector('::-p-text(小满的手机)')

@@ -1,4 +1,4 @@
-import { type ReactNode, useEffect, useEffectEvent, useRef, useState } from 'react'
+import { type ReactNode, useCallback, useEffect, useEffectEvent, useRef, useState } from 'react'
 import { NotificationType } from '#shared/enumeration.ts'
 import type { NotificationPayload } from '#shared/notices/notification-payload.ts'
 import { appQuenta, logPageView } from '#shared/tracking/index.ts'
@@ -15,7 +15,7 @@ import { fetchFidListData, newestFirst } from '../api/received-files.ts'
 /** One notice in the corner of the screen. It leaves by itself, unless the pointer rests on it. */
 export function NotificationWindow() {
   const view = useNotice()
-  const { hold, release } = useAutoClose(view?.notice.type)
+  const { hold, release } = useAutoClose(view)
 
   useOutline()
   useEffect(() => {
@@ -69,23 +69,28 @@ function useNotice(): NoticeView | undefined {
   return view
 }
 
-function useAutoClose(type: NotificationType | undefined) {
+/** The time begins with what there is to read; until then the service is asked. */
+function useAutoClose(view: NoticeView | undefined) {
   const timer = useRef<ReturnType<typeof setTimeout>>(undefined)
-  const hold = () => clearTimeout(timer.current)
-  const start = (type?: NotificationType) => {
+  const type = view?.notice.type
+  const hold = useCallback(() => clearTimeout(timer.current), [])
+  const start = () => {
     hold()
     timer.current = setTimeout(closeNotice, notificationAutoCloseDelay(type))
   }
   const restart = useEffectEvent(start)
   useEffect(() => {
-    restart(type)
-    const off = onStartData<NotificationPayload>(({ type }) => restart(type))
+    if (view) restart()
+  }, [view])
+  useEffect(() => {
+    restart()
+    const off = onStartData(hold)
     return () => {
       off()
-      clearTimeout(timer.current)
+      hold()
     }
-  }, [type])
-  return { hold, release: () => start(type) }
+  }, [hold])
+  return { hold, release: () => view && start() }
 }
 
 function report({ notice }: NoticeView): void {
