@@ -5,6 +5,7 @@ import type { AccountRecord, MemberInfo, UserInsight } from '../api/account.ts'
 import type { TransferFolder } from '../api/fast-transfer.ts'
 import type { SoldProducts } from '../api/sold-products.ts'
 import { DEFAULT_AVATAR } from '../icons/pictures.ts'
+import type { Store } from './model.ts'
 
 /** Drawn from the member record. */
 export interface MemberFlags {
@@ -50,6 +51,13 @@ export interface UserState {
   readonly localDisksInfo?: { readonly usedScale: number; readonly diskList: readonly LocalDisk[] }
   /** What memberships cost him. */
   readonly userProducts?: SoldProducts
+}
+
+/** What the parts of the model share. */
+export interface UserModelContext {
+  readonly store: Store<'user' | 'sys' | 'app'>
+  /** Counts the sign-outs: answers to questions of an earlier one belong to nobody. */
+  session: number
 }
 
 export const signedOut: UserState = {
