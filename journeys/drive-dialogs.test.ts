@@ -175,6 +175,29 @@ it('moves to the folder chosen last, though one that is being made comes later',
   await says('已移动到“车站”')
 })
 
+it('moves nothing when the picker is closed before its new folder has a name', async () => {
+  const countMoves = async () =>
+    (await cloud.steer.get('/requests', { path: '/1/clouddrive/file/move' })).body.length
+  const before = await countMoves()
+  const folder = makeFolder('反悔', ['留下.txt'])
+  await openFolder(folder)
+  await choose('留下.txt', '移动到')
+  await main.waitForSelector('.folder-item')
+  await main.locator('.path-selector-footer .new-folder-btn').click()
+  await main.waitForSelector('.folder-item .input-edit')
+  await fault('rename', { held: true })
+  await main.keyboard.type('不要了')
+  await main.keyboard.press('Enter')
+  await main.locator('.folder-btn-ok').click()
+  await main.locator('.path-selector-modal .kit-dialog-close').click()
+  await main.waitForSelector('.path-selector-modal', { hidden: true })
+  await cloud.steer.send('DELETE', '/faults')
+  // Its answer comes after that of the first.
+  await main.evaluate(fid => store.dispatch.file.rename({ fid, fileName: '反悔了' }), folder)
+  expect(await countMoves()).toBe(before)
+  expect(await names()).toEqual(['留下.txt'])
+})
+
 it('a move that takes long does not close the picker of the next one', async () => {
   await openFolder(makeFolder('慢慢搬', ['早.txt', '晚.txt']))
   makeFolder('慢箱子', [])

@@ -27,6 +27,17 @@ async function findFile(fid: string): Promise<DriveFile | undefined> {
   }
 }
 
+let asked = 0
+
+/** Answers whether the user still waits: he has neither gone elsewhere meanwhile nor asked for another place. */
+export function startWaiting(): () => boolean {
+  const own = ++asked
+  const { hash } = location
+  // While the window starts, its first screen is still to come.
+  const isSomewhere = hash.length > 2
+  return () => own === asked && (!isSomewhere || location.hash === hash)
+}
+
 /** Goes there, or loads the list again when it is there already. */
 function show(hash: string): void {
   // The address bar writes some characters of a name in its own way.
@@ -45,7 +56,9 @@ export async function locateCloudFile({ fid = '', dirFid = '0', dirName = '' }: 
     show(dirFid && dirName ? buildAllFilesHash([{ fid: dirFid, file_name: dirName }]) : ALL_FILES)
     return
   }
+  const isWaiting = startWaiting()
   const item = await findFile(fid)
+  if (!isWaiting()) return
   if (!item) {
     show(ALL_FILES)
     return
@@ -68,7 +81,9 @@ export async function openCloudDir(
     show(ALL_FILES)
     return
   }
+  const isWaiting = startWaiting()
   const folder = await findFile(dirFid)
+  if (!isWaiting()) return
   if (folder?.status === 0) {
     toast.error('云端文件已删除，预览失败')
     return

@@ -74,3 +74,11 @@ it.each([
   await store.dispatch.preview.openWithFid({ fid: 'f1' })
   expect([toasts, opened.length]).toEqual(text ? [[text], 0] : [[], 1])
 })
+
+it('a file that is still being asked about does not cover the next', async () => {
+  reply = { code: 0, data: { fid: 'late', file_name: 'a.pdf', status: 1 } }
+  const late = store.dispatch.preview.openWithFid({ fid: 'late' })
+  await store.dispatch.preview.open({ record: { fid: 'next', file_name: 'b.pdf' } })
+  await late
+  expect(opened.map(({ record }) => record.fid)).toEqual(['next'])
+})

@@ -29,6 +29,9 @@ interface FidRequest {
 export const previewModel = defineModel({
   state: {},
   effects: ({ dispatch, getState }: Store) => {
+    /** Counts the files asked for: one that comes late must not cover the next. */
+    let asked = 0
+
     /** What the image viewer needs to find the pictures before and after. */
     function placeOfImage(): PreviewRequest['otherParams'] {
       const { type, fid } = parseListPath(getHashPath())
@@ -40,6 +43,7 @@ export const previewModel = defineModel({
     return {
       /** True when a viewer was asked. */
       async open(request: PreviewRequest): Promise<boolean> {
+        asked++
         const { record, list = [] } = request
         if (!record.file_name && !record.format_type && !record.file_type) {
           throw new Error(`[preview open]非标准可用的服务端文件对象${JSON.stringify(record)}`)
@@ -71,11 +75,13 @@ export const previewModel = defineModel({
       /** For places that know no more of a file than its id. */
       async openWithFid({ fid, showToast = true, ...rest }: FidRequest): Promise<void> {
         if (!fid) throw new Error('[openWithFid] 缺少必传参数fid')
+        const own = ++asked
         let record: DriveFile
         try {
           record = await fetchFileInfo(fid)
+          if (own !== asked) return
         } catch (error: any) {
-          if (showToast) toast.error(REFUSALS[error?.code] ?? '网络异常，请稍后重试')
+          if (own === asked && showToast) toast.error(REFUSALS[error?.code] ?? '网络异常，请稍后重试')
           return
         }
         if (record.status === 0) {

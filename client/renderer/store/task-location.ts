@@ -3,7 +3,7 @@ import type { TaskRecord } from '#shared/transfers/records.ts'
 import { bridge } from '../foundation/bridge.ts'
 import { safeFiles } from '../foundation/files.ts'
 import { toast } from '../foundation/toast.ts'
-import { type CloudItem, getCloudLocationHash, locateCloudFile } from './cloud-location.ts'
+import { type CloudItem, getCloudLocationHash, locateCloudFile, startWaiting } from './cloud-location.ts'
 
 type PlacedTask = CloudItem &
   Pick<TaskRecord, 'path' | 'nodeType' | 'taskType'> & {
@@ -49,5 +49,7 @@ export async function showLocalTaskItem({
 
 /** Goes to what it has brought into the drive. */
 export async function openTaskCloudLocation(item: CloudItem): Promise<void> {
-  location.hash = item.fid && item.fid !== '0' ? await getCloudLocationHash(item) : '#/list/all'
+  const isWaiting = startWaiting()
+  const hash = item.fid && item.fid !== '0' ? await getCloudLocationHash(item) : '#/list/all'
+  if (isWaiting()) location.hash = hash
 }

@@ -125,6 +125,13 @@ function FolderPicking({
   const loads = useRef(new Map<string, Promise<void>>())
   const renaming = useRef<Promise<void>>(undefined)
   const latest = useRef(tree)
+  const isLeft = useRef(false)
+  useEffect(
+    () => () => {
+      isLeft.current = true
+    },
+    [],
+  )
   const latestSelected = useRef(selected)
   latestSelected.current = selected
 
@@ -200,6 +207,8 @@ function FolderPicking({
   async function confirm() {
     setConfirming(true)
     await renaming.current
+    // Closed meanwhile, it has chosen nothing.
+    if (isLeft.current) return
     const result = describePath(latest.current, selected)
     const isAccepted = onAsyncConfirm ? await onAsyncConfirm(result) : true
     setConfirming(false)
