@@ -121,3 +121,19 @@ it('offers the web as soon as the service has said so, also while it is open', a
   await main.evaluate(() => store.dispatch.user.fetchUserAbTestType())
   await search.waitForSelector('.asso-tabs-tab::-p-text(搜索全网)')
 })
+
+it('opens over the guide that the service has for it', async () => {
+  await main.keyboard.press('Escape')
+  await isClosed()
+  await main.evaluate(() => {
+    const guide = { activity_key: 'smBookmarkGuide', key: 'search-first', title: '搜书签' }
+    store.dispatch.user.SET_STATE({ newPeopleGuideList: [guide] })
+  })
+  await until('the guide to be known', () =>
+    main.evaluate(() => 'smBookmarkGuide' in store.getState().popover.popovers),
+  )
+  await main.evaluate(() => store.dispatch.popover.openPop({ name: 'smBookmarkGuide', immediate: true }))
+  await main.waitForSelector('.bookmark-guide ::-p-text(搜书签)')
+  await openSearch(main)
+  await main.waitForSelector('.bookmark-guide', { hidden: true })
+})

@@ -23,6 +23,8 @@ interface GuideItem extends ResourceItem {
 interface NewUserGuideProps extends Pick<GuidePopoverProps, 'placement' | 'align' | 'overlayClassName'> {
   /** The control that the service's guides call by this name. */
   readonly name: string
+  /** The user follows the guide's button. */
+  readonly onFollow?: () => void
   readonly children: ReactNode
 }
 
@@ -35,6 +37,7 @@ function guidesNewPeople(): boolean {
 export function NewUserGuide({
   name,
   overlayClassName = 'guide-container',
+  onFollow,
   children,
   ...place
 }: NewUserGuideProps) {
@@ -75,6 +78,7 @@ export function NewUserGuide({
               className="guide-container-btn"
               onClick={async event => {
                 event.stopPropagation()
+                onFollow?.()
                 await dispatch.popover.closePop({ name })
                 handleGuideAction(items[0]!)
               }}

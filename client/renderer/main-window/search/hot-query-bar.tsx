@@ -5,7 +5,8 @@ import { bridge } from '../../foundation/bridge.ts'
 import { addSearchHistory } from '../../foundation/search-history.ts'
 import { searchWeb } from '../../foundation/web-search.ts'
 import { Glyph } from '../../pictures/glyph.tsx'
-import { useSelector } from '../../store/index.ts'
+import { dispatch, store, useSelector } from '../../store/index.ts'
+import { NewUserGuide } from '../guides/new-user-guide.tsx'
 import { getAskedText } from './asked-text.ts'
 import './hot-query-bar.css'
 import { type HotQuery, readHotQueries } from './hot-queries.ts'
@@ -13,6 +14,7 @@ import { openSearchView } from './open-search-view.ts'
 
 const TURN_MS = 7000
 const SCENE = 'clouddrive_frame'
+const GUIDE = 'smBookmarkGuide'
 
 /** Looks like a field and opens the search over itself. Hot queries pass by; over results it shows what was asked. */
 export function HotQueryBar() {
@@ -47,30 +49,39 @@ export function HotQueryBar() {
       sug_search: hasWeb,
       ...preset,
     })
+    // Unless it was seen, it doesn't count as closed.
+    if (store.getState().popover.popovers[GUIDE]?.visible) void dispatch.popover.closePop({ name: GUIDE })
   }
 
   return (
-    <div className="search-main-input-container">
-      <button
-        type="button"
-        className="notice-open"
-        aria-label={asked ? `搜索：${asked}` : '搜索'}
-        onClick={open}
-      >
-        <Glyph name={hot ? 'hot' : 'search'} className="notice-icon" />
-        <span className="vqxpc-notice-bar__wrap">
-          {/* The old one leaves upwards while the new one comes from below. */}
-          <span key={`${turn}:${asked}`} className={asked ? 'notice-content asked' : 'notice-content'}>
-            {label}
+    <NewUserGuide
+      name={GUIDE}
+      placement="bottom"
+      overlayClassName="guide-container bookmark-guide"
+      onFollow={() => appQuenta.click('search_notice_active', { c: 'search_bar', d: 'click', scene: SCENE })}
+    >
+      <div className="search-main-input-container">
+        <button
+          type="button"
+          className="notice-open"
+          aria-label={asked ? `搜索：${asked}` : '搜索'}
+          onClick={open}
+        >
+          <Glyph name={hot ? 'hot' : 'search'} className="notice-icon" />
+          <span className="vqxpc-notice-bar__wrap">
+            {/* The old one leaves upwards while the new one comes from below. */}
+            <span key={`${turn}:${asked}`} className={asked ? 'notice-content asked' : 'notice-content'}>
+              {label}
+            </span>
           </span>
-        </span>
-      </button>
-      {hot && (
-        <button type="button" className="notice-right-btn" onClick={() => searchHot(hot, queries.length)}>
-          立即搜索
         </button>
-      )}
-    </div>
+        {hot && (
+          <button type="button" className="notice-right-btn" onClick={() => searchHot(hot, queries.length)}>
+            立即搜索
+          </button>
+        )}
+      </div>
+    </NewUserGuide>
   )
 }
 
