@@ -51,9 +51,18 @@ it('guides for new users wait for the update, and everything else for them', asy
   close('version_update')
   await wait()
   expect(opened.slice(1)).toEqual(['uploadGuide'])
+  ask('share_list')
+  await wait()
+  expect(opened.slice(2)).toEqual([])
   close('newpeoplleend')
   await wait()
-  expect(opened.slice(2)).toEqual(['add_shortcut'])
+  expect(opened.slice(2)).toEqual(['share_list', 'add_shortcut'])
+})
+
+it('nothing waits for guides that the service has not', async () => {
+  for (const name of ['newpeoplleend', 'version_update', 'share_list']) ask(name)
+  await wait()
+  expect(opened).toEqual(['version_update', 'share_list'])
 })
 
 it('a prompt comes three times a day, also when the next day has the same number', async () => {

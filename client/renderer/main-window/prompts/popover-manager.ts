@@ -105,6 +105,11 @@ export class PopoverManager {
     for (const request of [...this.task]) {
       const { name, modalProps, bizLevel } = request
       if (name === 'newpeoplleend') {
+        if (this.popoverList.length === 0 && !request.isHandedOver) {
+          // The service has none for this window, so none would ever close.
+          this.task = this.task.filter(other => other !== request)
+          continue
+        }
         // Everything below waits until the last guide has closed.
         if (!this.task.some(({ name }) => name === 'version_update')) void this.openPopover()
         return
@@ -149,6 +154,7 @@ export class PopoverManager {
     if (guides.length === 0) return
     this.popoverList = []
     if (name) this.task = this.task.filter(request => request.name !== name)
+    for (const request of this.task) if (request.name === 'newpeoplleend') request.isHandedOver = true
     for (const { key = '', maxFrequency = Number.POSITIVE_INFINITY, ...guide } of guides) {
       const isSeen =
         this.hadGuides && !guide.isNewPeople && getShowCount(UID_GUIDE_STATE, key) >= maxFrequency
