@@ -18,7 +18,10 @@ const IDLE: readonly UPDATE_STATUS[] = [
 export interface AppUpdaterParts {
   readonly updater: Pick<GenericUpdater, 'check' | 'install'>
   /** Where the system has an update service. */
-  readonly service?: Pick<ServiceUpdater, 'on' | 'check' | 'quitAndInstall' | 'runUpdateAsSysByUAC' | 'stop'>
+  readonly service?: Pick<
+    ServiceUpdater,
+    'on' | 'isReachable' | 'check' | 'quitAndInstall' | 'runUpdateAsSysByUAC' | 'stop'
+  >
   tell(status: UpdaterStatus): void
   /** Ends the client, and brings it back in its newest version. */
   restart(): Promise<void>
@@ -36,6 +39,7 @@ export class AppUpdater {
   private readonly parts: AppUpdaterParts
   private timer: NodeJS.Timeout | undefined
   private service: AppUpdaterParts['service']
+  private isServiceAsked = false
   /** The last one; for reports. */
   private check = { times: 0, began: 0, before: UPDATE_STATUS.NULL as UPDATE_STATUS, isManual: false }
 
@@ -55,8 +59,10 @@ export class AppUpdater {
     if (this.service && (broken.includes('all') || broken.includes(this.parts.version))) this.leaveService()
   }
 
+  /** A service that can't be reached won't tell how its last search ended. */
   tryCheckUpdates(): void {
-    if (this.timer) this.startingCheckUpdate(true)
+    const mayCheck = IDLE.includes(this.updaterStatus.status) || this.service?.isReachable() === false
+    if (this.timer && mayCheck && !this.isServiceAsked) this.startingCheckUpdate(true)
   }
 
   async quitAndInstall(): Promise<void> {
@@ -115,14 +121,18 @@ export class AppUpdater {
   private async checkByService(service: NonNullable<AppUpdaterParts['service']>): Promise<void> {
     const { status: before } = this.updaterStatus
     this.setStatus({ status: UPDATE_STATUS.LOADING })
-    const outcome = await service.check()
+    this.isServiceAsked = true
+    const outcome = await service.check(fail_reason => this.track('updater_check_fail', { fail_reason }))
+    this.isServiceAsked = false
     if (this.service !== service) return
     if (outcome === 'asked') return this.trackSuccess()
     this.parts.log.warn('[appUpdater] the service is', outcome)
     const { ERROR, UPDATE_NOT_AVAILABLE, NULL } = UPDATE_STATUS
     if (outcome === 'broken') this.changeToOriginalUpdater()
-    else if (outcome === 'failed') this.setStatus({ status: ERROR })
-    else this.setStatus({ status: before === ERROR || before === UPDATE_NOT_AVAILABLE ? before : NULL })
+    else if (outcome === 'failed') {
+      this.setStatus({ status: ERROR })
+      this.trackError(undefined)
+    } else this.setStatus({ status: before === ERROR || before === UPDATE_NOT_AVAILABLE ? before : NULL })
   }
 
   private async installByService(service: NonNullable<AppUpdaterParts['service']>): Promise<void> {

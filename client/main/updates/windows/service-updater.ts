@@ -52,16 +52,18 @@ export class ServiceUpdater {
     this.parts.connector.onMessage(event, listener)
   }
 
-  async check(): Promise<CheckOutcome> {
-    const { service, connector } = this.parts
+  isReachable(): boolean {
+    return this.parts.connector.isConnectActive()
+  }
+
+  /** `tell` hears why the service gave no answer at first. */
+  async check(tell: (reason: string) => void = () => {}): Promise<CheckOutcome> {
+    const { connector } = this.parts
     if (await this.ask()) return 'asked'
-    try {
-      if (!(await service.isServiceRegistered())) return await this.runUpdateAsUser()
-      if (await service.isServiceRunning()) return 'unreachable'
-      await service.runService()
-    } catch {
-      return await this.runUpdateAsUser()
-    }
+    const reason = await this.revive()
+    tell(reason)
+    if (reason === 'service_exist') return 'unreachable'
+    if (reason !== 'start_service') return this.runUpdateAsUser()
     await connector.connect(PATIENT_TRIES, UPDATE_CONNECT_TYPE.user_run_service)
     // Once: a service that ends right after each start would be started for ever.
     return (await this.ask()) ? 'asked' : await this.runUpdateAsUser()
@@ -116,6 +118,19 @@ export class ServiceUpdater {
       }
     }
     return false
+  }
+
+  /** Starts a service that stands still. Answers why it was silent, in words for analytics. */
+  private async revive(): Promise<string> {
+    const { service } = this.parts
+    try {
+      if (!(await service.isServiceRegistered())) return 'service_not_registered'
+      if (await service.isServiceRunning()) return 'service_exist'
+      await service.runService()
+      return 'start_service'
+    } catch (error: any) {
+      return String(error?.message ?? error)
+    }
   }
 
   /** As a program of the user's it checks by itself, and tells by the same pipe. */

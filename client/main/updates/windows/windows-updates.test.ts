@@ -151,7 +151,9 @@ describe('looking for updates by the service', () => {
 
   test('a silent one is started, or its program run, and given up when nothing helps', async () => {
     expect(await updater({}, true).check()).toBe('asked')
-    expect(await updater({}, false).check()).toBe('unreachable')
+    const tell = vi.fn()
+    expect(await updater({}, false).check(tell)).toBe('unreachable')
+    expect(tell.mock.calls).toEqual([['service_exist']])
     const unregistered = updater({ isServiceRegistered: async () => false }, false)
     expect([await unregistered.check(), await unregistered.check()]).toEqual(['failed', 'broken'])
     const runService = vi.fn(async () => {})
@@ -166,7 +168,8 @@ describe('looking for updates by the service', () => {
     let outcome: CheckOutcome = 'asked'
     const service = {
       on: (event: string, listener: (data: any) => void) => void listeners.set(event, listener),
-      check: async () => outcome,
+      check: vi.fn(async () => outcome),
+      isReachable: () => true,
       quitAndInstall: async () => true,
       runUpdateAsSysByUAC: vi.fn(async () => false),
       stop: vi.fn(),
@@ -202,8 +205,16 @@ describe('looking for updates by the service', () => {
 
     made.updateClientConfig({ updaterDamageVerList: ['1.0.0'] })
     expect(made.updaterStatus.supportWinUpdater).toBe(true)
-    outcome = 'broken'
     made.init()
+    expect(service.check).toHaveBeenCalledTimes(1)
+    await Promise.resolve()
+    listeners.get('pre-install-ready')!({ version: '2.0.0' })
+    // As the settings do when they are opened.
+    made.tryCheckUpdates()
+    expect(made.updaterStatus.status).toBe(UPDATE_STATUS.FINISHED)
+    listeners.get('error')!({})
+    outcome = 'broken'
+    made.tryCheckUpdates()
     await expect.poll(() => check.mock.calls.length).toBe(1)
     expect(service.stop).toHaveBeenCalled()
     expect(made.updaterStatus.supportWinUpdater).toBe(false)
