@@ -81,7 +81,12 @@ const signIn = async () => {
 }
 
 it('merges what the services know of the user, and tells it to whoever has no store', async () => {
+  let toldAtFirst: unknown
+  store.subscribe(({ user }) => {
+    if (user.isLogin) toldAtFirst ??= calls('biz.updateUserInfo').at(-1)
+  })
   await signIn()
+  expect(toldAtFirst).toMatchObject({ uid: 'u1' })
   const { user } = store.getState()
   expect(user).toMatchObject({
     isLogin: true,

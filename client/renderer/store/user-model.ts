@@ -91,9 +91,10 @@ export const userModel = defineModel({
       updateUserInfo(part: Partial<UserState>): void {
         const before = store.getState().user
         const state = { ...before, ...part, userInfo: { ...before.userInfo, ...part.userInfo } }
+        // Whoever hears of the new state may ask the main process for something of the user's.
+        tellOthers({ ...state })
         user.SET_STATE(state)
         globalThis.user = { ...state }
-        tellOthers({ ...state })
         userInfo.update(state)
       },
 
