@@ -16,6 +16,8 @@ export interface RequestOptions {
   /** For each attempt, in ms. */
   timeout?: number
   signal?: AbortSignal
+  /** Each of thousands of small files asks the same. */
+  many?: boolean
   /** The caller's label for the place, kept in the error. */
   where?: string
 }
@@ -73,8 +75,9 @@ const TIMEOUT_MS = 10_000
 /** `defaults` are read at each attempt and give way to the caller's query; the common parameters win over both. */
 export function createHttpClient(defaults: () => QueryParams): HttpClient {
   return async (options, attempt = 0) => {
-    const { http, fallback } = requestSettings()
-    const port = attempt > 0 && fallback ? fallback : http
+    const { http, fallback, many } = requestSettings()
+    const first = (options.many && many) || http
+    const port = attempt > 0 && fallback ? fallback : first
     const request = toPortRequest(options, { ...defaults(), ...options.params, ...getCommonParams() })
     const where = `${request.method} ${maskUrl(options.url)}`
     if (options.signal?.aborted) throw new HttpFailure('CANCEL', `${where}: cancelled`)

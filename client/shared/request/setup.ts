@@ -4,6 +4,8 @@ export interface RequestSettings {
   readonly http: HttpPort
   /** Takes the repeated attempts, so that they don't wait for the same broken connection. */
   readonly fallback?: HttpPort
+  /** Takes those of which there are thousands, so that this thread has time for its own work. */
+  readonly many?: HttpPort
   /** As the service knows it: "win32", "darwin" or "linux". */
   readonly platform: string
   /** Asked only after a request that got no answer. */

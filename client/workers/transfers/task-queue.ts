@@ -12,6 +12,8 @@ export interface QueueLimits {
  * they would pile up.
  */
 const MOST_SENT = 12
+/** In bytes. Those that are on their way wait while it looks. */
+const MOST_AHEAD = 1024 ** 2
 
 /**
  * Moves tasks through four stages and bounds how many are in two of them. A task's own status tells its stage, so that
@@ -73,11 +75,19 @@ export class TaskQueue {
       endWithFault(task, task.running())
       this.runningQueue.push(task)
     }
-    for (const task of this.queue.slice(0, this.maxInitQueue)) {
-      if (task.status === ETaskStatus.NEW) task.lookAhead()
-    }
+    this.lookAhead()
     if (this.readyQueue.length > 3 * this.maxRunningQueue) return 0
     return this.maxInitQueue - this.initQueue.length
+  }
+
+  /** At all that a folder has queued at once: each message to a thread costs more than a small file. */
+  private lookAhead(): void {
+    let bytes = 0
+    for (const [at, task] of this.queue.slice(0, 4 * this.maxInitQueue).entries()) {
+      if (at >= this.maxInitQueue && bytes + task.size > MOST_AHEAD) break
+      if (task.status === ETaskStatus.NEW) task.lookAhead()
+      bytes += task.size
+    }
   }
 
   cleanUp(): void {

@@ -5,7 +5,7 @@ import { configureRequests, type HttpPort, setCommonParams } from '#shared/reque
 import { flushMonitoring, startMonitoring, tracker } from '#shared/tracking/index.ts'
 import type { EngineStart, FromEngine, ToEngine } from '#shared/transfers/thread-messages.ts'
 import { encode, PLAIN_JSON } from '#shell/messages'
-import { type Cookie, type NetworkHandover, openThreadClients } from '#shell/threads'
+import { type Cookie, type NetworkHandover, openThreadClients, type TakeCookies } from '#shell/threads'
 import { toTaskError } from './base-task.ts'
 import { openByteThreads } from './bytes/index.ts'
 import { TransferEngine } from './engine.ts'
@@ -21,9 +21,16 @@ const tell = (message: FromEngine) => port.postMessage(message)
 if (start.override) setLocalEnvironment(start.override)
 setClientVersion(String(start.commonParams['ve']))
 setCommonParams(start.commonParams)
-const clients = openThreadClients(network, (url, lines) => tell({ op: 'set-cookies', url, lines }))
+const takeCookies: TakeCookies = (url, lines) => tell({ op: 'set-cookies', url, lines })
+const clients = openThreadClients(network, takeCookies)
+const bytes = openByteThreads({
+  network,
+  takeCookies,
+  ...(start.filePort && { filePort: start.filePort }),
+})
 configureRequests({
   http: fromWebSite(clients.http),
+  many: fromWebSite(bytes),
   fallback: fromWebSite(clients.fallback),
   platform: start.platform,
   onSessionEnded: () => engine.endSession(),
@@ -41,7 +48,6 @@ reportRequests()
 
 const encryptions = new Map<number, (text: string) => void>()
 let lastEncryption = 0
-const bytes = openByteThreads({ network, ...(start.filePort && { filePort: start.filePort }) })
 const engine = new TransferEngine({
   databaseFile: start.databaseFile,
   logsFolder: start.logsFolder,

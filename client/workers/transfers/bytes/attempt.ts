@@ -45,18 +45,25 @@ export interface RunOptions<Event> {
   readonly onEvent?: (event: Event) => void
 }
 
-export function startAttempt<T>(signal: AbortSignal, work: (scope: AttemptScope) => Promise<T>): Attempt<T> {
+/** Any of the signals ends it. One made of them would cost more than a small file's bytes. */
+export function startAttempt<T>(
+  signals: readonly AbortSignal[],
+  work: (scope: AttemptScope) => Promise<T>,
+): Attempt<T> {
   const scope = new AttemptScope()
+  let abort = () => {}
   const outcome = new Promise<T>((resolve, reject) => {
-    const abort = () => reject(cancelled())
-    if (signal.aborted) return abort()
-    signal.addEventListener('abort', abort)
-    work(scope)
-      .then(resolve, reject)
-      .finally(() => signal.removeEventListener('abort', abort))
+    abort = () => reject(cancelled())
+    if (signals.some(({ aborted }) => aborted)) return abort()
+    for (const signal of signals) signal.addEventListener('abort', abort)
+    work(scope).then(resolve, reject)
   }).then(
     (value): [null, T] => [null, value],
     (error): [BizError] => [error instanceof BizError ? error : new BizError({}, error)],
   )
-  return { outcome, closed: outcome.then(() => scope.close()) }
+  const closed = outcome.then(() => {
+    for (const signal of signals) signal.removeEventListener('abort', abort)
+    return scope.close()
+  })
+  return { outcome, closed }
 }

@@ -24,11 +24,11 @@ export interface ByteThreadData {
 }
 
 const { network, filePort }: ByteThreadData = workerData
-const clients = openThreadClients(network)
+const clients = openThreadClients(network, (url, lines) => tellNews({ url, lines }))
 const paths = openRequestPaths(clients)
 const port = await openFilePort(filePort)
 
-serveOrders<ByteOrders>(
+const tellNews = serveOrders<ByteOrders>(
   {
     fetch: (order, work) => fetchRange(port, paths, order, work),
     fetchSmall: (order, work) => fetchSmall(port, paths, order, work),
@@ -66,6 +66,12 @@ serveOrders<ByteOrders>(
 
     async ask({ requestType, ...request }, { signal }) {
       return { text: await textOf(await paths[requestType]({ ...request, signal })) }
+    },
+
+    async request(request, { signal }) {
+      const { status, headers, body } = await clients.http.request({ ...request, signal })
+      // It may be a piece of something larger, which would cross as a whole.
+      return { status, headers, body: new Uint8Array(body) }
     },
 
     hashFile: file =>

@@ -13,7 +13,7 @@ const BYTE_THREADS = 4
 /** Each of several large files gets a thread of its own for MD5. SHA-1 is quick, so one thread does it for all. */
 const HASH_THREADS = { md5: availableParallelism(), sha1: 1 }
 
-export function openByteThreads({ network, filePort }: ByteThreadOptions): ByteThreads {
+export function openByteThreads({ network, filePort, takeCookies }: ByteThreadOptions): ByteThreads {
   let { cookies } = network
   const closing = new AbortController()
   const data = (): ByteThreadData => ({ network: { ...network, cookies }, filePort })
@@ -22,6 +22,7 @@ export function openByteThreads({ network, filePort }: ByteThreadOptions): ByteT
     data,
     most: BYTE_THREADS,
     heavy: ['fetch', 'sendPart'],
+    onNews: ({ url, lines }) => takeCookies?.(url, lines),
   })
   const hashing = (algorithm: HashThreadData['algorithm']) =>
     new ThreadPool<HashOrders>({
@@ -32,7 +33,7 @@ export function openByteThreads({ network, filePort }: ByteThreadOptions): ByteT
     })
   const hashes = { sha1: hashing('sha1'), md5: hashing('md5') }
   const { userAgent = '' } = network.network
-  const both = (signal: AbortSignal) => AbortSignal.any([signal, closing.signal])
+  const both = (signal: AbortSignal) => [signal, closing.signal]
 
   return {
     download: (job, hooks, signal) =>
@@ -42,6 +43,13 @@ export function openByteThreads({ network, filePort }: ByteThreadOptions): ByteT
         new UploadStarter({ bytes, hashes, userAgent }, scope, job, hooks).start(),
       ),
     hashFile: (file, signal) => startAttempt(both(signal), scope => scope.run(bytes, 'hashFile', file)),
+    async request({ signal = closing.signal, ...request }) {
+      try {
+        return await bytes.run('request', request, signal)
+      } catch (error: any) {
+        throw error.originErr ?? error
+      }
+    },
     setCookies(news) {
       cookies = news
       bytes.tell(news)

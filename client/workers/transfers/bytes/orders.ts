@@ -1,3 +1,4 @@
+import type { HttpPortRequest, HttpPortResponse } from '#shared/request/index.ts'
 import type { ChosenFolder } from './chosen-folder.ts'
 import type { FileHashes, FileIdentity, LocalFile, RequestType } from './types.ts'
 
@@ -24,6 +25,8 @@ export interface ByteOrders {
   sendForm: { args: SendFormOrder; event: never; result: null }
   /** A request to the storage with a short body. */
   ask: { args: StorageRequest & { body?: string }; event: never; result: { text: string } }
+  /** Any other request, whatever the service answers. */
+  request: { args: HttpPortRequest; event: never; result: HttpPortResponse }
   hashFile: { args: LocalFile; event: never; result: FileHashes }
 }
 

@@ -15,14 +15,21 @@ export type Handlers<Orders extends OrderTable<Orders>> = {
   ) => Promise<Orders[Name]['result']>
 }
 
-/** The thread's end of a pool. */
+/** The thread's end of a pool. Gives back what tells the pool its news. */
 export function serveOrders<Orders extends OrderTable<Orders>>(
   handlers: Handlers<Orders>,
   onNews: (news: any) => void = () => {},
-): void {
+): (news: unknown) => void {
   const port = parentPort!
   const running = new Map<number, AbortController>()
-  const report = (message: Report) => port.postMessage(message)
+  let unsent: Report[] = []
+  const report = (message: Report) => {
+    if (unsent.push(message) > 1) return
+    process.nextTick(() => {
+      port.postMessage(unsent)
+      unsent = []
+    })
+  }
 
   const run = async (id: number, name: string, args: any) => {
     const controller = new AbortController()
@@ -38,9 +45,12 @@ export function serveOrders<Orders extends OrderTable<Orders>>(
     }
   }
 
-  port.on('message', (order: Order) => {
-    if ('news' in order) onNews(order.news)
-    else if ('abort' in order) running.get(order.id)?.abort()
-    else void run(order.id, order.name, order.args)
+  port.on('message', (orders: Order[]) => {
+    for (const order of orders) {
+      if ('news' in order) onNews(order.news)
+      else if ('abort' in order) running.get(order.id)?.abort()
+      else void run(order.id, order.name, order.args)
+    }
   })
+  return news => report({ news })
 }

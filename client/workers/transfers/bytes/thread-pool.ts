@@ -2,11 +2,12 @@ import { Worker } from 'node:worker_threads'
 import type { OrderTable } from './orders.ts'
 import { cancelled, type ErrorRecord, fromErrorRecord, workerFailed } from './transfer-errors.ts'
 
-/** To a thread. */
+/** To a thread, those of a turn together: waking it costs more than many an order. */
 export type Order =
   { id: number; name: string; args: unknown } | { id: number; abort: true } | { news: unknown }
 /** From a thread. The last one for an id holds `result` or `error`. */
-export type Report = { id: number } & ({ event: unknown } | { result: unknown } | { error: ErrorRecord })
+export type Report =
+  ({ id: number } & ({ event: unknown } | { result: unknown } | { error: ErrorRecord })) | { news: unknown }
 
 interface OpenOrder {
   readonly onEvent: ((event: any) => void) | undefined
@@ -21,10 +22,12 @@ export interface PoolOptions<Name> {
   readonly most: number
   /** These take a thread for themselves, as long as there are enough. */
   readonly heavy?: readonly Name[]
+  /** What a thread tells that belongs to no order. */
+  readonly onNews?: (news: any) => void
 }
 
 /** Waking a thread costs more than a light order, so one thread does them until so many wait for it. */
-const MOST_LIGHT_ORDERS = 6
+const MOST_LIGHT_ORDERS = 10
 
 /** With 4 MB for young objects the threads take 16 MB more together, and are no faster. */
 const LIMITS = { maxYoungGenerationSizeMb: 1, maxOldGenerationSizeMb: 32 }
@@ -73,8 +76,7 @@ export class ThreadPool<Orders extends OrderTable<Orders>> {
     // The first thread is the one that has the light orders.
     for (const thread of this.threads.toReversed()) if (!best || thread.load < best.load) best = thread
     if (best && (best.load === 0 || this.threads.length === this.options.most)) return best
-    const { module, data } = this.options
-    const started = new Thread(module, data(), () => {
+    const started = new Thread(this.options, () => {
       this.threads = this.threads.filter(thread => thread !== started)
     })
     this.threads.push(started)
@@ -87,15 +89,16 @@ class Thread {
   private readonly open = new Map<number, OpenOrder>()
   private readonly rest: NodeJS.Timeout
   private lastId = 0
+  private unsent: Order[] = []
 
   /** `onEnd`: it takes no further orders. */
-  constructor(module: URL, workerData: unknown, onEnd: () => void) {
+  constructor({ module, data, onNews }: Omit<PoolOptions<never>, 'heavy'>, onEnd: () => void) {
     this.rest = setTimeout(() => {
       if (this.load > 0) return
       onEnd()
       void this.end()
     }, REST_MS).unref()
-    this.worker = new Worker(module, { workerData, resourceLimits: LIMITS })
+    this.worker = new Worker(module, { workerData: data(), resourceLimits: LIMITS })
     let cause: unknown
     this.worker.on('error', error => {
       console.error('[transfers] a thread failed:', error)
@@ -106,7 +109,12 @@ class Thread {
       onEnd()
       for (const { reject } of this.open.values()) reject(workerFailed(cause))
     })
-    this.worker.on('message', (report: Report) => this.take(report))
+    this.worker.on('message', (reports: Report[]) => {
+      for (const report of reports) {
+        if ('news' in report) onNews?.(report.news)
+        else this.take(report)
+      }
+    })
   }
 
   get load(): number {
@@ -138,10 +146,14 @@ class Thread {
   }
 
   private send(order: Order): void {
-    this.worker.postMessage(order)
+    if (this.unsent.push(order) > 1) return
+    process.nextTick(() => {
+      this.worker.postMessage(this.unsent)
+      this.unsent = []
+    })
   }
 
-  private take(report: Report): void {
+  private take(report: Exclude<Report, { news: unknown }>): void {
     const order = this.open.get(report.id)
     if (!order) return
     if ('event' in report) order.onEvent?.(report.event)

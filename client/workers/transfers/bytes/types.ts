@@ -1,6 +1,6 @@
 import type { BizError } from '#shared/errors/biz-error.ts'
-import type { ResultPair } from '#shared/request/index.ts'
-import type { Cookie, NetworkHandover } from '#shell/threads'
+import type { HttpPort, ResultPair } from '#shared/request/index.ts'
+import type { Cookie, NetworkHandover, TakeCookies } from '#shell/threads'
 import type { ChosenFolder } from './chosen-folder.ts'
 
 /**
@@ -14,6 +14,8 @@ export interface ByteThreads {
   upload(job: UploadJob, hooks: UploadHooks, signal: AbortSignal): Attempt<UploadResult>
   /** Digests of a whole small file, needed before its pre-upload. */
   hashFile(file: LocalFile, signal: AbortSignal): Attempt<FileHashes>
+  /** As every `HttpPort` does it. */
+  request: HttpPort['request']
   setCookies(cookies: readonly Cookie[]): void
   /** Ends what runs as "CANCEL", then the threads. */
   close(): Promise<void>
@@ -22,6 +24,8 @@ export interface ByteThreads {
 /** `openByteThreads(options)` stands in index.ts of this folder. Threads start with the first job that needs them. */
 export interface ByteThreadOptions {
   readonly network: NetworkHandover
+  /** What answers set. */
+  readonly takeCookies?: TakeCookies
   /** Where the threads' files come from; not given: this machine's file system. */
   readonly filePort?: FilePortSource
 }

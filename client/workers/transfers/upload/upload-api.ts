@@ -1,6 +1,11 @@
 import { envConfig } from '#shared/env-config.ts'
 import { normalizePath } from '#shared/paths.ts'
-import { type DriveReply, type ResultPair, tryDriveRequest } from '#shared/request/index.ts'
+import {
+  type DriveReply,
+  type DriveRequestOptions,
+  type ResultPair,
+  tryDriveRequest,
+} from '#shared/request/index.ts'
 import type { FileHashes, UploadParams } from '../bytes/types.ts'
 
 /** A local file as the service hears of it. */
@@ -65,7 +70,8 @@ export function formPreUpload(
 function preUpload(way: 'upload' | 'formupload', data: object, wish: PreUploadWish, interval = 0) {
   const { signal, repeated, extra } = wish
   const body = { ...data, ...extra }
-  return post<PreUploadAnswer>(`/1/clouddrive/file/${way}/pre`, body, { interval, signal, repeated })
+  const options = { interval, signal, repeated, many: way === 'formupload' }
+  return post<PreUploadAnswer>(`/1/clouddrive/file/${way}/pre`, body, options)
 }
 
 function commonFields(file: UploadDescriptor, { dirFid, formatType, reuse }: PreUploadWish) {
@@ -88,7 +94,8 @@ function commonFields(file: UploadDescriptor, { dirFid, formatType, reuse }: Pre
 /** The service joins what the storage has got. A second call for the same task changes nothing. */
 export function finishUpload({ data: { obj_key, task_id } }: Pick<UploadParams, 'data'>) {
   type Answer = DriveReply<{ thumbnail?: string } | undefined>
-  return post<Answer>('/1/clouddrive/file/upload/finish', { obj_key, task_id }, { interval: 500 })
+  const options = { interval: 500, many: true }
+  return post<Answer>('/1/clouddrive/file/upload/finish', { obj_key, task_id }, options)
 }
 
 export async function signUpload({ task_id, auth_info }: UploadParams['data'], authMeta: string) {
@@ -151,10 +158,14 @@ export async function findDirFidByPath(parentFid: string, name: string): Promise
   return error ? [error] : [null, reply.data?.[0]?.fid ?? '']
 }
 
+interface PostOptions extends Pick<DriveRequestOptions, 'interval' | 'repeated' | 'many'> {
+  readonly signal?: AbortSignal | undefined
+}
+
 function post<Reply>(
   path: string,
   data: object,
-  { signal, ...options }: { interval?: number; signal?: AbortSignal | undefined; repeated?: boolean } = {},
+  { signal, ...options }: PostOptions = {},
 ): Promise<ResultPair<Reply>> {
   return tryDriveRequest({
     url: envConfig.cloudDriveUrl + path,
