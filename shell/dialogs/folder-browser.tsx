@@ -5,34 +5,22 @@ import type { Sort } from './entries.ts'
 import { FolderList } from './folder-list.tsx'
 import { Frame } from './frame.tsx'
 import { Icon } from './icon.tsx'
-import { type FilesJob, type Place, SHOW_PATH } from './jobs.ts'
+import { type FilesJob, SHOW_PATH } from './jobs.ts'
 import { type Location, locate } from './locate.ts'
 import { NewFolder } from './new-folder.tsx'
 import { PathBar } from './path-bar.tsx'
 import { joinPath, nameOf, parentOf, trimPath } from './paths.ts'
+import { Places } from './places.tsx'
 import { NOTHING, type Selection, selectOne } from './selection.ts'
 import { tell } from './start.tsx'
 import { useFolder } from './use-folder.ts'
 import { useRows } from './use-rows.ts'
+import { useVisits } from './use-visits.ts'
+import { ViewChoices } from './view-choices.tsx'
 import './files.css'
 
-const PLACE_NAMES: Readonly<Record<Place['kind'], string | null>> = {
-  home: '主目录',
-  desktop: '桌面',
-  documents: '文档',
-  downloads: '下载',
-  pictures: '图片',
-  computer: '计算机',
-  drive: null,
-}
-
-interface Visits {
-  readonly paths: readonly string[]
-  readonly at: number
-}
-
 export function FolderBrowser({ job, start }: { readonly job: FilesJob; readonly start: Location }) {
-  const [visits, setVisits] = useState<Visits>({ paths: [start.folder], at: 0 })
+  const { path, before, after, visit, step } = useVisits(start.folder)
   const [selection, setSelection] = useState<Selection>(start.name ? selectOne(start.name) : NOTHING)
   const [sort, setSort] = useState<Sort>({ by: 'name', descending: false })
   const [hidden, setHidden] = useState(job.showHidden || !!start.name?.startsWith('.'))
@@ -43,7 +31,6 @@ export function FolderBrowser({ job, start }: { readonly job: FilesJob; readonly
   const [problem, setProblem] = useState(start.missing && job.purpose === 'browse' ? GONE : null)
   const list = useRef<HTMLDivElement>(null)
 
-  const path = visits.paths[visits.at]!
   const folder = useFolder(path, turn)
   const wanted = useMemo(
     () => ({ files: job.files, hidden, filter: job.filters[filter] ?? null }),
@@ -65,13 +52,11 @@ export function FolderBrowser({ job, start }: { readonly job: FilesJob; readonly
 
   const go = useCallback(
     (to: string, name: string | null = null) => {
-      setVisits(({ paths, at }) =>
-        paths[at] === to ? { paths, at } : { paths: [...paths.slice(0, at + 1), to], at: at + 1 },
-      )
+      visit(to)
       if (name?.startsWith('.')) setHidden(true)
       arrive(name)
     },
-    [arrive],
+    [visit, arrive],
   )
 
   const show = useCallback(
@@ -87,12 +72,12 @@ export function FolderBrowser({ job, start }: { readonly job: FilesJob; readonly
   useEffect(() => shell.on(SHOW_PATH, wanted => void show(wanted)), [show])
   useEffect(() => list.current?.focus(), [])
 
-  function goBack(steps: -1 | 1): void {
-    const at = visits.at + steps
-    if (!visits.paths[at]) return
-    setVisits({ ...visits, at })
+  function goBack(by: -1 | 1): void {
+    const to = by < 0 ? before : after
+    if (!to) return
+    step(by)
     // Back in the folder above, the one we come from is selected.
-    arrive(parentOf(path) === visits.paths[at] ? nameOf(path) : null)
+    arrive(parentOf(path) === to ? nameOf(path) : null)
   }
 
   function goUp(): void {
@@ -178,13 +163,8 @@ export function FolderBrowser({ job, start }: { readonly job: FilesJob; readonly
         }}
       >
         <div className="tools">
-          <ToolButton label="后退" icon="back" enabled={visits.at > 0} onClick={() => goBack(-1)} />
-          <ToolButton
-            label="前进"
-            icon="forward"
-            enabled={visits.at < visits.paths.length - 1}
-            onClick={() => goBack(1)}
-          />
+          <ToolButton label="后退" icon="back" enabled={!!before} onClick={() => goBack(-1)} />
+          <ToolButton label="前进" icon="forward" enabled={!!after} onClick={() => goBack(1)} />
           <ToolButton label="上一级" icon="up" enabled={parentOf(path) !== null} onClick={goUp} />
           <PathBar
             path={path}
@@ -207,20 +187,7 @@ export function FolderBrowser({ job, start }: { readonly job: FilesJob; readonly
           )}
         </div>
         <div className="middle">
-          <nav className="places" aria-label="位置">
-            {job.places.map(place => (
-              <button
-                key={place.path}
-                type="button"
-                aria-current={place.path === path ? 'location' : undefined}
-                title={place.path}
-                onClick={() => go(place.path)}
-              >
-                <Icon name={place.kind} />
-                <span className="text">{PLACE_NAMES[place.kind] ?? nameOf(place.path)}</span>
-              </button>
-            ))}
-          </nav>
+          <Places places={job.places} path={path} onFolder={go} />
           <FolderList
             rows={rows}
             selection={selection}
@@ -260,24 +227,13 @@ export function FolderBrowser({ job, start }: { readonly job: FilesJob; readonly
           </FolderList>
         </div>
         <footer className="finish">
-          <label className="check">
-            <input type="checkbox" checked={hidden} onChange={event => setHidden(event.target.checked)} />
-            显示隐藏文件
-          </label>
-          {job.filters.length > 0 && (
-            <select
-              aria-label="文件类型"
-              value={filter}
-              onChange={event => setFilter(Number(event.target.value))}
-            >
-              {job.filters.map(({ name, extensions }, index) => (
-                <option key={name} value={index}>
-                  {name}
-                  {extensions.includes('*') ? '' : ` (${extensions.map(one => `*.${one}`).join(', ')})`}
-                </option>
-              ))}
-            </select>
-          )}
+          <ViewChoices
+            filters={job.filters}
+            filter={filter}
+            hidden={hidden}
+            onFilter={setFilter}
+            onHidden={setHidden}
+          />
           <output className={problem ? 'summary problem' : 'summary'} role={problem ? 'alert' : 'status'}>
             {problem ?? summary(job, path, selected, picked)}
           </output>

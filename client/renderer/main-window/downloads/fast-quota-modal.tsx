@@ -1,22 +1,19 @@
 import { Spin } from 'antd'
-import { useEffect, useEffectEvent, useMemo, useRef, useState } from 'react'
+import { useEffect, useMemo, useState } from 'react'
 import { envConfig } from '#shared/env-config.ts'
 import { speedTrackers } from '#shared/tracking/speed-trackers.ts'
 import { openPayPanel } from '../../controls/members/open-pay-panel.ts'
+import { ServicePage } from '../../controls/service-page/service-page.tsx'
 import type { DialogProps } from '../../modals/dialog.ts'
 import { CommonModal } from '../../modals/frames.tsx'
 import { useSelector } from '../../store/index.ts'
 import './fast-quota-modal.css'
-
-/** Without it the browser shows no foreign page inside ours. The types don't know it yet. */
-const FOREIGN = { credentialless: true }
 
 /** What the service says of the month's fast downloads. Its page gets no right but to ask for the cashier. */
 export function FastDownloadQuotaModal({ visible, close }: DialogProps) {
   const quota = useSelector(state => state.downloadTask.privilege.fastDLQuota)
   const { flowPagesUrl = '' } = envConfig
   const [isLoaded, setLoaded] = useState(false)
-  const frame = useRef<HTMLIFrameElement>(null)
   const address = useMemo(
     () =>
       visible && flowPagesUrl
@@ -30,17 +27,12 @@ export function FastDownloadQuotaModal({ visible, close }: DialogProps) {
     else setLoaded(false)
   }, [visible])
 
-  const onMessage = useEffectEvent(({ source, origin, data }: MessageEvent) => {
-    if (!source || source !== frame.current?.contentWindow || origin !== new URL(flowPagesUrl).origin) return
-    if (!wantsToPay(data)) return
+  function hear(message: unknown) {
+    if (!wantsToPay(message)) return
     speedTrackers.speedLimitPopMember()
     close()
     openPayPanel({ entry: 'download_speed', entry_source: 'limit_num_intro' })
-  })
-  useEffect(() => {
-    addEventListener('message', onMessage)
-    return () => removeEventListener('message', onMessage)
-  }, [])
+  }
 
   return (
     <CommonModal
@@ -52,15 +44,13 @@ export function FastDownloadQuotaModal({ visible, close }: DialogProps) {
       footer={null}
     >
       {address && (
-        <iframe
-          {...FOREIGN}
-          ref={frame}
+        <ServicePage
           title="search-fast-download-quota"
           src={address}
           width={672}
           height={272}
-          sandbox="allow-scripts allow-forms allow-same-origin"
           onLoad={() => setLoaded(true)}
+          onMessage={hear}
         />
       )}
       <Spin className="iframe-loading" spinning={visible && !isLoaded} />

@@ -1,15 +1,6 @@
 import { useVirtualizer } from '@tanstack/react-virtual'
 import { clsx } from 'clsx'
-import {
-  memo,
-  useCallback,
-  useEffect,
-  useEffectEvent,
-  useLayoutEffect,
-  useMemo,
-  useRef,
-  useState,
-} from 'react'
+import { memo, useCallback, useEffect, useEffectEvent, useLayoutEffect, useMemo, useRef } from 'react'
 import type { DriveFile } from '../../api/drive-file.ts'
 import { LazyPicture } from '../../controls/files/lazy-picture.tsx'
 import { getFileIcon, getHighQualityThumbnail } from '../../icons/file-icons.ts'
@@ -20,6 +11,7 @@ import { EndLine } from '../lists/views/end-line.tsx'
 import { ListBody } from '../lists/views/list-body.tsx'
 import { isNearEnd } from '../lists/views/table-view.tsx'
 import type { Area } from '../lists/views/use-rectangle.ts'
+import { useTilesPerLine } from '../lists/views/use-tiles-per-line.ts'
 import '../lists/views/table-view.css'
 import { type DateGroup, type Grouping, groupByDate, linesOf } from './date-groups.ts'
 import './timeline-view.css'
@@ -43,7 +35,7 @@ interface TimelineViewProps {
 export function TimelineView({ list, grouping, cardPx, timeOf, nameOf }: TimelineViewProps) {
   const { control, rows, selection } = list
   const box = useRef<HTMLDivElement>(null)
-  const perLine = usePicturesPerLine(box, cardPx + GAP)
+  const perLine = useTilesPerLine(box, cardPx + GAP, LEFT)
   const lines = useMemo(() => {
     const sizes = { perLine, date: DATE, pictures: cardPx + GAP }
     return linesOf(groupByDate(rows, grouping, timeOf), sizes)
@@ -219,16 +211,3 @@ const ImageCard = memo(function ImageCard({ rowKey, file, sizePx, isSelected }: 
     </div>
   )
 })
-
-function usePicturesPerLine(box: React.RefObject<HTMLElement | null>, sizePx: number): number {
-  const [width, setWidth] = useState(0)
-  useLayoutEffect(() => {
-    const element = box.current!
-    const measure = () => setWidth(element.clientWidth)
-    measure()
-    const observer = new ResizeObserver(measure)
-    observer.observe(element)
-    return () => observer.disconnect()
-  }, [box])
-  return Math.max(1, Math.floor((width - LEFT) / sizePx))
-}

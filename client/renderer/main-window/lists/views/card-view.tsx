@@ -1,6 +1,6 @@
 import { useVirtualizer } from '@tanstack/react-virtual'
 import { clsx } from 'clsx'
-import { useLayoutEffect, useMemo, useRef, useState } from 'react'
+import { useLayoutEffect, useMemo, useRef } from 'react'
 import { EListType } from '#shared/navigation/lists.ts'
 import { isFolder } from '../../../store/file-kinds.ts'
 import { selectBetween } from '../selection.ts'
@@ -12,6 +12,7 @@ import { EndLine } from './end-line.tsx'
 import { ListBody } from './list-body.tsx'
 import { isNearEnd, useMarkedRows, withLine } from './table-view.tsx'
 import type { Area } from './use-rectangle.ts'
+import { useTilesPerLine } from './use-tiles-per-line.ts'
 
 /** In px, with the gap after a card. The sheet knows them too. */
 const CARD = { width: 136, height: 142, gap: 24 }
@@ -26,7 +27,7 @@ export function CardView({ list }: { readonly list: FileList }) {
   const isVideo = description.listType === EListType.VIDEO
   const card = isVideo ? VIDEO_CARD : CARD
   const box = useRef<HTMLDivElement>(null)
-  const perLine = useCardsPerLine(box, card.width)
+  const perLine = useTilesPerLine(box, card.width, LEFT_PX)
   const marked = useMarkedRows()
   const keys = useMemo(() => rows.map(control.keyOf), [rows, control])
   const virtual = useVirtualizer({
@@ -112,16 +113,4 @@ export function CardView({ list }: { readonly list: FileList }) {
       </ListBody>
     </div>
   )
-}
-
-function useCardsPerLine(box: React.RefObject<HTMLElement | null>, cardWidth: number): number {
-  const [width, setWidth] = useState(0)
-  useLayoutEffect(() => {
-    const element = box.current!
-    setWidth(element.clientWidth)
-    const observer = new ResizeObserver(() => setWidth(element.clientWidth))
-    observer.observe(element)
-    return () => observer.disconnect()
-  }, [box])
-  return Math.max(1, Math.floor((width - LEFT_PX) / cardWidth))
 }

@@ -1,0 +1,31 @@
+import { useEffect, useEffectEvent, useRef } from 'react'
+
+/** Without it the browser shows no foreign page inside ours. The types don't know it yet. */
+const FOREIGN = { credentialless: true }
+
+interface ServicePageProps {
+  readonly title: string
+  readonly src: string
+  readonly className?: string
+  readonly width?: number
+  readonly height?: number
+  readonly onLoad?: () => void
+  /** What the page itself says; nobody else is heard. */
+  readonly onMessage: (data: unknown) => void
+}
+
+/** A page of the service inside a dialog. It gets no right but to speak. */
+export function ServicePage({ onMessage, ...frame }: ServicePageProps) {
+  const element = useRef<HTMLIFrameElement>(null)
+  const hear = useEffectEvent(({ source, origin, data }: MessageEvent) => {
+    if (source && source === element.current?.contentWindow && origin === new URL(frame.src).origin)
+      onMessage(data)
+  })
+  useEffect(() => {
+    addEventListener('message', hear)
+    return () => removeEventListener('message', hear)
+  }, [])
+  return (
+    <iframe {...FOREIGN} {...frame} ref={element} sandbox="allow-scripts allow-forms allow-same-origin" />
+  )
+}
