@@ -279,16 +279,20 @@ it('signing out closes all windows of the user', async () => {
   await main.evaluate(() => client.bridge.invoke('sys.openSubWindow', { name: 'preference' }))
   await running.page(PREFERENCE)
   const site = `${cloud.addresses.pages}/pages/members?own-window`
-  await main.evaluate(url => client.bridge.invoke('sys.openUrlWindow', { url }), site)
+  const open = () => main.evaluate(url => client.bridge.invoke('sys.openUrlWindow', { url }), site)
   const isOpen = (page: Page) =>
     page
       .browser()
       .targets()
       .some(target => target.url() === site)
+  await Promise.all([open(), open()])
   await until('the window of the site', () => isOpen(main))
   main.evaluate(() => client.bridge.invoke('app.logout')).catch(() => {}) // its window goes
   const login = await running.page(LOGIN)
   await until('the site to go', () => !isOpen(login))
+  // A double click has opened one.
+  const { body: asked } = await cloud.steer.get('/requests', { path: '/pages/members' })
+  expect(asked.filter(({ url }: { url: string }) => url.includes('own-window'))).toHaveLength(1)
   const windows = () => login.evaluate(() => client.bridge.invoke('sys.getWindowPerformance'))
   await until('the main window to go', async () => !('main' in (await windows())))
   const cookies = await login.evaluate(() => client.bridge.invoke('sys.cookiesRaw', {}))

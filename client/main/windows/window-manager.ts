@@ -1,4 +1,5 @@
 import type { PushChannel, PushMessages } from '#shared/bridge-methods.ts'
+import { getActLock } from '#shared/lock.ts'
 import type { Logger } from '#shared/logger.ts'
 import type { Bounds, Shell, ShellView, ShellWindow, WindowOptions } from '#shell/host'
 import type { PageMessageHub } from '../bridge/page-messages.ts'
@@ -8,6 +9,8 @@ import { driveFileOf, filmOf } from './drive-site.ts'
 import type { MainWindowsStoreHelper } from './main-windows-store.ts'
 import { appendQuery, type PageName, type PageQuery, PageUrlMap, pageNameOf } from './page-table.ts'
 import { besideParent, fromCorner } from './placement.ts'
+
+const DOUBLE_CLICK_MS = 500
 
 interface ChildEntry {
   /** Address of the page without query. One window for each. */
@@ -190,9 +193,12 @@ export class WindowManager {
     this.playFilm = play
   }
 
-  /** A site in a window of its own, without the rights of our pages. Other addresses than http and https fail. */
+  /**
+   * A site in a window of its own, without the rights of our pages; a double click opens one. Other addresses than http and
+   * https fail.
+   */
   async openUrlWindow(url: string, size: SiteSize = {}): Promise<void> {
-    if (this.privacyLinks.includes(url)) return
+    if (this.privacyLinks.includes(url) || getActLock(`openUrlWindow ${url}`, DOUBLE_CLICK_MS).locked) return
     const film = filmOf(url)
     if (film && this.playFilm) {
       try {
