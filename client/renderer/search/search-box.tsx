@@ -14,30 +14,17 @@ import {
   writeAssociationConfig,
 } from '../foundation/search-history.ts'
 import { isWebSearchOffered, searchWeb } from '../foundation/web-search.ts'
-import { Glyph } from '../pictures/glyph.tsx'
-import closePicture from '../pictures/tips/close-dark.svg'
 import { BeforeTyping, DrivePane, WebPane } from './panes.tsx'
+import { LONGEST_TEXT, SearchField } from './search-field.tsx'
+import { SearchTabs, TABS } from './search-tabs.tsx'
 import './search-box.css'
-import { BookmarkPanel, type SitePanelProps } from './sites/bookmark-panel.tsx'
-import { HistoryPanel } from './sites/history-panel.tsx'
 import { QuickSections } from './sites/quick-sections.tsx'
+import { type ShownSites, type SiteList, SitePane } from './sites/site-pane.tsx'
 import { knownSites } from './sites/use-sites.ts'
 import { store } from './store.ts'
 import { reportedText, useSuggestions } from './use-suggestions.ts'
 
-const LONGEST_TEXT = 1000
-const TABS: readonly { readonly type: SearchType; readonly text: string; readonly event: string }[] = [
-  { type: 'file', text: '搜索网盘', event: 'within_clouddrive' },
-  { type: 'sm', text: '搜索全网', event: 'web' },
-]
-
 const SPOT = { c: 'frame_top', d: 'search' }
-
-export const SITE_TITLES = { bookmark: '网页书签', history: '历史访问记录' }
-
-interface SitePanel extends SitePanelProps {
-  readonly name: keyof typeof SITE_TITLES
-}
 
 const close = () => void bridge.invoke('view.close')
 
@@ -55,28 +42,14 @@ export function SearchBox(props: OverlayPanels['search']) {
   const type = isBrowser || (hasWeb && chosen === 'sm') ? 'sm' : 'file'
   const { event: tab } = TABS.find(tab => tab.type === type)!
   const key_word_type = isUrlLike(text) ? 'link' : 'normal_query'
-  const [sites, setSites] = useState<SitePanel>()
+  const [sites, setSites] = useState<ShownSites>()
   const found = useSuggestions(text, type === 'file')
   const [opened] = useState(text)
   // Nobody has typed the address of the page on screen.
   const typed = isBrowser && text === opened ? '' : text
   const input = useRef<HTMLInputElement>(null)
 
-  useEffect(() => {
-    for (const { type } of TABS) {
-      const result = getSearchHistory(type).length > 0 ? 1 : 0
-      appQuenta.exposure('search_history_show', { c: 'search_history', d: 'show', result })
-    }
-  }, [])
-
-  useEffect(() => {
-    const history_show = getSearchHistory(type).length > 0 ? 1 : 0
-    knownSites()
-      .then(known => {
-        appQuenta.exposure('search_panel_show', { ...SPOT, tab, history_show, ...known, scene })
-      })
-      .catch(error => console.error('[search]', error))
-  }, [type, tab, scene])
+  useExposures(type, tab, scene)
 
   // The page gets the keyboard once it has a height. Taken before, it would be lost again, and that closes the panel.
   useEffect(() => {
@@ -134,13 +107,19 @@ export function SearchBox(props: OverlayPanels['search']) {
     close()
   }
 
+  function clear() {
+    appQuenta.click('search_clear', { ...SPOT, tab, key_word: reportedText(text), scene })
+    setText('')
+    input.current?.focus()
+  }
+
   function changeTab(type: SearchType) {
     setChosen(type)
     writeAssociationConfig({ activeType: type })
     input.current?.focus()
   }
 
-  function openSites(name: SitePanel['name'], from: SitePanel['from'] = 'search_panel_entrance') {
+  function openSites(name: SiteList, from: ShownSites['from'] = 'search_panel_entrance') {
     if (from === 'search_panel_entrance') {
       const event = name === 'bookmark' ? 'search_bookmark_entrance' : 'search_webview_history_entrance'
       appQuenta.click(event, { ...SPOT, tab })
@@ -169,88 +148,21 @@ export function SearchBox(props: OverlayPanels['search']) {
 
   return (
     <search className="search-box">
-      <div className="search-field">
-        <Glyph name="search" />
-        <input
-          ref={input}
-          id="search-input"
-          value={text}
-          maxLength={LONGEST_TEXT}
-          placeholder={placeholder}
-          aria-label="搜索"
-          autoComplete="off"
-          spellCheck={false}
-          onChange={event => setText(event.target.value)}
-          onKeyDown={({ key, nativeEvent, repeat }) => {
-            // The first Enter of an input method ends the composing.
-            if (key === 'Enter' && !nativeEvent.isComposing && !repeat) searchAll('enter')
-          }}
-        />
-        {text !== '' && (
-          <button
-            type="button"
-            className="search-clear"
-            aria-label="清空"
-            onClick={() => {
-              appQuenta.click('search_clear', { ...SPOT, tab, key_word: reportedText(text), scene })
-              setText('')
-              input.current?.focus()
-            }}
-          >
-            <img src={closePicture} width={14} height={14} alt="" />
-          </button>
-        )}
-        {text === '' && preset !== '' && (
-          <button
-            type="button"
-            className="search-now"
-            onClick={() => searchPreset('button_click', 'from_hotquery')}
-          >
-            立即搜索
-          </button>
-        )}
-      </div>
+      <SearchField
+        input={input}
+        text={text}
+        placeholder={placeholder}
+        hasPreset={preset !== ''}
+        onText={setText}
+        onEnter={() => searchAll('enter')}
+        onClear={clear}
+        onPreset={() => searchPreset('button_click', 'from_hotquery')}
+      />
       {hasWeb && !sites && (
-        <div className="asso-tabs-nav">
-          <div role="tablist">
-            {TABS.filter(() => !isBrowser).map(tab => (
-              <button
-                key={tab.type}
-                type="button"
-                role="tab"
-                aria-selected={tab.type === type}
-                className="asso-tabs-tab"
-                onClick={() => changeTab(tab.type)}
-              >
-                {tab.text}
-              </button>
-            ))}
-          </div>
-          <button type="button" className="asso-btn-text" onClick={() => openSites('bookmark')}>
-            {SITE_TITLES.bookmark}
-          </button>
-          <button type="button" className="asso-btn-text" onClick={() => openSites('history')}>
-            历史记录
-          </button>
-        </div>
+        <SearchTabs type={type} isBrowser={isBrowser} onTab={changeTab} onSites={openSites} />
       )}
       {sites ? (
-        <>
-          <header className="asso-dialog-header">
-            <button
-              type="button"
-              className="asso-dialog-back"
-              aria-label="返回"
-              onClick={() => setSites(undefined)}
-            />
-            <h1 className="asso-dialog-title">{SITE_TITLES[sites.name]}</h1>
-          </header>
-          {sites.name === 'bookmark' ? (
-            <BookmarkPanel from={sites.from} />
-          ) : (
-            <HistoryPanel from={sites.from} />
-          )}
-        </>
+        <SitePane {...sites} onBack={() => setSites(undefined)} />
       ) : type === 'file' ? (
         <DrivePane
           {...found}
@@ -278,4 +190,23 @@ export function SearchBox(props: OverlayPanels['search']) {
       )}
     </search>
   )
+}
+
+/** Tells analytics what the panel offers. */
+function useExposures(type: SearchType, tab: string, scene: string): void {
+  useEffect(() => {
+    for (const { type } of TABS) {
+      const result = getSearchHistory(type).length > 0 ? 1 : 0
+      appQuenta.exposure('search_history_show', { c: 'search_history', d: 'show', result })
+    }
+  }, [])
+
+  useEffect(() => {
+    const history_show = getSearchHistory(type).length > 0 ? 1 : 0
+    knownSites()
+      .then(known => {
+        appQuenta.exposure('search_panel_show', { ...SPOT, tab, history_show, ...known, scene })
+      })
+      .catch(error => console.error('[search]', error))
+  }, [type, tab, scene])
 }

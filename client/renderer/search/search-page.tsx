@@ -4,9 +4,10 @@ import type { OverlayPanel } from '#shared/bridge-methods.ts'
 import { shell } from '#shell/page'
 import { bridge, send } from '../foundation/bridge.ts'
 import './search-page.css'
-import { SearchBox, SITE_TITLES } from './search-box.tsx'
+import { SearchBox } from './search-box.tsx'
 import { BookmarkPanel } from './sites/bookmark-panel.tsx'
 import { HistoryPanel } from './sites/history-panel.tsx'
+import { SITE_TITLES } from './sites/site-pane.tsx'
 
 interface Opened {
   readonly panel: OverlayPanel
