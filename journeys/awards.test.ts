@@ -43,6 +43,9 @@ it('gives space for the sign-in and for uploads, tells of it once and counts it 
   await main.waitForSelector('.upload-award-detail ::-p-text(上传2个文件)')
   await closeDialog('.upload-award-detail-wrap', '.btn-know')
 
+  // What he is given once is told also when the first answer is lost.
+  const path = '/1/clouddrive/distribute/pc/upload/act/take'
+  await cloud.steer.post('/faults', { path, times: 1, fault: { drop: 'after' } })
   const paths = ['one.txt', 'two.txt'].map(name => join(cloud.dataDir, name))
   for (const path of paths) await writeFile(path, path)
   await main.evaluate(paths => store.dispatch.uploadTask.create({ dirFid: '0', paths }), paths)

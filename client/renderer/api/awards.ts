@@ -48,7 +48,7 @@ const json = { 'Content-Type': 'application/json' }
 const encrypt = (record: object) =>
   bridge.invoke('kravo.encryption', { plainStr: JSON.stringify(record) }) as Promise<string>
 
-/** Once a user. `exp` names the group of a test that he belongs to. */
+/** Once a user: an answer that was lost comes again, or nobody would tell him of it. `exp` names the group of a test that he belongs to. */
 export async function takeLoginAward(claim: {
   readonly kps: string
   readonly exp?: string
@@ -56,7 +56,7 @@ export async function takeLoginAward(claim: {
   const params = { ...claim, tm: String(Date.now()) }
   const data = await encrypt(params)
   const path = 'distribute/act/pc/login/take'
-  return (await driveRequest({ url: url(path), method: 'POST', params, data, headers: json })).data
+  return (await driveRequest({ url: url(path), method: 'POST', params, data, headers: json, retry: 1 })).data
 }
 
 export async function getUploadActDetail(act_id: string): Promise<UploadActivity> {
@@ -69,7 +69,8 @@ export async function takeUploadAct(claim: {
   readonly kps: string
 }): Promise<{ main_title?: string; list?: readonly GrantedSpace[] }> {
   const data = { ...claim, tm: Date.now() }
-  return (await driveRequest({ url: url('distribute/pc/upload/act/take'), method: 'POST', data })).data
+  const path = 'distribute/pc/upload/act/take'
+  return (await driveRequest({ url: url(path), method: 'POST', data, retry: 1 })).data
 }
 
 export function getRightList(
