@@ -72,10 +72,11 @@ it('takes an award once, when it is due, and tells of it', async () => {
 it('says nothing when the service refuses, and does not disturb transfers', async () => {
   answers = { 'distribute/pc/upload/act/detail': upload(1) }
   await store.dispatch.award.receiveAward()
-  expect([takes(), opened]).toEqual([1, []])
+  expect(opened).toEqual([])
+  asked = []
   vi.stubGlobal('location', { hash: '#/transport/upload' })
   await store.dispatch.award.receiveAward()
-  expect(takes()).toBe(1)
+  expect(asked).toEqual([])
 })
 
 it('takes nothing for a user who has left meanwhile, and shows the next one nothing of him', async () => {
