@@ -259,9 +259,18 @@ it('brings an earlier version back', async () => {
   await says('版本恢复成功')
   expect(tree().find(UID, fid)!.size).toBe(Buffer.byteLength('版本'))
   await main.locator('.footer-cancel').click()
-  await until('the size in the list', () =>
-    main.$eval('.list-row .td-size', cell => cell.textContent === '6B'),
-  )
+  const isShown = (size: string) =>
+    main.$eval('.list-row .td-size', (cell, size) => cell.textContent === size, size)
+  await until('the size in the list', () => isShown('6B'))
+
+  // Who doesn't wait for the answer sees it, too.
+  await fault('revision/revert', { held: true }, 1)
+  await main.locator('.list-row .filename-text').hover()
+  await main.locator('.hoitem-history').click()
+  await main.locator('.recover_icon').click()
+  await main.locator('.footer-cancel').click()
+  await cloud.steer.send('DELETE', '/faults')
+  await until('the other size', () => isShown('21B'))
 })
 
 it('shows pictures one after the other, and drops only what was deleted', async () => {

@@ -34,9 +34,11 @@ export function VersionHistoryModal({
   onRestored,
 }: DialogProps & VersionHistoryRequest) {
   const hasRestored = useRef(false)
+  const isLeft = useRef(false)
 
   const tellOpening = useEffectEvent(() => {
     hasRestored.current = false
+    isLeft.current = false
     appQuenta.exposure('function_view', { ...trackParams, c: 'function', d: 'view', source })
     appQuenta.exposure('function_version_history', { c: 'function', d: 'version_history' })
   })
@@ -45,6 +47,7 @@ export function VersionHistoryModal({
   }, [visible])
 
   function onCancel() {
+    isLeft.current = true
     close()
     appQuenta.click('version_history_cancel', { c: 'function', d: 'version_history' })
     if (hasRestored.current) onRestored?.()
@@ -64,6 +67,8 @@ export function VersionHistoryModal({
         fid={fid}
         onRestored={() => {
           hasRestored.current = true
+          // The service was slower than the user.
+          if (isLeft.current) onRestored?.()
         }}
       />
       <footer className="history-footer">
