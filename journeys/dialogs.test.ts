@@ -198,6 +198,10 @@ it('at most four notices show at once; a click on one is heard, and the next tak
   await until('four notices', async () => (await titles()).length === 4)
   await stack.locator('article[aria-label="通知 2"] button').click()
   await until('the fifth', async () => (await titles()).includes('通知 5'))
+  // The second half of a double click.
+  await stack.$eval('article[aria-label="通知 3"] button', button =>
+    button.dispatchEvent(new MouseEvent('click', { bubbles: true, detail: 2 })),
+  )
   expect(clicked).toEqual([2])
   for (const left of [3, 2, 1, 0]) {
     await stack.locator('article [aria-label="关闭通知"]').click()

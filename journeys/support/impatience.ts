@@ -10,7 +10,7 @@ const AGAIN_MS = 60
 /** The second click on these means something else than the first. */
 const TOGGLES =
   '[aria-haspopup], [aria-expanded], [aria-pressed], [aria-checked], .check-btn, [aria-label=更多], [aria-label=后退], [aria-label=前进]'
-const BUTTONS = `:is(button, [role=button], li, .ant-btn):not(${TOGGLES})`
+const BUTTONS = 'button, [role=button], li'
 
 /** Clicks each button again at once, or the one that lies in its place by then. */
 export function makeImpatient(page: Page): void {
@@ -18,10 +18,12 @@ export function makeImpatient(page: Page): void {
   const click = mouse.click.bind(mouse)
   const isButton = (x: number, y: number) =>
     page.evaluate(
-      (x, y, buttons) => Boolean(document.elementFromPoint(x, y)?.closest(buttons)),
+      (x, y, buttons, toggles) =>
+        document.elementFromPoint(x, y)?.closest(buttons)?.matches(toggles) === false,
       x,
       y,
       BUTTONS,
+      TOGGLES,
     )
   mouse.click = async (x, y, options) => {
     const isFirst = (options?.count ?? 1) === 1 && options?.button !== 'right' && (await isButton(x, y))

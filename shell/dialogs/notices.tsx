@@ -1,4 +1,4 @@
-import { useEffect, useState } from 'react'
+import { type MouseEvent, useEffect, useState } from 'react'
 import { shell } from '#shell/page'
 import { Icon } from './icon.tsx'
 import { NOTICES_CHANGED, type NoticeEntry, type NoticesAnswer, type NoticesJob } from './jobs.ts'
@@ -34,9 +34,15 @@ function NoticeCard({ notice, staying }: { readonly notice: NoticeEntry; readonl
     return () => clearTimeout(timer)
   }, [id, staying])
 
+  /** The next notice moves up under the pointer, and a double click is not meant for it. */
+  const answer =
+    (clicked: boolean) =>
+    ({ detail }: MouseEvent) =>
+      detail === 2 || done({ id, clicked })
+
   return (
     <article className="notice" aria-label={title}>
-      <button type="button" className="open" onClick={() => done({ id, clicked: true })}>
+      <button type="button" className="open" onClick={answer(true)}>
         {icon ? (
           <img src={/^http/.test(icon) ? shell.pictureUrl(icon) : icon} alt="" />
         ) : (
@@ -47,12 +53,7 @@ function NoticeCard({ notice, staying }: { readonly notice: NoticeEntry; readonl
           <span>{body}</span>
         </span>
       </button>
-      <button
-        type="button"
-        className="icon-button"
-        aria-label="关闭通知"
-        onClick={() => done({ id, clicked: false })}
-      >
+      <button type="button" className="icon-button" aria-label="关闭通知" onClick={answer(false)}>
         <Icon name="close" />
       </button>
     </article>
