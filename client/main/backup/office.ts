@@ -21,11 +21,13 @@ export function createOfficeChannel(main: Main): OfficeChannel {
     log,
     async answer(operation, args) {
       if (INSTALLERS.includes(operation)) return NOT_HERE
-      if (!transferUserOf(main)) return refuseOffice('USER_NO_LOGIN')
+      const user = transferUserOf(main)
+      if (!user) return refuseOffice('USER_NO_LOGIN')
       const { text } = await transfers.call('callOffice', { operation, args })
       const answer: OfficeAnswer = decode(typeof text === 'string' ? text : new TextDecoder().decode(text))
       const [error, value] = answer
-      if (!error && operation === 'handleofficeBackupRealtime') {
+      // Meanwhile another may have signed in, and these are not his settings.
+      if (!error && operation === 'handleofficeBackupRealtime' && transferUserOf(main) === user) {
         stores.setBackupPreference({ officeBackup: { enable: true, setting: value } })
         void transfers.setBackup({ preference: stores.getBackupPreference() ?? {} })
       }

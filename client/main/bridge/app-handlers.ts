@@ -32,9 +32,10 @@ export const appHandlers = ({ shell, applicationManager, windowManager, dbManage
       log.log('app.logout')
       await applicationManager.triggerLogout()
       events.emit('signed-out')
+      // At once: the next user may be there before the last window has closed, and needs his own.
+      const closed = dbManager.startOrStopDB({ isLogout: true })
       await windowManager.closeAllChildWin()
-      // Last: a statement that takes long holds it up.
-      await dbManager.startOrStopDB({ isLogout: true })
+      await closed
     },
     'app.award': async () => {
       await applicationManager.createWindowByName('award')

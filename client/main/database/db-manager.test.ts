@@ -114,6 +114,15 @@ it('keeps users apart while they change quickly, and the last one wins', async (
   expect(readdirSync(join(userData, 'persistence')).sort()).toEqual(['u1', 'u2'])
 })
 
+it('writes nothing of a user who has left to the next one', async () => {
+  const opening = signIn('u1')
+  const late = add(task('of-u1'))
+  const changes = [signOut(), signIn('u2')]
+  await expect(late).rejects.toMatchObject({ code: 'DBM_NOT_INIT' })
+  await Promise.all([opening, ...changes])
+  expect(await ids()).toEqual([])
+})
+
 it('finishes waiting writes before it closes', async () => {
   await signIn('u1')
   const writes = Array.from({ length: 200 }, (_, i) => add(task(`t${i}`)))

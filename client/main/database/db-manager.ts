@@ -122,8 +122,12 @@ export class DbManager {
 
   private async ask(request: DatabaseRequest): Promise<Pair<QueryAnswer>> {
     try {
+      const uid = this.wanted?.uid
       // During a change of user the old database is still there: its answers are not meant for the new one.
-      const failure = this.turning && this.wanted?.uid ? await this.settled : null
+      const failure = this.turning && uid ? await this.settled : null
+      if (uid && this.openFor !== null && this.openFor !== uid) {
+        throw new DatabaseError(EDBError.DBM_NOT_INIT, '数据库已属于其他用户')
+      }
       if (!this.workerMaster.getDBConn(request.dbId) || this.openFor === null) {
         if (failure instanceof DatabaseError) throw failure
         throw this.openFor === null

@@ -2,6 +2,7 @@ import { setTimeout as wait } from 'node:timers/promises'
 import { expect, it } from 'vitest'
 import { Emitter } from '#shared/emitter.ts'
 import { setLocalEnvironment } from '#shared/env-config.ts'
+import { mergeChanges } from '#shared/merge-changes.ts'
 import { defaultSettingGlobal, type UserPreference } from '#shared/user-preference.ts'
 import type { MainEvents } from '../main.ts'
 import { desktop } from './index.ts'
@@ -33,4 +34,43 @@ it('links that are switched on and at once off again stay with others', async ()
   follow(off, on)
   await wait(50)
   expect(taken).toEqual(new Set())
+})
+
+it('whoever switches the start with the computer off while the client takes its places has the last word', async () => {
+  let isOn = false
+  let preference = defaultSettingGlobal
+  let follow = (_next: UserPreference, _before: UserPreference) => {}
+  const setUserPreference = (changes: object) => {
+    const before = preference
+    preference = mergeChanges(before, changes)
+    follow(preference, before)
+  }
+  const events = new Emitter<MainEvents>()
+  desktop({
+    desktopEntries: {
+      async setOpenAtLogin(on: boolean) {
+        isOn = on
+      },
+      async getOpenAtLogin() {
+        await wait(20)
+        return isOn
+      },
+    },
+    stores: {
+      getUserPreference: () => preference,
+      setUserPreference,
+      followPreference(listener: typeof follow) {
+        follow = listener
+      },
+    },
+    registryService: { setUser() {} },
+    events,
+  } as unknown as Parameters<typeof desktop>[0])
+  setLocalEnvironment({ enableRegistry: false })
+  setUserPreference({ permissionSwitch: { autoLaunchEnable: true } })
+  events.emit('user-told', { isLogin: true })
+  await wait(5)
+  setUserPreference({ permissionSwitch: { autoLaunchEnable: false } })
+  await wait(50)
+  expect([isOn, preference.permissionSwitch.autoLaunchEnable]).toEqual([false, false])
 })

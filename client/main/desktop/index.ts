@@ -66,10 +66,16 @@ export const desktop = ({
 
   /** At the first sign-in the client takes its places; later the switch shows what the desktop has. */
   async function initUserStore(entries: DesktopTies): Promise<void> {
-    const { initedAutoLaunchEnable, registerUriSchemeSwitch } = stores.getUserPreference()
+    const { initedAutoLaunchEnable, registerUriSchemeSwitch, permissionSwitch } = stores.getUserPreference()
     if (!initedAutoLaunchEnable) await entries.setOpenAtLogin(true)
     const autoLaunchEnable = await entries.getOpenAtLogin()
-    stores.setUserPreference({ permissionSwitch: { autoLaunchEnable }, initedAutoLaunchEnable: true })
+    const isSame =
+      stores.getUserPreference().permissionSwitch.autoLaunchEnable === permissionSwitch.autoLaunchEnable
+    stores.setUserPreference({
+      // Whoever has moved the switch meanwhile is served next.
+      ...(isSame && { permissionSwitch: { autoLaunchEnable } }),
+      initedAutoLaunchEnable: true,
+    })
     if (!envConfig.enableRegistry) return
     const schemes: { readonly protocol: string; readonly value: string }[] = []
     for (const scheme of SCHEMES) {

@@ -87,13 +87,15 @@ export class ServiceUpdater {
   /** Installs with the rights that the user is asked for; false when he refuses. */
   async runUpdateAsSysByUAC(): Promise<boolean> {
     const { service, connector, elevate } = this.parts
+    const { elevatedArguments } = this
     try {
-      await service.runExe(this.program, this.elevatedArguments, elevate)
+      await service.runExe(this.program, elevatedArguments, elevate)
     } catch {
       connector.abortInitClient()
       return false
     }
-    this.elevatedArguments = ''
+    // While the user was asked, a newer version may have brought its own.
+    if (this.elevatedArguments === elevatedArguments) this.elevatedArguments = ''
     void connector.connect(ELEVATED_TRIES, UPDATE_CONNECT_TYPE.uac_sys_mode)
     return true
   }

@@ -16,7 +16,8 @@ export const backupPreferenceModel = defineModel({
     async init(): Promise<void> {
       if (!getState().user.enableFileBackup) return
       const preference = await bridge.invoke('user.getBackupPreference')
-      if (!preference) return
+      // Whoever has left meanwhile must not come back with this answer.
+      if (!preference || !getState().user.enableFileBackup) return
       dispatch.backupPreference.updateInfo(preference)
       dispatch.user.updateUserInfo({ isAccountPreferenceInited: true })
     },
