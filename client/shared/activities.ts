@@ -46,7 +46,8 @@ const BACKUPS: Readonly<Record<string, string>> = {
 
 /** What a click asks of the main window, by the name of its command; nothing for an action that nobody knows. */
 export function commandOf(item: Partial<ActivityItem>, isDefault = true): EvokePayload | undefined {
-  const { action_type = '', activity_key = '', url, router_url } = item
+  const { activity_key = '', url, router_url } = item
+  const action_type = String(item.action_type ?? '')
   if (Object.hasOwn(BACKUPS, action_type)) {
     return { name: 'backup_qq_wechat', source: 'activity', backup_type: BACKUPS[action_type] }
   }

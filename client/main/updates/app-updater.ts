@@ -55,7 +55,9 @@ export class AppUpdater {
     if (!this.timer) this.startingCheckUpdate()
   }
 
-  updateClientConfig({ updaterDamageVerList: broken = [] }: UpdaterConfig): void {
+  updateClientConfig({ updaterDamageVerList }: UpdaterConfig): void {
+    // Set by hand by the operator: null must not keep the search from its start.
+    const broken = [updaterDamageVerList].flat()
     if (this.service && (broken.includes('all') || broken.includes(this.parts.version))) this.leaveService()
   }
 

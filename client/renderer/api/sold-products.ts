@@ -70,6 +70,18 @@ export async function getSoldProducts(): Promise<SoldProducts> {
   return reply.data
 }
 
+/** One that can't be priced or paid can't be sold. */
+export function soundProducts<Product extends SoldProduct>(list: readonly Product[] | undefined): Product[] {
+  if (!Array.isArray(list)) return []
+  return list.filter(
+    product =>
+      product?.product_id &&
+      Number.isFinite(product.price) &&
+      Array.isArray(product.pay_types) &&
+      product.pay_types.every((type: unknown) => typeof type === 'string'),
+  )
+}
+
 /** Where `extra` holds the discount for a payment type. The service knows it by two names for some. */
 const EXTRA_NAMES: Readonly<Record<string, readonly string[]>> = {
   ALIPAY: ['alipay_extra'],
@@ -105,16 +117,18 @@ export function getProductDiscount(product: SoldProduct, payType = product.pay_t
 }
 
 export function pickDiscount(source: ProductDiscount): ProductDiscount {
-  return Object.fromEntries(DISCOUNT_FIELDS.filter(name => name in source).map(name => [name, source[name]]))
+  return Object.fromEntries(
+    DISCOUNT_FIELDS.filter(name => source[name] !== undefined).map(name => [name, source[name]]),
+  )
 }
 
 /** The coupon that is taken for the product. */
 export function getFirstCoupon(
   { coupons }: ProductDiscount,
-  known: ProductCoupons = {},
+  known?: ProductCoupons | null,
 ): { readonly id: string; readonly coupon: ProductCoupon } | undefined {
   const id = coupons?.usable_list?.[0]
-  const coupon = id !== undefined && Object.hasOwn(known, id) ? known[id] : undefined
+  const coupon = id !== undefined && known && Object.hasOwn(known, id) ? known[id] : undefined
   return coupon && { id: id!, coupon }
 }
 
@@ -123,5 +137,6 @@ export function priceAfterDiscount(product: SoldProduct, coupons?: ProductCoupon
   const offer = { ...product, ...getProductDiscount(product, payType) }
   // Some coupons bring other things than a price.
   const withCoupon = getFirstCoupon(offer, coupons)?.coupon.meta_rule?.first_discount_price
-  return withCoupon ?? ((offer.has_discount && offer.first_discount_price) || offer.price)
+  const price = Number(withCoupon ?? ((offer.has_discount && offer.first_discount_price) || offer.price))
+  return Number.isFinite(price) ? price : offer.price
 }

@@ -148,14 +148,17 @@ it('takes over the configuration of the client whole or not at all', async () =>
 
   replies['/api/client_ab_version_config'] = { success: true, data: { enable: true } }
   await store.dispatch.sys.initAll()
-  replies['/api/config'] = { success: true, data: { common_config: { enableShare: false } } }
+  // Set by hand, and so badly that it would stop who reads it.
+  const odd = { enableShare: false, helpUrl: 7, commonBuWangLandingUrl: null }
+  replies['/api/config'] = { success: true, data: { common_config: odd } }
+  replies['/api/client_version'] = { success: true, data: { upgradeAlertModal: null, version: '9.9.9' } }
   await store.dispatch.sys.initAll()
   expect(store.getState().sys).toMatchObject({
     common_config: { enableShare: true },
-    pc_client_config: { version: '9.9.9', maxAlertTimes: 0 },
+    pc_client_config: { version: '9.9.9', maxAlertTimes: 0, upgradeAlertModal: [] },
     pc_client_ab_config: { enable: true, channels: {} },
   })
-  expect(store.getState().sys.common_config).not.toHaveProperty('helpUrl')
+  expect(store.getState().sys.common_config).toEqual({ enableShare: true })
 })
 
 it('a late configuration of the client leaves the quota and the limit that the user has', async () => {

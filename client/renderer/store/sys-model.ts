@@ -56,18 +56,28 @@ const initial: SysState = {
 
 const logger = devLogger('sys-model')
 
+const kindOf = (value: unknown) => (Array.isArray(value) ? 'list' : typeof value)
+
+/** The operator sets them by hand: a member of another kind than its default counts as missing. */
+function withoutOddities<Settings extends object>(given: Settings, defaults: object): Settings {
+  const kinds = new Map(Object.entries(defaults).map(([name, usual]) => [name, kindOf(usual)]))
+  const members = Object.entries(Object(given)).filter(([name, value]) => kinds.get(name) === kindOf(value))
+  return Object.fromEntries(members) as Settings
+}
+
 /** How the service has configured the client, the same for every user. */
 export const sysModel = defineModel({
   state: initial,
   reducers: {
-    onInit: (state, { common_config }: ClientConfig) => {
+    onInit: (state, config: ClientConfig) => {
+      const common_config = withoutOddities(config.common_config, initial.common_config)
       // Once given, sharing is not taken away while the window is open.
-      const enableShare = state.common_config.enableShare || common_config.enableShare
-      return { ...state, common_config: { ...common_config, enableShare: Boolean(enableShare) } }
+      const enableShare = Boolean(state.common_config.enableShare || common_config.enableShare)
+      return { ...state, common_config: { ...common_config, enableShare } }
     },
     clientVersionConfigUpdate: (state, config: Partial<ClientVersionConfig>) => ({
       ...state,
-      pc_client_config: { ...state.pc_client_config, ...config },
+      pc_client_config: { ...state.pc_client_config, ...withoutOddities(config, initial.pc_client_config) },
     }),
     clientAbVersionConfigUpdate: (state, config: Partial<ClientAbVersionConfig>) => ({
       ...state,
@@ -95,7 +105,7 @@ export const sysModel = defineModel({
           sys.onInit(config)
           sys.clientVersionConfigUpdate(version)
           sys.clientAbVersionConfigUpdate(abVersion)
-          const { fullLimitSpeed, showRemainDownloadTime } = config.common_config
+          const { fullLimitSpeed, showRemainDownloadTime } = store.getState().sys.common_config
           if (!fullLimitSpeed && !showRemainDownloadTime) return
           // The user's own quota can have come first: it holds, and so does a limit that only he has.
           const { user, downloadTask } = store.getState()

@@ -1,12 +1,8 @@
 import { devLogger } from '#shared/logger.ts'
 import { getAbLogType, getPublicShareLinkConfig, isAbResDataHasAbtestHit } from '#shared/resources/ab-test.ts'
 import { getGreyScaleLogType, isAbResDataHasGreyScaleHit } from '#shared/resources/grey-release.ts'
-import {
-  PUBLIC_SHARE_LINK_CONFIG,
-  type ResourceMap,
-  VEMLO_BACKUP_SWITCH,
-  withoutGaps,
-} from '#shared/resources/groups.ts'
+import { PUBLIC_SHARE_LINK_CONFIG, type ResourceMap, VEMLO_BACKUP_SWITCH } from '#shared/resources/groups.ts'
+import { readResources } from '#shared/resources/read-resources.ts'
 import { isHitSwitchAbTestConfig } from '#shared/resources/resource-config.ts'
 import { appQuenta } from '#shared/tracking/index.ts'
 import { getUserAbApi, getUserInsight } from '../api/account.ts'
@@ -60,7 +56,7 @@ export function createUserDetails(context: UserModelContext): UserDetails {
           logger.error('ab位获取异常')
           return undefined
         }
-        const map = withoutGaps(resources.userResMap ?? resources.allUserRes)
+        const map = readResources(resources.userResMap ?? resources.allUserRes)
         const isHit = isAbResDataHasAbtestHit(map) || isAbResDataHasGreyScaleHit(map)
         if (isHit) reportGroups(map)
         if (getPublicShareLinkConfig(PUBLIC_SHARE_LINK_CONFIG, map)) {

@@ -13,13 +13,6 @@ export interface ResourceGroup {
   items?: ResourceItem[]
 }
 
-/** Lists of the operator may hold nulls, and one of them would stop every screen that reads the list. */
-export function withoutGaps<Value>(value: Value): Value {
-  if (Array.isArray(value)) return value.filter(one => one !== null).map(withoutGaps) as Value
-  if (typeof value !== 'object' || value === null) return value
-  return Object.fromEntries(Object.entries(value).map(([key, one]) => [key, withoutGaps(one)])) as Value
-}
-
 export const SUG_SEARCH = 'sug_search'
 export const GUIDE_LIST = 'pc_guide_list'
 export const SEARCH_HOT_RECOMMEND = 'search_hot_recommend'

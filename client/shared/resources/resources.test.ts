@@ -1,7 +1,8 @@
 import { expect, it } from 'vitest'
 import { getAbLogType, isHitThisResource } from './ab-test.ts'
 import { getGreyResourceConfig, getGreyScaleLogType } from './grey-release.ts'
-import { GUIDE_LIST, type ResourceMap, withoutGaps } from './groups.ts'
+import { GUIDE_LIST, type ResourceMap } from './groups.ts'
+import { readResources } from './read-resources.ts'
 import {
   getNormalResourceConfig,
   getResourceConfig,
@@ -79,7 +80,19 @@ it('guides come newest first, those for new users apart', () => {
   expect(getGuideList({ [GUIDE_LIST]: [{ items: [] }] }, {})).toEqual([])
 })
 
-it("gaps in the lists of the operator are nobody's trouble", () => {
-  const gappy = { hot: [null, { items: [null, { list: [null, { a: null }] }] }] }
-  expect(withoutGaps(gappy)).toEqual({ hot: [{ items: [{ list: [{ a: null }] }] }] })
+it.each([
+  { given: [null, { items: [null, { list: [null, { a: null }] }] }], read: [{ items: [{ list: [{}] }] }] },
+  { given: [{ items: { title: ['no text'], pages: 'all' } }], read: [{ items: [{ pages: ['all'] }] }] },
+  { given: [{ items: [{ member_type: { VIP: 1 } }] }, 'on'], read: [{ items: [{ member_type: [] }] }] },
+  {
+    given: [{ items: [{ info: 'x', button: { click_data: null, text: 1 } }] }],
+    read: [{ items: [{ button: { text: 1 } }] }],
+  },
+  { given: 'on', read: [] },
+])('of what the operator wrote, $given, screens see only what they can read', ({ given, read }) => {
+  expect(readResources({ key: given })).toStrictEqual({ key: read })
+})
+
+it.each([null, undefined, [], 'on'])('%j is no resources at all', given => {
+  expect(readResources(given)).toEqual({})
 })

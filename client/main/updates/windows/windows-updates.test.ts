@@ -205,7 +205,8 @@ describe('looking for updates by the service', () => {
 
     made.updateClientConfig({ updaterDamageVerList: ['1.0.0'] })
     expect(made.updaterStatus.supportWinUpdater).toBe(true)
-    made.init()
+    // What the operator sets by hand may be anything.
+    made.init({ updaterDamageVerList: null } as never)
     expect(service.check).toHaveBeenCalledTimes(1)
     await Promise.resolve()
     listeners.get('pre-install-ready')!({ version: '2.0.0' })

@@ -11,11 +11,11 @@ let askedForRight = false
 export function activitiesOf({ user }: Pick<RootState, 'user'>, key: string): readonly ActivityItem[] {
   const items = getTargetedItems(user.abResUserMapData, user.userInfo, key) ?? []
   return items.flatMap(({ list, member_type, first_time = 0 }) =>
-    (Array.isArray(list) ? list : []).map(activity => ({ ...activity, member_type, first_time })),
+    (list ?? []).map((activity: ActivityItem) => ({ ...activity, member_type, first_time })),
   )
 }
 
-const isForBackups = ({ backup_activity }: ActivityItem) => backup_activity === '1'
+const isForBackups = ({ backup_activity }: ActivityItem) => String(backup_activity) === '1'
 
 /** Whether there is something to win is known once the service has been asked. */
 export function askForRight(activities: readonly ActivityItem[]): void {

@@ -52,16 +52,17 @@ function pickBackupGuideConfig(state: RootState): GuideConfig | undefined {
 
 /** The state after one more showing; undefined when none is due. */
 export function nextGuide(
-  { guides, interval }: GuideConfig,
+  { guides = [], interval }: Partial<GuideConfig>,
   path: string,
   state: GuideState,
   now: number,
 ): GuideState | undefined {
   const guide = guides.find(({ page }) => path.includes(page))
-  if (!guide || now - (state.lastTime ?? 0) < interval * HOUR) return undefined
+  // Without a number it would come at each look.
+  if (!guide || !(now - (state.lastTime ?? 0) >= Number(interval) * HOUR)) return undefined
   const before = state[guide.page]
   const count = typeof before === 'object' ? before.count : 0
-  if (count >= guide.count) return undefined
+  if (!(count < guide.count)) return undefined
   return { ...state, [guide.page]: { count: count + 1, time: now }, lastTime: now }
 }
 

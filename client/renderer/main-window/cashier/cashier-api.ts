@@ -1,5 +1,6 @@
+import { readRecords } from '#shared/resources/read-resources.ts'
 import type { MemberInfo } from '../../api/account.ts'
-import type { ProductCoupons } from '../../api/sold-products.ts'
+import { type ProductCoupons, soundProducts } from '../../api/sold-products.ts'
 import { readJsonStorage, writeJsonStorage } from '../../foundation/local-storage.ts'
 import { getConfig } from './cashier-config.ts'
 import { get, post, stringify } from './cashier-http.ts'
@@ -87,11 +88,8 @@ async function fetchProducts(url: string, scene: string): Promise<SceneProducts>
     ext_enable_weixin_pure_sign: 1,
   }
   const reply = await post<SceneReply>(url, fields, stringify(fields), FORM)
-  const productList = reply?.products?.[scene] ?? reply?.[scene] ?? []
-  // One that can't be priced or paid can't be sold.
-  const isSound = ({ product_id, price, pay_types }: CashierProduct) =>
-    Boolean(product_id) && Number.isFinite(price) && Array.isArray(pay_types)
-  return { productList: productList.filter(isSound), coupons: reply?.coupons ?? {} }
+  const productList = soundProducts(reply?.products?.[scene] ?? reply?.[scene])
+  return { productList, coupons: reply?.coupons ?? {} }
 }
 
 export function preOrder(order: Readonly<Record<string, unknown>>, isFast: boolean): Promise<PreOrder> {
@@ -124,7 +122,7 @@ export async function getCustomHeaderConfig(): Promise<readonly HeaderConfig[] |
     const list = services?.[0]?.data?.list
     if (!Array.isArray(list)) return undefined
     writeJsonStorage(HEADERS_KEY, list)
-    return list
+    return readRecords(list)
   } catch (error) {
     console.warn('头部请求发生错误', error)
     return undefined
@@ -133,7 +131,7 @@ export async function getCustomHeaderConfig(): Promise<readonly HeaderConfig[] |
 
 export function getHeadConfigListFromCache(): readonly HeaderConfig[] {
   const list = readJsonStorage(HEADERS_KEY)
-  if (Array.isArray(list)) return list
+  if (Array.isArray(list)) return readRecords(list)
   localStorage.removeItem(HEADERS_KEY)
   return []
 }

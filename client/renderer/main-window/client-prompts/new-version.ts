@@ -13,11 +13,13 @@ export interface NewVersion {
 
 /** What there is to tell on a system: "windows", "mac_arm64", "others" … */
 export function newVersionFor(config: ClientVersionConfig, system: string): NewVersion | undefined {
-  const alert = config.upgradeAlertModal.find(alert => alert.system === system)
+  const alert = config.upgradeAlertModal.find(alert => alert?.system === system)
   const dmg = system === 'mac_arm64' ? config.macArm64DmgUrl : config.macDmgUrl
   const address = system.startsWith('mac_') ? dmg : config.winInstallerUrl
   if (!alert || !address) return undefined
-  const lines = alert.descText.split(/\r?\n/).map(line => line.trim())
+  const lines = String(alert.descText ?? '')
+    .split(/\r?\n/)
+    .map(line => line.trim())
   return { version: config.version, lines: lines.filter(Boolean), picture: alert.bgImg, address }
 }
 

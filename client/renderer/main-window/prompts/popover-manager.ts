@@ -82,10 +82,8 @@ export class PopoverManager {
     const info = modalProps?.modalInfo ?? {}
     const isActivity = Object.keys(info).length > 0
     if (uidRosterList.includes(name) && isActivity) {
-      if (
-        getShowCount(ACTIVITY_MODAL_STATE, info.key) >= Number(info.max_frequency ?? Number.POSITIVE_INFINITY)
-      )
-        return
+      const most = info.max_frequency ?? ''
+      if (most !== '' && getShowCount(ACTIVITY_MODAL_STATE, info.key) >= Number(most)) return
     }
     const shown = this.modalState.find(record => record.name === name)?.showCount ?? 0
     if (shown >= SHOWS_A_DAY && !isActivity && !whiteList.includes(name)) return
@@ -157,7 +155,7 @@ export class PopoverManager {
     for (const request of this.task) if (request.name === 'newpeoplleend') request.isHandedOver = true
     for (const { key = '', maxFrequency = Number.POSITIVE_INFINITY, ...guide } of guides) {
       const isSeen =
-        this.hadGuides && !guide.isNewPeople && getShowCount(UID_GUIDE_STATE, key) >= maxFrequency
+        this.hadGuides && !guide.isNewPeople && !(getShowCount(UID_GUIDE_STATE, key) < maxFrequency)
       if (!isSeen) void dispatch.popover.openPop(guide)
     }
   }

@@ -8,6 +8,7 @@ import { BACKUP_SNIFFING, type ResourceItem } from '#shared/resources/groups.ts'
 import { getResourceConfig } from '#shared/resources/resource-config.ts'
 import { filterTargeted } from '#shared/resources/targeting.ts'
 import { WORKING_STATUSES } from '#shared/transfers/task-tables.ts'
+import { shell } from '#shell/page'
 import { getIconPicture } from '../../../icons/pictures.ts'
 import { useSelector } from '../../../store/index.ts'
 
@@ -19,7 +20,7 @@ export function SniffingOperation() {
   if (!text) return null
   return (
     <div className="sniffing-operation-container">
-      {icon && <img className="sniffing-operation-icon" src={icon} alt="" />}
+      {icon && <img className="sniffing-operation-icon" src={shell.pictureUrl(icon)} alt="" />}
       <span className="sniffing-operation-content" style={{ color: textColor }}>
         {text}
       </span>
