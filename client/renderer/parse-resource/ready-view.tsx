@@ -19,6 +19,7 @@ import { type ResourceKind, type ResourceView, resourceKind } from './resource.t
 import { isUnderWay } from './safe-model.ts'
 import { SaveProgress } from './save-progress.tsx'
 import { dispatch, store, useSelector } from './store.ts'
+import { TargetRow } from './target-row.tsx'
 
 /** Where the last fast download went on this computer. */
 const DOWNLOAD_PATH = '_parse_download_path'
@@ -62,7 +63,7 @@ export function ReadyView() {
 }
 
 function Resource({ view }: { readonly view: ResourceView }) {
-  const { meta, file, files } = view
+  const { meta, files } = view
   const tree = useMemo(() => files && new FileTree(files), [files])
   const [chosen, setChosen] = useState<ReadonlySet<number>>(
     () => new Set(tree ? numbersBelow(tree.root) : [0]),
@@ -142,35 +143,19 @@ function Resource({ view }: { readonly view: ResourceView }) {
   return (
     <section className="ready-view" style={isPicking ? { minHeight: 420 } : undefined}>
       <Spin spinning={isBusy && !meta.isHttpSource} delay={500}>
-        <div className={file ? 'resource-summary resource-single' : 'resource-summary'}>
-          <img
-            src={getIconByType(
-              files
-                ? { fileType: EFileTypeKey.FOLDER }
-                : { fileType: EFileTypeKey.OTHERS, fileName: meta.title },
-            )}
-            alt=""
-          />
-          <div className="resource-name">
-            <p title={meta.title}>{meta.title}</p>
-            <p>
-              <span>{meta.totalSize ? formatSize(meta.totalSize) : '未知'}</span>
-              <span>共{meta.count}个文件</span>
-            </p>
-          </div>
-        </div>
+        <Summary {...view} />
         {tree && <FileTable tree={tree} chosen={chosen} onChange={setChosen} />}
-        <div className="target-row">
-          <span className="target-title">云转存至：</span>
-          <FolderButton
-            path={targetDir.dirname}
-            disabled={isBusy}
-            onClick={() => {
-              const about = { c: 'function', d: 'save', popup_source: 'loffline' }
-              appQuenta.click('path_modification', about)
-              setPicking(true)
-            }}
-          />
+        <TargetRow
+          title="云转存至："
+          path={targetDir.dirname}
+          disabled={isBusy}
+          label={texts.saveLabel}
+          onChange={() => {
+            const about = { c: 'function', d: 'save', popup_source: 'loffline' }
+            appQuenta.click('path_modification', about)
+            setPicking(true)
+          }}
+        >
           {isUnderWay(saveTask) ? (
             <SaveProgress progress={saveTask!.progress / 10} className={vipCls} />
           ) : (
@@ -183,25 +168,23 @@ function Resource({ view }: { readonly view: ResourceView }) {
               {texts.save}
             </Button>
           )}
-          <span className="target-label">{texts.saveLabel}</span>
-        </div>
+        </TargetRow>
         {isSpeedupValid && !meta.isHttpSource && (
-          <div className="target-row">
-            <span className="target-title">下载到：</span>
-            <FolderButton
-              path={downloadPath}
-              disabled={isBusy}
-              onClick={() => {
-                boardClick('download_catalog_setup')
-                void changeDownloadPath()
-              }}
-            />
+          <TargetRow
+            title="下载到："
+            path={downloadPath}
+            disabled={isBusy}
+            label={texts.downloadLabel}
+            onChange={() => {
+              boardClick('download_catalog_setup')
+              void changeDownloadPath()
+            }}
+          >
             <Button className="target-do" disabled={chosen.size === 0 || isBusy} onClick={download}>
               {kind === 'torrentInPan' ? '解析下载本地' : '高速下载'}
               <span className={`target-badge ${vipCls}`}>下载不限速</span>
             </Button>
-            <span className="target-label">{texts.downloadLabel}</span>
-          </div>
+          </TargetRow>
         )}
         {url && (
           <button type="button" className="copy-link" onClick={copyLink}>
@@ -224,18 +207,20 @@ function Resource({ view }: { readonly view: ResourceView }) {
   )
 }
 
-interface FolderButtonProps {
-  readonly path: string
-  readonly disabled: boolean
-  readonly onClick: () => void
-}
-
-function FolderButton({ path, disabled, onClick }: FolderButtonProps) {
+function Summary({ meta, file, files }: ResourceView) {
+  const icon = files
+    ? { fileType: EFileTypeKey.FOLDER }
+    : { fileType: EFileTypeKey.OTHERS, fileName: meta.title }
   return (
-    <button type="button" className="target-folder" title={path} disabled={disabled} onClick={onClick}>
-      <img src={getIconByType({ fileType: EFileTypeKey.FOLDER })} alt="" />
-      <span>{path || '选择文件夹'}</span>
-      <span className="target-change">更改</span>
-    </button>
+    <div className={file ? 'resource-summary resource-single' : 'resource-summary'}>
+      <img src={getIconByType(icon)} alt="" />
+      <div className="resource-name">
+        <p title={meta.title}>{meta.title}</p>
+        <p>
+          <span>{meta.totalSize ? formatSize(meta.totalSize) : '未知'}</span>
+          <span>共{meta.count}个文件</span>
+        </p>
+      </div>
+    </div>
   )
 }

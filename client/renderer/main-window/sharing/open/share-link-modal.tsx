@@ -1,30 +1,25 @@
-import { Popover, Tooltip } from 'antd'
+import { Tooltip } from 'antd'
 import { useEffect, useState } from 'react'
-import { envConfig } from '#shared/env-config.ts'
-import { titleOfShare } from '#shared/formats/shares.ts'
 import { NAV_NAMES } from '#shared/navigation/lists.ts'
 import { appQuenta } from '#shared/tracking/index.ts'
-import { shell } from '#shell/page'
 import { countChosen } from '../../../controls/choice.ts'
 import { FileButton } from '../../../controls/folder-picker/file-button.tsx'
-import { getFileIcon } from '../../../icons/file-icons.ts'
 import type { DialogProps } from '../../../modals/dialog.ts'
 import { CommonModal } from '../../../modals/frames.tsx'
 import { dispatch, useSelector } from '../../../store/index.ts'
 import { PathSelectorModal } from '../../file-dialogs/path-selector-modal.tsx'
 import { endLinkNotice } from '../link-notice.ts'
-import warning from '../pictures/warning.svg'
 import { getShareLogParams } from '../share-link.ts'
-import { openShareReport } from './open-dialogs.ts'
 import { saveShareFiles } from './save-share-files.ts'
 import { ShareFileList } from './share-file-list.tsx'
+import { ShareInfo } from './share-info.tsx'
 import './share-link-modal.css'
 
 /** What somebody else shares: the user looks through it and saves what he wants. */
 export function ShareLinkModal({ visible, close }: DialogProps) {
   const share = useSelector(state => state.share)
   const folder = useSelector(({ user }) => user.fastRootDirInfo)
-  const { pwdid, author, expireText, detailInfo, choice, extraSourceParams, isLoading } = share
+  const { pwdid, detailInfo, choice, extraSourceParams, isLoading } = share
   const target = useSaveFolder(visible, folder)
   const [isPicking, setPicking] = useState(false)
   const [saving, setSaving] = useState('')
@@ -52,12 +47,6 @@ export function ShareLinkModal({ visible, close }: DialogProps) {
     setSaving(pwdid)
     await saveShareFiles(target.fid, about)
     setSaving(id => (id === pwdid ? '' : id))
-  }
-
-  function report() {
-    appQuenta.click('function_complain', { c: 'function', d: 'complain' })
-    if (envConfig.reportShareUrl) openShareReport({ pwdid })
-    else void dispatch.user.gotoHelperPage()
   }
 
   return (
@@ -104,43 +93,7 @@ export function ShareLinkModal({ visible, close }: DialogProps) {
       }
     >
       <div className="share-content">
-        <div className="share-info">
-          <div className="file-info-icon">
-            {record && (
-              <img src={getFileIcon(record.first_file ?? list[0] ?? {}, { ignoreThumbnail: true })} alt="" />
-            )}
-          </div>
-          <div className="file-info-bottom">
-            <div className="file-tit-wrap">
-              <span className="file-tit" title={record && titleOfShare(record)}>
-                {record && titleOfShare(record)}
-              </span>
-              {record?.partial_violation && <FilteredFilesPopover pwdid={pwdid} />}
-            </div>
-            <div className="file-info-desc">
-              <img
-                className="user-avatar"
-                src={
-                  /^https?:/.test(author.avatar_url) ? shell.pictureUrl(author.avatar_url) : author.avatar_url
-                }
-                alt=""
-              />
-              <span className="owner">{author.nick_name}的分享</span>
-              <span className="span-divider" />
-              <span>共{record?.file_num ?? 0}个文件</span>
-              {expireText && (
-                <>
-                  <span className="span-divider" />
-                  <span>{expireText}</span>
-                </>
-              )}
-              <span className="span-divider" />
-              <button type="button" className="report-btn" onClick={report}>
-                投诉
-              </button>
-            </div>
-          </div>
-        </div>
+        <ShareInfo />
         <ShareFileList />
       </div>
       <PathSelectorModal
@@ -170,29 +123,4 @@ function useSaveFolder(visible: boolean, start: { readonly pdir_fid: string; rea
   return { fid, path, choose: setChosen }
 }
 
-const NOTICED_MS = 500
-
-/** The service left out what may not be shared. */
-function FilteredFilesPopover({ pwdid }: { readonly pwdid: string }) {
-  useEffect(() => {
-    const timer = setTimeout(
-      () => appQuenta.exposure('break_rule_icon_show', { c: 'break_rule', d: 'show', pwdid }),
-      NOTICED_MS,
-    )
-    return () => clearTimeout(timer)
-  }, [pwdid])
-  return (
-    <Popover
-      placement="bottom"
-      classNames={{ root: 'illegal-file-popover' }}
-      content={
-        <div className="illegal-file-title">
-          <img src={warning} width={14} height={14} alt="" />
-          部分文件被过滤
-        </div>
-      }
-    >
-      <img className="illegal-file-icon" src={warning} alt="部分文件被过滤" />
-    </Popover>
-  )
-}
+const _NOTICED_MS = 500
