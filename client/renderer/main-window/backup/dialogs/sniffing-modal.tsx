@@ -2,71 +2,23 @@ import { Checkbox } from 'antd'
 import { useCallback, useEffect, useState } from 'react'
 import { APP_BACKUP_TYPES, EAddBackupError, type EBackupType, MAX_BACKUP_DIRS } from '#shared/backup/kinds.ts'
 import { entryName } from '#shared/backup/preference.ts'
-import { EBackupDirState, type SniffedList, type SniffedRow } from '#shared/backup/sniffed.ts'
+import { EBackupDirState, type SniffedList } from '#shared/backup/sniffed.ts'
 import { appQuenta } from '#shared/tracking/index.ts'
 import { ALL, countChosen, isChosen, NONE, toggle } from '../../../controls/choice.ts'
-import { bridge } from '../../../foundation/bridge.ts'
-import { safeFiles } from '../../../foundation/files.ts'
 import { toast } from '../../../foundation/toast.ts'
 import type { DialogProps } from '../../../modals/dialog.ts'
 import { CommonModal } from '../../../modals/frames.tsx'
-import { useCalmSelector } from '../../../store/calm-selector.ts'
-import { locateCloudFile } from '../../../store/cloud-location.ts'
 import { dispatch, store, useSelector } from '../../../store/index.ts'
 import { askEngine } from '../../../store/transfer-commands.ts'
 import { handleBackupFolder, startQuickBackup } from '../actions.ts'
-import { rememberSeen } from '../new-files.ts'
 import { openBackupSettings } from '../open-settings.ts'
+import { openSniffed } from './open-sniffed.ts'
 import { SniffingHeader, SniffingOperation } from './sniffing-header.tsx'
 import { NothingSniffed, SniffedFile, SniffedRows } from './sniffing-list.tsx'
 import './sniffing-modal.css'
+import { SniffingTabs, TABS } from './sniffing-tabs.tsx'
+import { useSniffed } from './use-sniffed.ts'
 
-interface TabText {
-  readonly type: EBackupType
-  readonly tab: string
-  readonly name: string
-  readonly title: string
-  /** For analytics. */
-  readonly key: string
-}
-
-const TABS: readonly TabText[] = [
-  {
-    type: 'weixin',
-    tab: '微信文件',
-    name: '微信',
-    title: '一键开启微信备份，文件不过期，数据不丢失，手机随时看',
-    key: 'wechat',
-  },
-  {
-    type: 'qq',
-    tab: 'QQ文件',
-    name: 'QQ',
-    title: '一键开启QQ备份，文件不过期，数据不丢失，手机随时看',
-    key: 'qq',
-  },
-  {
-    type: 'desktop',
-    tab: '桌面文件',
-    name: '桌面',
-    title: '一键开启桌面备份，解放电脑内存，桌面更清爽',
-    key: 'desktop',
-  },
-  {
-    type: 'documents',
-    tab: '本地文档',
-    name: '文档',
-    title: '一键开启本地文档备份，学习办公好帮手，手机随时看',
-    key: 'documents',
-  },
-  {
-    type: 'downloads',
-    tab: '本地下载',
-    name: '下载',
-    title: '一键开启本地下载备份，珍藏资料不丢失，手机随时看',
-    key: 'downloads',
-  },
-]
 const SNIFF_STATES: Readonly<Record<EBackupDirState, string>> = {
   [EBackupDirState.NEW]: 'error_other',
   [EBackupDirState.NORMAL]: 'normal',
@@ -74,7 +26,6 @@ const SNIFF_STATES: Readonly<Record<EBackupDirState, string>> = {
   [EBackupDirState.NOT_FOUND]: 'error_path',
   [EBackupDirState.EMPTY]: 'empty',
 }
-const FIRST_ROWS = 60
 const NO_NAMES: readonly string[] = []
 
 /** What every report of this dialog tells. */
@@ -202,24 +153,11 @@ function Sniffing({ first, source, close }: { first: EBackupType; source: string
         onSettings={openSettings}
       />
       <div className="content">
-        <div role="tablist" className="sniffing-tabs">
-          {TABS.map(tab => (
-            <button
-              key={tab.type}
-              type="button"
-              role="tab"
-              aria-selected={tab.type === type}
-              onClick={() => choose(tab.type)}
-            >
-              {tab.tab}
-            </button>
-          ))}
-          {chosen < MAX_BACKUP_DIRS && (
-            <button type="button" className="add-backup-folder" onClick={addFolder}>
-              ＋ 添加指定文件夹
-            </button>
-          )}
-        </div>
+        <SniffingTabs
+          chosen={type}
+          onChoose={choose}
+          onAddFolder={chosen < MAX_BACKUP_DIRS ? addFolder : undefined}
+        />
         <div className="list-header">
           {canChoose && (
             <Checkbox
@@ -246,7 +184,7 @@ function Sniffing({ first, source, close }: { first: EBackupType; source: string
                 key={row.relativePath}
                 row={row}
                 showsStatus={isChat || (enable && !isPartial)}
-                onOpen={button => void openRow(row, { root: setting?.path, button, report, close })}
+                onOpen={button => void openSniffed(row, { root: setting?.path, button, report, close })}
                 tick={
                   canChoose
                     ? {
@@ -290,61 +228,4 @@ const NOTHING: SniffedList = {
   size: 0,
   waiting: 0,
   waitingSize: 0,
-}
-
-/** As much of the list as was looked at, and again whenever something there has changed. */
-function useSniffed(
-  type: EBackupType,
-  only: readonly string[] | undefined,
-): { list: SniffedList | undefined; show: (count: number) => void } {
-  const known = useSelector(state => state.backupTask.sniffed[type])
-  const tasks = useCalmSelector(state => state.backupTask.tasks)
-  const [count, setCount] = useState(FIRST_ROWS)
-  const [loaded, setLoaded] = useState<{ readonly type: EBackupType; readonly list: SniffedList }>()
-  // biome-ignore lint/correctness/useExhaustiveDependencies: they say that the list is another one.
-  useEffect(() => {
-    let isGone = false
-    askEngine('sniffedFiles', { type, from: 0, count, ...(only && { only }) })
-      .then(list => {
-        if (isGone) return
-        setLoaded({ type, list })
-        // The count beside the floating ball follows the store.
-        if (rememberSeen(type, list.files)) {
-          dispatch.backupTask.updateData({ sniffed: { ...store.getState().backupTask.sniffed } })
-        }
-      })
-      .catch(error => console.error('[backup] suggestions', error))
-    return () => {
-      isGone = true
-    }
-  }, [type, count, known, tasks, only])
-  const show = useCallback((needed: number) => setCount(before => Math.max(before, needed)), [])
-  return { list: loaded?.type === type ? loaded.list : undefined, show }
-}
-
-interface Opening {
-  readonly root: string | undefined
-  readonly button: string
-  readonly report: (name: string) => void
-  readonly close: () => void
-}
-
-/** What is in the drive opens from there, anything else with its own program. */
-async function openRow(row: SniffedRow, { root, button, report, close }: Opening): Promise<void> {
-  const { readable, relativePath, status, fid, isFile } = row
-  if (status === 'finish' && fid) {
-    report('file_cloud_open')
-    if (isFile) await dispatch.preview.openWithFid({ fid, fileListSource: 'backup_sniffer' })
-    else {
-      close()
-      await locateCloudFile({ fid })
-    }
-    return
-  }
-  report(button)
-  const path = `${root}/${relativePath}`
-  if (!readable) toast.error('文件路径没有权限，无法打开')
-  else if (!root) toast.error('文件路径不存在，无法打开')
-  else if (!(await safeFiles.pathExistsSafe(path))) toast.error('文件已经被删除')
-  else await bridge.invoke('sys.openPath', path).catch(() => toast.error('本地文件打开失败'))
 }
