@@ -38,8 +38,6 @@ export interface WebViewOptions {
     runAt?: 'document-start' | 'document-end'
     allFrames?: boolean
   }[]
-  /** Not foreign at all: what it asks for is given without a look at the user's clicks. */
-  isOwn?: boolean
   /** Address patterns of the requests to tell of; the others cost nothing. */
   watchedRequests?: string[]
 }

@@ -1,5 +1,4 @@
 import { ask } from './bridge.ts'
-import { Clicks } from './clicks.ts'
 import { fillScreen } from './fill-screen.ts'
 import type { Off, SiteDialog, WebView, WebViewEvents, WebViewOptions } from './types.ts'
 
@@ -24,13 +23,8 @@ const WEB = ['http://*/*', 'https://*/*']
 /** Levels of the console, by their names in the browser's events. */
 const LEVELS: Readonly<Record<string, number>> = { verbose: -1, info: 0, warning: 1, error: 2 }
 
-/** Right after a click or a key. */
+/** The browser lets sites ask for them only right after a click or a key. */
 const ALLOWED = ['fullscreen', 'clipboardSanitizedWrite']
-
-const TELL_CLICKS = `
-  for (const name of ['pointerdown', 'pointerup', 'keydown']) {
-    addEventListener(name, event => event.isTrusted && tell('click'), true)
-  }`
 
 /** Gives the key back its usual meaning. */
 const FOLLOW_FULL_SCREEN = `
@@ -66,7 +60,6 @@ export function createWebView(options: WebViewOptions): WebView {
    */
   const secret = crypto.randomUUID()
   let address = ''
-  const clicks = new Clicks()
   let leaveScreen: Off | null = null
   const endFullScreen = () => {
     if (!leaveScreen) return
@@ -78,7 +71,6 @@ export function createWebView(options: WebViewOptions): WebView {
   frame.style.border = '0'
 
   const scripts = [
-    { name: 'clicks', urlPatterns: WEB, code: TELL_CLICKS, allFrames: true },
     { name: 'full-screen', urlPatterns: WEB, code: FOLLOW_FULL_SCREEN, allFrames: true },
     ...(options.scripts ?? []),
   ].map(({ name, urlPatterns, code, runAt = 'document-start', allFrames = false }) => {
@@ -86,8 +78,10 @@ export function createWebView(options: WebViewOptions): WebView {
     const once = `if (!globalThis['ran ${name}']) { globalThis['ran ${name}'] = true; ${tell}; ${code}\n}`
     return { name, urlPatterns, js: { code: once }, runAt, allFrames }
   })
-  const execute = (code: string, allFrames = false) =>
-    clicks.whileRunning(frame.executeScript({ code, allFrames }))
+  const execute = (code: string, allFrames = false) => {
+    spendClick()
+    return frame.executeScript({ code, allFrames })
+  }
   /** The browser forgets the scripts of a view whose site has a process already, for another view. */
   const runForgotten = () => {
     const code = scripts.map(({ urlPatterns, js, allFrames }) => {
@@ -130,8 +124,7 @@ export function createWebView(options: WebViewOptions): WebView {
       return
     }
     const data = JSON.parse(message.slice(secret.length))
-    if (data === 'click') clicks.note()
-    else if (data === 'left full screen') endFullScreen()
+    if (data === 'left full screen') endFullScreen()
     else emit('message', { data })
   })
   frame.addEventListener('newwindow', (event: any) => {
@@ -151,7 +144,7 @@ export function createWebView(options: WebViewOptions): WebView {
   frame.addEventListener('permissionrequest', (event: any) => {
     const { permission, request } = event
     // Foreign pages get no other rights; a download goes to whoever listens, never to the disk.
-    if (ALLOWED.includes(permission) && (options.isOwn || clicks.areGenuine)) {
+    if (ALLOWED.includes(permission)) {
       if (permission === 'fullscreen' && !leaveScreen) {
         leaveScreen = fillScreen(frame, () => execute('document.exitFullscreen()'))
         emit('fullscreen', { isFull: true })
@@ -231,6 +224,15 @@ export function createWebView(options: WebViewOptions): WebView {
     await ready
   })
   return view
+}
+
+/**
+ * Right after a click on our page, code from it would count as a click in the site as well, and the site could fill the
+ * screen on its own. A click is spent once it is handed on, if only to the page that had it.
+ */
+function spendClick(): void {
+  const toItself = { targetOrigin: location.origin, delegate: 'payment' }
+  if (navigator.userActivation.isActive) postMessage(null, toItself)
 }
 
 export async function siteCookies(partition: string, url: string): Promise<string> {

@@ -47,7 +47,6 @@ export function MediaView({ address, onPlaying, onFailure }: MediaViewProps) {
   useEffect(() => {
     const view = shell.createWebView({
       partition: 'player',
-      isOwn: true,
       scripts: [{ name: 'player', urlPatterns: ['http://127.0.0.1/*'], code: SCRIPT, runAt: 'document-end' }],
     })
     view.on('message', ({ data }) => {
