@@ -1,6 +1,7 @@
 import type { PageStart } from '../transport.ts'
 import { FOREIGN_PAGE } from './asks.ts'
 import { Events } from './emitter.ts'
+import type { PlacedWindow } from './placed-window.ts'
 import type { Bounds, Screen, ShellWindow, WindowOptions, Windows } from './types.ts'
 import { PageWindow, type WindowParts } from './window.ts'
 import type { ScreenClick } from './x11-clicks.ts'
@@ -17,7 +18,7 @@ export class WindowList
   readonly #parts: WindowParts
   readonly #open = new Map<number, PageWindow>()
   /** The one last shown, raised or clicked is the last. */
-  readonly #order = new Set<PageWindow>()
+  readonly #order = new Set<PlacedWindow>()
   #lastId = 0
   #lastViewId = 0
 
@@ -28,7 +29,7 @@ export class WindowList
       place: (options, size) => this.#place(options, size),
       nextViewId: () => ++this.#lastViewId,
       focused: window => this.#focused(window),
-      hasFocus: window => this.focused() === window,
+      hasFocus: window => this.#top() === window,
       closed: window => this.#closed(window),
     }
   }
@@ -69,7 +70,7 @@ export class WindowList
   }
 
   focused(): ShellWindow | null {
-    return [...this.#order].findLast(window => window.isVisible() && !window.isMinimized()) ?? null
+    return this.byId(this.#top()?.id ?? 0)
   }
 
   async displayAt({ x, y }: { x: number; y: number }): Promise<Screen> {
@@ -122,7 +123,11 @@ export class WindowList
     await Promise.all([...this.#open.values()].map(window => window.destroy()))
   }
 
-  #focused(window: PageWindow): void {
+  #top(): PlacedWindow | undefined {
+    return [...this.#order].findLast(window => window.isVisible() && !window.isMinimized())
+  }
+
+  #focused(window: PlacedWindow): void {
     this.#order.delete(window)
     this.#order.add(window)
     for (const other of this.#order) other.setFocused(other === window)

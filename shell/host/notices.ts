@@ -1,0 +1,131 @@
+import { readFile } from 'node:fs/promises'
+import { extname } from 'node:path'
+import { fileURLToPath } from 'node:url'
+import {
+  NOTICE_SIZE,
+  NOTICES_CHANGED,
+  type NoticeEntry,
+  type NoticesAnswer,
+  type NoticesJob,
+} from '../dialogs/jobs.ts'
+import type { Bounds, Notice, ShellWindow, Windows } from './types.ts'
+
+const MAX_NOTICES = 4
+const NOTICE_MARGIN = 16
+const MAX_ICON_BYTES = 256 * 1024
+const ICON_TYPES: Readonly<Record<string, string>> = {
+  '.png': 'image/png',
+  '.jpg': 'image/jpeg',
+  '.jpeg': 'image/jpeg',
+  '.webp': 'image/webp',
+  '.gif': 'image/gif',
+  '.svg': 'image/svg+xml',
+  '.ico': 'image/x-icon',
+}
+
+interface NoticeParts {
+  readonly windows: Windows
+  /** Title of notices that give none. */
+  readonly name: string
+}
+
+/** The notices wait in a row; the first four of them share one window at the lower right edge of the screen. */
+export class Notices {
+  readonly #parts: NoticeParts
+  readonly #address: string
+  #waiting: { entry: NoticeEntry; notice: Notice }[] = []
+  #window: ShellWindow | null = null
+  #lastId = 0
+  #laid: Promise<void> = Promise.resolve()
+
+  constructor(parts: NoticeParts, address: string) {
+    this.#parts = parts
+    this.#address = address
+  }
+
+  async show(notice: Notice): Promise<void> {
+    const icon = notice.icon ? await noticeIcon(notice.icon) : null
+    const title = notice.title || this.#parts.name
+    this.#waiting.push({ entry: { id: ++this.#lastId, title, body: notice.body ?? '', icon }, notice })
+    await this.#lay()
+  }
+
+  job(): NoticesJob {
+    return { notices: this.#waiting.slice(0, MAX_NOTICES).map(({ entry }) => entry) }
+  }
+
+  done({ id, clicked }: NoticesAnswer): void {
+    const gone = this.#waiting.find(({ entry }) => entry.id === id)
+    if (!gone) return
+    this.#waiting = this.#waiting.filter(one => one !== gone)
+    this.#lay().catch(() => {}) // the next notice opens a window of its own
+    if (clicked) gone.notice.onClick?.()
+  }
+
+  /** One change after the other: two notices at once must not open two windows. */
+  #lay(): Promise<void> {
+    const laid = this.#laid.then(() => this.#layNow())
+    this.#laid = laid.catch(() => {})
+    return laid
+  }
+
+  async #layNow(): Promise<void> {
+    const job = this.job()
+    const open = this.#window
+    if (!job.notices.length) {
+      this.#window = null
+      await open?.destroy()
+      return
+    }
+    const bounds = await this.#place(job.notices.length)
+    if (open) {
+      open.send(NOTICES_CHANGED, job)
+      await open.setBounds(bounds)
+      return
+    }
+    const window = await this.#parts.windows.open({
+      url: this.#address,
+      title: this.#parts.name,
+      ...bounds,
+      show: false,
+      resizable: false,
+      minimizable: false,
+      maximizable: false,
+      alwaysOnTop: true,
+      skipTaskbar: true,
+    })
+    this.#window = window
+    window.on('closed', () => {
+      if (this.#window !== window) return
+      this.#window = null
+      this.#waiting = []
+    })
+    await window.showInactive()
+  }
+
+  async #place(count: number): Promise<Bounds> {
+    const { x, y } = this.#parts.windows.focused()?.bounds() ?? { x: 0, y: 0 }
+    const { workArea } = await this.#parts.windows.displayAt({ x, y })
+    const width = NOTICE_SIZE.width
+    const height = NOTICE_SIZE.height * count
+    return {
+      x: workArea.x + workArea.width - width - NOTICE_MARGIN,
+      y: workArea.y + workArea.height - height - NOTICE_MARGIN,
+      width,
+      height,
+    }
+  }
+}
+
+/** Web addresses stay as they are; a file becomes an address that holds the picture itself. */
+async function noticeIcon(icon: string): Promise<string | null> {
+  if (/^https?:/.test(icon)) return icon
+  const type = ICON_TYPES[extname(icon).toLowerCase()]
+  if (!type) return null
+  try {
+    const bytes = await readFile(icon.startsWith('file:') ? fileURLToPath(icon) : icon)
+    return bytes.length > MAX_ICON_BYTES ? null : `data:${type};base64,${bytes.toString('base64')}`
+  } catch {
+    return null // a notice without its picture still says what happened
+  }
+}
