@@ -61,13 +61,27 @@ it('a film plays by itself, jumps, and gives its window to the next one; a song 
 })
 
 it('a film that is none says so, and can be downloaded', async () => {
-  const { client } = running
+  const { client, cloud } = running
+  const setFolder = (enable: boolean) =>
+    main.evaluate(downloadPosition => store.dispatch.preference.change({ downloadPosition }), {
+      where: cloud.dataDir,
+      enable,
+    })
+  await setFolder(true)
   await open('video', '打不开的视频.mp4')
   const player = await client.page('player.html')
   await player.waitForSelector('.player-failure ::-p-text(暂不支持播放此文件)')
-  await player.locator('.player-download').click()
-  const dialog = await openedOver(main, 'files')
-  await dialog.click('button ::-p-text(取消)')
+  // Who double-clicks gets one copy.
+  await player.locator('.player-download').click({ count: 2 })
+  await player.waitForSelector('::-p-text(将下载到)')
+  const tasks = () =>
+    main.evaluate(() => {
+      const { tasks, completeTasks } = store.getState().downloadTask
+      return { underWay: tasks.length, done: completeTasks.map(({ name }) => name) }
+    })
+  await until('the file', async () => (await tasks()).underWay === 0)
+  expect((await tasks()).done).toEqual(['打不开的视频.mp4'])
+  await setFolder(false)
   await player.click('[title="关闭"]')
 })
 
