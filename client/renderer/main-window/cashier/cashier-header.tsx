@@ -9,6 +9,7 @@ import { rootStoreInstance, useCashier } from './cashier-store.ts'
 import { MemberInfoCard } from './member-info-card.tsx'
 import { dispatchPageClose } from './page-events.ts'
 import { VIP_TYPE_CLS } from './products.ts'
+import './cashier-header.css'
 
 const TAB_LOG_NAMES: Readonly<Record<string, string>> = {
   FAST_SVIP: 'vemlotransfer_tab',

@@ -9,6 +9,7 @@ import alipayPicture from './pictures/alipay.svg'
 import wechatPicture from './pictures/wechat.svg'
 import { formatPrice, getPriceInfo, getUseableCoupon, safeMinus } from './products.ts'
 import { useChosenProduct } from './use-chosen-product.ts'
+import './pay-module.css'
 
 const ICONS = { alipay: alipayPicture, wechat: wechatPicture, '': '' }
 const getIconImg = (payType: string) => ICONS[getPayApp(payType)]

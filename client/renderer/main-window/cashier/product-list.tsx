@@ -15,6 +15,7 @@ import {
   safeMinus,
 } from './products.ts'
 import { useChosenProduct, useProducts } from './use-chosen-product.ts'
+import './product-list.css'
 
 /** What a tier costs, for which time. */
 export function ProductList() {

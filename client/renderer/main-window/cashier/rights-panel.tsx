@@ -10,6 +10,7 @@ import { useCashier } from './cashier-store.ts'
 import { VemloLottie } from './lottie-canvas.tsx'
 import phonePicture from './pictures/phone.svg'
 import { getLogVipType } from './products.ts'
+import './rights-panel.css'
 
 const MORE = '查看更多'
 const APP_NAME = 'Vemlo网盘手机版'
