@@ -4,6 +4,8 @@ export type SqlValue = SQLInputValue
 
 const RETRY_MS = 5000
 const SQLITE_BUSY = 5
+/** So many are stored without waiting for more. */
+const MOST_SHARING = 50
 
 /**
  * All records of the cloud, in one file. Everything is synchronous: a request's reads and writes happen in one go,
@@ -17,6 +19,8 @@ export class Database {
   private afterCommit: (() => void)[] = []
   /** Settled when the open transaction ends. */
   private open: PromiseWithResolvers<void> | undefined
+  /** How many work together in it. */
+  private sharing = 0
 
   constructor(file: string) {
     this.connection = new DatabaseSync(file)
@@ -81,9 +85,9 @@ export class Database {
    * the work before it. Resolves, or rejects with the failure of `work`, when everything is stored.
    */
   async sharedTransaction<T>(work: () => T): Promise<T> {
-    // A turn later than it could be: callers that were answered together come back together.
-    if (!this.open) setImmediate(() => setImmediate(() => this.commitShared()))
+    if (!this.open) this.commitSoon()
     const { promise } = this.begin()
+    this.sharing++
     try {
       return this.attempt(work)
     } finally {
@@ -147,6 +151,7 @@ export class Database {
     if (!this.open) {
       this.writing('BEGIN').run()
       this.open = Promise.withResolvers()
+      this.sharing = 0
       // Not everybody waits for it.
       this.open.promise.catch(() => {})
     }
@@ -207,6 +212,14 @@ export class Database {
       }
     }
     open.resolve()
+  }
+
+  /** Callers that were answered together come back together, so it waits for a turn that brings nobody else. */
+  private commitSoon(before = 0): void {
+    setImmediate(() => {
+      if (this.sharing === before || this.sharing >= MOST_SHARING) this.commitShared()
+      else this.commitSoon(this.sharing)
+    })
   }
 
   private commitShared(): void {

@@ -52,8 +52,7 @@ export class Contents {
   /** Whether the drive already holds these bytes. What a power cut has cut short must be able to come again. */
   find({ sha1, md5, size }: Fingerprint): Content | undefined {
     const known = this.get(sha1)
-    const isSame = known?.md5 === md5 && known.size === size
-    return isSame && statSync(this.pathOf(sha1), { throwIfNoEntry: false })?.size === size ? known : undefined
+    return known?.md5 === md5 && known.size === size && this.isWhole(known) ? known : undefined
   }
 
   get(id: string): Content | undefined {
@@ -70,22 +69,21 @@ export class Contents {
    * in the transaction that makes the drive's file: contents that no file uses are thrown away.
    */
   keep(draft: string, { sha1, md5, size }: Fingerprint): Content {
-    const known = this.find({ sha1, md5, size })
-    if (known) {
+    const known = this.get(sha1)
+    // Two files with one SHA-1 can be made on purpose, and the second must not take the place of the first.
+    if (known && (known.md5 !== md5 || known.size !== size))
+      throw new Error(`The content ${sha1} is another one`)
+    if (known && this.isWhole(known)) {
       rmSync(draft, { force: true })
       return known
     }
-    const broken = this.get(sha1)
-    // Two files with one SHA-1 can be made on purpose, and the second must not take the place of the first.
-    if (broken && (broken.md5 !== md5 || broken.size !== size))
-      throw new Error(`The content ${sha1} is another one`)
     try {
       renameSync(draft, this.pathOf(sha1))
     } catch (error) {
       // Killed between renaming and storing, an earlier attempt has left the file in its place.
       if (!existsSync(this.pathOf(sha1))) throw error
     }
-    if (!broken) this.cloud.db.run('INSERT INTO contents (id, size, md5) VALUES (?, ?, ?)', sha1, size, md5)
+    if (!known) this.cloud.db.run('INSERT INTO contents (id, size, md5) VALUES (?, ?, ?)', sha1, size, md5)
     return { id: sha1, size, md5 }
   }
 
@@ -227,6 +225,10 @@ export class Contents {
     )
     if (!row) throw new Error(`No content ${id}`)
     return row
+  }
+
+  private isWhole({ id, size }: Content): boolean {
+    return statSync(this.pathOf(id), { throwIfNoEntry: false })?.size === size
   }
 
   private pathOf(id: string): string {

@@ -88,9 +88,15 @@ export class TreeWriter extends TreeReader {
 
   /** Clients show a mark on folders that something new has come into. */
   arrived(uid: string, pdirFid: string, rows: readonly FileRow[]): void {
-    for (const row of rows) this.countChildren(pdirFid, row, 1)
-    if (pdirFid !== ROOT)
-      this.db.run('UPDATE files SET updated_at = ? WHERE fid = ?', this.cloud.now(), pdirFid)
+    if (pdirFid !== ROOT) {
+      this.db.run(
+        'UPDATE files SET include_items = include_items + ?, sub_dirs = sub_dirs + ?, updated_at = ? WHERE fid = ?',
+        rows.length,
+        rows.filter(({ file_type }) => file_type === 0).length,
+        this.cloud.now(),
+        pdirFid,
+      )
+    }
     this.changed(uid)
   }
 

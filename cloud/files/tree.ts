@@ -99,7 +99,11 @@ export class FileTree extends TreeReader {
   ensureFolder(uid: string, pdirFid: string, path: string): string {
     return this.db.transaction(() => {
       let fid = this.needFolder(uid, pdirFid)
-      for (const name of steps(path)) fid = this.createFolder(uid, fid, name, { clash: 'reuse' }).fid
+      for (const name of steps(path)) {
+        const known = this.child(uid, fid, name)
+        const folder = known?.file_type === 0 ? known : this.createFolder(uid, fid, name, { clash: 'reuse' })
+        fid = folder.fid
+      }
       return fid
     })
   }
