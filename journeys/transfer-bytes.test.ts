@@ -21,6 +21,7 @@ import type {
 } from '../client/workers/transfers/bytes/types.ts'
 import { startTestCloud, type TestCloud } from '../cloud/testing.ts'
 import { type Announced, noise, ok, Uploader } from '../cloud/transfers/testing.ts'
+import { cookiesOf } from '../tools/lib/transfers.ts'
 import { until } from './support/until.ts'
 
 const MIB = 1024 ** 2
@@ -39,9 +40,7 @@ beforeAll(async () => {
   const caller = cloud.signIn()
   uploader = new Uploader(caller)
   const { hostname } = new URL(cloud.addresses.drive)
-  const cookies = [...caller.cookies].map(([name, value]) => ({
-    ...{ name, value, domain: hostname, path: '/', secure: true, httpOnly: true },
-  }))
+  const cookies = cookiesOf(caller, cloud.addresses.drive)
   handover = { network: { certificate: cloud.certificate, cookieHosts: [hostname] }, cookies }
   threads = openByteThreads({ network: handover })
 })

@@ -1,13 +1,9 @@
 import type { TestCloud } from '../../cloud/testing.ts'
-import type { Session } from '../../tools/lib/transfers.ts'
+import { cookiesOf, type Session } from '../../tools/lib/transfers.ts'
 
 export function signInto(cloud: TestCloud, account: object = {}): Session {
-  const { uid, cookies } = cloud.signIn({ member_type: 'SUPER_VIP', total_capacity: 2 ** 40, ...account })
-  const domain = new URL(cloud.addresses.drive).hostname
-  const toCookie = ([name, value]: [string, string]) => {
-    return { name, value, domain, path: '/', secure: true, httpOnly: true }
-  }
-  return { uid, cookies: [...cookies].map(toCookie) }
+  const caller = cloud.signIn({ member_type: 'SUPER_VIP', total_capacity: 2 ** 40, ...account })
+  return { uid: caller.uid, cookies: cookiesOf(caller, cloud.addresses.drive) }
 }
 
 /** All files of the user's drive with their content's hash. */

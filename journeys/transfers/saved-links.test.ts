@@ -7,7 +7,6 @@ import { setTimeout as wait } from 'node:timers/promises'
 import { afterEach, expect, it, vi } from 'vitest'
 import { AppSource } from '#shared/enumeration.ts'
 import { setLocalEnvironment } from '#shared/env-config.ts'
-import { configureRequests } from '#shared/request/index.ts'
 import type { DownloadInfo } from '#shared/transfers/commands.ts'
 import { defaultSettingGlobal } from '#shared/user-preference.ts'
 import { shell } from '#shell/page'
@@ -18,8 +17,9 @@ import type { ResourceStore } from '../../client/renderer/parse-resource/store.t
 import { createStore } from '../../client/renderer/store/create-store.ts'
 import { followedUser } from '../../client/renderer/store/followed-user.ts'
 import { preferenceModel } from '../../client/renderer/store/preference-model.ts'
-import { type Caller, startTestCloud, type TestCloud } from '../../cloud/testing.ts'
-import { readEnvironment } from '../../tools/lib/transfers.ts'
+import { startTestCloud, type TestCloud } from '../../cloud/testing.ts'
+import { cookiesOf, readEnvironment } from '../../tools/lib/transfers.ts'
+import { askAs } from '../support/ask-as.ts'
 import { until } from '../support/until.ts'
 import type { ClientWork } from './client.ts'
 import { driveFiles, localFiles, noise, PATIENCE_MS, randomOf, sha1, torture } from './trouble.ts'
@@ -60,7 +60,7 @@ it(
     const web = `http://127.0.0.1:${(site.address() as AddressInfo).port}/film.mp4`
     setLocalEnvironment(readEnvironment(cloud.dataDir).override)
     vi.stubGlobal('localStorage', { getItem: () => null, setItem() {} })
-    actAs(user)
+    askAs(user)
 
     const links: { title: string; link: string }[] = (await cloud.steer.get('/links')).body
     const linkOf = (title: string) => links.find(one => one.title === title)!.link
@@ -104,7 +104,7 @@ it(
     expect(fast.desk.downloads).toHaveLength(1)
     const [savePath, home] = [join(folder, 'target'), join(folder, 'home')]
     for (const path of [savePath, home]) await mkdir(path)
-    const session = { uid: user.uid, cookies: cookiesOf(cloud, user) }
+    const session = { uid: user.uid, cookies: cookiesOf(user, cloud.addresses.drive) }
     const infos = fast.desk.downloads
     const work: ClientWork = { dataDir: cloud.dataDir, home, session, kind: 'download', savePath, infos }
     // Slow enough for clients to be killed in the middle of a file.
@@ -181,21 +181,3 @@ async function makeTrouble(cloud: TestCloud, random: () => number, signal: Abort
     await wait(50 + random() * 300)
   }
 }
-
-function actAs(caller: Caller): void {
-  configureRequests({
-    platform: 'linux',
-    http: {
-      async request({ url, method, headers, body }) {
-        const answer = await caller.send(method, url, { headers, ...(body && { body: Buffer.from(body) }) })
-        return { status: answer.status, headers: {}, body: answer.bytes }
-      },
-    },
-  })
-}
-
-const cookiesOf = (cloud: TestCloud, { cookies }: Caller) =>
-  [...cookies].map(([name, value]) => {
-    const domain = new URL(cloud.addresses.drive).hostname
-    return { name, value, domain, path: '/', secure: true, httpOnly: true }
-  })

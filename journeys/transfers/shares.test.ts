@@ -6,7 +6,6 @@ import { BlobReader, Uint8ArrayWriter, ZipReader } from '@zip.js/zip.js'
 import { afterEach, expect, it, vi } from 'vitest'
 import { setLocalEnvironment } from '#shared/env-config.ts'
 import { buildShareText } from '#shared/formats/shares.ts'
-import { configureRequests } from '#shared/request/index.ts'
 import type { DownloadInfo } from '#shared/transfers/commands.ts'
 import { getFastShareDownInfos } from '#shared/transfers/share-downloads.ts'
 import { toDownloadInfos } from '../../client/renderer/main-window/sharing/mine/share-download-infos.ts'
@@ -15,7 +14,8 @@ import { shareModel } from '../../client/renderer/main-window/sharing/share-mode
 import { createStore } from '../../client/renderer/store/create-store.ts'
 import { models } from '../../client/renderer/store/models.ts'
 import { type Caller, startTestCloud, type TestCloud } from '../../cloud/testing.ts'
-import { readEnvironment } from '../../tools/lib/transfers.ts'
+import { cookiesOf, readEnvironment } from '../../tools/lib/transfers.ts'
+import { askAs } from '../support/ask-as.ts'
 import type { ClientWork } from './client.ts'
 import { driveFiles, localFiles, noise, PATIENCE_MS, randomOf, torture } from './trouble.ts'
 
@@ -48,14 +48,14 @@ it(
 
     const store = createStore({ ...models, share: shareModel })
     const share = async (fids: readonly string[]) => {
-      as(owner)
+      askAs(owner)
       await loseAnswers(cloud, ['share', 'share/password'])
       const about = { title: 'a & <b>', urlType: 2, passcode: 'k9Xz', expiredType: 1, dl_limit: 0 }
       return store.dispatch.file.createShare({ ...about, fids })
     }
 
     const packed = await share([tree!.fid])
-    as(friend)
+    askAs(friend)
     await loseAnswers(cloud, ['share/sharepage/token', 'share/sharepage/detail', 'share/sharepage/save'])
     store.dispatch.user.updateUserInfo({ isLogin: true })
     const opened = await store.dispatch.share.clipboardChange({ text: buildShareText(packed), notify: false })
@@ -76,7 +76,7 @@ it(
       const savePath = await mkdtemp(join(folder, 'target-'))
       const home = await mkdtemp(join(folder, 'home-'))
       await mkdir(savePath, { recursive: true })
-      const session = { uid: who.uid, cookies: cookiesOf(cloud, who) }
+      const session = { uid: who.uid, cookies: cookiesOf(who, cloud.addresses.drive) }
       const work: ClientWork = { dataDir: cloud.dataDir, home, session, kind: 'download', savePath, infos }
       // Slow enough for links to end, and clients to be killed, in the middle of a file.
       await cloud.steer.post('/faults', { path: '/download/*', times: 0, fault: { rate: 600_000 } })
@@ -90,7 +90,7 @@ it(
     expect(await localFiles(await download(friend, infos))).toEqual(inTree)
 
     const wholeShare = async (made: any) => {
-      as(owner)
+      askAs(owner)
       const downloads = await getFastShareDownInfos(made)
       const { files } = await getShareTaskDetail(made)
       return download(owner, toDownloadInfos(made, downloads, files))
@@ -107,31 +107,12 @@ it(
   3 * (SECONDS * 1000 + PATIENCE_MS) + 60_000,
 )
 
-/** What the pages ask for from now on, they ask for as this user. */
-function as(caller: Caller): void {
-  configureRequests({
-    platform: 'linux',
-    http: {
-      async request({ url, method, headers, body }) {
-        const answer = await caller.send(method, url, { headers, ...(body && { body: Buffer.from(body) }) })
-        return { status: answer.status, headers: {}, body: answer.bytes }
-      },
-    },
-  })
-}
-
 /** Each is done, and the first one to ask never hears of it. */
 async function loseAnswers(cloud: TestCloud, paths: readonly string[]): Promise<void> {
   for (const path of paths) {
     await cloud.steer.post('/faults', { path: `/1/clouddrive/${path}`, fault: { drop: 'after' } })
   }
 }
-
-const cookiesOf = (cloud: TestCloud, { cookies }: Caller) =>
-  [...cookies].map(([name, value]) => {
-    const domain = new URL(cloud.addresses.drive).hostname
-    return { name, value, domain, path: '/', secure: true, httpOnly: true }
-  })
 
 const NAMES = [
   '#hash %41 &amp; +.txt',

@@ -4,7 +4,7 @@ import { join } from 'node:path'
 import { setTimeout as wait } from 'node:timers/promises'
 import { afterEach, expect, it } from 'vitest'
 import { startTestCloud, type TestCloud } from '../../cloud/testing.ts'
-import type { Session } from '../../tools/lib/transfers.ts'
+import { cookiesOf } from '../../tools/lib/transfers.ts'
 import type { ClientWork } from './client.ts'
 import { Stick } from './stick.ts'
 import { driveFiles, hashFile, localFiles, noise, PATIENCE_MS, randomOf, sha1, torture } from './trouble.ts'
@@ -31,14 +31,9 @@ it(
     closers.push(() => rm(folder, { recursive: true, force: true, maxRetries: 5 }))
     const cloud = await startTestCloud()
     closers.push(() => cloud.close())
-    const { uid, cookies } = cloud.signIn({ member_type: 'SUPER_VIP', total_capacity: 2 ** 40 })
-    const domain = new URL(cloud.addresses.drive).hostname
-    const session: Session = {
-      uid,
-      cookies: [...cookies].map(([name, value]) => {
-        return { name, value, domain, path: '/', secure: true, httpOnly: true }
-      }),
-    }
+    const caller = cloud.signIn({ member_type: 'SUPER_VIP', total_capacity: 2 ** 40 })
+    const { uid } = caller
+    const session = { uid, cookies: cookiesOf(caller, cloud.addresses.drive) }
     const source = join(folder, 'source')
     const versions = await plantTree(source, random)
 

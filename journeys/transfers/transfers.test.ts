@@ -23,7 +23,7 @@ import { ETaskStatus } from '#shared/enumeration.ts'
 import type { TransferEvent } from '#shared/transfers/commands.ts'
 import type { TaskRecord, TransferKind } from '#shared/transfers/records.ts'
 import { startTestCloud, type TestCloud } from '../../cloud/testing.ts'
-import { openTransfers, type Session, type Transfers } from '../../tools/lib/transfers.ts'
+import { cookiesOf, openTransfers, type Session, type Transfers } from '../../tools/lib/transfers.ts'
 import { until } from '../support/until.ts'
 
 const MIB = 1024 * 1024
@@ -91,12 +91,8 @@ async function killClient(): Promise<void> {
 }
 
 function signIn(account: object = {}): Session {
-  const { uid, cookies } = cloud.signIn({ member_type: 'SUPER_VIP', ...account })
-  const domain = new URL(cloud.addresses.drive).hostname
-  const toCookie = ([name, value]: [string, string]) => {
-    return { name, value, domain, path: '/', secure: true, httpOnly: true }
-  }
-  return { uid, cookies: [...cookies].map(toCookie) }
+  const caller = cloud.signIn({ member_type: 'SUPER_VIP', ...account })
+  return { uid: caller.uid, cookies: cookiesOf(caller, cloud.addresses.drive) }
 }
 
 async function plant(path: string, content: string | Uint8Array): Promise<string> {

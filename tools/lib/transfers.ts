@@ -24,6 +24,14 @@ export function readEnvironment(dataDir: string) {
   }
 }
 
+/** Those of a caller who is signed in, as the engine takes them. */
+export function cookiesOf({ cookies }: Caller, driveUrl: string): Cookie[] {
+  const { hostname: domain } = new URL(driveUrl)
+  return [...cookies].map(([name, value]) => {
+    return { name, value, domain, path: '/', secure: true, httpOnly: true }
+  })
+}
+
 /** Signs in as somebody who scans the code, which the control port does for him. */
 export async function signIn(dataDir: string, uid: string): Promise<Session> {
   const { override, certificate, control, cipherKey } = readEnvironment(dataDir)
@@ -36,11 +44,7 @@ export async function signIn(dataDir: string, uid: string): Promise<Session> {
     const path = '/cas/ajax/getServiceTicketByQrcodeToken'
     const { service_ticket: st } = (await drive.get(path, { token })).body.data.members
     await drive.get('/desktop/account/login', { st, jorv })
-    const { hostname: domain } = new URL(override['cloudDriveUrl'])
-    const cookies = [...drive.cookies].map(([name, value]) => {
-      return { name, value, domain, path: '/', secure: true, httpOnly: true }
-    })
-    return { uid, cookies }
+    return { uid, cookies: cookiesOf(drive, override['cloudDriveUrl']) }
   } finally {
     drive.close()
     steer.close()
