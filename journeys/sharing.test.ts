@@ -55,7 +55,6 @@ function makeFolder(name: string, paths: readonly string[]): string {
   return fid
 }
 
-/** The paths of all files below a folder. */
 const filesBelow = (uid: string, path: string) =>
   tree()
     .subtree(uid, tree().byPath(uid, path)!.fid)

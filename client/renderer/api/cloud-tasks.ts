@@ -38,7 +38,6 @@ const LISTED = `${ETaskType.OFFLINE2},${ETaskType.CLOUD}`
 const AGAIN = { retry: 2, interval: 500 }
 const url = (path: string) => `${envConfig.cloudDriveUrl}/1/clouddrive/task/${path}`
 
-/** The number of tasks by their status. */
 export async function countCloudTasks(): Promise<Readonly<Record<string, number>>> {
   const params = { task_type: LISTED, status: '0,1,2,3,4' }
   return (await driveRequest({ url: url('count'), params, ...AGAIN })).data.count ?? {}

@@ -77,7 +77,6 @@ function folder(name: string, parent: FolderNode | undefined): FolderNode {
   return { name, parent, rows: [], folders: new Map(), size: 0, count: 0 }
 }
 
-/** The numbers of all files below it. */
 export function numbersBelow(top: FolderNode | ResourceFile): number[] {
   const numbers: number[] = []
   const waiting = [top]

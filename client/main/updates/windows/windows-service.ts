@@ -33,7 +33,6 @@ export class WindowsService {
 
   private readonly report: (about: MonitorFields) => void
 
-  /** `report` is for monitoring. */
   constructor(name: string, commands: CommandPort, report: (about: MonitorFields) => void = () => {}) {
     this.name = name
     this.commands = commands

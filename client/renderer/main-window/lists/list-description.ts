@@ -99,6 +99,5 @@ export interface ListDescription {
   readonly renderName?: (record: DriveFile) => ReactNode
   /** Beside the name. */
   readonly renderMark?: (record: DriveFile) => ReactNode
-  /** What an empty list shows. */
   readonly renderEmpty: (list: FileList) => ReactNode
 }

@@ -17,7 +17,6 @@ interface ListBarProps {
   readonly children?: ReactNode
 }
 
-/** The bar above a list. */
 export function ListBar({ list, title, hidesSort, hidesRefresh, children }: ListBarProps) {
   const { control, description } = list
   return (
