@@ -9,40 +9,40 @@ import './violation-bar.css'
 const SHOWN_MS = 5000
 const FADE_MS = 1000
 
-const bar = createStore(() => ({ text: '' }))
+const bar = createStore(() => ({ isShown: false }))
 
 /** Over everything, with the way to the service. While it is there, further ones are passed over. */
-export function showViolation(text: string, onShow: () => void): void {
-  if (bar.getState().text) return
-  bar.setState({ text })
+export function showViolation(onShow: () => void): void {
+  if (bar.getState().isShown) return
+  bar.setState({ isShown: true })
   onShow()
 }
 
 /** What the service says when it refuses something because of the account. */
 export function MessageUserLimit() {
-  const text = useStore(bar, state => state.text)
+  const isShown = useStore(bar, state => state.isShown)
   const [step, setStep] = useState<'out-screen' | 'show-in-screen' | 'fade-in-screen'>('out-screen')
 
   useEffect(() => {
-    if (!text) return
+    if (!isShown) return
     // A frame out of the screen first, or there is nothing to slide from.
     const frame = requestAnimationFrame(() => setStep('show-in-screen'))
     const fading = setTimeout(() => setStep('fade-in-screen'), SHOWN_MS)
     const end = setTimeout(() => {
       setStep('out-screen')
-      bar.setState({ text: '' })
+      bar.setState({ isShown: false })
     }, SHOWN_MS + FADE_MS)
     return () => {
       cancelAnimationFrame(frame)
       clearTimeout(fading)
       clearTimeout(end)
     }
-  }, [text])
+  }, [isShown])
 
-  if (!text) return null
+  if (!isShown) return null
   return (
     <div className={clsx('message-wrap', step)} role="alert">
-      {text}
+      账号涉嫌违规，暂时无法使用该功能
       <button
         type="button"
         className="btn"

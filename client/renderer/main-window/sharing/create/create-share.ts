@@ -218,9 +218,7 @@ function tellFailure(code: unknown, closeSettings: () => void): void {
       openPayPanel({ entry: 'web_share', reason: '今日分享次数已用完' })
       break
     case EDriveErrorCode.USER_SHARE_ILLEGAL:
-      showViolation('账号涉嫌违规，暂时无法使用该功能', () =>
-        appQuenta.exposure('share_ban_share_acc_pc', { c: 'share', d: 'display' }),
-      )
+      showViolation(() => appQuenta.exposure('share_ban_share_acc_pc', { c: 'share', d: 'display' }))
       break
     default:
       toast.error(FAILURES[code as string] ?? '暂无法分享，请稍后重试')

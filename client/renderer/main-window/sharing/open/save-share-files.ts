@@ -103,9 +103,7 @@ function tellSaveFailure(code: string | number, about: QuentaFields, isSame: () 
     openPayPanel(purchase)
     if (isSame()) close()
   } else if (code === EShareErrorCode.USER_SAVE_ILLEGAL) {
-    showViolation('账号涉嫌违规，暂时无法使用该功能', () =>
-      appQuenta.exposure('share_ban_save_acc_pc', { c: 'share', d: 'display', ...about }),
-    )
+    showViolation(() => appQuenta.exposure('share_ban_save_acc_pc', { c: 'share', d: 'display', ...about }))
   } else if (code === EDriveErrorCode.NEED_NAME_VERIFY) askForPhone()
   else toast.error(SAVE_FAILURES[code] ?? '保存失败')
 }
