@@ -12,15 +12,13 @@ import { FileButton } from './file-button.tsx'
 import './folder-picker.css'
 import {
   describePath,
-  emptyTree,
   type FolderTree,
-  fetchFolders,
   type PathResult,
   ROOT,
-  withFolders,
   withName,
   withNewFolder,
 } from './folder-tree.ts'
+import { type ChosenFolder, useFolderTree } from './use-folder-tree.ts'
 
 export type { PathResult } from './folder-tree.ts'
 
@@ -48,7 +46,7 @@ export interface PickingProps {
   /** Folders that can't be chosen, and are not shown. */
   readonly hideFids?: readonly string[]
   /** Chosen from the start, when it lies directly below the root: "我的文件/来自：分享". */
-  readonly defaultPathInfo?: { readonly pathName: string; readonly folderFid: string }
+  readonly defaultPathInfo?: ChosenFolder
   /** The dialog stays open until it has answered, and when it answers with false. */
   readonly onAsyncConfirm?: (result: PathResult) => Promise<unknown>
   readonly onSyncConfirm?: (result: PathResult) => void
@@ -116,15 +114,13 @@ function FolderPicking({
   onSyncConfirm,
   close,
 }: PickingProps & { close: () => void }) {
-  const [tree, setTree] = useState(() => startTree(defaultPathInfo))
+  const { tree, latest, change, load } = useFolderTree(defaultPathInfo, hideFids)
   const [selected, setSelected] = useState(() => (tree.size > 1 ? defaultPathInfo!.folderFid : ROOT))
   const [expanded, setExpanded] = useState<readonly string[]>([ROOT])
   const [editing, setEditing] = useState('')
   const [isAdding, setAdding] = useState(false)
   const [isConfirming, setConfirming] = useState(false)
-  const loads = useRef(new Map<string, Promise<void>>())
   const renaming = useRef<Promise<void>>(undefined)
-  const latest = useRef(tree)
   const isLeft = useRef(false)
   useEffect(
     () => () => {
@@ -136,27 +132,6 @@ function FolderPicking({
   latestSelected.current = selected
 
   const isRootLoaded = tree.get(ROOT)?.children !== undefined
-
-  /** At once also for what is under way. */
-  function change(apply: (before: FolderTree) => FolderTree) {
-    latest.current = apply(latest.current)
-    setTree(latest.current)
-  }
-
-  /** The folders of a folder come once, however many ask. */
-  function load(fid: string): Promise<void> {
-    if (latest.current.get(fid)?.children) return Promise.resolve()
-    const running = loads.current.get(fid)
-    if (running) return running
-    const started = fetchFolders(fid)
-      .then(folders => {
-        const shown = folders.filter(folder => !hideFids?.includes(folder.fid))
-        change(before => withFolders(before, fid, shown))
-      })
-      .finally(() => loads.current.delete(fid))
-    loads.current.set(fid, started)
-    return started
-  }
 
   /** Asked by the tree for each folder that opens. One that can't be read closes again, and the next click retries. */
   async function loadOpened(fid: string): Promise<void> {
@@ -299,14 +274,6 @@ function FolderPicking({
       </footer>
     </>
   )
-}
-
-/** The preselected folder is known before the tree has loaded it. */
-function startTree(chosen: PickingProps['defaultPathInfo']): FolderTree {
-  const tree = emptyTree()
-  const [, name, ...deeper] = chosen?.pathName.split('/') ?? []
-  if (!chosen || name === undefined || deeper.length > 0) return tree
-  return new Map(tree).set(chosen.folderFid, { fid: chosen.folderFid, name, parent: ROOT, hasSubDirs: false })
 }
 
 interface TreeNode {
