@@ -1,4 +1,4 @@
-export interface Deferred<T> {
+interface Deferred<T> {
   readonly promise: Promise<T>
   readonly resolve: (value: T | PromiseLike<T>) => void
   readonly reject: (reason?: unknown) => void
@@ -8,7 +8,7 @@ export function createDeferred<T = void>(): Deferred<T> {
   return Promise.withResolvers<T>()
 }
 
-export interface StatusDeferred<T> extends Deferred<T> {
+interface StatusDeferred<T> extends Deferred<T> {
   /** 0 pending, 1 resolved, -1 rejected. */
   readonly status: 0 | 1 | -1
 }
@@ -33,7 +33,7 @@ export function deferPromise<T = void>(): StatusDeferred<T> {
   return deferred
 }
 
-export interface AsyncDeferred<T> {
+interface AsyncDeferred<T> {
   /** 0 pending, 1 settled. */
   readonly status: 0 | 1
   readonly promise: Promise<T>

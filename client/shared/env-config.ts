@@ -78,7 +78,7 @@ export interface EnvConfig {
   enableAssociationsFileUpload?: boolean
 }
 
-export type EnvironmentName = 'production' | 'pre' | 'daily' | 'local'
+type EnvironmentName = 'production' | 'pre' | 'daily' | 'local'
 
 // The hosts are settings of a deployment. Those below lie in a domain that never resolves, so that a build without
 // settings reaches nobody.

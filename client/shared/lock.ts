@@ -1,6 +1,6 @@
 const takenAt = new Map<string, number>()
 
-export interface ActLock {
+interface ActLock {
   readonly locked: boolean
   unlock(): void
 }

@@ -79,7 +79,7 @@ function isValidSpec({ hour, minute, second }: ScheduleSpec, type: ScheduleType)
   return type === 'daily' || intervalMs({ hour, minute, second }) > 0
 }
 
-export interface JobOptions {
+interface JobOptions {
   /** Removing goes by name; a job without one gets its own. */
   name?: string
   type?: ScheduleType

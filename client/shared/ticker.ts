@@ -7,10 +7,10 @@ export interface TickerEvents {
   timer: { now: number; timer: number }
 }
 
-export const TICK_MS = 150
+const TICK_MS = 150
 const TIMER_MS = 900
 
-export interface TickerOptions {
+interface TickerOptions {
   /** Says so on the console when a tick comes more than a fifth too late. */
   readonly warnWhenLate?: boolean
   readonly onListenerError?: (error: unknown) => void

@@ -2,9 +2,9 @@ import { randomBytes } from 'node:crypto'
 import type { Cloud } from '../core/cloud.ts'
 
 /** Who draws the code: the client itself, or the messenger's page. */
-export type CodeKind = 'scan' | 'messenger'
+type CodeKind = 'scan' | 'messenger'
 
-export interface LoginCode {
+interface LoginCode {
   token: string
   kind: CodeKind
   made_at: number

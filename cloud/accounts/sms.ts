@@ -7,7 +7,7 @@ const MOST_CODES = 10
 const HOUR_MS = 3_600_000
 export const TOO_MANY_CODES = '获取验证码过于频繁，请稍后再试'
 
-export interface SmsCode {
+interface SmsCode {
   mobile: string
   code: string
   made_at: number

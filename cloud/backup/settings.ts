@@ -12,7 +12,7 @@ const TYPES = {
   DOCUMENT: '来自：电脑文档',
   DOWNLOAD: '来自：电脑下载',
 } as const
-export type BackupType = keyof typeof TYPES
+type BackupType = keyof typeof TYPES
 
 export function backupType(text: string): BackupType {
   if (!Object.hasOwn(TYPES, text)) throw new Refusal(14007, `there is no backup type "${text}"`)
@@ -20,7 +20,7 @@ export function backupType(text: string): BackupType {
 }
 
 /** All backups of one device. */
-export interface Backup {
+interface Backup {
   backup_id: string
   uid: string
   device: string
@@ -30,7 +30,7 @@ export interface Backup {
 }
 
 /** A backed-up folder of a device. */
-export interface BackupDir {
+interface BackupDir {
   id: number
   backup_id: string
   type: BackupType

@@ -21,7 +21,7 @@ export interface Fingerprint {
 }
 
 /** Makes contents that nobody has uploaded: `make` writes the whole file, `read` gives any range without one. */
-export type ContentMaker =
+type ContentMaker =
   | { make(recipe: string, size: number, file: string): Promise<void> }
   | { read(recipe: string, size: number, start: number, end: number): Readable }
 

@@ -17,8 +17,7 @@ import { TreeWriter } from './tree-writer.ts'
 import { registerViewer } from './viewer.ts'
 
 export type { Content, Fingerprint } from './contents.ts'
-export type { DriveFile } from './drive-file.ts'
-export { type FileRow, isServiceFolder, ROOT, ServiceFolder } from './file-row.ts'
+export { type FileRow, ROOT, ServiceFolder } from './file-row.ts'
 export type { Files } from './files.ts'
 
 export function registerFiles(cloud: Cloud): Files {

@@ -1,5 +1,5 @@
 /** What the drive makes of a file, told by its name. */
-export interface FileKind {
+interface FileKind {
   category: number
   format_type: string
   obj_category: string
@@ -117,7 +117,7 @@ export function kindOf(name: string, format = ''): FileKind {
 }
 
 /** In lower case, without the dot; "" when there is none. */
-export function extensionOf(name: string): string {
+function extensionOf(name: string): string {
   const dot = name.lastIndexOf('.')
   return dot > 0 ? name.slice(dot + 1).toLowerCase() : ''
 }

@@ -12,10 +12,10 @@ import { TreeReader } from './tree-reader.ts'
 import type { TreeWriter } from './tree-writer.ts'
 
 /** What to do when the name is taken. "reuse" answers the entry that is there, "replace" adds a version to it. */
-export type Clash = 'reuse' | 'refuse' | 'replace' | 'suffix'
+type Clash = 'reuse' | 'refuse' | 'replace' | 'suffix'
 
 /** What the uploading side knows of a file. */
-export interface FileFacts {
+interface FileFacts {
   format_type?: string
   l_created_at?: number
   l_updated_at?: number
@@ -23,7 +23,7 @@ export interface FileFacts {
   duration?: number
 }
 
-export interface NewFile extends FileFacts {
+interface NewFile extends FileFacts {
   pdir_fid: string
   file_name: string
   content: Content

@@ -9,7 +9,7 @@ import { PRIVATE_ADDRESSES } from './private-addresses.ts'
 const MOST_REDIRECTS = 5
 const SILENCE_MS = 20_000
 
-export interface Visit {
+interface Visit {
   /** For this one visit only; never stored. */
   cookie?: string
   referer?: string

@@ -1,7 +1,7 @@
 import { Refusal } from '../core/answers.ts'
 
 /** What a link leads to. Equal resources have equal keys, however their links were written. */
-export type Link = { kind: 'http'; key: string } | { kind: 'known'; key: string; isMagnet: boolean }
+type Link = { kind: 'http'; key: string } | { kind: 'known'; key: string; isMagnet: boolean }
 
 /** Refuses with 14016 a kind of link that the service can't follow, with 25005 one that makes no sense. */
 export function readLink(text: string, depth = 0): Link {

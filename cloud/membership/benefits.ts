@@ -1,7 +1,7 @@
 import type { Cloud } from '../core/cloud.ts'
 import { DAY } from './tiers.ts'
 
-export interface Benefit {
+interface Benefit {
   uid: string
   source: string
   capacity: number

@@ -13,7 +13,7 @@ import { registerStatic } from './static.ts'
 import { settle } from './tiers.ts'
 
 const RESULTS: readonly string[] = ['pay', 'fail', 'expire'] satisfies PaymentResult[]
-export const isResult = (text: string): text is PaymentResult => RESULTS.includes(text)
+const isResult = (text: string): text is PaymentResult => RESULTS.includes(text)
 
 export function registerMembership(cloud: Cloud): void {
   const { users } = cloud

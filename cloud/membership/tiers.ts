@@ -11,7 +11,7 @@ export const TIER_NAMES: Readonly<Record<PaidTier, string>> = {
   Z_VIP: '网盘至臻会员',
 }
 
-export const PERIOD_DAYS: Readonly<Record<Period, number>> = { MONTH: 30, SEASON: 90, YEAR: 365 }
+const PERIOD_DAYS: Readonly<Record<Period, number>> = { MONTH: 30, SEASON: 90, YEAR: 365 }
 const PERIODS: readonly string[] = ['MONTH', 'SEASON', 'YEAR'] satisfies Period[]
 
 /** From lowest to highest. What has run out counts as nothing. */
@@ -24,7 +24,7 @@ const CAPACITY: Readonly<Partial<Record<MemberType, number>>> = {
   SUPER_VIP: 6 * TIB,
   Z_VIP: 12 * TIB,
 }
-export const capacityOf = (type: MemberType): number => CAPACITY[type] ?? 10 * GIB
+const capacityOf = (type: MemberType): number => CAPACITY[type] ?? 10 * GIB
 
 const END_FIELDS = {
   VIP: 'vip_exp_at',

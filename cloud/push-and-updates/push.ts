@@ -9,7 +9,7 @@ const DRIVE_CHANNEL = 'clouddrive_server_channel_vemlo_pc'
 const KEPT_MS = 600_000
 
 /** What clients act upon is "user_behavior" and "web_download_jump"; they write down any other type. */
-export interface PushMessage {
+interface PushMessage {
   type: string
   title?: string
   sender?: string
@@ -23,7 +23,7 @@ export interface PushMessage {
   trace_id?: string
 }
 
-export interface SentFiles {
+interface SentFiles {
   fids: string[]
   /** "我的手机". */
   deviceName: string

@@ -214,7 +214,7 @@ export class Releases {
 }
 
 /** Above 0 when `a` is newer. */
-export function compareVersions(a: string, b: string): number {
+function compareVersions(a: string, b: string): number {
   const [left, right] = [a, b].map(version => version.split('.').map(part => Number.parseInt(part, 10) || 0))
   for (let at = 0; at < Math.max(left!.length, right!.length); at++) {
     const difference = (left![at] ?? 0) - (right![at] ?? 0)

@@ -1,4 +1,4 @@
-export interface FilmParts {
+interface FilmParts {
   width: number
   height: number
   framesPerSecond: number

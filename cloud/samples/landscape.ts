@@ -31,7 +31,7 @@ const SEASONS = {
 export type LightName = keyof typeof LIGHTS
 export type SeasonName = keyof typeof SEASONS
 
-export interface Scene {
+interface Scene {
   seed: number
   light: LightName
   season: SeasonName

@@ -23,7 +23,7 @@ export interface StoredObject extends Fingerprints {
 }
 
 /** Hears of each object before the sender does. What it throws, the sender gets as a failed callback. */
-export type Receiver = (task: string, object: StoredObject) => void
+type Receiver = (task: string, object: StoredObject) => void
 
 export const BUCKET = 'drive'
 const KEY_ID = 'vemlo-drive'

@@ -50,7 +50,7 @@ export interface LaneAnswer extends Answer {
   file?: FileRange
 }
 
-export interface LaneEntry {
+interface LaneEntry {
   matches(request: CloudRequest): boolean
   form: Form
   /** Undefined: the usual entry shall answer. */

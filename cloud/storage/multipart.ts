@@ -6,14 +6,14 @@ import { type BodySource, CutOff, TooLong } from './bodies.ts'
 import type { DigestThreads, FollowingDigest } from './digests.ts'
 import { digestOf, parseHashContext, type Sha1State } from './sha1-state.ts'
 
-export interface MultipartUpload {
+interface MultipartUpload {
   upload_id: string
   obj_key: string
   size: number
   part_size: number
 }
 
-export interface Part {
+interface Part {
   number: number
   size: number
   etag: string

@@ -6,7 +6,7 @@ const LARGEST_SKEW_MS = 15 * 60_000
 export const accessDenied = (why: string) => new Refusal('AccessDenied', why, { status: 403 })
 
 /** What a form upload may do. */
-export interface FormPolicy {
+interface FormPolicy {
   key: string
   size: number
   /** Time in ms. */
@@ -61,7 +61,7 @@ export class Signatures {
   }
 }
 
-export function textToSign(
+function textToSign(
   method: string,
   bucket: string,
   url: string,

@@ -8,8 +8,6 @@ import { registerQuotas } from './quotas.ts'
 import { registerSpeedTest } from './speed-test.ts'
 import { Uploads } from './uploads.ts'
 
-export type { Uploaded } from './uploads.ts'
-
 /** What other domains do with transfers. */
 export interface Transfers {
   uploads: Uploads

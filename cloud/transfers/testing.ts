@@ -7,7 +7,7 @@ export interface Announced {
   metadata: { part_size: number; part_thread: number }
 }
 
-export interface PartTag {
+interface PartTag {
   number: number
   etag: string
 }

@@ -50,7 +50,7 @@ interface UploadRow {
 }
 
 /** A file that has arrived. */
-export interface Uploaded {
+interface Uploaded {
   uid: string
   row: FileRow
   /** "" unless a backup sent it. */

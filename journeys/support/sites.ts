@@ -51,7 +51,7 @@ export function inSite(browser: Page, code: string): Promise<any> {
   }, code)
 }
 
-export interface ShownTabs {
+interface ShownTabs {
   readonly titles: readonly string[]
   readonly selected: number
   readonly address: string

@@ -31,7 +31,7 @@ const kindByExtension = new Map(
 const collator = new Intl.Collator('zh-CN', { numeric: true })
 const UNITS = ['B', 'KB', 'MB', 'GB', 'TB'] as const
 
-export function extensionOf(name: string): string {
+function extensionOf(name: string): string {
   const dot = name.lastIndexOf('.')
   return dot > 0 ? name.slice(dot + 1).toLowerCase() : ''
 }

@@ -19,7 +19,7 @@ export function joinPath(folder: string, name: string): string {
   return folder.endsWith(separator) ? folder + name : folder + separator + name
 }
 
-export interface Crumb {
+interface Crumb {
   readonly label: string
   readonly path: string
 }

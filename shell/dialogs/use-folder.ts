@@ -3,7 +3,7 @@ import { flushSync } from 'react-dom'
 import { shell } from '#shell/page'
 import type { FolderEntry } from '../page/types.ts'
 
-export interface Folder {
+interface Folder {
   readonly path: string
   readonly entries: readonly FolderEntry[]
   readonly state: 'reading' | 'read' | { readonly error: string }
@@ -41,7 +41,7 @@ export function useFolder(path: string, turn: number): Folder {
   return folder.path === path ? folder : { path, entries: [], state: 'reading' }
 }
 
-export function folderError(error: { code?: string; message: string }): string {
+function folderError(error: { code?: string; message: string }): string {
   switch (error.code) {
     case 'EACCES':
     case 'EPERM':

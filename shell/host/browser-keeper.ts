@@ -5,7 +5,7 @@ import type { ProgramEnd } from './browser-program.ts'
 const RESTARTS = 5
 const WITHIN_MS = 60_000
 
-export interface KeeperEvents {
+interface KeeperEvents {
   /** It ended by itself; another one is on its way. */
   ended(lastWords: string, end: ProgramEnd): void
   restarted(): Promise<void>

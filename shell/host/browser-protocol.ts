@@ -3,7 +3,7 @@ import type { Readable, Writable } from 'node:stream'
 type Params = Record<string, any>
 type Listener = (params: any) => void
 
-export class ProtocolError extends Error {
+class ProtocolError extends Error {
   readonly code: string
   constructor(method: string, message: string, code = 'BROWSER_REFUSED') {
     super(`${method}: ${message}`)

@@ -34,7 +34,7 @@ const ICON = join(import.meta.dirname, 'app-icon.png')
 /** Slow pictures can hold a page up before it fetches its answer. One that never will must not keep it in memory. */
 const ANSWER_KEPT_MS = 5 * 60_000
 
-export interface PageServerOptions {
+interface PageServerOptions {
   readonly name: string
   readonly version: string
   readonly pageDirs: readonly string[]

@@ -26,7 +26,7 @@ export interface PlaceParts {
 }
 
 /** What a page tells of its window. */
-export interface PageState {
+interface PageState {
   readonly visible: boolean
   readonly focused: boolean
   readonly maximized: boolean

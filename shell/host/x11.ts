@@ -176,7 +176,7 @@ async function shapeWindow(id: number, rectangles: readonly number[][], shaping:
 }
 
 /** A box in the display's pixels as rectangles [x, y, width, height]: one, and one for each row of its corners. */
-export function rowsOf({ x, y, width, height, radius = 0 }: RoundedBox, scale: number): number[][] {
+function rowsOf({ x, y, width, height, radius = 0 }: RoundedBox, scale: number): number[][] {
   const [left, top] = [Math.round(x * scale), Math.round(y * scale)]
   const [right, bottom] = [Math.round((x + width) * scale), Math.round((y + height) * scale)]
   const round = Math.floor(Math.min(radius * scale, (right - left) / 2, (bottom - top) / 2))

@@ -1,6 +1,6 @@
 import type { Page } from 'puppeteer-core'
 
-export interface PageWork {
+interface PageWork {
   /** Without a pause. */
   readonly longest: number
   readonly total: number

@@ -4,7 +4,7 @@ import { type ClientVersion, takeVersion } from '../../client/main/updates/versi
 import { pagesDir } from '../build-pages.ts'
 import { root } from './processes.ts'
 
-export interface ClientRun {
+interface ClientRun {
   /** The cloud has written its environment.json there. */
   readonly dataDir: string
   /** Folders of built pages; the client's own unless said. */

@@ -2,7 +2,7 @@ import type { DownloadInfo } from '#shared/transfers/commands.ts'
 import { Caller } from '../../cloud/testing.ts'
 import { readEnvironment, type Session } from './transfers.ts'
 
-export interface DriveEntry extends DownloadInfo {
+interface DriveEntry extends DownloadInfo {
   readonly file: boolean
   readonly size: number
 }

@@ -61,7 +61,7 @@ export interface Transfers {
   close(): Promise<void>
 }
 
-export interface TransfersOptions {
+interface TransfersOptions {
   /** Of the cloud. */
   readonly dataDir: string
   /** Of the engine's own files. */

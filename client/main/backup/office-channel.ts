@@ -6,7 +6,7 @@ import { createInterface } from 'node:readline'
 import { refuseOffice } from '#shared/backup/office.ts'
 import type { Logger } from '#shared/logger.ts'
 
-export interface OfficeChannelParts {
+interface OfficeChannelParts {
   /** Only this system user gets in. */
   readonly folder: string
   answer(operation: string, args: readonly unknown[]): Promise<unknown>

@@ -13,21 +13,21 @@ import { type DatabaseLog, type DatabaseRequest, type QueryAnswer, WorkerMaster 
 const RETRY_AFTER_MS = 500
 
 /** The part of the user's record that decides which databases are open. */
-export interface DatabaseOwner {
+interface DatabaseOwner {
   readonly isLogout?: boolean
   readonly logoutReason?: string
   readonly userInfo?: { readonly originUid?: unknown }
 }
 
 /** Who keeps rows here without passing through this process. */
-export interface DatabaseNeighbour {
+interface DatabaseNeighbour {
   /** The databases of this user are open, or open again. */
   opened(uid: string): void
   /** Resolves when nothing more of him comes. */
   closing(uid: string): Promise<void>
 }
 
-export interface DatabaseAnswer {
+interface DatabaseAnswer {
   readonly data: any
   readonly queryCost: number
   readonly timeline: Required<Timeline>

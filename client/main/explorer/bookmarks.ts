@@ -16,7 +16,7 @@ interface Synchronised {
   readonly newAnchor?: number | string
 }
 
-export interface BookmarkOptions {
+interface BookmarkOptions {
   readonly file: Pick<SettingsFile, 'get' | 'set' | 'delete'>
   /** For the copy on this computer. */
   readonly cipher: SecurityComponent

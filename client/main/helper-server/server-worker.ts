@@ -26,7 +26,7 @@ export interface ServerWorkerOptions {
   readonly script?: string
 }
 
-export interface ServerWorkerEvents {
+interface ServerWorkerEvents {
   /** Nobody asked it to. */
   ended: { readonly exitCode: number | null; readonly signal: string | null }
 }

@@ -15,7 +15,7 @@ const SCRIPT = fileURLToPath(new URL('../../workers/link-probe/thread.ts', impor
 /** Several links are often saved one after the other. */
 const REST_MS = 10_000
 
-export interface LinkProbeParts {
+interface LinkProbeParts {
   /** What the thread begins with. */
   start(): Promise<object>
   report(fault: ProbeFault): void

@@ -3,7 +3,7 @@ export const DEEPLINK_SCHEME = 'vemloclouddrive'
 const PREFIX = `${DEEPLINK_SCHEME}://`
 const MAX_LENGTH = 2048
 
-export interface ParsedLink {
+interface ParsedLink {
   readonly action: string
   readonly payload: Readonly<Record<string, string>>
 }

@@ -4,7 +4,7 @@ import { linkAmong, parseLink } from './deeplink.ts'
 
 const KEY = 'nivolt'
 
-export interface NivoltOptions {
+interface NivoltOptions {
   readonly store: Pick<SettingsFile, 'get' | 'set' | 'delete'>
   /** Any web page can make such a link, so it may only choose among these. */
   readonly domains: readonly string[]

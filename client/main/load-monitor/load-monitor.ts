@@ -9,7 +9,7 @@ const FRESH_MS = 1000
 /** Where the settings name none. */
 const highLoadCriteria = { cpuThreshold: 80, memoryThreshold: 90, batteryThreshold: 20 }
 
-export interface LoadMonitorParts {
+interface LoadMonitorParts {
   readLoad(): Promise<MachineLoad>
   getUserPreference(): Pick<UserPreference, 'highLoadCriteria'>
   /** To all windows. */
@@ -18,7 +18,7 @@ export interface LoadMonitorParts {
 }
 
 /** Memory in MiB, shares in per cent. */
-export type SysInfo = Awaited<ReturnType<LoadMonitor['getSysInfoAsync']>>
+type SysInfo = Awaited<ReturnType<LoadMonitor['getSysInfoAsync']>>
 
 /** Tells when the machine has little to spare, so that what can wait does. */
 export class LoadMonitor {

@@ -4,7 +4,7 @@ import { formatWithOptions } from 'node:util'
 import type { Logger } from '#shared/logger.ts'
 import { hideSecrets } from './hide-secrets.ts'
 
-export type LogLevel = 'info' | 'warn' | 'error'
+type LogLevel = 'info' | 'warn' | 'error'
 
 const MAX_BYTES = 5 * 1024 * 1024
 const OLD_FILES = 3

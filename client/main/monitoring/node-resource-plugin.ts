@@ -15,7 +15,7 @@ const EXACT = ['wl_cpu', 'wl_t_cpu', 'wl_m_cpu']
 
 type Sample = Record<string, unknown>
 
-export interface NodeResourceParts {
+interface NodeResourceParts {
   /** The client's processes. */
   readMetrics(): Promise<readonly AppMetric[]>
   /** The page files of our windows, by process. */

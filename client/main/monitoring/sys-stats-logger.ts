@@ -30,12 +30,12 @@ const PEAKS = {
 
 type Sample = Omit<SysStats, keyof typeof PEAKS>
 
-export interface SysInfoReading extends LatestSysStats {
+interface SysInfoReading extends LatestSysStats {
   readonly mainProcessMemoryUsage: Readonly<Record<string, number>>
   readonly appMetrics: readonly AppMetric[]
 }
 
-export interface SysStatsParts {
+interface SysStatsParts {
   readSysInfo(): Promise<SysInfoReading>
   /** To all windows: there are new figures. */
   tell(): void

@@ -13,7 +13,7 @@ export interface MediaSource {
   readonly type: string
 }
 
-export interface MediaServerParts {
+interface MediaServerParts {
   readonly http: Pick<HttpClient, 'stream'>
   /** Asked again when a link has ended. */
   findSource(fid: string): Promise<MediaSource>

@@ -32,7 +32,7 @@ const PLAYER_FROM: Readonly<Record<string, string>> = {
   backupSniffer: 'backup_sniffer',
 }
 
-export interface PlayerParts {
+interface PlayerParts {
   readonly video: FlutterBridge
   readonly audio: FlutterBridge
   /** Of the desktop: without a player films open on the drive's web page. */

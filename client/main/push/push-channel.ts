@@ -10,7 +10,7 @@ const PING_EVERY_MS = 30_000
 /** The service doesn't accept this login. */
 const REFUSED = 1008
 
-export interface PushEvents {
+interface PushEvents {
   'channel-state-changed': 'connected' | 'disconnected'
   /** In ms. */
   'channel-ping-rtt': number
@@ -18,9 +18,9 @@ export interface PushEvents {
 }
 
 /** Whom a channel's messages are for. */
-export type Receiver = { readonly user: string } | { readonly device: string }
+type Receiver = { readonly user: string } | { readonly device: string }
 
-export interface PushOptions {
+interface PushOptions {
   readonly network: Pick<Network, 'openSocket'>
   /** Missing where nothing is pushed. */
   readonly url: string | undefined

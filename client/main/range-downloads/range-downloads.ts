@@ -17,7 +17,7 @@ const PROGRESS_MS = 200
 /** Of what the server says to a refusal. */
 const LONGEST_ANSWER = 4096
 
-export interface RangeDownloadParts {
+interface RangeDownloadParts {
   readonly http: Pick<HttpClient, 'stream'>
   /** Whether pages may write this file. */
   mayWrite(path: string): Promise<boolean>

@@ -9,7 +9,7 @@ export interface StartStep {
 }
 
 /** One thing that must be done before the process ends. All begin at once and share the time there is. */
-export interface QuitStep {
+interface QuitStep {
   readonly name: string
   run(main: Main): unknown
 }

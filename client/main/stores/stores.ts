@@ -27,7 +27,7 @@ export interface UserInfo {
 
 type PreferenceListener = (next: UserPreference, before: UserPreference) => void
 
-export interface StoresOptions {
+interface StoresOptions {
   readonly userData: string
   /** The system's folder for downloads; empty when it has none. */
   readonly downloads: string

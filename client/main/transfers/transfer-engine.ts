@@ -12,7 +12,7 @@ import type {
 } from '#shared/transfers/thread-messages.ts'
 import { Serialized, serialize } from '#shell/messages'
 
-export interface TransferEngineParts {
+interface TransferEngineParts {
   /** What the thread of this user begins with. */
   start(uid: string): Promise<EngineStart>
   /** The signed-in user's id; nothing without one. */

@@ -15,7 +15,7 @@ const IDLE: readonly UPDATE_STATUS[] = [
   UPDATE_STATUS.ERROR,
 ]
 
-export interface AppUpdaterParts {
+interface AppUpdaterParts {
   readonly updater: Pick<GenericUpdater, 'check' | 'install'>
   /** Where the system has an update service. */
   readonly service?: Pick<

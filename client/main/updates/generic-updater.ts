@@ -7,7 +7,7 @@ import { fetchPackage, type PackageFile } from './fetch-package.ts'
 import { unpack } from './unpack.ts'
 import { compareVersions, isRefused, versionIn, versionsFolder } from './versions.ts'
 
-export interface FeedParts {
+interface FeedParts {
   readonly http: Pick<HttpClient, 'stream' | 'request'>
   readonly feedURL: string
   readonly guid: string

@@ -14,7 +14,7 @@ import { windowRegister } from './window-register.ts'
 
 type WindowName = 'main' | 'login'
 
-export interface ApplicationManagerParts {
+interface ApplicationManagerParts {
   readonly shell: Shell
   readonly log: Logger
   readonly mainWindows: MainWindowsStoreHelper

@@ -21,7 +21,7 @@ interface ChildEntry {
   readonly extra?: SubWindowExtra
 }
 
-export interface SubWindowExtra {
+interface SubWindowExtra {
   /** The child window beside which this one opens. */
   readonly parentUrl?: string | undefined
   /** Distance from the edges of the work area of the main window's display. */

@@ -1,6 +1,6 @@
 import type { WindowOptions } from '#shell/host'
 
-export interface WindowConfig {
+interface WindowConfig {
   readonly name: string
   /** File of its page. */
   readonly path: string

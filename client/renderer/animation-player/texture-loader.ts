@@ -8,7 +8,7 @@ import { LottieEventer } from './frames/lottie-eventer.ts'
 const PATIENCE_MS = 10_000
 const MAX_SIDE = 4096
 
-export interface TextureLoaderOptions {
+interface TextureLoaderOptions {
   /** Before relative addresses. */
   readonly prefix?: string | undefined
   /** True unless said; else `load` begins. */

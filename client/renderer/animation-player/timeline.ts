@@ -4,7 +4,7 @@ import { clamp, codomainBounce, euclideanModulo, isBoolean, isNumber } from './f
 /** First and last frame. */
 export type Segment = readonly [begin: number, end: number]
 
-export interface PlayOptions {
+interface PlayOptions {
   /** Without end. */
   readonly infinite?: boolean | undefined
   /** Further times after the first. */
@@ -30,7 +30,7 @@ export interface TimelineOptions extends PlayOptions {
 }
 
 /** What is known of the time of an animation's file. */
-export interface Timing {
+interface Timing {
   readonly ip: number
   readonly op: number
   /** Frames a second. */

@@ -46,7 +46,7 @@ export interface MemberInfo {
   }
 }
 
-export interface UserResources {
+interface UserResources {
   userResMap?: ResourceMap
   /** Counts where the first is missing. */
   allUserRes?: ResourceMap

@@ -6,7 +6,7 @@ export type DataAndMetadata<Data = any, Metadata = any> = Pick<
   'data' | 'metadata'
 >
 
-export interface ApiOptions extends Omit<DriveRequestOptions, 'url' | 'method' | 'params' | 'data'> {
+interface ApiOptions extends Omit<DriveRequestOptions, 'url' | 'method' | 'params' | 'data'> {
   /** Two further attempts, 500 ms apart. */
   needRetry?: boolean
   /** Names the body JSON; true unless said. */

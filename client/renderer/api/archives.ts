@@ -24,7 +24,7 @@ export function getArchiveRightTimes({
   return driveRequest({ url: archive('right_times'), params: { fid } })
 }
 
-export interface ArchiveTreeRequest {
+interface ArchiveTreeRequest {
   fid: string
   path_no?: number
   pwd?: string
@@ -51,7 +51,7 @@ export function previewArchiveTree({
   return driveRequest({ url: archive('preview_tree'), method: 'POST', data })
 }
 
-export interface UnarchiveRequest {
+interface UnarchiveRequest {
   fid: string
   /** `ESelectMode`: the whole archive, or the entries of `path_no_list`. */
   select_mode?: number

@@ -1,6 +1,6 @@
 import { EOfflineErrorCode } from '#shared/enumeration.ts'
 
-export interface CloudSaveErrorInfo {
+interface CloudSaveErrorInfo {
   readonly message: string
   /** What could be bought against it. */
   readonly openName: '' | 'openPay' | 'openCapacity'

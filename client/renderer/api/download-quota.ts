@@ -8,7 +8,7 @@ export interface FastQuota {
   readonly spl: string
 }
 
-export interface FastQuotaInfo {
+interface FastQuotaInfo {
   readonly quota?: FastQuota
   readonly showRemainTime?: boolean
   readonly showSpeedLimit?: boolean

@@ -55,7 +55,7 @@ const pageFields = ({ page = 1, size = 100, needTotalNum = 0, sort = [] }: PageR
   _sort: sort.join(','),
 })
 
-export interface FolderRequest extends PageRequest {
+interface FolderRequest extends PageRequest {
   parentDirFid?: string
   /** 1: folders tell whether they hold others. */
   needSubDirs?: number
@@ -106,7 +106,7 @@ export function getFileInfoList(query: { fids: string }): Promise<DriveReply<Dri
   return get('/1/clouddrive/file/info/list', query)
 }
 
-export interface SearchRequest extends PageRequest {
+interface SearchRequest extends PageRequest {
   searchKey: string
   /** 1: `hl_file_name` marks what matches. */
   isHL?: number
@@ -125,7 +125,7 @@ const CATEGORIES: Readonly<Record<string, string>> = {
   [EListType.BT]: 'bt',
 }
 
-export interface CategoryRequest extends PageRequest {
+interface CategoryRequest extends PageRequest {
   /** A list type, or a category of the service. */
   category: string
   source?: readonly string[]
@@ -211,7 +211,7 @@ export function getSharePasswordBatch(body: {
   return post('/1/clouddrive/share/password/batch', body, ONCE_MORE)
 }
 
-export interface NeighbourRequest {
+interface NeighbourRequest {
   parentDirFid?: string
   q?: string
   category: string

@@ -160,7 +160,7 @@ export async function saveToPredict(request: {
   return (await post<PredictReply | undefined>(`${entry}/download_predict`, body)).data
 }
 
-export interface SubmitRequest {
+interface SubmitRequest {
   readonly token: string
   /** `SAVE_TO`, or `SPEEDUP_DOWNLOAD` to bring it to this computer. */
   readonly parse_mode: ESaveEntry

@@ -30,7 +30,7 @@ function get<Reply extends DriveReply>(path: string, params: object, retry = 0):
   return driveRequest({ url, params: params as Record<string, string>, headers, retry }) as Promise<Reply>
 }
 
-export interface RecentListRequest extends Partial<RecentQuery> {
+interface RecentListRequest extends Partial<RecentQuery> {
   /** Records a page. */
   item_size: number
   /** Only older ones. */
@@ -59,7 +59,7 @@ export function getRecentCount(request: {
   return get('behavior/recent/count', request)
 }
 
-export interface RecordFilesRequest extends Partial<RecentQuery> {
+interface RecordFilesRequest extends Partial<RecentQuery> {
   record_id: string
   file_size: number
   /** Only files of an earlier time. */
@@ -116,7 +116,7 @@ type VideosReply = DriveReply<
   PageMetadata
 >
 
-export interface SeriesRequest extends SeriesPage {
+interface SeriesRequest extends SeriesPage {
   series_id: string
   /** In seconds. */
   min_duration?: number

@@ -3,14 +3,14 @@ import { ApiBase, type DataAndMetadata } from './api-base.ts'
 import type { DriveFile } from './drive-file.ts'
 import { type ServerTask, wrapWithAsyncTask } from './server-tasks.ts'
 
-export interface RecycleRequest {
+interface RecycleRequest {
   sortArr?: readonly string[]
   _page?: number
   _size?: number
   [field: string]: unknown
 }
 
-export interface RecycleSelection {
+interface RecycleSelection {
   /** `record_id` of the entries. */
   record_list: readonly string[]
   [field: string]: unknown

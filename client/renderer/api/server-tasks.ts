@@ -20,7 +20,7 @@ export type TaskReply = DriveReply<ServerTask, { tq_gap?: number }>
 const LOST_POLLS_IN_A_ROW = 10
 const LONGEST_PAUSE_MS = 30_000
 
-export interface PollOptions {
+interface PollOptions {
   /** Hears each answer, also the last. */
   onAnswer?: (reply: TaskReply) => void
   /** For operations whose cancelled tasks read "pause" for ever. Others go on after a pause. */

@@ -2,7 +2,7 @@ import type { DriveReply } from '#shared/request/index.ts'
 
 export const ESaveForbidden = { WARNING: 'CREATE_WARNING', FORBIDDEN: 'CREATE_FORBIDDEN' } as const
 
-export interface ShareControl {
+interface ShareControl {
   readonly share_control?: { readonly create_forbidden?: string }
 }
 

@@ -5,7 +5,7 @@ import { bridge } from '../foundation/bridge.ts'
 import { toast } from '../foundation/toast.ts'
 import { readPreference } from './use-backup-preference.ts'
 
-export interface Asking {
+interface Asking {
   /** By which the window knows the answers to its own requests. */
   readonly fromWindow: string
   /** For analytics. */

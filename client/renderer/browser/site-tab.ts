@@ -37,7 +37,7 @@ export interface FirstSite {
   readonly isWanted?: boolean
 }
 
-export interface TabHooks {
+interface TabHooks {
   change(part: Partial<TabState>): void
   /** A window that the site has opened, or an address that belongs beside this page. */
   open(site: FirstSite): void

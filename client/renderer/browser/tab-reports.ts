@@ -3,7 +3,7 @@ import { withoutQuery } from '#shared/link-saving/links.ts'
 import { appQuenta, type QuentaFields } from '#shared/tracking/index.ts'
 import { getUrlHost, safeDecodeURIComponent } from '#shared/url.ts'
 
-export interface ReportedPage {
+interface ReportedPage {
   readonly url: string
   readonly title: string
   /** Whether the tab has shown other pages. */
@@ -11,7 +11,7 @@ export interface ReportedPage {
   readonly stat?: Readonly<Record<string, string>> | undefined
 }
 
-export interface LoadFailure {
+interface LoadFailure {
   readonly code: number
   readonly reason: string
 }

@@ -9,7 +9,7 @@ import { countNewFiles, SniffingTab } from './sniffing-tab.tsx'
 const ROWS = 4
 const SPOT = { c: 'function', d: 'transfer' }
 
-export interface ListTab {
+interface ListTab {
   readonly key: string
   readonly title: string
   /** Beside the title. */

@@ -9,14 +9,14 @@ const INACTIVE_NOTICE = 'INACTIVE_NOTICE'
 const HOUR = 3_600_000
 const NOTICES_A_DAY = 2
 
-export interface Click {
+interface Click {
   /** Event id of the click, or "first_visit_app". */
   arg1: string
   /** Path of the page. */
   from: string
 }
 
-export interface SavedSeries {
+interface SavedSeries {
   series_id: string
   title: string
   series_cover_url?: string
@@ -32,7 +32,7 @@ interface InactiveNotice {
   noticeTime: number
 }
 
-export interface ClickRecorderServices {
+interface ClickRecorderServices {
   /** The newest series that the user has saved. */
   fetchRecentSeriesList(query: {
     source: string

@@ -20,7 +20,7 @@ import type { EarlySigns } from './monitoring/plugin.ts'
 import { handleNeedRealName } from './real-name.ts'
 import { userInfo, userStorage } from './user-info-cache.ts'
 
-export interface PageOptions {
+interface PageOptions {
   /** Signs the user out; given by the main window only. Called once for a dead session. */
   readonly onSessionEnded?: () => unknown
   /** Small windows whose screens report nothing switch it off. */
@@ -29,7 +29,7 @@ export interface PageOptions {
   readonly getSpeedLimit?: () => unknown
 }
 
-export interface Page {
+interface Page {
   /** "main", "login", "preference" …; empty for a child window, which knows its page by its file. */
   readonly name: string
   readonly windowId: number

@@ -1,12 +1,12 @@
 /** For the few that carry a sign or colours of their own. */
-export interface ToastLook {
+interface ToastLook {
   /** The address of a picture, in place of the tick. */
   readonly picture?: string
   readonly className?: string
 }
 
 /** The short message over the page. */
-export interface Toast {
+interface Toast {
   success(text: string, look?: ToastLook): void
   /** Nothing went wrong, but it doesn't go that way now. */
   warning(text: string): void

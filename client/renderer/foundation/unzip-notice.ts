@@ -1,7 +1,7 @@
 import { EServerTaskStatus, ETaskNodeType, ETaskStatus, ETaskType } from '#shared/enumeration.ts'
 
 /** Progress of an online decompression, as the service pushes it. */
-export interface UnzipNotice {
+interface UnzipNotice {
   taskState: { status: number; progress?: string | number }
   taskInfo?: { taskId: string; title: string; size: number }
 }

@@ -4,13 +4,13 @@ import type { TargetedUser } from '#shared/resources/targeting.ts'
 import { withoutSessionTokens } from '#shared/session-tokens.ts'
 
 /** The user record of the store, as far as the foundation reads it. */
-export interface PageUser extends TargetedUser {
+interface PageUser extends TargetedUser {
   uid?: string
   memberInfo?: { member_type?: string; total_capacity?: number; use_capacity?: number }
   abResUserMapData?: ResourceMap
 }
 
-export interface UserInfoEvents {
+interface UserInfoEvents {
   update: PageUser
   'type:change': PageUser
   'total:capacity:change': PageUser
@@ -58,7 +58,7 @@ export class UserInfoEmitter extends Emitter<UserInfoEvents> {
 export const userInfo = new UserInfoEmitter()
 
 /** The account record as all pages can read it. */
-export interface CachedAccount {
+interface CachedAccount {
   uid?: string
   originUid?: string
   vaskelUid?: string

@@ -5,7 +5,7 @@ import { ensureUrlScheme, isUrlLike } from '#shared/url.ts'
 import { bridge } from './bridge.ts'
 import { getResourceConfig } from './resource-config.ts'
 
-export interface WebSearch {
+interface WebSearch {
   /** Words, or the address of a page. */
   readonly query: string
   /** How it was asked for: "search_enter", "from_hotquery" … */

@@ -23,7 +23,7 @@ export const EGatewayStatus = {
   FAILURE: 50001,
 } as const
 
-export interface GatewayReply<Members> {
+interface GatewayReply<Members> {
   status: number
   data?: { members?: Members }
 }

@@ -7,7 +7,7 @@ const TICKET = /^\S{1,512}$/
 /** The browser's word for a page whose place another one has taken before it came. */
 const REPLACED = -3
 
-export interface SignInPageOptions {
+interface SignInPageOptions {
   readonly address: string
   /** Run in each document of the page, in a world of its own. */
   readonly script?: string

@@ -70,7 +70,7 @@ interface CommonOptions extends Omit<ModalProps, 'onCancel'> {
   readonly isUnasked?: boolean
 }
 
-export type CommonModalProps = CommonOptions & Leave
+type CommonModalProps = CommonOptions & Leave
 
 /**
  * The kit puts the focus on the close mark or on nothing, so that Enter wouldn't do what the dialog asks. It belongs on
@@ -130,7 +130,7 @@ export function CommonModal({
   )
 }
 
-export interface BaseModalProps extends ModalProps {
+interface BaseModalProps extends ModalProps {
   readonly visible?: boolean
 }
 
@@ -157,7 +157,7 @@ export function BaseModal({ visible = false, className, ...options }: BaseModalP
   )
 }
 
-export interface BaseConfirmModalProps extends BaseModalProps {
+interface BaseConfirmModalProps extends BaseModalProps {
   readonly content: ReactNode
 }
 
@@ -169,7 +169,7 @@ export function BaseConfirmModal({ content, title = '提示', ...options }: Base
   )
 }
 
-export interface CommonButtonProps {
+interface CommonButtonProps {
   readonly type?: 'primary'
   readonly icon?: string
   readonly className?: string

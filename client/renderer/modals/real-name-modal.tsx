@@ -8,7 +8,7 @@ import { BaseModal, CommonButton } from './frames.tsx'
 import './real-name-modal.css'
 import { sendSmsCodeForSettingRealName, setRealNameWithSmsCode } from './real-name-requests.ts'
 
-export type RealNameScene = 'share' | 'share_save' | 'risk_location' | 'backup'
+type RealNameScene = 'share' | 'share_save' | 'risk_location' | 'backup'
 
 interface RealNameModalProps extends DialogProps {
   readonly type?: RealNameScene

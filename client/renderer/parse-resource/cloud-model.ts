@@ -62,7 +62,7 @@ const initial: CloudState = {
   targetDir: { dirFid: '', dirname: '' },
 }
 
-export interface DownloadRequest {
+interface DownloadRequest {
   readonly selectedFiles: readonly number[]
   /** A folder of this computer. */
   readonly downloadPath: string

@@ -21,7 +21,7 @@ export const FILTERS = [
   { type: EFileTypeKey.CAPTIONS, text: '字幕' },
   { type: EFileTypeKey.IMAGE, text: '图片' },
 ] as const
-export type FilterType = (typeof FILTERS)[number]['type']
+type FilterType = (typeof FILTERS)[number]['type']
 
 /** The files of a resource by their folders. Built once; what is chosen is a set of file numbers beside it. */
 export class FileTree {

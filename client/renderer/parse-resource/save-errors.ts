@@ -31,7 +31,7 @@ const TEXTS: Readonly<Record<number, readonly [text: string, superMember?: strin
   [Code.TASK_IS_BLACK]: ['资源内容涉及违规'],
 }
 
-export interface Offer {
+interface Offer {
   readonly name: 'openPay' | 'openCapacity'
   readonly entry: string
 }

@@ -41,7 +41,7 @@ export const GLYPHS = [
 ] as const
 export type GlyphName = (typeof GLYPHS)[number]
 
-export interface GlyphPart {
+interface GlyphPart {
   readonly shape: string
   readonly attributes: Readonly<Record<string, string>>
 }

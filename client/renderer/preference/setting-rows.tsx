@@ -16,7 +16,7 @@ export interface Option {
   readonly isListed?: () => boolean
 }
 
-export interface SettingRow {
+interface SettingRow {
   readonly label: string
   readonly Content?: ComponentType
   readonly options?: readonly Option[]

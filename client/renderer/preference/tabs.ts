@@ -6,7 +6,7 @@ import { SettingTab } from './setting-tab.tsx'
 import type { PreferenceState } from './store.ts'
 import { UpdateTab } from './update-tab.tsx'
 
-export interface Tab {
+interface Tab {
   /** By which others open the window at this tab. */
   readonly key: string
   readonly title: string

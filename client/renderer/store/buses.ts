@@ -2,7 +2,7 @@ import { Eventer } from '#shared/emitter.ts'
 import type { UserState } from './user-model.ts'
 
 /** What happened to files of the drive, and what lists shall do about it. */
-export interface FileListEvents {
+interface FileListEvents {
   /** Of the finished uploads; `dirFid` is the folder each went into. */
   UPLOAD_SUCCESS: readonly { readonly dirFid: string }[]
   DEL_SUCCESS: { readonly fids: readonly string[] }
@@ -19,7 +19,7 @@ export interface FileListEvents {
 }
 export const fileListBus = new Eventer<FileListEvents>()
 
-export interface LoginEvents {
+interface LoginEvents {
   /** The sign-in is complete: what waited for a user can go on. */
   login: UserState
   updata: Partial<UserState>
@@ -32,7 +32,7 @@ const ROOT_PATH = 'root:path:event'
 export const rootPathBus = new Eventer<{ [ROOT_PATH]: any }>()
 
 /** Dialogs and previews that any module can ask for without holding a screen. */
-export interface UiActionEvents {
+interface UiActionEvents {
   openshare: { readonly method: string; readonly data: any }
   /** A kind of previewer and "_preview" or "_preview_close". */
   [preview: `${string}_preview`]: any

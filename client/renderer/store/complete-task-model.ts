@@ -8,7 +8,7 @@ import type { RemoveRequest } from './transfer-effects.ts'
 import { OpenFolder } from './transfer-folder.ts'
 import { byFinish, type FolderView, mergeSorted } from './transfer-lists.ts'
 
-export interface CompleteState {
+interface CompleteState {
   readonly name: string
   /** Finished uploads and downloads, newest first. */
   readonly tasks: readonly TaskRecord[]

@@ -29,7 +29,7 @@ import { closeTransfers, openTransfers } from './transfer-link.ts'
 import type { TransferPreview } from './upload-model.ts'
 import type { UserState } from './user-model.ts'
 
-export interface DownloadState extends TransferListState {
+interface DownloadState extends TransferListState {
   /** Traffic of users under traffic control. */
   readonly downloadFlow?: DownloadFlow
   readonly downloadFlowSwitch: boolean
@@ -39,7 +39,7 @@ export interface DownloadState extends TransferListState {
 
 const initial: DownloadState = { ...noTransfers, downloadFlowSwitch: false, privilege: noPrivilege }
 
-export interface CreateDownloads {
+interface CreateDownloads {
   /** A folder on this computer. */
   readonly savePath: string
   readonly infos: readonly DownloadInfo[]

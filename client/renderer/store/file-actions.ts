@@ -26,7 +26,7 @@ export interface PreviewRequest {
 type Action = (...args: any[]) => any
 
 /** What the screens do with files of the drive. Those that a window doesn't have are not offered there. */
-export interface FileActions {
+interface FileActions {
   openPreview(request: PreviewRequest): void
   confirmAndDeleteFiles: Action
   downloadSelectedFiles: Action

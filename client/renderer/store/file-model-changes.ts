@@ -7,7 +7,7 @@ export interface ListPlace {
   readonly place: string
 }
 
-export interface OwnChange {
+interface OwnChange {
   concerns(list: ListPlace): boolean
   /** The row as it is after the change; undefined when it is gone. */
   apply(row: DriveFile): DriveFile | undefined

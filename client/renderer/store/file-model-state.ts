@@ -80,7 +80,7 @@ export function createFileState(): FileState {
   }
 }
 
-export interface LoadStart {
+interface LoadStart {
   readonly listType: ListKey
   readonly request: number
   readonly place: string
@@ -91,7 +91,7 @@ export interface LoadStart {
   readonly bigLoading: boolean
 }
 
-export interface LoadedRows {
+interface LoadedRows {
   readonly listType: ListKey
   readonly request: number
   readonly rows: readonly DriveFile[]
@@ -104,7 +104,7 @@ export interface LoadedRows {
   readonly tagsMenu?: ListState['tagsMenu']
 }
 
-export interface FailedLoad {
+interface FailedLoad {
   readonly listType: ListKey
   readonly request: number
   readonly error: LoadError
@@ -114,7 +114,7 @@ export interface FailedLoad {
   readonly isGone: boolean
 }
 
-export interface RemovedRows {
+interface RemovedRows {
   readonly listType: ListKey
   readonly place: string
   /** In the order of the list. */

@@ -156,7 +156,7 @@ export function toListSort(sort: string): string[] {
   return [sort]
 }
 
-export interface RootListCache {
+interface RootListCache {
   readonly result: FolderReply
   readonly pageSize: number
 }

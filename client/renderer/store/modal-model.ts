@@ -16,20 +16,20 @@ export interface ModalEntry {
   readonly modalProps: Readonly<Record<string, any>>
 }
 
-export interface ModalState {
+interface ModalState {
   /** In the order in which they are drawn: the one opened last lies on top. */
   readonly modals: readonly ModalEntry[]
   /** Every dialog of the window is registered. */
   readonly mount: boolean
 }
 
-export interface ModalRequest {
+interface ModalRequest {
   readonly name: string
   readonly modalProps?: Readonly<Record<string, any>>
   readonly bizLevel?: number
 }
 
-export interface ContinueDownloadRequest {
+interface ContinueDownloadRequest {
   /** Drive files. */
   readonly dataList?: readonly any[]
   readonly retry?: number

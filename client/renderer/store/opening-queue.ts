@@ -4,7 +4,7 @@ export interface OpeningRequest {
   readonly bizLevel?: number
 }
 
-export interface OpeningActions<Request> {
+interface OpeningActions<Request> {
   open(request: Request): void
   close(name: string): void
 }

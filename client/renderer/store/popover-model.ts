@@ -3,7 +3,7 @@ import type { Store } from './model.ts'
 import { defineModel } from './model.ts'
 import { OpeningQueue, type OpeningRequest } from './opening-queue.ts'
 
-export interface Popover {
+interface Popover {
   readonly name: string
   readonly bizLevel: number
   readonly visible: boolean
@@ -16,9 +16,9 @@ export interface Popover {
   readonly onClose?: () => void
 }
 
-export type PopoverRegistration = Pick<Popover, 'name'> & Partial<Omit<Popover, 'visible'>>
+type PopoverRegistration = Pick<Popover, 'name'> & Partial<Omit<Popover, 'visible'>>
 
-export interface PopoverRequest extends OpeningRequest {
+interface PopoverRequest extends OpeningRequest {
   /** Past the queue. */
   readonly immediate?: boolean
   readonly [field: string]: unknown

@@ -23,7 +23,7 @@ export interface SeriesCard {
   readonly file?: DriveFile
 }
 
-export interface RecentState {
+interface RecentState {
   readonly recent_dirs: {
     readonly list: readonly CommonFolder[]
     readonly loading: boolean

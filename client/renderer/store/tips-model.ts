@@ -16,7 +16,7 @@ export const ETipsName = {
 } as const
 export type ETipsName = (typeof ETipsName)[keyof typeof ETipsName]
 
-export interface Tip {
+interface Tip {
   readonly show: boolean
   readonly text?: string
   /** The row that the tip stands at. */
@@ -24,7 +24,7 @@ export interface Tip {
 }
 
 /** Of a folder that the service fills. */
-export interface FileTip {
+interface FileTip {
   /** Something new has arrived in it. */
   readonly showUpdateTips?: boolean
   /** The bubble that explains it is shown. */
@@ -32,7 +32,7 @@ export interface FileTip {
   readonly text?: string
 }
 
-export interface TipsState extends Readonly<Record<ETipsName, Tip>> {
+interface TipsState extends Readonly<Record<ETipsName, Tip>> {
   /** By the folder's id. */
   readonly file_tips: Readonly<Record<string, FileTip>>
 }

@@ -54,7 +54,7 @@ export interface RemoveRequest {
 }
 
 /** Empties a list, or that of a folder task. */
-export interface RemoveAllRequest {
+interface RemoveAllRequest {
   readonly from: TransferTab
   readonly folder?: string
 }

@@ -6,7 +6,7 @@ import type { FolderView, TransferTab } from './transfer-lists.ts'
 type Range = { readonly from: number; readonly count: number }
 
 /** The model that shows the folder. */
-export interface FolderPlace<Tab = TransferTab> {
+interface FolderPlace<Tab = TransferTab> {
   getTab(): Tab
   getShown(): FolderView | undefined
   show(view: FolderView | undefined): void

@@ -11,7 +11,7 @@ import type { Store } from './model.ts'
 import { promptUploadQuotaPurchase } from './quota-prompts.ts'
 
 /** What a transfer's notice on the desktop tells. */
-export interface TransferNotice {
+interface TransferNotice {
   readonly type: NotificationType
   readonly content: string
   readonly description?: string

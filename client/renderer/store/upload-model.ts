@@ -11,7 +11,7 @@ import { noTransfers, type TransferListState, transferEffects, transferReducers 
 import { closeTransfers, openTransfers } from './transfer-link.ts'
 import type { UserState } from './user-model.ts'
 
-export interface CreateUploads {
+interface CreateUploads {
   /** The drive's folder that receives them; "0" is the top one. */
   readonly dirFid: string
   /** Files and folders on this computer. */

@@ -20,7 +20,7 @@ import {
 type AbTestPart = Pick<UserState, 'enableFileBackup' | 'guideList' | 'newPeopleGuideList'> &
   Partial<Pick<UserState, 'abResUserMapData'>>
 
-export type UserDetails = {
+type UserDetails = {
   getLocalDisksInfo(): Promise<UserState['localDisksInfo']>
   getUserAbTestType(): Promise<AbTestPart | undefined>
   fetchUserAbTestType(): Promise<void>

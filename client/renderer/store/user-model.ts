@@ -23,7 +23,7 @@ import { createUserOffers } from './user-offers.ts'
 import { createUserSession, SESSION_ENDED, tellOthers } from './user-session.ts'
 import { getMemberFlags, signedOut, type UserModelContext, type UserState } from './user-state.ts'
 
-export type { UserInfo, UserState } from './user-state.ts'
+export type { UserState } from './user-state.ts'
 
 type AccountPart = Partial<Pick<UserState, 'userInfo' | 'config' | 'uid'>>
 type MemberPart = Pick<UserState, 'isLogin' | 'userInfo' | 'memberInfo' | 'uid'>

@@ -12,7 +12,7 @@ interface CouponRequest {
   readonly flag?: boolean
 }
 
-export type UserOffers = {
+type UserOffers = {
   /** What the header names the price of. Only this window asks for it. */
   fetchUserProducts(): Promise<void>
   /** Coupons on offer count only once they are delivered. */

@@ -17,7 +17,7 @@ import type { UserModelContext, UserState } from './user-state.ts'
 /** Why `logout` is called when the service no longer knows the session: then nothing can keep the user here. */
 export const SESSION_ENDED = 'session_ended'
 
-export type UserSession = {
+type UserSession = {
   /** Starts everything in the window that belongs to the user. */
   emitLogin(): Promise<void>
   syncInfo2OtherModel(state: UserState): Promise<void>

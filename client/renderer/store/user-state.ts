@@ -8,7 +8,7 @@ import { DEFAULT_AVATAR } from '../icons/pictures.ts'
 import type { Store } from './model.ts'
 
 /** Drawn from the member record. */
-export interface MemberFlags {
+interface MemberFlags {
   isVip: boolean
   isSVip: boolean
   isZVip: boolean

@@ -2,7 +2,7 @@ import { buildBackupExtFilter, takesNothing } from './file-types.ts'
 import { type AddBackupFailure, EAddBackupError, type EBackupType, getInvalidDirText } from './kinds.ts'
 import type { BackupSetting } from './preference.ts'
 
-export interface Refusal {
+interface Refusal {
   readonly failure: AddBackupFailure
   /** For the user. */
   readonly text: string

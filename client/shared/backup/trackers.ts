@@ -51,7 +51,7 @@ export const backupTabSecond = {
   taskListErrorReasonExposure: click('task_list_error_reason_exposure', SECOND, 'error_reason'),
 }
 
-export type AddBackupPosition = 'top' | 'down'
+type AddBackupPosition = 'top' | 'down'
 
 /** The entries that add a backup beside the drive's lists. */
 export const indexAddBackup = {
@@ -95,7 +95,7 @@ export const backupSetting = {
 export const baseName = (path: string): string => path.slice(path.lastIndexOf('/') + 1)
 
 /** What is known where a backup is switched on. */
-export interface EnableAbout {
+interface EnableAbout {
   readonly source: string
   readonly preference?: BackupPreference
   readonly costMs?: number

@@ -11,7 +11,7 @@ export interface FileKindRecord {
   format_type?: string
 }
 
-export interface TaskKindRecord {
+interface TaskKindRecord {
   name?: string
   nodeType?: number | string
   taskType?: number

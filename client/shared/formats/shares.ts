@@ -23,7 +23,7 @@ export interface ShareRecord extends FileKindRecord {
   is_owner?: number
 }
 
-export type ShareState = keyof typeof SHARE_STATE_TEXTS
+type ShareState = keyof typeof SHARE_STATE_TEXTS
 
 export const SHARE_STATE_TEXTS = {
   invalid: { sortText: '已失效', longText: '任务已失效' },

@@ -82,7 +82,7 @@ function unwrap(text: string): string {
 }
 
 /** One with broken percent signs stays as it is. */
-export function decodePart(text: string): string {
+function decodePart(text: string): string {
   try {
     return decodeURIComponent(text)
   } catch {

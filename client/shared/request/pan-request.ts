@@ -6,7 +6,7 @@ import { createHttpClient, type HttpClient, type HttpReply, type RequestOptions 
 import { maskSecrets, maskUrl } from './mask.ts'
 import { type ResultPair, type RetryLoop, retryThrow } from './retry.ts'
 
-export interface RequestClientOptions {
+interface RequestClientOptions {
   /** Of the errors of requests that got no reply. */
   readonly name: string
   readonly axio: HttpClient
@@ -43,7 +43,7 @@ const PAN_ERROR_TIPS: Readonly<Record<string | number, string>> = {
 }
 
 /** The gateway's envelope. It refuses with `success` false, which is a reply, not an error. */
-export interface PanReply<Data = any> {
+interface PanReply<Data = any> {
   success: boolean
   code: string | number
   msg: string

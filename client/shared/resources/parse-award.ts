@@ -1,7 +1,7 @@
 import { PARSE_RESOURCE_AWARD, type ResourceMap } from './groups.ts'
 import { getResourceConfig } from './resource-config.ts'
 
-export interface ParseAward {
+interface ParseAward {
   readonly productId: string
   /** "10GB" */
   readonly size?: string

@@ -11,7 +11,7 @@ import {
   type SpotOptions,
 } from './quenta-sdk.ts'
 
-export interface QuentaEnvironment extends Omit<QuentaOptions, 'getLoginParams'> {
+interface QuentaEnvironment extends Omit<QuentaOptions, 'getLoginParams'> {
   /** Install channel. */
   readonly channel: string
   /** Empty without a user. */

@@ -6,11 +6,10 @@ export * from './perf-mark.ts'
 export {
   EQuentaEventId,
   type LogSession,
-  type PageviewOptions,
   type QuentaFields,
   type SpotOptions,
 } from './quenta-sdk.ts'
-export { type Beacon, type MonitoringSettings, Reporter } from './reporter.ts'
+export { type MonitoringSettings, Reporter } from './reporter.ts'
 export * from './screen-tracking.ts'
 export type * from './system-stats.ts'
 export * from './tracker.ts'

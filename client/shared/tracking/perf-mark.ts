@@ -1,12 +1,12 @@
 import { devLogger, type Logger } from '../logger.ts'
 
-export interface PerfMark {
+interface PerfMark {
   readonly name: string
   /** In ms since 1970. */
   readonly startTime: number
 }
 
-export interface PerfRecorder {
+interface PerfRecorder {
   mark(name: string): void
   getMarks(): PerfMark[]
 }

@@ -13,7 +13,7 @@ interface DynamicSamplingConfig {
   readonly expireAt: number
 }
 
-export interface SamplingOptions {
+interface SamplingOptions {
   readonly http: HttpPort
   /** Of the reporter; the main process's has none here, so only entries for all versions reach it. */
   readonly version: string

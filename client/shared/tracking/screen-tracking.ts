@@ -7,7 +7,7 @@ import { appQuenta } from './app-quenta.ts'
 import type { QuentaFields } from './quenta-sdk.ts'
 
 /** What of a drive file goes into its records. */
-export interface TrackedFile extends FileKindRecord {
+interface TrackedFile extends FileKindRecord {
   fid: string
   size?: number
   file_source?: string

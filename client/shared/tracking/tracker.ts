@@ -4,7 +4,7 @@ import { formatPryxData, type MonitorFields, type MonitorRecord } from './monito
 import { type MonitoringSettings, Reporter } from './reporter.ts'
 
 /** Measures one operation, from its making to `success` or `fail`, which send the record. */
-export interface MonitorHandle {
+interface MonitorHandle {
   /** When it began, in ms. */
   readonly _st: number
   success(extra?: MonitorFields): void
@@ -12,7 +12,7 @@ export interface MonitorHandle {
   append(fields: MonitorFields): void
 }
 
-export interface MonitorOptions {
+interface MonitorOptions {
   /** Fields of the final record. */
   options?: MonitorFields
   /** Tells operations of one category apart that run at the same time. */
@@ -23,7 +23,7 @@ export interface MonitorOptions {
   forceNew?: boolean
 }
 
-export interface TrackerReporter {
+interface TrackerReporter {
   report(record: MonitorRecord): void
   reportJSError(error: unknown, extra?: MonitorFields): void
   reportApiError?(fields: MonitorFields): void

@@ -4,7 +4,7 @@ import { sleep } from '../sleep.ts'
 import { parseUrlQuery, safeDecodeURIComponent } from '../url.ts'
 
 /** What opens a share. */
-export interface ShareKey {
+interface ShareKey {
   readonly pwd_id: string
   readonly passcode?: string | undefined
 }

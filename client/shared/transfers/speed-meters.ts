@@ -1,14 +1,14 @@
 import { Emitter } from '../emitter.ts'
 import { convertSize, toFixedRound } from '../formats/numbers.ts'
 
-export interface SizeSample {
+interface SizeSample {
   readonly loaded: number
   readonly total?: number
   readonly progress?: number
   readonly ts?: number
 }
 
-export interface SizeSnapshot extends SizeSample {
+interface SizeSnapshot extends SizeSample {
   readonly ts: number
   /** Since the one before, in ms. */
   readonly used: number
@@ -16,7 +16,7 @@ export interface SizeSnapshot extends SizeSample {
   readonly sizeSnippet: number
 }
 
-export interface SnapshotSettings {
+interface SnapshotSettings {
   /** A sample closer to the newest one is refused. All in ms. */
   readonly minShootInterval: number
   /** At most so much of the newest history makes the speed. */
@@ -96,7 +96,7 @@ export class SizeSnapshotQueue {
   }
 }
 
-export interface SpeedStatus extends SizeSample {
+interface SpeedStatus extends SizeSample {
   readonly ts: number
   readonly avgSpeed: number
   /** Change against the speed before, in percent. */

@@ -17,7 +17,7 @@ export interface FolderRules {
 }
 
 /** What counts right in one folder. */
-export interface FolderFilter {
+interface FolderFilter {
   takesFile(name: string): boolean
   entersFolder(name: string): boolean
 }

@@ -24,7 +24,7 @@ const LARGEST_PLAYLIST = 16 * MIB
 const ANSWER_MS = 20_000
 const SEGMENT_MS = 180_000
 
-export interface ProbeParts {
+interface ProbeParts {
   /** Reaches public addresses only. */
   readonly http: Pick<HttpClient, 'stream'>
   /** The address that a name stands for; "" when nobody knows. */

@@ -7,7 +7,7 @@ import { createLookup } from './hosts.ts'
 
 type Answer = Awaited<ReturnType<HttpClient['stream']>>
 type Body = Uint8Array | AsyncIterable<Uint8Array>
-export type ByteRequest = Pick<HttpRequest, 'url' | 'method' | 'headers' | 'signal' | 'cookies'> & {
+type ByteRequest = Pick<HttpRequest, 'url' | 'method' | 'headers' | 'signal' | 'cookies'> & {
   /** As long as "content-length" says. A piece may be overwritten when the next one is asked for. */
   readonly body?: Body | undefined
 }

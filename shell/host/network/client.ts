@@ -27,7 +27,7 @@ export interface ClientParts {
   readonly proxy?: EnvironmentProxy
 }
 
-export interface ClientSettings {
+interface ClientSettings {
   /** "shared" keeps connections open and takes whatever address family answers first; "fresh" does neither. */
   readonly connections: 'shared' | 'fresh'
   /** To one host at the same time. */

@@ -4,7 +4,7 @@ import type { Cookie, Cookies } from '../types.ts'
 import { isAmong } from './hosts.ts'
 import type { Log } from './log.ts'
 
-export interface CookieStoreOptions {
+interface CookieStoreOptions {
   /** Only they get cookies, and only theirs are kept. */
   readonly hosts: readonly string[] | undefined
   readonly log: Log

@@ -11,7 +11,7 @@ export interface Picture {
   readonly bytes: Uint8Array
 }
 
-export interface PicturesOptions {
+interface PicturesOptions {
   readonly folder: string
   readonly http: HttpClient
   readonly log: Log

@@ -3,7 +3,7 @@ import { createServer as createSecureServer } from 'node:https'
 import type { AddressInfo } from 'node:net'
 import { generate } from 'selfsigned'
 
-export type Route = (request: IncomingMessage, response: ServerResponse) => unknown
+type Route = (request: IncomingMessage, response: ServerResponse) => unknown
 
 /** A real service for tests, on this machine, by plain HTTP and by HTTPS. Paths without a route answer 404. */
 export interface TestService {

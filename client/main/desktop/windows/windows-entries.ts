@@ -23,7 +23,7 @@ foreach ($path in $env:SHORTCUTS.Split('|')) { $link = $shell.CreateShortcut($pa
 const WRITE_SHORTCUT = `$link = (New-Object -ComObject WScript.Shell).CreateShortcut($env:SHORTCUT)
 $link.TargetPath = $env:TARGET; $link.Arguments = $env:ARGUMENTS; $link.Save()`
 
-export interface WindowsEntriesParts {
+interface WindowsEntriesParts {
   readonly command: StartCommand
   readonly registry: Registry
   readonly run: RunProgram

@@ -12,7 +12,7 @@ const LONGEST_FRAME = 1024 * 1024
 
 type Handler = (data: any) => void
 
-export interface ConnectorParts {
+interface ConnectorParts {
   readonly pipePath: string
   /** Any program may take the name of a pipe: only the system's, or the user's own, is believed. */
   isTrusted(pipePath: string): Promise<boolean>

@@ -15,7 +15,7 @@ const ELEVATED_TRIES = 200
  */
 export type CheckOutcome = 'asked' | 'unreachable' | 'failed' | 'broken'
 
-export interface ServiceUpdaterParts {
+interface ServiceUpdaterParts {
   readonly connector: Pick<
     NamedPipeConnector,
     | 'connect'

@@ -4,7 +4,7 @@ import type { MonitorFields } from '#shared/tracking/monitor-record.ts'
 import { findLibraries } from './libraries.ts'
 
 /** Of the child's process, as the system told it. */
-export interface RunOutcome {
+interface RunOutcome {
   readonly status: number
   readonly pid: number
 }

@@ -176,7 +176,7 @@ const Batch3DPluginBuilder = {
   },
 }
 
-export type Batch3DRenderer = InstanceType<ReturnType<typeof Batch3DPluginBuilder.create>>
+type Batch3DRenderer = InstanceType<ReturnType<typeof Batch3DPluginBuilder.create>>
 
 extensions.add({ name: 'batch3d', type: ExtensionType.RendererPlugin, ref: Batch3DPluginBuilder.create() })
 

@@ -40,7 +40,7 @@ function pathOf(...vertices: readonly (readonly [Point, Point, Point])[]): Shape
   return path
 }
 
-export interface Box {
+interface Box {
   /** Of the middle. */
   readonly x: number
   readonly y: number
@@ -132,7 +132,7 @@ export function rectangle(box: Box, corner: number, clockwise: boolean): ShapePa
   return pathOf(back[0]!, ...back.slice(1).reverse())
 }
 
-export interface Star {
+interface Star {
   readonly x: number
   readonly y: number
   readonly points: number

@@ -3,7 +3,7 @@ import { getShapeProp, type PathFrames } from './path-frames.ts'
 import { DynamicPropertyContainer, NumberFrames, type PropertyHolder, VectorFrames } from './properties.ts'
 import { TransformFrames } from './transform-frames.ts'
 
-export interface StyledPath {
+interface StyledPath {
   readonly path: PathFrames
   /** Of the groups between the style and the path, outermost first. */
   readonly transforms: readonly TransformFrames[]

@@ -45,7 +45,7 @@ export interface PageFinds {
   readonly told: readonly ('lag' | 'error')[]
 }
 
-export interface SaveOptions {
+interface SaveOptions {
   readonly isMultiple?: boolean
   readonly source?: string
   readonly entry: string

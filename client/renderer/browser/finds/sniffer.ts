@@ -1,7 +1,7 @@
 import { eachOnce, type Find, isAd, isInMemory, toFinds } from './find.ts'
 import type { SnifferMessage } from './sniffer-script.ts'
 
-export interface SnifferHooks {
+interface SnifferHooks {
   /** All that the page holds; called again when there is more. */
   show(finds: readonly Find[]): void
   /** The page's own player stalls, or gives up. */

@@ -2,7 +2,7 @@ import { Button, type ButtonProps } from 'antd'
 import { clsx } from 'clsx'
 import './file-button.css'
 
-export interface FileButtonProps extends Omit<ButtonProps, 'icon'> {
+interface FileButtonProps extends Omit<ButtonProps, 'icon'> {
   /** The address of a picture. */
   readonly icon?: string
 }

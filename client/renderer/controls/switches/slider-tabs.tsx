@@ -1,7 +1,7 @@
 import { clsx } from 'clsx'
 import './slider-tabs.css'
 
-export interface SliderTab<Value> {
+interface SliderTab<Value> {
   readonly value: Value
   readonly label: string
   readonly disabled?: boolean

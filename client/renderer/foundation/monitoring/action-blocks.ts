@@ -8,7 +8,7 @@ const LAG_ASSOCIATE_MS = 1000
 type ActionType = 1 | 2
 export const ACTION = { scroll: 1, resize: 2 } as const
 
-export interface LagEvent {
+interface LagEvent {
   readonly startTime: number
   readonly duration: number
 }

@@ -7,7 +7,7 @@ const USUAL_WAIT_MINUTES = 60
 /** The longest that a timer can count; what comes later comes in another window. */
 const LONGEST_MS = 2 ** 31 - 1
 
-export interface SchedulerParts {
+interface SchedulerParts {
   now(): number
   /** Returns what stops it. */
   startTimer(work: () => void, ms: number): () => void

@@ -17,7 +17,7 @@ import { type LockedStep, PasswordAsker, type PasswordPrompt } from './password-
 import { getFolderErrorText, tellUnzipError } from './unzip-errors.ts'
 import { tellUnzipOpening } from './unzip-toasts.ts'
 
-export interface Crumb {
+interface Crumb {
   /** A folder of the archive; 0 is its top. */
   readonly path_no: number
   readonly path: string
@@ -32,7 +32,7 @@ export interface UnzipTarget {
   readonly hash: string
 }
 
-export interface UnzipState {
+interface UnzipState {
   /** The archive on screen. */
   readonly file?: DriveFile
   readonly screen: 'none' | 'opening' | 'list' | 'tooLarge'

@@ -22,7 +22,7 @@ import { getUnzipErrorText, isPasswordCode, tellUnzipError } from './unzip-error
 import type { UnzipTarget } from './unzip-model.ts'
 import { tellUnzipSuccess } from './unzip-toasts.ts'
 
-export interface TaskState {
+interface TaskState {
   /** `EServerTaskStatus` */
   readonly status: EServerTaskStatus
   /** "53.7%" */
@@ -33,7 +33,7 @@ export interface TaskState {
   readonly isLost?: boolean
 }
 
-export interface UnzipTaskState {
+interface UnzipTaskState {
   /** For the cards: at most one in both lists together. */
   readonly tasks: readonly TaskRecord[]
   readonly completeTasks: readonly TaskRecord[]

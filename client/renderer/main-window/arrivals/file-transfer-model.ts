@@ -8,7 +8,7 @@ import { getHashPath } from '../../store/list-route.ts'
 import { defineModel, type Store } from '../../store/model.ts'
 import { provideToFrame } from '../frame-parts.ts'
 
-export interface FileTransferState {
+interface FileTransferState {
   /** The newest first. */
   readonly list: readonly FileTransfer[]
   readonly loading: boolean

@@ -42,7 +42,7 @@ interface RightAsset {
   readonly receive_bg?: string
 }
 
-export interface AwardState {
+interface AwardState {
   readonly [UPLOAD_ACTIVITY]: ActivityProgress
   readonly activ_right: {
     /** There is something to win: activities that tell of it may be shown. */

@@ -13,7 +13,7 @@ import { toast } from '../../foundation/toast.ts'
 import { dispatch, store } from '../../store/index.ts'
 import { openBackupFail, openBackupSuccess } from './open-dialogs.ts'
 
-export interface BackupStart {
+interface BackupStart {
   readonly success: boolean
   readonly msg: string
 }

@@ -11,7 +11,7 @@ import { canWinByBackup } from '../activities/activity-lists.ts'
 import { goToHash } from '../routes/navigate.ts'
 import { openNewFeatureGuide } from './open-dialogs.ts'
 
-export interface GuideConfig {
+interface GuideConfig {
   readonly guides: readonly { readonly page: string; readonly count: number }[]
   /** Hours between two of them. */
   readonly interval: number

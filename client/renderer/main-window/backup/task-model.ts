@@ -27,7 +27,7 @@ import type { UserState } from '../../store/user-model.ts'
 
 const RETRY_MS = 2000
 
-export interface BackupTaskState {
+interface BackupTaskState {
   /** Newest first. */
   readonly tasks: readonly BackupFolder[]
   /** Which folders there are is known. */
@@ -53,7 +53,7 @@ const initial: BackupTaskState = {
   detailTask: undefined,
 }
 
-export interface CreateBackup {
+interface CreateBackup {
   readonly dirPath: string
   readonly type?: EBackupType
   /** For analytics. */

@@ -7,7 +7,7 @@ import { dispatchInitEvt } from './page-events.ts'
 import { VIP_TYPE_TEXT } from './products.ts'
 
 /** A tier that can be chosen at the top. */
-export interface TierTab {
+interface TierTab {
   readonly type: string
   readonly name: string
 }

@@ -20,7 +20,7 @@ export interface FastMemberInfo {
   }
 }
 
-export interface SceneProducts {
+interface SceneProducts {
   readonly productList: readonly CashierProduct[]
   readonly coupons: ProductCoupons
 }

@@ -12,7 +12,7 @@ export interface CashierModels {
 }
 /** The cashier keeps its state to itself: it outlives the panel, so that the next opening shows products at once. */
 export type CashierStore = StoreOf<CashierModels>
-export type CashierState = StateOf<CashierModels>
+type CashierState = StateOf<CashierModels>
 
 export const rootStoreInstance: CashierStore = createStore({
   app: appModel,

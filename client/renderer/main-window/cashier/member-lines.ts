@@ -2,7 +2,7 @@ import { formatTimestamp } from '#shared/formats/times.ts'
 import type { MemberInfo } from '../../api/account.ts'
 import { type Memberships, VIP_TYPE_TEXT } from './products.ts'
 
-export interface MemberLine {
+interface MemberLine {
   readonly text: string
   readonly title: string
 }

@@ -6,7 +6,7 @@ export const isWeiXinChannel = (type: string) => type.startsWith('WEIXIN')
 export const withoutInstalments = (payTypes: readonly string[]) =>
   payTypes.filter(type => !isAlipayHbChannel(type))
 
-export type PayApp = 'alipay' | 'wechat'
+type PayApp = 'alipay' | 'wechat'
 
 /** Which app a payment type belongs to. */
 export function getPayApp(type = ''): PayApp | '' {

@@ -153,7 +153,7 @@ function about({ product, payType }: OrderOption) {
 export const payTree = new PayTree({ preOrder, fetchOrderStatus }, events)
 
 /** What the user sees and would pay for. The key changes with whatever changes the order. */
-export interface Choice extends OrderOption {
+interface Choice extends OrderOption {
   readonly key: string
 }
 

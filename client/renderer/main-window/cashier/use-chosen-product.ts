@@ -12,7 +12,7 @@ export function useProducts(): readonly CashierProduct[] {
   )
 }
 
-export interface ChosenProduct {
+interface ChosenProduct {
   readonly product: CashierProduct
   /** Missing when it can't be paid here. */
   readonly payType?: string | undefined

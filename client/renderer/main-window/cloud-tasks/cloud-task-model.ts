@@ -24,7 +24,7 @@ import { trackOfflineTask } from './track-offline-task.ts'
 
 export type CloudTab = 'running' | 'complete'
 
-export interface CloudTaskList {
+interface CloudTaskList {
   /** The newest first. */
   readonly tasks: readonly CloudTaskItem[]
   /** On the service. */
@@ -40,7 +40,7 @@ export interface CloudTaskList {
   readonly failed: boolean
 }
 
-export interface CloudTaskState {
+interface CloudTaskState {
   readonly activeTab: CloudTab
   /** Somebody has chosen the tab for the next visit. */
   readonly skipDefaultTabChange: boolean

@@ -5,7 +5,7 @@ import type { DialogProps } from '../../modals/dialog.ts'
 import { moveFilesTo } from '../lists/move-files.ts'
 import { PathSelectorModal } from './path-selector-modal.tsx'
 
-export interface MoveToRequest {
+interface MoveToRequest {
   readonly files: readonly DriveFile[]
   readonly modalTitle?: string
   readonly onSuccess?: () => void

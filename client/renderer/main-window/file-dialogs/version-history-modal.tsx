@@ -11,7 +11,7 @@ import { BaseModal } from '../../modals/frames.tsx'
 import restore from './pictures/restore.svg'
 import './version-history-modal.css'
 
-export interface VersionHistoryRequest {
+interface VersionHistoryRequest {
   readonly fid: string
   readonly source?: string
   readonly trackParams?: QuentaFields

@@ -5,7 +5,7 @@ import type { UserState } from '../../store/user-model.ts'
 
 type Buyer = Pick<UserState, 'userInfo' | 'memberInfo' | 'userProducts'>
 
-export interface MemberTips {
+interface MemberTips {
   readonly currentVip?: 'Z_VIP' | 'SUPER_VIP' | undefined
   readonly getTipsText: string
 }

@@ -2,7 +2,7 @@ import type { Location } from 'react-router'
 
 const KEPT = 50
 
-export interface Steps {
+interface Steps {
   readonly canGoBack: boolean
   readonly canGoForward: boolean
 }

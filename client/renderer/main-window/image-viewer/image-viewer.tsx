@@ -42,7 +42,7 @@ const addressOf = (fid: string) => {
   return link && shell.pictureUrl(link)
 }
 
-export interface ImageViewerProps extends PreviewRequest {
+interface ImageViewerProps extends PreviewRequest {
   readonly close: () => void
 }
 

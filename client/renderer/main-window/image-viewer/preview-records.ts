@@ -5,7 +5,7 @@ import { getAdvancedPreview } from '../../api/files.ts'
 const HOLDS_MS = 1_500_000
 const NEIGHBOURS = 15
 
-export interface PictureOrder {
+interface PictureOrder {
   /** Of one folder; of the whole drive without it. */
   readonly parentDirFid?: string
   /** "updated_at:desc" */

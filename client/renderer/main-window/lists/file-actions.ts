@@ -10,7 +10,7 @@ import { dispatch, store } from '../../store/index.ts'
 import { getHashPath, parseListPath } from '../../store/list-route.ts'
 
 /** "failed": the files are still there. */
-export type DeleteOutcome = 'deleted' | 'cancel' | 'failed'
+type DeleteOutcome = 'deleted' | 'cancel' | 'failed'
 
 /** How long the recycle bin keeps the user's files, in days. */
 export function getRecycleDays(): number {

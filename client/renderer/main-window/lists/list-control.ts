@@ -24,7 +24,7 @@ const MOST_FRUITLESS = 20
 /** Where a command was given: "list" (a row's own icons), "menu", "toolbar", "keyboard". */
 export type CommandSource = 'list' | 'menu' | 'toolbar' | 'keyboard' | (string & {})
 
-export interface OperateOptions {
+interface OperateOptions {
   /** The selected files unless said. */
   readonly files?: readonly DriveFile[]
   readonly source: CommandSource

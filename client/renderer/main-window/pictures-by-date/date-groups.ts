@@ -42,7 +42,7 @@ export function groupByDate(
 }
 
 /** A line of the timeline: the date of a group, or pictures side by side. */
-export interface Line {
+interface Line {
   readonly group: DateGroup
   /** From the top, in px. */
   readonly top: number

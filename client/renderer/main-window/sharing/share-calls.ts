@@ -157,7 +157,7 @@ export interface ShareTaskPage {
   readonly metadata: PageMetadata
 }
 
-export interface ShareTaskQuery {
+interface ShareTaskQuery {
   readonly _page?: number
   readonly _size?: number
   readonly _order_field?: string
@@ -187,7 +187,7 @@ export async function updateShareTaskStatus(
   return reply.status === 200
 }
 
-export interface SaveRequest {
+interface SaveRequest {
   readonly share: DetailRequest
   /** All of one folder of the share, `pdir_fid`. */
   readonly files: readonly DriveFile[]

@@ -29,7 +29,7 @@ export interface ShareCrumb {
   readonly text: string
 }
 
-export interface ShareState {
+interface ShareState {
   readonly pwdid: string
   readonly passcode: string
   readonly author: ShareDetail['author']

@@ -6,7 +6,7 @@ interface Capacity {
   readonly vipName: string
 }
 
-export interface CapacityView {
+interface CapacityView {
   /** With two decimals; above 100 when a membership has ended. */
   readonly percent: number
   readonly state: 'error' | 'warning' | 'medium' | ''

@@ -78,7 +78,7 @@ export function getNoticeStatusText(
 
 export type CardCommand = 'open' | 'pause' | 'resume' | 'cancel' | 'forget'
 
-export interface CardButton {
+interface CardButton {
   readonly command: CardCommand
   readonly className: string
   readonly glyph: GlyphName

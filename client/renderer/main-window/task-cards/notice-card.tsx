@@ -20,7 +20,7 @@ import {
   noticeCardOperations,
 } from './card-tasks.ts'
 
-export interface NoticeCardProps {
+interface NoticeCardProps {
   readonly task: TaskRecord
   /** 0 is the backmost. */
   readonly idx: number

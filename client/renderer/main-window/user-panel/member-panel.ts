@@ -6,7 +6,7 @@ interface Membership {
   readonly fast_member_type?: string
 }
 
-export interface MemberPanel {
+interface MemberPanel {
   /** Whose picture lies behind the panel's head. */
   readonly banner: MemberTierKey
   readonly isVipBuyed: boolean

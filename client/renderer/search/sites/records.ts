@@ -20,7 +20,7 @@ export function getPopularSites(pages: readonly VisitedPage[], now = Date.now())
     .sort((a, b) => b.count - a.count || b.update_time - a.update_time)
 }
 
-export interface VisitedDay {
+interface VisitedDay {
   readonly key: string
   readonly title: string
   readonly pages: readonly VisitedPage[]

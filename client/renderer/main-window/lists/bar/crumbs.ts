@@ -35,7 +35,7 @@ export function crumbsOf(pathname: string): Crumb[] {
 
 const ARROW_PX = 16
 
-export interface Fit {
+interface Fit {
   /** Only the first, "..." and the last are shown. */
   readonly isCollapsed: boolean
   /** The last is cut. */

@@ -6,7 +6,7 @@ import { isPlayable } from '../../../store/file-kinds.ts'
 import type { ListControl } from '../list-control.ts'
 import type { MenuEntry, MenuEntryOptions } from '../list-description.ts'
 
-export interface CommandItem {
+interface CommandItem {
   readonly key: MenuCommand
   readonly label: string
   readonly disabled: boolean

@@ -21,7 +21,7 @@ import { RestingTip } from './resting-tip.tsx'
 import { type Area, useRectangle } from './use-rectangle.ts'
 
 /** What the pointer does to rows, by their keys. */
-export interface PointerState {
+interface PointerState {
   /** The row that shows its own icons. */
   readonly hovered: string
   /** The folder that would take what is being dragged. */

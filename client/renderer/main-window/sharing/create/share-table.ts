@@ -18,7 +18,7 @@ export type BatchShareOutcome = Readonly<
   >
 >
 
-export interface BatchRow {
+interface BatchRow {
   readonly file: DriveFile
   readonly isSuccess: boolean
   readonly parentName: string

@@ -11,7 +11,7 @@ import { navigateTo } from '../../routes/navigate.ts'
 import { type ShareTask, updateShareTaskStatus } from '../share-calls.ts'
 import { getFastShareDownloadList } from './share-download-infos.ts'
 
-export interface ActionOptions {
+interface ActionOptions {
   readonly task: ShareTask
   /** Told to analytics before anything else. */
   readonly track: () => void

@@ -11,7 +11,7 @@ import { askAndRemove } from './bulk-task-actions.tsx'
 
 const SPOT = { c: 'function', d: 'transfer' }
 
-export interface PanelActions extends TaskActions {
+interface PanelActions extends TaskActions {
   resumeAll(): void
   pauseAll(): void
   removeAll(): void

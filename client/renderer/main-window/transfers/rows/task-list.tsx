@@ -12,14 +12,14 @@ const SPARE_ROWS = 8
 const STEP = 30
 
 /** Any list of tasks, or the part of it that is loaded. */
-export interface TaskStretch<Row extends { readonly id: string } = TaskRecord> {
+interface TaskStretch<Row extends { readonly id: string } = TaskRecord> {
   readonly total: number
   readonly from: number
   readonly tasks: readonly Row[]
 }
 
 /** Where a list was left, so that it goes on there. */
-export interface ScrollPlace {
+interface ScrollPlace {
   top: number
 }
 

@@ -31,7 +31,7 @@ export interface TaskActions {
   onOpen(task: TaskRecord): void
 }
 
-export interface TransferTaskItemProps {
+interface TransferTaskItemProps {
   readonly task: TaskRecord
   readonly isCompleteTab: boolean
   readonly user: TransferUserLook

@@ -63,7 +63,7 @@ export function getRemainingTime(task: Pick<TaskRecord, 'instSpeed' | 'remainDow
   return getDisplaySpeed(task) > 0 ? formatRemainingTime(task.remainDownloadTime) : ''
 }
 
-export interface TaskButton {
+interface TaskButton {
   readonly action: 'onPause' | 'onResume' | 'onRemove' | 'onFolder'
   readonly className: string
   readonly text: string
