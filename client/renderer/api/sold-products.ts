@@ -1,5 +1,6 @@
 import { envConfig } from '#shared/env-config.ts'
 import { driveRequest } from '#shared/request/index.ts'
+import { type RecordForm, readRecords } from '#shared/resources/read-records.ts'
 import { getScene } from '../foundation/app-channel.ts'
 
 /** What a product has of its own, and again in its `extra` for those who pay by a certain app. Prices in yuan. */
@@ -67,19 +68,8 @@ export async function getSoldProducts(): Promise<SoldProducts> {
     params: { source: 0, support_env: 2, scene, coupon_entry: scene, ext_enable_weixin_pure_sign: 1 },
     retry: 2,
   })
-  return reply.data
-}
-
-/** One that can't be priced or paid can't be sold. */
-export function soundProducts<Product extends SoldProduct>(list: readonly Product[] | undefined): Product[] {
-  if (!Array.isArray(list)) return []
-  return list.filter(
-    product =>
-      product?.product_id &&
-      Number.isFinite(product.price) &&
-      Array.isArray(product.pay_types) &&
-      product.pay_types.every((type: unknown) => typeof type === 'string'),
-  )
+  const { products, coupons } = reply.data ?? {}
+  return { products: { [scene]: soundProducts(products?.[scene]) }, coupons: soundCoupons(coupons) }
 }
 
 /** Where `extra` holds the discount for a payment type. The service knows it by two names for some. */
@@ -90,6 +80,29 @@ const EXTRA_NAMES: Readonly<Record<string, readonly string[]>> = {
   WEIXIN: ['weixin_extra', 'weixin'],
   WEIXIN_SIGN: ['weixin_extra', 'weixin_sign'],
   WEIXIN_PURE_SIGN: ['weixin_extra'],
+}
+
+const DISCOUNT: RecordForm = { coupons: { usable_list: [''] } }
+const PRODUCT: RecordForm = {
+  ...DISCOUNT,
+  pay_types: [''],
+  extra: Object.fromEntries(
+    Object.values(EXTRA_NAMES)
+      .flat()
+      .map(name => [name, DISCOUNT]),
+  ),
+  discount_info: [{ ...DISCOUNT, discount_pay_channels: [''] }],
+}
+
+/** One that can't be priced or paid can't be sold. */
+export const soundProducts = <Product extends SoldProduct>(given: unknown): Product[] =>
+  (readRecords(given, PRODUCT) as Product[]).filter(
+    ({ product_id, price, pay_types }) => product_id && Number.isFinite(price) && pay_types,
+  )
+
+export function soundCoupons(given: unknown): ProductCoupons {
+  const coupons = Object.entries(Object(given))
+  return Object.fromEntries(coupons.map(([id, coupon]) => [id, readRecords(coupon, { meta_rule: {} })[0]]))
 }
 
 const DISCOUNT_FIELDS = [
@@ -125,10 +138,10 @@ export function pickDiscount(source: ProductDiscount): ProductDiscount {
 /** The coupon that is taken for the product. */
 export function getFirstCoupon(
   { coupons }: ProductDiscount,
-  known?: ProductCoupons | null,
+  known: ProductCoupons = {},
 ): { readonly id: string; readonly coupon: ProductCoupon } | undefined {
   const id = coupons?.usable_list?.[0]
-  const coupon = id !== undefined && known && Object.hasOwn(known, id) ? known[id] : undefined
+  const coupon = id !== undefined && Object.hasOwn(known, id) ? known[id] : undefined
   return coupon && { id: id!, coupon }
 }
 

@@ -1,34 +1,24 @@
-import type { ResourceItem, ResourceMap } from './groups.ts'
+import type { ResourceMap } from './groups.ts'
+import { type RecordForm, readRecords } from './read-records.ts'
 
-const LISTS = ['items', 'list', 'subtitle_data', 'guides', 'default_title', 'act_assets']
-const TEXT_LISTS = ['member_type', 'pages', 'click_data', 'act_explain', 'entry', 'vipTypes']
-const RECORDS = ['button', 'act', 'info', 'operation_info', 'right_info']
+const ACTIVITY_OR_GUIDE: RecordForm = {
+  member_type: [''],
+  subtitle_data: [{}],
+  right_info: { act_assets: [{}] },
+}
+const ITEM: RecordForm = {
+  member_type: [''],
+  list: [ACTIVITY_OR_GUIDE],
+  pages: [''],
+  button: { click_data: [''] },
+  act: { act_explain: [''] },
+  info: { guides: [{}] },
+  operation_info: {},
+  default_title: [{}],
+}
 
-/**
- * The operator writes these by hand, and one odd member would stop every screen that reads it. What is null, or of
- * another form than its readers expect, counts as not given; of a list the sound entries are left.
- */
+/** What the operator gives a user, with nothing in it that a screen could stumble over. */
 export function readResources(given: unknown): ResourceMap {
-  if (!isRecord(given)) return {}
-  return Object.fromEntries(Object.entries(given).map(([key, groups]) => [key, readRecords(groups)]))
+  const keys = Object.entries(Object(given))
+  return Object.fromEntries(keys.map(([key, groups]) => [key, readRecords(groups, { items: [ITEM] })]))
 }
-
-/** A single record may stand for a list. */
-export const readRecords = (given: unknown): ResourceItem[] => [given].flat().filter(isRecord).map(readRecord)
-
-function readRecord(record: object): ResourceItem {
-  const members = Object.entries(record).map(([name, value]) => [name, readMember(name, value)] as const)
-  return Object.fromEntries(members.filter(([, value]) => value !== undefined))
-}
-
-function readMember(name: string, value: unknown): unknown {
-  if (value === null) return undefined
-  if (LISTS.includes(name)) return readRecords(value)
-  if (TEXT_LISTS.includes(name)) return [value].flat().filter(isPlain).map(String)
-  if (RECORDS.includes(name)) return isRecord(value) ? readRecord(value) : undefined
-  return isPlain(value) ? value : undefined
-}
-
-const isPlain = (value: unknown) => typeof value !== 'object'
-const isRecord = (value: unknown): value is object =>
-  typeof value === 'object' && value !== null && !Array.isArray(value)

@@ -93,6 +93,6 @@ it.each([
   expect(readResources({ key: given })).toStrictEqual({ key: read })
 })
 
-it.each([null, undefined, [], 'on'])('%j is no resources at all', given => {
+it.each([null, undefined, [], 7])('%j is no resources at all', given => {
   expect(readResources(given)).toEqual({})
 })

@@ -1,6 +1,6 @@
-import { readRecords } from '#shared/resources/read-resources.ts'
+import { readRecords } from '#shared/resources/read-records.ts'
 import type { MemberInfo } from '../../api/account.ts'
-import { type ProductCoupons, soundProducts } from '../../api/sold-products.ts'
+import { type ProductCoupons, soundCoupons, soundProducts } from '../../api/sold-products.ts'
 import { readJsonStorage, writeJsonStorage } from '../../foundation/local-storage.ts'
 import { getConfig } from './cashier-config.ts'
 import { get, post, stringify } from './cashier-http.ts'
@@ -88,8 +88,8 @@ async function fetchProducts(url: string, scene: string): Promise<SceneProducts>
     ext_enable_weixin_pure_sign: 1,
   }
   const reply = await post<SceneReply>(url, fields, stringify(fields), FORM)
-  const productList = soundProducts(reply?.products?.[scene] ?? reply?.[scene])
-  return { productList, coupons: reply?.coupons ?? {} }
+  const productList = soundProducts<CashierProduct>(reply?.products?.[scene] ?? reply?.[scene])
+  return { productList, coupons: soundCoupons(reply?.coupons) }
 }
 
 export function preOrder(order: Readonly<Record<string, unknown>>, isFast: boolean): Promise<PreOrder> {
@@ -110,6 +110,7 @@ export function fetchOrderStatus(order_token: string, isFast: boolean): Promise<
 }
 
 const HEADERS_KEY = 'PcCheckoutCounterHeaderConfig'
+const HEADER = { entry: [''], vipTypes: [''] } as const
 
 /** Nothing when it can't be had: the stored list stays. */
 export async function getCustomHeaderConfig(): Promise<readonly HeaderConfig[] | undefined> {
@@ -122,7 +123,7 @@ export async function getCustomHeaderConfig(): Promise<readonly HeaderConfig[] |
     const list = services?.[0]?.data?.list
     if (!Array.isArray(list)) return undefined
     writeJsonStorage(HEADERS_KEY, list)
-    return readRecords(list)
+    return readRecords(list, HEADER)
   } catch (error) {
     console.warn('头部请求发生错误', error)
     return undefined
@@ -131,7 +132,7 @@ export async function getCustomHeaderConfig(): Promise<readonly HeaderConfig[] |
 
 export function getHeadConfigListFromCache(): readonly HeaderConfig[] {
   const list = readJsonStorage(HEADERS_KEY)
-  if (Array.isArray(list)) return readRecords(list)
+  if (Array.isArray(list)) return readRecords(list, HEADER)
   localStorage.removeItem(HEADERS_KEY)
   return []
 }

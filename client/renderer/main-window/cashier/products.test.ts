@@ -1,4 +1,5 @@
 import { expect, it } from 'vitest'
+import { soundProducts } from '../../api/sold-products.ts'
 import {
   type CashierProduct,
   formatPrice,
@@ -86,4 +87,16 @@ it('numbers read as people write them', () => {
   expect(getFormatCountDown(1050, 1)).toBe('00:00:01.0')
   expect(getFormatCountDown(59_000)).toBe('00:00:59')
   expect(getFormatCountDown(100 * 86_400_000)).toBe('100天00:00:00')
+})
+
+it('sells what can be priced and paid, whatever else the operator wrote', () => {
+  const { pay_types: _, ...unpayable } = month
+  const given = [
+    null,
+    { ...month, pay_types: 'ALIPAY', product_desc: {} },
+    unpayable,
+    { ...month, price: '?' },
+  ]
+  const { product_desc: _desc, ...sold } = { ...month, pay_types: ['ALIPAY'] }
+  expect(soundProducts(given)).toEqual([sold])
 })

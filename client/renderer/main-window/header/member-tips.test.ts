@@ -60,7 +60,6 @@ it.each([
   { who: 'a super member who saves nothing', member: { member_type: 'SUPER_VIP' }, product: top, says: '' },
   { who: 'a top member', member: { member_type: 'Z_VIP' }, product: { ...top, ...off(9.8) }, says: '' },
   { who: 'who is offered no month', product: year, says: '' },
-  { who: 'whose month names no way to pay', product: { ...month, pay_types: null as never }, says: '' },
 ])('$who reads "$says"', ({ member = {}, product, coupons = {}, says }) => {
   const userProducts = { products: { pc_main: [year, product] }, coupons }
   const user = { userInfo: getMemberFlags(member), memberInfo: member, userProducts }

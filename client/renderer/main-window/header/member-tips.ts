@@ -1,4 +1,4 @@
-import { getProductDiscount, priceAfterDiscount, soundProducts } from '../../api/sold-products.ts'
+import { getProductDiscount, priceAfterDiscount } from '../../api/sold-products.ts'
 import { getScene } from '../../foundation/app-channel.ts'
 import { useSelector } from '../../store/index.ts'
 import type { UserState } from '../../store/user-model.ts'
@@ -15,7 +15,7 @@ export function getMemberTips({ userInfo, memberInfo, userProducts }: Buyer, sce
   const currentVip =
     userInfo.isZVip || userInfo.isFastVip ? 'Z_VIP' : userInfo.isSVip ? 'SUPER_VIP' : undefined
   const wanted = currentVip ? 'Z_VIP' : 'SUPER_VIP'
-  const product = soundProducts(userProducts?.products?.[scene]).find(
+  const product = userProducts?.products?.[scene]?.find(
     ({ product_last, product_type, member_type }) =>
       product_last === 30 && product_type === 'SUBSCRIBE' && member_type === wanted,
   )

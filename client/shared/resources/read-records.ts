@@ -1,0 +1,29 @@
+/** Which members are no plain values: a list of records `[{ … }]`, a list of texts `['']`, or a record `{ … }`. */
+export interface RecordForm {
+  readonly [member: string]: RecordForm | readonly [RecordForm | '']
+}
+
+type Members = Record<string, any>
+
+/**
+ * The operator writes some records by hand, and one odd member would stop every screen that reads it. What is null, or
+ * of another form, counts as not given; of a list the sound entries are left, and a single one may stand for it.
+ */
+export const readRecords = (given: unknown, form: RecordForm): Members[] =>
+  [given].flat().flatMap(one => readRecord(one, form) ?? [])
+
+function readRecord(given: unknown, form: RecordForm): Members | undefined {
+  if (typeof given !== 'object' || given === null || Array.isArray(given)) return undefined
+  const members = Object.entries(given).map(([name, value]) => [name, readMember(value, form[name])] as const)
+  return Object.fromEntries(members.filter(([, value]) => value !== undefined))
+}
+
+function readMember(value: unknown, form: RecordForm[string] | undefined): unknown {
+  if (value === null) return undefined
+  if (form === undefined) return isPlain(value) ? value : undefined
+  if (!isList(form)) return readRecord(value, form)
+  return form[0] === '' ? [value].flat().filter(isPlain).map(String) : readRecords(value, form[0])
+}
+
+const isPlain = (value: unknown) => typeof value !== 'object'
+const isList = (form: RecordForm[string]): form is readonly [RecordForm | ''] => Array.isArray(form)
