@@ -1,3 +1,4 @@
+import { clockText } from '../formats/times.ts'
 import type { EBackupType } from './kinds.ts'
 
 /** When files go up. */
@@ -23,7 +24,7 @@ export interface TimeOfDay {
 
 /** "08:05" */
 export const timeText = (time: TimeOfDay | undefined): string =>
-  time ? [time.hour, time.minute].map(part => String(part).padStart(2, '0')).join(':') : ''
+  time ? clockText([time.hour, time.minute]) : ''
 
 export interface BackupOptimize {
   readonly intervalSpec?: { readonly hour: number }

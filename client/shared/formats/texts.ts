@@ -1,5 +1,5 @@
 import { formatSizeSpaced } from './numbers.ts'
-import { formatTimestamp } from './times.ts'
+import { clockText, formatTimestamp } from './times.ts'
 
 const ENTITIES: Readonly<Record<string, string>> = { quot: '"', '#39': "'", lt: '<', gt: '>' }
 
@@ -27,5 +27,5 @@ export function formatLocalField(name: string, record: Readonly<Record<string, a
   if (name !== 'duration') return String(value)
   if (!(value > 0)) return ''
   const seconds = Math.floor(value)
-  return [Math.floor(seconds / 60), seconds % 60].map(part => String(part).padStart(2, '0')).join(':')
+  return clockText([Math.floor(seconds / 60), seconds % 60])
 }

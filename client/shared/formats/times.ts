@@ -17,6 +17,11 @@ export function formatTimestamp(time: number | string, format = 'YYYY/MM/DD hh:m
     .replace('ss', two(date.getSeconds()))
 }
 
+/** "08:05" */
+export function clockText(parts: readonly number[]): string {
+  return parts.map(part => String(part).padStart(2, '0')).join(':')
+}
+
 /** "04:05", "03:04:05", "02:03:04:05". */
 export function formatDuration(seconds: number): string {
   const whole = Math.floor(seconds)
@@ -24,7 +29,7 @@ export function formatDuration(seconds: number): string {
   const hours = Math.floor(whole / 3600)
   if (hours > 0) parts.unshift(hours % 24)
   if (hours >= 24) parts.unshift(Math.floor(hours / 24))
-  return parts.map(part => String(part).padStart(2, '0')).join(':')
+  return clockText(parts)
 }
 
 /** How long a deleted file is still kept. */

@@ -1,3 +1,4 @@
+import { clockText } from '#shared/formats/times.ts'
 import type { MemberInfo } from '../../api/account.ts'
 import {
   getFirstCoupon,
@@ -182,7 +183,7 @@ export function getFormatCountDown(ms: number, digits = 0): string {
   const seconds = Math.trunc(ms / 1000)
   const days = Math.trunc(seconds / 86_400)
   const parts = [Math.trunc(seconds / 3600) % 24, Math.trunc(seconds / 60) % 60, seconds % 60]
-  const clock = parts.map(part => String(part).padStart(2, '0')).join(':')
+  const clock = clockText(parts)
   const rest =
     digits > 0
       ? `.${String(Math.trunc(ms % 1000))
