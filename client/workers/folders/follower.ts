@@ -95,7 +95,8 @@ export class Follower {
     if (this.isClosed) return
     clearTimeout(this.lookTimer)
     const now = Date.now()
-    const slept = now - this.lookedAt > GAP_MS
+    // Or the clock was set.
+    const slept = Math.abs(now - this.lookedAt) > GAP_MS
     this.lookedAt = now
     const state = folderState(this.root)
     const before = this.rootState

@@ -253,7 +253,7 @@ export class FileWork implements BackupOwner {
 
   /** The speed of all files together. */
   calcSpeed(tick: { snippet: number; now?: number }): number {
-    const now = Date.now()
+    const now = performance.now()
     const isSaving = now - this.savedAt >= SAVE_EVERY_MS
     if (isSaving) this.savedAt = now
     let speed = 0

@@ -11,7 +11,8 @@ export class FolderNotices {
   failed = 0
   private readonly tell: (counts: Counts) => void
   private readonly isDone: () => boolean
-  private toldAt = 0
+  /** By a clock that nobody can set. */
+  private toldAt = Number.NEGATIVE_INFINITY
   private timer: ReturnType<typeof setTimeout> | undefined
 
   /** `isDone`: nothing is left to be backed up. */
@@ -29,8 +30,8 @@ export class FolderNotices {
   restWhole(): void {
     this.failed = 0
     if (this.finished === 0 || this.timer) return
-    const wait = this.toldAt + EVERY_MS - Date.now()
-    if (this.toldAt === 0 || wait <= 0) {
+    const wait = this.toldAt + EVERY_MS - performance.now()
+    if (wait <= 0) {
       this.notify()
       return
     }
@@ -48,7 +49,7 @@ export class FolderNotices {
     const { finished, failed } = this
     this.finished = 0
     this.failed = 0
-    if (finished > 0) this.toldAt = Date.now()
+    if (finished > 0) this.toldAt = performance.now()
     this.tell({ finished, failed })
   }
 }

@@ -59,6 +59,8 @@ export class BackupSchedule {
         this.nextRun = now + this.intervalMs
         this.hooks.start()
       }
+      // The clock may have been set back by a year.
+      this.nextRun = Math.min(this.nextRun, now + this.intervalMs)
       this.wait(this.nextRun)
       return
     }

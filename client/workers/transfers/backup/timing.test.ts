@@ -67,6 +67,14 @@ describe('files go up', () => {
     expect(vi.getTimerCount()).toBe(0)
   })
 
+  it('once a day, also after the clock was set back by a year', () => {
+    const { told, schedule } = follow('INTERVAL_UPDATE', { intervalSpec: { hour: 24 } }, 12)
+    vi.setSystemTime(new Date(2025, 2, 3, 12))
+    vi.advanceTimersByTime(48 * HOUR + 60_000)
+    expect(told).toHaveLength(3)
+    schedule.close()
+  })
+
   it('while the computer has little to do', () => {
     const { told, schedule } = follow('LOW_ENERGY_UPDATE', {}, 12, true)
     for (const highLoad of [true, false, false, true]) schedule.setHighLoad(highLoad)

@@ -22,7 +22,8 @@ export class Traffic {
   /** Bytes. */
   private used = 0
   private timer: ReturnType<typeof setTimeout> | undefined
-  private askedAt = 0
+  /** By a clock that nobody can set. */
+  private askedAt = Number.NEGATIVE_INFINITY
   private isStale = false
   private isClosed = false
 
@@ -53,7 +54,7 @@ export class Traffic {
     if (this.isClosed || this.user.isSVip || !this.hooks.isNeeded()) return
     const isBusy = this.isStale || this.hooks.isBusy()
     if (!isBusy && !this.isUsedUp) return
-    const wait = this.askedAt + (isBusy ? BUSY_MS : SLOW_MS) - Date.now()
+    const wait = this.askedAt + (isBusy ? BUSY_MS : SLOW_MS) - performance.now()
     this.timer = setTimeout(() => void this.ask(), Math.max(wait, 0))
   }
 
@@ -63,7 +64,7 @@ export class Traffic {
   }
 
   private async ask(): Promise<void> {
-    this.askedAt = Date.now()
+    this.askedAt = performance.now()
     this.isStale = false
     const [error, data] = await fetchBackupSetting(0)
     if (!error && !this.isClosed) this.hooks.learn(data)
