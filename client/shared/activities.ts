@@ -1,4 +1,4 @@
-import type { EvokePayload } from './bridge-methods.ts'
+import type { EvokePayload } from './bridge-records.ts'
 
 /** What the service promotes: a picture, and what a click on it does. Numbers come as texts, or not at all. */
 export interface ActivityItem {

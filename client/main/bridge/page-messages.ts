@@ -1,4 +1,4 @@
-import type { PageMessages } from '#shared/bridge-methods.ts'
+import type { PageMessages } from '#shared/bridge-messages.ts'
 import type { Caller } from '#shell/host'
 
 type Listener = (payload: any, caller: Caller) => void

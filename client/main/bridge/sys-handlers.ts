@@ -1,4 +1,5 @@
-import type { BridgeHandlers, SubWindowRequest } from '#shared/bridge-methods.ts'
+import type { BridgeHandlers } from '#shared/bridge-methods.ts'
+import type { SubWindowRequest } from '#shared/bridge-records.ts'
 import { log } from '../log/loggers.ts'
 import { appIconPath } from '../log/paths.ts'
 import type { Main } from '../main.ts'

@@ -1,4 +1,4 @@
-import type { DeeplinkInfo } from '#shared/bridge-methods.ts'
+import type { DeeplinkInfo } from '#shared/bridge-records.ts'
 import type { WindowManager } from '../windows/window-manager.ts'
 import { linkAmong, parseLink } from './deeplink.ts'
 

@@ -1,5 +1,5 @@
 import { cpus, type } from 'node:os'
-import type { SystemInfo } from '#shared/bridge-methods.ts'
+import type { SystemInfo } from '#shared/bridge-records.ts'
 
 let cpuModel = ''
 

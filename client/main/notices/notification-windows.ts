@@ -1,4 +1,4 @@
-import type { SubWindowRequest } from '#shared/bridge-methods.ts'
+import type { SubWindowRequest } from '#shared/bridge-records.ts'
 import { NotificationType } from '#shared/enumeration.ts'
 import {
   type NotificationPayload,

@@ -1,4 +1,4 @@
-import type { OverlayPanel } from '#shared/bridge-methods.ts'
+import type { OverlayPanel } from '#shared/bridge-messages.ts'
 import type { ShellView } from '#shell/host'
 import type { Capability } from '../capability.ts'
 import type { Main } from '../main.ts'

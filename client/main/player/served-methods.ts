@@ -1,4 +1,4 @@
-import type { EvokePayload } from '#shared/bridge-methods.ts'
+import type { EvokePayload } from '#shared/bridge-records.ts'
 import type { QuentaSdk } from '#shared/tracking/quenta-sdk.ts'
 import type { Main } from '../main.ts'
 import type { PlayerServedMethods } from './flutter-bridge.ts'

@@ -1,6 +1,6 @@
 import { type FileHandle, open } from 'node:fs/promises'
 import { setTimeout as wait } from 'node:timers/promises'
-import type { ResultPair } from '#shared/bridge-methods.ts'
+import type { ResultPair } from '#shared/bridge-records.ts'
 import { withoutQuery } from '#shared/link-saving/links.ts'
 import type { DownloadFailure, RangeDownload } from '#shared/range-download.ts'
 import type { HttpClient } from '#shell/host'

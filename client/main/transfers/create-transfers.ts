@@ -1,5 +1,5 @@
 import { APP_CHANNEL_KEY, resolveAppChannel } from '#shared/app-channel.ts'
-import type { UserInfoRecord } from '#shared/bridge-methods.ts'
+import type { UserInfoRecord } from '#shared/bridge-records.ts'
 import { getCommonParams } from '#shared/request/index.ts'
 import { log } from '../log/loggers.ts'
 import type { Main } from '../main.ts'

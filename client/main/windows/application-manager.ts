@@ -1,4 +1,5 @@
-import type { PushChannel, PushMessages, WindowTimings } from '#shared/bridge-methods.ts'
+import type { PushChannel, PushMessages } from '#shared/bridge-messages.ts'
+import type { WindowTimings } from '#shared/bridge-records.ts'
 import { Emitter } from '#shared/emitter.ts'
 import { BizError } from '#shared/errors/biz-error.ts'
 import type { Logger } from '#shared/logger.ts'

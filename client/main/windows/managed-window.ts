@@ -1,4 +1,4 @@
-import type { PushChannel, PushMessages } from '#shared/bridge-methods.ts'
+import type { PushChannel, PushMessages } from '#shared/bridge-messages.ts'
 import type { Logger } from '#shared/logger.ts'
 import type { Shell, ShellWindow } from '#shell/host'
 import { memoryStore } from '../stores/stores.ts'

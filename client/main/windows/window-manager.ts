@@ -1,4 +1,4 @@
-import type { PushChannel, PushMessages } from '#shared/bridge-methods.ts'
+import type { PushChannel, PushMessages } from '#shared/bridge-messages.ts'
 import { getActLock } from '#shared/lock.ts'
 import type { Logger } from '#shared/logger.ts'
 import type { Bounds, Shell, ShellView, ShellWindow, WindowOptions } from '#shell/host'

@@ -1,12 +1,6 @@
-import type {
-  BridgeMethods,
-  EvokePayload,
-  PageMessages,
-  PushChannel,
-  PushMessages,
-  SqlCall,
-  UserInfoRecord,
-} from '#shared/bridge-methods.ts'
+import type { PageMessages, PushChannel, PushMessages } from '#shared/bridge-messages.ts'
+import type { BridgeMethods } from '#shared/bridge-methods.ts'
+import type { EvokePayload, SqlCall, UserInfoRecord } from '#shared/bridge-records.ts'
 import { shell } from '#shell/page'
 
 type Callback<C extends PushChannel> = (payload: PushMessages[C]) => void

@@ -1,4 +1,4 @@
-import type { OpenDialogRequest } from '#shared/bridge-methods.ts'
+import type { OpenDialogRequest } from '#shared/bridge-records.ts'
 import { bridge } from './bridge.ts'
 import { safeFiles } from './files.ts'
 import { toast } from './toast.ts'

@@ -1,4 +1,5 @@
-import type { PushedMessage, PushMessages } from '#shared/bridge-methods.ts'
+import type { PushMessages } from '#shared/bridge-messages.ts'
+import type { PushedMessage } from '#shared/bridge-records.ts'
 import { Emitter } from '#shared/emitter.ts'
 import { invoke, wrapEvent } from './bridge.ts'
 

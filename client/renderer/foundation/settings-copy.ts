@@ -1,4 +1,4 @@
-import type { DeepPartial } from '#shared/bridge-methods.ts'
+import type { DeepPartial } from '#shared/bridge-records.ts'
 import { mergeChanges } from '#shared/merge-changes.ts'
 
 /**

@@ -1,6 +1,6 @@
 import type { ComponentType } from 'react'
 import type { RouteObject } from 'react-router'
-import type { PushChannel, PushMessages } from '#shared/bridge-methods.ts'
+import type { PushChannel, PushMessages } from '#shared/bridge-messages.ts'
 import type { NotificationType } from '#shared/enumeration.ts'
 import type { MenuCommand } from '#shared/navigation/lists.ts'
 import type { PreviewRequest } from '../store/file-actions.ts'

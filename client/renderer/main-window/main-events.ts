@@ -1,4 +1,5 @@
-import type { EvokePayload, PushChannel } from '#shared/bridge-methods.ts'
+import type { PushChannel } from '#shared/bridge-messages.ts'
+import type { EvokePayload } from '#shared/bridge-records.ts'
 import type { DownloadInfo } from '#shared/transfers/commands.ts'
 import { openPayPanel } from '../controls/members/open-pay-panel.ts'
 import { bridge } from '../foundation/bridge.ts'

@@ -1,5 +1,5 @@
 import type { ComponentType } from 'react'
-import type { DeepPartial } from '#shared/bridge-methods.ts'
+import type { DeepPartial } from '#shared/bridge-records.ts'
 import { envConfig } from '#shared/env-config.ts'
 import type { UserPreference } from '#shared/user-preference.ts'
 import { shell } from '#shell/page'

@@ -1,5 +1,5 @@
 import { useStore } from 'zustand'
-import type { DeepPartial } from '#shared/bridge-methods.ts'
+import type { DeepPartial } from '#shared/bridge-records.ts'
 import type { UserPreference } from '#shared/user-preference.ts'
 import { toast } from '../foundation/toast.ts'
 import { createStore } from '../store/create-store.ts'

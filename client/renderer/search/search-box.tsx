@@ -1,6 +1,6 @@
 import { useEffect, useRef, useState } from 'react'
 import { useStore } from 'zustand'
-import type { FoundFile, OverlayPanels } from '#shared/bridge-methods.ts'
+import type { FoundFile, OverlayPanels } from '#shared/bridge-messages.ts'
 import { getFileFormatForTracking } from '#shared/file-types/type-key.ts'
 import { appQuenta } from '#shared/tracking/index.ts'
 import { isUrlLike, safeDecodeURIComponent } from '#shared/url.ts'

@@ -1,6 +1,6 @@
 import { useEffect, useLayoutEffect, useRef, useState } from 'react'
 import { flushSync } from 'react-dom'
-import type { OverlayPanel } from '#shared/bridge-methods.ts'
+import type { OverlayPanel } from '#shared/bridge-messages.ts'
 import { shell } from '#shell/page'
 import { bridge, send } from '../foundation/bridge.ts'
 import './search-page.css'

@@ -1,4 +1,4 @@
-import type { UserInfoRecord } from '#shared/bridge-methods.ts'
+import type { UserInfoRecord } from '#shared/bridge-records.ts'
 import { bridge } from '../foundation/bridge.ts'
 import { userInfo } from '../foundation/user-info-cache.ts'
 import { defineModel, type StoreOf } from './model.ts'

@@ -1,4 +1,4 @@
-import type { DeepPartial } from '#shared/bridge-methods.ts'
+import type { DeepPartial } from '#shared/bridge-records.ts'
 import { appQuenta } from '#shared/tracking/index.ts'
 import { defaultSettingGlobal, type UserPreference } from '#shared/user-preference.ts'
 import { bridge } from '../foundation/bridge.ts'

@@ -1,4 +1,4 @@
-import type { UserInfoRecord } from '#shared/bridge-methods.ts'
+import type { UserInfoRecord } from '#shared/bridge-records.ts'
 import { CustomMonitor } from '#shared/enumeration.ts'
 import { getErrString } from '#shared/errors/error-text.ts'
 import { devLogger } from '#shared/logger.ts'

@@ -1,4 +1,4 @@
-import type { PushChannel } from '#shared/bridge-methods.ts'
+import type { PushChannel } from '#shared/bridge-messages.ts'
 import { shell } from '#shell/page'
 import { bridge, bridgeApi } from '../../../client/renderer/foundation/bridge.ts'
 import { onStartData } from '../../../client/renderer/foundation/start-data.ts'

@@ -1,4 +1,4 @@
-import type { DeeplinkInfo, ServerWorkerError, ServerWorkerPerformance } from '#shared/bridge-methods.ts'
+import type { DeeplinkInfo, ServerWorkerError, ServerWorkerPerformance } from '#shared/bridge-records.ts'
 import { CustomMonitor } from '#shared/enumeration.ts'
 import { formatTimestamp } from '#shared/formats/times.ts'
 import { devLogger } from '#shared/logger.ts'

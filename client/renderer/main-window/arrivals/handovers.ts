@@ -1,4 +1,4 @@
-import type { DeeplinkInfo } from '#shared/bridge-methods.ts'
+import type { DeeplinkInfo } from '#shared/bridge-records.ts'
 import { panRequest } from '#shared/request/index.ts'
 import { appQuenta } from '#shared/tracking/index.ts'
 import { getFileInfoList } from '../../api/files.ts'

@@ -1,4 +1,4 @@
-import type { PushedMessage } from '#shared/bridge-methods.ts'
+import type { PushedMessage } from '#shared/bridge-records.ts'
 import { NotificationType } from '#shared/enumeration.ts'
 import type { DriveFile } from '../../api/drive-file.ts'
 import { getFileInfoList } from '../../api/files.ts'

@@ -1,4 +1,4 @@
-import type { PushedMessage } from '#shared/bridge-methods.ts'
+import type { PushedMessage } from '#shared/bridge-records.ts'
 import { CustomMonitor } from '#shared/enumeration.ts'
 import type { ReceivingFileRecord } from '#shared/notices/notification-payload.ts'
 import { rendererTracker } from '#shared/tracking/index.ts'

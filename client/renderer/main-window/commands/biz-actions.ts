@@ -1,4 +1,4 @@
-import type { OpenDialogRequest } from '#shared/bridge-methods.ts'
+import type { OpenDialogRequest } from '#shared/bridge-records.ts'
 import type { DownloadInfo } from '#shared/transfers/commands.ts'
 import { checkUploadPosition } from '#shared/transfers/upload-position.ts'
 import { uploadPositionOf } from '#shared/user-preference.ts'

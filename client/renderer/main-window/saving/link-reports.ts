@@ -1,4 +1,4 @@
-import type { PushMessages } from '#shared/bridge-methods.ts'
+import type { PushMessages } from '#shared/bridge-messages.ts'
 import { appQuenta } from '#shared/tracking/index.ts'
 import { store } from '../../store/index.ts'
 

@@ -1,4 +1,4 @@
-import type { PushMessages } from '#shared/bridge-methods.ts'
+import type { PushMessages } from '#shared/bridge-messages.ts'
 import { AppSource } from '#shared/enumeration.ts'
 import { findCopiedLinks, isDownloadLink } from '#shared/link-saving/links.ts'
 import type { ResourceOpenData } from '#shared/link-saving/open-data.ts'

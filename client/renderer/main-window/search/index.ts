@@ -1,4 +1,4 @@
-import type { DriveSearch, FoundFile } from '#shared/bridge-methods.ts'
+import type { DriveSearch, FoundFile } from '#shared/bridge-messages.ts'
 import { trackFileLocation } from '#shared/tracking/index.ts'
 import { bridge } from '../../foundation/bridge.ts'
 import { toast } from '../../foundation/toast.ts'

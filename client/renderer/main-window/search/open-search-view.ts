@@ -1,4 +1,4 @@
-import type { OverlayPanels } from '#shared/bridge-methods.ts'
+import type { OverlayPanels } from '#shared/bridge-messages.ts'
 import { appQuenta } from '#shared/tracking/index.ts'
 import { bridge } from '../../foundation/bridge.ts'
 import { pageScale } from '../../foundation/page-scale.ts'

@@ -1,0 +1,165 @@
+import type { OrmRequest, QueryOptions, Timeline } from './database/messages.ts'
+
+// What methods and messages of the bridge carry.
+
+/** In the window's page. */
+export interface OverlayBounds {
+  readonly x: number
+  readonly y: number
+  readonly width: number
+}
+
+export type ResultPair<T> = readonly [error: any, value?: null] | readonly [error: null, value: T]
+
+export type DeepPartial<T> = {
+  [K in keyof T]?: T[K] extends readonly unknown[] ? T[K] : T[K] extends object ? DeepPartial<T[K]> : T[K]
+}
+
+/** The signed-in user as the main window knows him; the main process reads only these fields. */
+export interface UserInfoRecord {
+  readonly uid?: string
+  readonly isLogin?: boolean
+  readonly isLogout?: boolean
+  readonly logoutReason?: string
+  readonly userInfo?: { readonly originUid?: unknown; readonly [field: string]: unknown }
+  readonly [field: string]: unknown
+}
+
+export interface ClickRecord {
+  readonly arg1: string
+  readonly from: string
+}
+
+export interface SqlCall {
+  readonly dbId: string
+  /** Either this or `parameters`. */
+  readonly sql?: string
+  readonly parameters?: OrmRequest
+  readonly options?: QueryOptions
+}
+
+export interface SqlAnswer {
+  readonly data: any
+  readonly queryCost: number
+  readonly timeline: Required<Timeline>
+  readonly startToRender: number
+  readonly workerSendCost: number
+}
+
+export interface OpenDialogRequest {
+  readonly title?: string
+  readonly defaultPath?: string
+  readonly buttonLabel?: string
+  readonly filters?: readonly { readonly name: string; readonly extensions: readonly string[] }[]
+  readonly properties?: readonly (
+    | 'openFile'
+    | 'openDirectory'
+    | 'multiSelections'
+    | 'showHiddenFiles'
+    | 'createDirectory'
+  )[]
+}
+
+export interface CookieFilter {
+  readonly url?: string
+  readonly name?: string
+  readonly domain?: string
+}
+
+export interface CookieRecord {
+  readonly name: string
+  readonly value: string
+  readonly domain: string
+  readonly path: string
+  readonly secure: boolean
+  readonly httpOnly: boolean
+  readonly expirationDate?: number
+}
+
+export interface SubWindowRequest {
+  /** Of the page table. */
+  readonly name: string
+  readonly query?: Readonly<Record<string, string | number | boolean>>
+  /** Of the window itself. */
+  readonly browserOptions?: {
+    readonly width?: number
+    readonly height?: number
+    readonly resizable?: boolean
+    readonly alwaysOnTop?: boolean
+    readonly skipTaskbar?: boolean
+    readonly backgroundColor?: string
+  }
+  /** How it is placed, shown and filled. */
+  readonly windowOptions?: {
+    /** The window beside which it opens, by page name. */
+    readonly parentName?: string
+    /** Distance from the edges of the work area. */
+    readonly browserPosition?: { readonly right?: number; readonly bottom?: number }
+    /** Its page gets this by `onStartData`. */
+    readonly initData?: unknown
+    /** Without taking the focus. */
+    readonly isShowInactive?: boolean
+    readonly dangerouslySetAlwaysOnTop?: boolean
+  }
+}
+
+/** "vemloclouddrive://save?fid=1" has the action "save" and the payload { fid: "1" }. */
+export interface DeeplinkInfo {
+  readonly action: string
+  readonly payload: Readonly<Record<string, string>>
+  readonly raw: string
+  /** When it came, in ms since 1970. */
+  readonly tm: number
+}
+
+export interface PushedMessage {
+  /** JSON text. */
+  readonly data: string
+}
+
+export interface ServerWorkerError {
+  readonly type: 'child_process' | 'server' | 'send' | 'kill'
+  readonly code: string
+  readonly message: string
+}
+
+/** Times in ms since 1970, -1 before the start. */
+export interface ServerWorkerPerformance {
+  readonly startTime: number
+  readonly initedTime: number
+  readonly cpStartTime: number | undefined
+  readonly cpListenTime: number | undefined
+  readonly avgIPCCost: number
+  readonly listenCount: number
+  readonly listenPort: string
+  readonly initFinsh: boolean
+  readonly errors: readonly ServerWorkerError[]
+  readonly hasMoreError: boolean
+}
+
+/** As collectors know a machine. */
+export interface SystemInfo {
+  readonly rom: string
+  readonly brand: string
+  readonly cpu_model: string
+  readonly gpu_model: string
+  readonly osarch: string
+}
+
+export interface EvokePayload {
+  /** False: the main window stays where it is. */
+  readonly needEvokeMain?: boolean
+  readonly [field: string]: unknown
+}
+
+export interface Relay {
+  readonly channel: string
+  readonly payload?: unknown
+}
+
+export interface WindowTimings {
+  readonly coldBootThisTime?: boolean
+  readonly data: { readonly birthTime: number; readonly startTime: number; readonly fullPaintTime?: number }
+  /** By the window's name. */
+  readonly [window: string]: unknown
+}
