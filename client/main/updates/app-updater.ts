@@ -39,6 +39,7 @@ export class AppUpdater {
   private readonly parts: AppUpdaterParts
   private timer: NodeJS.Timeout | undefined
   private service: AppUpdaterParts['service']
+  private installing: Promise<void> | undefined
   private isServiceAsked = false
   /** The last one; for reports. */
   private check = { times: 0, began: 0, before: UPDATE_STATUS.NULL as UPDATE_STATUS, isManual: false }
@@ -67,15 +68,22 @@ export class AppUpdater {
     if (this.timer && mayCheck && !this.isServiceAsked) this.startingCheckUpdate(true)
   }
 
-  async quitAndInstall(): Promise<void> {
-    const { status } = this.updaterStatus
-    if (this.service) return this.installByService(this.service)
-    if (status === UPDATE_STATUS.FINISHED) await this.parts.restart()
+  /** Both windows that offer it may be clicked, and twice: the user is asked for his rights once. */
+  quitAndInstall(): Promise<void> {
+    this.installing ??= this.install().finally(() => {
+      this.installing = undefined
+    })
+    return this.installing
   }
 
   stop(): void {
     clearTimeout(this.timer)
     this.service?.stop()
+  }
+
+  private async install(): Promise<void> {
+    if (this.service) await this.installByService(this.service)
+    else if (this.updaterStatus.status === UPDATE_STATUS.FINISHED) await this.parts.restart()
   }
 
   private startingCheckUpdate(isManual = false): void {

@@ -197,7 +197,8 @@ describe('looking for updates by the service', () => {
       updateInfo: { version: '2.0.0' },
       supportWinUpdater: true,
     })
-    await made.quitAndInstall()
+    await Promise.all([made.quitAndInstall(), made.quitAndInstall()])
+    expect(service.runUpdateAsSysByUAC).toHaveBeenCalledTimes(1)
     expect(made.updaterStatus.status).toBe(UPDATE_STATUS.IMPROVE_PERMISSION_REJECTED)
     listeners.get('pre-install-ready')!({ version: '2.0.0' })
     await made.quitAndInstall()
