@@ -77,7 +77,7 @@ it('shows where the user has been, each visit once, and forgets what he deletes'
 it('opens what the phone has marked, also from the search', async () => {
   const panel = await openPanel('书签')
   await panel.locator('.site-folder::-p-text(学习)').click()
-  await panel.locator('.search-item-open::-p-text(词典)').click()
+  await panel.locator('.search-item-open::-p-text(词典)').click({ count: 2 })
   await tabsAre(browser, ['shore', 'lake', '词典_全网搜索'], 2)
 
   const search = await searchWeb()
@@ -88,6 +88,8 @@ it('opens what the phone has marked, also from the search', async () => {
   await guide.waitForSelector('::-p-text(PC端暂不支持书签管理)')
   await guide.locator('button').click()
   await until('the end of the guide', () => guide.isClosed())
+  // The double click has opened one tab.
+  await tabsAre(browser, ['shore', 'lake', '词典_全网搜索'], 2)
 })
 
 it('offers sites that he visits often, until he removes them', async () => {
