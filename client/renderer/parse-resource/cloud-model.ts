@@ -1,8 +1,6 @@
-import { EFileType, EOfflineErrorCode, EServerTaskStatus } from '#shared/enumeration.ts'
-import { BizError } from '#shared/errors/biz-error.ts'
+import { EFileType, EOfflineErrorCode } from '#shared/enumeration.ts'
 import { getFileTypeKeyByName } from '#shared/file-types/extensions.ts'
 import { getLinkTitle, isHttp, isMagnet } from '#shared/link-saving/links.ts'
-import { isAnswer } from '#shared/request/index.ts'
 import { findAward } from '#shared/resources/parse-award.ts'
 import { sleep } from '#shared/sleep.ts'
 import { appQuenta } from '#shared/tracking/index.ts'
@@ -10,29 +8,25 @@ import { fetchFileInfo } from '../api/files.ts'
 import {
   createSaveToFolder,
   ESaveEntry,
-  fetchParseSession,
   fetchSaveToTargetDir,
   type ParseReply,
   type PredictReply,
   parseResource,
-  type SaveRoad,
   type SubmitReply,
   saveToPredict,
-  submitResource,
   type TargetDir,
 } from '../api/link-saving.ts'
 import { bridge } from '../foundation/bridge.ts'
 import { EStorageKey, getStorage, setStorage } from '../foundation/local-storage.ts'
 import { toast } from '../foundation/toast.ts'
 import { defineModel } from '../store/model.ts'
-import { activated, commonQuentaLog, logOfflineStart, logSaveToStartAndDone, monitorTask } from './reports.ts'
-import { buildParseView, isFromNewTask, type ResourceView } from './resource.ts'
+import { activated, commonQuentaLog, monitorTask } from './reports.ts'
+import { buildParseView, type ResourceView } from './resource.ts'
 import { handleSaveError, saveErrorText } from './save-errors.ts'
 import type { ResourceStore } from './store.ts'
+import { createSubmit, pathOf, ROOT_NAME, roadOf } from './submit.ts'
 
 const TORRENTS_FOLDER = '来自：BT磁力链下载'
-/** How pickers call the top of the drive. */
-const ROOT_NAME = '我的文件'
 const SECOND_TRY_MS = 2000
 
 interface Parsing {
@@ -74,9 +68,6 @@ function reasonOf({ code, tips }: { readonly code?: unknown; readonly tips?: str
   return code === EOfflineErrorCode.UNSUPPORTED_DOWNLOAD_LINKS ? '不支持该资源' : ''
 }
 
-/** The path below the root, without the word for the root itself. */
-const pathOf = ({ dirname }: TargetDir): string => dirname.replace(/^我的文件(\/|$)/, '')
-
 export const cloudModel = defineModel({
   state: initial,
   reducers: {
@@ -85,12 +76,11 @@ export const cloudModel = defineModel({
   },
   effects: ({ dispatch, getState }: ResourceStore) => {
     const { cloud } = dispatch
-    /** A submit without an answer may have been carried out: the same one again is told to the service as that. */
-    let lost: { readonly what: string; readonly parse_session: string } | undefined
     /** A fast download that is counted, but has not begun here yet. */
     let counted: { readonly what: string; readonly reply: SubmitReply } | undefined
 
-    const entry = (): SaveRoad => (isFromNewTask(getState().app.source) ? 'download' : 'save_to')
+    const submit = createSubmit({ dispatch, getState })
+    const entry = () => roadOf(getState().app.source)
 
     async function parse({ url, fid, parseMode }: Parsing): Promise<ParseReply> {
       if (!isHttp(url)) {
@@ -136,77 +126,6 @@ export const cloudModel = defineModel({
       if (getState().cloud.targetDir.dirname) return
       const isTorrent = fid !== '' || isMagnet(url)
       cloud.updateTargetDir(await (isTorrent ? createSaveToFolder(TORRENTS_FOLDER) : fetchSaveToTargetDir()))
-    }
-
-    async function submitWebLink(repeated: boolean): Promise<SubmitReply> {
-      const { app, cloud: state } = getState()
-      const task = await dispatch.safe.submit({
-        url: app.url,
-        title: state.view!.meta.title,
-        // An empty text would be left out, and the file would land in the service's own folder.
-        savePath: pathOf(state.targetDir) || `${ROOT_NAME}/`,
-        repeated,
-      })
-      await sleep(1000)
-      return { finished: task.status === EServerTaskStatus.finish || task.progress >= 1000 }
-    }
-
-    async function submitOnce(
-      parse_mode: ESaveEntry,
-      selected_files: readonly number[],
-    ): Promise<SubmitReply> {
-      const { view, parseResult, targetDir } = getState().cloud
-      const what = JSON.stringify([parse_mode, targetDir.dirFid, selected_files])
-      const earlier = lost?.what === what ? lost : undefined
-      const repeated = earlier !== undefined
-      const isFast = parse_mode === ESaveEntry.SPEEDUP_DOWNLOAD
-      const parse_session =
-        earlier?.parse_session ?? (isFast ? await fetchParseSession(entry(), parse_mode) : '')
-      const request = {
-        token: parseResult?.token ?? '',
-        parse_mode,
-        pdir_fid: targetDir.dirFid,
-        selected_files,
-      }
-      try {
-        const reply = view?.meta.isHttpSource
-          ? await submitWebLink(repeated)
-          : await submitResource({ ...request, ...(isFast && { parse_session }), repeated })
-        lost = undefined
-        return reply
-      } catch (error) {
-        lost = error instanceof BizError && !isAnswer(error) ? { what, parse_session } : undefined
-        throw error
-      }
-    }
-
-    async function submit(parseMode: ESaveEntry, selectedFiles: readonly number[]): Promise<SubmitReply> {
-      if (!getState().cloud.view) throw new Error('资源不存在')
-      if (selectedFiles.length === 0) throw new Error('请至少选择一个文件')
-      const startedAt = Date.now()
-      const isSave = parseMode === ESaveEntry.SAVE_TO
-      if (isSave) logSaveToStartAndDone(getState(), 'start', parseMode)
-      else logOfflineStart(getState())
-      let error: any
-      try {
-        const reply = await submitOnce(parseMode, selectedFiles)
-        bridge.biz.evokeMainWin({ name: 'updateCloudList' })
-        return reply
-      } catch (failure) {
-        error = failure
-        throw failure
-      } finally {
-        const duration = Date.now() - startedAt
-        if (isSave) {
-          logSaveToStartAndDone(getState(), 'end', parseMode, {
-            duration,
-            quick_save: getState().cloud.isSpeedupValid ? 1 : 0,
-            result: error ? 'failed' : 'succeeded',
-            error_msg: error?.code,
-          })
-        }
-        monitorTask(getState(), { wl_avgv1: duration, parseMode, finished: !error, error })
-      }
     }
 
     /** The main window does the rest: what the service has put into the drive comes from there. */
