@@ -11,6 +11,7 @@ import { RecentRecords } from './recent-records.ts'
 import { registerRecycleBin } from './recycle-bin.ts'
 import { RecycledRecords } from './recycled-records.ts'
 import { registerSearch } from './search.ts'
+import { registerSeries } from './series.ts'
 import { Studio } from './studio.ts'
 import { FileTree } from './tree.ts'
 import { TreeWriter } from './tree-writer.ts'
@@ -45,6 +46,7 @@ export function registerFiles(cloud: Cloud): Files {
   registerChanging(cloud, files)
   registerRecycleBin(cloud, files)
   registerRecent(cloud, files)
+  registerSeries(cloud, files)
   registerArchives(cloud, files)
   registerViewer(cloud, files)
   registerPictures(cloud, files, addresses, studio)
