@@ -94,7 +94,7 @@ export function registerListing(cloud: Cloud, files: Files): void {
     const sources = listField(query, 'source', []).map(source => source.toUpperCase())
     const origins = [...new Set(sources.flatMap(source => ORIGINS[source] ?? source))].slice(0, 50)
     const sort = order(query['_sort'] ?? '', FILE_ORDER, 'updated_at:desc')
-    const from = 'FROM files WHERE uid = ? AND category = ? AND bin = 0 AND file_type = 1'
+    const from = `FROM files WHERE uid = ? AND category = ? AND ${tree.listed()}`
     // An index gives the first files of one origin; those of several are merged.
     const first = `SELECT * FROM (SELECT files.* ${from} AND file_source = ? ORDER BY ${sort} LIMIT ?)`
     const rows =
@@ -132,7 +132,7 @@ export function registerListing(cloud: Cloud, files: Files): void {
     if (name !== '') throw new Refusal(14007, 'no such category')
     const page = pageOf(query, 100)
     const labels = query['labels'] ?? ''
-    const where = `uid = ? AND bin = 0 AND ${labels ? "labels <> '' AND labels = ?" : 'file_type = 1 AND labels <> ?'}`
+    const where = `uid = ? AND ${labels ? "bin = 0 AND labels <> '' AND labels = ?" : `${tree.listed()} AND labels <> ?`}`
     const values = [uid, labels || '-']
     const rows = db.all<FileRow>(
       `SELECT * FROM files WHERE ${where}
@@ -167,7 +167,7 @@ export function registerListing(cloud: Cloud, files: Files): void {
       const isUp = after === (direction.toLowerCase() !== 'desc')
       const [sign, way] = isUp ? ['>', 'ASC'] : ['<', 'DESC']
       const where = [
-        `uid = ? AND category = ${Category.image} AND bin = 0 AND file_type = 1`,
+        `uid = ? AND category = ${Category.image} AND ${tree.listed()}`,
         `(${column}, fid) ${sign} (?, ?)`,
         ...(pdir ? ['pdir_fid = ?'] : []),
         ...(wanted ? ['id IN (SELECT rowid FROM file_names WHERE file_names MATCH ?)'] : []),

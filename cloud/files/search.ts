@@ -10,14 +10,14 @@ import { highlight, isIn } from './names.ts'
 type FirstRow = Pick<FileRow, 'fid' | 'file_name' | 'file_type'>
 
 /** All folders, and of each category as many files as wanted: for these an index has the order. */
-function firstRows(sort: string): string {
-  const existing = 'SELECT * FROM files WHERE uid = ?1 AND bin = 0'
+function firstRows(sort: string, listed: string): string {
+  const existing = 'SELECT * FROM files WHERE uid = ?1'
   const firsts = Object.values(Category).map(
     category =>
-      `SELECT * FROM (${existing} AND file_type = 1 AND category = ${category} ORDER BY ${sort} LIMIT ?2)`,
+      `SELECT * FROM (${existing} AND ${listed} AND category = ${category} ORDER BY ${sort} LIMIT ?2)`,
   )
   return `SELECT fid, file_name, file_type FROM (
-    ${[`${existing} AND file_type = 0`, ...firsts].join(' UNION ALL ')}
+    ${[`${existing} AND bin = 0 AND file_type = 0`, ...firsts].join(' UNION ALL ')}
   ) AS files ORDER BY ${sort}`
 }
 
@@ -49,7 +49,7 @@ export function registerSearch(cloud: Cloud, files: Files): void {
     let filesLeft = 2 * end
     const isWanted = isIn(wanted)
     const fids: string[] = []
-    for (const row of db.all<FirstRow>(firstRows(sort), uid, filesLeft)) {
+    for (const row of db.all<FirstRow>(firstRows(sort, files.tree.listed()), uid, filesLeft)) {
       if (isWanted(row.file_name)) fids.push(row.fid)
       // Behind the last of them, files of another category may be missing.
       if (fids.length === end || (row.file_type === 1 && --filesLeft === 0)) break

@@ -1,3 +1,6 @@
+/** What the indexes of lists hold. */
+export const LISTED = 'is_listed = 1 AND bin = 0 AND file_type = 1'
+
 /** The tables behind the drives: entries, their names for the search, versions, the recycle bin. */
 export const SCHEMA = [
   `CREATE TABLE files (
@@ -83,4 +86,17 @@ export const SCHEMA = [
       ON CONFLICT DO UPDATE SET number = number + (new.bin = 0);
   END;`,
   'CREATE INDEX files_folders ON files (uid) WHERE bin = 0 AND file_type = 0',
+  `DROP INDEX files_updated;
+  DROP INDEX files_taken;
+  DROP INDEX files_source;
+  DROP INDEX files_named;
+  DROP INDEX files_sized;
+  -- New files enter the indexes below many at a time.
+  ALTER TABLE files ADD COLUMN is_listed INTEGER NOT NULL DEFAULT 0;
+  UPDATE files SET is_listed = 1;
+  CREATE INDEX files_updated ON files (uid, category, updated_at, fid) WHERE ${LISTED};
+  CREATE INDEX files_taken ON files (uid, category, l_created_at, fid) WHERE ${LISTED};
+  CREATE INDEX files_source ON files (uid, category, file_source, l_created_at, fid) WHERE ${LISTED};
+  CREATE INDEX files_named ON files (uid, category, name_key, fid) WHERE ${LISTED};
+  CREATE INDEX files_sized ON files (uid, category, size, fid) WHERE ${LISTED};`,
 ]

@@ -2,6 +2,7 @@ import { Refusal } from '../core/answers.ts'
 import type { Database } from '../core/database.ts'
 import { type FileRow, ROOT } from './file-row.ts'
 import { numberedName, steps } from './names.ts'
+import { LISTED } from './tables.ts'
 
 /** Finds entries. Methods take the owner first, so nobody reaches an entry of another. */
 export class TreeReader {
@@ -35,6 +36,15 @@ export class TreeReader {
     const row = this.find(uid, fid)
     if (row?.bin !== 0 || row.file_type !== 0) throw new Refusal(14013, 'no such folder')
     return fid
+  }
+
+  /** The condition of lists of files that an index gives the order of. New ones enter these indexes many at a time. */
+  listed(): string {
+    this.db.run(
+      `UPDATE files SET is_listed = 1
+       WHERE id > (SELECT coalesce(max(id), 0) FROM files WHERE is_listed = 1)`,
+    )
+    return LISTED
   }
 
   /** By its name in a folder. */

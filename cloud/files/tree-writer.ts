@@ -8,6 +8,8 @@ import { TreeReader } from './tree-reader.ts'
 
 /** So many new names go into the search index together; one by one they cost as much as the files themselves. */
 const NAMES = 100
+/** The same for the indexes of lists. */
+const LISTS = 500
 
 const COLUMNS = [
   'fid',
@@ -57,6 +59,7 @@ export class TreeWriter extends TreeReader {
       sortKey(row.file_name),
     )!
     if (stored.id % NAMES === 0) this.names.update()
+    if (stored.id % LISTS === 0) this.listed()
     return stored
   }
 
