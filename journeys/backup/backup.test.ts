@@ -341,7 +341,12 @@ describe('trouble', () => {
     await client.stands(ETaskStatus.FINISH)
     const path = '/1/clouddrive/pc/backup/setting'
     const { body } = await cloud.signIn({ uid: session.uid }).get(path)
-    body.data.backup_content.unshift({ backup_type: 'QQ', backup_dirs: null, dir_fid_map: null, ext: null })
+    body.data.backup_content.unshift(null, {
+      backup_type: 'QQ',
+      backup_dirs: null,
+      dir_fid_map: null,
+      ext: null,
+    })
     await fault(path, { body: JSON.stringify(body) }, 0)
     await restart()
     expect((await client.stands(ETaskStatus.FINISH)).path).toBe(root)

@@ -53,12 +53,19 @@ export class ReceivedFilesQueue {
   }
 
   private async tell(): Promise<void> {
-    while (this.pending.length > 0) {
-      const records = this.pending.splice(0)
-      showDesktopNotification({ type: NotificationType.receivingFile, bizParams: { receivingFile: records } })
-      await this.show(records)
+    try {
+      while (this.pending.length > 0) {
+        const records = this.pending.splice(0)
+        showDesktopNotification({
+          type: NotificationType.receivingFile,
+          bizParams: { receivingFile: records },
+        })
+        await this.show(records)
+      }
+    } finally {
+      // Else a single odd one would be the last of which the user hears.
+      this.isTelling = false
     }
-    this.isTelling = false
   }
 
   private async show(records: readonly ReceivingFileRecord[]): Promise<void> {

@@ -22,11 +22,7 @@ export interface BackupContent {
 }
 
 /** Of a kind without folders the service may leave anything out, or say null. */
-type ToldSetting = Omit<BackupSettingData, 'backup_content'> & {
-  readonly backup_content?: readonly (Pick<BackupContent, 'backup_type'> & {
-    readonly [Field in keyof BackupContent]?: BackupContent[Field] | null
-  })[]
-}
+type ToldSetting = Omit<BackupSettingData, 'backup_content'> & { readonly backup_content?: unknown }
 
 /** A backed-up folder, as every request of its files names it. */
 export interface BackupPlace {
@@ -175,13 +171,15 @@ async function post<Data>(path: string, data: object, interval = 0, retry = 3): 
 function settingOf([error, told]: ResultPair<ToldSetting>): ResultPair<BackupSettingData> {
   if (error) return [error]
   const { backup_content, ...data } = told
-  const content = backup_content?.map(({ backup_type, backup_dirs, dir_fid_map, ext }) => ({
-    backup_type,
-    backup_dirs: backup_dirs ?? [],
+  if (!Array.isArray(backup_content)) return [null, data]
+  // One odd entry would keep the folders of all others from being backed up.
+  const content = backup_content.filter(Boolean).map(({ backup_type, backup_dirs, dir_fid_map, ext }) => ({
+    backup_type: String(backup_type),
+    backup_dirs: [backup_dirs].flat().filter(dir => dir && typeof dir === 'string'),
     dir_fid_map: dir_fid_map ?? {},
     ext: ext ?? {},
   }))
-  return [null, { ...data, ...(content && { backup_content: content }) }]
+  return [null, { ...data, backup_content: content }]
 }
 
 function dataOf<Data>([error, reply]: ResultPair<DriveReply<Data>>): ResultPair<Data> {
