@@ -24,9 +24,17 @@ export const pastedPictures = ({ shell }: Main) => {
           return { path, place }
         }
         const name = `图片-${formatTimestamp(Date.now(), 'YYYYMMDD-hhmmss')}`
-        const path = await freePath(folder, name, extension)
-        await writeFile(path, bytes, { flag: 'wx', mode: 0o600 })
-        return { path, place: path.slice(folder.length + 1, -extension.length - 1) }
+        for (let number = 0; ; number++) {
+          const place = number === 0 ? name : `${name}-${number}`
+          const path = join(folder, `${place}.${extension}`)
+          try {
+            await writeFile(path, bytes, { flag: 'wx', mode: 0o600 })
+            return { path, place }
+          } catch (error: any) {
+            // Of several that are pasted together each takes a name of its own.
+            if (error.code !== 'EEXIST') throw error
+          }
+        }
       },
     },
     async afterWindow() {
@@ -36,11 +44,4 @@ export const pastedPictures = ({ shell }: Main) => {
       }
     },
   } satisfies Capability
-}
-
-async function freePath(folder: string, name: string, extension: string): Promise<string> {
-  for (let number = 0; ; number++) {
-    const path = join(folder, `${name}${number === 0 ? '' : `-${number}`}.${extension}`)
-    if (!(await files.exists(path))) return path
-  }
 }
