@@ -98,3 +98,22 @@ it('looks whether a new folder is there after all when the service failed to say
   expect(await settle(work)).toMatchObject({ code: 14001 })
   expect(asked).toEqual(['file', 'file/sort'])
 })
+
+it('the name that was given last is the one that the service hears last', async () => {
+  const heard: string[] = []
+  const answers: (() => void)[] = []
+  const request = async ({ body }: { body?: unknown }) => {
+    heard.push(JSON.parse(String(body)).file_name)
+    await new Promise<void>(resolve => answers.push(resolve))
+    return { status: 200, headers: {}, body: new TextEncoder().encode('{"code":0}') }
+  }
+  configureRequests({ platform: 'linux', http: { request } as never })
+  const names = ['a', 'ab'].map(fileName => store.dispatch.file.rename({ fid: 'f', fileName }))
+  await vi.advanceTimersByTimeAsync(1)
+  expect(heard).toEqual(['a'])
+  answers[0]!()
+  await vi.advanceTimersByTimeAsync(1)
+  answers[1]!()
+  await Promise.all(names)
+  expect(heard).toEqual(['a', 'ab'])
+})

@@ -63,6 +63,21 @@ export function createFileOperations(context: FileModelContext): FileOperations 
   const { dispatch } = store
   const { file } = dispatch
   const shares = new SingleWrites()
+  /** On their way, by the file. */
+  const names = new Map<string, Promise<unknown>>()
+
+  /** One after the other: on a slow line the first name could arrive last, and stay. */
+  function sendName(name: Parameters<typeof renameFile>[0]): ReturnType<typeof renameFile> {
+    const { fid } = name
+    const sent = (names.get(fid) ?? Promise.resolve()).then(() => renameFile(name))
+    const ended = sent
+      .catch(() => {})
+      .finally(() => {
+        if (names.get(fid) === ended) names.delete(fid)
+      })
+    names.set(fid, ended)
+    return sent
+  }
 
   const shownList = () => {
     const state = store.getState().file
@@ -193,7 +208,7 @@ export function createFileOperations(context: FileModelContext): FileOperations 
       const change = changes.begin({ concerns: ({ listType }) => listType !== EListType.RECYCLE, apply })
       file.changeListFileByFid({ fid, fileData: { file_name: fileName } })
       try {
-        const reply = await renameFile({ fid, fileName })
+        const reply = await sendName({ fid, fileName })
         change.done()
         return reply
       } catch (error) {
