@@ -4,6 +4,7 @@ import { startSignedIn } from '#journeys/support/main-window.ts'
 import { startShellForTest } from '#journeys/support/shell.ts'
 import { until } from '#journeys/support/until.ts'
 import { floatingCloud } from '../../cloud/membership/animation.ts'
+import { heapOf } from '../lib/figures.ts'
 import { median } from '../lib/median.ts'
 
 const WATCHED_MS = 4000
@@ -150,12 +151,4 @@ async function timeToMotion(page: Page): Promise<number> {
   })
   await page.hover('.app-sign')
   return time
-}
-
-async function heapOf(page: Page): Promise<number> {
-  const session = await page.createCDPSession()
-  await session.send('HeapProfiler.collectGarbage')
-  const { usedSize } = await session.send('Runtime.getHeapUsage')
-  await session.detach()
-  return usedSize / 1024 ** 2
 }

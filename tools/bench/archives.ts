@@ -5,6 +5,7 @@ import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { setTimeout as wait } from 'node:timers/promises'
 import { type SignedInClient, startSignedIn } from '#journeys/support/main-window.ts'
+import { ms } from '../lib/figures.ts'
 import { median } from '../lib/median.ts'
 
 const [FILES, FILE_SIZE] = [2000, 10_240]
@@ -93,5 +94,3 @@ async function benchUnpacking(running: SignedInClient, folder: string): Promise<
     `${FILES} files unpacked in ${ms(median(unpacked))}, ${times.toFixed(1)} times that of unzip; goal 5 times`,
   )
 }
-
-const ms = (time: number) => `${Math.round(time)} ms`

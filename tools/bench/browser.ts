@@ -10,6 +10,7 @@ import { until } from '#journeys/support/until.ts'
 import { snifferScript } from '../../client/renderer/browser/finds/sniffer-script.ts'
 import { ended, startBare } from '../lib/bare-window.ts'
 import { measureWork } from '../lib/busiest.ts'
+import { ms } from '../lib/figures.ts'
 import { median } from '../lib/median.ts'
 
 const TABS = 20
@@ -101,8 +102,6 @@ export async function bench(): Promise<void> {
   )
   sites.close()
 }
-
-const ms = (time: number) => `${Math.round(time)} ms`
 
 async function benchTabs(page: Page): Promise<number> {
   const times = await page.evaluate(async () => {

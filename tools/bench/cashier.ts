@@ -1,6 +1,7 @@
 import type { Page } from 'puppeteer-core'
 import { startSignedIn } from '#journeys/support/main-window.ts'
 import { until } from '#journeys/support/until.ts'
+import { heapOf, ms } from '../lib/figures.ts'
 import { median } from '../lib/median.ts'
 
 const CHANGES = 20
@@ -98,14 +99,3 @@ function timeUntil(page: Page, clicked: string, shown: string): Promise<number> 
     ),
   )
 }
-
-/** In MB, without what can be given back. */
-async function heapOf(page: Page): Promise<number> {
-  const session = await page.createCDPSession()
-  await session.send('HeapProfiler.collectGarbage')
-  const { usedSize } = await session.send('Runtime.getHeapUsage')
-  await session.detach()
-  return usedSize / 1024 ** 2
-}
-
-const ms = (value: number) => `${value.toFixed(0)} ms`

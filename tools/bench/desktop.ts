@@ -10,6 +10,7 @@ import { join } from 'node:path'
 import type { Page } from 'puppeteer-core'
 import { type SignedInClient, startSignedIn } from '../../journeys/support/main-window.ts'
 import { startClient } from '../lib/client.ts'
+import { ms } from '../lib/figures.ts'
 import { median } from '../lib/median.ts'
 
 const ROUNDS = 10
@@ -178,5 +179,3 @@ async function benchPackage(folder: string): Promise<void> {
     `an update of ${Math.round(size / 1e6)} MB, fetched, checked and unpacked: ${ms(own)}; curl, sha512sum and tar: ${ms(other)}; ${(own / other).toFixed(1)} times (goal 1)`,
   )
 }
-
-const ms = (time: number) => `${Math.round(time)} ms`

@@ -8,6 +8,7 @@ import { LoadMonitor } from '../../client/main/load-monitor/load-monitor.ts'
 import { NodeResourcePlugin } from '../../client/main/monitoring/node-resource-plugin.ts'
 import { startTestCloud, type TestCloud } from '../../cloud/testing.ts'
 import { writeCookies } from '../../shell/host/network/cookie-file.ts'
+import { heapOf } from '../lib/figures.ts'
 import { median } from '../lib/median.ts'
 
 const REQUESTS = 1000
@@ -68,18 +69,13 @@ async function requests(page: Page): Promise<void> {
 }
 
 async function errors(page: Page, { steer }: TestCloud): Promise<void> {
-  const session = await page.createCDPSession()
-  const heap = async () => {
-    await session.send('HeapProfiler.collectGarbage')
-    return (await session.send('Runtime.getHeapUsage')).usedSize / 1024 ** 2
-  }
   const sent = async () => {
     const { body } = await steer.get('/records', { kind: 'monitoring', category: 1, count: 1000 })
     return body.reduce((sum: number, { log }: { log: object }) => sum + JSON.stringify(log).length + 1, 0)
   }
-  const before = await heap()
+  const before = await heapOf(page)
   await page.evaluate((...given) => reports.throwErrors(...given), ERRORS_A_SECOND, ERROR_SECONDS)
-  const grown = (await heap()) - before
+  const grown = (await heapOf(page)) - before
   const bytes = await until('the reports', async () => (await sent()) || null)
   console.log(
     `${ERRORS_A_SECOND} errors a second: the page grows by ${grown.toFixed(1)} MB (goal 10), ${(bytes / 1024 / ERROR_SECONDS).toFixed(0)} KB a second leave (goal 60)`,

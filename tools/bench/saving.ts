@@ -7,6 +7,7 @@ import { devLogger } from '#shared/logger.ts'
 import { LinkProbe } from '../../client/main/link-saving/link-probe.ts'
 import { torrent } from '../../cloud/samples/documents.ts'
 import { busiest } from '../lib/busiest.ts'
+import { ms } from '../lib/figures.ts'
 import { median } from '../lib/median.ts'
 
 const FILES = 10_000
@@ -165,5 +166,3 @@ async function benchProbe(): Promise<void> {
   await probe.stop()
   await site.terminate()
 }
-
-const ms = (time: number) => `${Math.round(time)} ms`

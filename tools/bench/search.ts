@@ -2,6 +2,7 @@ import type { Frame, Page } from 'puppeteer-core'
 import { startSignedIn } from '#journeys/support/main-window.ts'
 import { openSearch } from '#journeys/support/search.ts'
 import { busiest } from '../lib/busiest.ts'
+import { ms } from '../lib/figures.ts'
 import { median } from '../lib/median.ts'
 
 const FILES = 100_000
@@ -76,5 +77,3 @@ async function find(main: Page, search: Frame, text: string): Promise<number> {
   await search.waitForFunction(() => marks['answer'] && marks['painted']! > marks['answer'])
   return search.evaluate(() => marks['painted']! - marks['answer']!)
 }
-
-const ms = (time: number) => `${Math.round(time)} ms`

@@ -4,6 +4,7 @@ import { goTo, startSignedIn } from '#journeys/support/main-window.ts'
 import { sleep } from '#shared/sleep.ts'
 import type {} from '../../client/renderer/main-window/sharing/share-model.ts'
 import type { Caller, TestCloud } from '../../cloud/testing.ts'
+import { ms } from '../lib/figures.ts'
 
 const OWNER = '1003'
 const FRIEND = '1002'
@@ -117,5 +118,3 @@ async function timed(work: () => Promise<unknown>): Promise<number> {
   await work()
   return performance.now() - start
 }
-
-const ms = (time: number) => `${Math.round(time)} ms`

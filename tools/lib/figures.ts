@@ -1,0 +1,12 @@
+import type { Page } from 'puppeteer-core'
+
+export const ms = (time: number) => `${Math.round(time)} ms`
+
+/** What a page's scripts hold, in MB, without what can be given back. */
+export async function heapOf(page: Page): Promise<number> {
+  const session = await page.createCDPSession()
+  await session.send('HeapProfiler.collectGarbage')
+  const { usedSize } = await session.send('Runtime.getHeapUsage')
+  await session.detach()
+  return usedSize / 1024 ** 2
+}
