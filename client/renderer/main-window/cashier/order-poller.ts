@@ -48,14 +48,14 @@ const PAID = 1
 const FAILED = 2
 
 /**
- * "live": its code is on the screen. "late": the price has changed under it, but a phone may be paying it right now.
- * "resting": the user has chosen something else.
+ * "live": its code is on the screen. "late": it was there, and a phone may be paying it right now. "resting": nobody has
+ * seen it, or nobody waits for it any more.
  */
 type Mode = 'live' | 'late' | 'resting'
 
 /**
  * Gets the order for one choice of product, payment app and price, and asks until it is paid. While another choice is
- * on the screen it rests: then nothing of it begins anew, and what was already on its way is kept for the user's return.
+ * on the screen nothing of it begins anew, and what was already on its way is kept for the user's return.
  */
 export class OrderPoller {
   code: PayCode = MAKING
@@ -76,26 +76,15 @@ export class OrderPoller {
     this.onChange = onChange
   }
 
-  /** Whether it is for the same product, paid the same way. */
-  isLike({ product, payType }: OrderOption): boolean {
-    return this.option.product.product_id === product.product_id && this.option.payType === payType
-  }
-
-  /** Whether the user may have paid, or be about to. */
-  get isOpen(): boolean {
-    return this.token !== ''
-  }
-
   start(): void {
     this.mode = 'live'
     if (this.token) this.schedule()
     else void this.create()
   }
 
-  /** It is still asked about until it expires; nothing new comes after it. */
-  outlive(): void {
-    this.mode = 'late'
-    this.schedule()
+  /** Something else is on the screen. What was seen is asked about until it expires, or the user would pay twice. */
+  leave(): void {
+    if (this.mode === 'live') this.mode = this.token ? 'late' : 'resting'
   }
 
   stop(): void {
@@ -160,10 +149,11 @@ export class OrderPoller {
       return
     }
     if (status === WAITING) return
+    const isShown = this.mode === 'live'
     this.token = ''
     this.stop()
     if (status === PAID) events.success(option)
-    else if (status === FAILED) events.payError(option)
+    else if (status === FAILED && isShown) events.payError(option)
   }
 
   private show(code: PayCode): void {

@@ -28,7 +28,7 @@ export function PayChannelQrcode({ product, payType, icon }: PayChannelQrcodePro
   // The code belongs to what is chosen now: those of other choices have other keys.
   const code = useSyncExternalStore(payTree.subscribe, () => payTree.getCode(choice.key))
 
-  const order = useEffectEvent(() => (held ? payTree.stop() : payTree.select(choice.key, choice)))
+  const order = useEffectEvent(() => (held ? payTree.leave() : payTree.select(choice.key, choice)))
   // biome-ignore lint/correctness/useExhaustiveDependencies: each makes the order worth another look.
   useEffect(() => order(), [choice.key, held, round])
 

@@ -107,7 +107,22 @@ it('each choice has a code of its own, whichever answer comes first', async () =
   select('a')
   expect(orders).toHaveLength(3)
   await tick()
-  expect(checks.map(({ about }) => about)).toEqual(['3', '1'])
+  expect(checks.map(({ about }) => about)).toEqual(['3', '2', '1'])
+})
+
+it('a code that was scanned counts, whatever is chosen while the phone pays', async () => {
+  const { select, orders, checks, told, code } = startShop()
+  for (const [at, id] of ['a', 'b', 'c'].entries()) {
+    select(id)
+    await orders[at]!.answer(order(id))
+  }
+  await tick()
+  expect(checks.map(({ about }) => about)).toEqual(['a', 'b', 'c'])
+  // He has given up this one on his phone.
+  await checks[0]!.answer({ found: true, status: 2 })
+  expect(code('c')).toBe('url c')
+  await checks[1]!.answer({ found: true, status: 1 })
+  expect(told).toEqual(['created a', 'created b', 'created c', 'paid b'])
 })
 
 it('an expired order is replaced, but only on the screen', async () => {

@@ -6,10 +6,7 @@ import {
   type PayCode,
 } from './order-poller.ts'
 
-/**
- * The orders of one opening, one for each choice. Whoever returns to a choice finds its code again, and only the order
- * on the screen is asked about.
- */
+/** The orders of one opening, one for each choice. Whoever returns to a choice finds its code again. */
 export class PayTree {
   private readonly pollers = new Map<string, OrderPoller>()
   private readonly listeners = new Set<() => void>()
@@ -23,24 +20,19 @@ export class PayTree {
 
   /** `key` holds all that the code stands for, its price too. */
   select(key: string, option: OrderOption): void {
-    const known = this.pollers.get(key)
-    for (const poller of this.pollers.values()) {
-      if (poller === known) continue
-      if (poller.isOpen && poller.isLike(option)) poller.outlive()
-      else poller.stop()
-    }
-    const poller = known ?? new OrderPoller(option, this.service, this.events, this.tell)
+    this.leave()
+    const poller = this.pollers.get(key) ?? new OrderPoller(option, this.service, this.events, this.tell)
     this.pollers.set(key, poller)
     poller.start()
   }
 
   /** Nothing is on the screen that could be paid. */
-  stop(): void {
-    for (const poller of this.pollers.values()) poller.stop()
+  leave(): void {
+    for (const poller of this.pollers.values()) poller.leave()
   }
 
   clean(): void {
-    this.stop()
+    for (const poller of this.pollers.values()) poller.stop()
     this.pollers.clear()
     this.tell()
   }
