@@ -63,7 +63,8 @@ export function ImageViewer({
   const [loads] = useState(() => new PictureLoads())
   useFileRules()
   const root = useRef<HTMLDivElement>(null)
-  const latest = useRef(record)
+  /** None once it is closed: by then another viewer may be open, which has the same `close`. */
+  const latest = useRef<DriveFile | undefined>(record)
   const { file, address } = shown
 
   async function show(next: DriveFile, direction: Direction): Promise<void> {
@@ -175,6 +176,7 @@ export function ImageViewer({
     root.current?.focus()
     open()
     return () => {
+      latest.current = undefined
       loads.dispose()
       endColor()
       if (before instanceof HTMLElement) before.focus({ preventScroll: true })
