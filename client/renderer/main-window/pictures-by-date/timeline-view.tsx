@@ -12,7 +12,6 @@ import { ListBody } from '../lists/views/list-body.tsx'
 import { isNearEnd } from '../lists/views/table-view.tsx'
 import type { Area } from '../lists/views/use-rectangle.ts'
 import { useTilesPerLine } from '../lists/views/use-tiles-per-line.ts'
-import '../lists/views/table-view.css'
 import { type DateGroup, type Grouping, groupByDate, linesOf } from './date-groups.ts'
 import './timeline-view.css'
 

@@ -17,6 +17,7 @@ import { type MenuPoint, SelectionMenu } from '../menus/selection-menu.tsx'
 import { isAdding } from '../selection.ts'
 import type { FileList } from '../use-file-list.ts'
 import { dropInto, refuseDrop, startDrag, takesDropOnRow } from './drag-files.ts'
+import './list-body.css'
 import { RestingTip } from './resting-tip.tsx'
 import { type Area, useRectangle } from './use-rectangle.ts'
 
