@@ -45,6 +45,8 @@ export class TransferEngineHost {
   /** Settles when the last thread has ended. */
   private lastEnd: Promise<void> = Promise.resolve()
   private lastCall = 0
+  /** Told to end. What they still hear belongs to nobody: the next user may be signed in by now. */
+  private readonly ending = new WeakSet<Running>()
 
   constructor(parts: TransferEngineParts) {
     this.parts = parts
@@ -89,6 +91,7 @@ export class TransferEngineHost {
     if (!running || this.running !== known) return this.lastEnd
     if (uid !== undefined && running.uid !== uid) return
     this.running = undefined
+    this.ending.add(running)
     send(running.worker, { op: 'close' })
     await running.ended
   }
@@ -146,17 +149,18 @@ export class TransferEngineHost {
     return running
   }
 
-  private receive(message: FromEngine, { worker, calls }: Running): void {
+  private receive(message: FromEngine, running: Running): void {
+    const { worker, calls } = running
     switch (message.op) {
       case 'event':
-        this.parts.tell(new Serialized(message.event))
+        if (!this.ending.has(running)) this.parts.tell(new Serialized(message.event))
         return
       case 'encrypt':
         send(worker, { op: 'encrypted', id: message.id, text: this.parts.encrypt(message.text) })
         return
       case 'set-cookies':
         // A late one must not sign the user in again.
-        if (this.running) this.parts.receiveCookies?.(message.url, message.lines)
+        if (!this.ending.has(running)) this.parts.receiveCookies?.(message.url, message.lines)
         return
       case 'answer':
         calls.get(message.id)?.resolve(new Serialized(message.value))

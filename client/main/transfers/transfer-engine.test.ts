@@ -1,0 +1,59 @@
+import { EventEmitter } from 'node:events'
+import { PassThrough } from 'node:stream'
+import { expect, it, vi } from 'vitest'
+import type { FromEngine, ToEngine } from '#shared/transfers/thread-messages.ts'
+
+/** Answers each command, and ends when the test says so. */
+class FakeThread extends EventEmitter {
+  readonly stdout = new PassThrough()
+  readonly stderr = new PassThrough()
+
+  constructor() {
+    super()
+    threads.push(this)
+  }
+
+  postMessage(message: ToEngine): void {
+    if (message.op === 'call') this.say({ op: 'answer', id: message.id, value: 'null' })
+  }
+
+  say(message: FromEngine): void {
+    this.emit('message', message)
+  }
+}
+
+const threads: FakeThread[] = []
+vi.doMock('node:worker_threads', () => ({ Worker: FakeThread }))
+const { TransferEngineHost } = await import('./transfer-engine.ts')
+
+it('what the engine of a user who has left still hears reaches nobody', async () => {
+  let uid = 'first'
+  const [tell, receiveCookies] = [vi.fn(), vi.fn()]
+  const log = { log() {}, warn() {}, error() {} }
+  const host = new TransferEngineHost({
+    start: async () => ({}) as never,
+    getUid: () => uid,
+    encrypt: text => text,
+    openRows: () => undefined,
+    receiveCookies,
+    tell,
+    log,
+  })
+  const speak = (thread: FakeThread | undefined) => {
+    thread?.say({ op: 'event', event: '{"name":"sessionEnded"}' })
+    thread?.say({ op: 'set-cookies', url: 'https://a.test', lines: ['__pus=1'] })
+    return [tell.mock.calls.length, receiveCookies.mock.calls.length]
+  }
+  await host.call('join', undefined)
+  expect(speak(threads[0])).toEqual([1, 1])
+  const soon = () => new Promise(resolve => setImmediate(resolve))
+  const ended = host.stop()
+  await soon()
+  uid = 'second'
+  const next = host.call('join', undefined)
+  await soon()
+  expect(speak(threads[0])).toEqual([1, 1])
+  threads[0]!.emit('exit')
+  await Promise.all([ended, next])
+  expect(speak(threads[1])).toEqual([2, 2])
+})
