@@ -114,6 +114,7 @@ export class Client implements HttpClient {
       const known = request.cookies === false ? '' : cookies.header(url.href)
       if (known) sent['cookie'] ??= known
       hooks.beforeSend(url, method, sent)
+      const { removals } = cookies
 
       const exchange = new Exchange(where)
       attempt.follow(exchange, where)
@@ -121,7 +122,7 @@ export class Client implements HttpClient {
       const head = await exchange.head
 
       const setCookies = [head.headers['set-cookie'] ?? []].flat()
-      if (request.cookies !== false) cookies.receive(url.href, setCookies)
+      if (request.cookies !== false && cookies.removals === removals) cookies.receive(url.href, setCookies)
       hooks.received(url, head.status, setCookies)
 
       const next = redirect(head, url)

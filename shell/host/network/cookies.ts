@@ -26,6 +26,8 @@ export class CookieStore extends Events<{ changed: [] }> implements Cookies {
   readonly #headers = new Map<string, string>()
   #headersSince = 0
   #isByPath: boolean | undefined
+  /** Grows when cookies are taken back: an answer to what was asked with them must not bring them again. */
+  removals = 0
   #unsaved = false
   #saving: Promise<void> | undefined
 
@@ -105,6 +107,7 @@ export class CookieStore extends Events<{ changed: [] }> implements Cookies {
   }
 
   async remove(url: string, name: string): Promise<void> {
+    this.removals++
     this.#change(() => {
       for (const { key, domain, path } of this.#jar.getCookiesSync(url)) {
         if (key === name) this.#store.removeCookie(domain!, path!, key, () => {})

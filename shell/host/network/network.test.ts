@@ -15,6 +15,8 @@ let network: NetworkOptions
 let dataDir: string
 let host: NetworkHost
 let logged: string[]
+/** Resolves with what lets the service answer "/late". */
+const asked = Promise.withResolvers<() => void>()
 
 const open = () => createNetwork({ dataDir, network, log: (_, text) => logged.push(text) })
 const at = (path: string, name = DRIVE) => service.https(name) + path
@@ -31,6 +33,7 @@ beforeAll(async () => {
       response.setHeader('set-cookie', new URL(request.url!, 'http://x').searchParams.getAll('line')).end()
     },
     '/cookies': (request, response) => response.end(request.headers.cookie ?? ''),
+    '/late': (_, response) => asked.resolve(() => response.setHeader('set-cookie', '__pus=renewed').end()),
     '/cookies/deep': (request, response) => response.end(request.headers.cookie ?? ''),
     '/headers': (request, response) => response.end(JSON.stringify(request.headers)),
   })
@@ -151,6 +154,17 @@ it('tells of changed cookies, not of prolonged ones', async () => {
   off()
   await receive('a=3')
   expect(changes).toBe(3)
+})
+
+it('a late answer brings no session back that was ended meanwhile', async () => {
+  await receive('__pus=first')
+  const renewal = host.http.request({ url: at('/late') })
+  const answer = await asked.promise
+  await host.cookies.remove(at('/'), '__pus')
+  await receive('__pus=second')
+  answer()
+  await renewal
+  expect(await sent()).toBe('__pus=second')
 })
 
 it('logs a cookie that can not be kept without its value', async () => {
