@@ -5,6 +5,7 @@ import { join } from 'node:path'
 import { Readable } from 'node:stream'
 import { newId } from '../core/cipher.ts'
 import type { Cloud } from '../core/cloud.ts'
+import { listNewFiles } from './listed.ts'
 
 /** The bytes of files. Equal ones are kept once, whoever owns the files. */
 export interface Content {
@@ -180,9 +181,10 @@ export class Contents {
   /** Throws away those that no file and no version uses any more. */
   release(ids: Iterable<string>): void {
     const { db } = this.cloud
+    listNewFiles(db)
     for (const id of new Set(ids)) {
       const isUsed =
-        db.get('SELECT 1 FROM files WHERE content = ?', id) ??
+        db.get('SELECT 1 FROM files WHERE is_listed = 1 AND content = ?', id) ??
         db.get('SELECT 1 FROM revisions WHERE content = ?', id)
       if (isUsed) continue
       db.run('DELETE FROM contents WHERE id = ?', id)

@@ -1,5 +1,4 @@
-/** What the indexes of lists hold. */
-export const LISTED = 'is_listed = 1 AND bin = 0 AND file_type = 1'
+import { LISTED } from './listed.ts'
 
 /** The tables behind the drives: entries, their names for the search, versions, the recycle bin. */
 export const SCHEMA = [
@@ -99,4 +98,6 @@ export const SCHEMA = [
   CREATE INDEX files_source ON files (uid, category, file_source, l_created_at, fid) WHERE ${LISTED};
   CREATE INDEX files_named ON files (uid, category, name_key, fid) WHERE ${LISTED};
   CREATE INDEX files_sized ON files (uid, category, size, fid) WHERE ${LISTED};`,
+  `DROP INDEX files_content;
+  CREATE INDEX files_content ON files (content) WHERE is_listed = 1;`,
 ]

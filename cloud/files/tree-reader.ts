@@ -1,8 +1,8 @@
 import { Refusal } from '../core/answers.ts'
 import type { Database } from '../core/database.ts'
 import { type FileRow, ROOT } from './file-row.ts'
+import { LISTED, listNewFiles } from './listed.ts'
 import { numberedName, steps } from './names.ts'
-import { LISTED } from './tables.ts'
 
 /** Finds entries. Methods take the owner first, so nobody reaches an entry of another. */
 export class TreeReader {
@@ -38,12 +38,9 @@ export class TreeReader {
     return fid
   }
 
-  /** The condition of lists of files that an index gives the order of. New ones enter these indexes many at a time. */
+  /** The condition of lists of files that an index gives the order of. */
   listed(): string {
-    this.db.run(
-      `UPDATE files SET is_listed = 1
-       WHERE id > (SELECT coalesce(max(id), 0) FROM files WHERE is_listed = 1)`,
-    )
+    listNewFiles(this.db)
     return LISTED
   }
 

@@ -2,13 +2,14 @@ import { newId } from '../core/cipher.ts'
 import type { Cloud } from '../core/cloud.ts'
 import { type FileRow, ROOT } from './file-row.ts'
 import { kindOf } from './kinds.ts'
+import { listNewFiles } from './listed.ts'
 import { NameIndex } from './name-index.ts'
 import { sortKey } from './names.ts'
 import { TreeReader } from './tree-reader.ts'
 
 /** So many new names go into the search index together; one by one they cost as much as the files themselves. */
 const NAMES = 100
-/** The same for the indexes of lists. */
+/** The same for most other indexes. */
 const LISTS = 500
 
 const COLUMNS = [
@@ -59,7 +60,7 @@ export class TreeWriter extends TreeReader {
       sortKey(row.file_name),
     )!
     if (stored.id % NAMES === 0) this.names.update()
-    if (stored.id % LISTS === 0) this.listed()
+    if (stored.id % LISTS === 0) listNewFiles(this.db)
     return stored
   }
 
