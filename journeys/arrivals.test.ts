@@ -45,6 +45,12 @@ it('tells of a file from the phone, opens it, and says when it is gone', async (
   await main.keyboard.press('Escape')
   await gone('.receiving-file-modal')
 
+  // A service that fails for a moment is asked again.
+  await cloud.steer.post('/faults', {
+    path: '/1/clouddrive/file/info/list',
+    times: 2,
+    fault: { status: 502 },
+  })
   await send(others.slice(0, 6))
   await main.waitForSelector('.multiple-file-content:nth-of-type(4)')
   cloud.files.recycled.add(UID, others.slice(0, 6))

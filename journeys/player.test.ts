@@ -40,6 +40,12 @@ it('a film plays by itself, jumps, and gives its window to the next one; a song 
   expect(await media(player, 'document.querySelector("video").currentTime = 9')).toMatchObject({ length: 12 })
   await until('the place', async () => (await media(player)).at > 9.2)
 
+  // Its name comes also when the service fails for a moment.
+  await running.cloud.steer.post('/faults', {
+    path: '/1/clouddrive/file/info',
+    times: 2,
+    fault: { status: 502 },
+  })
   await open('video', '喀纳斯的傍晚.mp4')
   await player.waitForSelector('h1 ::-p-text(喀纳斯的傍晚.mp4)')
   await until('the next film', async () => {

@@ -93,7 +93,7 @@ export function renameFile({ fid, fileName }: { fid: string; fileName: string })
 /** A deleted entry answers with `status` 0. */
 export async function fetchFileInfo(fid: string, fullPath = 1): Promise<DriveFile> {
   const params = { fid, _fetch_full_path: fullPath }
-  return (await get<DriveReply<DriveFile>>('/1/clouddrive/file/info', params)).data
+  return (await get<DriveReply<DriveFile>>('/1/clouddrive/file/info', params, 2)).data
 }
 
 /** The folders at these paths ("/来自：分享"); missing ones are left out. */
@@ -103,7 +103,7 @@ export function getFilePathList(body: { file_path: readonly string[] }): Promise
 
 /** `fids` are joined by commas; unknown ones are left out. */
 export function getFileInfoList(query: { fids: string }): Promise<DriveReply<DriveFile[]>> {
-  return get('/1/clouddrive/file/info/list', query)
+  return get('/1/clouddrive/file/info/list', query, 2)
 }
 
 interface SearchRequest extends PageRequest {
