@@ -137,9 +137,9 @@ export async function createNewFolder({ source = '' }: { readonly source?: strin
   try {
     const { data } = await dispatch.file.createFolder({ parentFid, fileName: timestampName('新建文件夹') })
     unnamed.add(data.fid)
-    // Whoever has gone elsewhere meanwhile edits nothing there.
+    // Whoever has gone elsewhere meanwhile edits nothing there, and who writes another name isn't torn away from it.
     const { listType, all } = store.getState().file
-    if (listType === 'all' && all.place === parentFid) {
+    if (listType === 'all' && all.place === parentFid && !all.editingRowKey) {
       dispatch.file.changeListFile({ listType: 'all', editingRowKey: data.fid })
     }
     appQuenta.event('folder_success', {})
