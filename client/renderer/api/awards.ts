@@ -61,7 +61,7 @@ export async function takeLoginAward(claim: {
 
 export async function getUploadActDetail(act_id: string): Promise<UploadActivity> {
   const params = { act_id, init_identity: true }
-  return (await driveRequest({ url: url('distribute/pc/upload/act/detail'), params })).data
+  return (await driveRequest({ url: url('distribute/pc/upload/act/detail'), params, retry: 1 })).data
 }
 
 export async function takeUploadAct(claim: {

@@ -129,7 +129,7 @@ it('shows a changed setting at once and sends it alone, whatever other windows c
   expect(now()).toEqual(expected)
 })
 
-it('takes over the configuration of the client whole or not at all', async () => {
+it('takes over the configuration of the client whole or not at all, and asks until it is there', async () => {
   const replies: Record<string, unknown> = {
     '/api/config': {
       success: true,
@@ -147,7 +147,8 @@ it('takes over the configuration of the client whole or not at all', async () =>
   expect(store.getState().sys).toBe(store.getInitialState().sys)
 
   replies['/api/client_ab_version_config'] = { success: true, data: { enable: true } }
-  await store.dispatch.sys.initAll()
+  await vi.advanceTimersByTimeAsync(5000)
+  expect(store.getState().sys.common_config.enableShare).toBe(true)
   // Set by hand, and so badly that it would stop who reads it.
   const odd = { enableShare: false, helpUrl: 7, commonBuWangLandingUrl: null }
   replies['/api/config'] = { success: true, data: { common_config: odd } }

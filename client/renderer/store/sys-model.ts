@@ -54,6 +54,9 @@ const initial: SysState = {
   pc_client_ab_config: { enable: false, version: '', channels: {} },
 }
 
+const FIRST_PAUSE_MS = 5000
+const LONGEST_PAUSE_MS = 300_000
+
 const logger = devLogger('sys-model')
 
 const kindOf = (value: unknown) => (Array.isArray(value) ? 'list' : typeof value)
@@ -93,9 +96,12 @@ export const sysModel = defineModel({
         logger.error(error)
       }
     }
+    let again: ReturnType<typeof setTimeout> | undefined
+    let pause = FIRST_PAUSE_MS
     return {
-      /** All three or none. */
+      /** All three or none. Without them nothing can be shared, so a service out of reach is asked until it answers. */
       async initAll(): Promise<void> {
+        clearTimeout(again)
         try {
           const [config, version, abVersion] = await Promise.all([
             fetchClientConfig(),
@@ -117,6 +123,8 @@ export const sysModel = defineModel({
           })
         } catch (error) {
           logger.error('[model-sys] initAllerr:', error)
+          again = setTimeout(() => void sys.initAll(), pause)
+          pause = Math.min(2 * pause, LONGEST_PAUSE_MS)
         }
       },
       getConfig: (): Promise<void> => logged(async () => sys.onInit(await fetchClientConfig())),

@@ -67,10 +67,7 @@ export const userModel = defineModel({
         if (context.session !== started) return
         await user.updateAllInfo().catch(error => logger.error('askUntilKnown', error))
       }
-      if (context.session !== started) return
-      // It was asked at the start, too.
-      void store.dispatch.sys.initAll()
-      void user.emitLogin()
+      if (context.session === started) void user.emitLogin()
     }
 
     return {

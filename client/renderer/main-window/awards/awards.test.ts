@@ -79,6 +79,14 @@ it('says nothing when the service refuses, and does not disturb transfers', asyn
   expect(asked).toEqual([])
 })
 
+it('knows the activity also when the service fails for a moment as the window opens', async () => {
+  const detail = vi.fn(async () => upload(0))
+  detail.mockRejectedValueOnce(Object.assign(new Error('lost'), { code: 'ECONNRESET' }))
+  answers = { 'distribute/pc/upload/act/detail': detail }
+  await store.dispatch.award.fetchAwardDetail()
+  expect(store.getState().award.pc_upload_distribute.target_user).toBe(true)
+})
+
 it('takes nothing for a user who has left meanwhile, and shows the next one nothing of him', async () => {
   const detail = async () => {
     store.dispatch.user.SET_STATE({ uid: 'u2' })
