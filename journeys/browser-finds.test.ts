@@ -20,6 +20,7 @@ beforeAll(async () => {
   sites = await startSites(path => {
     if (path.endsWith('.pdf')) return { body: PDF, type: 'application/pdf' }
     if (path === '/quiet') return '<title>quiet</title>'
+    if (path === '/one') return `<title>one</title><a href="${home}/files/%E6%A0%91.pdf">pdf</a>`
     if (path !== '/finds') return undefined
     return `<title>湖边的资源</title><script>document.cookie = 'member=7'; var next = "${home}/next.mp4?a=1"</script>
       <a href="/files/%E6%B9%96.pdf">pdf</a><a href="/about">about</a><a href="${magnet.replaceAll('&', '&amp;')}">m</a>
@@ -70,4 +71,19 @@ it('offers a film that the page fails to play, once', async () => {
   await inSite(browser, fail)
   await inSite(browser, 'location.href = "/quiet"')
   await until('the end of the offers', async () => !(await browser.$('.finds-layer')))
+})
+
+it('saves once what is clicked twice, however quick the service is', async () => {
+  const path = '/1/clouddrive/offline/save_to/parse'
+  const saves = async () => (await running.cloud.steer.get('/requests', { path })).body.length
+  const before = await saves()
+  await inSite(browser, 'location.href = "/one"')
+  const ball = await browser.waitForSelector('[aria-label="网页资源 1"]')
+  await ball!.click()
+  await new Promise(done => setTimeout(done, 200))
+  await ball!.click()
+  await browser.waitForSelector('.finds-dialog ::-p-text(提交成功)')
+  // So long the ball takes to open its dialog.
+  await new Promise(done => setTimeout(done, 500))
+  expect(await saves()).toBe(before + 1)
 })

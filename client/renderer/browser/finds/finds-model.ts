@@ -166,7 +166,8 @@ export const findsModel = defineModel({
 
       async save({ tab, link, ...options }: Named<SaveOptions & { readonly link: string }>): Promise<void> {
         const find = findIn(tab, link)
-        if (!find || find.isSaving) return
+        // The second half of a double click may come after a quick answer.
+        if (!find || find.isSaving || find.state === 'saved' || find.state === 'playable') return
         const { isMultiple = false, source = '', entry } = options
         const { uid } = getState().user
         const about = {
