@@ -87,6 +87,7 @@ export const downloadModel = defineModel({
     /** Fast downloads that the service hasn't heard of. */
     let unreported: string[] = []
     let reporting = false
+    let isConsuming = false
 
     /** Once in a cycle for each user. */
     function openFlowNotice({ name, key }: { name: string; key: string }, flow: DownloadFlow): void {
@@ -169,14 +170,18 @@ export const downloadModel = defineModel({
           downloadTask.updatePrivilege({ ...readCoupon({}), hasTrial: true })
         }
       },
+      /** One for several clicks, also in several windows. */
       async consumeDownloadCoupon(): Promise<void> {
-        const { product_id, duration } = model().privilege
-        if (!product_id || !duration) return
+        const { product_id, duration, isInPrivilege } = model().privilege
+        if (!product_id || !duration || isInPrivilege || isConsuming) return
+        isConsuming = true
         try {
           await consumeAccelCoupon({ product_id, product_last: duration })
           downloadTask.updatePrivilege({ isInPrivilege: true, isShowEntry: false })
         } catch (error) {
           console.error('consumeDownloadCoupon===>error', error)
+        } finally {
+          isConsuming = false
         }
       },
 

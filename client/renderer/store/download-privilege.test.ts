@@ -1,5 +1,8 @@
 import { expect, it } from 'vitest'
+import { configureRequests } from '#shared/request/index.ts'
+import { createStore } from './create-store.ts'
 import { noPrivilege, readCoupon, withFastQuota } from './download-privilege.ts'
+import { models } from './models.ts'
 
 const limited = { ...noPrivilege, fullLimitSpeed: true, showRemainDownloadTime: true }
 
@@ -43,4 +46,20 @@ it.each([
 ])('a coupon that is %s', (qualification_status, expected) => {
   const coupon = { product_id: 'p', product_last: 600, expired_left: 90_900 }
   expect(readCoupon({ qualification_status, coupon })).toMatchObject(expected)
+})
+
+it('several clicks use one coupon', async () => {
+  let used = 0
+  const request = async () => {
+    used++
+    return { status: 200, headers: {}, body: new TextEncoder().encode('{"code":0,"data":{}}') }
+  }
+  configureRequests({ platform: 'linux', http: { request } })
+  const { dispatch, getState } = createStore(models)
+  dispatch.downloadTask.updatePrivilege({ product_id: 'trial', duration: 600, isShowEntry: true })
+  const click = () => dispatch.downloadTask.consumeDownloadCoupon()
+  await Promise.all([click(), click()])
+  await click()
+  expect(used).toBe(1)
+  expect(getState().downloadTask.privilege).toMatchObject({ isInPrivilege: true, isShowEntry: false })
 })
