@@ -11,6 +11,9 @@ const HOLDS_MS = 6 * HOUR
 
 export type PictureFields = { thumbnail?: string; big_thumbnail?: string; preview_url?: string }
 
+/** The picture of another content has another address. */
+export const versionOf = ({ content }: Pick<FileRow, 'content'>): string => content.slice(0, 8)
+
 /** Signed addresses of thumbnails: pages show them in elements that can't send a header. */
 export class PictureAddresses {
   private readonly cloud: Cloud
@@ -25,8 +28,7 @@ export class PictureAddresses {
     const isShown = row.category === Category.image || row.category === Category.video
     if (!isShown || row.risk_type === 3) return {}
     const expires = (Math.floor(this.cloud.now() / SAME_MS) + 1) * SAME_MS + HOLDS_MS
-    // The picture of another content has another address.
-    const version = row.content.slice(0, 8)
+    const version = versionOf(row)
     const query = `?v=${version}&expires=${expires}&sign=${this.sign(row.fid, version, expires)}`
     const start = `${this.cloud.addresses.drive}/thumbnails/${row.fid}`
     return {

@@ -6,7 +6,7 @@ import type { Cloud } from '../core/cloud.ts'
 import { isPainted } from '../samples/landscape.ts'
 import type { Files } from './files.ts'
 import { Category } from './kinds.ts'
-import type { PictureAddresses } from './picture-addresses.ts'
+import { type PictureAddresses, versionOf } from './picture-addresses.ts'
 import type { Studio } from './studio.ts'
 
 /** Longer side in pixels. */
@@ -63,7 +63,9 @@ export function registerPictures(
         fid,
       )
       const none = new Refusal('NO_PICTURE', 'there is no picture', { status: 404 })
-      if (!row?.content || !Object.hasOwn(SIDES, size) || row.size > LARGEST_SOURCE) throw none
+      // Who was shown one picture isn't shown what has taken its place in the file.
+      if (!row?.content || versionOf(row) !== query['v']) throw none
+      if (!Object.hasOwn(SIDES, size) || row.size > LARGEST_SOURCE) throw none
       const path = pathOf(row.content, size)
       if (!existsSync(path)) {
         if (broken.has(row.content)) throw none

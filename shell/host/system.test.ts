@@ -78,6 +78,17 @@ describe('files and folders', () => {
     await writeFile(opener, '#!/bin/sh\nexit 3\n')
     await expect(system.openPath(path)).rejects.toMatchObject({ code: 'NO_PROGRAM' })
   })
+
+  it('never run as a launcher, whatever they pretend to be', async () => {
+    system = await createSystem({ name: 'Client', dataDir: folder })
+    await writeFile(join(folder, 'xdg-open'), `#!/bin/sh\necho run > ${join(folder, 'opened')}\n`, {
+      mode: 0o755,
+    })
+    const path = join(folder, '报告.pdf.desktop')
+    await writeFile(path, '[Desktop Entry]\nType=Application\nExec=id\n')
+    await expect(system.openPath(path)).rejects.toMatchObject({ code: 'NO_PROGRAM' })
+    await expect(readFile(join(folder, 'opened'))).rejects.toThrow('ENOENT')
+  })
 })
 
 describe('power events', () => {

@@ -1,6 +1,6 @@
 import { execFile, spawn } from 'node:child_process'
 import { existsSync, readdirSync, readFileSync } from 'node:fs'
-import { access } from 'node:fs/promises'
+import { stat } from 'node:fs/promises'
 import { homedir, tmpdir } from 'node:os'
 import { delimiter, isAbsolute, join } from 'node:path'
 import { createInterface } from 'node:readline'
@@ -92,7 +92,9 @@ async function openExternal(url: string): Promise<void> {
 
 async function openPath(path: string): Promise<void> {
   if (!isAbsolute(path)) throw new TypeError(`Only a whole path can be opened, not "${path}"`)
-  await access(path)
+  const state = await stat(path)
+  // Some desktops run the command that stands in such a file, also when a stranger has sent it.
+  if (path.endsWith('.desktop') && state.isFile()) throw cantOpen('No launcher is run')
   await openByDesktop(path, 'No program opened the file')
 }
 
@@ -103,11 +105,15 @@ async function openByDesktop(what: string, failure: string): Promise<void> {
     opener.once('error', fail)
     opener.once('exit', code => {
       if (code === 0) done()
-      else fail(Object.assign(new Error(`${failure} (${code})`), { code: 'NO_PROGRAM' }))
+      else fail(cantOpen(`${failure} (${code})`))
     })
     // Some openers are the program itself and stay as long as it runs.
     setTimeout(done, 3000).unref()
   })
+}
+
+function cantOpen(why: string): Error {
+  return Object.assign(new Error(why), { code: 'NO_PROGRAM' })
 }
 
 type Monitor = { kill(): void }

@@ -2,7 +2,15 @@ import { mkdtemp, readdir, rm } from 'node:fs/promises'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { expect, it } from 'vitest'
-import { ignoresCase, LocalFolders } from './local-names.ts'
+import { ignoresCase, LocalFolders, toLocalName } from './local-names.ts'
+
+it.each([
+  { name: 'photo\u202egpj.exe', local: 'photo_gpj.exe' },
+  { name: '\u2067\u2069', local: '__' },
+  { name: '👨\u200d👩 שלום\u200f.txt', local: '👨\u200d👩 שלום\u200f.txt' },
+])('lets no name pretend another end: $local', ({ name, local }) => {
+  expect(toLocalName(name)).toBe(local)
+})
 
 it('keeps folders apart that a stick would take for one', () => {
   const listed = ['top/Photos', 'top/photos/x', 'top/photos']
