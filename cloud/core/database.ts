@@ -1,4 +1,9 @@
-import { DatabaseSync, type SQLInputValue, type StatementSync } from 'node:sqlite'
+import {
+  DatabaseSync,
+  type SQLInputValue,
+  type StatementResultingChanges,
+  type StatementSync,
+} from 'node:sqlite'
 
 export type SqlValue = SQLInputValue
 
@@ -60,10 +65,12 @@ export class Database {
 
   /** The number of rows that changed. */
   run(sql: string, ...values: SqlValue[]): number {
-    const changes = this.change(sql, values)
-    // Whoever writes without a transaction relies on it from here on.
-    if (this.depth === 0) this.commit()
-    return changes
+    return Number(this.change(sql, values).changes)
+  }
+
+  /** The id of the new row: this takes less time than `RETURNING`. */
+  insert(sql: string, ...values: SqlValue[]): number {
+    return Number(this.change(sql, values).lastInsertRowid)
   }
 
   /**
@@ -180,14 +187,18 @@ export class Database {
     }
   }
 
-  private change(sql: string, values: SqlValue[]): number {
+  private change(sql: string, values: SqlValue[]): StatementResultingChanges {
+    let result: StatementResultingChanges
     try {
-      return Number(this.writing(sql).run(...values).changes)
+      result = this.writing(sql).run(...values)
     } catch (error) {
       // A full disk may undo the whole open transaction, also what others have done in it.
       if (this.depth === 0 && !this.connection.isTransaction) this.lose(error)
       throw error
     }
+    // Whoever writes without a transaction relies on it from here on.
+    if (this.depth === 0) this.commit()
+    return result
   }
 
   private commit(): void {

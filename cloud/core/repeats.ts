@@ -17,8 +17,7 @@ export class RepeatedWrites {
   async run(request: CloudRequest, work: Work): Promise<Answer | undefined> {
     const { url, method, headers } = request.raw
     if (headers['x-biz-retry'] === undefined || method !== 'POST') return work()
-    const text = `${request.session?.uid} ${url} ${request.bytes.length} `
-    const key = hash('sha1', Buffer.concat([Buffer.from(text), request.bytes]), 'base64')
+    const key = `${request.session?.uid} ${url} ${hash('sha1', request.bytes, 'base64')}`
     const now = Date.now()
     const earlier = this.answers.get(key)
     if (request.attempt > 0 && earlier && now - earlier.at < KEPT_MS) return earlier.answer

@@ -104,16 +104,16 @@ export class RecentRecords {
       if (joined) {
         this.db.run('UPDATE recent_records SET max_tm = ? WHERE id = ?', newest, last.id)
       } else {
-        record = this.db.get<{ id: number }>(
+        record = this.db.insert(
           `INSERT INTO recent_records (uid, source, platform, device_name, min_tm, max_tm)
-           VALUES (?, ?, ?, ?, ?, ?) RETURNING id`,
+           VALUES (?, ?, ?, ?, ?, ?)`,
           uid,
           source,
           platform,
           device_name,
           oldest,
           newest,
-        )!.id
+        )
       }
       for (const [index, fid] of fids.entries()) {
         if (joined) this.db.run('DELETE FROM recent_files WHERE record = ? AND fid = ?', record!, fid)

@@ -44,13 +44,13 @@ export class RecycledRecords {
           .fullPath(row)
           .map(({ file_name }) => file_name)
           .join('/')
-        const bin = this.db.get<{ record: number }>(
-          'INSERT INTO recycled (uid, fid, path, move_recycle_at) VALUES (?, ?, ?, ?) RETURNING record',
+        const bin = this.db.insert(
+          'INSERT INTO recycled (uid, fid, path, move_recycle_at) VALUES (?, ?, ?, ?)',
           uid,
           fid,
           path,
           this.cloud.now(),
-        )!.record
+        )
         this.db.run(`UPDATE files SET bin = ? WHERE fid IN (${BELOW})`, bin, fid)
         this.writer.countChildren(row.pdir_fid, row, -1)
       }

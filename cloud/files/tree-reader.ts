@@ -33,9 +33,24 @@ export class TreeReader {
   /** The id of a folder that exists, "0" for the root, else 14013. */
   needFolder(uid: string, fid: string): string {
     if (fid === ROOT || fid === '') return ROOT
-    const row = this.find(uid, fid)
-    if (row?.bin !== 0 || row.file_type !== 0) throw new Refusal(14013, 'no such folder')
+    if (!this.hasFolder(uid, fid)) throw new Refusal(14013, 'no such folder')
     return fid
+  }
+
+  hasFolder(uid: string, fid: string): boolean {
+    const sql = 'SELECT 1 FROM files WHERE fid = ? AND uid = ? AND bin = 0 AND file_type = 0'
+    return this.db.get(sql, fid, uid) !== undefined
+  }
+
+  /** The id of a folder by its name in another. */
+  folderIn(uid: string, pdirFid: string, name: string): string | undefined {
+    const row = this.db.get<{ fid: string }>(
+      'SELECT fid FROM files WHERE uid = ? AND pdir_fid = ? AND file_name = ? AND bin = 0 AND file_type = 0',
+      uid,
+      pdirFid,
+      name,
+    )
+    return row?.fid
   }
 
   /** The condition of lists of files that an index gives the order of. */

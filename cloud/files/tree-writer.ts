@@ -32,7 +32,7 @@ const COLUMNS = [
   'l_shot_at',
   'duration',
 ] as const
-const INSERT = `INSERT INTO files (${COLUMNS}, name_key) VALUES (${COLUMNS.map(() => '?')}, ?) RETURNING *`
+const INSERT = `INSERT INTO files (${COLUMNS}, name_key) VALUES (${COLUMNS.map(() => '?')}, ?)`
 
 type Fresh = Pick<FileRow, (typeof COLUMNS)[number]>
 
@@ -54,14 +54,10 @@ export class TreeWriter extends TreeReader {
 
   insert(row: Fresh | Omit<Fresh, 'fid'>, fid = newId()): FileRow {
     const fresh = { ...row, fid }
-    const stored = this.db.get<FileRow>(
-      INSERT,
-      ...COLUMNS.map(column => fresh[column]),
-      sortKey(row.file_name),
-    )!
-    if (stored.id % NAMES === 0) this.names.update()
-    if (stored.id % LISTS === 0) listNewFiles(this.db)
-    return stored
+    const id = this.db.insert(INSERT, ...COLUMNS.map(column => fresh[column]), sortKey(row.file_name))
+    if (id % NAMES === 0) this.names.update()
+    if (id % LISTS === 0) listNewFiles(this.db)
+    return { ...fresh, id, version: 1, include_items: 0, sub_dirs: 0, bin: 0 }
   }
 
   /** Together with its new folder: on its own, the name may be taken in the old one. */

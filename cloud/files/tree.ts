@@ -100,9 +100,7 @@ export class FileTree extends TreeReader {
     return this.db.transaction(() => {
       let fid = this.needFolder(uid, pdirFid)
       for (const name of steps(path)) {
-        const known = this.child(uid, fid, name)
-        const folder = known?.file_type === 0 ? known : this.createFolder(uid, fid, name, { clash: 'reuse' })
-        fid = folder.fid
+        fid = this.folderIn(uid, fid, name) ?? this.createFolder(uid, fid, name, { clash: 'reuse' }).fid
       }
       return fid
     })

@@ -326,9 +326,7 @@ export class Uploads {
   /** The folder may have been deleted while the bytes were on their way. */
   private folderOf(uid: string, { folder, pdir_fid, dir_name }: Wish): string {
     const { tree } = this.files
-    return folder === '0' || tree.find(uid, folder)?.bin === 0
-      ? folder
-      : tree.ensureFolder(uid, pdir_fid, dir_name)
+    return folder === '0' || tree.hasFolder(uid, folder) ? folder : tree.ensureFolder(uid, pdir_fid, dir_name)
   }
 
   private thumbnail(file: FileRow): { thumbnail?: string } {
