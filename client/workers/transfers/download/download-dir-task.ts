@@ -74,9 +74,11 @@ export class DownloadDirTask extends DirTask {
   protected async list(signal: AbortSignal): Promise<void> {
     const { database } = this.context
     let hasFiles = this.isListed
-    if (!this.isListed) {
+    const places = new LocalFolders(await ignoresCase(this.savePath))
+    if (this.isListed) {
+      for (const { place } of database.children(this.id, ChildList.found)) places.keep(String(place ?? ''))
+    } else {
       const files = await listDirDownload(this.dirFid, signal)
-      const places = new LocalFolders(await ignoresCase(this.savePath))
       if (signal.aborted) return
       this.isListed = true
       const rows = files.map(file => {
@@ -106,12 +108,17 @@ export class DownloadDirTask extends DirTask {
       for (const { id } of gone) void database.removeChild(id)
       const there = batch.filter(file => !gone.includes(file))
       hasFiles ||= there.length > 0
-      await this.addChildren(there.map(file => this.toChild(file, links.get(String(file['fid']))!)))
+      await this.addChildren(there.map(file => this.toChild(file, links.get(String(file['fid']))!, places)))
     }
   }
 
-  private toChild({ id, fid, folder, place }: StoredTask, link: LinkRecord): StoredTask {
-    const name = toLocalName(link.file_name)
+  private toChild(
+    { id, fid, folder, place }: StoredTask,
+    link: LinkRecord,
+    places: LocalFolders,
+  ): StoredTask {
+    const inside = String(place ?? places.find(String(folder)))
+    const name = places.nameFile(inside, toLocalName(link.file_name))
     return {
       id,
       raw: true,
@@ -120,7 +127,7 @@ export class DownloadDirTask extends DirTask {
       fid,
       size: link.size,
       savePath: this.savePath,
-      path: join(this.path, String(place ?? new LocalFolders().find(String(folder))), name),
+      path: join(this.path, inside, name),
       initData: link,
       nodeType: ETaskNodeType.FILE,
       taskType: this.taskType,

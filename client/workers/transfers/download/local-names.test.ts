@@ -22,6 +22,17 @@ it('keeps folders apart that a stick would take for one', () => {
   expect(places(false)).toEqual(['Photos', 'photos/x', 'photos'])
 })
 
+it('gives a file no name that a folder beside it needs, before a restart and after it', () => {
+  const folders = new LocalFolders(true)
+  const later = new LocalFolders(true)
+  later.keep(folders.find('top/src/build.d'))
+  for (const known of [folders, later]) {
+    expect(['BUILD.D', 'build'].map(name => known.nameFile('src', name))).toEqual(['BUILD(1).D', 'build'])
+    expect(known.nameFile('', 'src')).toBe('src(1)')
+    expect(known.nameFile('elsewhere', 'src')).toBe('src')
+  }
+})
+
 it.runIf(process.platform === 'linux')(
   'learns from the disk whether it does, and leaves nothing',
   async () => {
