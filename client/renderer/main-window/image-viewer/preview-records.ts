@@ -38,7 +38,9 @@ export async function fetchPreviewRecords(
     curValue: file[field] as string | number | undefined,
     direction,
   })
-  const until = Date.now() + HOLDS_MS
+  const now = Date.now()
+  const until = now + HOLDS_MS
+  for (const [fid, known] of records) if (known.until <= now) records.delete(fid)
   for (const record of found) records.set(record.fid, { record, until })
   return found
 }
