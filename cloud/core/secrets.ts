@@ -23,6 +23,8 @@ export interface Secrets {
   privateKey: string
 }
 
+const YEAR_MS = 365 * 86_400_000
+
 /** Keys and certificate of one data folder: made at its first start, then kept. */
 export async function loadSecrets(file: string): Promise<Secrets> {
   const known = readPrivate(file)
@@ -33,7 +35,9 @@ export async function loadSecrets(file: string): Promise<Secrets> {
   const { cert, private: privateKey } = await generate([{ name: 'commonName', value: HOST_NAMES.drive }], {
     keyType: 'ec',
     algorithm: 'sha256',
-    notAfterDate: new Date(Date.now() + 10 * 365 * 86_400_000),
+    // This machine's clock may still be set back.
+    notBeforeDate: new Date(Date.now() - 10 * YEAR_MS),
+    notAfterDate: new Date(Date.now() + 10 * YEAR_MS),
     extensions: [{ name: 'subjectAltName', altNames: names.map(value => ({ type: 2, value })) }],
   })
   const secrets: Secrets = {
