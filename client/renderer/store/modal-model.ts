@@ -107,7 +107,11 @@ export const modalModel = defineModel({
         const onOk = async () => {
           const [savePath] = await pickPaths({ properties: ['openDirectory'] })
           if (!savePath) return
-          await modal.closeModal({ name: 'download_continue' })
+          // While he was picking, the dialog may have begun to ask for further files.
+          const isStillAsked = store
+            .getState()
+            .modal.modals.some(({ modalProps }) => modalProps['onOk'] === onOk)
+          if (isStillAsked) await modal.closeModal({ name: 'download_continue' })
           startStep(store, 'downloadTask.createDownTask', { infos: dataList, savePath })
         }
         modal.open({ name: 'download_continue', modalProps: { list: dataList, extra, onOk } })

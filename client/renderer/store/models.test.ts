@@ -85,6 +85,13 @@ it('offers files from outside once the dialogs are there, and downloads them to 
     infos: dataList,
     savePath: '/home/a',
   })
+
+  // More files are handed over while the user picks a folder for the first.
+  await modal.openContinueDownloadModal({ dataList })
+  const picking = store.getState().modal.modals[0]!.modalProps['onOk']()
+  await modal.openContinueDownloadModal({ dataList: [{ fid: 'f2' }] })
+  await picking
+  expect(modals()[0]![1]).toBe(true)
 })
 
 it('tells the end of the guides for new users before the last one is forgotten', () => {
