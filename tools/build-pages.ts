@@ -87,7 +87,7 @@ async function build(site: Site): Promise<void> {
 async function bundle(pages: PagesToBundle): Promise<void> {
   const program = fork(join(root, 'tools/lib/bundle-pages.ts'), [JSON.stringify(pages)], {
     cwd: root,
-    execArgv: [`--import=${import.meta.resolve('./lib/end-with-starter.ts')}`],
+    execArgv: [`--import=${new URL('./lib/end-with-starter.ts', import.meta.url).href}`],
     // Under a test it says "test", and the pages would come with React's development checks, and stay so.
     env: { ...process.env, NODE_ENV: 'production' },
   })
