@@ -89,6 +89,9 @@ it('before anybody has signed in, all but the folder of the drive can be set', a
   await page.waitForSelector(`${row('上传位置')} .folder-browse:disabled`)
   await page.waitForSelector(`${row('下载位置')} .folder-browse:enabled`)
 
+  await page.locator('aria/检查更新[role="tab"]').click()
+  const found = () => page.$eval('.update [role=status]', ({ textContent }) => textContent)
+  await until('the end of the search', async () => (await found()) === '已经是最新版本')
   await page.locator('aria/关于[role="tab"]').click()
   await page.locator('::-p-text(版本 1.8.8)').wait()
   await page.evaluate(() => {

@@ -62,10 +62,14 @@ export class AppUpdater {
     if (this.service && (broken.includes('all') || broken.includes(this.parts.version))) this.leaveService()
   }
 
-  /** A service that can't be reached won't tell how its last search ended. */
+  /**
+   * Before anybody has signed in, too, unless it has to be known first whether the system's service is broken. One that
+   * can't be reached won't tell how its last search ended.
+   */
   tryCheckUpdates(): void {
+    const mayBegin = this.timer !== undefined || !this.service
     const mayCheck = IDLE.includes(this.updaterStatus.status) || this.service?.isReachable() === false
-    if (this.timer && mayCheck && !this.isServiceAsked) this.startingCheckUpdate(true)
+    if (mayBegin && mayCheck && !this.isServiceAsked) this.startingCheckUpdate(true)
   }
 
   /** Both windows that offer it may be clicked, and twice: the user is asked for his rights once. */
