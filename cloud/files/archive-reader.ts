@@ -19,6 +19,8 @@ configure({ useWebWorkers: false })
 /** The service refuses larger archives, and those with more entries. */
 const LARGEST_ARCHIVE = 8 * 1024 ** 3
 const MOST_ENTRIES = 20_000
+/** Their list is read in one piece, however long the archive says that it is. */
+const LONGEST_LIST = 64 * 1024 * 1024
 
 /** An entry up to this size, compressed or not, is unpacked in one go. */
 const SMALL = 256 * 1024
@@ -49,6 +51,7 @@ class FileReader extends Reader<FileHandle> {
   }
 
   override async readUint8Array(index: number, length: number): Promise<Uint8Array> {
+    if (length > LONGEST_LIST) throw new Refusal(26104, 'too many files')
     const bytes = Buffer.alloc(length)
     const { bytesRead } = await this.file.read(bytes, 0, length, index)
     return new Uint8Array(bytes.buffer, bytes.byteOffset, bytesRead)

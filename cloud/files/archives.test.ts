@@ -46,6 +46,17 @@ const CONTENT = {
   'top.txt': '4444',
 }
 
+it('an archive that says its list is longer than the list of any other is not read into memory', async () => {
+  const bytes = Buffer.alloc(65 * 1024 * 1024)
+  bytes.write('PK')
+  const end = bytes.length - 22
+  bytes.writeUInt32LE(0x06054b50, end)
+  bytes.writeUInt16LE(1, end + 8)
+  bytes.writeUInt16LE(1, end + 10)
+  bytes.writeUInt32LE(end, end + 12)
+  expect((await (await withArchive(bytes)).look({})).code).toBe(26104)
+})
+
 describe('archives', () => {
   it('show their folders by pages', async () => {
     const { look } = await withArchive(CONTENT)

@@ -1,8 +1,17 @@
-import { configure, type FileEntry, TextWriter, Uint8ArrayReader, ZipReader } from '@zip.js/zip.js'
+import {
+  configure,
+  type Entry,
+  type FileEntry,
+  TextWriter,
+  Uint8ArrayReader,
+  ZipReader,
+} from '@zip.js/zip.js'
 
 configure({ useWebWorkers: false })
 
 const LARGEST_PART = 20 * 1024 * 1024
+/** Office programs write a few dozen. */
+const MOST_PARTS = 10_000
 
 const READERS: Readonly<Record<string, (parts: Parts) => Promise<string>>> = {
   wordprocessingml: async parts => paragraphs(await parts('word/document.xml')),
@@ -25,7 +34,10 @@ export async function officeText(type: string, bytes: Uint8Array): Promise<strin
   if (!read) throw new Error(`${type} has no text to show`)
   const reader = new ZipReader(new Uint8ArrayReader(bytes))
   try {
-    const entries = await reader.getEntries()
+    const entries: Entry[] = []
+    for await (const entry of reader.getEntriesGenerator()) {
+      if (entries.push(entry) > MOST_PARTS) throw new Error('no document has so many parts')
+    }
     return await read(async name => {
       const entry = entries.find(({ filename }) => filename === name) as FileEntry | undefined
       if (!entry || entry.uncompressedSize > LARGEST_PART) throw new Error(`${name} can't be read`)
@@ -36,25 +48,81 @@ export async function officeText(type: string, bytes: Uint8Array): Promise<strin
   }
 }
 
-function paragraphs(xml: string): string {
-  const lines = xml.matchAll(/<w:p[ >](.*?)<\/w:p>/gs)
-  return [...lines].map(([, line]) => texts(line!, 'w:t', { 'w:tab': '\t', 'w:br': '\n' })).join('\n')
+interface Tag {
+  /** With a "/" before it when it ends an element. */
+  readonly name: string
+  readonly about: string
+  readonly isEmpty: boolean
+  /** Up to the next tag. */
+  readonly text: string
 }
 
-function rows(sheet: string, shared: string): string {
-  const strings = [...shared.matchAll(/<si>(.*?)<\/si>/gs)].map(([, text]) => texts(text!, 't'))
-  const lines = [...sheet.matchAll(/<row[ >](.*?)<\/row>/gs)].map(([, row]) => {
-    const cells: string[] = []
-    for (const [, about = '', content = ''] of row!.matchAll(/<c( [^>]*?)?(?:\/>|>(.*?)<\/c>)/gs)) {
-      const column = /\br="([A-Z]+)/.exec(about)?.[1]
-      const value = texts(content, 'v') || texts(content, 't')
-      cells[column ? columnNumber(column) : cells.length] = /\bt="s"/.test(about)
-        ? (strings[Number(value)] ?? '')
-        : value
-    }
-    return Array.from(cells, cell => cell ?? '').join('\t')
-  })
+/** One after the other: to look for the end of each would take hours in a document that was made to have none. */
+function* tags(xml: string): Generator<Tag> {
+  for (const [, tag = '', text = ''] of xml.matchAll(/<([^<>]*)>([^<]*)/g)) {
+    const isEmpty = tag.endsWith('/')
+    const whole = isEmpty ? tag.slice(0, -1) : tag
+    const [name = ''] = /^\S*/.exec(whole) ?? []
+    yield { name, about: whole.slice(name.length).trim(), isEmpty, text }
+  }
+}
+
+function paragraphs(xml: string): string {
+  const lines: string[] = []
+  let line = ''
+  for (const { name, about, isEmpty, text } of tags(xml)) {
+    if (name === 'w:t' && !isEmpty) line += decodeMarkup(text)
+    else if (isEmpty && about === '') line += SIGNS_OF_TEXT[name] ?? ''
+    if (name !== '/w:p' && !(name === 'w:p' && isEmpty)) continue
+    lines.push(line)
+    line = ''
+  }
   return lines.join('\n')
+}
+
+const SIGNS_OF_TEXT: Readonly<Record<string, string>> = { 'w:tab': '\t', 'w:br': '\n' }
+
+function rows(sheet: string, shared: string): string {
+  const strings = sharedStrings(shared)
+  const lines: string[] = []
+  let cells: string[] = []
+  let cell = { column: 0, isShared: false, value: '', inline: '' }
+  let length = 0
+  for (const { name, about, isEmpty, text } of tags(sheet)) {
+    if (name === 'row') cells = []
+    else if (name === 'c') {
+      const letters = /\br="([A-Z]{1,3})\d/.exec(about)?.[1]
+      const column = letters ? columnNumber(letters) : cells.length
+      cell = { column, isShared: /\bt="s"/.test(about), value: '', inline: '' }
+      if (isEmpty) cells[column] = ''
+    } else if (name === 'v') cell.value += decodeMarkup(text)
+    else if (name === 't') cell.inline += decodeMarkup(text)
+    else if (name === '/c') {
+      const { column, isShared, value, inline } = cell
+      const shown = isShared ? (strings[Number(value)] ?? '') : value || inline
+      cells[column] = shown
+      length += shown.length
+    } else if (name === '/row') {
+      length += cells.length
+      lines.push(Array.from(cells, cell => cell ?? '').join('\t'))
+    }
+    // One long text may stand in a million cells.
+    if (length > LARGEST_PART) throw new Error('the table is too large')
+  }
+  return lines.join('\n')
+}
+
+function sharedStrings(xml: string): string[] {
+  const strings: string[] = []
+  let string = ''
+  for (const { name, text } of tags(xml)) {
+    if (name === 't') string += decodeMarkup(text)
+    else if (name === '/si') {
+      strings.push(string)
+      string = ''
+    }
+  }
+  return strings
 }
 
 const SIGNS: Readonly<Record<string, string>> = { lt: '<', gt: '>', amp: '&', quot: '"', apos: "'" }
@@ -67,10 +135,3 @@ function decodeMarkup(text: string): string {
 
 const columnNumber = (letters: string) =>
   [...letters].reduce((sum, letter) => sum * 26 + letter.charCodeAt(0) - 64, 0) - 1
-
-function texts(xml: string, tag: string, signs: Readonly<Record<string, string>> = {}): string {
-  const wanted = new RegExp(`<${tag}(?: [^>]*)?>(.*?)</${tag}>|<([\\w:]+) ?/>`, 'gs')
-  return [...xml.matchAll(wanted)]
-    .map(([, text, sign]) => (text === undefined ? (signs[sign!] ?? '') : decodeMarkup(text)))
-    .join('')
-}
