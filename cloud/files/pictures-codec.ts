@@ -38,8 +38,29 @@ const pngDecoder = once(() => initPngDecoder(load('png/codec/pkg/squoosh_png_bg.
 const webpDecoder = once(() => initWebpDecoder(load('webp/codec/dec/webp_dec.wasm')))
 const webpEncoder = once(() => initWebpEncoder(load('webp/codec/enc/webp_enc_simd.wasm')))
 
+/** No camera takes more. Each needs four bytes of memory, and a picture of a few hundred may claim any number. */
+export const MOST_PIXELS = 200_000_000
+
+/** What its head claims; 0 when it claims nothing, or never too much. */
+function countPixels(bytes: Buffer): number {
+  if (bytes.readUInt32BE(0) === 0x89504e47) return bytes.readUInt32BE(16) * bytes.readUInt32BE(20)
+  if (bytes.readUInt16BE(0) !== 0xffd8) return 0
+  // A JPEG file is segments, each with its length; decoders pass over whatever stands between them.
+  for (let at = 2; ; ) {
+    at = bytes.indexOf(0xff, at)
+    while (bytes[at] === 0xff) at++
+    if (at < 0 || at + 8 > bytes.length) return 0
+    const kind = bytes[at++]!
+    if (kind < 2 || (kind >= 0xd0 && kind <= 0xd7)) continue
+    const isFrame = kind >= 0xc0 && kind <= 0xcf && ![0xc4, 0xc8, 0xcc].includes(kind)
+    if (isFrame) return bytes.readUInt16BE(at + 3) * bytes.readUInt16BE(at + 5)
+    at += bytes.readUInt16BE(at)
+  }
+}
+
 /** Told by the bytes, whatever the name says. Undefined for kinds that need another program. */
 export async function decodePicture(bytes: Buffer<ArrayBuffer>): Promise<Picture | undefined> {
+  if (countPixels(bytes) > MOST_PIXELS) throw new Error('The picture is too large')
   const whole = bytes.buffer.slice(bytes.byteOffset, bytes.byteOffset + bytes.length)
   if (bytes.readUInt16BE(0) === 0xffd8) {
     await jpegDecoder()
