@@ -183,6 +183,18 @@ it('asks again when the service was out of reach at the start, until it knows th
   expect(done).toEqual([])
 })
 
+it('offers backups also when just their service was out of reach at the start', async () => {
+  const { '/api/desktop/ab': groups, ...others } = service
+  service = others
+  const start = store.dispatch.user.init()
+  await vi.advanceTimersByTimeAsync(4000)
+  await start
+  expect(store.getState().user).toMatchObject({ isLogin: true, enableFileBackup: false })
+  service['/api/desktop/ab'] = groups
+  await vi.runAllTimersAsync()
+  expect(store.getState().user.enableFileBackup).toBe(true)
+})
+
 it('starts and ends all that belongs to the user in one order, also what joins later', async () => {
   const steps: string[] = []
   const record = (group: string, ...actions: string[]) =>
