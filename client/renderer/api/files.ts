@@ -31,12 +31,22 @@ export interface PageRequest {
 }
 
 const ONCE_MORE = { retry: 1, interval: 500 }
+/** A service that restarts is back within a second. */
+const TWICE_MORE = { retry: 2, interval: 500 }
 
 type Settings = Pick<DriveRequestOptions, 'retry' | 'interval' | 'params' | 'repeated'>
 
-function get<Reply extends DriveReply = DriveReply>(path: string, params: object, retry = 0): Promise<Reply> {
+function get<Reply extends DriveReply = DriveReply>(
+  path: string,
+  params: object,
+  settings: Settings = {},
+): Promise<Reply> {
   const url = envConfig.cloudDriveUrl + path
-  return driveRequest({ url, params: params as DriveRequestOptions['params'], retry }) as Promise<Reply>
+  return driveRequest({
+    url,
+    params: params as DriveRequestOptions['params'],
+    ...settings,
+  }) as Promise<Reply>
 }
 
 function post<Reply extends DriveReply = DriveReply>(
@@ -70,7 +80,7 @@ export function getSortedFileList(request: FolderRequest): Promise<FolderReply> 
     _fetch_sub_dirs: needSubDirs,
     recent_file_size: recentFileSize,
   }
-  return get('/1/clouddrive/file/sort', { ...folder, ...pageFields(request) }, 2)
+  return get('/1/clouddrive/file/sort', { ...folder, ...pageFields(request) }, { retry: 2 })
 }
 
 export interface NewFolder {
@@ -93,7 +103,7 @@ export function renameFile({ fid, fileName }: { fid: string; fileName: string })
 /** A deleted entry answers with `status` 0. */
 export async function fetchFileInfo(fid: string, fullPath = 1): Promise<DriveFile> {
   const params = { fid, _fetch_full_path: fullPath }
-  return (await get<DriveReply<DriveFile>>('/1/clouddrive/file/info', params, 2)).data
+  return (await get<DriveReply<DriveFile>>('/1/clouddrive/file/info', params, TWICE_MORE)).data
 }
 
 /** The folders at these paths ("/来自：分享"); missing ones are left out. */
@@ -103,7 +113,7 @@ export function getFilePathList(body: { file_path: readonly string[] }): Promise
 
 /** `fids` are joined by commas; unknown ones are left out. */
 export function getFileInfoList(query: { fids: string }): Promise<DriveReply<DriveFile[]>> {
-  return get('/1/clouddrive/file/info/list', query, 2)
+  return get('/1/clouddrive/file/info/list', query, TWICE_MORE)
 }
 
 interface SearchRequest extends PageRequest {
