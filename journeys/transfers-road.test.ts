@@ -248,7 +248,8 @@ it('asks for each upload that other windows want in turn', async () => {
   }, packets)
   for (const name of names) {
     await main.waitForSelector(`.upload-modal .file-name-text::-p-text(${name})`)
-    await main.locator('.upload-modal .buttom-ok').click()
+    // A double click answers for one of them.
+    await main.locator('.upload-modal .buttom-ok').click({ count: 2 })
     await arrived(`/${name}`)
   }
   await main.waitForSelector('.upload-modal', { hidden: true })

@@ -179,7 +179,10 @@ interface CommonButtonProps {
   readonly children: ReactNode
 }
 
-/** The button of dialogs that bring their own footer; its width comes from their class. */
+/**
+ * The button of dialogs that bring their own footer; its width comes from their class. A double click is one answer: by
+ * the second click the dialog may be asking the next question.
+ */
 export function CommonButton({
   type,
   icon,
@@ -195,7 +198,7 @@ export function CommonButton({
       className={clsx('btn-common', type && `btn-common-${type}`, className)}
       style={style}
       disabled={disabled}
-      onClick={onClick}
+      onClick={({ detail }) => detail !== 2 && onClick?.()}
     >
       {icon && <img className="btn-common-icon" src={icon} alt="" />}
       {children}
