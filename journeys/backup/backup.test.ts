@@ -281,6 +281,75 @@ describe('trouble', () => {
     expect(client.events.filter(({ name }) => name === 'backupTrouble')).toHaveLength(1)
   })
 
+  it('without a network ends with the file that waited for it', async () => {
+    await plant('a.txt')
+    const { id } = await add()
+    await client.stands(ETaskStatus.FINISH)
+    await fault('*', { drop: 'before' }, 0)
+    const path = await plant('b.txt')
+    await client.stands(ETaskStatus.ERROR)
+    // Nothing is tried for somebody who has said no.
+    await client.transfers.call('pauseBackup', { ids: [id!] })
+    await client.stands(ETaskStatus.PAUSE)
+    await client.transfers.call('resumeBackup', { ids: [id!] })
+    await client.stands(ETaskStatus.ERROR)
+    await rm(path)
+    await client.stands(ETaskStatus.FINISH)
+  })
+
+  it('on its way does not keep a file that goes on alone in a paused folder', async () => {
+    const { id } = await mkdir(root).then(() => add())
+    await client.stands(ETaskStatus.FINISH)
+    await client.transfers.call('pauseBackup', { ids: [id!] })
+    await plant('a.txt')
+    await plant('b.txt')
+    await until('two that wait', () => client.folder().counts.all === 2)
+    await wait(2500)
+    await fault('/1/clouddrive/file/formupload/pre', { drop: 'before' }, 4)
+    await client.transfers.call('resumeBackup', { folder: id!, ids: ['b.txt'] })
+    await until('this one', () => rowOf('b.txt'))
+    await client.stands(ETaskStatus.PAUSE)
+    expect(names()).toEqual(['work/b.txt'])
+  })
+
+  it.each([
+    { why: 'its record', path: '/1/clouddrive/pc/backup/judge', code: 14013 },
+    { why: 'its former version', path: '/1/clouddrive/file/formupload/pre', code: 14006 },
+    { why: 'what was sent of it', path: '/1/clouddrive/file/upload/finish', code: 14004 },
+    { why: 'the right to send it', path: '/', code: 'AccessDenied' },
+  ])(
+    'of one file that the service refuses for good, by $why, is told and not tried for ever',
+    async ({ path, code }) => {
+      await plant('a.txt')
+      await add()
+      await client.stands(ETaskStatus.FINISH)
+      await fault(path, { code, status: 403 }, 0)
+      // What the service knows of others needs no upload.
+      await plant('b.txt', `refused with ${code}`)
+      const { counts, id } = await client.stands(ETaskStatus.ERROR)
+      expect(counts).toEqual({ all: 2, finish: 1, loading: 0, error: 1 })
+      await cloud.steer.send('DELETE', '/faults')
+      await client.transfers.call('resumeBackup', { ids: [id] })
+      await client.stands(ETaskStatus.FINISH)
+      expect(names()).toEqual(['work/a.txt', 'work/b.txt'])
+    },
+  )
+
+  it('with a name that is no text stands there also while it is looked for again', async () => {
+    await plant('a.txt')
+    await writeFile(Buffer.concat([Buffer.from(`${root}/`), Buffer.of(0xe9)]), 'x')
+    const { id } = await add()
+    await client.stands(ETaskStatus.ERROR)
+    const before = client.events.length
+    await client.transfers.call('resumeBackup', { ids: [id!] })
+    const statuses = () =>
+      client.events.slice(before).flatMap(event => {
+        return event.name === 'backups' ? event.changed.map(({ status }) => status) : []
+      })
+    await until('the same trouble', () => statuses().at(-1) === ETaskStatus.ERROR)
+    expect(statuses()).not.toContain(ETaskStatus.FINISH)
+  })
+
   it('with the list of what is done ends by itself, and brings nothing twice', async () => {
     await plant('a.txt')
     await plant('b.txt')

@@ -5,6 +5,7 @@ import { dirname, join } from 'node:path'
 import { afterEach, beforeEach, describe, expect, it, vi } from 'vitest'
 import { backupFileTypeConfig, buildBackupExtFilter } from '#shared/backup/file-types.ts'
 import type { EBackupType } from '#shared/backup/kinds.ts'
+import { Follower } from './follower.ts'
 import { type FolderRules, Folders, NO_NAME, type Unreadable } from './index.ts'
 
 let home: string
@@ -174,6 +175,25 @@ describe('changes', () => {
     renameSync(odd, join(root, 'b.txt'))
     await expect.poll(() => seen.paths()).toEqual(['a.txt', 'b.txt'])
     await expect.poll(() => seen.unreadable, { timeout: 10_000 }).toEqual([])
+  })
+
+  it('are told of a folder that was made anew while the system forgot to tell', async () => {
+    plant('sub/a.txt')
+    const found = new Set<string>()
+    let scans = 0
+    const follower = new Follower(root, {}, message => {
+      if (message.op === 'scanned') scans++
+      if (message.op === 'files') for (const path of message.files.paths) found.add(path)
+    })
+    await expect.poll(() => scans).toBe(1)
+    // Nobody reads its short list meanwhile.
+    for (let at = 0; at < 20_000; at++) writeFileSync(join(root, at % 2 ? 'one' : 'other'), '')
+    rmSync(join(root, 'sub'), { recursive: true })
+    plant('sub/b.txt')
+    await expect.poll(() => found.has('sub/b.txt'), { timeout: 10_000 }).toBe(true)
+    plant('sub/c.txt')
+    await expect.poll(() => found.has('sub/c.txt')).toBe(true)
+    follower.close()
   })
 
   it('miss none of very many', async () => {

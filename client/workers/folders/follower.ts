@@ -299,6 +299,8 @@ export class Follower {
     clearTimeout(this.calmTimer)
     this.calmTimer = setTimeout(() => {
       this.burst = 0
+      // A folder may have been made anew without a word, and the old one's watcher says nothing of it.
+      this.unwatch()
       this.scan()
     }, CALM_MS)
   }

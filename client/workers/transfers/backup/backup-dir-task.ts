@@ -215,7 +215,15 @@ export class BackupDirTask extends BaseTask implements WorkFolder {
     this.isAnnounced = false
     if (!(await this.host.announce(this))) return
     this.isAnnounced = true
+    this.work.setbacks.end()
     this.work.planStep()
+    this.touch()
+  }
+
+  /** The service hasn't learnt yet where it lies. */
+  notAnnounced(error: BizError): void {
+    this.work.setbacks.noAnswer(error)
+    this.touch()
   }
 
   forgotten(): void {
@@ -257,7 +265,10 @@ export class BackupDirTask extends BaseTask implements WorkFolder {
   /** The user wants it now: whatever has stopped it is tried again. */
   resume(): void {
     this.isOpen = true
-    if (this.ledger.retryFailed()) this.followed?.scan()
+    if (this.ledger.retryFailed()) {
+      this.isScanned = false
+      this.followed?.scan()
+    }
     this.goOn()
   }
 
@@ -303,7 +314,12 @@ export class BackupDirTask extends BaseTask implements WorkFolder {
 
   /** What keeps the whole folder from being backed up. */
   private trouble(): BizError | undefined {
-    return this.obstacle() ?? this.work.setbacks.error
+    return this.obstacle() ?? (this.isAtRest() ? undefined : this.work.setbacks.error)
+  }
+
+  /** Nothing is left that could be tried. */
+  private isAtRest(): boolean {
+    return this.work.active.size - this.work.paused + this.ledger.waiting === 0
   }
 
   /** No file needs to be tried before it is gone. */
@@ -339,10 +355,12 @@ export class BackupDirTask extends BaseTask implements WorkFolder {
   }
 
   private nextStatus(working: number, paused: number, waits: number): ETaskStatus | BizError {
-    if (!this.isScanned && working + waits === 0) return ETaskStatus.READY
     if (working > 0) return ETaskStatus.RUNNING
     if (this.isPaused || (!this.isOpen && waits > 0)) return ETaskStatus.PAUSE
-    if (waits > 0 || !this.isScanned) return ETaskStatus.RUNNING
+    if (waits > 0) return ETaskStatus.RUNNING
+    // What had stopped files that are gone by now must not stop the next ones.
+    this.work.setbacks.end()
+    if (!this.isScanned) return ETaskStatus.READY
     const { failed, held } = this.ledger
     if (this.setting.backupMode === EBackupMode.INTERVAL_UPDATE) this.ledger.isBetweenRuns = true
     if (paused + held.size > 0) return ETaskStatus.PAUSE

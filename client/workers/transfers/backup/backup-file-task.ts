@@ -39,7 +39,7 @@ const TASK_UNKNOWN = 14004
 /** The copy in the drive was deleted since it was asked for. */
 const ORIGIN_GONE = 14006
 const SESSION_OVER = 31001
-/** The storage says no for reasons that a new beginning may mend. */
+/** A new beginning may mend why the service says no. */
 const MOST_TRIES = 3
 const DISK_CODES: readonly unknown[] = [
   'EBUSY',
@@ -57,6 +57,8 @@ export class BackupFileTask extends UploadFileTask {
   backupRecordId: string
   /** "touch": size and time are those of the file in the drive, but its content may be another one. */
   op: 'add' | 'change' | 'touch'
+  /** Since it last got through to the end, well or not. */
+  refusals: number
   private readonly owner: BackupOwner
   // A file that is being written begins again when it has come to rest.
   protected override readonly mostChanges = 0
@@ -67,6 +69,7 @@ export class BackupFileTask extends UploadFileTask {
     this.owner = owner
     this.backupRecordId = record['backupRecordId'] || ''
     this.op = record['op'] ?? 'add'
+    this.refusals = record['refusals'] ?? 0
   }
 
   override async running(): Promise<void> {
@@ -135,16 +138,25 @@ export class BackupFileTask extends UploadFileTask {
     if (code === 'ENOENT' || code === 'ENOTDIR') return 'gone'
     if (DISK_CODES.includes(code)) return undefined
     if (error.code === EUploadErrorCode.NO_MORE_SPACE) return 'space'
-    if (error.code === FOLDER_UNKNOWN) return 'forgotten'
-    if (error.code === TASK_UNKNOWN || error.code === ORIGIN_GONE) return 'afresh'
     if (error.code === SESSION_OVER || error.status >= 500) return 'network'
+    if (error.code === FOLDER_UNKNOWN) return this.refused('forgotten')
+    if (error.code === TASK_UNKNOWN || error.code === ORIGIN_GONE) return this.refused('afresh')
     if (typeof error.code === 'number') return undefined
-    if (error.status >= 400 && ++this.failTimes >= MOST_TRIES) return undefined
-    return 'network'
+    if (!(error.status >= 400)) return 'network'
+    // The next try announces a small file anew.
+    this.failTimes++
+    return this.refused('network')
+  }
+
+  /** What is refused again and again would be sent again and again. */
+  private refused(why: Interruption): Interruption | undefined {
+    if (++this.refusals < MOST_TRIES) return why
+    this.refusals = 0
+    return undefined
   }
 
   override serialize(): StoredTask {
-    const { backupRecordId, op, failTimes } = this
-    return { ...super.serialize(), backupRecordId, op, failTimes }
+    const { backupRecordId, op, failTimes, refusals } = this
+    return { ...super.serialize(), backupRecordId, op, failTimes, refusals }
   }
 }

@@ -43,7 +43,7 @@ import { Traffic } from './traffic.ts'
 import { TypeStatuses } from './type-statuses.ts'
 
 const FIRST_WAIT_MS = 1000
-const MOST_WAIT_MS = 60_000
+const MOST_WAIT_MS = 10_000
 /** A program waits for its answer. */
 const OFFICE_WAIT_MS = 10_000
 
@@ -77,8 +77,7 @@ export class BackupManager implements BackupHost {
   })
   private openingOffice: Promise<unknown> | undefined
   private readonly busyPaths = new Set<string>()
-  /** One after the other, or several that come at once would pass the limit together. */
-  private lastCreated: Promise<unknown> = Promise.resolve()
+  private lastChange: Promise<unknown> = Promise.resolve()
   private readonly statuses = new TypeStatuses()
   private bigFile: Promise<unknown> = Promise.resolve()
 
@@ -147,9 +146,7 @@ export class BackupManager implements BackupHost {
       if (this.busyPaths.has(path)) return refused(type, 'CreatingTask')
       this.busyPaths.add(path)
       try {
-        const created = this.lastCreated.then(() => this.create(path, type, source))
-        this.lastCreated = created.catch(() => {})
-        return await created
+        return await this.inTurn(() => this.create(path, type, source))
       } finally {
         this.busyPaths.delete(path)
       }
@@ -161,12 +158,14 @@ export class BackupManager implements BackupHost {
       if (this.busyPaths.has(path)) return failure(backupType, EAddBackupError.CreatingTask)
       this.busyPaths.add(path)
       try {
-        const count = this.tasks.size
-        const [error, data] = await deleteBackupSetting(await this.deviceName, task.place)
-        if (error) return failure(backupType, '移除备份文件夹失败，请重试')
-        this.learn(data)
-        await this.drop(task)
-        return { success: true, backupType, msg: '', count }
+        return await this.inTurn(async () => {
+          const count = this.tasks.size
+          const [error, data] = await deleteBackupSetting(await this.deviceName, task.place)
+          if (error) return failure(backupType, '移除备份文件夹失败，请重试')
+          this.learn(data)
+          await this.drop(task)
+          return { success: true, backupType, msg: '', count }
+        })
       } finally {
         this.busyPaths.delete(path)
       }
@@ -197,6 +196,16 @@ export class BackupManager implements BackupHost {
         realtimeState: this.surroundings.preference.officeBackup?.setting?.realtimeState ?? 0,
         tell: event => this.context.tell(event),
       }),
+  }
+
+  /**
+   * Changes of the folders that the service knows come one after the other: several new ones would pass the limit
+   * together, and one that was removed would be there again after word of its new place.
+   */
+  private inTurn<T>(change: () => Promise<T>): Promise<T> {
+    const done = this.lastChange.then(change)
+    this.lastChange = done.catch(() => {})
+    return done
   }
 
   /** Made when the add-in first speaks; once the user has removed it, when he switches it on again there. */
@@ -369,19 +378,22 @@ export class BackupManager implements BackupHost {
 
   /** Until the service has accepted it: files of a folder that it doesn't know are refused. */
   async announce(task: BackupDirTask): Promise<boolean> {
-    const done = await this.insist('the new place of a folder', async () => {
+    const tell = async () => {
       const { path } = task
       if (!this.tasks.has(task.id)) return false
       const [error, data] = await this.tellPath(path, task.backupType)
-      if (error) throw error
+      if (error) {
+        task.notAnnounced(error)
+        throw error
+      }
       if (task.path !== path) throw new Error('it has moved again')
       const { fid = '', backup_id: backupId } = data
       task.place = { ...task.place, backupId, remotePath: normalizePath(path), fid }
       task.fid = fid
       task.save()
       return true
-    })
-    return done === true
+    }
+    return (await this.insist('the new place of a folder', () => this.inTurn(tell))) === true
   }
 
   async waitForTurn(signal: AbortSignal): Promise<() => void> {

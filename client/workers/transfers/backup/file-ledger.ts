@@ -90,8 +90,8 @@ export class FileLedger {
       const { key, size, mtimeMs, ctimeMs } = file
       const known = this.known.get(key)
       const isTouched = isSame(known, size, mtimeMs) && wasTouched(known, ctimeMs)
-      const same = [known, this.owner.task(key)].filter(one => !wasTouched(one, ctimeMs))
-      if ([...same, this.failed.get(key)].some(one => isSame(one, size, mtimeMs))) continue
+      const others = [known, this.owner.task(key), this.failed.get(key)]
+      if (others.some(one => isSame(one, size, mtimeMs) && !wasTouched(one, ctimeMs))) continue
       if (known) {
         // Its row becomes that of the new version.
         this.begun.set(key, { id: known.id, op: isTouched ? 'touch' : 'change' })

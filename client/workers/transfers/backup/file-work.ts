@@ -158,6 +158,7 @@ export class FileWork implements BackupOwner {
 
   /** Nothing is at work any more. What the user has paused himself stays so. */
   release(): void {
+    this.setbacks.end()
     for (const task of [...this.active.values()])
       if (task.status !== ETaskStatus.PAUSE) this.stopAndWait(task)
     this.q.cleanUp()
@@ -184,18 +185,27 @@ export class FileWork implements BackupOwner {
   putBack(task: BackupFileTask, why: Interruption, error: BizError): void {
     const { relativePath: key } = task
     if (this.active.get(key) !== task) return
+    // Of a folder that stands still the user has let this one go on.
+    const isWanted = this.folder.pace === 'ending'
     this.stop(task)
     if (why === 'gone') {
       this.ledger.begun.delete(key)
       this.folder.ended(key, 'gone')
-    } else if (why === 'changed') void this.lookAgain(key)
-    else this.ledger.pending.set(fileOf(task))
-    if (why === 'afresh') this.ledger.begun.set(key, { id: task.id, op: task.op })
+    } else if (why === 'changed') {
+      // Without it the folder would look done until then.
+      this.ledger.restless.add(fileOf(task))
+      void this.lookAgain(key)
+    } else this.ledger.pending.set(fileOf(task))
+    if (why === 'afresh') {
+      const { id, op, refusals } = task
+      this.ledger.begun.set(key, { ...fileOf(task), id, op, refusals })
+    }
     if (why === 'network') this.setbacks.noAnswer(error)
     else if (why === 'space') {
-      this.setbacks.noSpace()
       this.release()
+      this.setbacks.noSpace()
     } else if (why === 'forgotten') this.folder.forgotten()
+    if (isWanted && this.ledger.pending.get(key)) this.resumeOne(key)
     this.folder.touch()
     this.planStep()
   }
@@ -244,7 +254,6 @@ export class FileWork implements BackupOwner {
 
   /** Resolves when no file is open any more. */
   async close(): Promise<void> {
-    this.setbacks.end()
     const tasks = [...this.active.values()]
     this.release()
     this.ledger.restless.clear()

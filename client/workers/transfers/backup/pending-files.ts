@@ -10,10 +10,26 @@ export interface FoundFile {
   readonly birthtimeMs: number
 }
 
+class FileLine extends Map<string, FoundFile> {
+  /** A new one would step over all that were taken before: half a minute for half a million files. */
+  private files = this.values()
+
+  take(): FoundFile | undefined {
+    let next = this.files.next()
+    if (next.done) {
+      // One that has come to its end gives nothing more, whatever is added.
+      this.files = this.values()
+      next = this.files.next()
+    }
+    if (next.value) this.delete(next.value.key)
+    return next.value
+  }
+}
+
 /** Files that wait for their turn: the small ones first, each in the order in which they were found. */
 export class RawTaskMap {
-  private readonly small = new Map<string, FoundFile>()
-  private readonly big = new Map<string, FoundFile>()
+  private readonly small = new FileLine()
+  private readonly big = new FileLine()
 
   get size(): number {
     return this.small.size + this.big.size
@@ -39,13 +55,7 @@ export class RawTaskMap {
   }
 
   take(): FoundFile | undefined {
-    for (const files of [this.small, this.big]) {
-      for (const [key, file] of files) {
-        files.delete(key)
-        return file
-      }
-    }
-    return undefined
+    return this.small.take() ?? this.big.take()
   }
 
   *values(): Generator<FoundFile> {
