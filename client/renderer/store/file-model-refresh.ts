@@ -32,8 +32,9 @@ type Outcome = 'changed' | 'same' | 'again' | 'failed'
 export function createListRefresh(context: FileModelContext): ListRefresh {
   const { store, changes, underWay } = context
   const { file } = store.dispatch
-  let wanted: ShownList | undefined
-  let running: Promise<void> | undefined
+  // By the list's place: who has gone on to another folder doesn't wait for the one before.
+  const wanted = new Set<string>()
+  const running = new Map<string, Promise<void>>()
 
   const isShown = ({ listType, fid }: ShownList) => {
     const state = store.getState().file
@@ -48,17 +49,15 @@ export function createListRefresh(context: FileModelContext): ListRefresh {
     void file.loadTableFiles({ listType: list.listType, isNotShowLoading: true })
   }
 
-  async function run(): Promise<void> {
+  async function run(list: ShownList, place: string): Promise<void> {
     let isSecondLook = false
-    while (wanted) {
-      const list = wanted
-      wanted = undefined
+    while (wanted.delete(place)) {
       const outcome = await refresh(list)
       await sleep(REST_MS)
       // News can be told before the service's own lists know them.
       const isTooEarly: boolean = outcome === 'same' && !isSecondLook
       isSecondLook = isTooEarly
-      if (isTooEarly || outcome === 'again') wanted ??= list
+      if (isTooEarly || outcome === 'again') wanted.add(place)
     }
   }
 
@@ -120,11 +119,13 @@ export function createListRefresh(context: FileModelContext): ListRefresh {
   return {
     async silentRefreshList({ listType, fid }) {
       if (!isShown({ listType, fid })) return
-      wanted = { listType, fid }
-      running ??= run().finally(() => {
-        running = undefined
-      })
-      await running
+      const place = `${listType}/${fid}`
+      wanted.add(place)
+      if (!running.has(place)) {
+        const round = run({ listType, fid }, place).finally(() => running.delete(place))
+        running.set(place, round)
+      }
+      await running.get(place)
     },
 
     async pollLoadSoures({ isPoll, listType, fid }) {

@@ -282,6 +282,18 @@ it('brings news into the list without touching selection, name being edited and 
   expect(all()).toBe(shown)
 })
 
+it('brings news of the open folder also while that of the one before is still on its way', async () => {
+  const { file } = store.dispatch
+  await open('a')
+  hold('pdir_fid=a')
+  void file.silentRefreshList({ listType: 'all', fid: 'a' })
+  await open('b')
+  drive['b'] = folder('b', 5)
+  void file.silentRefreshList({ listType: 'all', fid: 'b' })
+  await vi.advanceTimersByTimeAsync(1000)
+  expect(all().list).toHaveLength(5)
+})
+
 it.each([
   ['there is news of it', () => store.dispatch.file.silentRefreshList({ listType: 'all', fid: 'a' })],
   [
