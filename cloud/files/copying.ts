@@ -41,7 +41,7 @@ export function* copying(
   const copies: string[] = []
   const newFids = new Map<string, string>()
   for (const { fid, pdir_fid, isTop } of found) {
-    const row = tree.find(fromUid, fid)
+    const row = tree.alive(fromUid, fid)
     const pdir = isTop ? tree.needFolder(toUid, toPdirFid) : newFids.get(pdir_fid)
     if (!row || !pdir || !(isTop || tree.countChildren(pdir, row, 1))) continue
     const copy = tree.insert({

@@ -109,9 +109,10 @@ describe('the tree of a drive', () => {
     expect(copying).toBeInstanceOf(Promise)
     await vi.waitFor(() => files.recycled.add(to, [tree.byPath(to, 'all/gone')!.fid]), { interval: 1 })
     put(to, 'all/kept/599.txt', 'mine')
+    files.recycled.add(from, [tree.byPath(from, 'all/kept/7.txt')!.fid])
     const [copy] = await copying
-    expect([copy!.file_name, copy!.include_items, paths(to).length, used(to)]).toEqual(['all', 1, 603, 2404])
-    expect(tree.byPath(to, 'all/kept')!.include_items).toBe(601)
+    expect([copy!.file_name, copy!.include_items, paths(to).length, used(to)]).toEqual(['all', 1, 602, 2400])
+    expect(tree.byPath(to, 'all/kept')!.include_items).toBe(600)
     expect(tree.byPath(to, 'all/kept/599(1).txt')).toBeDefined()
   })
 
