@@ -9,9 +9,11 @@ export interface Page {
   total: boolean
 }
 
+const LAST_PAGE = 1_000_000_000
+
 /** `_page`, `_size` and `_fetch_total` of a query. */
 export function pageOf(query: CloudRequest['query'], standardSize = 50): Page {
-  const page = Math.max(1, Math.trunc(numberField(query, '_page', 1)))
+  const page = Math.min(LAST_PAGE, Math.max(1, Math.trunc(numberField(query, '_page', 1))))
   const size = Math.min(1000, Math.max(1, Math.trunc(numberField(query, '_size', standardSize))))
   return {
     page,

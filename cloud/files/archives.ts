@@ -48,6 +48,7 @@ export function registerArchives(cloud: Cloud, files: Files): void {
     body: Record<string, any>,
   ): Promise<{ archive: Archive; row: FileRow; password: string }> {
     const row = tree.need(uid, textField(body, 'fid'))
+    if (row.file_type !== 1) throw new Refusal(26101, 'no archive')
     const path = await contents.path(row.content)
     if (path === undefined) throw new Refusal(26102, 'the archive is too large')
     const key = `${uid} ${row.content}`

@@ -413,6 +413,15 @@ describe('pictures', () => {
   })
 })
 
+it.each([
+  ['/file/category', { cat: 'constructor' }],
+  ['/file/general_search', { cat: 'toString' }],
+  ['/file/sort', { _page: 1e308, recent_file_size: 0.5 }],
+  ['/behavior/recent/list', { q_cat: 'constructor', item_size: 1.5 }],
+])('%s takes nonsense in a query for a fault of the caller, not for one of its own', async (path, query) => {
+  expect((await cloud.signIn().get(DRIVE + path, query)).status).toBeLessThan(500)
+})
+
 it('shows no file of a user as a page of the drive, whatever type its sender has named', async () => {
   const user = cloud.signIn()
   const { contents, tree } = cloud.files

@@ -104,11 +104,18 @@ for (const [category, format_type, extensions, preview_way, icon_id] of TABLE) {
   for (const extension of extensions.split(' ')) BY_EXTENSION.set(extension, kind)
 }
 
+const BY_MEDIA_TYPE: ReadonlyMap<string, number> = new Map([
+  ['video', Category.video],
+  ['audio', Category.audio],
+  ['image', Category.image],
+  ['text', Category.document],
+])
+
 /** A name without a known extension is judged by the media type that the uploading device gave. */
 export function kindOf(name: string, format = ''): FileKind {
   const known = BY_EXTENSION.get(extensionOf(name))
   if (known) return known
-  const category = { video: 1, audio: 2, image: 3, text: 4 }[format.split('/', 1)[0]!] ?? Category.other
+  const category = BY_MEDIA_TYPE.get(format.split('/', 1)[0]!) ?? Category.other
   return {
     category,
     format_type: format || 'application/octet-stream',

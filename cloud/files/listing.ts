@@ -8,15 +8,15 @@ import type { Files } from './files.ts'
 import { Category } from './kinds.ts'
 
 /** Categories by the names that queries use. */
-export const CATEGORY_NAMES: Record<string, number> = {
-  video: Category.video,
-  audio: Category.audio,
-  image: Category.image,
-  document: Category.document,
-  bt: Category.torrent,
-  other: Category.other,
-  package: Category.archive,
-}
+export const CATEGORY_NAMES: ReadonlyMap<string, number> = new Map([
+  ['video', Category.video],
+  ['audio', Category.audio],
+  ['image', Category.image],
+  ['document', Category.document],
+  ['bt', Category.torrent],
+  ['other', Category.other],
+  ['package', Category.archive],
+])
 
 const FILE_ORDER = {
   file_name: 'name_key',
@@ -58,7 +58,7 @@ export function registerListing(cloud: Cloud, files: Files): void {
       page.offset,
     )
     const withSubDirs = flagField(query, '_fetch_sub_dirs')
-    const recentSize = Math.min(100, numberField(query, 'recent_file_size', 0))
+    const recentSize = Math.trunc(Math.min(100, numberField(query, 'recent_file_size', 0)))
     const recent =
       recentSize > 0
         ? db.all<FileRow>(
@@ -127,7 +127,7 @@ export function registerListing(cloud: Cloud, files: Files): void {
 
   cloud.drive('GET /1/clouddrive/file/category', ({ uid, query }) => {
     const name = query['cat'] ?? ''
-    const category = CATEGORY_NAMES[name]
+    const category = CATEGORY_NAMES.get(name)
     if (category !== undefined) return byCategory(uid, query, category)
     if (name !== '') throw new Refusal(14007, 'no such category')
     const page = pageOf(query, 100)
@@ -146,7 +146,7 @@ export function registerListing(cloud: Cloud, files: Files): void {
   })
 
   cloud.drive('GET /1/clouddrive/file/general_search', ({ uid, query }) =>
-    byCategory(uid, query, CATEGORY_NAMES[query['cat'] || 'image'] ?? Category.image),
+    byCategory(uid, query, CATEGORY_NAMES.get(query['cat'] || 'image') ?? Category.image),
   )
 
   cloud.drive('GET /1/clouddrive/file/advanced_preview', ({ uid, query }) => {

@@ -21,8 +21,8 @@ export function registerRecent(cloud: Cloud, files: Files): void {
 
   /** Which files of a record a query wants to see, as a condition. */
   const wanted = (query: Record<string, string>): { sql: string; values: SqlValue[] } => {
-    const only = CATEGORY_NAMES[query['q_cat'] ?? ''] ?? 0
-    const without = CATEGORY_NAMES[query['ex_cat'] ?? ''] ?? -1
+    const only = CATEGORY_NAMES.get(query['q_cat'] ?? '') ?? 0
+    const without = CATEGORY_NAMES.get(query['ex_cat'] ?? '') ?? -1
     return { sql: 'files.bin = 0 AND (?1 = 0 OR category = ?1) AND category <> ?2', values: [only, without] }
   }
 
@@ -75,7 +75,7 @@ export function registerRecent(cloud: Cloud, files: Files): void {
     const { sql, values } = wanted(query)
     const isTransfer = query['file_source'] === 'TRANSFER_FILE_LIST'
     const sources = JSON.stringify(isTransfer ? listField(query, 'q_source', []) : [])
-    const size = Math.min(1000, Math.max(1, numberField(query, 'item_size', 100)))
+    const size = Math.trunc(Math.min(1000, Math.max(1, numberField(query, 'item_size', 100))))
     const records = db.all<RecentRecord>(
       `SELECT * FROM recent_records WHERE uid = ?3 AND max_tm < ?4
          AND (?5 = '' OR platform = ?5)
@@ -117,7 +117,7 @@ export function registerRecent(cloud: Cloud, files: Files): void {
     const id = Number(textField(query, 'record_id').split('-').at(-1))
     const record = db.get<RecentRecord>('SELECT * FROM recent_records WHERE id = ? AND uid = ?', id, uid)
     if (!record) throw new Refusal(14007, 'no such record')
-    const size = Math.min(1000, Math.max(1, numberField(query, 'file_size', 100)))
+    const size = Math.trunc(Math.min(1000, Math.max(1, numberField(query, 'file_size', 100))))
     const { rows, total } = filesOf(
       record,
       query,
