@@ -50,14 +50,22 @@ async function targetOf({ pFid, isDefault }: UploadTarget): Promise<string> {
   return enable && isDefault && last && (await checkUploadPosition(where)) ? last.fid : pFid
 }
 
+/** Uploads whose folder is still being looked up. Who sees nothing happen gives the same files once more. */
+const starting = new Set<string>()
+
 async function upload(paths: readonly string[], target: UploadTarget): Promise<void> {
-  const { source } = target
+  const { source, pFid } = target
+  const wish = `${pFid} ${paths.length} ${paths[0]}`
+  if (starting.has(wish)) return
+  starting.add(wish)
   try {
     const dirFid = await targetOf(target)
     await dispatch.uploadTask.create({ dirFid, paths, ...(source && { source }) })
   } catch (error: any) {
     console.error('[upload]', error)
     toast.error(error?.tips || '上传失败，请稍后重试')
+  } finally {
+    starting.delete(wish)
   }
 }
 
