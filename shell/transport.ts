@@ -47,6 +47,8 @@ export interface PageStart {
   readonly accelerators: readonly string[]
   /** Begins the addresses of what only our pages may read. */
   readonly privatePath: string
+  /** Whether the edge that the browser draws around the window is to be seen. */
+  readonly showsEdge: boolean
 }
 
 export interface PageHost {

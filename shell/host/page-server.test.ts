@@ -25,7 +25,9 @@ beforeAll(async () => {
     version: '1.2.3-beta',
     pageDirs: [join(folder, 'first'), join(folder, 'second')],
     start: windowId =>
-      windowId === 1 ? { windowId, viewId: 0, record: '={}', accelerators: [], privatePath: '' } : null,
+      windowId === 1
+        ? { windowId, viewId: 0, record: '={}', accelerators: [], privatePath: '', showsEdge: true }
+        : null,
     async picture(url, signal) {
       if (url === 'slow') {
         const end = once(signal, 'abort')

@@ -98,6 +98,11 @@ export abstract class PlacedWindow extends Events<WindowEvents> {
 
   abstract isDestroyed(): boolean
 
+  /** Around a window with a shape there is none to be seen. */
+  protected get showsEdge(): boolean {
+    return this.#shape.edge === 0
+  }
+
   isVisible(): boolean {
     return this.#visible && !this.isDestroyed()
   }

@@ -23,7 +23,10 @@ export class PageView extends Events<{ closed: []; blur: [] }> implements ShellV
     const { result } = await session.send('Runtime.evaluate', {
       expression: `(${createFrame})(${this.id}, ${JSON.stringify(cssColor(options.backgroundColor))})`,
     })
-    const { node } = await session.send('DOM.describeNode', { objectId: result.objectId })
+    const { objectId } = result
+    const { node } = await session.send('DOM.describeNode', { objectId })
+    // Else the browser keeps it long after the view has closed.
+    session.tell('Runtime.releaseObject', { objectId })
     this.#bridge.addView(node.frameId, this.id, address)
     await this.#bridge.refresh()
     await this.#place()

@@ -16,7 +16,7 @@ export interface WindowParts extends PlaceParts {
   readonly userAgent: string | undefined
   /** The path of a page, without a slash at its start; rejects when there is none. */
   resolve(url: string): Promise<string>
-  start(caller: Caller): PageStart
+  start(caller: Caller): Omit<PageStart, 'showsEdge'>
   startAddress(windowId: number, viewId: number): string
   call(caller: Caller, method: string, args: unknown[]): unknown
   ask(request: Ask, bridge: Bridge): unknown
@@ -143,7 +143,7 @@ export class PageWindow extends PlacedWindow implements ShellWindow {
   start(viewId: number): PageStart {
     const address = this.opened?.bridge.address(viewId) || this.#address
     const page = address.split('?')[0]!.split('/').at(-1)!
-    return this.#parts.start({ windowId: this.id, viewId, address, page })
+    return { ...this.#parts.start({ windowId: this.id, viewId, address, page }), showsEdge: this.showsEdge }
   }
 
   /** The browser has ended; its windows went with it. */

@@ -64,6 +64,8 @@ export const shell: PageShell = {
   createWebView,
   siteCookies,
   colorEdge(color) {
+    // The browser keeps more than half a megabyte for good each time that an edge changes its colour.
+    if (!pageStart?.showsEdge) return () => {}
     // A dialog lies in a frame of the window's page, of whose colours the first one counts.
     const page = globalThis.top!.document
     const meta = Object.assign(page.createElement('meta'), { name: 'theme-color', content: color })
