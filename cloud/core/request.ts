@@ -92,13 +92,14 @@ export class CloudRequest {
 
   /** The signed-in user; without one the request is refused. As read when first asked for. */
   get user(): User {
-    const user = this.visitor
-    if (!user) throw new Refusal(31001, '请重新登录', { status: 401 })
-    return user
+    if (!this.visitor) throw signedOut()
+    return this.visitor
   }
 
+  /** That of `user`, for entries that need no more of him. */
   get uid(): string {
-    return this.user.uid
+    if (!this.session) throw signedOut()
+    return this.session.uid
   }
 
   /** The signed-in user; refused until a phone is bound to the account. */
@@ -119,6 +120,10 @@ export class CloudRequest {
   get attempt(): number {
     return Number(this.raw.headers['x-biz-retry']) || 0
   }
+}
+
+function signedOut(): Refusal {
+  return new Refusal(31001, '请重新登录', { status: 401 })
 }
 
 function parseBody(text: string): Record<string, any> {

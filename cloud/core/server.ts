@@ -183,7 +183,7 @@ export class CloudServer {
       }
       if (!entry.stream && request.method !== 'GET')
         request.bytes = this.decrypt(request, await readBody(request))
-      if (group !== 'control' && entry.login) request.user
+      if (group !== 'control' && entry.login) request.uid
       return await this.repeats.run(request, () => this.work(entry, request))
     } catch (error) {
       if (error instanceof Refusal) return form.refuse(error)
