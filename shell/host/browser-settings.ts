@@ -7,8 +7,13 @@ const USER_FOLDERS = 'user-dirs.dirs'
 /** What the browser writes, or must read in our words. All else, such as fonts and input methods, is the user's. */
 const OWN_SETTINGS = ['gtk-3.0', 'chromium', 'menus', USER_FOLDERS]
 const OWN_DATA = ['applications', 'icons', 'desktop-directories']
-/** They enter a program in the user's menu, one icon size after the other, while the first window waits. */
-const MENU_TOOLS = ['xdg-desktop-menu', 'xdg-icon-resource']
+const SILENCED_TOOLS = [
+  // They enter a program in the user's menu, one icon size after the other, while the first window waits.
+  'xdg-desktop-menu',
+  'xdg-icon-resource',
+  // Any site could open the mail program with it, and nobody has to click for that.
+  'xdg-email',
+]
 
 /** A window shows it until its page has painted; the desktop's own grey would flash up. */
 const WINDOW_GROUND = 'window, .background, .titlebar { background: #fff; }\n'
@@ -27,7 +32,7 @@ export async function prepareSettings(folder: string): Promise<NodeJS.ProcessEnv
     linkAll(userSettings, settings, OWN_SETTINGS),
     linkAll(userData, data, OWN_DATA),
     writeGtkSettings(join(userSettings, 'gtk-3.0/settings.ini'), join(settings, 'gtk-3.0')),
-    silenceMenuTools(programs),
+    silenceTools(programs),
     hideDesktop(join(userSettings, USER_FOLDERS), settings),
   ])
   const path = [programs, process.env['PATH']].filter(Boolean).join(delimiter)
@@ -45,9 +50,9 @@ async function hideDesktop(userFile: string, folder: string): Promise<void> {
   await rename(draft, join(folder, USER_FOLDERS))
 }
 
-async function silenceMenuTools(folder: string): Promise<void> {
+async function silenceTools(folder: string): Promise<void> {
   await mkdir(folder, { recursive: true })
-  await Promise.all(MENU_TOOLS.map(name => symlink('/bin/true', join(folder, name)).catch(() => {}))) // there already
+  await Promise.all(SILENCED_TOOLS.map(name => symlink('/bin/true', join(folder, name)).catch(() => {}))) // there already
 }
 
 async function linkAll(from: string, to: string, except: readonly string[]): Promise<void> {
