@@ -24,6 +24,8 @@ const LONGEST_LIST = 64 * 1024 * 1024
 
 /** An entry up to this size, compressed or not, is unpacked in one go. */
 const SMALL = 256 * 1024
+/** So much of a locked entry is unpacked to prove a password: all of a film would take minutes. */
+const PROOF = 1024 * 1024
 /** So much is read for small entries at once. The first of them always fits, with its name and its extra fields. */
 const AHEAD = 1024 * 1024
 const [STORED, DEFLATED] = [0, 8]
@@ -142,8 +144,19 @@ export class Archive {
       )
     if (!locked) return
     if (password === '') throw new Refusal(27001, 'the archive needs a password')
-    // The quick check lets one wrong password in 256 pass; the smallest entry tells for sure.
-    await this.extract(locked, password, async () => {})
+    const { zipCrypto, compressionMethod } = locked.entry!
+    // The quick check of the old cipher lets one wrong password in 256 pass. What can't be unpacked soon shows it; of
+    // bytes that are stored as they are, only the sum behind them does.
+    let left = zipCrypto && compressionMethod === STORED ? Number.POSITIVE_INFINITY : PROOF
+    const enough = new Refusal('enough')
+    const read = async ({ length }: Uint8Array) => {
+      left -= length
+      if (left < 0) throw enough
+    }
+    await this.extract(locked, password, read).catch(error => {
+      if (error === enough) return
+      throw error.code === 26101 ? new Refusal(27002, 'wrong password') : error
+    })
   }
 
   /** Hands over the bytes piece by piece and answers their fingerprint. */
