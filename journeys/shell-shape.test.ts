@@ -17,6 +17,9 @@ it('a shaped window has its whole page, is only where its boxes are, and goes at
   await until('its place', () => window.bounds().x === 200)
   expect(window.bounds()).toEqual({ x: 200, y: 200, width: 300, height: 200 })
   await page.evaluate(() => ground.shell.setOutline([{ x: 0, y: 0, width: 300, height: 150, radius: 20 }]))
+  // Its edge is not to be seen, and the browser would keep memory for each colour of it.
+  await page.evaluate(() => void ground.shell.colorEdge('#000000'))
+  expect(await page.$('meta[name=theme-color]')).toBeNull()
 
   const follow = (one: typeof page) =>
     one.evaluate(() => {
