@@ -115,6 +115,18 @@ it.each([
   await page.click('#close')
 })
 
+it('of a very long text the beginning is shown', async () => {
+  const content = '湖水'.repeat(500_000)
+  await running.cloud.steer.post('/files', { uid: '1001', path: '很长.txt', content })
+  await goTo(main, '/list/all')
+  await main.locator('[aria-label="刷新"]').click()
+  await open('all', '很长.txt')
+  const page = await running.client.page('shell/page/foreign.html')
+  await until('the text', () => inSite(page, 'document.querySelector("article a") !== null'))
+  expect(await inSite(page, 'document.querySelector("pre").textContent.length')).toBe(699_050)
+  await page.click('#close')
+})
+
 it('a document that can not be shown is downloaded from its window, where the client asks for a folder', async () => {
   const { cloud } = running
   await cloud.steer.post('/files', { uid: '1001', path: '没有内容.xlsx' })

@@ -75,9 +75,20 @@ const PAGE = webPage({
     return answer.data
   }
   const add = (name, fields) => main.appendChild(Object.assign(document.createElement(name), fields))
-  const cannotShow = ({ fid, file_name }) => {
-    const article = add('article', { textContent: '此文件暂不支持在线预览，请下载后查看。 ' })
+  const offerFile = ({ fid, file_name }, textContent) => {
+    const article = add('article', { textContent })
     article.append(Object.assign(document.createElement('a'), { href: '/list/content/' + encodeURIComponent(fid), download: file_name, textContent: '下载' }))
+  }
+  const cannotShow = file => offerFile(file, '此文件暂不支持在线预览，请下载后查看。 ')
+  /** Of a longer text only the beginning: a log of some gigabytes would take all memory, and nobody reads on so far. */
+  const MOST = 2 * 1024 * 1024
+  async function showText(file, src) {
+    const answer = await fetch(src, file.size > MOST ? { headers: { Range: 'bytes=0-' + (MOST - 1) } } : {})
+    if (!answer.ok) return cannotShow(file)
+    // The text of a document comes whole, however large its pictures are.
+    const isCut = answer.status === 206
+    add('pre', { textContent: (await answer.text()).replace(isCut ? /\\ufffd$/ : '', '') })
+    if (isCut) offerFile(file, '文件较大，仅显示开头部分，请下载后查看全文。 ')
   }
   async function show() {
     main.replaceChildren()
@@ -98,11 +109,8 @@ const PAGE = webPage({
     header.textContent = document.title = file.file_name
     if (file.category === 1) add('video', { src, controls: true, autoplay: true })
     else if (file.format_type === 'application/pdf') add('iframe', { src: src + '/' + encodeURIComponent(file.file_name), title: file.file_name })
-    else if (/^text\\/|json|xml/.test(file.format_type)) {
-      const answer = await fetch(src)
-      if (answer.ok) add('pre', { textContent: await answer.text() })
-      else cannotShow(file)
-    } else cannotShow(file)
+    else if (/^text\\/|json|xml/.test(file.format_type)) await showText(file, src)
+    else cannotShow(file)
   }
   const start = () => show().catch(error => main.replaceChildren(Object.assign(document.createElement('article'), { textContent: error.message })))
   addEventListener('hashchange', start)
