@@ -1,11 +1,11 @@
 import { EDriveErrorCode, EUnzipErrorCode } from '#shared/enumeration.ts'
 import { envConfig } from '#shared/env-config.ts'
 import { EListType } from '#shared/navigation/lists.ts'
-import type { FileModelContext } from './file-model.ts'
+import type { FileModelContext, Load } from './file-model.ts'
 import { loaders, pageSizeOf, placeOf } from './file-model-loaders.ts'
 import { reportLoadFileFail, reportLoadFileSucc, reportLoadStart, trackSearch } from './file-model-reports.ts'
 import { isFolderList, isListKey, type ListKey } from './file-model-state.ts'
-import type { Question } from './list-pages.ts'
+import type { Page, Question } from './list-pages.ts'
 import { getHashQuery, getRecentSubRequest } from './list-route.ts'
 import { getStoredSort, toListSort } from './list-view-settings.ts'
 
@@ -35,9 +35,12 @@ interface Ask {
   readonly page: number
   readonly isFirst: boolean
   readonly request: number
+  readonly answer: Promise<Page>
 }
 
 const FOLDER_GONE: readonly unknown[] = [EDriveErrorCode.NOT_EXIST_FILE, EUnzipErrorCode.PDIR_NOT]
+
+const isSame = (one: Question, other: Question) => JSON.stringify(one) === JSON.stringify(other)
 
 export function createListLoads(context: FileModelContext): ListLoads {
   const { store, nextNumber, changes, answered, underWay } = context
@@ -55,24 +58,34 @@ export function createListLoads(context: FileModelContext): ListLoads {
     const { bigLoading = false, isNotShowLoading = false } = signs
     const loading = isFirst && !isNotShowLoading
     file.startLoad({ listType, request, place: placeOf(question), sort, size, isFirst, loading, bigLoading })
-    const entry = {
+    const { promise: answer, resolve, reject } = Promise.withResolvers<Page>()
+    const before = isFirst ? [] : listOf(listType).list
+    let open = 0
+    const entry: Load = {
       isFirst,
-      done: receive({ question, page, isFirst, request }).finally(() => {
+      request,
+      question,
+      ask() {
+        open++
+        loaders[listType](question, page, before).then(resolve, error => --open === 0 && reject(error))
+      },
+      done: receive({ question, page, isFirst, request, answer }).finally(() => {
         if (underWay.get(listType) === entry) underWay.delete(listType)
       }),
     }
     underWay.set(listType, entry)
+    entry.ask()
     return entry.done
   }
 
-  async function receive({ question, page, isFirst, request }: Ask): Promise<boolean> {
+  async function receive({ question, page, isFirst, request, answer: awaited }: Ask): Promise<boolean> {
     const { listType, sort, size } = question
     const place = placeOf(question)
     const isWanted = () => listOf(listType).request === request
     const tellSearch = listType === EListType.SEARCH ? trackSearch() : undefined
     reportLoadStart(question)
     try {
-      const answer = await loaders[listType](question, page, isFirst ? [] : listOf(listType).list)
+      const answer = await awaited
       tellSearch?.({ rows: answer.rows.length })
       if (!isWanted()) return false
       const known = listOf(listType).total
@@ -153,6 +166,14 @@ export function createListLoads(context: FileModelContext): ListLoads {
       }
       // The list as it was last time is there at once, and needs no sign that it is loading.
       const isKept = list.request === 0 && list.list.length > 0
+      const running = underWay.get(listType)
+      if (running?.isFirst && running.request === list.request && isSame(running.question, question)) {
+        // The first answer counts, or each impatient click would put it off. What is newer comes behind it.
+        running.ask()
+        const isShown = await running.done
+        void file.silentRefreshList({ listType, fid: placeOf(question) })
+        return isShown
+      }
       return load(question, 1, true, { ...request, isNotShowLoading: request.isNotShowLoading || isKept })
     },
 

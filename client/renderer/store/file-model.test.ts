@@ -282,6 +282,22 @@ it('brings news into the list without touching selection, name being edited and 
   expect(all()).toBe(shown)
 })
 
+it.each([0, 2])(
+  'of a list that is asked for three times the first answer counts, here that of question %i',
+  async quickest => {
+    const answers = [0, 1, 2].map(() => hold('pdir_fid=b'))
+    const loads = [open('b'), open('b'), open('b')]
+    await vi.advanceTimersByTimeAsync(0)
+    await answers[quickest]!()
+    expect(await Promise.all(loads)).toEqual([true, true, true])
+    expect(all()).toMatchObject({ loading: false, total: 3 })
+    // What is newer comes behind it.
+    drive['b'] = folder('b', 5)
+    await vi.advanceTimersByTimeAsync(10_000)
+    expect(all().total).toBe(5)
+  },
+)
+
 it('brings news of the open folder also while that of the one before is still on its way', async () => {
   const { file } = store.dispatch
   await open('a')

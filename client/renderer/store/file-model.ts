@@ -17,6 +17,17 @@ import { defineModel } from './model.ts'
 
 export type { FileState, ListKey } from './file-model-state.ts'
 
+/** A page on its way. */
+export interface Load {
+  readonly isFirst: boolean
+  readonly request: number
+  readonly question: Question
+  /** Asks the service, also once more. */
+  ask(): void
+  /** Whether the list shows the answer. */
+  readonly done: Promise<boolean>
+}
+
 /** What loads, operations and refreshes of one store share. */
 export interface FileModelContext {
   readonly store: Store
@@ -26,7 +37,7 @@ export interface FileModelContext {
   /** What the rows on show were asked for; their further pages are asked for in the same way. */
   readonly answered: Map<ListKey, Question>
   questionOf(listType: ListKey): Question
-  readonly underWay: Map<ListKey, { readonly isFirst: boolean; readonly done: Promise<boolean> }>
+  readonly underWay: Map<ListKey, Load>
 }
 
 type FileEffects = ListLoads &
