@@ -523,6 +523,18 @@ describe('downloads', () => {
     expect(await readFile(join(folder, 'saved/note(1).txt'), 'utf8')).toBe('from the drive')
   })
 
+  it('of a folder stand beside a file of its name', async () => {
+    await put('/memo/one.txt', { content: '1' })
+    await plant('saved/memo', 'my own')
+    const task = await download('memo')
+    expect(await client.reaches(task.id, ETaskStatus.FINISH)).toMatchObject({ name: 'memo(1)' })
+    expect(await readdir(join(folder, 'saved'), { recursive: true })).toEqual([
+      'memo',
+      'memo(1)',
+      'memo(1)/one.txt',
+    ])
+  })
+
   it('continue after a pause, and leave nothing when they are removed', async () => {
     await put('/film.bin', { size: 60 * MIB })
     await fault('/download/*', { rate: 10 * MIB }, 0)

@@ -1,5 +1,5 @@
-import { rmdir } from 'node:fs/promises'
-import { dirname, join } from 'node:path'
+import { rmdir, stat } from 'node:fs/promises'
+import { basename, dirname, join } from 'node:path'
 import { EDriveErrorCode, ETaskNodeType, ETaskStatus, ETaskType } from '#shared/enumeration.ts'
 import { BizError, EErrorLevel } from '#shared/errors/biz-error.ts'
 import { isInsideFolder } from '#shared/paths.ts'
@@ -53,6 +53,10 @@ export class DownloadDirTask extends DirTask {
     }
     for (const task of this.activeTasks.values()) {
       if (task instanceof DownloadFileTask) task.folder = this.folder
+    }
+    if (!this.isListed) {
+      this.path = await findPlace(this.path)
+      this.name = basename(this.path)
     }
     // Paused meanwhile.
     if (this.status === ETaskStatus.INIT) await super.init()
@@ -172,6 +176,15 @@ export class DownloadDirTask extends DirTask {
   override serialize(): StoredTask {
     const { savePath, mountPoint, dirFid, isListed, speedupToken } = this
     return { ...super.serialize(), savePath, mountPoint, dirFid, isListed, speedupToken }
+  }
+}
+
+/** Beside a file that has its name already, the folder gets a number. */
+async function findPlace(path: string): Promise<string> {
+  for (let number = 0; ; number++) {
+    const place = number === 0 ? path : `${path}(${number})`
+    const state = await stat(place).catch(() => undefined)
+    if (!state || state.isDirectory()) return place
   }
 }
 
