@@ -117,3 +117,22 @@ it('the name that was given last is the one that the service hears last', async 
   await Promise.all(names)
   expect(heard).toEqual(['a', 'ab'])
 })
+
+it('what comes back from the recycle bin shows in the folder that the user has opened meanwhile', async () => {
+  const { file } = store.dispatch
+  replies = {
+    'file/recycle/recover': { data: { task_id: 't' } },
+    task: { data: { finish: true, status: 2 } },
+  }
+  const folderWith = (...fids: string[]) => {
+    replies['file/sort'] = { data: { list: fids.map(fid => ({ fid })) }, metadata: { _total: fids.length } }
+  }
+  file.showList({ listType: 'recycle', sort: [] })
+  const work = file.recoverRecyleFile({ record_list: ['r1'] })
+  folderWith()
+  file.showList({ listType: 'all', sort: [] })
+  await file.loadTableFiles({ listType: 'all', fid: 'f' })
+  folderWith('back')
+  await settle(work)
+  expect(store.getState().file.all.list).toMatchObject([{ fid: 'back' }])
+})

@@ -224,6 +224,8 @@ export function createFileOperations(context: FileModelContext): FileOperations 
 
     async recoverRecyleFile(records) {
       const answer = await changeBin(records.record_list, '还原失败', () => RecycleApi.recover(records))
+      // Its folder may be open by now.
+      if (shownList().listType !== EListType.RECYCLE) refreshShown()
       // What is back in the drive takes its room again.
       void dispatch.user.fetchMemberInfo()
       return answer

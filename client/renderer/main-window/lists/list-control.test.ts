@@ -4,6 +4,7 @@ import type { DriveFile } from '../../api/drive-file.ts'
 import { store } from '../../store/index.ts'
 import { ListControl } from './list-control.ts'
 import type { ListDescription } from './list-description.ts'
+import { operations } from './operations.ts'
 
 const ENTRIES = 250
 /** Pages that the service doesn't give. */
@@ -99,4 +100,16 @@ it('commands get all files that a row stands for; what opens it gets the row', a
   taken = undefined
   await listOf({ gather: async () => undefined }).operate('down', { source: 'menu' })
   expect(taken).toBeUndefined()
+})
+
+it('what was slow to be done in a folder leaves the one that is open by then alone', async () => {
+  const all = { ...description, listType: 'all' } as const
+  const list = new ListControl(all, 'left', { fid: 'left' }, {})
+  store.dispatch.file.showList({ listType: 'all', sort: [] })
+  await store.dispatch.file.loadTableFiles({ listType: 'all', fid: 'left' })
+  await operations.history!.run({ files: [{ fid: '1' }], list, source: 'menu' })
+  await store.dispatch.file.loadTableFiles({ listType: 'all', fid: 'open' })
+  const { file, modal } = store.getState()
+  modal.modals.find(({ name }) => name === 'version_history')?.modalProps['onRestored']()
+  expect(store.getState().file).toBe(file)
 })

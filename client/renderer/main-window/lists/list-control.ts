@@ -106,6 +106,9 @@ export class ListControl {
   readonly load = (options: { readonly sort?: readonly string[]; readonly bigLoading?: boolean } = {}) =>
     dispatch.file.loadTableFiles({ ...this.request, listType: this.description.listType, ...options })
 
+  /** After something that took its time. The store may hold another list by now, whose rows would go. */
+  readonly reload = () => void (this.state && this.load())
+
   readonly refresh = async () => {
     this.change({ selectedRowKeys: [] })
     this.reveal(0)

@@ -84,7 +84,7 @@ export const operations: Operations = {
       rendererTracker.Monitor(CustomMonitor.mainMove, { forceNew: true })
       trackMove(files, { source })
       // The store finds moved files among its rows, but not what a row stands for.
-      const onSuccess = list.description.gather && (() => void list.load())
+      const onSuccess = list.description.gather && list.reload
       openMoveTo({ files, ...(onSuccess && { onSuccess }) })
     },
   },
@@ -93,7 +93,7 @@ export const operations: Operations = {
     isEnabled: isSingle,
     run({ files, list, source }) {
       const trackParams = getFilesTrackParams(files)
-      openVersionHistory({ fid: files[0]!.fid, source, trackParams, onRestored: list.load })
+      openVersionHistory({ fid: files[0]!.fid, source, trackParams, onRestored: list.reload })
     },
   },
 }
