@@ -78,11 +78,13 @@ export type UserChange = Partial<Pick<User, (typeof CHANGEABLE)[number]>>
 
 /** Accounts, their logins and their devices. */
 export class Users {
+  /** The device behind the encrypted id that comes with every request; "" for a text of somebody else. */
+  readonly device = remembered(jorv => this.cipher.decrypt(jorv) ?? '')
+  private readonly hashOfToken = remembered(token => this.hmac(token))
   private readonly db: Database
   private readonly cipher: Cipher
   private readonly secret: Buffer
   private readonly now: () => number
-  private readonly devices = new Map<string, string>()
   private readonly newcomerJobs: ((user: User) => void)[] = []
   private readonly otherLimits: ((uid: string) => number)[] = []
 
@@ -192,7 +194,7 @@ export class Users {
   session(token: string): Session | undefined {
     return this.db.get(
       'SELECT * FROM sessions WHERE token_hash = ? AND created_at > ?',
-      this.hmac(token),
+      this.hashOfToken(token),
       this.now() - SESSION_MS,
     )
   }
@@ -216,17 +218,6 @@ export class Users {
     this.db.run('UPDATE sessions SET device = ? WHERE token_hash = ?', device, session.token_hash)
   }
 
-  /** The device behind the encrypted id that comes with every request; "" for a text of somebody else. */
-  device(jorv: string): string {
-    let device = this.devices.get(jorv)
-    if (device === undefined) {
-      device = this.cipher.decrypt(jorv) ?? ''
-      if (this.devices.size > 1000) this.devices.clear()
-      this.devices.set(jorv, device)
-    }
-    return device
-  }
-
   private hmac(text: string): string {
     return createHmac('sha256', this.secret).update(text).digest('base64url')
   }
@@ -236,5 +227,19 @@ export class Users {
     for (const field of JSON_FIELDS) row[field] = JSON.parse(row[field])
     row.is_real_name = row.is_real_name === 1
     return row
+  }
+}
+
+/** For texts that the same callers bring again and again. */
+function remembered(make: (text: string) => string): (text: string) => string {
+  const known = new Map<string, string>()
+  return text => {
+    let value = known.get(text)
+    if (value === undefined) {
+      value = make(text)
+      if (known.size > 1000) known.clear()
+      known.set(text, value)
+    }
+    return value
   }
 }
