@@ -91,7 +91,12 @@ export async function saveShareFiles(folderFid: string, about: QuentaFields): Pr
   fileListBus.emit('SHARE_SAVE_SUCCESS')
   await sleep(300)
   toast.success('保存成功')
-  if (!isSame()) return
+  if (!isSame()) {
+    // He may have the folder open that they went into.
+    const { listType, ...lists } = store.getState().file
+    void dispatch.file.silentRefreshList({ listType, fid: lists[listType].place })
+    return
+  }
   close()
   if (parseListPath(getHashPath()).type === EListType.SAVE) fileListBus.emit('REFRESH_SAVE_TAB')
   else navigateTo('/list/save')
