@@ -13,7 +13,7 @@ import { takeInstance } from '../shell/host/instance.ts'
 import { buildPages } from './build-pages.ts'
 import { startClient } from './lib/client.ts'
 import { root } from './lib/processes.ts'
-import { readOptions, tellTrouble } from './lib/tell-trouble.ts'
+import { claimFiles, readOptions, tellTrouble } from './lib/tell-trouble.ts'
 
 /** A client that stores its last work gets this long before it is ended. */
 const PATIENCE_MS = 15_000
@@ -31,6 +31,7 @@ const { values, positionals } = readOptions({
 const args = [...positionals, ...clientWords]
 const dataDir = resolve(values.data ?? join(root, 'data/client'))
 tellTrouble(dataDir)
+claimFiles(dataDir)
 
 const startCommand = [process.execPath, join(root, 'tools/run.mjs'), 'start', '--data', dataDir]
 

@@ -216,6 +216,8 @@ it('keeps a resource map for each user in a file that can be edited', async () =
   const file = join(cloud.dataDir, 'cloud/resource-maps/1001.json')
   writeFileSync(file, '{"sug_search":[]}')
   expect(await map('1001')).toEqual({ sug_search: [] })
+  writeFileSync(file, '{"sug_search":[')
+  expect(await map('1001')).toHaveProperty('vemlo_backup_switch')
   await cloud.steer.post('/accounts/1001', { resource_map: {}, nickname: '小满' })
   expect(JSON.parse(readFileSync(file, 'utf8'))).toEqual({})
 })

@@ -51,21 +51,28 @@ const MORE: Readonly<Record<string, ResourceMap>> = {
   },
 }
 
+const firstMap = (uid: string): ResourceMap => ({ ...FIRST_MAP, ...MORE[uid] })
+
 /** One file a user, to be edited by hand while the cloud runs. */
 export class ResourceMaps {
   private readonly cloud: Cloud
 
   constructor(cloud: Cloud) {
     this.cloud = cloud
-    cloud.users.onCreate(({ uid }) =>
-      cloud.db.onceStored(() => this.write(uid, { ...FIRST_MAP, ...MORE[uid] })),
-    )
+    cloud.users.onCreate(({ uid }) => cloud.db.onceStored(() => this.write(uid, firstMap(uid))))
     cloud.onSeed(() => rmSync(cloud.folder('resource-maps'), { recursive: true }))
   }
 
   read(uid: string): ResourceMap {
     const file = this.file(uid)
-    return existsSync(file) ? JSON.parse(readFileSync(file, 'utf8')) : {}
+    if (!existsSync(file)) return {}
+    try {
+      return JSON.parse(readFileSync(file, 'utf8'))
+    } catch (error) {
+      // A slip while it was edited, or a power cut. It stays as it is, to be mended.
+      console.error(`${file} can't be read, and what it held at first counts:`, (error as Error).message)
+      return firstMap(uid)
+    }
   }
 
   write(uid: string, map: ResourceMap): void {

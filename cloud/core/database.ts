@@ -1,3 +1,4 @@
+import { dirname } from 'node:path'
 import {
   DatabaseSync,
   type SQLInputValue,
@@ -9,8 +10,21 @@ export type SqlValue = SQLInputValue
 
 const RETRY_MS = 5000
 const SQLITE_BUSY = 5
+const UNREADABLE = [11, 26] // SQLITE_CORRUPT and SQLITE_NOTADB
 /** So many are stored without waiting for more. */
 const MOST_SHARING = 50
+
+/** Beginning anew would throw away all files of the drive, so that is left to the user. */
+export class DamagedRecords extends Error {
+  readonly code = 'DAMAGED'
+
+  constructor(file: string, options?: ErrorOptions) {
+    super(
+      `The records of the drive in ${file} are damaged. Nothing was changed: put back a copy of this file, or move the folder ${dirname(file)} away to begin with a new drive.`,
+      options,
+    )
+  }
+}
 
 /**
  * All records of the cloud, in one file. Everything is synchronous: a request's reads and writes happen in one go,
@@ -35,7 +49,9 @@ export class Database {
       this.connection.exec('PRAGMA journal_mode = WAL')
     } catch (cause) {
       this.connection.close()
-      if ((cause as { errcode?: number }).errcode !== SQLITE_BUSY) throw cause
+      const { errcode = 0 } = cause as { errcode?: number }
+      if (UNREADABLE.includes(errcode & 0xff)) throw new DamagedRecords(file, { cause })
+      if (errcode !== SQLITE_BUSY) throw cause
       throw Object.assign(new Error(`Another cloud uses ${file}`, { cause }), { code: 'EBUSY' })
     }
     // With a write-ahead log and "normal", a killed process loses nothing; only a power cut costs the last moments.

@@ -1,10 +1,10 @@
-import { mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
+import { mkdirSync, mkdtempSync, readdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { expect, it, vi } from 'vitest'
 import { Doors } from './doors.ts'
 
-it('open for one cloud at a time, also when a power cut has left their files empty', async () => {
+it('open for one cloud at a time, also when their files are damaged', async () => {
   vi.spyOn(console, 'error').mockImplementation(() => {})
   const folder = mkdtempSync(join(tmpdir(), 'doors-'))
   const open = async () => {
@@ -16,9 +16,26 @@ it('open for one cloud at a time, also when a power cut has left their files emp
   }
   const first = await open()
   expect(await open()).toBe(first)
-  for (const name of ['secrets.json', 'ports.json']) writeFileSync(join(folder, name), '')
+  writeFileSync(join(folder, 'secrets.json'), '{"serviceKey":"the only one"}')
+  writeFileSync(join(folder, 'ports.json'), '')
   const second = await open()
+  const aside = readdirSync(folder).find(name => name.startsWith('secrets.json.unreadable'))!
+  expect(readFileSync(join(folder, aside), 'utf8')).toContain('the only one')
   expect(second).not.toBe(first)
   expect(JSON.parse(readFileSync(join(folder, 'secrets.json'), 'utf8')).controlToken).toBe(second)
+  rmSync(folder, { recursive: true })
+})
+
+it.each([
+  { why: 'cut off', records: 'SQLite format 3\0 and no more' },
+  { why: 'overwritten', records: 'something else '.repeat(500) },
+  { why: 'empty', records: '' },
+])('stay closed when the records are $why: a new drive would clear its files', async ({ records }) => {
+  const folder = mkdtempSync(join(tmpdir(), 'doors-'))
+  mkdirSync(join(folder, 'contents'))
+  writeFileSync(join(folder, 'records.sqlite'), records)
+  await expect(Doors.take(folder)).rejects.toThrow('Nothing was changed')
+  expect(readdirSync(folder)).toEqual(['contents', 'records.sqlite'])
+  expect(readFileSync(join(folder, 'records.sqlite'), 'utf8')).toBe(records)
   rmSync(folder, { recursive: true })
 })

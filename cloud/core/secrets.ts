@@ -27,7 +27,7 @@ const YEAR_MS = 365 * 86_400_000
 
 /** Keys and certificate of one data folder: made at its first start, then kept. */
 export async function loadSecrets(file: string): Promise<Secrets> {
-  const known = readPrivate(file)
+  const known = readPrivate(file, areSecrets)
   if (known) return known
   // Needed once for each data folder, and it takes long to load.
   const { generate } = await import('selfsigned')
@@ -63,13 +63,32 @@ export function writePrivate(file: string, content: unknown, { flush = false } =
   renameSync(draft, file)
 }
 
-/** Undefined when it isn't there, or when a power cut has left it empty. */
-export function readPrivate(file: string): any {
+/** Undefined when it isn't there, or when it can't be used: then it is put aside. */
+export function readPrivate(file: string, isWhole: (content: any) => boolean): any {
+  let text: string
   try {
-    return JSON.parse(readFileSync(file, 'utf8'))
+    text = readFileSync(file, 'utf8')
   } catch (error) {
-    if (error instanceof SyntaxError) console.error(`${file} can't be read and is made anew:`, error.message)
-    else if ((error as NodeJS.ErrnoException).code !== 'ENOENT') throw error
+    if ((error as NodeJS.ErrnoException).code !== 'ENOENT') throw error
     return undefined
   }
+  try {
+    const content = JSON.parse(text)
+    if (isWhole(content)) return content
+  } catch {
+    // Its message would quote what is secret.
+  }
+  const aside = `${file}.unreadable-${Date.now()}`
+  renameSync(file, aside)
+  console.error(`${file} can't be read and is made anew. What it held is now ${aside}`)
+  return undefined
 }
+
+const areSecrets = (content: any) =>
+  [
+    content?.cipherKey,
+    content?.serviceKey,
+    content?.controlToken,
+    content?.certificate,
+    content?.privateKey,
+  ].every(value => typeof value === 'string' && value !== '')

@@ -99,7 +99,7 @@ export class Lanes {
   }
 
   private async start(): Promise<void> {
-    const last = readPrivate(this.portFile) ?? 0
+    const last = readPrivate(this.portFile, Number.isInteger) ?? 0
     await listen(this.server, last).catch(() => listen(this.server, 0))
     const { port } = this.server.address() as AddressInfo
     if (port !== last) writePrivate(this.portFile, port)

@@ -4,7 +4,7 @@ import { accessSync, constants } from 'node:fs'
 import { delimiter, join } from 'node:path'
 import type { Readable, Writable } from 'node:stream'
 import { Protocol } from './browser-protocol.ts'
-import { preparePreferences, prepareSecureDns, prepareSettings } from './browser-settings.ts'
+import { freeProfile, preparePreferences, prepareSecureDns, prepareSettings } from './browser-settings.ts'
 import type { NetworkOptions } from './types.ts'
 
 /** The name by which the browser knows the server of our pages; only there, and on any port. */
@@ -81,6 +81,7 @@ export async function startProgram(options: ProgramOptions): Promise<Program> {
   const browser = findBrowser()
   const profile = join(options.dataDir, 'browser')
   const settings = await prepareSettings(join(options.dataDir, 'browser-settings'))
+  await freeProfile(profile)
   await preparePreferences(profile)
   await prepareSecureDns(profile, options.network.secureDns ?? '')
   const child = spawn(browser, programArguments(profile, options), {

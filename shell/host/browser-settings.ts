@@ -1,4 +1,4 @@
-import { mkdir, readdir, readFile, rename, symlink, writeFile } from 'node:fs/promises'
+import { mkdir, readdir, readFile, readlink, rename, rm, symlink, writeFile } from 'node:fs/promises'
 import { homedir } from 'node:os'
 import { delimiter, join } from 'node:path'
 
@@ -105,7 +105,8 @@ export async function prepareSecureDns(profile: string, templates: string): Prom
   const file = join(profile, 'Local State')
   let state: Record<string, any> = {}
   try {
-    state = JSON.parse(await readFile(file, 'utf8'))
+    const known = JSON.parse(await readFile(file, 'utf8'))
+    if (typeof known === 'object' && known !== null) state = known
   } catch {
     // A new profile, or a damaged record: the browser would begin it anew as well.
   }
@@ -114,4 +115,17 @@ export async function prepareSecureDns(profile: string, templates: string): Prom
   state['dns_over_https'] = { mode: 'automatic', templates }
   await writeFile(`${file}.new`, JSON.stringify(state))
   await rename(`${file}.new`, file)
+}
+
+/**
+ * A browser that was cut off leaves its lock, which names machine and process. When the machine has another name since,
+ * the next one would refuse to start; and when another program has the number now, it might end that one.
+ */
+export async function freeProfile(profile: string): Promise<void> {
+  if (process.platform !== 'linux') return
+  const lock = join(profile, 'SingletonLock')
+  const owner = /-(\d+)$/.exec(await readlink(lock).catch(() => ''))?.[1]
+  if (owner === undefined) return
+  const command = await readFile(`/proc/${owner}/cmdline`, 'utf8').catch(() => '')
+  if (!command.split('\0').includes(`--user-data-dir=${profile}`)) await rm(lock, { force: true })
 }

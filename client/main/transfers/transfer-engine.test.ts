@@ -3,7 +3,7 @@ import { PassThrough } from 'node:stream'
 import { expect, it, vi } from 'vitest'
 import type { FromEngine, ToEngine } from '#shared/transfers/thread-messages.ts'
 
-/** Answers each command, and ends when the test says so. */
+/** Answers each command, unless it can't start, and ends when the test says so. */
 class FakeThread extends EventEmitter {
   readonly stdout = new PassThrough()
   readonly stderr = new PassThrough()
@@ -14,7 +14,9 @@ class FakeThread extends EventEmitter {
   }
 
   postMessage(message: ToEngine): void {
-    if (message.op === 'call') this.say({ op: 'answer', id: message.id, value: 'null' })
+    if (message.op !== 'call') return
+    if (canStart) this.say({ op: 'answer', id: message.id, value: 'null' })
+    else this.emit('exit')
   }
 
   say(message: FromEngine): void {
@@ -23,13 +25,16 @@ class FakeThread extends EventEmitter {
 }
 
 const threads: FakeThread[] = []
+let canStart = true
+const log = { log() {}, warn() {}, error() {} }
 vi.doMock('node:worker_threads', () => ({ Worker: FakeThread }))
 const { TransferEngineHost } = await import('./transfer-engine.ts')
+
+const soon = () => new Promise(resolve => setImmediate(resolve))
 
 it('what the engine of a user who has left still hears reaches nobody', async () => {
   let uid = 'first'
   const [tell, receiveCookies] = [vi.fn(), vi.fn()]
-  const log = { log() {}, warn() {}, error() {} }
   const host = new TransferEngineHost({
     start: async () => ({}) as never,
     getUid: () => uid,
@@ -46,7 +51,6 @@ it('what the engine of a user who has left still hears reaches nobody', async ()
   }
   await host.call('join', undefined)
   expect(speak(threads[0])).toEqual([1, 1])
-  const soon = () => new Promise(resolve => setImmediate(resolve))
   const ended = host.stop()
   await soon()
   uid = 'second'
@@ -56,4 +60,24 @@ it('what the engine of a user who has left still hears reaches nobody', async ()
   threads[0]!.emit('exit')
   await Promise.all([ended, next])
   expect(speak(threads[1])).toEqual([2, 2])
+})
+
+it('pages hear of an engine that has ended, not of one that could not start: they would ask for it without a pause', async () => {
+  const tell = vi.fn()
+  const host = new TransferEngineHost({
+    start: async () => ({}) as never,
+    getUid: () => 'first',
+    encrypt: text => text,
+    openRows: () => undefined,
+    tell,
+    log,
+  })
+  await host.call('join', undefined)
+  threads.at(-1)!.emit('exit')
+  await soon()
+  expect(tell).toHaveBeenCalledOnce()
+  canStart = false
+  await expect(host.call('join', undefined)).rejects.toMatchObject({ name: 'TRANSFER_ENDED' })
+  await soon()
+  expect(tell).toHaveBeenCalledOnce()
 })

@@ -36,6 +36,7 @@ interface Running {
   readonly worker: Worker
   readonly calls: Map<number, PromiseWithResolvers<Serialized>>
   readonly ended: Promise<void>
+  hasAnswered: boolean
 }
 
 /** Owns the thread in which the signed-in user's transfers run. It starts with the first command of a page. */
@@ -129,7 +130,7 @@ export class TransferEngineHost {
     const calls: Running['calls'] = new Map()
     const ended = new Promise<void>(resolve => worker.once('exit', () => resolve()))
     this.lastEnd = ended
-    const running = { uid, worker, calls, ended }
+    const running: Running = { uid, worker, calls, ended, hasAnswered: false }
     this.giveRows(running)
     worker.on('message', (message: FromEngine) => this.receive(message, running))
     let failure: unknown
@@ -143,7 +144,9 @@ export class TransferEngineHost {
       for (const call of calls.values()) call.reject(error)
       if ((await this.running) !== running) return
       this.running = undefined
-      // Pages ask for everything anew, and with that it starts again.
+      // Pages ask for everything anew, and with that it starts again. Where it can't start they ask now and then in any
+      // case; told of each failure, they would do so without a pause.
+      if (!running.hasAnswered) return
       this.parts.tell(serialize({ name: 'restarted' } satisfies TransferEvent))
     })
     return running
@@ -163,6 +166,7 @@ export class TransferEngineHost {
         if (!this.ending.has(running)) this.parts.receiveCookies?.(message.url, message.lines)
         return
       case 'answer':
+        running.hasAnswered = true
         calls.get(message.id)?.resolve(new Serialized(message.value))
         break
       case 'refusal':

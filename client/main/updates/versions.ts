@@ -40,7 +40,7 @@ export function takeVersion(dataDir: string, installed: string): ClientVersion {
   for (const update of newest) {
     if (existsSync(note(dataDir, update.version, 'proven'))) return update
     const file = note(dataDir, update.version, 'tries')
-    const tries = existsSync(file) ? Number(readFileSync(file, 'utf8')) : 0
+    const tries = existsSync(file) ? Number(readFileSync(file, 'utf8')) || 0 : 0
     if (tries < MOST_TRIES) {
       writeFileSync(file, String(tries + 1))
       return update

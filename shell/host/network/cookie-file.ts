@@ -11,7 +11,7 @@ export async function readCookies(path: string, log: Log): Promise<Cookie[]> {
     return cookies
   } catch (error) {
     if ((error as NodeJS.ErrnoException).code === 'ENOENT') return []
-    const aside = `${path}.unreadable`
+    const aside = `${path}.unreadable-${Date.now()}`
     await rename(path, aside)
     // The reason of a failed parse quotes the text, and with it perhaps a token.
     const reason = error instanceof SyntaxError ? 'no valid JSON' : (error as Error).message

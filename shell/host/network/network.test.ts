@@ -105,8 +105,8 @@ it('puts an unreadable file aside and starts without cookies', async () => {
     await writeFile(join(dataDir, 'cookies.json'), text)
     host = await open()
     expect(await host.cookies.get({})).toEqual([])
-    expect(await readFile(join(dataDir, 'cookies.json.unreadable'), 'utf8')).toBe(text)
-    expect(logged.pop()).toContain('could not be read')
+    const [, aside] = /could not be read.* is now (.*)/.exec(logged.pop()!)!
+    expect(await readFile(aside!, 'utf8')).toBe(text)
   }
   expect(logged.join()).not.toContain('tok')
 })
