@@ -25,6 +25,8 @@ const SUCCESS_EVERY_MS = 30_000
 
 const CREATED = "coalesce(json_extract(record, '$.createTime'), 0)"
 
+const TASK_ORDER = `CREATE INDEX task_created ON task (kind, ${CREATED})`
+
 // One entry a version; a shipped one is never edited.
 const MIGRATIONS = [
   `CREATE TABLE task (
@@ -40,7 +42,7 @@ const MIGRATIONS = [
      record TEXT NOT NULL
    );
    CREATE INDEX child_place ON child (pid, list, place);`,
-  `CREATE INDEX task_created ON task (kind, ${CREATED});`,
+  TASK_ORDER,
 ]
 
 /**
@@ -280,7 +282,16 @@ export class TaskDatabase {
 
   private read(sql: string, ...values: (string | number)[]): StoredTask[] {
     this.flush()
-    return this.all(sql, ...values).map((row: any) => JSON.parse(row.record))
+    const records = () => this.all(sql, ...values).map((row: any) => JSON.parse(row.record))
+    try {
+      return records()
+    } catch (error) {
+      if (!(error instanceof SyntaxError)) throw error
+      // The check at the start finds no wrong letters, and for a single task no other may be lost.
+      console.error('[transfers] what can not be read of the tasks is removed', error)
+      removeUnreadable(this.db)
+      return records()
+    }
   }
 
   private all(sql: string, ...values: (string | number)[]): unknown[] {
@@ -307,6 +318,21 @@ function upgrade(db: DatabaseSync): boolean {
     db.exec(`BEGIN; ${MIGRATIONS[next]}; PRAGMA user_version = ${next + 1}; COMMIT`)
   }
   return version < MIGRATIONS.length
+}
+
+function removeUnreadable(db: DatabaseSync): void {
+  // To take a row out of the index, SQLite would have to read it.
+  const sql = `BEGIN;
+    DROP INDEX task_created;
+    DELETE FROM child WHERE NOT json_valid(record) OR pid IN (SELECT id FROM task WHERE NOT json_valid(record));
+    DELETE FROM task WHERE NOT json_valid(record);
+    ${TASK_ORDER};
+    COMMIT`
+  try {
+    db.exec(sql)
+  } finally {
+    if (db.isTransaction) db.exec('ROLLBACK')
+  }
 }
 
 function reportTransaction(spent: number, error?: Error & { errcode?: number }): void {
