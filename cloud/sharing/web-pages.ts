@@ -138,7 +138,7 @@ const REPORT_PAGE = webPage({
     </div>
     <label class="field"><span>补充说明</span><textarea name="text" rows="2" maxlength="300" placeholder="选填"></textarea></label>
     <label class="field"><span>联系方式</span><input name="contact" maxlength="100" placeholder="选填，手机号或邮箱"></label>
-    <footer><span role="alert"></span><button type="button" id="cancel">取消</button><button type="submit">提交</button></footer>
+    <footer><span role="alert"></span><button type="button" id="cancel">取消</button><button type="submit" disabled>提交</button></footer>
   </form><div id="done" role="status" hidden>举报已提交，感谢您的反馈。</div>`,
   script: `
     const form = document.forms[0]
@@ -163,5 +163,7 @@ const REPORT_PAGE = webPage({
       document.getElementById('done').hidden = false
       close({ action: 'submit' })
     })
+    // Before all this is there, a click would load the page anew, without what it is about.
+    form.querySelector('[type=submit]').disabled = false
   `,
 })
