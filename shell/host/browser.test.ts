@@ -1,0 +1,23 @@
+import { expect, it } from 'vitest'
+import { whyNot } from './browser.ts'
+
+it.each([
+  {
+    words: `[1:1:ERROR:process_singleton_posix.cc:1046] Failed to create socket directory.
+      [1:1:ERROR:chrome_main_delegate.cc:624] Failed to create a ProcessSingleton for your profile directory.`,
+    told: 'Nothing can be stored in',
+  },
+  {
+    words:
+      '[1:1:ERROR:process_singleton_posix.cc:367] The profile appears to be in use by another Chromium process',
+    told: 'Another program uses the data folder /data',
+  },
+  {
+    words: `[1:1:ERROR:ozone_platform_x11.cc:257] Missing X server or $DISPLAY
+      [1:1:ERROR:env.cc:253] The platform failed to initialize.  Exiting.`,
+    told: "can't be reached",
+  },
+  { words: 'Segmentation fault', told: 'Chromium could not be started: Segmentation fault' },
+])('a browser that does not start: "$told"', ({ words, told }) => {
+  expect(whyNot(words, '/data').message).toContain(told)
+})
