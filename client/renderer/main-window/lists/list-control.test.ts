@@ -113,3 +113,17 @@ it('what was slow to be done in a folder leaves the one that is open by then alo
   modal.modals.find(({ name }) => name === 'version_history')?.modalProps['onRestored']()
   expect(store.getState().file).toBe(file)
 })
+
+it('a command is carried out once, though it is given again while the files behind a row are on their way', async () => {
+  const gathered = Promise.withResolvers<readonly DriveFile[]>()
+  let downloads = 0
+  const down = { run: () => void downloads++ }
+  const list = new ListControl({ ...description, gather: () => gathered.promise }, '', {}, { down })
+  const files = [{ fid: '1' }]
+  const commands = [1, 2].map(() => list.operate('down', { files, source: 'menu' }))
+  gathered.resolve(files)
+  await Promise.all(commands)
+  expect(downloads).toBe(1)
+  await list.operate('down', { files, source: 'menu' })
+  expect(downloads).toBe(2)
+})

@@ -43,6 +43,8 @@ export class ListControl {
   /** All was chosen, and the missing pages are on their way. */
   private rest: Promise<boolean> | undefined
   private choices = 0
+  /** Commands whose files are on their way. */
+  private readonly gathering = new Set<string>()
   private refused: { readonly fid: string; readonly name: string } | undefined
   private anchor = ''
   private cursor = ''
@@ -300,8 +302,7 @@ export class ListControl {
     if (!given && this.rest && !(await this.rest)) return
     const rows = given ?? this.selected
     if (!this.state || rows.length === 0 || !operation) return
-    const { gather } = this.description
-    const files = gather && !operation.takesRows ? await gather(rows) : rows
+    const files = operation.takesRows ? rows : await this.filesOf(rows, key)
     const target = files?.[0]
     if (!target) return
     rendererTracker.Monitor(CustomMonitor.menuAction, { forceNew: true }).success({
@@ -315,6 +316,16 @@ export class ListControl {
       bl1: files.map(({ file_name, fid }) => `${file_name}\`${fid}`).join(';'),
     })
     await operation.run({ files, list: this, source })
+  }
+
+  /** Nothing, too, for a command that is given again while its files are on their way: they come for the first. */
+  private async filesOf(rows: readonly DriveFile[], key: MenuCommand) {
+    const { gather } = this.description
+    if (!gather) return rows
+    const wish = [key, ...rows.map(this.keyOf)].join()
+    if (this.gathering.has(wish)) return undefined
+    this.gathering.add(wish)
+    return gather(rows).finally(() => this.gathering.delete(wish))
   }
 
   /** With a key one reaches what the menu of the selection offers. */
