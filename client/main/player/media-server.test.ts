@@ -1,4 +1,5 @@
-import { afterEach, expect, it } from 'vitest'
+import { Server } from 'node:net'
+import { afterEach, expect, it, vi } from 'vitest'
 import { MediaError, MediaServer } from './media-server.ts'
 
 const FILM = Buffer.from(Array.from({ length: 100_000 }, (_, at) => at % 251))
@@ -80,6 +81,16 @@ it.each([
 ])('refuses $why', async ({ fid, range, answers = ['whole'] as const, status }) => {
   const { answer } = await get(drive(...answers).server, fid, range)
   expect(answer.status).toBe(status)
+})
+
+it('plays the next film when the machine had no room for a server at the first', async () => {
+  const { server } = drive('whole')
+  vi.spyOn(Server.prototype, 'listen').mockImplementationOnce(function (this: Server) {
+    setImmediate(() => this.emit('error', new Error('EMFILE')))
+    return this
+  })
+  await expect(server.open()).rejects.toThrow('EMFILE')
+  expect((await get(server)).answer.status).toBe(200)
 })
 
 it('knows nobody but its open players', async () => {

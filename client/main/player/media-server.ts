@@ -49,7 +49,10 @@ export class MediaServer {
 
   /** An address for one player; `close` makes it void. The file's id stands behind it. */
   async open(): Promise<{ readonly address: string; close(): void }> {
-    this.#server ??= this.#listen()
+    this.#server ??= this.#listen().catch(error => {
+      this.#server = undefined
+      throw error
+    })
     const { port } = (await this.#server).address() as AddressInfo
     const secret = randomBytes(16).toString('hex')
     this.#secrets.add(secret)

@@ -6,8 +6,10 @@ import {
   generalSearch,
   getCategoryFiles,
   getSortedFileList,
+  searchFiles,
   updateServerTaskStatus,
 } from './files.ts'
+import { getRecentDirs } from './recent.ts'
 import { RecycleApi } from './recycle-bin.ts'
 
 let sent: Record<string, unknown>
@@ -63,6 +65,30 @@ it.each([
 ])('$call', async ({ call, fields }) => {
   await call()
   expect(sent).toMatchObject(fields)
+})
+
+it('lists come also when the service fails for a moment', async () => {
+  const failed = new Set<string>()
+  configureRequests({
+    platform: 'linux',
+    http: {
+      async request({ url }) {
+        const { pathname } = new URL(url)
+        if (!failed.has(pathname)) {
+          failed.add(pathname)
+          throw Object.assign(new Error('lost'), { code: 'ECONNRESET' })
+        }
+        return { status: 200, headers: {}, body: new TextEncoder().encode('{"code":0,"data":{}}') }
+      },
+    },
+  })
+  const lists = [
+    getCategoryFiles({ category: 'doc' }),
+    generalSearch({ category: 'img' }),
+    searchFiles({ searchKey: 'a' }),
+    getRecentDirs(),
+  ]
+  expect(await Promise.all(lists)).toHaveLength(failed.size)
 })
 
 it('leaves out what was not chosen', async () => {

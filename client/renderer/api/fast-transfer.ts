@@ -9,5 +9,7 @@ const api = new ApiBase()
 
 /** The drive folder that receives fast transfers. */
 export async function getTransferParentDir(): Promise<TransferFolder> {
-  return (await api.post<TransferFolder>('/1/clouddrive/transfer/upload/pdir')).data
+  return (
+    await api.post<TransferFolder>('/1/clouddrive/transfer/upload/pdir', undefined, { needRetry: true })
+  ).data
 }

@@ -38,5 +38,5 @@ export async function fetchFileTransfers(max_tm?: number): Promise<readonly File
 export async function countFileTransfers(): Promise<number> {
   const url = `${envConfig.cloudDriveUrl}/1/clouddrive/behavior/recent/count`
   const params = { ...LIST, q_source: [...FROM_PHONE, TO_PHONE].join(',') }
-  return (await driveRequest({ url, params })).data.total ?? 0
+  return (await driveRequest({ url, params, retry: 2 })).data.total ?? 0
 }

@@ -39,7 +39,7 @@ type Settings = Pick<DriveRequestOptions, 'retry' | 'interval' | 'params' | 'rep
 function get<Reply extends DriveReply = DriveReply>(
   path: string,
   params: object,
-  settings: Settings = {},
+  settings: Settings = TWICE_MORE,
 ): Promise<Reply> {
   const url = envConfig.cloudDriveUrl + path
   return driveRequest({
@@ -103,7 +103,7 @@ export function renameFile({ fid, fileName }: { fid: string; fileName: string })
 /** A deleted entry answers with `status` 0. */
 export async function fetchFileInfo(fid: string, fullPath = 1): Promise<DriveFile> {
   const params = { fid, _fetch_full_path: fullPath }
-  return (await get<DriveReply<DriveFile>>('/1/clouddrive/file/info', params, TWICE_MORE)).data
+  return (await get<DriveReply<DriveFile>>('/1/clouddrive/file/info', params)).data
 }
 
 /** The folders at these paths ("/来自：分享"); missing ones are left out. */
@@ -113,7 +113,7 @@ export function getFilePathList(body: { file_path: readonly string[] }): Promise
 
 /** `fids` are joined by commas; unknown ones are left out. */
 export function getFileInfoList(query: { fids: string }): Promise<DriveReply<DriveFile[]>> {
-  return get('/1/clouddrive/file/info/list', query, TWICE_MORE)
+  return get('/1/clouddrive/file/info/list', query)
 }
 
 interface SearchRequest extends PageRequest {

@@ -24,10 +24,10 @@ export interface RecentQuery {
   readonly ex_cat: string
 }
 
-function get<Reply extends DriveReply>(path: string, params: object, retry = 0): Promise<Reply> {
+function get<Reply extends DriveReply>(path: string, params: object): Promise<Reply> {
   const headers = { 'Content-Type': 'application/json' }
   const url = `${envConfig.cloudDriveUrl}/1/clouddrive/${path}`
-  return driveRequest({ url, params: params as Record<string, string>, headers, retry }) as Promise<Reply>
+  return driveRequest({ url, params: params as Record<string, string>, headers, retry: 2 }) as Promise<Reply>
 }
 
 interface RecentListRequest extends Partial<RecentQuery> {
@@ -45,7 +45,7 @@ interface RecentListRequest extends Partial<RecentQuery> {
 export function getRecentList(
   request: RecentListRequest,
 ): Promise<DriveReply<{ readonly list?: readonly RecentRecord[] }, { readonly server_tm?: number }>> {
-  return get('behavior/recent/list', request, 2)
+  return get('behavior/recent/list', request)
 }
 
 /** Files with which one of these things was done, after the first time and up to the second. */
@@ -72,7 +72,7 @@ interface RecordFilesRequest extends Partial<RecentQuery> {
 function getBehaviorFileList(
   request: RecordFilesRequest,
 ): Promise<DriveReply<{ readonly list?: readonly DriveFile[]; readonly total?: number }>> {
-  return get('behavior/file/list', request, 2)
+  return get('behavior/file/list', request)
 }
 
 /** Folders in which something was done last, the latest first. */

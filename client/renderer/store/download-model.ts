@@ -1,3 +1,5 @@
+import type { BizError } from '#shared/errors/biz-error.ts'
+import { isAnswer } from '#shared/request/index.ts'
 import type { ResourceItem } from '#shared/resources/groups.ts'
 import { getResourceData } from '#shared/resources/resource-config.ts'
 import { rendererTracker } from '#shared/tracking/index.ts'
@@ -11,6 +13,7 @@ import {
 } from '../api/download-quota.ts'
 import { getResourceConfig } from '../foundation/resource-config.ts'
 import { toast } from '../foundation/toast.ts'
+import { askLater } from './ask-later.ts'
 import { openCloudDir } from './cloud-location.ts'
 import {
   type DownloadPrivilege,
@@ -88,6 +91,7 @@ export const downloadModel = defineModel({
     let unreported: string[] = []
     let reporting = false
     let isConsuming = false
+    const later = askLater(() => downloadTask.fetchDownloadAccelCoupon())
 
     /** Once in a cycle for each user. */
     function openFlowNotice({ name, key }: { name: string; key: string }, flow: DownloadFlow): void {
@@ -165,9 +169,11 @@ export const downloadModel = defineModel({
         if (store.getState().user.userInfo.isSVip) return
         try {
           downloadTask.updatePrivilege(readCoupon(await checkAccelCouponQualification()))
+          later.answered()
         } catch (error) {
           console.error('fetchDownloadAccelCoupon==>error', error)
           downloadTask.updatePrivilege({ ...readCoupon({}), hasTrial: true })
+          if (!isAnswer(error as BizError)) later.again()
         }
       },
       /** One for several clicks, also in several windows. */

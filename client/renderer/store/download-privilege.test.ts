@@ -1,4 +1,4 @@
-import { expect, it } from 'vitest'
+import { expect, it, vi } from 'vitest'
 import { configureRequests } from '#shared/request/index.ts'
 import { createStore } from './create-store.ts'
 import { noPrivilege, readCoupon, withFastQuota } from './download-privilege.ts'
@@ -46,6 +46,23 @@ it.each([
 ])('a coupon that is %s', (qualification_status, expected) => {
   const coupon = { product_id: 'p', product_last: 600, expired_left: 90_900 }
   expect(readCoupon({ qualification_status, coupon })).toMatchObject(expected)
+})
+
+it('a coupon is asked for again when nobody answers at first', async () => {
+  vi.useFakeTimers()
+  vi.spyOn(console, 'error').mockImplementation(() => {})
+  const coupon = { qualification_status: 'QUALIFIED', coupon: { product_id: 'trial', product_last: 600 } }
+  const body = new TextEncoder().encode(JSON.stringify({ code: 0, data: coupon }))
+  const lost = Object.assign(new Error('lost'), { code: 'ECONNRESET' })
+  const request = vi.fn(async () => ({ status: 200, headers: {}, body }))
+  request.mockRejectedValueOnce(lost).mockRejectedValueOnce(lost)
+  configureRequests({ platform: 'linux', http: { request } })
+  const { dispatch, getState } = createStore(models)
+  void dispatch.downloadTask.fetchDownloadAccelCoupon()
+  await vi.runAllTimersAsync()
+  expect(getState().downloadTask.privilege).toMatchObject({ isShowEntry: true, duration: 600 })
+  vi.useRealTimers()
+  vi.restoreAllMocks()
 })
 
 it('several clicks use one coupon', async () => {

@@ -8,7 +8,6 @@ import { appQuenta } from '#shared/tracking/index.ts'
 import { getUserAbApi, getUserInsight } from '../api/account.ts'
 import { getTransferParentDir, type TransferFolder } from '../api/fast-transfer.ts'
 import { bridge } from '../foundation/bridge.ts'
-import { askLater } from './ask-later.ts'
 import { startStep } from './later-steps.ts'
 import {
   getInsightFlags,
@@ -35,10 +34,6 @@ const logger = devLogger('user-model')
 export function createUserDetails(context: UserModelContext): UserDetails {
   const { store } = context
   const { user } = store.dispatch
-  let areResourcesKnown = false
-  const later = askLater(() => {
-    if (store.getState().user.uid) void user.fetchUserAbTestType()
-  })
   return {
     async getLocalDisksInfo() {
       try {
@@ -59,12 +54,9 @@ export function createUserDetails(context: UserModelContext): UserDetails {
         const resources = await getUserAbApi()
         if (!resources) {
           logger.error('ab位获取异常')
-          // Backups and the search of the web hang on them.
-          if (!areResourcesKnown) later.again()
           return undefined
         }
-        areResourcesKnown = true
-        later.answered()
+        context.areResourcesKnown = true
         const map = readResources(resources.userResMap ?? resources.allUserRes)
         const isHit = isAbResDataHasAbtestHit(map) || isAbResDataHasGreyScaleHit(map)
         if (isHit) reportGroups(map)

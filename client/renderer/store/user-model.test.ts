@@ -183,7 +183,10 @@ it('asks again when the service was out of reach at the start, until it knows th
   expect(done).toEqual([])
 })
 
-it('offers backups also when just their service was out of reach at the start', async () => {
+it('begins with backups, trials and gifts also when just their service was out of reach at the start', async () => {
+  const told: boolean[] = []
+  const onLogin = ({ enableFileBackup }: { enableFileBackup: boolean }) => void told.push(enableFileBackup)
+  loginBus.on('login', onLogin)
   const { '/api/desktop/ab': groups, ...others } = service
   service = others
   const start = store.dispatch.user.init()
@@ -193,6 +196,8 @@ it('offers backups also when just their service was out of reach at the start', 
   service['/api/desktop/ab'] = groups
   await vi.runAllTimersAsync()
   expect(store.getState().user.enableFileBackup).toBe(true)
+  expect(told).toEqual([false, true])
+  loginBus.off('login', onLogin)
 })
 
 it('starts and ends all that belongs to the user in one order, also what joins later', async () => {

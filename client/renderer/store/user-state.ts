@@ -58,6 +58,8 @@ export interface UserModelContext {
   readonly store: Store<'user' | 'sys' | 'app'>
   /** Counts the sign-outs: answers to questions of an earlier one belong to nobody. */
   session: number
+  /** The service has told his resources: backups, trials and gifts hang on them. */
+  areResourcesKnown: boolean
 }
 
 export const signedOut: UserState = {

@@ -1,4 +1,6 @@
+import type { BizError } from '#shared/errors/biz-error.ts'
 import { EListType } from '#shared/navigation/lists.ts'
+import { isAnswer } from '#shared/request/index.ts'
 import { appQuenta } from '#shared/tracking/index.ts'
 import {
   type ActivityRight,
@@ -15,6 +17,7 @@ import {
 import { modalBus } from '../../foundation/modal-bus.ts'
 import { getResourceConfig } from '../../foundation/resource-config.ts'
 import { toast } from '../../foundation/toast.ts'
+import { askLater } from '../../store/ask-later.ts'
 import { getHashPath, parseListPath } from '../../store/list-route.ts'
 import { defineModel, type Store } from '../../store/model.ts'
 import { readOperationBanner } from './banner-record.ts'
@@ -106,6 +109,8 @@ export const awardModel = defineModel({
     const uid = () => store.getState().user.uid
     const resources = () => store.getState().user.abResUserMapData
     let isTaking = false
+    let rightRequest: RightListRequest | undefined
+    const later = askLater(() => rightRequest && award.fetchRightList(rightRequest))
 
     return {
       async init(): Promise<void> {
@@ -184,12 +189,14 @@ export const awardModel = defineModel({
         }
       },
 
-      async fetchRightList({ act_id, right_info, firstFetch }: RightListRequest): Promise<void> {
+      async fetchRightList(request: RightListRequest): Promise<void> {
+        const { act_id, right_info, firstFetch } = request
         if (!act_id || !right_info || firstFetch) return
         const asking = uid()
         try {
           const { data, metadata } = await getRightList(act_id)
           if (asking !== uid()) return
+          later.answered()
           const [rightInfo] = data
           const assets = right_info.act_assets?.find(
             ({ assets_id }) => rightInfo && assets_id === rightInfo.sid,
@@ -200,6 +207,9 @@ export const awardModel = defineModel({
           )
         } catch (error) {
           console.error('fetchActivRights res: ', error)
+          if (asking !== uid() || isAnswer(error as BizError)) return
+          rightRequest = request
+          later.again()
         }
       },
 

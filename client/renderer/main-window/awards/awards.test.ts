@@ -87,6 +87,19 @@ it('knows the activity also when the service fails for a moment as the window op
   expect(store.getState().award.pc_upload_distribute.target_user).toBe(true)
 })
 
+it('asks again for what can be won by backups when nobody answers at first', async () => {
+  vi.useFakeTimers()
+  const list = vi.fn(async () => [{ sid: 's1' }])
+  const lost = Object.assign(new Error('lost'), { code: 'ECONNRESET' })
+  list.mockRejectedValueOnce(lost).mockRejectedValueOnce(lost)
+  answers = { 'activ/right/list': list }
+  const right_info = { act_assets: [{ assets_id: 's1' }] }
+  void store.dispatch.award.fetchRightList({ act_id: 'a', right_info, firstFetch: false })
+  await vi.runAllTimersAsync()
+  expect(store.getState().award.activ_right.showEntry).toBe(true)
+  vi.useRealTimers()
+})
+
 it('takes nothing for a user who has left meanwhile, and shows the next one nothing of him', async () => {
   const detail = async () => {
     store.dispatch.user.SET_STATE({ uid: 'u2' })

@@ -17,6 +17,7 @@ import {
 } from '../../api/cloud-tasks.ts'
 import { openPayPanel } from '../../controls/members/open-pay-panel.ts'
 import { toast } from '../../foundation/toast.ts'
+import { askLater } from '../../store/ask-later.ts'
 import { defineModel, type Store } from '../../store/model.ts'
 import { showDesktopNotification } from '../notices/show-desktop-notification.ts'
 import { type CloudTaskItem, getCloudTaskStatus, toCloudTask } from './cloud-task.ts'
@@ -126,6 +127,9 @@ export const cloudTaskModel = defineModel({
     let gap = SHORTEST_GAP_MS
     let timer: ReturnType<typeof setTimeout> | undefined
     const asked = { running: 0, complete: 0 }
+    const later = askLater(() => {
+      if (store.getState().user.uid) void cloudTask.queryCount()
+    })
 
     /** Tasks that have come to this status since the last answer. Those of further pages are only seen for the first time. */
     function newsOf(tab: CloudTab, tasks: readonly CloudTaskItem[], status: ETaskStatus): CloudTaskItem[] {
@@ -174,6 +178,7 @@ export const cloudTaskModel = defineModel({
         console.error('cloud task error:', error)
         if (isLate()) return
         cloudTask.changeList({ tab, loading: false, failed: true })
+        if (!state()[tab].inited) later.again()
       }
       if (tab === 'running') lookAgain()
     }
@@ -207,6 +212,7 @@ export const cloudTaskModel = defineModel({
           count = await countCloudTasks()
         } catch (error) {
           console.error('cloud task error:', error)
+          if (started === session && !state().running.inited) later.again()
           return
         }
         if (started !== session) return

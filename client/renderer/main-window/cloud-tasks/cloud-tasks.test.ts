@@ -122,6 +122,20 @@ it('looks as long as something is under way, and tells once of each that ends', 
   expect([asked, notices.length]).toEqual([[], 2])
 })
 
+it.each(['task/count', 'task/current/list'])(
+  'knows what is under way also when %s fails at the start',
+  async path => {
+    store.dispatch.user.SET_STATE({ uid: 'u1' })
+    tasks = [task('a', 1)]
+    refused = [path]
+    await patiently(store.dispatch.cloudTask.restore())
+    expect(ids('running')).toBe('')
+    refused = []
+    await vi.advanceTimersByTimeAsync(20_000)
+    expect(ids('running')).toBe('a')
+  },
+)
+
 it('has not just finished what only a further page shows', async () => {
   const at = Date.now()
   tasks = Array.from({ length: 30 }, (_, index) => task(`t${index}`, 2, { created_at: at - index }))

@@ -1,6 +1,7 @@
 import { afterEach, beforeEach, expect, it, vi } from 'vitest'
 import { envConfig } from '#shared/env-config.ts'
 import { configureRequests } from '#shared/request/index.ts'
+import { shell } from '#shell/page'
 import { countChosen, NONE, toggle } from '../../controls/choice.ts'
 import { modalBus } from '../../foundation/modal-bus.ts'
 import { stubLocalStorage } from '../../foundation/test-storage.ts'
@@ -100,6 +101,16 @@ it('asks again about a link that got no answer, but not about a refused one', as
   asked = []
   await copy(link('b'))
   expect([asked, opened]).toEqual([[], 1])
+})
+
+it('opens the link that was copied before the start, also when the service knows the user only later', async () => {
+  vi.spyOn(shell.clipboard, 'readText').mockResolvedValue(link('a'))
+  store.dispatch.user.updateUserInfo({ isLogin: false })
+  await store.dispatch.share.restore()
+  store.dispatch.user.updateUserInfo({ isLogin: true })
+  await store.dispatch.share.restore()
+  await store.dispatch.share.restore()
+  expect(opened).toBe(1)
 })
 
 it('takes the choice of all pages, whatever has been looked at', async () => {

@@ -105,7 +105,6 @@ export const shareModel = defineModel({
   effects: (store: Store<'share' | 'user' | 'modal'>) => {
     const { share, modal } = store.dispatch
     const state = () => store.getState().share
-    let isRestored = false
     let seen = ''
     /** What the service is being asked about, or didn't answer. */
     let asked = ''
@@ -170,14 +169,11 @@ export const shareModel = defineModel({
 
     return {
       async restore(): Promise<void> {
-        if (isRestored) return
-        isRestored = true
         seen = localStorage.getItem(SEEN_KEY) ?? ''
         await share.onClipboardChange({ text: await readClipboardText() })
       },
 
       cleanup(): void {
-        isRestored = false
         seen = ''
         asked = ''
         link++
