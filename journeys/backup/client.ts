@@ -1,4 +1,4 @@
-// A client that is killed and started again. It backs up one folder, and ends when it is told to.
+// A client that is killed and started again. It backs up one folder, does what it is asked, and ends when it is told to.
 import { parseArgs } from 'node:util'
 import { openTransfers, type Session } from '../../tools/lib/transfers.ts'
 
@@ -6,7 +6,15 @@ export interface BackupWork {
   readonly dataDir: string
   readonly home: string
   readonly session: Session
-  readonly root: string
+  /** None: its user backs up nothing. */
+  readonly root?: string
+}
+
+/** The name of a command with its request, or "setBackup" with what has changed. */
+export interface Question {
+  readonly id: number
+  readonly name: any
+  readonly request: any
 }
 
 const { positionals } = parseArgs({ allowPositionals: true })
@@ -16,17 +24,21 @@ const user = { isSVip: true, totalCapacity: 0 }
 let added = false
 
 async function add(): Promise<void> {
+  if (added) return
   const { restored, folders } = await transfers.call('joinBackups', user)
   if (!restored || added) return
-  if (folders.length === 0) {
+  if (folders.length === 0 && root) {
     const { success } = await transfers.call('createBackup', { dirPath: root })
     if (!success) return
   }
   added = true
-  process.stdout.write('added\n')
 }
 
 setInterval(() => void add().catch(() => {}), 100)
+process.on('message', async ({ id, name, request }: Question) => {
+  const answer = name === 'setBackup' ? transfers.setBackup(request) : transfers.call(name, request)
+  process.send?.({ id, answer: await answer.catch(() => undefined) })
+})
 process.once('SIGTERM', async () => {
   await transfers.close()
   process.exit(0)

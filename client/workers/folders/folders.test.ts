@@ -177,6 +177,26 @@ describe('changes', () => {
     await expect.poll(() => seen.unreadable, { timeout: 10_000 }).toEqual([])
   })
 
+  it('tell nothing of files that are away with their disk, and all of them when it is back', async () => {
+    plant('a.txt', 'sub/b.txt')
+    const told: string[] = []
+    const follower = new Follower(root, {}, message => {
+      told.push(message.op === 'root' ? `root ${message.present}` : message.op)
+    })
+    // Before its first look into the folder.
+    renameSync(root, `${root}-away`)
+    await expect.poll(() => told).toContain('root false')
+    expect(told).not.toContain('scanned')
+    renameSync(`${root}-away`, root)
+    await expect.poll(() => told.slice(-3)).toEqual(['scanning', 'files', 'scanned'])
+    // Too short for anybody to see it gone, but not for a look at one of its files.
+    told.length = 0
+    renameSync(root, `${root}-away`)
+    renameSync(`${root}-away`, root)
+    await expect.poll(() => told.slice(-3)).toEqual(['scanning', 'files', 'scanned'])
+    follower.close()
+  })
+
   it('are told of a folder that was made anew while the system forgot to tell', async () => {
     plant('sub/a.txt')
     const found = new Set<string>()

@@ -90,8 +90,8 @@ export class Follower {
     this.plan()
   }
 
-  /** Whether the folder is there, and still the same one. */
-  private look(): void {
+  /** Whether the folder is there, and still the same one. `isMoved`: it was away, if only for a moment. */
+  private look(isMoved = false): void {
     if (this.isClosed) return
     clearTimeout(this.lookTimer)
     const now = Date.now()
@@ -101,14 +101,14 @@ export class Follower {
     const state = folderState(this.root)
     const before = this.rootState
     this.rootState = state
-    const isSame = before && state && before.dev === state.dev && before.ino === state.ino
+    const isSame = isSameFolder(before, state)
     if (!isSame) this.unwatch()
     if (this.told !== Boolean(state)) this.tell({ op: 'root', present: Boolean(state) })
     this.told = Boolean(state)
     if (!state) this.queue = []
     else {
       const isDue = this.isUnwatched && now - this.scannedAt > UNWATCHED_SCAN_MS
-      if (!isSame || slept || isDue) this.scan()
+      if (!isSame || isMoved || slept || isDue) this.scan()
     }
     this.watchParent()
     this.lookTimer = setTimeout(() => this.look(), state ? LOOK_MS : GONE_LOOK_MS)
@@ -118,8 +118,8 @@ export class Follower {
     if (this.parent) return
     const own = basename(this.root)
     try {
-      this.parent = watch(dirname(this.root), (_event, name) => {
-        if (name === own || name === null) this.look()
+      this.parent = watch(dirname(this.root), (event, name) => {
+        if (name === own || name === null) this.look(name === own && event === 'rename')
       })
       this.parent.on('error', () => this.dropParent())
     } catch {
@@ -152,6 +152,11 @@ export class Follower {
     this.next = 0
     this.flush()
     if (!this.isScan || !this.rootState) return
+    if (!isSameFolder(this.rootState, folderState(this.root))) {
+      // What was not found may be there all the same, on a disk that was pulled out.
+      this.look()
+      return
+    }
     this.isScan = false
     this.tell({ op: 'scanned', unreadable: this.unreadable })
   }
@@ -347,6 +352,10 @@ function isAround({ dev, ino }: Stats, around: Around | undefined): boolean {
     if (folder.ino === ino && folder.dev === dev) return true
   }
   return false
+}
+
+function isSameFolder(one: Stats | undefined, other: Stats | undefined): boolean {
+  return one !== undefined && other !== undefined && one.dev === other.dev && one.ino === other.ino
 }
 
 function folderState(path: string): Stats | undefined {

@@ -20,6 +20,22 @@ it('stops and forgets all that was in folders which went at once', () => {
   expect(Array.from(ledger.pending.values(), ({ key }) => key)).toEqual(['kept/2', 'b.txt'])
 })
 
+it('remembers of a file that was away for a while that it was written to with its former time', () => {
+  const ledger = new FileLedger(new BackupRows(), {
+    task: () => undefined,
+    stopTask() {},
+    ended() {},
+    changed() {},
+  })
+  const known = { id: '1', size: 1, mtimeMs: 1, ctimeMs: 1, fid: '', finishTime: 1 }
+  ledger.known.set('a', known)
+  ledger.accept([{ ...foundFile('a'), ctimeMs: 1000 }])
+  ledger.beginScan()
+  ledger.endScan([])
+  ledger.accept([{ ...foundFile('a'), ctimeMs: 1000 }])
+  expect(ledger.begun.get('a')).toMatchObject({ id: '1', op: 'touch' })
+})
+
 it('tells once of what can not be read, however often it is looked for, and again after it could', () => {
   const told: string[] = []
   const ledger = new FileLedger(new BackupRows(), {

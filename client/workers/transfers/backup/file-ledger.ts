@@ -126,8 +126,9 @@ export class FileLedger {
     }
     for (const key of before) this.failed.delete(key)
     // What an earlier start had begun and is no longer here.
-    for (const [key, { id }] of this.begun) {
-      if (this.has(key)) continue
+    for (const [key, { id, op }] of this.begun) {
+      // Should it come back, nobody else knows that its content may be another one.
+      if (this.has(key) || op === 'touch') continue
       this.begun.delete(key)
       void this.rows.remove(id)
       this.owner.ended(key, 'gone')

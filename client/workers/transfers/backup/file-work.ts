@@ -189,7 +189,7 @@ export class FileWork implements BackupOwner {
     const isWanted = this.folder.pace === 'ending'
     this.stop(task)
     if (why === 'gone') {
-      this.ledger.begun.delete(key)
+      if (task.op !== 'touch') this.ledger.begun.delete(key)
       this.folder.ended(key, 'gone')
     } else if (why === 'changed') {
       // Without it the folder would look done until then.
