@@ -79,8 +79,9 @@ export function createHttpClient(defaults: () => QueryParams): HttpClient {
     const first = (options.many && many) || http
     const port = attempt > 0 && fallback ? fallback : first
     const request = toPortRequest(options, { ...defaults(), ...options.params, ...getCommonParams() })
-    const where = `${request.method} ${maskUrl(options.url)}`
-    if (options.signal?.aborted) throw new HttpFailure('CANCEL', `${where}: cancelled`)
+    const fail = (code: string, what: string, reply?: HttpReply) =>
+      new HttpFailure(code, `${request.method} ${maskUrl(options.url)}: ${what}`, reply)
+    if (options.signal?.aborted) throw fail('CANCEL', 'cancelled')
     const begin = Date.now()
     const tell = (outcome: { reply: HttpReply } | { error: HttpFailure }, size = 0) => {
       try {
@@ -99,12 +100,12 @@ export function createHttpClient(defaults: () => QueryParams): HttpClient {
       const { code, name, message } = (cause ?? {}) as { code?: unknown; name?: string; message?: string }
       const cancelled = options.signal?.aborted || code === 'ABORTED' || name === 'AbortError'
       const failure = cancelled ? 'CANCEL' : String(code ?? 'UNKNOWN')
-      const error = new HttpFailure(failure, `${where}: ${message ?? cause}`)
+      const error = fail(failure, message ?? String(cause))
       tell({ error })
       throw error
     }
     if (reply.status < 200 || reply.status > 299) {
-      throw new HttpFailure('BAD_STATUS', `${where}: HTTP ${reply.status}`, reply)
+      throw fail('BAD_STATUS', `HTTP ${reply.status}`, reply)
     }
     return reply
   }

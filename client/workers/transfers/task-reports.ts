@@ -18,7 +18,7 @@ const MAX_AVGSPEED_SNAPSHOOT_LEN = 10
  * Of the children of folders, so many steps a second are told when all goes well. A thousand small files a second would
  * only push the failures out of what is sent.
  */
-const MOST_WELL_A_SECOND = 100
+const MOST_WELL_A_SECOND = 20
 
 /** Analytics events belong to the page, so they are handed up. */
 export type SendQuenta = (event: string, params: Record<string, unknown>) => void

@@ -13,6 +13,11 @@ import { reportRequests } from './request-reports.ts'
 
 const REPORTING_PATIENCE_MS = 500
 
+/** Starting a thread for them takes as long as so many requests. */
+const MANY = 20
+/** Those of the last second. */
+let lately = 0
+
 const port = parentPort!
 const start = workerData as EngineStart
 const network = start.network as NetworkHandover
@@ -30,7 +35,7 @@ const bytes = openByteThreads({
 })
 configureRequests({
   http: fromWebSite(clients.http),
-  many: fromWebSite(bytes),
+  many: fromWebSite({ request: request => (isBusy() ? bytes : clients.http).request(request) }),
   fallback: fromWebSite(clients.fallback),
   platform: start.platform,
   onSessionEnded: () => engine.endSession(),
@@ -61,6 +66,11 @@ const engine = new TransferEngine({
       tell({ op: 'encrypt', id, text })
     }),
 })
+
+function isBusy(): boolean {
+  setTimeout(() => lately--, 1000).unref()
+  return ++lately > MANY
+}
 
 /** The drive service takes requests of its web site only. */
 function fromWebSite(port: HttpPort): HttpPort {

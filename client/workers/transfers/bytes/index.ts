@@ -17,13 +17,17 @@ export function openByteThreads({ network, filePort, takeCookies }: ByteThreadOp
   let { cookies } = network
   const closing = new AbortController()
   const data = (): ByteThreadData => ({ network: { ...network, cookies }, filePort })
-  const bytes = new ThreadPool<ByteOrders>({
-    module: new URL('./byte-thread.ts', import.meta.url),
-    data,
-    most: BYTE_THREADS,
-    heavy: ['fetch', 'sendPart'],
-    onNews: ({ url, lines }) => takeCookies?.(url, lines),
-  })
+  const moving = (most: number) =>
+    new ThreadPool<ByteOrders>({
+      module: new URL('./byte-thread.ts', import.meta.url),
+      data,
+      most,
+      heavy: ['fetch', 'sendPart'],
+      onNews: ({ url, lines }) => takeCookies?.(url, lines),
+    })
+  const bytes = moving(BYTE_THREADS)
+  // Behind the bytes of other files a short question would wait.
+  const requests = moving(1)
   const hashing = (algorithm: HashThreadData['algorithm']) =>
     new ThreadPool<HashOrders>({
       module: new URL('./hash-thread.ts', import.meta.url),
@@ -45,7 +49,7 @@ export function openByteThreads({ network, filePort, takeCookies }: ByteThreadOp
     hashFile: (file, signal) => startAttempt(both(signal), scope => scope.run(bytes, 'hashFile', file)),
     async request({ signal = closing.signal, ...request }) {
       try {
-        return await bytes.run('request', request, signal)
+        return await requests.run('request', request, signal)
       } catch (error: any) {
         throw error.originErr ?? error
       }
@@ -53,10 +57,11 @@ export function openByteThreads({ network, filePort, takeCookies }: ByteThreadOp
     setCookies(news) {
       cookies = news
       bytes.tell(news)
+      requests.tell(news)
     },
     async close() {
       closing.abort()
-      await Promise.all([bytes.close(), hashes.sha1.close(), hashes.md5.close()])
+      await Promise.all([bytes, requests, hashes.sha1, hashes.md5].map(pool => pool.close()))
     },
   }
 }
