@@ -318,14 +318,23 @@ async function selectRow(text: string): Promise<void> {
 }
 
 describe('tells the truth in trouble', () => {
-  it('says that a folder could not be loaded, and tries again', async () => {
+  it.each([
+    { when: 'the user wants it', act: () => main.locator('.list-state button').click() },
+    {
+      when: 'the network is back',
+      async act() {
+        await main.setOfflineMode(true)
+        await main.setOfflineMode(false)
+      },
+    },
+  ])('says that a folder could not be loaded, and tries again when $when', async ({ act }) => {
     await openFolder('/')
     await fault(SORT, { drop: 'before' }, 0)
     await openFolder('/工作')
     await main.waitForSelector('.list-state[role=alert]')
     expect(await shown()).toEqual([])
     await running.cloud.steer.send('DELETE', '/faults')
-    await main.locator('.list-state button').click()
+    await act()
     await main.waitForSelector(name('会议'))
   })
 

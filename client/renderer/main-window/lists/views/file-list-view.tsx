@@ -1,5 +1,5 @@
 import { Button, Spin } from 'antd'
-import type { ReactNode } from 'react'
+import { type ReactNode, useEffect } from 'react'
 import noAnswer from '../../../look/pictures/offline.svg'
 import { EViewMode } from '../../../store/list-view-settings.ts'
 import type { FileList } from '../use-file-list.ts'
@@ -24,13 +24,7 @@ export function FileListView({ list, children }: FileListViewProps) {
     <div className="file-list">
       {/* Another place begins at its top. */}
       {children ?? <View key={control.place} list={list} />}
-      {isEmpty && error && (
-        <div className="list-state" role="alert">
-          <img src={noAnswer} alt="" />
-          {error.tips}
-          <Button onClick={() => control.load({ bigLoading: true })}>重试</Button>
-        </div>
-      )}
+      {isEmpty && error && <LoadFailed tips={error.tips} control={control} />}
       {isEmpty && !error && !loading && firstFetched && (
         <div className="list-state">{description.renderEmpty(list)}</div>
       )}
@@ -39,6 +33,26 @@ export function FileListView({ list, children }: FileListViewProps) {
           <Spin />
         </div>
       )}
+    </div>
+  )
+}
+
+interface LoadFailedProps extends Pick<FileList, 'control'> {
+  readonly tips: string
+}
+
+/** Until the user tries again, or the network is back. */
+function LoadFailed({ tips, control }: LoadFailedProps) {
+  useEffect(() => {
+    const load = () => void control.load({ bigLoading: true })
+    addEventListener('online', load)
+    return () => removeEventListener('online', load)
+  }, [control])
+  return (
+    <div className="list-state" role="alert">
+      <img src={noAnswer} alt="" />
+      {tips}
+      <Button onClick={() => control.load({ bigLoading: true })}>重试</Button>
     </div>
   )
 }
