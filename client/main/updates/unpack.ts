@@ -12,20 +12,21 @@ const FOLDER = '5'
 
 /**
  * Unpacks a compressed tar archive of plain files and folders, as `tar --format=ustar` writes it. Whatever could leave
- * `folder`, such as a link or a path with "..", makes it fail.
+ * `folder`, such as a link or a path with "..", makes it fail. Resolves with the size of each file.
  */
-export async function unpack(archive: string, folder: string): Promise<void> {
+export async function unpack(archive: string, folder: string): Promise<Record<string, number>> {
   const unzip = createGunzip({ chunkSize: PORTION })
   // Each of the two ends with the other, so nobody waits for bytes that never come.
   pipeline(createReadStream(archive, { highWaterMark: PORTION }), unzip, () => {})
   try {
-    await takeOut(new Bytes(unzip), folder)
+    return await takeOut(new Bytes(unzip), folder)
   } finally {
     unzip.destroy()
   }
 }
 
-async function takeOut(bytes: Bytes, folder: string): Promise<void> {
+async function takeOut(bytes: Bytes, folder: string): Promise<Record<string, number>> {
+  const sizes: Record<string, number> = {}
   const folders = new Set<string>()
   const make = async (path: string) => {
     if (folders.has(path)) return
@@ -35,15 +36,17 @@ async function takeOut(bytes: Bytes, folder: string): Promise<void> {
   await make(folder)
   for (;;) {
     const head = await bytes.take(BLOCK)
-    if (head.every(byte => byte === 0)) return
+    if (head.every(byte => byte === 0)) return sizes
     const { name, size, kind, mode } = readHead(head)
-    const path = join(folder, ...safeSteps(name))
+    const steps = safeSteps(name)
+    const path = join(folder, ...steps)
     if (kind === FOLDER) await make(path)
     else if (FILE.has(kind)) {
       await make(dirname(path))
       await using file = await open(path, 'w', mode | 0o600)
       for await (const part of bytes.next(size)) await file.writeFile(part)
       await bytes.take((BLOCK - (size % BLOCK)) % BLOCK)
+      sizes[steps.join('/')] = size
     } else throw new Error(`${name} is neither a file nor a folder`)
   }
 }

@@ -1,15 +1,18 @@
-import { existsSync, renameSync } from 'node:fs'
+import { existsSync, renameSync, statSync } from 'node:fs'
 import type { DatabaseSync } from 'node:sqlite'
 
 const CORRUPT = 11
+const CANT_OPEN = 14
 const UNREADABLE = [CORRUPT, 26] // and SQLITE_NOTADB
 
-/** A file that is broken, even if only in parts, is put aside: without what it held the user can still go on. */
+/** A file that is broken, even if only in parts, or a folder in its place is put aside: without what it held the user can still go on. */
 export function openReadable<T>(file: string, open: () => T, tell: (error: unknown) => void): T {
   try {
     return open()
   } catch (error) {
-    if (!UNREADABLE.includes((error as { errcode?: number }).errcode! & 0xff)) throw error
+    const code = (error as { errcode?: number }).errcode! & 0xff
+    const isFolder = code === CANT_OPEN && statSync(file, { throwIfNoEntry: false })?.isDirectory()
+    if (!UNREADABLE.includes(code) && !isFolder) throw error
     tell(error)
     const aside = `${file}.unreadable-${Date.now()}`
     // What its log still holds would be written into the new one.

@@ -72,15 +72,25 @@ describe('the lists of a folder task', () => {
     database.close()
   })
 
-  it.each([
-    ['broken', 'no database '.repeat(1000), 0],
-    ['broken in parts', Buffer.alloc(4096), 2 * 4096],
-  ])('begin anew when their file is %s, which is kept', (_how, rubbish, place) => {
+  const overwrite = (file: string, rubbish: Buffer, place: number) => {
+    const handle = openSync(file, 'r+')
+    writeSync(handle, rubbish, 0, null, place)
+    closeSync(handle)
+  }
+  it.each<[string, (file: string) => void]>([
+    ['broken', file => overwrite(file, Buffer.from('no database '.repeat(1000)), 0)],
+    ['broken in parts', file => overwrite(file, Buffer.alloc(4096), 2 * 4096)],
+    [
+      'a folder',
+      file => {
+        rmSync(file)
+        mkdirSync(file)
+      },
+    ],
+  ])('begin anew when their file is %s, which is kept', (_how, harm) => {
     const file = join(folder, 'tasks.db')
     new TaskDatabase(file).close()
-    const handle = openSync(file, 'r+')
-    writeSync(handle, Buffer.from(rubbish), 0, null, place)
-    closeSync(handle)
+    harm(file)
     const database = new TaskDatabase(file)
     expect(database.tasks('upload')).toEqual([])
     expect(database.children('p', ChildList.raw)).toEqual([])
