@@ -5,7 +5,10 @@ const CORRUPT = 11
 const CANT_OPEN = 14
 const UNREADABLE = [CORRUPT, 26] // and SQLITE_NOTADB
 
-/** A file that is broken, even if only in parts, or a folder in its place is put aside: without what it held the user can still go on. */
+/**
+ * A file that is broken, even if only in parts, is put aside, and so is a folder in its place: without what it held the
+ * user can still go on.
+ */
 export function openReadable<T>(file: string, open: () => T, tell: (error: unknown) => void): T {
   try {
     return open()
