@@ -245,6 +245,15 @@ describe('a folder', () => {
     expect(rowOf('x.txt')).toMatchObject({ version: 1 })
     const { tasks } = await client.transfers.call('backupFiles', { id, tab: 'error', from: 0, count: 9 })
     expect(tasks).toMatchObject([{ name: 'x.txt', errorInfo: { tips: '网盘中已有同名文件夹的文件' } }])
+    // Also when the user wants it, by itself or with the folder.
+    await client.transfers.call('resumeBackup', { folder: id, ids: [tasks[0]!.id] })
+    await client.transfers.call('resumeBackup', { ids: [id] })
+    await wait(1000)
+    expect(rowOf('x.txt')).toMatchObject({ version: 1 })
+    expect(client.folder().status).toBe(ETaskStatus.ERROR)
+    await rm(join(root, tasks[0]!.id === 'a/x.txt' ? 'a.' : 'a'), { recursive: true })
+    await client.transfers.call('resumeBackup', { ids: [id] })
+    await client.stands(ETaskStatus.FINISH)
   })
 
   it('stands still for the user until he lets it go on', async () => {

@@ -265,7 +265,7 @@ export class BackupDirTask extends BaseTask implements WorkFolder {
   /** The user wants it now: whatever has stopped it is tried again. */
   resume(): void {
     this.isOpen = true
-    if (this.ledger.retryFailed()) {
+    if (this.ledger.retry([...this.ledger.failed.keys()])) {
       this.isScanned = false
       this.followed?.scan()
     }

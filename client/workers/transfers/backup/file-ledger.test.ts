@@ -1,16 +1,22 @@
 import { expect, it } from 'vitest'
 import { BackupRows } from './backup-rows.ts'
-import { FileLedger } from './file-ledger.ts'
+import { FileLedger, type LedgerOwner } from './file-ledger.ts'
 
+const idle: LedgerOwner = {
+  task: () => undefined,
+  stopTask() {},
+  isThere: () => true,
+  ended() {},
+  changed() {},
+}
 const foundFile = (key: string) => ({ key, size: 1, mtimeMs: 1, ctimeMs: 0, birthtimeMs: 1 })
 
 it('stops and forgets all that was in folders which went at once', () => {
   const active = new Map(['a/1', 'b/1', 'kept/1'].map(key => [key, foundFile(key)]))
   const ledger = new FileLedger(new BackupRows(), {
+    ...idle,
     task: key => active.get(key),
     stopTask: key => void active.delete(key),
-    ended() {},
-    changed() {},
   })
   ledger.accept(['a/2', 'b/deep/2', 'kept/2', 'c.txt', 'b.txt'].map(foundFile))
 
@@ -21,12 +27,7 @@ it('stops and forgets all that was in folders which went at once', () => {
 })
 
 it('remembers of a file that was away for a while that it was written to with its former time', () => {
-  const ledger = new FileLedger(new BackupRows(), {
-    task: () => undefined,
-    stopTask() {},
-    ended() {},
-    changed() {},
-  })
+  const ledger = new FileLedger(new BackupRows(), idle)
   const known = { id: '1', size: 1, mtimeMs: 1, ctimeMs: 1, fid: '', finishTime: 1 }
   ledger.known.set('a', known)
   ledger.accept([{ ...foundFile('a'), ctimeMs: 1000 }])
@@ -39,10 +40,8 @@ it('remembers of a file that was away for a while that it was written to with it
 it('tells once of what can not be read, however often it is looked for, and again after it could', () => {
   const told: string[] = []
   const ledger = new FileLedger(new BackupRows(), {
-    task: () => undefined,
-    stopTask() {},
+    ...idle,
     ended: (key, outcome) => void told.push(`${key} ${outcome}`),
-    changed() {},
   })
   const scan = (...unreadable: string[]) => {
     ledger.beginScan()

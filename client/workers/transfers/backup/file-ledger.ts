@@ -14,6 +14,8 @@ export interface LedgerOwner {
   task(key: string): Pick<FoundFile, 'size' | 'mtimeMs' | 'ctimeMs'> | undefined
   /** It is gone, or another one by now. */
   stopTask(key: string): void
+  /** What is in the drive may be gone here. */
+  isThere(key: string): boolean
   /** What has come of a file, unless it waits or is in the drive. */
   ended(key: string, outcome: 'failed' | 'gone'): void
   changed(): void
@@ -98,7 +100,7 @@ export class FileLedger {
         this.known.delete(key)
       }
       this.forget(key)
-      if (!this.remotePaths.claim(key, other => this.has(other))) {
+      if (!this.remotePaths.claim(key, other => this.has(other) && this.owner.isThere(other))) {
         this.fail(file, problem('NAME_TAKEN', '网盘中已有同名文件夹的文件'))
       } else if (this.isBetweenRuns) this.held.set(key, file)
       else this.pending.set(file)
@@ -172,11 +174,20 @@ export class FileLedger {
   }
 
   /** Failed ones wait for another try. True when some need another look first. */
-  retryFailed(): boolean {
-    const failed = [...this.failed.values()]
-    this.failed.clear()
-    for (const { error, time: _time, ...file } of failed) if (error.where !== SCAN) this.pending.set(file)
-    return failed.some(({ error }) => error.where === SCAN)
+  retry(keys: readonly string[]): boolean {
+    const files: FoundFile[] = []
+    let needLook = false
+    for (const key of keys) {
+      const failed = this.failed.get(key)
+      if (!failed) continue
+      this.failed.delete(key)
+      const { error, time: _time, ...file } = failed
+      if (error.where === SCAN) needLook = true
+      else files.push(file)
+    }
+    // It may be refused again before it is tried.
+    this.accept(files)
+    return needLook
   }
 
   /** A run begins. */
@@ -188,8 +199,8 @@ export class FileLedger {
 
   /** Out of its turn. */
   takeOne(key: string): FoundFile | undefined {
-    const file = this.pending.get(key) ?? this.held.get(key) ?? this.failed.get(key)
-    for (const files of [this.pending, this.held, this.failed]) files.delete(key)
+    const file = this.pending.get(key) ?? this.held.get(key)
+    for (const files of [this.pending, this.held]) files.delete(key)
     return file
   }
 

@@ -1,3 +1,4 @@
+import { existsSync } from 'node:fs'
 import { stat } from 'node:fs/promises'
 import { basename, join } from 'node:path'
 import { ETaskStatus } from '#shared/enumeration.ts'
@@ -50,6 +51,7 @@ export class FileWork implements BackupOwner {
     const owner: LedgerOwner = {
       task: key => this.active.get(key),
       stopTask: key => this.stop(this.active.get(key)!),
+      isThere: key => existsSync(join(folder.root, key)),
       ended: (key, outcome) => folder.ended(key, outcome),
       changed: () => folder.touch(),
     }
@@ -243,6 +245,7 @@ export class FileWork implements BackupOwner {
     const live = this.active.get(key)
     // What is at work would begin anew.
     if (live && live.status !== ETaskStatus.PAUSE) return
+    this.ledger.retry([key])
     const waiting = this.ledger.takeOne(key)
     const task = live ?? (waiting && this.adopt(waiting))
     if (!task) return

@@ -6,8 +6,8 @@ export class RemotePaths {
   private readonly owners = new Map<string, string>()
   private readonly folders = new Map<string, string>()
 
-  /** Whether the service would take this file for no other one. `isKnown` tells whether a file is there. */
-  claim(key: string, isKnown: (key: string) => boolean): boolean {
+  /** Whether the service would take this file for no other one. `isThere` tells of another file. */
+  claim(key: string, isThere: (key: string) => boolean): boolean {
     const end = key.lastIndexOf('/')
     if (end < 0) return true
     const dir = key.slice(0, end)
@@ -19,9 +19,10 @@ export class RemotePaths {
     // Hardly any folder has another name there.
     if (remote === dir && this.owners.size === 0) return true
     const path = `${remote}${key.slice(end)}`
-    const owner = this.owners.get(path) ?? (isKnown(path) ? path : undefined)
-    if (owner !== undefined && owner !== key) return false
-    if (remote !== dir) this.owners.set(path, key)
+    const owner = this.owners.get(path)
+    const other = owner ?? path
+    if (other !== key && isThere(other)) return false
+    if (owner !== undefined || remote !== dir) this.owners.set(path, key)
     return true
   }
 }
