@@ -146,8 +146,8 @@ describe.skipIf(!canHaveDisplay())('the ball', () => {
     // On the part by which it is dragged the browser keeps clicks to itself.
     await until('the menu', async () => {
       await pointAt(ball, 28, 28, 'click', '3')
-      const menu = await client.page(MENU)
       // A notice that comes just now takes the keyboard, and the menu with it.
+      const menu = await client.page(MENU, 5000)
       await menu.locator('::-p-text(退出悬浮球)').setTimeout(3000).click()
       return true
     })

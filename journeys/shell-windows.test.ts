@@ -68,10 +68,16 @@ it('shows a maximised window again after it was hidden or minimised', async () =
 it('lets the user draw the edges of a window, down to its smallest size', async () => {
   const size = { width: 700, height: 500 }
   const drawn = async (page: Page, right: number, down: number) => {
-    const corner = await page.evaluate(() => [innerWidth - 1, innerHeight - 1] as const)
-    await page.mouse.move(corner[0], corner[1])
+    // The page knows the size of its window before it has its own; by then the same edge lies on both sides.
+    const corner = await until('its corner', () =>
+      page.evaluate(() => {
+        const isSettled = outerWidth - innerWidth === outerHeight - innerHeight
+        return isSettled ? { x: innerWidth - 1, y: innerHeight - 1 } : null
+      }),
+    )
+    await page.mouse.move(corner.x, corner.y)
     await page.mouse.down()
-    await page.mouse.move(corner[0] + right, corner[1] + down, { steps: 3 })
+    await page.mouse.move(corner.x + right, corner.y + down, { steps: 3 })
     await page.mouse.up()
   }
   const { window: free, page } = await test.open({ ...size, minWidth: 600, minHeight: 300 })

@@ -138,9 +138,23 @@ it('a full drive is told once, and the refused files say why', async () => {
     times: 0,
     fault: { code: 32003 },
   })
+  // It goes by itself, on a busy machine between two looks.
+  const toasts = await main.evaluateHandle(() => {
+    const told: string[] = []
+    new MutationObserver(changes => {
+      for (const element of changes.flatMap(({ addedNodes }) => [...addedNodes])) {
+        if (!(element instanceof Element)) continue
+        const found = element.matches('.kit-toast') ? [element] : element.querySelectorAll('.kit-toast')
+        for (const toast of found) told.push(toast.textContent)
+      }
+    }).observe(document.body, { childList: true, subtree: true })
+    return told
+  })
   await main.evaluate(paths => store.dispatch.uploadTask.create({ dirFid: '0', paths }), paths)
   await open('#/transport/upload')
-  await until('a toast', async () => (await texts('.kit-toast')).includes('网盘空间不足，请清理文件后重试'))
-  expect(await texts('.kit-toast')).toHaveLength(1)
-  await until('the reason in a row', async () => (await rows()).some(([, , status]) => status === '空间不足'))
+  await until('the reason, and rest for the others', async () => {
+    const states = (await rows()).map(([, , status]) => status)
+    return states.includes('空间不足') && states.every(state => ['空间不足', '已暂停'].includes(state!))
+  })
+  expect(await toasts.jsonValue()).toEqual(['网盘空间不足，请清理文件后重试'])
 })

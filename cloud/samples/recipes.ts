@@ -8,6 +8,8 @@ import { type LightName, numbers, paintLandscape, type SeasonName } from './land
 
 /** A film looks around in a picture that is twice as wide. */
 const FILM = { width: 960, height: 540, framesPerSecond: 15 }
+/** Whoever opens a film waits until all its frames are made, so after these seconds it looks back over the same ones. */
+const LOOK_SECONDS = 4
 
 /**
  * "landscape:seed:light:season:width:height" at its own size, or fitted into a square of `side`; of a film, its first
@@ -118,7 +120,7 @@ function pluck(sound: Float32Array, start: number, pitch: number, length: number
 
 export const filmSize = (seconds: number) => seconds * 260_000
 
-/** A slow look around a landscape, with music. */
+/** A slow look around a landscape and back, with music. */
 async function film(
   seed: number,
   [light, season, seconds]: [LightName, SeasonName, string],
@@ -130,14 +132,17 @@ async function film(
   const count = Number(seconds) * framesPerSecond
   // Besides them the file holds an index of a few bytes a frame.
   const room = (size - sound.length) / count - 64
-  const frames: Buffer[] = []
-  for (let quality = 60; frames.length < count; ) {
-    const view = cut(around, width * 2, Math.round((width * frames.length) / count))
+  const look: Buffer[] = []
+  const lookLength = Math.min(count, LOOK_SECONDS * framesPerSecond)
+  for (let quality = 60; look.length < lookLength; ) {
+    const view = cut(around, width * 2, Math.round((width * look.length) / lookLength / 3))
     const frame = await encodeFrame(view, quality)
-    if (frame.length <= room) frames.push(frame)
+    if (frame.length <= room) look.push(frame)
     else if (quality > 0) quality -= 5
     else throw new Error(`No film fits into ${size} bytes`)
   }
+  const thereAndBack = [...look, ...look.toReversed()]
+  const frames = Array.from({ length: count }, (_, at) => thereAndBack[at % thereAndBack.length]!)
   const made = filmFile({ width, height, framesPerSecond, frames, sound, soundRate: RATE })
   const free = Buffer.alloc(size - made.length)
   free.writeUInt32BE(free.length)

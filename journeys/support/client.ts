@@ -22,8 +22,8 @@ export interface ClientOptions {
 
 export interface TestClient extends AsyncDisposable {
   readonly process: ChildProcess
-  /** Waits for the window with this page file. */
-  page(file: string): Promise<Page>
+  /** Waits for the window with this page file, so many ms if it may never come. */
+  page(file: string, patience?: number): Promise<Page>
   log(): string
   /** Ends it as the system does, and tells how it ended. */
   quit(): Promise<number | null>
@@ -59,7 +59,7 @@ export async function startClient(options: ClientOptions): Promise<TestClient> {
   await until('the first window', () => starts() > startsBefore)
   return {
     process: client,
-    page: file => pages.findWhere((_id, url) => fileOf(url) === file, file),
+    page: (file, patience) => pages.findWhere((_id, url) => fileOf(url) === file, file, patience),
     log,
     quit,
     async [Symbol.asyncDispose]() {

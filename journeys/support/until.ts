@@ -1,7 +1,7 @@
 import { setTimeout as wait } from 'node:timers/promises'
 
 /** The first start of a browser takes a second, and twenty where many others work. */
-const PATIENCE_MS = 60_000
+export const PATIENCE_MS = 60_000
 
 /** Waits until `look` finds something: anything but null, undefined and false. */
 export async function until<T>(

@@ -37,6 +37,8 @@ export class PageWindow extends PlacedWindow implements ShellWindow {
   #processId: number | null = null
   #loaded = Promise.withResolvers<void>()
   #navigating = false
+  /** The document that was asked for is there, and the next one to load. */
+  #hasArrived = false
   #ending = false
   #destroyed = false
 
@@ -170,6 +172,7 @@ export class PageWindow extends PlacedWindow implements ShellWindow {
   #expectPage(): void {
     const { promise, resolve, reject } = this.#loaded
     promise.catch(() => {}) // perhaps nobody does
+    this.#hasArrived = false
     this.#loaded = Promise.withResolvers()
     this.#loaded.promise.then(resolve, reject)
   }
@@ -205,7 +208,7 @@ export class PageWindow extends PlacedWindow implements ShellWindow {
     const { targetId, bridge } = opened
     const { session } = bridge
     session.on('Page.loadEventFired', () => {
-      if (bridge.hasDocument) this.#wasLoaded()
+      if (bridge.hasDocument && this.#hasArrived) this.#wasLoaded()
     })
     session.on('Page.frameStartedNavigating', ({ frameId, navigationType }) => {
       if (frameId === targetId && !/sameDocument/i.test(navigationType)) this.#navigating = true
@@ -250,6 +253,7 @@ export class PageWindow extends PlacedWindow implements ShellWindow {
       event: (viewId, name, detail) => this.#pageEvent(viewId, name, detail),
       navigated: () => {
         this.#navigating = false
+        this.#hasArrived = true
       },
       viewGone: viewId => this.#views.get(viewId)?.gone(),
     }
