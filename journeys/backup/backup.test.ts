@@ -344,6 +344,19 @@ describe('trouble', () => {
     },
   )
 
+  it('of one file that makes the service fail ends once others have gone through', async () => {
+    const { id } = await mkdir(root).then(() => add())
+    await client.stands(ETaskStatus.FINISH)
+    // Only this one needs an upload in parts.
+    await fault('/1/clouddrive/file/upload/pre', { status: 500 }, 0)
+    await plant('large.bin', new Uint8Array(9e6).fill(3))
+    for (let at = 0; client.folder().counts.error === 0; at++) {
+      await plant(`${at}.txt`, `${id} ${at}`)
+      await until('this one', () => rowOf(`${at}.txt`))
+    }
+    await client.stands(ETaskStatus.ERROR)
+  })
+
   it('with a name that is no text stands there also while it is looked for again', async () => {
     await plant('a.txt')
     await writeFile(Buffer.concat([Buffer.from(`${root}/`), Buffer.of(0xe9)]), 'x')

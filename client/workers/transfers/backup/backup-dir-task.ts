@@ -119,7 +119,10 @@ export class BackupDirTask extends BaseTask implements WorkFolder {
     }
     this.loaded.resolve()
     if (this.isClosed) return
+    const { isPaused } = this
     this.startSchedule()
+    // By the user, while the rows were read.
+    if (isPaused) this.pause()
     this.follow()
     if (normalizePath(this.path) !== this.place.remotePath) void this.announce()
   }

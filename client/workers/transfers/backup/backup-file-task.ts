@@ -19,6 +19,7 @@ export interface BackupOwner {
   /** Of all big files only one is hashed at a time. Resolves with what lets the next one in. */
   waitForTurn(signal: AbortSignal): Promise<() => void>
   readonly fileLimitTip: string
+  readonly isServiceWell: boolean
 }
 
 export type Interruption =
@@ -138,7 +139,9 @@ export class BackupFileTask extends UploadFileTask {
     if (code === 'ENOENT' || code === 'ENOTDIR') return 'gone'
     if (DISK_CODES.includes(code)) return undefined
     if (error.code === EUploadErrorCode.NO_MORE_SPACE) return 'space'
-    if (error.code === SESSION_OVER || error.status >= 500) return 'network'
+    if (error.code === SESSION_OVER) return 'network'
+    // Where others go through meanwhile, the trouble is this file's own.
+    if (error.status >= 500) return this.owner.isServiceWell ? this.refused('network') : 'network'
     if (error.code === FOLDER_UNKNOWN) return this.refused('forgotten')
     if (error.code === TASK_UNKNOWN || error.code === ORIGIN_GONE) return this.refused('afresh')
     if (typeof error.code === 'number') return undefined

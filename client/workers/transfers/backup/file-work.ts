@@ -70,6 +70,10 @@ export class FileWork implements BackupOwner {
     return this.host.fileLimitTip
   }
 
+  get isServiceWell(): boolean {
+    return this.setbacks.isServiceWell
+  }
+
   get paused(): number {
     let count = 0
     for (const { status } of this.active.values()) if (status === ETaskStatus.PAUSE) count++

@@ -44,6 +44,11 @@ export class Setbacks {
     return this.spaceWait > 0
   }
 
+  /** The last file went through, or none was tried yet. */
+  get isServiceWell(): boolean {
+    return this.networkTries === 0
+  }
+
   get error(): BizError | undefined {
     if (this.spaceWait > 0) return full()
     return this.networkTries > QUIET_TRIES ? offline() : undefined
