@@ -30,7 +30,7 @@ export interface PoolOptions<Name> {
 const MOST_LIGHT_ORDERS = 10
 
 /** With 4 MB for young objects the threads take 16 MB more together, and are no faster. */
-const LIMITS = { maxYoungGenerationSizeMb: 2, maxOldGenerationSizeMb: 32 }
+const LIMITS = { maxYoungGenerationSizeMb: 1, maxOldGenerationSizeMb: 32 }
 
 /** A thread at rest keeps some 20 MB; another one is there in 50 ms. */
 const REST_MS = 5000
