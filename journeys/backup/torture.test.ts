@@ -150,7 +150,7 @@ async function end(client: ChildProcess): Promise<void> {
   client.kill('SIGKILL')
 }
 
-const FAULTS = [
+const FAULTS: { path: string; fault: object }[] = [
   { path: '*', fault: { drop: 'before' } },
   { path: '*', fault: { drop: 'after' } },
   { path: '*', fault: { status: 502 } },
@@ -158,8 +158,9 @@ const FAULTS = [
   { path: '/1/clouddrive/pc/backup/judge', fault: { status: 500, code: 99 } },
   { path: '*', fault: { delay: 300 } },
 ]
-/** They last until the user tries again. */
+/** Of some no file recovers until the user tries again. */
 const REFUSALS = [
+  { path: '*', fault: { held: true } },
   // The drive is full.
   { path: '/1/clouddrive/file/formupload/pre', fault: { status: 400, code: 32003 } },
   { path: '/1/clouddrive/file/formupload/pre', fault: { status: 400, code: 14006 } },
@@ -194,7 +195,7 @@ class BusyFolder {
     await this.write('strange/ 中文 🎈.txt', 100)
     await this.write(`strange/${'长'.repeat(80)}.txt`, 100)
     for (const name of ['\u00e9', 'e\u0301', 'A', 'a']) await this.write(`names/${name}.txt`, 100)
-    await this.write('large/one.bin', 9e6)
+    for (const name of ['one', 'two', 'three']) await this.write(`large/${name}.bin`, 9e6)
   }
 
   async change(): Promise<void> {
