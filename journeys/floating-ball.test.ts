@@ -146,7 +146,7 @@ describe.skipIf(!canHaveDisplay())('the ball', () => {
     // On the part by which it is dragged the browser keeps clicks to itself.
     await until('the menu', async () => {
       await pointAt(ball, 28, 28, 'click', '3')
-      // A notice that comes just now takes the keyboard, and the menu with it.
+      // Another window that takes the keyboard just now closes the menu.
       const menu = await client.page(MENU, 5000)
       await menu.locator('::-p-text(退出悬浮球)').setTimeout(3000).click()
       return true

@@ -60,6 +60,12 @@ it('lies on a screen with large pixels as the user moves it', async context => {
 
   // Notices begin hidden, and a second one may come while the first appears.
   const corner = { x: 1200, y: 780, width: 380, height: 200 }
+  await until('the keyboard', () => page.evaluate(() => document.hasFocus()))
+  const losses = await page.evaluateHandle(() => {
+    const heard: string[] = []
+    addEventListener('blur', () => heard.push('blur'))
+    return heard
+  })
   for (let round = 0; round < 8; round++) {
     const notice = await test.shell.windows.open({ show: false, resizable: false, ...corner })
     const appeared = new Promise(done => notice.once('ready-to-show', () => done(notice.showInactive())))
@@ -72,6 +78,8 @@ it('lies on a screen with large pixels as the user moves it', async context => {
     expect(notice.bounds()).toEqual(corner)
     await notice.destroy()
   }
+  // Not even for a moment: what is typed would go there, and open menus close.
+  expect(await losses.jsonValue()).toEqual([])
 })
 
 it('gives the whole screen to a site that asks for it, until Escape is pressed', async context => {

@@ -155,6 +155,8 @@ export abstract class PlacedWindow extends Events<WindowEvents> {
     if (!this.opened) return
     await this.opened.bridge.session.send('Page.bringToFront')
     const desktop = await this.#onDesktop()
+    // It may just appear without it.
+    if (this.#appearing > 0) await desktop?.letHaveKeyboard(true)
     await desktop?.activate()
   }
 
@@ -387,6 +389,9 @@ export abstract class PlacedWindow extends Events<WindowEvents> {
         // Only the window manager moves a hidden window; the browser may lose the place of one that just appears.
         await this.#dressed
         await this.#shape.setBlank(true)
+        // Else it would take the keyboard for a moment, and with it what is typed, and each open menu.
+        const quiet = active ? null : await this.#onDesktop()
+        await quiet?.letHaveKeyboard(false)
         this.#appearing++
         try {
           await this.opened?.unveil(() => this.#maximized)
@@ -394,6 +399,7 @@ export abstract class PlacedWindow extends Events<WindowEvents> {
           if (this.#shape.edge) await this.#painted()
         } finally {
           this.#appearing--
+          await quiet?.letHaveKeyboard(true)
           await this.#shape.setBlank(false)
         }
         await this.#markInTaskbar()

@@ -37,7 +37,7 @@ export class PageWindow extends PlacedWindow implements ShellWindow {
   #processId: number | null = null
   #loaded = Promise.withResolvers<void>()
   #navigating = false
-  /** The document that was asked for is there, and the next one to load. */
+  /** The page that was asked for last has taken the place of the one before. */
   #hasArrived = false
   #ending = false
   #destroyed = false

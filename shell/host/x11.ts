@@ -14,6 +14,8 @@ export interface DesktopWindow {
   activate(): Promise<void>
   /** It has the keyboard. */
   isActive(): Promise<boolean>
+  /** Else the window manager gives it none, wherever it is shown. */
+  letHaveKeyboard(may: boolean): Promise<void>
   /** The user can't make it smaller. */
   limit(size: { width: number; height: number }): Promise<void>
   /** Also while it is minimised. */
@@ -45,6 +47,11 @@ export interface Desktop {
 const CHANGE_ATTRIBUTES = 2
 const BACKGROUND_PIXMAP = 1
 const CHANGE_PROPERTY = 18
+const GET_PROPERTY = 20
+/** WM_HINTS, which is its own type. */
+const HINTS = 35
+const HINTS_LENGTH = 9
+const INPUT_HINT = 1
 /** WM_NORMAL_HINTS and its type have numbers of their own in the protocol. */
 const NORMAL_HINTS = 40
 const SIZE_HINTS = 41
@@ -136,6 +143,22 @@ function desktopWindow(id: string, scale: number, shaping: number | null): Deskt
     async isActive() {
       const active = await run('xdotool', ['getactivewindow']).catch(() => null)
       return Number(active?.stdout) === Number(id)
+    },
+    async letHaveKeyboard(may) {
+      const display = await Display.open()
+      const property = [Number(id), HINTS, HINTS]
+      const known = await display
+        .ask(GET_PROPERTY, 0, words32(...property, 0, HINTS_LENGTH))
+        .catch(() => null)
+      const hints = Array.from({ length: HINTS_LENGTH }, (_, at) =>
+        known && known.length >= 36 + at * 4 ? known.readUInt32LE(32 + at * 4) : 0,
+      )
+      hints[0]! |= INPUT_HINT
+      hints[1] = Number(may)
+      display.tell(CHANGE_PROPERTY, 0, words32(...property, 32, HINTS_LENGTH, ...hints))
+      // The next change comes by another way, and must not be there before this one.
+      await display.ask(GET_PROPERTY, 0, words32(...property, 0, 0)).catch(() => null)
+      display.end()
     },
     async limit({ width, height }) {
       const hints = new Array(SIZE_HINTS_LENGTH).fill(0)

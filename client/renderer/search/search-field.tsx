@@ -18,7 +18,8 @@ interface SearchFieldProps {
 
 export function SearchField({ input, text, placeholder, hasPreset, ...on }: SearchFieldProps) {
   return (
-    <div className="search-field">
+    // Of two clicks that open the search, the second one lands beside the input.
+    <label className="search-field">
       <Glyph name="search" />
       <input
         ref={input}
@@ -45,6 +46,6 @@ export function SearchField({ input, text, placeholder, hasPreset, ...on }: Sear
           立即搜索
         </button>
       )}
-    </div>
+    </label>
   )
 }
