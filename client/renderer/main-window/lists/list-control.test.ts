@@ -2,6 +2,8 @@ import { afterEach, beforeEach, expect, it, vi } from 'vitest'
 import { configureRequests } from '#shared/request/index.ts'
 import type { DriveFile } from '../../api/drive-file.ts'
 import { store } from '../../store/index.ts'
+import { install } from '../capability.ts'
+import { recordOperations } from '../recent/record-operations.ts'
 import { ListControl } from './list-control.ts'
 import type { ListDescription } from './list-description.ts'
 import { operations } from './operations.ts'
@@ -114,16 +116,21 @@ it('what was slow to be done in a folder leaves the one that is open by then alo
   expect(store.getState().file).toBe(file)
 })
 
-it('a command is carried out once, though it is given again while the files behind a row are on their way', async () => {
-  const gathered = Promise.withResolvers<readonly DriveFile[]>()
-  let downloads = 0
-  const down = { run: () => void downloads++ }
-  const list = new ListControl({ ...description, gather: () => gathered.promise }, '', {}, { down })
-  const files = [{ fid: '1' }]
-  const commands = [1, 2].map(() => list.operate('down', { files, source: 'menu' }))
-  gathered.resolve(files)
-  await Promise.all(commands)
-  expect(downloads).toBe(1)
-  await list.operate('down', { files, source: 'menu' })
-  expect(downloads).toBe(2)
-})
+it.each(['down', 'share'] as const)(
+  '%s is carried out once, though it is given again while the files behind a row are on their way',
+  async key => {
+    const gathered = Promise.withResolvers<readonly DriveFile[]>()
+    let runs = 0
+    const operation = { run: () => void runs++ }
+    install([{ operations: { share: operation } }])
+    const records = { ...description, operations: recordOperations, gather: () => gathered.promise }
+    const list = new ListControl(records, '', {}, { down: operation })
+    const files = [{ fid: '1' }]
+    const commands = [1, 2].map(() => list.operate(key, { files, source: 'menu' }))
+    gathered.resolve(files)
+    await Promise.all(commands)
+    expect(runs).toBe(1)
+    await list.operate(key, { files, source: 'menu' })
+    expect(runs).toBe(2)
+  },
+)

@@ -319,7 +319,7 @@ export class ListControl {
   }
 
   /** Nothing, too, for a command that is given again while its files are on their way: they come for the first. */
-  private async filesOf(rows: readonly DriveFile[], key: MenuCommand) {
+  async filesOf(rows: readonly DriveFile[], key: MenuCommand): Promise<readonly DriveFile[] | undefined> {
     const { gather } = this.description
     if (!gather) return rows
     const wish = [key, ...rows.map(this.keyOf)].join()

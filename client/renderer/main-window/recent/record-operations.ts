@@ -129,7 +129,7 @@ export const recordOperations: ListDescription['operations'] = {
         toast.warning('文件数量较多，暂无法分享')
         return
       }
-      const files = await gatherFiles(rows)
+      const files = await list.filesOf(rows, 'share')
       if (files?.length) await contributed('operations').share?.run({ files, list, source })
     },
   },
