@@ -70,7 +70,18 @@ it('signs in by a code, also after one has expired, and stays signed in over a r
 
 it('leaves nothing of the user behind for the next one', async () => {
   const { nickname } = account('1002')
-  const login = await signOut(await mainOf('1002'))
+  const leaving = await mainOf('1002')
+  const path = '/desktop/account/logout'
+  await cloud.steer.post('/faults', { path, times: 0, fault: { held: true } })
+  const signedOut = signOut(leaving)
+  // What can't be taken back any more isn't offered.
+  await leaving.waitForSelector('.confirm-exit-cancel:disabled')
+  await leaving.keyboard.press('Escape')
+  expect(await leaving.evaluate(() => store.getState().modal.modals.some(({ visible }) => visible))).toBe(
+    true,
+  )
+  await cloud.steer.send('DELETE', '/faults')
+  const login = await signedOut
   expect(await knownTo(login)).not.toMatch(new RegExp(`${nickname}|USER_INFO`))
 
   // By an SMS code this time.

@@ -37,10 +37,13 @@ function ConfirmExitModal({ visible, close, cancel }: ConfirmExitModalProps) {
       title="提示"
       width={520}
       wrapClassName="confirm-exit-modal"
+      // Once asked, the service can't be held back.
+      closable={!leaving}
+      keyboard={!leaving}
       onCancel={onCancel}
       footer={
         <div className="confirm-box">
-          <CommonButton className="confirm-exit-cancel" onClick={onCancel}>
+          <CommonButton className="confirm-exit-cancel" disabled={leaving} onClick={onCancel}>
             取消
           </CommonButton>
           <CommonButton type="primary" className="confirm-exit-ok" disabled={leaving} onClick={onOk}>
