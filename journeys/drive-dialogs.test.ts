@@ -219,7 +219,9 @@ it('a move that takes long does not close the picker of the next one', async () 
   })
 })
 
-it('takes a picture of the clipboard, which is no file yet', async () => {
+it('takes a picture of the clipboard, which is no file yet, also from a user whose membership is unknown', async () => {
+  await cloud.steer.post('/faults', { path: '/1/clouddrive/member', times: 0, fault: { held: true } })
+  await main.reload()
   const folder = makeFolder('截图', [])
   await openFolder(folder)
   const size = await main.evaluate(async () => {

@@ -47,7 +47,7 @@ export function HomeLayout() {
     return () => clearInterval(timer)
   }, [isLogin])
 
-  usePasteUpload(isLogin)
+  usePasteUpload()
 
   return (
     <>

@@ -11,9 +11,8 @@ import { keepPicture } from './pasted-picture.ts'
 import { openUploadModal, type UploadRequest } from './upload-requests.ts'
 
 /** Files that the user has copied elsewhere go up when he pastes them. */
-export function usePasteUpload(isOn: boolean): void {
+export function usePasteUpload(): void {
   useEffect(() => {
-    if (!isOn) return
     async function paste({ clipboardData }: ClipboardEvent) {
       const files = [...(clipboardData?.files ?? [])]
       if (!uploadSwitch.canUseUpload || files.length === 0) return
@@ -24,7 +23,7 @@ export function usePasteUpload(isOn: boolean): void {
     }
     document.addEventListener('paste', paste)
     return () => document.removeEventListener('paste', paste)
-  }, [isOn])
+  }, [])
 }
 
 async function pathsOf(files: readonly File[]): Promise<readonly string[]> {
