@@ -42,14 +42,14 @@ const inDrive = (path: string) => running.cloud.files.tree.byPath(UID, path)
 const linkOf = (title: string) => links.find(one => one.title === title)!.link
 const resourceWindow = () => running.client.page('modal-parse-resource.html')
 
-async function type(text: string): Promise<void> {
+async function type(text: string, clicks = 1): Promise<void> {
   // The list of cloud tasks, where a save may have led, has no such button.
   await goTo(main, '/list/all')
   await main.locator('.new-folder-btn::-p-text(BT/磁力链下载)').hover()
   await main.locator('.main-operation-popover-item::-p-text(新建链接任务)').click()
   await main.locator('.magnet-textarea textarea').click()
   await main.keyboard.sendCharacter(text)
-  await main.locator('.offline-magnet-modal .ant-btn-primary').click()
+  await main.locator('.offline-magnet-modal .ant-btn-primary').click({ count: clicks })
 }
 
 const closed = (page: Page) => until('the end of the window', () => page.isClosed())
@@ -146,4 +146,12 @@ it('a copied link gets a window, and a refused save says why and what helps', as
   await page.waitForSelector('.kit-toast::-p-text(免费离线下载次数已用完，请开通超级会员)')
   await page.waitForSelector('.target-do:enabled')
   await main.waitForSelector('.kit-dialog ::-p-text(会员)')
+})
+
+it('of many links a double click opens twenty, and the others stay', async () => {
+  await main.reload()
+  const urls = Array.from({ length: 45 }, (_, index) => `http://127.0.0.1:1/${index}.mp4`)
+  await type(urls.join('\n'), 2)
+  const left = await main.$eval('.magnet-textarea textarea', area => (area as HTMLTextAreaElement).value)
+  expect(left.split('\n')).toEqual(urls.slice(20))
 })

@@ -46,7 +46,8 @@ export function MagnetTaskModal({
       closeIcon={<span className="common-modal-close" />}
       okButtonProps={{ className: '' }}
       cancelButtonProps={{ className: '' }}
-      onOk={create}
+      // A double click is one answer: the next links have taken the place of the first.
+      onOk={({ detail }) => detail !== 2 && create()}
     >
       <h2 className="magnet-title">请填写要下载的文件链接</h2>
       <Input.TextArea
