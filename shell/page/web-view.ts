@@ -154,6 +154,13 @@ export function createWebView(options: WebViewOptions): WebView {
     request?.deny?.()
     if (permission === 'download') emit('download', { url: request.url })
   })
+  // A click that comes just as the site fills the screen lands on the element, which then keeps the keys from the site.
+  frame.addEventListener('pointerdown', () =>
+    setTimeout(() => {
+      frame.blur()
+      frame.focus()
+    }),
+  )
   frame.addEventListener('dialog', (event: any) => {
     const { dialog, messageType, messageText, defaultPromptText } = event
     // One that nobody sees would stop the page for good.
