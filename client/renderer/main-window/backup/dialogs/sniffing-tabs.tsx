@@ -46,6 +46,7 @@ export const TABS: readonly TabText[] = [
     key: 'downloads',
   },
 ]
+
 interface SniffingTabsProps {
   readonly chosen: EBackupType
   readonly onChoose: (type: EBackupType) => void

@@ -122,5 +122,3 @@ function useSaveFolder(visible: boolean, start: { readonly pdir_fid: string; rea
   }
   return { fid, path, choose: setChosen }
 }
-
-const _NOTICED_MS = 500
