@@ -2,6 +2,7 @@ import type { PushChannel, PushMessages } from '#shared/bridge-messages.ts'
 import type { WindowTimings } from '#shared/bridge-records.ts'
 import { Emitter } from '#shared/emitter.ts'
 import { BizError } from '#shared/errors/biz-error.ts'
+import { openLanes } from '#shared/lanes.ts'
 import type { Logger } from '#shared/logger.ts'
 import { perfMark } from '#shared/tracking/index.ts'
 import type { Shell } from '#shell/host'
@@ -32,7 +33,8 @@ export class ApplicationManager extends Emitter<{ loginStatusChange: { login: bo
   private coldBootThisTime = true
   private readonly parts: ApplicationManagerParts
   private readonly opening = new Map<string, Promise<ManagedWindow>>()
-  private lastChange: Promise<unknown> = Promise.resolve()
+  /** Signing in and out at the same time would leave both windows, or none. */
+  private readonly oneChangeAtATime = openLanes(1)
 
   constructor(parts: ApplicationManagerParts) {
     super()
@@ -157,13 +159,6 @@ export class ApplicationManager extends Emitter<{ loginStatusChange: { login: bo
       throw error
     }
     return managed
-  }
-
-  /** Signing in and out at the same time would leave both windows, or none. */
-  private oneChangeAtATime(change: () => Promise<void>): Promise<void> {
-    const done = this.lastChange.then(change)
-    this.lastChange = done.catch(() => {})
-    return done
   }
 }
 

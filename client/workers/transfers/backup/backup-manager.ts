@@ -15,6 +15,7 @@ import { type BackupPreference, entryName } from '#shared/backup/preference.ts'
 import { EDriveErrorCode, ETaskStatus } from '#shared/enumeration.ts'
 import { envConfig } from '#shared/env-config.ts'
 import type { BizError } from '#shared/errors/biz-error.ts'
+import { openLanes } from '#shared/lanes.ts'
 import { MEMBER_SINGLE_FILE_LIMIT_GB } from '#shared/navigation/members.ts'
 import { isInsideFolder, normalizePath } from '#shared/paths.ts'
 import { WORKING_STATUSES } from '#shared/transfers/task-tables.ts'
@@ -77,7 +78,11 @@ export class BackupManager implements BackupHost {
   })
   private openingOffice: Promise<unknown> | undefined
   private readonly busyPaths = new Set<string>()
-  private lastChange: Promise<unknown> = Promise.resolve()
+  /**
+   * Changes of the folders that the service knows come one after the other: several new ones would pass the limit
+   * together, and one that was removed would be there again after word of its new place.
+   */
+  private readonly inTurn = openLanes(1)
   private readonly statuses = new TypeStatuses()
   private bigFile: Promise<unknown> = Promise.resolve()
 
@@ -196,16 +201,6 @@ export class BackupManager implements BackupHost {
         realtimeState: this.surroundings.preference.officeBackup?.setting?.realtimeState ?? 0,
         tell: event => this.context.tell(event),
       }),
-  }
-
-  /**
-   * Changes of the folders that the service knows come one after the other: several new ones would pass the limit
-   * together, and one that was removed would be there again after word of its new place.
-   */
-  private inTurn<T>(change: () => Promise<T>): Promise<T> {
-    const done = this.lastChange.then(change)
-    this.lastChange = done.catch(() => {})
-    return done
   }
 
   /** Made when the add-in first speaks; once the user has removed it, when he switches it on again there. */

@@ -4,6 +4,7 @@ import { chmod, copyFile, mkdir, rename, rm, stat, utimes } from 'node:fs/promis
 import { dirname, join } from 'node:path'
 import type { OfficeCode } from '#shared/backup/office.ts'
 import { ETaskStatus } from '#shared/enumeration.ts'
+import { openLanes } from '#shared/lanes.ts'
 import { BackupDirTask } from '../backup-dir-task.ts'
 import type { KnownFile } from '../backup-files.ts'
 import { isSame } from '../file-ledger.ts'
@@ -21,7 +22,8 @@ export class OfficeDirTask extends BackupDirTask {
   private readonly answers = new Map<string, PromiseWithResolvers<boolean>>()
   /** In the drive, while a newer version is on its way. */
   private readonly former = new Map<string, KnownFile>()
-  private lastCopy: Promise<unknown> = Promise.resolve()
+  /** Copies come and go one after the other. */
+  private readonly inTurn = openLanes(1)
 
   override get root(): string {
     return '/'
@@ -134,13 +136,6 @@ export class OfficeDirTask extends BackupDirTask {
     if (state && isSame(this.ledger.known.get(key), state.size, state.mtimeMs)) await rm(copy)
   }
 
-  /** Copies come and go one after the other. */
-  private inTurn<T>(work: () => Promise<T>): Promise<T> {
-    const done = this.lastCopy.then(work)
-    this.lastCopy = done.catch(() => {})
-    return done
-  }
-
   private answer(key: string, isDone: boolean): void {
     this.answers.get(key)?.resolve(isDone)
     this.answers.delete(key)
@@ -159,7 +154,7 @@ export class OfficeDirTask extends BackupDirTask {
   override async close(): Promise<void> {
     this.answerAll()
     await super.close()
-    await this.lastCopy
+    await this.inTurn(async () => {})
   }
 
   override async remove(): Promise<void> {
