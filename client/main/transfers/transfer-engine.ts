@@ -37,6 +37,8 @@ interface Running {
   readonly calls: Map<number, PromiseWithResolvers<Serialized>>
   readonly ended: Promise<void>
   hasAnswered: boolean
+  /** Told to. What it still hears belongs to nobody: the next user may be signed in by now. */
+  isEnding: boolean
 }
 
 /** Owns the thread in which the signed-in user's transfers run. It starts with the first command of a page. */
@@ -46,8 +48,6 @@ export class TransferEngineHost {
   /** Settles when the last thread has ended. */
   private lastEnd: Promise<void> = Promise.resolve()
   private lastCall = 0
-  /** Told to end. What they still hear belongs to nobody: the next user may be signed in by now. */
-  private readonly ending = new WeakSet<Running>()
 
   constructor(parts: TransferEngineParts) {
     this.parts = parts
@@ -92,7 +92,7 @@ export class TransferEngineHost {
     if (!running || this.running !== known) return this.lastEnd
     if (uid !== undefined && running.uid !== uid) return
     this.running = undefined
-    this.ending.add(running)
+    running.isEnding = true
     send(running.worker, { op: 'close' })
     await running.ended
   }
@@ -130,7 +130,7 @@ export class TransferEngineHost {
     const calls: Running['calls'] = new Map()
     const ended = new Promise<void>(resolve => worker.once('exit', () => resolve()))
     this.lastEnd = ended
-    const running: Running = { uid, worker, calls, ended, hasAnswered: false }
+    const running: Running = { uid, worker, calls, ended, hasAnswered: false, isEnding: false }
     this.giveRows(running)
     worker.on('message', (message: FromEngine) => this.receive(message, running))
     let failure: unknown
@@ -156,14 +156,14 @@ export class TransferEngineHost {
     const { worker, calls } = running
     switch (message.op) {
       case 'event':
-        if (!this.ending.has(running)) this.parts.tell(new Serialized(message.event))
+        if (!running.isEnding) this.parts.tell(new Serialized(message.event))
         return
       case 'encrypt':
         send(worker, { op: 'encrypted', id: message.id, text: this.parts.encrypt(message.text) })
         return
       case 'set-cookies':
         // A late one must not sign the user in again.
-        if (!this.ending.has(running)) this.parts.receiveCookies?.(message.url, message.lines)
+        if (!running.isEnding) this.parts.receiveCookies?.(message.url, message.lines)
         return
       case 'answer':
         running.hasAnswered = true
