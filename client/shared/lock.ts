@@ -17,3 +17,8 @@ export function getActLock(key: string, windowMs = 1500): ActLock {
   if (!locked) takenAt.set(key, now)
   return { locked, unlock: () => void takenAt.delete(key) }
 }
+
+/** Who double-clicks wants it once. */
+export function isSecondClick(key: string): boolean {
+  return getActLock(key, 500).locked
+}

@@ -1,6 +1,6 @@
 import { AppSource } from '#shared/enumeration.ts'
 import { type BrowseRequest, isForSaving, isWebPage, type KeptTabs } from '#shared/explorer.ts'
-import { getActLock } from '#shared/lock.ts'
+import { isSecondClick } from '#shared/lock.ts'
 import type { Capability } from '../capability.ts'
 import type { Main } from '../main.ts'
 import { openNamedWindow } from '../windows/named-windows.ts'
@@ -8,7 +8,6 @@ import { PageUrlMap } from '../windows/page-table.ts'
 import { createUserRecords } from './user-records.ts'
 
 const NOTHING: KeptTabs = { tabs: [], selected: 0 }
-const DOUBLE_CLICK_MS = 500
 
 interface Size {
   readonly width: number
@@ -24,10 +23,9 @@ export const explorer = (main: Main) => {
   let isListening = false
   let opening: Promise<void> | undefined
 
-  /** A double click opens one tab. */
   async function openWindowExplorer(request: BrowseRequest): Promise<void> {
     const { url } = request
-    if (getActLock(`explorer ${url}`, DOUBLE_CLICK_MS).locked) return
+    if (isSecondClick(`explorer ${url}`)) return
     if (isForSaving(url)) {
       const data = { url, source: AppSource.INSIDE_BROWSER_LINK }
       return openNamedWindow(main, { name: 'parse_resource', data })

@@ -1,5 +1,5 @@
 import type { PushChannel, PushMessages } from '#shared/bridge-messages.ts'
-import { getActLock } from '#shared/lock.ts'
+import { isSecondClick } from '#shared/lock.ts'
 import type { Logger } from '#shared/logger.ts'
 import type { Bounds, Shell, ShellView, ShellWindow, WindowOptions } from '#shell/host'
 import type { PageMessageHub } from '../bridge/page-messages.ts'
@@ -9,8 +9,6 @@ import { driveFileOf, filmOf } from './drive-site.ts'
 import type { MainWindowsStoreHelper } from './main-windows-store.ts'
 import { appendQuery, type PageName, type PageQuery, PageUrlMap, pageNameOf } from './page-table.ts'
 import { besideParent, fromCorner } from './placement.ts'
-
-const DOUBLE_CLICK_MS = 500
 
 interface ChildEntry {
   /** Address of the page without query. One window for each. */
@@ -198,7 +196,7 @@ export class WindowManager {
    * https fail.
    */
   async openUrlWindow(url: string, size: SiteSize = {}): Promise<void> {
-    if (this.privacyLinks.includes(url) || getActLock(`openUrlWindow ${url}`, DOUBLE_CLICK_MS).locked) return
+    if (this.privacyLinks.includes(url) || isSecondClick(`openUrlWindow ${url}`)) return
     const film = filmOf(url)
     if (film && this.playFilm) {
       try {

@@ -1,4 +1,4 @@
-import { getActLock } from '#shared/lock.ts'
+import { isSecondClick } from '#shared/lock.ts'
 import { appQuenta, getFilesTrackParams, rendererTracker } from '#shared/tracking/index.ts'
 import type { DownloadInfo } from '#shared/transfers/commands.ts'
 import type { DriveFile } from '../../api/drive-file.ts'
@@ -19,15 +19,12 @@ export function sortForDownload(files: readonly DriveFile[]) {
   return { infos, incomplete, isRefused: files.length > 0 && harmless.length === 0 }
 }
 
-const DOUBLE_CLICK_MS = 500
-
 /** Onto this computer: into the folder set for downloads, else the user is asked. */
 export async function downloadSelectedFiles(
   files: readonly DriveFile[],
   { source = '' }: { readonly source?: string } = {},
 ): Promise<void> {
-  // Who double-clicks wants one copy.
-  if (getActLock(`download:${files[0]?.fid}:${files.length}`, DOUBLE_CLICK_MS).locked) return
+  if (isSecondClick(`download:${files[0]?.fid}:${files.length}`)) return
 
   appQuenta.click('function_download', {
     c: 'function',

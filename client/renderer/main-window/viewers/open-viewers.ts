@@ -2,7 +2,7 @@ import { EPreviewWay } from '#shared/enumeration.ts'
 import { envConfig } from '#shared/env-config.ts'
 import { EFileTypeKey } from '#shared/file-types/keys.ts'
 import { getFileTypeKey } from '#shared/file-types/type-key.ts'
-import { getActLock } from '#shared/lock.ts'
+import { isSecondClick } from '#shared/lock.ts'
 import { getAbResourceConfig } from '#shared/resources/ab-test.ts'
 import { FLUTTER_VIDEO_SWITCH } from '#shared/resources/groups.ts'
 import type { DownloadInfo } from '#shared/transfers/commands.ts'
@@ -80,13 +80,9 @@ export async function playFilm(fid: string): Promise<void> {
   } else await openPanPage({ type: 'video', fid })
 }
 
-const DOUBLE_CLICK_MS = 500
-/** Who double-clicks wants one copy. */
-const isSecondClick = (fid: unknown) => getActLock(`download:viewer:${fid}`, DOUBLE_CLICK_MS).locked
-
 /** The player is told where the file goes, or that it goes nowhere. */
 export async function downloadFromPlayer(file: Readonly<Record<string, any>>): Promise<void> {
-  if (isSecondClick(file['fid'])) return
+  if (isSecondClick(`download:viewer:${file['fid']}`)) return
   const info = { file: true, ...file } as unknown as DownloadInfo
   const [, answer] = await bizActions.bizDownload({ infos: [info] })
   const filePath = ('filePaths' in answer && answer.filePaths[0]) || ''
@@ -95,7 +91,7 @@ export async function downloadFromPlayer(file: Readonly<Record<string, any>>): P
 
 /** A page of the drive that can't show a file offers to save it. */
 export async function downloadFromPage(fid: string): Promise<void> {
-  if (isSecondClick(fid)) return
+  if (isSecondClick(`download:viewer:${fid}`)) return
   try {
     const { file_name = '', size, pdir_fid } = await fetchFileInfo(fid)
     const info = { fid, file_name, file: true, ...(size && { size }), ...(pdir_fid && { dir_fid: pdir_fid }) }
