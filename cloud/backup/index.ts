@@ -86,7 +86,7 @@ export function registerBackup(cloud: Cloud, accounts: Accounts, files: Files, t
       'SELECT * FROM backup_records WHERE dir_id = ? AND local_dir_path = ? AND name = ?',
       ...place,
     )!
-    const fid = record.fid && files.tree.find(uid, record.fid)?.bin === 0 ? record.fid : ''
+    const fid = files.tree.alive(uid, record.fid)?.fid ?? ''
     const isKnown =
       fid !== '' &&
       record.updated_at === numberField(file, 'updated_at') &&

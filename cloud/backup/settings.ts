@@ -217,7 +217,7 @@ export class BackupSettings {
   }
 
   private exists(uid: string, fid: string): boolean {
-    return fid !== '' && this.tree.find(uid, fid)?.bin === 0
+    return this.tree.alive(uid, fid) !== undefined
   }
 }
 

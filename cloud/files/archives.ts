@@ -3,6 +3,7 @@ import { setImmediate as nextTurn } from 'node:timers/promises'
 import { Refusal } from '../core/answers.ts'
 import type { Cloud } from '../core/cloud.ts'
 import { flagField, listField, numberField, textField } from '../core/fields.ts'
+import { pageOf } from '../core/lists.ts'
 import type { TaskControl, TaskData } from '../core/tasks.ts'
 import type { User } from '../core/users.ts'
 import { Archive, type ArchiveNode } from './archive-reader.ts'
@@ -87,8 +88,7 @@ export function registerArchives(cloud: Cloud, files: Files): void {
   cloud.drive(
     'POST /1/clouddrive/archive/preview_tree',
     async ({ uid, body }) => {
-      const page = Math.max(1, Math.trunc(numberField(body, '_page', 1)))
-      const size = Math.min(1000, Math.max(1, Math.trunc(numberField(body, '_size', 50))))
+      const { size, offset } = pageOf(body)
       const key = `${uid} ${textField(body, 'fid')}`
       const polled = polls.get(key) ?? 0
       if (polled < slowReading()) {
@@ -99,7 +99,7 @@ export function registerArchives(cloud: Cloud, files: Files): void {
       const { archive } = await unlocked(uid, body)
       await archive.close()
       const inside = archive.nodes.filter(node => node.parent === numberField(body, 'path_no', 0))
-      const shown = inside.slice((page - 1) * size, page * size)
+      const shown = inside.slice(offset, offset + size)
       return {
         data: {
           finish: true,

@@ -418,8 +418,12 @@ it.each([
   ['/file/general_search', { cat: 'toString' }],
   ['/file/sort', { _page: 1e308, recent_file_size: 0.5 }],
   ['/behavior/recent/list', { q_cat: 'constructor', item_size: 1.5 }],
+  ['/series/detail', { page: 1e308 }],
+  ['/file/advanced_preview', { _size: 1.5 }],
 ])('%s takes nonsense in a query for a fault of the caller, not for one of its own', async (path, query) => {
-  expect((await cloud.signIn().get(DRIVE + path, query)).status).toBeLessThan(500)
+  const user = drive({ '松树/1.mp4': '1' })
+  const known = { series_id: user.fid('松树'), cur_fid: user.fid('松树/1.mp4') }
+  expect((await user.get(DRIVE + path, { ...known, ...query })).status).toBeLessThan(500)
 })
 
 it('shows no file of a user as a page of the drive, whatever type its sender has named', async () => {

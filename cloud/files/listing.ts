@@ -151,7 +151,7 @@ export function registerListing(cloud: Cloud, files: Files): void {
 
   cloud.drive('GET /1/clouddrive/file/advanced_preview', ({ uid, query }) => {
     const current = tree.need(uid, textField(query, 'cur_fid'))
-    const size = Math.min(100, Math.max(1, numberField(query, '_size', 15)))
+    const size = Math.min(100, pageOf(query, 15).size)
     const pdir = query['pdir_fid'] ?? ''
     const wanted = (query['q'] ?? '').trim()
     const sort = (query['_sort'] ?? '')
@@ -206,9 +206,8 @@ export function registerListing(cloud: Cloud, files: Files): void {
 
   cloud.drive('GET /1/clouddrive/file/info/list', ({ uid, query }) => ({
     data: listField(query, 'fids')
-      .map(fid => tree.find(uid, fid))
-      .filter(row => row?.bin === 0)
-      .map(row => files.describe(row!)),
+      .flatMap(fid => tree.alive(uid, fid) ?? [])
+      .map(files.describe),
   }))
 
   cloud.drive('POST /1/clouddrive/file/info/path_list', ({ uid, body }) => ({

@@ -66,7 +66,7 @@ export function registerRecent(cloud: Cloud, files: Files): void {
   cloud.drive('POST /1/clouddrive/behavior/event/report', ({ uid, body }) => {
     const source = textField(body, 'source')
     if (!VIEWS.includes(source)) throw new Refusal(14007, 'no such action')
-    const fids = listField(body, 'targets').filter(fid => tree.find(uid, fid)?.bin === 0)
+    const fids = listField(body, 'targets').filter(fid => tree.alive(uid, fid))
     recent.add(uid, source as RecentSource, [...new Set(fids)])
     return {}
   })

@@ -1,6 +1,6 @@
 import type { Cloud } from '../core/cloud.ts'
 import { numberField, textField } from '../core/fields.ts'
-import { orderBy, pageMetadata } from '../core/lists.ts'
+import { orderBy, pageMetadata, pageOf } from '../core/lists.ts'
 import type { FileRow } from './file-row.ts'
 import type { Files } from './files.ts'
 import { Category } from './kinds.ts'
@@ -12,11 +12,9 @@ export function registerSeries(cloud: Cloud, files: Files): void {
   const { db } = cloud
   const { tree } = files
 
-  const seriesPage = (query: Record<string, string>, standardSize: number) => {
-    const page = Math.max(1, Math.trunc(numberField(query, 'page', 1)))
-    const size = Math.min(1000, Math.max(1, Math.trunc(numberField(query, 'size', standardSize))))
-    return { page, size, offset: (page - 1) * size, total: true }
-  }
+  /** Here the fields of a page have names of their own. */
+  const seriesPage = ({ page = '', size = '' }: Record<string, string>, standardSize: number) =>
+    pageOf({ _page: page, _size: size }, standardSize)
 
   cloud.drive('GET /1/clouddrive/series/list', ({ uid, query }) => {
     const page = seriesPage(query, 30)

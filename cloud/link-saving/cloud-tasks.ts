@@ -157,8 +157,8 @@ export class CloudTasks {
       link,
       ...fields
     } = task
-    const row = task.fid ? this.files.tree.find(uid, task.fid) : undefined
-    const file = row?.bin === 0 ? this.files.describe(row) : undefined
+    const row = this.files.tree.alive(uid, task.fid)
+    const file = row && this.files.describe(row)
     return {
       ...fields,
       task_type: TASK_TYPE,

@@ -90,6 +90,6 @@ function target(
   { uid, pdir_fid }: Pick<CloudTask, 'uid' | 'pdir_fid'>,
   otherwise: string,
 ): string {
-  const isThere = pdir_fid === ROOT || tree.find(uid, pdir_fid)?.bin === 0
+  const isThere = pdir_fid === ROOT || tree.hasFolder(uid, pdir_fid)
   return isThere ? pdir_fid : tree.ensureFolder(uid, ROOT, otherwise)
 }
