@@ -6,6 +6,7 @@ import { monitorEventLoopDelay } from 'node:perf_hooks'
 import { setTimeout as sleep } from 'node:timers/promises'
 import { promisify } from 'node:util'
 import { fileOperations } from '../../shell/host/files.ts'
+import { ms } from '../lib/figures.ts'
 
 const FILES = 100_000
 const ROUNDS = 5
@@ -43,7 +44,6 @@ export async function bench(): Promise<void> {
       busy = Math.max(busy, delay.max / 1e6)
       expectAll(entries.length)
     }
-    const ms = (value: number) => `${Math.round(value)} ms`
     console.log(
       `list ${FILES} files, best of ${ROUNDS} rounds: find -ls ${ms(best.find)}, ours ${ms(best.ours)}`,
     )

@@ -7,7 +7,7 @@ import type { BackupFolder } from '#shared/backup/commands.ts'
 import { ETaskNodeType, ETaskStatus, ETaskType } from '#shared/enumeration.ts'
 import type {} from '../../client/renderer/main-window/backup/preference-model.ts'
 import type {} from '../../client/renderer/main-window/backup/task-model.ts'
-import { atRest } from '../lib/at-rest.ts'
+import { picturesOf } from '../lib/save-picture.ts'
 
 const NOON = new Date(2026, 4, 12, 12).getTime()
 const { READY, RUNNING, PAUSE, FINISH, ERROR } = ETaskStatus
@@ -74,10 +74,7 @@ export async function pictures({ folder: target }: { folder: string }): Promise<
   await using _home = { [Symbol.asyncDispose]: () => rm(home, { recursive: true, force: true }) }
   await using running = await startSignedIn()
   const { main } = running
-  async function save(name: string): Promise<void> {
-    await atRest(main)
-    await main.screenshot({ path: join(target, `${name}.png`) })
-  }
+  const save = picturesOf(main, target)
   await until('the backups', () => main.evaluate(() => store.getState().backupTask.restored))
   await main.evaluate(() => location.assign('#/backup'))
   await main.waitForSelector('.backup-btn-wrap')
@@ -184,10 +181,7 @@ export async function pictures({ folder: target }: { folder: string }): Promise<
 
   await main.locator('.backup-setting').click()
   const settings = await running.client.page('modal-preference.html')
-  const saveSettings = async (name: string) => {
-    await atRest(settings)
-    await settings.screenshot({ path: join(target, `${name}.png`) })
-  }
+  const saveSettings = picturesOf(settings, target)
   await settings.waitForSelector('.backup-group')
   await saveSettings('backup-settings')
   await settings.locator('.backup-group-title').click()
