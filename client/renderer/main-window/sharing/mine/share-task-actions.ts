@@ -1,6 +1,6 @@
 import { EShareStatus } from '#shared/enumeration.ts'
 import { buildShareText } from '#shared/formats/shares.ts'
-import { getActLock } from '#shared/lock.ts'
+import { isSecondClick } from '#shared/lock.ts'
 import { copyText } from '../../../foundation/copy-text.ts'
 import { toast } from '../../../foundation/toast.ts'
 import { confirm } from '../../../modals/confirm.ts'
@@ -49,9 +49,7 @@ async function change({ task, refresh, isDetail }: ActionOptions, how: Change): 
 }
 
 /** Further clicks count as the same one. */
-const CLICK_MS = 500
-const isRepeated = (action: string, task: ShareTask | undefined) =>
-  getActLock(`${action}:${task?.pwd_id}`, CLICK_MS).locked
+const isRepeated = (action: string, task: ShareTask | undefined) => isSecondClick(`${action}:${task?.pwd_id}`)
 
 export async function onStopTaskShare(options: ActionOptions): Promise<void> {
   if (isRepeated('stop', options.task)) return
