@@ -6,13 +6,8 @@ import type { UpdaterStatus } from '#shared/updates.ts'
 import { shell } from '#shell/page'
 import { bridge } from '../foundation/bridge.ts'
 import logo from '../look/pictures/logo.svg'
+import { isAtHand } from '../store/updater-model.ts'
 import { store, useSelector } from './store.ts'
-
-const READY: readonly UPDATE_STATUS[] = [
-  UPDATE_STATUS.FINISHED,
-  UPDATE_STATUS.IMPROVE_PERMISSION,
-  UPDATE_STATUS.IMPROVE_PERMISSION_REJECTED,
-]
 
 interface Stage {
   readonly title: string
@@ -80,7 +75,7 @@ export function UpdateTab() {
   }, [])
   const { title, action, tip, warning, retry } = stageOf(updater)
   const notes = [updater.updateInfo?.releaseNotes ?? []].flat().join('\n')
-  const isReady = READY.includes(updater.status)
+  const isReady = isAtHand(updater)
 
   function tryAgain() {
     const work = TRY_AGAIN[updater.errorCode ?? 0]

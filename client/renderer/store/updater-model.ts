@@ -10,9 +10,10 @@ const AT_HAND: readonly UPDATE_STATUS[] = [
   UPDATE_STATUS.FINISHED,
 ]
 
-export function versionAtHand({ status, updateInfo }: UpdaterStatus): string | undefined {
-  return AT_HAND.includes(status) ? updateInfo?.version : undefined
-}
+export const isAtHand = ({ status }: UpdaterStatus): boolean => AT_HAND.includes(status)
+
+export const versionAtHand = (updater: UpdaterStatus): string | undefined =>
+  isAtHand(updater) ? updater.updateInfo?.version : undefined
 
 /** Where the search for a newer version stands, as the main process tells it. */
 export const updaterModel = defineModel({
