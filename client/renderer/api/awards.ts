@@ -48,7 +48,10 @@ const json = { 'Content-Type': 'application/json' }
 const encrypt = (record: object) =>
   bridge.invoke('kravo.encryption', { plainStr: JSON.stringify(record) }) as Promise<string>
 
-/** Once a user: an answer that was lost comes again, or nobody would tell him of it. `exp` names the group of a test that he belongs to. */
+/**
+ * Once a user: an answer that was lost comes again, or nobody would tell him of it. `exp` names the group of a test that
+ * he belongs to.
+ */
 export async function takeLoginAward(claim: {
   readonly kps: string
   readonly exp?: string

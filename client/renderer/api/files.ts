@@ -80,6 +80,7 @@ export function getSortedFileList(request: FolderRequest): Promise<FolderReply> 
     _fetch_sub_dirs: needSubDirs,
     recent_file_size: recentFileSize,
   }
+  // Without a pause: a folder that is gone is refused each time, and the user hears of it at once.
   return get('/1/clouddrive/file/sort', { ...folder, ...pageFields(request) }, { retry: 2 })
 }
 
