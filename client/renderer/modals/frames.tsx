@@ -13,6 +13,7 @@ import {
 } from 'react'
 import { uploadSwitch } from '#shared/request/index.ts'
 import { shell } from '#shell/page'
+import { isSecondClick } from '../controls/second-click.ts'
 import { CLOSE_PICTURE } from '../icons/pictures.ts'
 import './frames.css'
 
@@ -179,10 +180,7 @@ interface CommonButtonProps {
   readonly children: ReactNode
 }
 
-/**
- * The button of dialogs that bring their own footer; its width comes from their class. A double click is one answer: by
- * the second click the dialog may be asking the next question.
- */
+/** The button of dialogs that bring their own footer; its width comes from their class. */
 export function CommonButton({
   type,
   icon,
@@ -198,7 +196,7 @@ export function CommonButton({
       className={clsx('btn-common', type && `btn-common-${type}`, className)}
       style={style}
       disabled={disabled}
-      onClick={({ detail }) => detail !== 2 && onClick?.()}
+      onClick={event => isSecondClick(event) || onClick?.()}
     >
       {icon && <img className="btn-common-icon" src={icon} alt="" />}
       {children}

@@ -1,11 +1,11 @@
 import { useState } from 'react'
 import { appQuenta } from '#shared/tracking/index.ts'
+import { isSecondClick } from '../controls/second-click.ts'
 import { removeSearchHistory, type SearchedText, type SearchType } from '../foundation/search-history.ts'
 import { Glyph } from '../pictures/glyph.tsx'
 import closePicture from '../pictures/tips/close-dark.svg'
 import { ClearQuestion } from './clear-question.tsx'
 import './search-history-tags.css'
-import { isSecondClick } from './sites/site-row.tsx'
 
 interface SearchHistoryProps {
   readonly type: SearchType

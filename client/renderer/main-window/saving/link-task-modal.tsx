@@ -3,6 +3,7 @@ import { useEffect, useState } from 'react'
 import { AppSource } from '#shared/enumeration.ts'
 import { splitLinks } from '#shared/link-saving/links.ts'
 import { appQuenta } from '#shared/tracking/index.ts'
+import { isSecondClick } from '../../controls/second-click.ts'
 import { toast } from '../../foundation/toast.ts'
 import type { DialogProps } from '../../modals/dialog.ts'
 import { CommonModal } from '../../modals/frames.tsx'
@@ -46,8 +47,8 @@ export function MagnetTaskModal({
       closeIcon={<span className="common-modal-close" />}
       okButtonProps={{ className: '' }}
       cancelButtonProps={{ className: '' }}
-      // A double click is one answer: the next links have taken the place of the first.
-      onOk={({ detail }) => detail !== 2 && create()}
+      // The next links have taken the place of the first.
+      onOk={event => isSecondClick(event) || create()}
     >
       <h2 className="magnet-title">请填写要下载的文件链接</h2>
       <Input.TextArea

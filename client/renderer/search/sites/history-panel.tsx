@@ -1,11 +1,12 @@
 import { type ReactNode, useEffect, useMemo, useState } from 'react'
 import { formatTimestamp } from '#shared/formats/times.ts'
 import { appQuenta } from '#shared/tracking/index.ts'
+import { isSecondClick } from '../../controls/second-click.ts'
 import closePicture from '../../pictures/tips/close-dark.svg'
 import { ClearQuestion } from '../clear-question.tsx'
 import { panelType, type SitePanelProps } from './bookmark-panel.tsx'
 import { groupByDay } from './records.ts'
-import { isSecondClick, SiteRow } from './site-row.tsx'
+import { SiteRow } from './site-row.tsx'
 import { aboutVisit, openSite, useVisits } from './use-sites.ts'
 
 /** Where the user has been, by day. */

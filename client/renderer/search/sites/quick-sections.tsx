@@ -1,9 +1,10 @@
 import { type ReactNode, useMemo, useState } from 'react'
 import { appQuenta } from '#shared/tracking/index.ts'
+import { isSecondClick } from '../../controls/second-click.ts'
 import { readAssociationConfig, writeAssociationConfig } from '../../foundation/search-history.ts'
 import closePicture from '../../pictures/tips/close-dark.svg'
 import { getPopularSites } from './records.ts'
-import { isSecondClick, SiteRow } from './site-row.tsx'
+import { SiteRow } from './site-row.tsx'
 import { aboutBookmark, aboutVisit, openSite, useBookmarks, useVisits } from './use-sites.ts'
 
 const SPOT = { c: 'frame_top', d: 'search' }

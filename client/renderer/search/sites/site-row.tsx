@@ -1,5 +1,5 @@
 import { clsx } from 'clsx'
-import type { MouseEvent, ReactNode } from 'react'
+import type { ReactNode } from 'react'
 import { SiteIcon } from '../../controls/sites/site-icon.tsx'
 import './sites.css'
 
@@ -14,12 +14,6 @@ interface SiteRowProps {
   /** Buttons beside it. */
   readonly children?: ReactNode
 }
-
-/**
- * For buttons that take away what they stand on: the next one moves up under the pointer, and a double click must not take
- * it along.
- */
-export const isSecondClick = ({ detail }: MouseEvent): boolean => detail === 2
 
 /** A bookmark or a visited page. */
 export function SiteRow({ icon = '', label, address, extra, isTile, onOpen, children }: SiteRowProps) {
