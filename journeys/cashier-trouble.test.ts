@@ -5,6 +5,7 @@ import type { Order } from '../cloud/membership/orders.ts'
 import { cashierOf } from './support/cashier.ts'
 import { type SignedInClient, startSignedIn } from './support/main-window.ts'
 import { scan } from './support/phone.ts'
+import { randomOf } from './support/random.ts'
 import { until } from './support/until.ts'
 
 const UID = '1001'
@@ -78,7 +79,7 @@ async function scannedOrder(): Promise<Shown | undefined> {
 it('the code on the screen belongs to what is chosen, whatever the service does', async () => {
   const seed = Number(process.env['SEED'] ?? Math.floor(Math.random() * 1e9))
   console.log(`SEED=${seed}`)
-  const random = randomFrom(seed)
+  const random = randomOf(seed)
   const pick = <Value>(list: readonly Value[]): Value => list[Math.floor(random() * list.length)]!
   // Coupons end and orders expire all the time.
   await running.cloud.steer.post('/settings', { short_coupon_life: 7000, order_life: 9000 })
@@ -137,12 +138,3 @@ it('who has paid is a member as soon as the service can say so, and no order is 
   await main.evaluate(() => dispatchEvent(new FocusEvent('focus')))
   await main.waitForSelector('.pc-member-entrance:not(.up-svip)')
 })
-
-/** A number from 0 to 1 at each call, the same ones for the same seed. */
-function randomFrom(seed: number): () => number {
-  let state = seed
-  return () => {
-    state = (Math.imul(state, 1_664_525) + 1_013_904_223) >>> 0
-    return state / 2 ** 32
-  }
-}

@@ -21,6 +21,7 @@ import { setTimeout as wait } from 'node:timers/promises'
 import { afterEach, expect, it } from 'vitest'
 import { ETaskStatus } from '#shared/enumeration.ts'
 import { startTestCloud, type TestCloud } from '../../cloud/testing.ts'
+import { randomOf } from '../support/random.ts'
 import { until } from '../support/until.ts'
 import type { BackupWork, Question } from './client.ts'
 import { filesOf, signInto } from './drive.ts'
@@ -278,15 +279,4 @@ function drive(cloud: TestCloud, uid: string, folder = 'work'): Map<string, stri
       .filter(([steps]) => steps[1] === folder)
       .map(([steps, content]) => [steps.slice(2).join('/'), content]),
   )
-}
-
-/** The same numbers for the same seed. */
-function randomOf(seed: number): () => number {
-  let state = seed
-  return () => {
-    state = (state + 0x6d2b79f5) | 0
-    let mixed = Math.imul(state ^ (state >>> 15), 1 | state)
-    mixed = (mixed + Math.imul(mixed ^ (mixed >>> 7), 61 | mixed)) ^ mixed
-    return ((mixed ^ (mixed >>> 14)) >>> 0) / 4294967296
-  }
 }

@@ -20,9 +20,10 @@ import { preferenceModel } from '../../client/renderer/store/preference-model.ts
 import { startTestCloud, type TestCloud } from '../../cloud/testing.ts'
 import { cookiesOf, readEnvironment } from '../../tools/lib/transfers.ts'
 import { askAs } from '../support/ask-as.ts'
+import { randomOf } from '../support/random.ts'
 import { until } from '../support/until.ts'
 import type { ClientWork } from './client.ts'
-import { driveFiles, localFiles, noise, PATIENCE_MS, randomOf, sha1, torture } from './trouble.ts'
+import { driveFiles, localFiles, noise, PATIENCE_MS, sha1, torture } from './trouble.ts'
 
 /** A longer run, or the same one again: TORTURE_SECONDS=600 TORTURE_SEED=1234 npm test -- transfers/saved-links */
 const SECONDS = Number(process.env['TORTURE_SECONDS'] ?? 15) / 3

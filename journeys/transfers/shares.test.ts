@@ -16,8 +16,9 @@ import { models } from '../../client/renderer/store/models.ts'
 import { type Caller, startTestCloud, type TestCloud } from '../../cloud/testing.ts'
 import { cookiesOf, readEnvironment } from '../../tools/lib/transfers.ts'
 import { askAs } from '../support/ask-as.ts'
+import { randomOf } from '../support/random.ts'
 import type { ClientWork } from './client.ts'
-import { driveFiles, localFiles, noise, PATIENCE_MS, randomOf, torture } from './trouble.ts'
+import { driveFiles, localFiles, noise, PATIENCE_MS, torture } from './trouble.ts'
 
 /** A longer run, or the same one again: TORTURE_SECONDS=600 TORTURE_SEED=1234 npm test -- transfers/shares */
 const SECONDS = Number(process.env['TORTURE_SECONDS'] ?? 15) / 3

@@ -5,9 +5,10 @@ import { setTimeout as wait } from 'node:timers/promises'
 import { afterEach, expect, it } from 'vitest'
 import { startTestCloud, type TestCloud } from '../../cloud/testing.ts'
 import { cookiesOf } from '../../tools/lib/transfers.ts'
+import { randomOf } from '../support/random.ts'
 import type { ClientWork } from './client.ts'
 import { Stick } from './stick.ts'
-import { driveFiles, hashFile, localFiles, noise, PATIENCE_MS, randomOf, sha1, torture } from './trouble.ts'
+import { driveFiles, hashFile, localFiles, noise, PATIENCE_MS, sha1, torture } from './trouble.ts'
 
 /** A longer run, or the same one again: TORTURE_SECONDS=600 TORTURE_SEED=1234 npm test -- journeys/transfers */
 const SECONDS = Number(process.env['TORTURE_SECONDS'] ?? 18)

@@ -172,14 +172,3 @@ export function noise(size: number, random: () => number): Uint8Array {
   }
   return new Uint8Array(words.buffer, 0, size)
 }
-
-/** Numbers from 0 to 1 that a seed gives again. */
-export function randomOf(seed: number): () => number {
-  let state = seed
-  return () => {
-    state = (state + 0x6d2b79f5) | 0
-    let mixed = Math.imul(state ^ (state >>> 15), 1 | state)
-    mixed = (mixed + Math.imul(mixed ^ (mixed >>> 7), 61 | mixed)) ^ mixed
-    return ((mixed ^ (mixed >>> 14)) >>> 0) / 2 ** 32
-  }
-}
