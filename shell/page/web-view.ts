@@ -182,7 +182,8 @@ export function createWebView(options: WebViewOptions): WebView {
     // The browser changes what it gets.
     await frame.addContentScripts(structuredClone(scripts))
     if (userAgent) await frame.setUserAgentOverride?.(userAgent)
-    if (watchedRequests.length === 0) return
+    // It may have closed meanwhile.
+    if (watchedRequests.length === 0 || !frame.isConnected) return
     const requests = frame.request?.createWebRequestInterceptor({
       urlPatterns: watchedRequests.map(pattern => new URLPattern(pattern)),
     })
