@@ -108,14 +108,18 @@ export class Database {
    * the work before it. Resolves, or rejects with the failure of `work`, when everything is stored.
    */
   async sharedTransaction<T>(work: () => T): Promise<T> {
-    if (!this.open) this.commitSoon()
-    const { promise } = this.begin()
-    this.sharing++
+    const stored = this.share()
     try {
       return this.attempt(work)
     } finally {
-      await promise
+      await stored
     }
+  }
+
+  /** The same for an answer that needn't always wait: the caller can ask for it again. */
+  early<T>(work: () => T): { result: T; stored: Promise<void> } {
+    const stored = this.share()
+    return { result: this.attempt(work), stored }
   }
 
   /** Runs `job` once the present transaction is safely stored, never when it fails: for messages and files. */
@@ -179,6 +183,13 @@ export class Database {
       this.open.promise.catch(() => {})
     }
     return this.open
+  }
+
+  private share(): Promise<void> {
+    if (!this.open) this.commitSoon()
+    const { promise } = this.begin()
+    this.sharing++
+    return promise
   }
 
   /** A failure undoes only this work, not what others have done in the same transaction. */

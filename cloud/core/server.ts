@@ -8,11 +8,11 @@ import type { Cipher } from './cipher.ts'
 import type { Database } from './database.ts'
 import type { Doors } from './doors.ts'
 import { answerWithFault, Faults } from './faults.ts'
+import { readBody } from './read-body.ts'
 import { RepeatedWrites } from './repeats.ts'
 import { type Callers, CloudRequest } from './request.ts'
 import { HOST_NAMES } from './secrets.ts'
 
-const LARGEST_BODY = 32 * 1024 * 1024
 const REMEMBERED_REQUESTS = 1000
 
 /**
@@ -254,19 +254,4 @@ function send(response: ServerResponse, { status, headers, body }: Answer, now: 
 
 function hostName(raw: IncomingMessage): string {
   return (raw.headers.host ?? '').replace(/:\d+$/, '').toLowerCase()
-}
-
-function readBody({ raw, stream }: CloudRequest): Promise<Buffer> {
-  return new Promise((done, fail) => {
-    const chunks: Buffer[] = []
-    let length = 0
-    stream.on('data', (chunk: Buffer) => {
-      length += chunk.length
-      if (length <= LARGEST_BODY) chunks.push(chunk)
-      // The rest is let through, or the refusal would not find its way back.
-      else fail(new Refusal(14007, 'the body is too large', { status: 413 }))
-    })
-    stream.on('end', () => done(chunks.length === 1 ? chunks[0]! : Buffer.concat(chunks)))
-    raw.on('error', fail)
-  })
 }

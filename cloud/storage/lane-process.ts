@@ -2,13 +2,17 @@ import { request as httpRequest, type IncomingMessage, type ServerResponse } fro
 import { createServer } from 'node:https'
 import type { Socket } from 'node:net'
 import { pipeline, type Writable } from 'node:stream'
-import { RANGE_REFUSED } from '../core/answers.ts'
+import { RANGE_REFUSED, Refusal, storageForm } from '../core/answers.ts'
+import { readBody } from '../core/read-body.ts'
 import { IncomingBody } from './bodies.ts'
+import { Forms } from './forms.ts'
 import type { LaneAnswer, LaneOptions, LaneOrder, LaneReport } from './lanes.ts'
 import { sendFile } from './send-file.ts'
+import { Signatures } from './signature.ts'
 
-// Encrypting and moving bytes takes all of a thread, so large transfers get processes of their own. They decide
-// nothing: the main process hears of each request and says which file to send or to write.
+// Encrypting and moving bytes takes all of a thread, so transfers get processes of their own. Of a large one they decide
+// nothing: the main process hears of each request and says which file to send or to write. Small objects come by the
+// thousand; their signed policies say all that is to be known.
 
 interface Exchange {
   raw: IncomingMessage
@@ -22,8 +26,12 @@ const open = new Map<number, Exchange>()
 let lastId = 0
 
 process.on('disconnect', () => process.exit())
-process.once('message', ({ cert, key, browserPort }: LaneOptions) => {
-  const server = createServer({ cert, key }, take)
+process.once('message', ({ cert, key, browserPort, forms }: LaneOptions) => {
+  const small = new Forms(new Signatures(Buffer.from(forms.key, 'hex'), Date.now), forms.folder)
+  const server = createServer({ cert, key }, (raw, response) => {
+    if (raw.headers['content-type']?.startsWith('multipart/form-data')) void takeForm(small, raw, response)
+    else take(raw, response)
+  })
   server.requestTimeout = 0
   server.keepAliveTimeout = 75_000
   process.on('message', (order: LaneOrder | { kind: 'connection' }, socket?: Socket) => {
@@ -40,6 +48,19 @@ function take(raw: IncomingMessage, response: ServerResponse): void {
   response.on('error', () => {})
   response.on('close', () => open.delete(id))
   report({ id, request: { method: raw.method!, url: raw.url!, headers: raw.headers } })
+}
+
+async function takeForm(forms: Forms, raw: IncomingMessage, response: ServerResponse): Promise<void> {
+  response.on('error', () => {})
+  try {
+    const body = await readBody({ raw, stream: raw })
+    answer(response, storageForm.answer(await forms.take(raw.headers['content-type']!, body)))
+  } catch (error) {
+    const isRefusal = error instanceof Refusal
+    if (!isRefusal && raw.complete) console.error('A small object could not be stored:', error)
+    const failure = new Refusal('InternalError', 'service failure', { status: 500 })
+    answer(response, storageForm.refuse(isRefusal ? error : failure))
+  }
 }
 
 function follow(order: LaneOrder, browserPort: number): void {

@@ -21,6 +21,14 @@ export interface LaneOptions {
   browserPort: number
   cert: string
   key: string
+  forms: FormsPlace
+}
+
+/** What a lane needs to take small objects without asking. */
+export interface FormsPlace {
+  folder: string
+  /** Of the signatures, in hexadecimal digits. */
+  key: string
 }
 
 /** What the main process tells a lane. */
@@ -58,11 +66,12 @@ interface LaneEntry {
 }
 
 /**
- * Processes that carry large transfers, behind a port of their own. They start with the first one; the port stays the
- * same after a restart, for clients keep addresses in unfinished uploads.
+ * Processes that carry large transfers and many small ones, behind a port of their own. They start when they are first
+ * needed; the port stays the same after a restart, for clients keep addresses in unfinished uploads.
  */
 export class Lanes {
   private readonly cloud: Cloud
+  private readonly forms: FormsPlace
   private readonly portFile: string
   private readonly entries: LaneEntry[] = []
   private readonly bodies = new Map<string, LaneBody>()
@@ -73,8 +82,9 @@ export class Lanes {
   private port = 0
   private isClosed = false
 
-  constructor(cloud: Cloud) {
+  constructor(cloud: Cloud, forms: FormsPlace) {
     this.cloud = cloud
+    this.forms = forms
     this.portFile = join(cloud.folder('lanes'), 'port.json')
     cloud.onClose(() => this.close())
     if (existsSync(this.portFile)) void this.open()
@@ -88,6 +98,10 @@ export class Lanes {
   open(): Promise<void> {
     this.opening ??= this.start()
     return this.opening
+  }
+
+  get areReady(): boolean {
+    return this.lanes.length > 0
   }
 
   /** An address of the cloud, changed so that it leads to the lanes; without lanes the main process does the work. */
@@ -127,6 +141,7 @@ export class Lanes {
     })
     const setup: LaneOptions = {
       ...this.cloud.tls,
+      forms: this.forms,
       browserPort: Number(new URL(this.cloud.addresses.browser).port),
     }
     lane.send(setup)

@@ -3,12 +3,19 @@ import { Refusal } from '../core/answers.ts'
 
 const LARGEST_SKEW_MS = 15 * 60_000
 
-export const accessDenied = (why: string) => new Refusal('AccessDenied', why, { status: 403 })
+export const BUCKET = 'drive'
+/** With which forms name the signer of their policy. */
+const KEY_ID = 'vemlo-drive'
 
-/** What a form upload may do. */
-interface FormPolicy {
+export const accessDenied = (why: string) => new Refusal('AccessDenied', why, { status: 403 })
+export const callbackFailed = (why: string) => new Refusal('CallbackFailed', why)
+
+/** What a form upload may do: send exactly these bytes. */
+export interface FormPolicy {
   key: string
   size: number
+  sha1: string
+  md5: string
   /** Time in ms. */
   expires: number
 }
@@ -32,6 +39,18 @@ export class Signatures {
     return right.length === given.length && timingSafeEqual(right, given)
   }
 
+  /** What the sender hands to the storage, so that it tells the drive about the object. */
+  callback(task_id: string): { task_id: string; sign: string } {
+    return { task_id, sign: this.sign(`callback ${task_id}`) }
+  }
+
+  /** The task in a callback, which is followed only when it was signed here. */
+  readCallback(text: string): string {
+    const { task_id, sign } = parseCallback(text)
+    if (!this.matches(`callback ${task_id}`, sign)) throw callbackFailed('it is not signed')
+    return task_id
+  }
+
   /** Refuses a request whose "authorization" was not made for exactly this request, or long ago. */
   checkRequest(
     method: string,
@@ -48,16 +67,25 @@ export class Signatures {
     }
   }
 
-  policy(policy: FormPolicy): { policy: string; auth_key: string } {
+  policy(policy: FormPolicy): { policy: string; key_id: string; auth_key: string } {
     const text = Buffer.from(JSON.stringify(policy)).toString('base64')
-    return { policy: text, auth_key: this.sign(text) }
+    return { policy: text, key_id: KEY_ID, auth_key: this.sign(text) }
   }
 
-  readPolicy(text: string, signature: string): FormPolicy {
-    if (!this.matches(text, signature)) throw accessDenied('the signature does not match')
+  readPolicy(text: string, keyId: string, signature: string): FormPolicy {
+    if (keyId !== KEY_ID || !this.matches(text, signature)) throw accessDenied('the signature does not match')
     const policy: FormPolicy = JSON.parse(Buffer.from(text, 'base64').toString())
     if (policy.expires <= this.now()) throw accessDenied('the authorisation has ended')
     return policy
+  }
+}
+
+function parseCallback(text: string): { task_id: string; sign: string } {
+  try {
+    const { task_id, sign } = JSON.parse(Buffer.from(text, 'base64').toString())
+    return { task_id: String(task_id), sign: String(sign) }
+  } catch {
+    throw callbackFailed('it is no record')
   }
 }
 

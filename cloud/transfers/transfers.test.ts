@@ -247,14 +247,23 @@ describe('the object storage', () => {
     await expect(me.part(withData({ task_id, auth_info }), 1, bytes)).rejects.toThrow('14007')
   })
 
-  it('takes a form only as it was announced', async () => {
-    const bytes = noise(100, 'form')
-    const announced = await me.announce('form', 'form', bytes)
-    expect(codeOf(await me.sendForm(announced, bytes, { key: 'other' }))).toBe('AccessDenied')
-    expect(codeOf(await me.sendForm(announced, bytes, { policy: base64({ key: 'x' }) }))).toBe('AccessDenied')
-    expect(codeOf(await me.sendForm(announced, noise(101)))).toBe('EntityTooLarge')
-    expect(codeOf(await me.sendForm(announced, noise(100, 'changed')))).toBe('CallbackFailed')
-    expect(codeOf(await me.sendForm(announced, bytes))).toBe(200)
+  it.each([
+    { who: 'the main process', upload_url: () => cloud.addresses.storage, size: 100 },
+    { who: 'a lane', upload_url: () => announced.data['upload_url'], size: MIB },
+  ])('takes a form only as it was announced, by $who', async ({ who, upload_url, size }) => {
+    const bytes = noise(size, who)
+    const form = await me.announce('form', who, bytes)
+    form.data['upload_url'] = upload_url()
+    expect(codeOf(await me.sendForm(form, bytes, { key: 'other' }))).toBe('AccessDenied')
+    expect(codeOf(await me.sendForm(form, bytes, { policy: base64({ key: 'x' }) }))).toBe('AccessDenied')
+    expect(codeOf(await me.sendForm(form, bytes, { callback: base64({ task_id: 'x' }) }))).toBe(
+      'CallbackFailed',
+    )
+    expect(codeOf(await me.sendForm(form, noise(size + 1)))).toBe('EntityTooLarge')
+    expect(codeOf(await me.sendForm(form, noise(size, 'changed')))).toBe('CallbackFailed')
+    expect((await me.finish(form)).body.code).toBe(23001)
+    expect(codeOf(await me.sendForm(form, bytes))).toBe(200)
+    expect((await contentOf(ok(await me.finish(form)).data.fid)).equals(bytes)).toBe(true)
   })
 
   it('outlives a request that announces trailers where none can follow', async () => {

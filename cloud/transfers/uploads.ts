@@ -103,7 +103,16 @@ export class Uploads {
       },
       { waits: true },
     )
-    cloud.drive('POST /1/clouddrive/file/formupload/pre', request => this.announce(request, 'form'))
+    cloud.drive(
+      'POST /1/clouddrive/file/formupload/pre',
+      async request => {
+        const { result, stored } = cloud.db.early(() => this.announce(request, 'form'))
+        // Whoever finds an announcement lost announces his file anew.
+        if (result.data.finish) await stored
+        return result
+      },
+      { waits: true },
+    )
     cloud.drive('POST /1/clouddrive/file/upload/auth', request => this.authorise(request))
     cloud.drive('POST /1/clouddrive/file/update/hash', request => this.takeHashes(request))
     cloud.drive('POST /1/clouddrive/file/upload/finish', request => this.finish(request))
@@ -159,7 +168,6 @@ export class Uploads {
     this.sweep()
 
     const expires = now + FORM_MS
-    const endpoint = this.cloud.addresses.storage
     return {
       data: {
         fid: file?.fid ?? row.fid,
@@ -167,13 +175,14 @@ export class Uploads {
         task_id: row.task_id,
         obj_key: row.obj_key,
         bucket: BUCKET,
-        upload_url: way === 'form' ? endpoint : this.storage.lanes.via(endpoint),
+        upload_url:
+          way === 'form' ? this.storage.formAddress() : this.storage.lanes.via(this.cloud.addresses.storage),
         auth_info: this.authInfo(row),
-        callback: this.storage.callback(row.task_id),
+        callback: this.storage.signatures.callback(row.task_id),
         ...(way === 'parts'
           ? { upload_id: row.upload_id }
           : {
-              upload_auth: this.storage.formAuthorisation(row.obj_key, size, expires),
+              upload_auth: this.storage.signatures.policy({ ...fingerprint, key: row.obj_key, expires }),
               // The misspelt name is the one that clients read.
               auth_info_expried: expires,
             }),
@@ -277,12 +286,20 @@ export class Uploads {
   private finish({ uid, body }: CloudRequest) {
     const row = this.need(uid, textField(body, 'task_id'))
     if (row.obj_key !== textField(body, 'obj_key')) throw new Refusal(14004, 'no such task')
-    if (row.state === State.open) throw new Refusal(23001, 'the object is not whole')
-    const file =
-      row.state === State.finished
-        ? this.files.tree.find(uid, row.fid)
-        : this.put(row, { id: row.sha1, md5: row.md5, size: row.size })
+    const isForm = row.upload_id === ''
+    if (row.state === State.open && !isForm) throw notWhole()
+    // Nobody has told of a form's object: it lies there, or it hasn't come.
+    if (row.state === State.open) row.path = this.storage.pathOf(row.obj_key)
+    const file = row.state === State.finished ? this.files.tree.find(uid, row.fid) : this.putStored(row)
     return { data: { fid: row.fid, task_id: row.task_id, finish: true, ...(file && this.thumbnail(file)) } }
+  }
+
+  private putStored(row: UploadRow): FileRow {
+    try {
+      return this.put(row, { id: row.sha1, md5: row.md5, size: row.size })
+    } catch (error) {
+      throw (error as NodeJS.ErrnoException).code === 'ENOENT' ? notWhole() : error
+    }
   }
 
   /** Puts the file into its folder. Its bytes lie in `row.path`, or the drive holds them already. */
@@ -385,6 +402,8 @@ export class Uploads {
     db.onceStored(() => this.storage.sweep(path => known.has(path)))
   }
 }
+
+const notWhole = () => new Refusal(23001, 'the object is not whole')
 
 function hexField(body: Record<string, any>, name: keyof Fingerprint): string {
   return textField(body, name, '').toLowerCase()

@@ -2,6 +2,7 @@ import { existsSync, mkdirSync, readFileSync, renameSync, writeFileSync } from '
 import { dirname } from 'node:path'
 import { setImmediate as breathe } from 'node:timers/promises'
 import type { BackupCommands } from '#shared/backup/commands.ts'
+import { ETaskNodeType } from '#shared/enumeration.ts'
 import { envConfig } from '#shared/env-config.ts'
 import { BizError, EErrorLevel } from '#shared/errors/biz-error.ts'
 import { tryDriveRequest } from '#shared/request/index.ts'
@@ -195,8 +196,12 @@ export class TransferEngine {
   /** A thousand files that end in one tick are one message. */
   private gather(event: TransferEvent): void {
     this.wake()
-    if (event.name === 'finish') this.finished.push(...event.tasks)
-    else if (event.name === 'error') {
+    if (event.name === 'finish') {
+      this.finished.push(...event.tasks)
+      // There is one at a time, and a user may have waited for it.
+      if (event.tasks.some(({ nodeType }) => nodeType === ETaskNodeType.DIR))
+        setImmediate(() => this.tellEnds())
+    } else if (event.name === 'error') {
       this.failed.push(...event.tasks)
       for (const kind of ['upload', 'download'] as const) {
         this.networkReturn.failed(
