@@ -13,6 +13,8 @@ const SQLITE_BUSY = 5
 const UNREADABLE = [11, 26] // SQLITE_CORRUPT and SQLITE_NOTADB
 /** So many are stored without waiting for more. */
 const MOST_SHARING = 50
+/** Between two commits that several share. */
+const PAUSE_MS = 1.5
 
 /** Beginning anew would throw away all files of the drive, so that is left to the user. */
 export class DamagedRecords extends Error {
@@ -40,6 +42,8 @@ export class Database {
   private open: PromiseWithResolvers<void> | undefined
   /** How many work together in it. */
   private sharing = 0
+  private sharedLast = 0
+  private committedAt = 0
 
   constructor(file: string) {
     this.connection = new DatabaseSync(file)
@@ -252,11 +256,18 @@ export class Database {
     open.resolve()
   }
 
-  /** Callers that were answered together come back together, so it waits for a turn that brings nobody else. */
+  /**
+   * Callers that were answered together come back together, so it waits for a turn that brings nobody else. While they
+   * come in numbers, each commit that is spared is worth more than the time.
+   */
   private commitSoon(before = 0): void {
     setImmediate(() => {
-      if (this.sharing === before || this.sharing >= MOST_SHARING) this.commitShared()
-      else this.commitSoon(this.sharing)
+      const isBusy = this.sharedLast > 1 && performance.now() - this.committedAt < PAUSE_MS
+      if ((this.sharing === before && !isBusy) || this.sharing >= MOST_SHARING) {
+        this.sharedLast = this.sharing
+        this.commitShared()
+        this.committedAt = performance.now()
+      } else this.commitSoon(this.sharing)
     })
   }
 

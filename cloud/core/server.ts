@@ -253,5 +253,5 @@ function send(response: ServerResponse, { status, headers, body }: Answer, now: 
 }
 
 function hostName(raw: IncomingMessage): string {
-  return (raw.headers.host ?? '').replace(/:\d+$/, '').toLowerCase()
+  return (raw.headers.host ?? '').split(':', 1)[0]!.toLowerCase()
 }
