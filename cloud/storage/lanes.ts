@@ -94,9 +94,9 @@ export class Lanes {
     this.entries.push(entry)
   }
 
-  /** Await it before handing out the address of something large. */
+  /** Await it before handing out the address of something large. Never rejects: the work can be done without lanes. */
   open(): Promise<void> {
-    this.opening ??= this.start()
+    this.opening ??= this.start().catch(error => console.error('No lanes for transfers:', error))
     return this.opening
   }
 

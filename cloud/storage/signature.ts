@@ -69,16 +69,20 @@ export class Signatures {
 
   policy(policy: FormPolicy): { policy: string; key_id: string; auth_key: string } {
     const text = Buffer.from(JSON.stringify(policy)).toString('base64')
-    return { policy: text, key_id: KEY_ID, auth_key: this.sign(text) }
+    return { policy: text, key_id: KEY_ID, auth_key: this.sign(policyToSign(text)) }
   }
 
   readPolicy(text: string, keyId: string, signature: string): FormPolicy {
-    if (keyId !== KEY_ID || !this.matches(text, signature)) throw accessDenied('the signature does not match')
+    if (keyId !== KEY_ID || !this.matches(policyToSign(text), signature))
+      throw accessDenied('the signature does not match')
     const policy: FormPolicy = JSON.parse(Buffer.from(text, 'base64').toString())
     if (policy.expires <= this.now()) throw accessDenied('the authorisation has ended')
     return policy
   }
 }
+
+/** Senders get any text signed whose last line names their object, so that of a policy must end otherwise. */
+const policyToSign = (text: string) => `${text}\npolicy`
 
 function parseCallback(text: string): { task_id: string; sign: string } {
   try {

@@ -99,7 +99,10 @@ describe('uploads', () => {
     const first = await me.small('first', bytes)
     const { sha1 } = hashes(bytes)
     truncateSync(join(cloud.dataDir, 'cloud/contents', sha1.slice(0, 2), sha1))
-    const second = await me.small('second', bytes)
+    const form = await me.announce('form', 'second', bytes)
+    expect((await me.finish(form)).body.code).toBe(23001)
+    expect(codeOf(await me.sendForm(form, bytes))).toBe(200)
+    const second = ok(await me.finish(form)).data.fid
     expect(await contentOf(first)).toEqual(bytes)
     expect(await contentOf(second)).toEqual(bytes)
   })
@@ -264,6 +267,30 @@ describe('the object storage', () => {
     expect((await me.finish(form)).body.code).toBe(23001)
     expect(codeOf(await me.sendForm(form, bytes))).toBe(200)
     expect((await contentOf(ok(await me.finish(form)).data.fid)).equals(bytes)).toBe(true)
+  })
+
+  it('takes no policy that a sender had signed as a request', async () => {
+    const bytes = noise(100, 'forged')
+    const form = await me.announce('form', 'forged', bytes)
+    const { task_id, auth_info, bucket, obj_key } = form.data
+    const record = { ...hashes(bytes), size: 100, key: '../forged', expires: Number.MAX_SAFE_INTEGER }
+    // What follows a "=" is not decoded.
+    const policy = `${base64(record).replace(/=*$/, '=')}\n/${bucket}/${obj_key}`
+    const signed = ok(
+      await me.caller.post('/1/clouddrive/file/upload/auth', { task_id, auth_info, auth_meta: policy }),
+    )
+    const forged = { key: record.key, policy, signature: signed.data.auth_key }
+    expect(codeOf(await me.sendForm(form, bytes, forged))).toBe('AccessDenied')
+  })
+
+  it('keeps the hashes that a form was announced with', async () => {
+    const bytes = noise(100, 'true')
+    const form = await me.announce('form', 'true', bytes)
+    expect(codeOf(await me.sendForm(form, bytes))).toBe(200)
+    const { task_id } = form.data
+    const others = { task_id, ...hashes(noise(100, 'false')) }
+    expect((await me.caller.post('/1/clouddrive/file/update/hash', others)).body.code).toBe(23001)
+    expect(find(ok(await me.finish(form)).data.fid)?.content).toBe(hashes(bytes).sha1)
   })
 
   it('outlives a request that announces trailers where none can follow', async () => {

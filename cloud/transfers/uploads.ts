@@ -247,7 +247,8 @@ export class Uploads {
   private takeHashes({ uid, body }: CloudRequest) {
     const row = this.need(uid, textField(body, 'task_id'))
     const fingerprint = { sha1: hexField(body, 'sha1'), md5: hexField(body, 'md5'), size: row.size }
-    if (row.state === State.open) {
+    // A form was announced with its hashes, and the storage takes nothing else for it.
+    if (row.state === State.open && row.upload_id) {
       const known = this.files.contents.find(fingerprint)
       if (known) {
         const file = this.put({ ...row, ...fingerprint }, known)
