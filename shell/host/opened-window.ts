@@ -5,6 +5,8 @@ import type { Desktop, DesktopWindow } from './x11.ts'
 
 /** So long a window manager may take to minimise, maximise or bring back a window. */
 const STATE_MS = 1000
+/** So long a page may take to draw itself before its window is seen all the same. */
+const PAINT_MS = 300
 
 type WindowState = 'normal' | 'minimized' | 'maximized'
 
@@ -84,6 +86,13 @@ export class OpenedWindow {
   async set(bounds: object): Promise<void> {
     const { session } = this.#parts.browser
     await session.send('Browser.setWindowBounds', { windowId: await this.#windowId(), bounds })
+  }
+
+  /** The page has drawn itself since it appeared; a busy one isn't waited for. */
+  async painted(): Promise<void> {
+    const twoFrames = 'new Promise(done => requestAnimationFrame(() => requestAnimationFrame(done)))'
+    const painted = this.bridge.run(twoFrames)
+    await Promise.race([painted, wait(PAINT_MS, null, { ref: false })]).catch(() => {})
   }
 
   async skipTaskbar(isWanted: () => boolean): Promise<void> {

@@ -1,4 +1,3 @@
-import { setTimeout as wait } from 'node:timers/promises'
 import type { Browser, Place } from './browser.ts'
 import { Events } from './emitter.ts'
 import type { OpenedWindow } from './opened-window.ts'
@@ -7,10 +6,6 @@ import { WindowShape } from './window-shape.ts'
 import type { Desktop, DesktopWindow } from './x11.ts'
 
 const USUAL_SIZE = { width: 800, height: 600 }
-/** So long a page may take to draw itself before its window is seen all the same. */
-const PAINT_MS = 300
-/** The same for its first picture, which takes its files and a process. */
-const FIRST_PICTURE_MS = 3000
 
 export interface PlaceParts {
   /** Waits while the browser is being started again. */
@@ -45,25 +40,30 @@ export abstract class PlacedWindow extends Events<WindowEvents> {
   protected opened: OpenedWindow | null = null
   readonly #parts: PlaceParts
   readonly #shape: WindowShape
-  /** As it lies now, and where it goes back to after it was maximised. */
+
+  /** Also while it is minimised. */
+  #visible: boolean
+  #minimized = false
+  #maximized = false
+  #focused = false
+  #alwaysOnTop: boolean
+  #skipTaskbar: boolean
+  /** null unless it fills the screen. */
+  #beforeFullScreen: { readonly maximized: boolean } | null = null
+  #fullScreenChange: Promise<void> = Promise.resolve()
+
+  /** The browser's window as it lies now, and where it goes back to after it was maximised. */
   #bounds: Bounds
   #normalBounds: Bounds
   #placed: boolean
   /** Where the user has drawn its edges to, until it lies there. */
   #drawn: Bounds | null = null
-  #visible: boolean
-  #minimized = false
-  #maximized = false
-  #beforeFullScreen: { readonly maximized: boolean } | null = null
-  #fullScreenChange: Promise<void> = Promise.resolve()
-  #alwaysOnTop: boolean
-  #skipTaskbar: boolean
-  #focused = false
+
   #dressed: Promise<void> = Promise.resolve()
-  #firstPicture = Promise.withResolvers<void>()
   /** Until it has its own place, its page tells of the one that the browser had in mind. */
   #appearing = 0
   #comesBack = false
+
   /** What the page said last; only its changes tell what the user did. */
   #pageVisible = false
   #pageFocused = false
@@ -77,30 +77,27 @@ export abstract class PlacedWindow extends Events<WindowEvents> {
     this.#shape = new WindowShape(Boolean(options.shaped && parts.desktop?.shapesWindows), {
       onDesktop: () => this.#onDesktop(),
       isMaximized: () => this.#maximized,
+      bounds: () => this.bounds(),
       log: parts.log,
     })
     this.#visible = options.show !== false
     this.#alwaysOnTop = options.alwaysOnTop ?? false
     this.#skipTaskbar = options.skipTaskbar ?? false
     this.#placed = options.x !== undefined && options.y !== undefined
-    this.#bounds = grown(
-      {
-        x: options.x ?? 0,
-        y: options.y ?? 0,
-        width: Math.max(options.width ?? USUAL_SIZE.width, options.minWidth ?? 0),
-        height: Math.max(options.height ?? USUAL_SIZE.height, options.minHeight ?? 0),
-      },
-      this.#shape.edge,
-    )
+    this.#bounds = this.#shape.withEdge({
+      x: options.x ?? 0,
+      y: options.y ?? 0,
+      width: Math.max(options.width ?? USUAL_SIZE.width, options.minWidth ?? 0),
+      height: Math.max(options.height ?? USUAL_SIZE.height, options.minHeight ?? 0),
+    })
     this.#normalBounds = this.#bounds
     for (const change of ['maximize', 'unmaximize'] as const) this.on(change, () => void this.#shape.apply())
   }
 
   abstract isDestroyed(): boolean
 
-  /** Around a window with a shape there is none to be seen. */
-  protected get showsEdge(): boolean {
-    return this.#shape.edge === 0
+  protected refuseWhenDestroyed(): void {
+    if (this.isDestroyed()) throw new Error('The window has closed')
   }
 
   isVisible(): boolean {
@@ -123,11 +120,13 @@ export abstract class PlacedWindow extends Events<WindowEvents> {
     return this.#parts.hasFocus(this)
   }
 
-  /** The other windows have a say in it: see WindowList. */
-  setFocused(focused: boolean): void {
-    if (this.#focused === focused) return
-    this.#focused = focused
-    this.emit(focused ? 'focus' : 'blur')
+  /** The user sees its page. */
+  protected get isInSight(): boolean {
+    return this.#pageVisible
+  }
+
+  get #isOnScreen(): boolean {
+    return this.#visible && !this.#minimized
   }
 
   async show(): Promise<void> {
@@ -136,6 +135,42 @@ export abstract class PlacedWindow extends Events<WindowEvents> {
 
   async showInactive(): Promise<void> {
     await this.#showAs(false)
+  }
+
+  async #showAs(active: boolean): Promise<void> {
+    this.refuseWhenDestroyed()
+    const hidden = !this.#visible
+    this.#visible = true
+    this.#minimized = false
+    if (active) this.#parts.focused(this)
+    const giveFocusBack = active ? null : await this.#parts.desktop?.rememberFocus()
+    if (this.opened) {
+      if (hidden || !this.#pageVisible) await this.#unveil(active)
+      if (active) await this.focus()
+      // Another window may have taken it meanwhile, and would lose it to the one before.
+      else if ((await (await this.#onDesktop())?.isActive()) ?? true) await giveFocusBack?.()
+    }
+    if (hidden) this.emit('show')
+  }
+
+  async #unveil(active: boolean): Promise<void> {
+    // Only the window manager moves a hidden window; the browser may lose the place of one that just appears.
+    await this.#dressed
+    await this.#shape.setBlank(true)
+    // Else it would take the keyboard for a moment, and with it what is typed, and each open menu.
+    const quiet = active ? null : await this.#onDesktop()
+    await quiet?.letHaveKeyboard(false)
+    this.#appearing++
+    try {
+      await this.opened?.unveil(() => this.#maximized)
+      if (!this.#maximized) await this.#applyBounds()
+      if (this.#shape.isShaped) await this.opened?.painted()
+    } finally {
+      this.#appearing--
+      await quiet?.letHaveKeyboard(true)
+      await this.#shape.setBlank(false)
+    }
+    await this.#markInTaskbar()
   }
 
   async hide(): Promise<void> {
@@ -160,6 +195,13 @@ export abstract class PlacedWindow extends Events<WindowEvents> {
     await desktop?.activate()
   }
 
+  /** The other windows have a say in it: see WindowList. */
+  setFocused(focused: boolean): void {
+    if (this.#focused === focused) return
+    this.#focused = focused
+    this.emit(focused ? 'focus' : 'blur')
+  }
+
   async minimize(): Promise<void> {
     this.refuseWhenDestroyed()
     if (this.#minimized || !this.opened) return
@@ -171,7 +213,7 @@ export abstract class PlacedWindow extends Events<WindowEvents> {
   async maximize(): Promise<void> {
     this.refuseWhenDestroyed()
     if (!this.opened) return
-    if (!this.#visible || this.#minimized) await this.show()
+    if (!this.#isOnScreen) await this.show()
     if (this.#maximized) return
     this.#maximized = true
     await this.opened?.setState('maximized')
@@ -192,6 +234,13 @@ export abstract class PlacedWindow extends Events<WindowEvents> {
     }
   }
 
+  protected toggleMaximized(): void {
+    const { resizable = true, maximizable = resizable } = this.options
+    if (!maximizable) return
+    const changed = this.#maximized ? this.restore() : this.maximize()
+    changed.catch(() => {}) // it is just closing
+  }
+
   /** A site may leave the screen before its window has filled it. */
   setFullScreen(on: boolean): Promise<void> {
     const changed = this.#fullScreenChange.then(() => this.#changeFullScreen(on))
@@ -199,29 +248,88 @@ export abstract class PlacedWindow extends Events<WindowEvents> {
     return changed
   }
 
+  /** By the window manager: out of its own full screen the browser lets nobody, since it runs as one app. */
+  async #changeFullScreen(on: boolean): Promise<void> {
+    this.refuseWhenDestroyed()
+    if (on === (this.#beforeFullScreen !== null)) return
+    const desktop = await this.#onDesktop()
+    if (on) {
+      this.#beforeFullScreen = { maximized: this.#maximized }
+      await this.maximize()
+      await desktop?.set('fullscreen', true)
+      return
+    }
+    await desktop?.set('fullscreen', false)
+    if (!this.#beforeFullScreen?.maximized && this.#maximized) await this.#leaveMaximized(desktop)
+    this.#beforeFullScreen = null
+  }
+
+  async #leaveMaximized(desktop: DesktopWindow | null): Promise<void> {
+    if (!desktop) {
+      await this.restore()
+      await this.#applyBounds()
+      return
+    }
+    // The window manager has just made it as large as before, and the browser may not know of it yet.
+    this.#maximized = false
+    await desktop.set('maximized_vert,maximized_horz', false)
+    await desktop.place(this.#normalBounds)
+    this.emit('unmaximize')
+  }
+
   bounds(): Bounds {
-    return grown(this.#bounds, -this.#shape.edge)
+    return this.#shape.withoutEdge(this.#bounds)
   }
 
   async setBounds(bounds: Partial<Bounds>): Promise<void> {
     this.refuseWhenDestroyed()
     const before = this.#bounds
-    const place = grown(this.#maximized ? this.#normalBounds : before, -this.#shape.edge)
+    const place = this.#shape.withoutEdge(this.#maximized ? this.#normalBounds : before)
     // A maximised window has no place of its own.
     if (this.#maximized) {
       this.#maximized = false
-      if (this.#visible && !this.#minimized) await this.opened?.setState('normal')
+      if (this.#isOnScreen) await this.opened?.setState('normal')
       this.emit('unmaximize')
     }
     for (const side of ['x', 'y', 'width', 'height'] as const) {
       if (Number.isFinite(bounds[side])) place[side] = Math.round(bounds[side]!)
     }
-    const next = grown(place, this.#shape.edge)
+    const next = this.#shape.withEdge(place)
     this.#bounds = next
     this.#normalBounds = next
     this.#placed = true
     if (this.opened) await this.#applyBounds()
     if (next.width !== before.width || next.height !== before.height) this.emit('resize')
+  }
+
+  async #applyBounds(): Promise<void> {
+    const { x: left, y: top, width, height } = this.#normalBounds
+    if (this.#isOnScreen) await this.opened?.set({ left, top, width, height })
+    // The browser moves no minimised window, the window manager does. Without one it happens when it is shown.
+    else await (await this.#onDesktop())?.place(this.#normalBounds)
+  }
+
+  protected async findPlace(): Promise<void> {
+    if (this.#placed) return
+    const place = await this.#parts.place(this.options, this.#normalBounds)
+    if (this.#placed) return // the client has chosen one meanwhile
+    this.#bounds = place
+    this.#normalBounds = place
+    this.#placed = true
+  }
+
+  /** The pointer is faster than a window: only the last place counts. */
+  protected async followEdges(bounds: Bounds): Promise<void> {
+    const follows = this.#drawn !== null
+    this.#drawn = bounds
+    if (follows) return
+    let place: Bounds
+    do {
+      place = this.#drawn
+      // The page tells of the whole window.
+      await this.setBounds(this.#shape.withoutEdge(place)).catch(() => {}) // it is just closing
+    } while (place !== this.#drawn)
+    this.#drawn = null
   }
 
   async setAlwaysOnTop(on: boolean): Promise<void> {
@@ -237,6 +345,11 @@ export abstract class PlacedWindow extends Events<WindowEvents> {
     await this.#markInTaskbar()
   }
 
+  /** By the state of now: a window may be shown while it is still being hidden. */
+  async #markInTaskbar(): Promise<void> {
+    await this.opened?.skipTaskbar(() => this.#skipTaskbar || !this.#visible)
+  }
+
   async setOutline(boxes: readonly RoundedBox[]): Promise<void> {
     this.refuseWhenDestroyed()
     await this.#shape.setBoxes(boxes)
@@ -245,41 +358,22 @@ export abstract class PlacedWindow extends Events<WindowEvents> {
   async setSeen(seen: boolean): Promise<void> {
     this.refuseWhenDestroyed()
     await this.#shape.setSeen(seen)
-    if (!this.#shape.edge) await (seen ? this.showInactive() : this.hide())
+    if (!this.#shape.isShaped) await (seen ? this.showInactive() : this.hide())
   }
 
-  /** After its browser has ended, and once the others are there, or it would lie below them. */
-  async comeBack(): Promise<void> {
-    if (!this.#comesBack) return
-    this.#comesBack = false
-    await (this.#alwaysOnTop ? this.showInactive() : this.show())
-  }
-
-  /** The user sees its page. */
-  protected get isInSight(): boolean {
-    return this.#pageVisible
-  }
-
-  protected refuseWhenDestroyed(): void {
-    if (this.isDestroyed()) throw new Error('The window has closed')
-  }
-
-  protected async findPlace(): Promise<void> {
-    if (this.#placed) return
-    Object.assign(this.#normalBounds, await this.#parts.place(this.options, this.#normalBounds))
-    this.#placed = true
+  /** Around a window with a shape there is none to be seen. */
+  protected get showsEdge(): boolean {
+    return !this.#shape.isShaped
   }
 
   /** Where the browser is to open it, and whether it is seen from the start. */
   protected appear(): { place: Place; isSeen: boolean } {
-    const hidden = !this.#visible || this.#minimized
-    if (this.#shape.edge && !hidden) void this.#comeToLight()
+    const isSeen = !this.#shape.isShaped
+    // A window that begins minimised can't be given a place as well; #dress() moves it.
+    if (!this.#isOnScreen) return { place: { windowState: 'minimized', background: true }, isSeen }
+    if (this.#shape.isShaped) void this.#shape.comeToLight()
     const { x: left, y: top, width, height } = this.#normalBounds
-    return {
-      // A window that begins minimised can't be given a place as well; #dress() moves it.
-      place: hidden ? { windowState: 'minimized', background: true } : { left, top, width, height },
-      isSeen: this.#shape.edge === 0,
-    }
+    return { place: { left, top, width, height }, isSeen }
   }
 
   protected wasOpened(): void {
@@ -289,8 +383,26 @@ export abstract class PlacedWindow extends Events<WindowEvents> {
     )
   }
 
+  /** What only the desktop can give a window; it may come a moment after the first picture. */
+  async #dress(): Promise<void> {
+    const hidden = !this.#isOnScreen
+    if (this.#maximized && !hidden) await this.opened?.setState('maximized')
+    const { resizable, minWidth = 0, minHeight = 0 } = this.options
+    const isLimited = resizable !== false && minWidth + minHeight > 0
+    if (!this.#alwaysOnTop && !this.#skipTaskbar && !hidden && !isLimited) return
+    const desktop = await this.#onDesktop()
+    if (isLimited) await desktop?.limit({ width: minWidth, height: minHeight })
+    if (hidden) await desktop?.place(this.#normalBounds)
+    if (this.#alwaysOnTop) await desktop?.set('above', true)
+    await this.#markInTaskbar()
+  }
+
+  async #onDesktop(): Promise<DesktopWindow | null> {
+    return this.opened?.onDesktop() ?? null
+  }
+
   protected wasPainted(): void {
-    this.#firstPicture.resolve()
+    this.#shape.wasPainted()
   }
 
   /** The browser has ended, and the window with it. */
@@ -303,62 +415,47 @@ export abstract class PlacedWindow extends Events<WindowEvents> {
 
   /** Until its page has said what is to be seen, it would stand there as a white box. */
   protected stayAway(): void {
-    this.#comesBack = this.#shape.edge > 0 && this.#visible && !this.#minimized
+    this.#comesBack = this.#shape.isShaped && this.#isOnScreen
     if (this.#comesBack) this.#visible = false
   }
 
-  protected toggleMaximized(): void {
-    const { resizable = true, maximizable = resizable } = this.options
-    if (!maximizable) return
-    const changed = this.#maximized ? this.restore() : this.maximize()
-    changed.catch(() => {}) // it is just closing
-  }
-
-  /** The pointer is faster than a window: only the last place counts. */
-  protected async followEdges(bounds: Bounds): Promise<void> {
-    const follows = this.#drawn !== null
-    this.#drawn = bounds
-    if (follows) return
-    let place: Bounds
-    do {
-      place = this.#drawn
-      // The page tells of the whole window.
-      await this.setBounds(grown(place, -this.#shape.edge)).catch(() => {}) // it is just closing
-    } while (place !== this.#drawn)
-    this.#drawn = null
+  /** After its browser has ended, and once the others are there, or it would lie below them. */
+  async comeBack(): Promise<void> {
+    if (!this.#comesBack) return
+    this.#comesBack = false
+    await (this.#alwaysOnTop ? this.showInactive() : this.show())
   }
 
   protected followPage({ visible, focused, maximized, bounds }: PageState): void {
     // A document that is just coming or going has no size.
     if (bounds.width === 0) return
-    const wasVisible = this.#pageVisible
+    if (visible !== this.#pageVisible) this.#followVisible(visible)
+    if (!visible) return
+    if (maximized !== this.#maximized && this.#parts.visibleWindows)
+      this.#followMaximized(maximized, bounds).catch(() => {}) // it is just closing
+    else if (maximized || this.#appearing === 0) this.#followBounds(maximized, bounds)
+    // Without a display every page claims the focus.
+    if (focused !== this.#pageFocused && this.#parts.visibleWindows) this.#followFocused(focused)
+  }
+
+  #followVisible(visible: boolean): void {
     this.#pageVisible = visible
-    if (wasVisible && !visible && this.#visible && !this.#minimized) {
+    if (!visible) {
+      if (!this.#isOnScreen) return
       this.#minimized = true
       this.emit('minimize')
-    } else if (!wasVisible && visible && !this.#visible) {
+    } else if (!this.#visible) {
       // Hidden windows are minimised ones: the user found it in the task bar.
       this.#visible = true
       this.emit('show')
-    } else if (!wasVisible && visible && this.#minimized) {
+    } else if (this.#minimized) {
       this.#minimized = false
       this.emit('restore')
     }
-    if (!visible) return
-    const differs = maximized !== this.#maximized && this.#parts.visibleWindows
-    if (differs)
-      this.#compareState(maximized, bounds).catch(() => {}) // it is just closing
-    else if (maximized || this.#appearing === 0) this.#pageSize(maximized, bounds)
-    // Without a display every page claims the focus.
-    if (!this.#parts.visibleWindows) return
-    if (focused === this.#pageFocused) return
-    this.#pageFocused = focused
-    if (focused) this.#parts.focused(this)
-    else this.setFocused(false)
   }
 
   /** Either the user has changed it, or the page is behind and will tell again. */
-  async #compareState(maximized: boolean, bounds: Bounds): Promise<void> {
+  async #followMaximized(maximized: boolean, bounds: Bounds): Promise<void> {
     // On its way to the whole screen and back a window passes through states that nobody chose.
     const isChanging = () => !this.opened || this.opened.isChanging || this.#beforeFullScreen !== null
     if (isChanging()) return
@@ -367,124 +464,19 @@ export abstract class PlacedWindow extends Events<WindowEvents> {
     if (isChanging() || !isNews) return
     this.#maximized = maximized
     this.emit(maximized ? 'maximize' : 'unmaximize')
-    this.#pageSize(maximized, bounds)
+    this.#followBounds(maximized, bounds)
   }
 
-  #pageSize(maximized: boolean, bounds: Bounds): void {
+  #followBounds(maximized: boolean, bounds: Bounds): void {
     const before = this.#bounds
     this.#bounds = bounds
     if (!maximized && !this.#beforeFullScreen) this.#normalBounds = bounds
     if (before.width !== bounds.width || before.height !== bounds.height) this.emit('resize')
   }
 
-  async #showAs(active: boolean): Promise<void> {
-    this.refuseWhenDestroyed()
-    const hidden = !this.#visible
-    this.#visible = true
-    this.#minimized = false
-    if (active) this.#parts.focused(this)
-    const giveFocusBack = active ? null : await this.#parts.desktop?.rememberFocus()
-    if (this.opened) {
-      if (hidden || !this.#pageVisible) {
-        // Only the window manager moves a hidden window; the browser may lose the place of one that just appears.
-        await this.#dressed
-        await this.#shape.setBlank(true)
-        // Else it would take the keyboard for a moment, and with it what is typed, and each open menu.
-        const quiet = active ? null : await this.#onDesktop()
-        await quiet?.letHaveKeyboard(false)
-        this.#appearing++
-        try {
-          await this.opened?.unveil(() => this.#maximized)
-          if (!this.#maximized) await this.#applyBounds()
-          if (this.#shape.edge) await this.#painted()
-        } finally {
-          this.#appearing--
-          await quiet?.letHaveKeyboard(true)
-          await this.#shape.setBlank(false)
-        }
-        await this.#markInTaskbar()
-      }
-      if (active) await this.focus()
-      // Another window may have taken it meanwhile, and would lose it to the one before.
-      else if ((await (await this.#onDesktop())?.isActive()) ?? true) await giveFocusBack?.()
-    }
-    if (hidden) this.emit('show')
+  #followFocused(focused: boolean): void {
+    this.#pageFocused = focused
+    if (focused) this.#parts.focused(this)
+    else this.setFocused(false)
   }
-
-  /** The page has drawn itself since it appeared; a busy one isn't waited for. */
-  async #painted(): Promise<void> {
-    const twoFrames = 'new Promise(done => requestAnimationFrame(() => requestAnimationFrame(done)))'
-    const painted = this.opened?.bridge.run(twoFrames)
-    await Promise.race([painted, wait(PAINT_MS, null, { ref: false })]).catch(() => {})
-  }
-
-  /** With its first picture: until then it would be a white box, and for a moment in the wrong place. */
-  async #comeToLight(): Promise<void> {
-    this.#firstPicture = Promise.withResolvers()
-    void this.#shape.setBlank(true)
-    await Promise.race([this.#firstPicture.promise, wait(FIRST_PICTURE_MS, null, { ref: false })])
-    this.#shape.takeWhole(this.bounds())
-    await this.#shape.setBlank(false)
-  }
-
-  /** What only the desktop can give a window; it may come a moment after the first picture. */
-  async #dress(): Promise<void> {
-    const hidden = !this.#visible || this.#minimized
-    if (this.#maximized && !hidden) await this.opened?.setState('maximized')
-    const { resizable, minWidth = 0, minHeight = 0 } = this.options
-    const isLimited = resizable !== false && minWidth + minHeight > 0
-    if (!this.#alwaysOnTop && !this.#skipTaskbar && !hidden && !isLimited) return
-    const desktop = await this.#onDesktop()
-    if (isLimited) await desktop?.limit({ width: minWidth, height: minHeight })
-    if (hidden) await desktop?.place(this.#normalBounds)
-    if (this.#alwaysOnTop) await desktop?.set('above', true)
-    await this.#markInTaskbar()
-  }
-
-  /** By the window manager: out of its own full screen the browser lets nobody, since it runs as one app. */
-  async #changeFullScreen(on: boolean): Promise<void> {
-    this.refuseWhenDestroyed()
-    if (on === (this.#beforeFullScreen !== null)) return
-    const desktop = await this.#onDesktop()
-    if (on) {
-      this.#beforeFullScreen = { maximized: this.#maximized }
-      await this.maximize()
-      await desktop?.set('fullscreen', true)
-      return
-    }
-    await desktop?.set('fullscreen', false)
-    if (!this.#beforeFullScreen?.maximized && this.#maximized) {
-      if (desktop) {
-        // The window manager has just made it as large as before, and the browser may not know of it yet.
-        this.#maximized = false
-        await desktop.set('maximized_vert,maximized_horz', false)
-        await desktop.place(this.#normalBounds)
-        this.emit('unmaximize')
-      } else {
-        await this.restore()
-        await this.#applyBounds()
-      }
-    }
-    this.#beforeFullScreen = null
-  }
-
-  async #applyBounds(): Promise<void> {
-    const { x: left, y: top, width, height } = this.#normalBounds
-    if (this.#visible && !this.#minimized) await this.opened?.set({ left, top, width, height })
-    // The browser moves no minimised window, the window manager does. Without one it happens when it is shown.
-    else await (await this.#onDesktop())?.place(this.#normalBounds)
-  }
-
-  /** By the state of now: a window may be shown while it is still being hidden. */
-  async #markInTaskbar(): Promise<void> {
-    await this.opened?.skipTaskbar(() => this.#skipTaskbar || !this.#visible)
-  }
-
-  async #onDesktop(): Promise<DesktopWindow | null> {
-    return this.opened?.onDesktop() ?? null
-  }
-}
-
-function grown({ x, y, width, height }: Bounds, by: number): Bounds {
-  return { x: x - by, y: y - by, width: width + 2 * by, height: height + 2 * by }
 }

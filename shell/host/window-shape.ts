@@ -1,34 +1,58 @@
-import type { RoundedBox } from './types.ts'
+import { setTimeout as wait } from 'node:timers/promises'
+import type { Bounds, RoundedBox } from './types.ts'
 import type { DesktopWindow } from './x11.ts'
 
 /** What the browser draws around each page, in px. */
 const EDGE = 4
+/** So long a page's first picture may take, which needs its files and a process, before the window is seen anyway. */
+const FIRST_PICTURE_MS = 3000
 
 interface ShapeParts {
   onDesktop(): Promise<DesktopWindow | null>
   /** The browser draws no edge around such a window. */
   isMaximized(): boolean
+  /** Without the edge. */
+  bounds(): Bounds
   log(level: 'warn', text: string): void
 }
 
 /** What is seen of a window that was opened as `shaped`: the boxes that its page names. Others are seen whole. */
 export class WindowShape {
-  /** Between its bounds as others know them and those of the browser's window. */
-  readonly edge: number
+  readonly isShaped: boolean
   readonly #parts: ShapeParts
   #boxes: readonly RoundedBox[] = []
   #isSeen = true
   #isBlank = false
+  #firstPicture = Promise.withResolvers<void>()
   #shaped: Promise<void> = Promise.resolve()
 
   constructor(isShaped: boolean, parts: ShapeParts) {
-    this.edge = isShaped ? EDGE : 0
+    this.isShaped = isShaped
     this.#parts = parts
   }
 
-  /** Of a page that names nothing yet, since its scripts still load, all is seen. */
-  takeWhole({ width, height }: { width: number; height: number }): void {
+  /** The browser's window, whose edge nobody else knows of. */
+  withEdge(bounds: Bounds): Bounds {
+    return grown(bounds, this.isShaped ? EDGE : 0)
+  }
+
+  withoutEdge(bounds: Bounds): Bounds {
+    return grown(bounds, this.isShaped ? -EDGE : 0)
+  }
+
+  /** With its first picture: until then it would be a white box, and for a moment in the wrong place. */
+  async comeToLight(): Promise<void> {
+    this.#firstPicture = Promise.withResolvers()
+    void this.setBlank(true)
+    await Promise.race([this.#firstPicture.promise, wait(FIRST_PICTURE_MS, null, { ref: false })])
+    // Of a page that names nothing yet, since its scripts still load, all is seen.
+    const { width, height } = this.#parts.bounds()
     if (this.#boxes.length === 0) this.#boxes = [{ x: 0, y: 0, width, height }]
+    await this.setBlank(false)
+  }
+
+  wasPainted(): void {
+    this.#firstPicture.resolve()
   }
 
   setBoxes(boxes: readonly RoundedBox[]): Promise<void> {
@@ -49,13 +73,13 @@ export class WindowShape {
 
   /** One after the other: the last one counts. */
   async apply(): Promise<void> {
-    if (!this.edge) return
+    if (!this.isShaped) return
     const before = this.#shaped
     const change = async () => {
       await before
       const desktop = await this.#parts.onDesktop()
       const shown = this.#isSeen && !this.#isBlank ? this.#boxes : []
-      const edge = this.#parts.isMaximized() ? 0 : this.edge
+      const edge = this.#parts.isMaximized() ? 0 : EDGE
       await desktop?.shape(shown.map(box => ({ ...box, x: box.x + edge, y: box.y + edge })))
     }
     this.#shaped = change().catch(error =>
@@ -63,4 +87,8 @@ export class WindowShape {
     )
     await this.#shaped
   }
+}
+
+function grown({ x, y, width, height }: Bounds, by: number): Bounds {
+  return { x: x - by, y: y - by, width: width + 2 * by, height: height + 2 * by }
 }
