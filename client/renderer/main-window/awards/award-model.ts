@@ -109,8 +109,9 @@ export const awardModel = defineModel({
     const uid = () => store.getState().user.uid
     const resources = () => store.getState().user.abResUserMapData
     let isTaking = false
-    let rightRequest: RightListRequest | undefined
-    const later = askLater(() => rightRequest && award.fetchRightList(rightRequest))
+    let unanswered: { readonly request: RightListRequest; readonly asking: string | undefined } | undefined
+    // Whoever has signed in meanwhile asks for himself.
+    const later = askLater(() => unanswered?.asking === uid() && award.fetchRightList(unanswered.request))
 
     return {
       async init(): Promise<void> {
@@ -208,7 +209,7 @@ export const awardModel = defineModel({
         } catch (error) {
           console.error('fetchActivRights res: ', error)
           if (asking !== uid() || isAnswer(error as BizError)) return
-          rightRequest = request
+          unanswered = { request, asking }
           later.again()
         }
       },

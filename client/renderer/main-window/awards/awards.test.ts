@@ -100,6 +100,20 @@ it('asks again for what can be won by backups when nobody answers at first', asy
   vi.useRealTimers()
 })
 
+it('asks no more for a user who has left', async () => {
+  vi.useFakeTimers()
+  const list = vi.fn().mockRejectedValue(Object.assign(new Error('lost'), { code: 'ECONNRESET' }))
+  answers = { 'activ/right/list': list }
+  void store.dispatch.award.fetchRightList({ act_id: 'a', right_info: {}, firstFetch: false })
+  await vi.advanceTimersByTimeAsync(1000)
+  const before = list.mock.calls.length
+  expect(before).toBeGreaterThan(0)
+  store.dispatch.user.SET_STATE({ uid: 'u2' })
+  await vi.runAllTimersAsync()
+  expect(list).toHaveBeenCalledTimes(before)
+  vi.useRealTimers()
+})
+
 it('takes nothing for a user who has left meanwhile, and shows the next one nothing of him', async () => {
   const detail = async () => {
     store.dispatch.user.SET_STATE({ uid: 'u2' })
