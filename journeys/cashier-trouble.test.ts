@@ -30,14 +30,15 @@ const heal = () => running.cloud.steer.send('DELETE', '/faults')
 const hurt = (rule: FaultRule) => running.cloud.steer.post('/faults', { times: 0, ...rule })
 const retry = () => main.locator('.cashier-retry').click()
 
-it('what can not be loaded says so, and comes when the user tries again', async () => {
+it('what can not be loaded says so, and comes when the network is back or the user tries again', async () => {
   await hurt({ path: PRODUCTS, fault: { drop: 'before' } })
   await hurt({ path: ORDER, fault: { code: 33005 } })
   await cashier.open()
   await main.waitForSelector('.products-none::-p-text(会员商品加载失败)')
   await running.cloud.steer.send('DELETE', '/faults')
   await hurt({ path: ORDER, fault: { code: 33005 } })
-  await retry()
+  await main.setOfflineMode(true)
+  await main.setOfflineMode(false)
   await main.waitForSelector('.pay-code::-p-text(折扣获取失败)')
   await heal()
   await retry()

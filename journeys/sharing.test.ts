@@ -193,6 +193,18 @@ it('the owner stops, resumes, downloads and deletes his shares', async () => {
   expect(await main.$(row('一个文件夹'))).not.toBeNull()
 })
 
+it('the list of own shares that could not be loaded comes when the network is back', async () => {
+  const { main } = owner
+  const path = '/1/clouddrive/share/mypage/detail'
+  await cloud.steer.post('/faults', { path, times: 0, fault: { drop: 'before' } })
+  await goTo(main, '/list/myshare')
+  await main.waitForSelector('.my-shares-state[role=alert]')
+  await cloud.steer.send('DELETE', '/faults')
+  await main.setOfflineMode(true)
+  await main.setOfflineMode(false)
+  await main.waitForSelector('.share-pagination')
+})
+
 it('a message that comes again stays as long as a new one', async () => {
   const { main } = owner
   await openFolder(main, makeFolder('一再复制', ['一.txt']))

@@ -1,10 +1,11 @@
 import { clsx } from 'clsx'
-import { type ReactNode, useEffect, useEffectEvent, useState, useSyncExternalStore } from 'react'
+import { type ReactNode, useEffect, useEffectEvent, useSyncExternalStore } from 'react'
 import { QrCode } from '../../controls/qr-code/qr-code.tsx'
 import { cashierQuenta } from './cashier-quenta.ts'
 import { rootStoreInstance, useCashier } from './cashier-store.ts'
 import { getChoice, getPreOrderText, payTree } from './payment.ts'
 import { type CashierProduct, getUserSubscribeStr } from './products.ts'
+import { RetryButton } from './retry-button.tsx'
 
 const WIDTH = 156
 
@@ -63,21 +64,13 @@ function CodeBox({ url, icon, cover }: CodeBoxProps) {
 
 /** The price may have changed: it is loaded anew, and with it the code. */
 function Failed({ text }: { readonly text: string }) {
-  const [isLoading, setIsLoading] = useState(false)
-  async function retry() {
-    setIsLoading(true)
-    await rootStoreInstance.dispatch.app.init(false)
-    setIsLoading(false)
-  }
   return (
     <>
       <p className="code-text">
         二维码获取失败
         <small>{text}</small>
       </p>
-      <button type="button" className="cashier-retry" disabled={isLoading} onClick={retry}>
-        重试
-      </button>
+      <RetryButton withUser={false} />
     </>
   )
 }

@@ -14,6 +14,7 @@ import {
   getProductData,
   safeMinus,
 } from './products.ts'
+import { RetryButton } from './retry-button.tsx'
 import { useChosenProduct, useProducts } from './use-chosen-product.ts'
 import './product-list.css'
 
@@ -31,7 +32,14 @@ export function ProductList() {
   }, [])
 
   if (products.length === 0) {
-    if (hasFailed) return <LoadFailed />
+    if (hasFailed) {
+      return (
+        <div className="products-none">
+          会员商品加载失败，请检查网络后重试
+          <RetryButton withUser={true} />
+        </div>
+      )
+    }
     if (appInited) return <div className="products-none">暂时没有可以购买的会员</div>
     return (
       <div className="products-row">
@@ -56,23 +64,6 @@ export function ProductList() {
         ))}
       </Carousel>
       <div className="product-description">{description}</div>
-    </div>
-  )
-}
-
-function LoadFailed() {
-  const [isLoading, setIsLoading] = useState(false)
-  async function retry() {
-    setIsLoading(true)
-    await rootStoreInstance.dispatch.app.init()
-    setIsLoading(false)
-  }
-  return (
-    <div className="products-none">
-      会员商品加载失败，请检查网络后重试
-      <button type="button" className="cashier-retry" disabled={isLoading} onClick={retry}>
-        重试
-      </button>
     </div>
   )
 }

@@ -1,5 +1,6 @@
 import { Button, Spin } from 'antd'
-import { type ReactNode, useEffect } from 'react'
+import type { ReactNode } from 'react'
+import { useNetworkReturn } from '../../../controls/use-network-return.ts'
 import noAnswer from '../../../look/pictures/offline.svg'
 import { EViewMode } from '../../../store/list-view-settings.ts'
 import type { FileList } from '../use-file-list.ts'
@@ -43,16 +44,13 @@ interface LoadFailedProps extends Pick<FileList, 'control'> {
 
 /** Until the user tries again, or the network is back. */
 function LoadFailed({ tips, control }: LoadFailedProps) {
-  useEffect(() => {
-    const load = () => void control.load({ bigLoading: true })
-    addEventListener('online', load)
-    return () => removeEventListener('online', load)
-  }, [control])
+  const load = () => control.load({ bigLoading: true })
+  useNetworkReturn(load)
   return (
     <div className="list-state" role="alert">
       <img src={noAnswer} alt="" />
       {tips}
-      <Button onClick={() => control.load({ bigLoading: true })}>重试</Button>
+      <Button onClick={load}>重试</Button>
     </div>
   )
 }

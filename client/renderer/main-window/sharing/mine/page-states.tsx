@@ -1,7 +1,10 @@
 import { Button, Spin } from 'antd'
+import { useNetworkReturn } from '../../../controls/use-network-return.ts'
 import noAnswer from '../../../look/pictures/offline.svg'
 
+/** Until the user tries again, or the network is back. */
 export function PageFailed({ onRetry }: { readonly onRetry: () => void }) {
+  useNetworkReturn(onRetry)
   return (
     <div className="my-shares-state" role="alert">
       <img src={noAnswer} alt="" />

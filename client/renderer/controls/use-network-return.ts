@@ -1,0 +1,11 @@
+import { useEffect, useEffectEvent } from 'react'
+
+/** What could not be loaded loads by itself when the network is back, as long as the component is there. */
+export function useNetworkReturn(load: () => unknown): void {
+  const onReturn = useEffectEvent(load)
+  useEffect(() => {
+    const listen = () => void onReturn()
+    addEventListener('online', listen)
+    return () => removeEventListener('online', listen)
+  }, [])
+}
