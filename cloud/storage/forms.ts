@@ -43,8 +43,14 @@ export class Forms {
     // What a former try has left may be on its way into the drive: nothing more is written into that file.
     rmSync(place, { force: true })
     const options = { mode: 0o600, flag: 'wx' }
-    if (size < LARGE) writeFileSync(place, file, options)
-    else await writeFile(place, file, options)
+    try {
+      if (size < LARGE) writeFileSync(place, file, options)
+      else await writeFile(place, file, options)
+    } catch (error) {
+      // Pieces would keep a full disk full. A file that was there already is that of a second try.
+      if ((error as NodeJS.ErrnoException).code !== 'EEXIST') rmSync(place, { force: true })
+      throw error
+    }
     return `<PostResponse><Bucket>${BUCKET}</Bucket><Key>${key}</Key></PostResponse>`
   }
 }
