@@ -91,7 +91,10 @@ export const downloadModel = defineModel({
     let unreported: string[] = []
     let reporting = false
     let isConsuming = false
-    const later = askLater(() => downloadTask.fetchDownloadAccelCoupon())
+    const uid = () => store.getState().user.uid
+    let unanswered: string | undefined
+    // Whoever has signed in meanwhile asks for himself.
+    const later = askLater(() => unanswered === uid() && downloadTask.fetchDownloadAccelCoupon())
 
     /** Once in a cycle for each user. */
     function openFlowNotice({ name, key }: { name: string; key: string }, flow: DownloadFlow): void {
@@ -167,13 +170,19 @@ export const downloadModel = defineModel({
       },
       async fetchDownloadAccelCoupon(): Promise<void> {
         if (store.getState().user.userInfo.isSVip) return
+        const asking = uid()
         try {
-          downloadTask.updatePrivilege(readCoupon(await checkAccelCouponQualification()))
+          const coupon = readCoupon(await checkAccelCouponQualification())
+          if (asking !== uid()) return
+          downloadTask.updatePrivilege(coupon)
           later.answered()
         } catch (error) {
           console.error('fetchDownloadAccelCoupon==>error', error)
+          if (asking !== uid()) return
           downloadTask.updatePrivilege({ ...readCoupon({}), hasTrial: true })
-          if (!isAnswer(error as BizError)) later.again()
+          if (isAnswer(error as BizError)) return
+          unanswered = asking
+          later.again()
         }
       },
       /** One for several clicks, also in several windows. */

@@ -65,6 +65,35 @@ it('a coupon is asked for again when nobody answers at first', async () => {
   vi.restoreAllMocks()
 })
 
+it('nobody is asked for, or shown, the coupon of a user who has left', async () => {
+  vi.useFakeTimers()
+  vi.spyOn(console, 'error').mockImplementation(() => {})
+  const { dispatch, getState } = createStore(models)
+  dispatch.user.SET_STATE({ uid: 'u1' })
+  const lost = Object.assign(new Error('lost'), { code: 'ECONNRESET' })
+  const request = vi.fn().mockRejectedValue(lost)
+  configureRequests({ platform: 'linux', http: { request } })
+  void dispatch.downloadTask.fetchDownloadAccelCoupon()
+  await vi.advanceTimersByTimeAsync(1000)
+  const before = request.mock.calls.length
+  expect(before).toBeGreaterThan(0)
+  dispatch.user.SET_STATE({ uid: 'u2' })
+  await vi.runAllTimersAsync()
+  expect(request).toHaveBeenCalledTimes(before)
+
+  const coupon = { qualification_status: 'QUALIFIED', coupon: { product_id: 'trial', product_last: 600 } }
+  const body = new TextEncoder().encode(JSON.stringify({ code: 0, data: coupon }))
+  request.mockImplementation(async () => {
+    dispatch.user.SET_STATE({ uid: 'u3' })
+    dispatch.downloadTask.initPrivilege()
+    return { status: 200, headers: {}, body }
+  })
+  await dispatch.downloadTask.fetchDownloadAccelCoupon()
+  expect(getState().downloadTask.privilege).toEqual(noPrivilege)
+  vi.useRealTimers()
+  vi.restoreAllMocks()
+})
+
 it('several clicks use one coupon', async () => {
   let used = 0
   const request = async () => {
