@@ -153,7 +153,19 @@ it('a document that can not be shown is downloaded from its window, where the cl
   await page.click('#close')
 })
 
-it('a film that the network holds up can be tried again', async () => {
+it.each([
+  {
+    how: 'at a click',
+    goOn: async (player: Page) => player.locator('.player-failure ::-p-text(重试)').click(),
+  },
+  {
+    how: 'by itself when the network is back',
+    goOn: async (player: Page) => {
+      await player.setOfflineMode(true)
+      await player.setOfflineMode(false)
+    },
+  },
+])('a film that the network holds up goes on $how', async ({ goOn }) => {
   const { cloud, client } = running
   const fault = { path: '/1/clouddrive/file/download', times: 0, fault: { drop: 'before' } }
   await cloud.steer.post('/faults', fault)
@@ -161,7 +173,7 @@ it('a film that the network holds up can be tried again', async () => {
   const player = await client.page('player.html')
   await player.waitForSelector('.player-failure ::-p-text(网络异常)')
   await cloud.steer.send('DELETE', '/faults')
-  await player.locator('.player-failure ::-p-text(重试)').click()
+  await goOn(player)
   await player.waitForSelector('.player[aria-busy="false"] .player-media')
   await player.click('[title="关闭"]')
 })

@@ -5,6 +5,7 @@ import { getErrString } from '#shared/errors/error-text.ts'
 import { getCommonParams } from '#shared/request/index.ts'
 import { appQuenta } from '#shared/tracking/index.ts'
 import { setUrlQuery } from '#shared/url.ts'
+import { useNetworkReturn } from '../controls/use-network-return.ts'
 import { bridge } from '../foundation/bridge.ts'
 import { signInPageQuery } from './account-gateway.ts'
 import { LoginErrorMask } from './login-error-mask.tsx'
@@ -78,12 +79,7 @@ export function PhoneLogin({ visibility, trackTools }: PhoneLoginProps) {
     if (visibility === 'visible') takeKeyboard()
   }, [visibility])
 
-  const onNetChange = useEffectEvent(load)
-  useEffect(() => {
-    const onOnline = () => onNetChange()
-    addEventListener('online', onOnline)
-    return () => removeEventListener('online', onOnline)
-  }, [])
+  useNetworkReturn(load)
 
   return (
     <div className="login-way" style={{ visibility }}>

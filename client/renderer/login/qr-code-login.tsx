@@ -7,6 +7,7 @@ import { sleep } from '#shared/sleep.ts'
 import { appQuenta } from '#shared/tracking/index.ts'
 import { setUrlQuery } from '#shared/url.ts'
 import { drawQrCode } from '../controls/qr-code/draw-qr-code.ts'
+import { useNetworkReturn } from '../controls/use-network-return.ts'
 import { accountGatewayRequest, CLIENT_ID, EGatewayStatus } from './account-gateway.ts'
 import { LoginErrorMask } from './login-error-mask.tsx'
 import type { Visibility } from './login-window-store.ts'
@@ -112,7 +113,6 @@ export function QrCodeLogin({ visibility, trackTools }: QrCodeLoginProps) {
     }
   }
 
-  const onNetChange = useEffectEvent(beginQrCodeFetch)
   const onShown = useEffectEvent(beginQrCodeFetch)
 
   useEffect(() => {
@@ -121,11 +121,7 @@ export function QrCodeLogin({ visibility, trackTools }: QrCodeLoginProps) {
     return () => loopRef.current?.abort()
   }, [visibility])
 
-  useEffect(() => {
-    const onOnline = () => onNetChange()
-    addEventListener('online', onOnline)
-    return () => removeEventListener('online', onOnline)
-  }, [])
+  useNetworkReturn(beginQrCodeFetch)
 
   function onReload() {
     beginQrCodeFetch()

@@ -1,6 +1,7 @@
 import { useEffect, useState } from 'react'
 import { RouterProvider } from 'react-router'
 import { appQuenta, logPageView, perfMark } from '#shared/tracking/index.ts'
+import { useNetworkReturn } from '../controls/use-network-return.ts'
 import { reportForegroundSwitch } from '../foundation/monitoring/tracking-reports.ts'
 import { WindowFrame } from '../look/window-frame.tsx'
 import { dispatch } from '../store/index.ts'
@@ -34,12 +35,7 @@ export function AppRoot() {
     return () => document.removeEventListener('visibilitychange', onVisibility)
   }, [])
 
-  useEffect(() => {
-    if (!offline) return
-    const reload = () => location.reload()
-    addEventListener('online', reload)
-    return () => removeEventListener('online', reload)
-  }, [offline])
+  useNetworkReturn(() => offline && location.reload())
 
   useEffect(() => {
     dispatch.app.init().catch(error => console.error('[AppRoot]', error))

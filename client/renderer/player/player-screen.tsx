@@ -1,6 +1,7 @@
-import { useCallback, useEffect, useRef, useState } from 'react'
+import { useCallback, useEffect, useState } from 'react'
 import type { DriveFile } from '../api/drive-file.ts'
 import { fetchFileInfo } from '../api/files.ts'
+import { useNetworkReturn } from '../controls/use-network-return.ts'
 import { WindowsHeaderToolbar } from '../controls/window-buttons/windows-header-toolbar.tsx'
 import { bridge } from '../foundation/bridge.ts'
 import { onStartData } from '../foundation/start-data.ts'
@@ -56,13 +57,7 @@ function Player({ start }: { readonly start: PlayerStart }) {
 
   // What waits for the network goes on by itself when it is back.
   const isCut = failure !== undefined && isNetwork(failure)
-  const goOn = useRef(() => {})
-  goOn.current = () => isCut && play(failure.at)
-  useEffect(() => {
-    const again = () => goOn.current()
-    addEventListener('online', again)
-    return () => removeEventListener('online', again)
-  }, [])
+  useNetworkReturn(() => isCut && play(failure.at))
 
   const address = `${start.address}/${encodeURIComponent(playing.fid)}?${action}&from=${from.at}`
   return (
