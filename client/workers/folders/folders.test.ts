@@ -197,6 +197,24 @@ describe('changes', () => {
     follower.close()
   })
 
+  it('are none when a disk is pulled out and leaves the empty folder on which it was mounted', async () => {
+    // Any mounted file system does.
+    symlinkSync('/dev/pts', root)
+    const told: string[] = []
+    const follower = new Follower(root, {}, message => {
+      told.push(message.op === 'root' ? `root ${message.present}` : message.op)
+    })
+    await expect.poll(() => told).toEqual(['root true', 'scanning', 'scanned'])
+    told.length = 0
+    rmSync(root)
+    mkdirSync(root)
+    await expect.poll(() => told).toEqual(['root false'])
+    // Whoever uses the place itself is heard.
+    plant('a.txt')
+    await expect.poll(() => told).toEqual(['root false', 'root true', 'scanning', 'files', 'scanned'])
+    follower.close()
+  })
+
   it('are told of a folder that was made anew while the system forgot to tell', async () => {
     plant('sub/a.txt')
     const found = new Set<string>()

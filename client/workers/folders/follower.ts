@@ -45,6 +45,7 @@ export class Follower {
   private readonly arounds = new Map<string, Around>()
   private parent: FSWatcher | undefined
   private rootState: Stats | undefined
+  private wasMounted = false
   private told: boolean | undefined
   private queue: Waiting[] = []
   private next = 0
@@ -98,7 +99,7 @@ export class Follower {
     // Or the clock was set.
     const slept = Math.abs(now - this.lookedAt) > GAP_MS
     this.lookedAt = now
-    const state = folderState(this.root)
+    const state = this.findRoot()
     const before = this.rootState
     this.rootState = state
     const isSame = isSameFolder(before, state)
@@ -112,6 +113,18 @@ export class Follower {
     }
     this.watchParent()
     this.lookTimer = setTimeout(() => this.look(), state ? LOOK_MS : GONE_LOOK_MS)
+  }
+
+  private findRoot(): Stats | undefined {
+    const state = folderState(this.root)
+    if (!state) return undefined
+    // By the system's own way up, which also knows where a link leads.
+    const above = folderState(`${this.root}/..`)
+    const isMounted = above !== undefined && above.dev !== state.dev
+    // Where a disk was, its empty place shows when it is pulled out.
+    if (this.wasMounted && !isMounted && isEmpty(this.root)) return undefined
+    this.wasMounted = isMounted
+    return state
   }
 
   private watchParent(): void {
@@ -364,6 +377,14 @@ function folderState(path: string): Stats | undefined {
     return state?.isDirectory() ? state : undefined
   } catch {
     return undefined
+  }
+}
+
+function isEmpty(folder: string): boolean {
+  try {
+    return readdirSync(folder).length === 0
+  } catch {
+    return false
   }
 }
 

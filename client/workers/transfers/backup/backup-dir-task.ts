@@ -286,7 +286,10 @@ export class BackupDirTask extends BaseTask implements WorkFolder {
 
   resumeOne(key: string): void {
     if (this.ledger.isUnreadable(key)) this.followed?.scan()
-    else this.work.resumeOne(key)
+    else {
+      this.work.setbacks.hurry()
+      this.work.resumeOne(key)
+    }
   }
 
   /** Off the list until it changes. */

@@ -8,6 +8,7 @@ const idle: LedgerOwner = {
   isThere: () => true,
   ended() {},
   changed() {},
+  found() {},
 }
 const foundFile = (key: string) => ({ key, size: 1, mtimeMs: 1, ctimeMs: 0, birthtimeMs: 1 })
 

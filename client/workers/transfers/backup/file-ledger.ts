@@ -19,6 +19,8 @@ export interface LedgerOwner {
   /** What has come of a file, unless it waits or is in the drive. */
   ended(key: string, outcome: 'failed' | 'gone'): void
   changed(): void
+  /** Files that may go up at once. */
+  found(): void
 }
 
 const SCAN = 'scan'
@@ -105,6 +107,7 @@ export class FileLedger {
       } else if (this.isBetweenRuns) this.held.set(key, file)
       else this.pending.set(file)
     }
+    if (files.length > 0) this.owner.found()
     this.owner.changed()
   }
 

@@ -3,10 +3,13 @@ import { Emitter } from '#shared/emitter.ts'
 import { ETaskStatus } from '#shared/enumeration.ts'
 import { BizError } from '#shared/errors/biz-error.ts'
 import type { BackupHost } from './backup-dir-task.ts'
+import type { Interruption } from './backup-file-task.ts'
 import { FileWork, type WorkFolder } from './file-work.ts'
 
 /** Those that have begun. */
 const tried: string[] = []
+/** The service's answer to each; none: it takes them. */
+let refusal: { why: Interruption; error: BizError } | undefined
 
 vi.mock('./backup-file-task.ts', () => ({
   BackupFileTask: class extends Emitter<{ stage: undefined; update: undefined }> {
@@ -21,9 +24,13 @@ vi.mock('./backup-file-task.ts', () => ({
     async init() {
       this.status = ETaskStatus.INIT
       tried.push(this.relativePath)
-      // The service's answer.
       await Promise.resolve()
-      this.owner.putBack(this as never, 'space', new BizError({ code: 32003 }))
+      if (refusal) {
+        this.owner.putBack(this as never, refusal.why, refusal.error)
+        return
+      }
+      this.status = ETaskStatus.FINISH
+      this.emit('stage', undefined)
     }
     pause() {
       this.status = ETaskStatus.PAUSE
@@ -33,24 +40,52 @@ vi.mock('./backup-file-task.ts', () => ({
   },
 }))
 
-beforeEach(() => void vi.useFakeTimers())
+beforeEach(() => {
+  vi.useFakeTimers()
+  tried.length = 0
+})
 afterEach(() => void vi.useRealTimers())
 
-it('tries a full drive again now and then, with one file, also while the user has paused another', async () => {
+function begin(...keys: string[]) {
   const nothing = () => {}
-  const folder = { path: '/work', logParams: {}, pace: 'running' }
-  const hooks = { ended: nothing, tellTrouble: nothing, touch: nothing }
+  const folder = { root: '/work', path: '/work', place: {}, logParams: {}, pace: 'running' }
+  const hooks = { ended: nothing, tellTrouble: nothing, touch: () => work.planStep() }
   const rows = { put: async () => {}, remove: async () => {} }
-  const work = new FileWork(
+  const work: FileWork = new FileWork(
     { ...folder, ...hooks } as unknown as WorkFolder,
     { rows } as unknown as BackupHost,
   )
-  work.ledger.accept(['a', 'b', 'c'].map(key => ({ key, size: 1, mtimeMs: 1, ctimeMs: 0, birthtimeMs: 0 })))
+  const find = (...keys: string[]) =>
+    work.ledger.accept(keys.map(key => ({ key, size: 1, mtimeMs: 1, ctimeMs: 0, birthtimeMs: 0 })))
+  find(...keys)
+  return { work, find }
+}
+
+it('tries a full drive again now and then, with one file, also while the user has paused another', async () => {
+  refusal = { why: 'space', error: new BizError({ code: 32003 }) }
+  const { work } = begin('a', 'b', 'c')
   work.pauseOne('a')
-  work.planStep()
   await vi.advanceTimersByTimeAsync(1000)
   const first = tried.length
   expect(tried).not.toContain('a')
   await vi.advanceTimersByTimeAsync(60_000)
   expect(tried.length).toBe(first + 1)
+})
+
+it('asks a service that fails less and less, but soon for a new file, and ends once it is well', async () => {
+  refusal = { why: 'network', error: new BizError({ status: 500 }) }
+  const { work, find } = begin('a')
+  await vi.advanceTimersByTimeAsync(60_000)
+  expect(tried.length).toBeGreaterThan(4)
+  await vi.advanceTimersByTimeAsync(3_600_000)
+  expect(tried.length).toBeLessThan(40)
+
+  find('b')
+  await vi.advanceTimersByTimeAsync(5100)
+  expect(tried).toContain('b')
+
+  await vi.advanceTimersByTimeAsync(3_600_000)
+  refusal = undefined
+  await vi.advanceTimersByTimeAsync(120_000)
+  expect([...work.ledger.known.keys()].sort()).toEqual(['a', 'b'])
 })

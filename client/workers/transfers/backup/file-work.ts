@@ -54,6 +54,7 @@ export class FileWork implements BackupOwner {
       isThere: key => existsSync(join(folder.root, key)),
       ended: (key, outcome) => folder.ended(key, outcome),
       changed: () => folder.touch(),
+      found: () => this.setbacks.hurry(),
     }
     this.ledger = new FileLedger(host.rows, owner)
     this.setbacks = new Setbacks({

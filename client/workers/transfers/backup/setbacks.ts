@@ -3,6 +3,8 @@ import { BizError, EErrorLevel } from '#shared/errors/biz-error.ts'
 
 const FIRST_WAIT_MS = 1000
 const MOST_WAIT_MS = 5000
+/** A service in trouble is asked less and less. */
+const MOST_SERVICE_WAIT_MS = 120_000
 const SPACE_WAIT_MS = 60_000
 const MOST_SPACE_WAIT_MS = 600_000
 /** A short break of the network is nobody's business. */
@@ -25,6 +27,7 @@ export class Setbacks {
   private readonly hooks: SetbackHooks
   private networkTimer: ReturnType<typeof setTimeout> | undefined
   private networkTries = 0
+  private networkWait = 0
   private spaceTimer: ReturnType<typeof setTimeout> | undefined
   private spaceWait = 0
   /** A small file may still fit where the next big one is refused again. */
@@ -56,10 +59,21 @@ export class Setbacks {
 
   noAnswer(error: BizError): void {
     if (this.networkTimer) return
-    const wait = Math.min(FIRST_WAIT_MS * 2 ** this.networkTries, MOST_WAIT_MS)
+    const most = error.status >= 500 ? MOST_SERVICE_WAIT_MS : MOST_WAIT_MS
+    this.waitForNetwork(Math.min(2 * this.networkWait || FIRST_WAIT_MS, most))
     this.networkTries++
-    console.log('[backup] no answer, next try in', wait, error.code, error.message)
+    console.log('[backup] no answer, next try in', this.networkWait, error.code, error.message)
     if (this.networkTries === QUIET_TRIES + 1) this.hooks.tell(offline())
+  }
+
+  /** A new file, or the user, doesn't wait for the end of a long pause. */
+  hurry(): void {
+    if (this.networkTimer && this.networkWait > MOST_WAIT_MS) this.waitForNetwork(MOST_WAIT_MS)
+  }
+
+  private waitForNetwork(wait: number): void {
+    this.networkWait = wait
+    clearTimeout(this.networkTimer)
     this.networkTimer = setTimeout(() => {
       this.networkTimer = undefined
       this.hooks.retry()
@@ -90,6 +104,7 @@ export class Setbacks {
     this.networkTimer = undefined
     this.spaceTimer = undefined
     this.networkTries = 0
+    this.networkWait = 0
     this.spaceWait = 0
   }
 }
