@@ -157,7 +157,7 @@ export async function hashFile(file: string): Promise<string> {
   return hash.digest('hex')
 }
 
-export function sha1(bytes: Uint8Array): string {
+export function sha1(bytes: string | Uint8Array): string {
   return createHash('sha1').update(bytes).digest('hex')
 }
 

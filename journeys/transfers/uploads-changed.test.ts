@@ -1,0 +1,103 @@
+import { chmod, open, stat, utimes, writeFile } from 'node:fs/promises'
+import { describe, expect, it } from 'vitest'
+import { ETaskStatus } from '#shared/enumeration.ts'
+import { until } from '../support/until.ts'
+import { hashFile } from './trouble.ts'
+import {
+  bytes,
+  client,
+  cloud,
+  fault,
+  find,
+  MIB,
+  names,
+  plant,
+  session,
+  someProgress,
+  startUserForEachTest,
+  upload,
+} from './user.ts'
+
+startUserForEachTest()
+
+/** As an encrypted container is changed: in its place, and with its former time. */
+async function editSecretly(path: string, position: number, piece: string): Promise<string> {
+  const { atime, mtime } = await stat(path)
+  const file = await open(path, 'r+')
+  await file.write(piece, position)
+  await file.close()
+  await utimes(path, atime, mtime)
+  return hashFile(path)
+}
+
+describe('uploads', () => {
+  it('take the file as it is now, when it changed in between', async () => {
+    const path = await plant('notes.txt', bytes(12 * MIB))
+    await fault('*', { rate: 4 * MIB }, 0)
+    const [task] = await upload(path)
+    await client.reaches(task!.id, ETaskStatus.RUNNING)
+    await client.transfers.call('pause', { kind: 'upload' })
+    await cloud.steer.send('DELETE', '/faults')
+    await writeFile(path, 'short now')
+    await client.transfers.call('resume', { kind: 'upload' })
+    expect(await client.reaches(task!.id, ETaskStatus.FINISH)).toMatchObject({ size: 9 })
+    expect(find('notes.txt').size).toBe(9)
+  })
+
+  it.each([
+    { what: 'an edit whose time was put back', edit: true },
+    { what: 'new rights for a file of the same content', edit: false },
+  ])('never mix two versions, and notice $what', async ({ edit }) => {
+    const path = await plant('container.bin', bytes(24 * MIB))
+    // A time that a file system keeps whole, so that it can be put back.
+    await utimes(path, 1_700_000_000, 1_700_000_000)
+    let content = await hashFile(path)
+    await fault('*', { rate: 8 * MIB }, 0)
+    const [task] = await upload(path)
+    await someProgress()
+    await client.transfers.call('pause', { kind: 'upload' })
+    await client.reaches(task!.id, ETaskStatus.PAUSE)
+    if (edit) content = await editSecretly(path, 100, 'another beginning')
+    else await chmod(path, 0o600)
+    await cloud.steer.send('DELETE', '/faults')
+    await client.transfers.call('resume', { kind: 'upload' })
+    await client.reaches(task!.id, ETaskStatus.FINISH)
+    expect(find('container.bin').content).toBe(content)
+    // What was sent before counts when it still holds.
+    const uploads = cloud.cloud.db.all('SELECT * FROM uploads WHERE uid = ?', session.uid)
+    expect(uploads).toHaveLength(edit ? 2 : 1)
+  })
+
+  it.each([12 * MIB, 5 * MIB])('of %i bytes that change on the way bring the last version', async size => {
+    const path = await plant('busy.bin', bytes(size))
+    await utimes(path, 1_700_000_000, 1_700_000_000)
+    await fault('*', { rate: 4 * MIB }, 0)
+    const [task] = await upload(path)
+    await until('some bytes at the storage', () => {
+      const uploads = cloud.cloud.db.all('SELECT * FROM uploads WHERE uid = ?', session.uid)
+      return uploads.length > 0
+    })
+    await new Promise(done => setTimeout(done, 300))
+    const content = await editSecretly(path, 100, 'another beginning')
+    await cloud.steer.send('DELETE', '/faults')
+    await client.reaches(task!.id, ETaskStatus.FINISH)
+    expect(names()).toEqual(['busy.bin'])
+    expect(find('busy.bin').content).toBe(content)
+  })
+
+  it.each([5, 12 * MIB])(
+    'of %i bytes replace the version whose last answer got lost, when the file was edited since',
+    async size => {
+      await fault('/1/clouddrive/file/upload/finish', { drop: 'after' }, 3)
+      const path = await plant('edited.txt', bytes(size))
+      await utimes(path, 1_700_000_000, 1_700_000_000)
+      const [task] = await upload(path)
+      await client.reaches(task!.id, ETaskStatus.ERROR)
+      const content = await editSecretly(path, 0, 'as it')
+      await client.transfers.call('resume', { kind: 'upload', ids: [task!.id] })
+      await client.reaches(task!.id, ETaskStatus.FINISH)
+      expect(names()).toEqual(['edited.txt'])
+      expect(find('edited.txt').content).toBe(content)
+    },
+  )
+})
