@@ -303,11 +303,3 @@ export async function getAvailableCoupons(): Promise<{ available_list?: any[] }>
 export async function deliverCoupon(body: object): Promise<any> {
   return (await post('/1/clouddrive/activ/manage/coupon/deliver', body, { ...scene(), retry: 1 })).data
 }
-
-export async function checkAccelCouponQualification(): Promise<any> {
-  return (await post('/1/clouddrive/dl_accel_coupon/qualification', undefined, ONCE_MORE)).data
-}
-
-export async function consumeAccelCoupon(body: { product_id: string; product_last: number }): Promise<any> {
-  return (await post('/1/clouddrive/dl_accel_coupon/consume', body, ONCE_MORE)).data
-}

@@ -363,6 +363,39 @@ describe('an engine', () => {
     await engine.close()
   })
 
+  it('sends a small file once more that a restarted service has forgotten', async () => {
+    const asked: string[] = []
+    const request = async ({ url }: { url: string }) => {
+      const call = new URL(url).pathname.split('/').slice(-2).join('/')
+      asked.push(call)
+      const isForgotten =
+        call === 'upload/finish' && asked.filter(name => name === 'formupload/pre').length < 2
+      const data = {
+        fid: 'f',
+        finish: false,
+        upload_url: 'https://storage',
+        auth_info_expried: Date.now() + 1e6,
+      }
+      const reply = isForgotten ? { code: 14004 } : { code: 0, data }
+      return { status: isForgotten ? 400 : 200, headers: {}, body: Buffer.from(JSON.stringify(reply)) }
+    }
+    configureRequests({ http: { request }, platform: 'linux' })
+    const done = <T>(result: T) => ({
+      outcome: Promise.resolve<[null, T]>([null, result]),
+      closed: Promise.resolve(),
+    })
+    let sent = 0
+    const told: TransferEvent[] = []
+    const engine = openEngine(event => told.push(event), {
+      hashFile: () => done({ sha1: 'a', md5: 'b' }),
+      upload: () => done({ size: ++sent }),
+    })
+    await engine.call('createUploads', { dirFid: '0', paths: [import.meta.filename] })
+    await vi.waitFor(() => expect(told.some(({ name }) => name === 'finish')).toBe(true))
+    expect([sent, told.some(({ name }) => name === 'error')]).toEqual([2, false])
+    await engine.close()
+  })
+
   it('leaves the tasks to the engine that has them', async () => {
     const first = openEngine()
     expect(() => openEngine()).toThrow(`process ${process.pid}, works with the transfers`)

@@ -143,8 +143,9 @@ export class UploadFileTask extends FileTask {
         error?.code === CONTENT_CHANGED ||
         (this.wasTouched && error && CHANGED_CODES.includes(codeOf(error)))
       if (isLost && !this.isChanged) this.startAfresh()
-      if ((this.isChanged || isLost) && changes < this.mostChanges) continue
-      return this.conclude(error, signal)
+      const mayRepeat = changes < this.mostChanges
+      if ((this.isChanged || isLost) && mayRepeat) continue
+      if (!(await this.conclude(error, signal, mayRepeat))) return
     }
   }
 
@@ -348,28 +349,43 @@ export class UploadFileTask extends FileTask {
     )
   }
 
-  private async conclude(error: BizError | null, signal: AbortSignal): Promise<void> {
-    if (error && isCancel(error)) return
+  /** True when the file has to go up once more. */
+  private async conclude(error: BizError | null, signal: AbortSignal, mayRepeat: boolean): Promise<boolean> {
+    if (error && isCancel(error)) return false
     if (error?.code === 'FLASH_FINISH') {
       this.flashFinish = true
-      return this.finish(this.displayInfo?.thumbnail)
+      this.finish(this.displayInfo?.thumbnail)
+      return false
     }
     // The storage knows the upload no more because it is complete, or because it was lost.
     const isUnknown = error?.code === 'NoSuchUpload'
-    if (error && !isUnknown) return this.analysisError(error)
+    if (error && !isUnknown) {
+      this.analysisError(error)
+      return false
+    }
     this.finishAsked = true
     if (!this.bigFile) {
       this.isSent = true
       this.emit('stage')
     }
     const [refused, answer] = await finishUpload(this.initData)
-    if (signal.aborted) return
-    if (!refused) return this.finish(answer.data?.thumbnail)
+    if (signal.aborted) return false
+    if (!refused) {
+      this.finish(answer.data?.thumbnail)
+      return false
+    }
+    // A service that was restarted may have forgotten what it had not stored yet.
+    if (refused.code === TASK_UNKNOWN && !this.bigFile && mayRepeat) {
+      this.isSent = false
+      this.startAfresh()
+      return true
+    }
     if (isUnknown && isRefusal(refused)) {
       this.resetTask()
       this.hashCheckpoint = undefined
     }
     this.analysisError(refused)
+    return false
   }
 
   /** At once: a pause while the service is asked for the picture would send the file a second time. */
