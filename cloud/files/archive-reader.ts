@@ -87,24 +87,28 @@ export class Archive {
   private constructor(file: FileHandle, reader: ZipReader<FileHandle>, entries: readonly Entry[]) {
     this.file = file
     this.reader = reader
-    const folders = new Map<string, number>([['', 0]])
-    const add = (path: readonly string[], node: Omit<ArchiveNode, 'no' | 'parent' | 'name'>): number => {
-      const parent = folder(path.slice(0, -1))
-      return this.nodes.push({ no: this.nodes.length + 1, parent, name: path.at(-1)!, ...node })
-    }
-    const folder = (path: readonly string[], modifiedAt = 0): number => {
-      const key = path.join('/')
-      const no = folders.get(key) ?? add(path, { isFolder: true, size: 0, modifiedAt })
+    const folders = new Map<string, number>()
+    const add = (node: Omit<ArchiveNode, 'no'>): number =>
+      this.nodes.push({ no: this.nodes.length + 1, ...node })
+    const folder = (parent: number, name: string, modifiedAt: number): number => {
+      const key = `${parent}/${name}`
+      const known = folders.get(key)
+      if (known) return known
+      // One long path can name thousands.
+      if (folders.size === MOST_ENTRIES) throw new Refusal(26104, 'too many folders')
+      const no = add({ parent, name, isFolder: true, size: 0, modifiedAt })
       folders.set(key, no)
       return no
     }
     for (const entry of entries) {
       const path = steps(entry.filename)
+      const name = path.pop()
+      if (name === undefined) continue
+      const parent = path.reduce((above, step) => folder(above, step, 0), 0)
       const modifiedAt = entry.lastModDate?.getTime() || 0
-      if (entry.directory) folder(path, modifiedAt)
+      if (entry.directory) folder(parent, name, modifiedAt)
       // Also one whose path is another's by now: the drive numbers them.
-      else if (path.length > 0)
-        add(path, { isFolder: false, size: entry.uncompressedSize, modifiedAt, entry })
+      else add({ parent, name, isFolder: false, size: entry.uncompressedSize, modifiedAt, entry })
     }
   }
 

@@ -57,6 +57,13 @@ it('an archive that says its list is longer than the list of any other is not re
   expect((await (await withArchive(bytes)).look({})).code).toBe(26104)
 })
 
+it('an archive whose paths name too many folders is refused', async () => {
+  const deep = (folders: number, name: string) => `${name}/${'a/'.repeat(folders)}file`
+  const many = Object.fromEntries(Array.from({ length: 30 }, (_, at) => [deep(1000, String(at)), '1']))
+  expect((await (await withArchive(many)).look({})).code).toBe(26104)
+  expect((await (await withArchive({ [deep(30_000, 'one')]: '1' })).look({})).code).toBe(26104)
+})
+
 describe('archives', () => {
   it('show their folders by pages', async () => {
     const { look } = await withArchive(CONTENT)

@@ -58,7 +58,9 @@ export class Signatures {
     url: string,
     headers: Record<string, string | string[] | undefined>,
   ): void {
-    if (!this.matches(textToSign(method, bucket, url, headers), String(headers['authorization']))) {
+    const text = textToSign(method, bucket, url, headers)
+    // The bucket comes from the host: with a "/" in it, it could name one object and the path another.
+    if (bucket !== BUCKET || !this.matches(text, String(headers['authorization']))) {
       throw accessDenied('the signature does not match')
     }
     const date = Date.parse(String(headers['x-qbs-date']))

@@ -283,6 +283,36 @@ describe('the object storage', () => {
     expect(codeOf(await me.sendForm(form, bytes, forged))).toBe('AccessDenied')
   })
 
+  it('takes no signature for one object as that for another', async () => {
+    const [own, other] = [
+      await me.announce('parts', 'own', noise(100)),
+      await me.announce('parts', 'other', noise(100)),
+    ]
+    const url = new URL(
+      `${other.data['obj_key']}?partNumber=1&uploadId=${other.data['upload_id']}`,
+      own.data['upload_url'],
+    )
+    const { task_id, auth_info, bucket, obj_key } = own.data
+    const date = new Date().toUTCString()
+    // The signed text names the bucket, which comes from the host, and the path in one piece.
+    const place = `${bucket}/${obj_key}?`
+    const auth_meta = [
+      'PUT',
+      '',
+      '',
+      date,
+      `x-qbs-date:${date}`,
+      `/${place}${url.pathname}${url.search}`,
+    ].join('\n')
+    const signed = ok(
+      await me.caller.post('/1/clouddrive/file/upload/auth', { task_id, auth_info, auth_meta }),
+    )
+    const headers = { host: `${place}.${url.host}`, 'x-qbs-date': date, authorization: signed.data.auth_key }
+    expect(codeOf(await me.caller.send('PUT', url.href, { headers, body: noise(100, 'forged') }))).toBe(
+      'AccessDenied',
+    )
+  })
+
   it('keeps the hashes that a form was announced with', async () => {
     const bytes = noise(100, 'true')
     const form = await me.announce('form', 'true', bytes)
