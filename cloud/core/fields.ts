@@ -36,6 +36,15 @@ export function flagField(record: Record<string, any>, name: string): boolean {
   return ['true', '1'].includes(String(record[name]))
 }
 
+/** Percent-encoded text; one with broken percent signs stays as it is. */
+export function decodeText(text: string): string {
+  try {
+    return decodeURIComponent(text)
+  } catch {
+    return text
+  }
+}
+
 function badField(name: string): Refusal {
   return new Refusal(14007, `field ${name} is missing or faulty`)
 }

@@ -4,6 +4,7 @@ import { connect, isIP, type Socket } from 'node:net'
 import { connect as connectSecurely } from 'node:tls'
 import { Refusal } from '../core/answers.ts'
 import type { Cloud } from '../core/cloud.ts'
+import { decodeText } from '../core/fields.ts'
 import { PRIVATE_ADDRESSES } from './private-addresses.ts'
 
 const MOST_REDIRECTS = 5
@@ -125,17 +126,9 @@ function connectOutside({ protocol, hostname, port }: URL): Socket {
 
 function nameIn(disposition = ''): string {
   const encoded = /filename\*=utf-8''([^;]+)/i.exec(disposition)?.[1]
-  return encoded ? decode(encoded) : (/filename="?([^";]+)"?/i.exec(disposition)?.[1] ?? '')
+  return encoded ? decodeText(encoded) : (/filename="?([^";]+)"?/i.exec(disposition)?.[1] ?? '')
 }
 
 function lastStep(url: URL): string {
-  return decode(url.pathname.split('/').findLast(step => step !== '') ?? '') || url.hostname
-}
-
-function decode(text: string): string {
-  try {
-    return decodeURIComponent(text)
-  } catch {
-    return text
-  }
+  return decodeText(url.pathname.split('/').findLast(step => step !== '') ?? '') || url.hostname
 }

@@ -21,17 +21,6 @@ export class DigestThreads {
     })
   }
 
-  /** Both digests of a file that is whole. */
-  async ofFile(path: string, size: number): Promise<{ sha1: string; md5: string }> {
-    const followers = [this.follow(path, 'sha1'), this.follow(path, 'md5')] as const
-    try {
-      const [sha1, md5] = await Promise.all([followers[0].upTo(size), followers[1].upTo(size)])
-      return { sha1, md5 }
-    } finally {
-      for (const follower of followers) follower.end()
-    }
-  }
-
   async close(): Promise<void> {
     await Promise.all(this.threads.map(thread => thread.terminate()))
   }

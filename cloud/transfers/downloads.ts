@@ -2,7 +2,7 @@ import { createHmac } from 'node:crypto'
 import { pipeline } from 'node:stream/promises'
 import { type Answer, type Form, RANGE_REFUSED, Refusal, storageForm } from '../core/answers.ts'
 import type { Cloud } from '../core/cloud.ts'
-import { listField } from '../core/fields.ts'
+import { decodeText, listField } from '../core/fields.ts'
 import type { CloudRequest } from '../core/request.ts'
 import type { Content, Files } from '../files/index.ts'
 import type { Lanes } from '../storage/lanes.ts'
@@ -161,13 +161,5 @@ export function readRange(header: string | undefined, size: number): [number, nu
 function disposition(wish = ''): string {
   const name = /filename=([^;]*)/.exec(wish)?.[1]
   // Encoded anew: what stands in an address must not get into the headers as it is.
-  return name ? `attachment; filename*=UTF-8''${encodeURIComponent(decode(name))}` : 'attachment'
-}
-
-function decode(text: string): string {
-  try {
-    return decodeURIComponent(text)
-  } catch {
-    return text
-  }
+  return name ? `attachment; filename*=UTF-8''${encodeURIComponent(decodeText(name))}` : 'attachment'
 }

@@ -1,9 +1,8 @@
 import { fileURLToPath } from 'node:url'
 import { MessageChannel, type MessagePort, Worker } from 'node:worker_threads'
+import type { SqlCall } from '#shared/bridge-records.ts'
 import type {
   JobMessage,
-  OrmRequest,
-  QueryOptions,
   QuerySuccess,
   ReadyRecord,
   Timeline,
@@ -17,14 +16,6 @@ import { DatabaseError, EWorkerError } from '#shared/errors/database-error.ts'
 import type { Logger } from '#shared/logger.ts'
 import { DB_CONFIG } from './db-config.ts'
 import { reportWorkerError } from './db-reports.ts'
-
-export interface DatabaseRequest {
-  readonly dbId: string
-  /** Either this or `parameters`. */
-  readonly sql?: string
-  readonly parameters?: OrmRequest
-  readonly options?: QueryOptions
-}
 
 export interface QueryAnswer extends QuerySuccess {
   readonly timeline: Required<Timeline>
@@ -82,7 +73,7 @@ export class WorkerMaster extends Emitter<MasterEvents> {
     return this.connections.get(dbId)
   }
 
-  asyncQuery(request: DatabaseRequest): Promise<QueryAnswer> {
+  asyncQuery(request: SqlCall): Promise<QueryAnswer> {
     const connection = this.connections.get(request.dbId)
     if (connection) return connection.ask(request)
     return Promise.reject(new DatabaseError(EWorkerError.WORKER_UNINITIALIZED, '数据库未初始化'))
@@ -144,7 +135,7 @@ export class Connection {
     return this.readiness.promise
   }
 
-  ask({ sql = '', parameters, options = { doInTransaction: true } }: DatabaseRequest): Promise<QueryAnswer> {
+  ask({ sql = '', parameters, options = { doInTransaction: true } }: SqlCall): Promise<QueryAnswer> {
     if (this.closing) {
       return Promise.reject(new DatabaseError(EWorkerError.WORKER_EXIT, 'Worker 正常退出中断'))
     }

@@ -1,4 +1,4 @@
-import { EDriveErrorCode, EUnzipErrorCode } from '#shared/enumeration.ts'
+import { GONE_CODES } from '#shared/enumeration.ts'
 import { envConfig } from '#shared/env-config.ts'
 import { EListType } from '#shared/navigation/lists.ts'
 import type { FileModelContext, Load } from './file-model.ts'
@@ -37,8 +37,6 @@ interface Ask {
   readonly request: number
   readonly answer: Promise<Page>
 }
-
-const FOLDER_GONE: readonly unknown[] = [EDriveErrorCode.NOT_EXIST_FILE, EUnzipErrorCode.PDIR_NOT]
 
 const isSame = (one: Question, other: Question) => JSON.stringify(one) === JSON.stringify(other)
 
@@ -103,7 +101,7 @@ export function createListLoads(context: FileModelContext): ListLoads {
       if (!isWanted()) return false
       const before = answered.get(listType)
       const { code, tips } = error
-      const isGone = FOLDER_GONE.includes(code)
+      const isGone = GONE_CODES.includes(code)
       file.failLoad({
         listType,
         request,

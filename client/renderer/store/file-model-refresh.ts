@@ -1,4 +1,4 @@
-import { EDriveErrorCode, EUnzipErrorCode } from '#shared/enumeration.ts'
+import { GONE_CODES } from '#shared/enumeration.ts'
 import { sleep } from '#shared/sleep.ts'
 import type { DriveFile } from '../api/drive-file.ts'
 import { getSortedFileList } from '../api/files.ts'
@@ -25,7 +25,6 @@ export type ListRefresh = {
 
 const REST_MS = 2000
 const PAGES_AT_ONCE = 4
-const FOLDER_GONE: readonly unknown[] = [EDriveErrorCode.NOT_EXIST_FILE, EUnzipErrorCode.PDIR_NOT]
 
 type Outcome = 'changed' | 'same' | 'again' | 'failed'
 
@@ -45,7 +44,7 @@ export function createListRefresh(context: FileModelContext): ListRefresh {
   function tellWhenGone(list: ShownList, error: any): void {
     const { file: lists } = store.getState()
     const isTold = lists[lists.listType].error?.code === error?.code
-    if (!FOLDER_GONE.includes(error?.code) || isTold || !isShown(list)) return
+    if (!GONE_CODES.includes(error?.code) || isTold || !isShown(list)) return
     void file.loadTableFiles({ listType: list.listType, isNotShowLoading: true })
   }
 

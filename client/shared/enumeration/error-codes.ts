@@ -90,6 +90,9 @@ export const EUnzipErrorCode = {
 } as const
 export type EUnzipErrorCode = (typeof EUnzipErrorCode)[keyof typeof EUnzipErrorCode]
 
+/** The file or folder asked for is no longer there. */
+export const GONE_CODES: readonly unknown[] = [EDriveErrorCode.NOT_EXIST_FILE, EUnzipErrorCode.PDIR_NOT]
+
 /** Opening and saving the shares of others. */
 export const EShareErrorCode = {
   CREATE_FAIL: 41000,

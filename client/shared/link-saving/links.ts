@@ -1,4 +1,5 @@
 /** What a link says of itself. Links are typed, copied and handed over by other programs: nothing here trusts them. */
+import { safeDecodeURIComponent } from '../url.ts'
 
 export const ELinkScheme = {
   HTTP: 0,
@@ -39,7 +40,7 @@ export function getLinkFileName(url: string, wrappings = 0): string {
   switch (linkScheme(url)) {
     case ELinkScheme.HTTP:
     case ELinkScheme.FTP:
-      return decodePart(
+      return safeDecodeURIComponent(
         url
           .split(/[?#]/, 1)[0]!
           .replace(/^[^:]+:\/\/[^/]*/, '')
@@ -52,7 +53,7 @@ export function getLinkFileName(url: string, wrappings = 0): string {
     }
     case ELinkScheme.Magnet: {
       const parts = url.replace(/^magnet:(\?|\/\/)?/i, '').split('&')
-      return decodePart(
+      return safeDecodeURIComponent(
         parts
           .find(part => /^dn=./.test(part))
           ?.slice(3)
@@ -64,7 +65,7 @@ export function getLinkFileName(url: string, wrappings = 0): string {
         .slice('ed2k://'.length)
         .split('/')
         .find(part => part.startsWith('|file|'))
-      return decodePart(file?.split('|')[2] ?? '')
+      return safeDecodeURIComponent(file?.split('|')[2] ?? '')
     }
     default:
       return ''
@@ -81,15 +82,6 @@ function unwrap(text: string): string {
   }
 }
 
-/** One with broken percent signs stays as it is. */
-function decodePart(text: string): string {
-  try {
-    return decodeURIComponent(text)
-  } catch {
-    return text
-  }
-}
-
 const LONGEST_TITLE = 100
 /** The drive refuses longer ones. */
 const LONGEST_NAME = 250
@@ -99,7 +91,7 @@ export function getLinkTitle(url: string): string {
   const address = URL.parse(url)
   const steps = (address?.pathname ?? '')
     .split('/')
-    .map(step => decodePart(step).replace(/[/\\\p{Cc}]+/gu, '_'))
+    .map(step => safeDecodeURIComponent(step).replace(/[/\\\p{Cc}]+/gu, '_'))
     .filter(Boolean)
   let excess = steps.join('_').length - LONGEST_TITLE
   while (excess > 0 && steps.length > 1) excess -= steps.shift()!.length

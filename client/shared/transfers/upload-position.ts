@@ -1,8 +1,6 @@
-import { EDriveErrorCode } from '../enumeration/error-codes.ts'
+import { GONE_CODES } from '../enumeration/error-codes.ts'
 import { envConfig } from '../env-config.ts'
 import { tryDriveRequest } from '../request/drive-request.ts'
-
-const GONE: readonly unknown[] = [EDriveErrorCode.NOT_EXIST_FILE, 14013]
 
 /**
  * Whether the remembered upload folder (its levels, the top one first) can still take files. Only the service's word
@@ -18,5 +16,5 @@ export async function checkUploadPosition(levels: readonly { readonly fid: strin
   })
   if (!error) return reply.data?.status === 1
   console.log('checkUploadPosition error:', error.message)
-  return !GONE.includes(error.code)
+  return !GONE_CODES.includes(error.code)
 }

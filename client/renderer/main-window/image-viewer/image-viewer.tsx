@@ -8,10 +8,10 @@ import { appQuenta } from '#shared/tracking/index.ts'
 import { shell } from '#shell/page'
 import type { DriveFile } from '../../api/drive-file.ts'
 import { toast } from '../../foundation/toast.ts'
-import type { PreviewRequest } from '../../store/file-actions.ts'
 import { canShare } from '../../store/file-kinds.ts'
 import { dispatch } from '../../store/index.ts'
 import { useFileRules } from '../../store/use-file-rules.ts'
+import type { PreviewerProps } from '../capability.ts'
 import './image-viewer.css'
 import { ImgLightBox } from './light-box.tsx'
 import { PictureLoads } from './picture-loads.ts'
@@ -42,10 +42,6 @@ const addressOf = (fid: string) => {
   return link && shell.pictureUrl(link)
 }
 
-interface ImageViewerProps extends PreviewRequest {
-  readonly close: () => void
-}
-
 /** Covers the window with one picture of a list at a time. */
 export function ImageViewer({
   record,
@@ -54,7 +50,7 @@ export function ImageViewer({
   otherParams = {},
   fileListSource = 'other',
   close,
-}: ImageViewerProps) {
+}: PreviewerProps) {
   const [files, setFiles] = useState(() => (list.some(({ fid }) => fid === record.fid) ? list : [record]))
   const [shown, setShown] = useState<{ readonly file: DriveFile; readonly address?: string }>({
     file: record,

@@ -1,6 +1,6 @@
 import { rmdir, stat } from 'node:fs/promises'
 import { basename, dirname, join } from 'node:path'
-import { EDriveErrorCode, ETaskNodeType, ETaskStatus, ETaskType } from '#shared/enumeration.ts'
+import { EDriveErrorCode, ETaskNodeType, ETaskStatus, ETaskType, GONE_CODES } from '#shared/enumeration.ts'
 import { BizError, EErrorLevel } from '#shared/errors/biz-error.ts'
 import { isInsideFolder } from '#shared/paths.ts'
 import { newTaskId, type TaskSource } from '../base-task.ts'
@@ -188,8 +188,7 @@ async function findPlace(path: string): Promise<string> {
   }
 }
 
-// A single file with one of these makes the service refuse the links of all that were asked for with it.
-const GONE: readonly unknown[] = [EDriveErrorCode.NOT_EXIST_FILE, 14013]
+// A single file that is gone or has one of these makes the service refuse the links of all that were asked for with it.
 const FORBIDDEN: readonly unknown[] = [EDriveErrorCode.ILLEGAL_FILE]
 
 async function fetchLinks(
@@ -204,7 +203,7 @@ async function fetchLinks(
     return found
   }
   const isForbidden = FORBIDDEN.includes(error.code)
-  if (!isForbidden && !GONE.includes(error.code)) throw error
+  if (!isForbidden && !GONE_CODES.includes(error.code)) throw error
   if (fids.length > 1) {
     const half = Math.ceil(fids.length / 2)
     const first = await fetchLinks(fids.slice(0, half), signal, speedupToken)

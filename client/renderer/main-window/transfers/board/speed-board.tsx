@@ -10,7 +10,7 @@ import { Glyph } from '../../../pictures/glyph.tsx'
 import { useCalmSelector } from '../../../store/calm-selector.ts'
 import { useSelector } from '../../../store/index.ts'
 import { openFastQuota } from '../../downloads/open-dialogs.ts'
-import { getDisplaySpeed } from '../rows/task-texts.ts'
+import { getDisplaySpeed, KIND_WORDS } from '../rows/task-texts.ts'
 import { useBeat } from '../use-beat.ts'
 import type { TransferUserLook } from '../user-look.ts'
 import './speed-board.css'
@@ -20,7 +20,6 @@ type BoardState = 'start' | 'running' | 'pause' | 'nearlyEnd' | 'finish'
 
 const START_MS = 1000
 const END_MS = 1500
-const WORDS: Readonly<Record<TransferKind, string>> = { upload: '上传', download: '下载' }
 
 interface SpeedBoardProps {
   readonly type: TransferKind
@@ -43,7 +42,7 @@ export function SpeedBoard({ type, user }: SpeedBoardProps) {
       <div className="speed-text">
         <div className={clsx('text-head', isDownload && !isWorking && 'hide')}>
           <Glyph name={type} className="text-head-icon" />
-          {titleOf(state, WORDS[type])}
+          {titleOf(state, KIND_WORDS[type])}
           {showsLimit && ` ${speedText}`}
         </div>
         <div className="speed-content">

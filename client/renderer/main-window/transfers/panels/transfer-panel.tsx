@@ -7,13 +7,13 @@ import { dispatch, store, useSelector } from '../../../store/index.ts'
 import type { TransferTab } from '../../../store/transfer-lists.ts'
 import { SpeedBoard } from '../board/speed-board.tsx'
 import { TransferTaskList } from '../rows/task-list.tsx'
+import { KIND_WORDS } from '../rows/task-texts.ts'
 import type { TransferUserLook } from '../user-look.ts'
 import { BulkTaskActions } from './bulk-task-actions.tsx'
 import './transfer-panel.css'
 import { TabTitleLabel } from './tab-title-label.tsx'
 import { useTaskActions } from './use-task-actions.ts'
 
-const WORDS: Readonly<Record<TransferKind, string>> = { upload: '上传', download: '下载' }
 const TAB_NAMES: Readonly<Record<TransferTab, string>> = { running: 'going', complete: 'finished' }
 
 interface TransferPanelProps {
@@ -34,7 +34,7 @@ export function TransferPanel({ kind, className, user, empty, tips }: TransferPa
   const { joined, tasks, completeTasks } = useCalmSelector(state => state[name])
   const model = dispatch[name]
   const actions = useTaskActions(kind)
-  const word = WORDS[kind]
+  const word = KIND_WORDS[kind]
   const isRunningTab = activeTab === 'running'
 
   useOpening(kind, joined)

@@ -1,8 +1,10 @@
 import { ETaskNodeType, ETaskStatus, ETaskType } from '#shared/enumeration.ts'
 import { formatSize } from '#shared/formats/numbers.ts'
 import { formatTimestamp } from '#shared/formats/times.ts'
-import type { TaskRecord } from '#shared/transfers/records.ts'
+import type { TaskRecord, TransferKind } from '#shared/transfers/records.ts'
 import { TaskStatusText } from '#shared/transfers/task-tables.ts'
+
+export const KIND_WORDS: Readonly<Record<TransferKind, string>> = { upload: '上传', download: '下载' }
 
 const DOWNLOADS: readonly ETaskType[] = [ETaskType.DOWNLOAD, ETaskType.SPEEDUP_DOWNLOAD]
 

@@ -181,7 +181,7 @@ async function restore(
   return [null, { ...reply, code, msg: OfficeResultText[code] }]
 }
 
-export function nameOfRestored(name: string, time: number): string {
+function nameOfRestored(name: string, time: number): string {
   const [, stem, extension = ''] = /^(.*?)(\.[^.]*)?$/s.exec(name)!
   return `【历史版本】${stem}${formatTimestamp(time, 'YYYYMMDDhhmmss')}${extension}`
 }
