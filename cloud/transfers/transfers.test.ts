@@ -283,6 +283,14 @@ describe('the object storage', () => {
     expect(codeOf(await me.sendForm(form, bytes, forged))).toBe('AccessDenied')
   })
 
+  it('gives nobody a file of this machine for a path in place of a hash', async () => {
+    const secret = join(cloud.dataDir, 'secret')
+    writeFileSync(secret, 'secret')
+    const wish = { pdir_fid: '0', file_name: 'stolen', size: 6, sha1: '../secret', md5: hashes(noise(1)).md5 }
+    const answer = await me.caller.post('/1/clouddrive/file/formupload/pre', wish)
+    expect(answer.body.code).toBe(14007)
+  })
+
   it('takes no signature for one object as that for another', async () => {
     const [own, other] = [
       await me.announce('parts', 'own', noise(100)),

@@ -4,7 +4,7 @@ import { newId } from '../core/cipher.ts'
 import type { Cloud } from '../core/cloud.ts'
 import { flagField, numberField, textField } from '../core/fields.ts'
 import type { CloudRequest } from '../core/request.ts'
-import type { Content, FileRow, Files, Fingerprint } from '../files/index.ts'
+import type { Content, FileRow, Files } from '../files/index.ts'
 import { checkName } from '../files/names.ts'
 import { BUCKET, type Storage, type StoredObject } from '../storage/index.ts'
 
@@ -127,7 +127,7 @@ export class Uploads {
     const { tree, contents } = this.files
     const { uid } = user
     const size = numberField(body, 'size')
-    const fingerprint = { sha1: hexField(body, 'sha1'), md5: hexField(body, 'md5'), size }
+    const fingerprint = { sha1: hashField(body, 'sha1'), md5: hashField(body, 'md5'), size }
     if (!Number.isSafeInteger(size) || size < 0) throw new Refusal(14007, 'field size is faulty')
     if (way === 'form' && (size === 0 || !fingerprint.sha1 || !fingerprint.md5))
       throw new Refusal(14007, 'a form needs bytes and both hashes')
@@ -246,7 +246,7 @@ export class Uploads {
   /** The sender knows the hashes only while its parts are on their way. The drive may hold the content already. */
   private takeHashes({ uid, body }: CloudRequest) {
     const row = this.need(uid, textField(body, 'task_id'))
-    const fingerprint = { sha1: hexField(body, 'sha1'), md5: hexField(body, 'md5'), size: row.size }
+    const fingerprint = { sha1: hashField(body, 'sha1'), md5: hashField(body, 'md5'), size: row.size }
     // A form was announced with its hashes, and the storage takes nothing else for it.
     if (row.state === State.open && row.upload_id) {
       const known = this.files.contents.find(fingerprint)
@@ -410,6 +410,11 @@ export class Uploads {
 
 const notWhole = () => new Refusal(23001, 'the object is not whole')
 
-function hexField(body: Record<string, any>, name: keyof Fingerprint): string {
-  return textField(body, name, '').toLowerCase()
+/** "" for a hash that the sender doesn't know yet. Contents lie under their SHA-1, so no other text may pass. */
+function hashField(body: Record<string, any>, name: 'sha1' | 'md5'): string {
+  const value = textField(body, name, '').toLowerCase()
+  if (value !== '' && !HASHES[name].test(value)) throw new Refusal(14007, `field ${name} is faulty`)
+  return value
 }
+
+const HASHES = { sha1: /^[\da-f]{40}$/, md5: /^[\da-f]{32}$/ }
