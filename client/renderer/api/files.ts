@@ -296,10 +296,19 @@ export function updateServerTaskStatus({
 
 const scene = () => ({ params: { entry: getScene() } })
 
-export async function getAvailableCoupons(): Promise<{ available_list?: any[] }> {
+interface OfferedCoupon {
+  readonly product_id: string
+  readonly discount_id: string
+  readonly discount_version: string
+}
+
+export async function getAvailableCoupons(): Promise<{ readonly available_list?: readonly OfferedCoupon[] }> {
   return (await post('/1/clouddrive/activ/manage/coupon/available', undefined, scene())).data
 }
 
-export async function deliverCoupon(body: object): Promise<any> {
-  return (await post('/1/clouddrive/activ/manage/coupon/deliver', body, { ...scene(), retry: 1 })).data
+/** `act_info`: the coupon as it was offered. */
+export async function deliverCoupon(
+  coupon: OfferedCoupon & { readonly act_info: OfferedCoupon },
+): Promise<void> {
+  await post('/1/clouddrive/activ/manage/coupon/deliver', coupon, { ...scene(), retry: 1 })
 }
