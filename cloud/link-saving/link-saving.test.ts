@@ -212,6 +212,11 @@ describe('magnet links and torrents', () => {
     expect(await ended(task.task_id)).toMatchObject({ status: 3, error_code: 1002 })
   })
 
+  it('are refused when a small file holds more than fits into memory', () => {
+    const bytes = Buffer.from(`d4:infol${'de'.repeat(1_000_000)}ee`)
+    expect(() => readTorrent(bytes)).toThrow('too many values')
+  })
+
   it('are downloaded step by step; what is missing shows in the counts', async () => {
     const { task_id, finished } = (await submit(links['缺一卷的丛书']!)).data
     expect(finished).toBe(false)

@@ -12,12 +12,15 @@ interface Torrent {
 type Value = number | Buffer | Value[] | Map<string, Value>
 
 const DEEPEST = 50
+/** Each takes far more memory than its two or three letters in the file. A torrent has about four for each of its files. */
+const MOST_VALUES = 1_000_000
 
 /** Reads the values of a torrent file and remembers where its "info" lies: its digest names the torrent. */
 class Reader {
   info: [start: number, end: number] = [0, 0]
   private readonly bytes: Buffer
   private at = 0
+  private count = 0
 
   constructor(bytes: Buffer) {
     this.bytes = bytes
@@ -25,6 +28,7 @@ class Reader {
 
   value(depth = 0): Value {
     if (depth > DEEPEST) throw new Error('too deep')
+    if (++this.count > MOST_VALUES) throw new Error('too many values')
     const mark = String.fromCharCode(this.bytes[this.at] ?? 0)
     if (mark === 'i') {
       this.at++
