@@ -201,7 +201,10 @@ export abstract class DirTask extends BaseTask {
       else if (WORKING_STATUSES.includes(status)) this.workingNum++
     }
     this.totalNum = this.finishNum + this.errorNum + this.rawNum + this.activeTasks.size
-    if (this.totalNum > 0) this.setProgress(Math.floor((10_000 * this.finishNum) / this.totalNum) / 100)
+    if (this.totalNum > 0) {
+      const expected = this.totalNum + this.countUnlisted()
+      this.setProgress(Math.floor((10_000 * this.finishNum) / expected) / 100)
+    }
     if (this.initFinish && this.totalNum === 0) {
       this.setStatus(ETaskStatus.CANCEL)
       return
@@ -220,6 +223,11 @@ export abstract class DirTask extends BaseTask {
     else if (isComplete) this.finishTask()
     // Only some children had been resumed.
     else this.setStatus(ETaskStatus.PAUSE)
+  }
+
+  /** Children that are sure to come: without them a folder that is listed slowly would look done again and again. */
+  protected countUnlisted(): number {
+    return 0
   }
 
   /** No child is at work, and none will be taken by itself. */

@@ -24,6 +24,7 @@ import { toLocalName } from './download/local-names.ts'
 import { TransferEngine } from './engine.ts'
 import { ChildList, TaskDatabase } from './task-database.ts'
 import { parseExifTime } from './upload/exif-shot-time.ts'
+import { walkUploadDir } from './upload/walk-upload-dir.ts'
 
 let folder: string
 beforeEach(() => {
@@ -181,6 +182,36 @@ describe('an engine', () => {
     await second.call('resume', { kind: 'upload' })
     await vi.waitFor(async () => expect(await found(second)).toBe(count), 10_000)
     await second.close()
+  })
+
+  it('passes on what a slow disk has told so far, and takes no folder for done that is still being read', async () => {
+    for (const name of ['a', 'b', 'c']) {
+      mkdirSync(join(folder, 'slow', name), { recursive: true })
+      writeFileSync(join(folder, 'slow', name, 'x.txt'), name)
+    }
+    let now = 0
+    const clock = vi.spyOn(performance, 'now').mockImplementation(() => (now += 1000))
+    const found: (readonly [files: number, leftFolders: number])[] = []
+    const walk = { minAmount: 1000, signal: new AbortController().signal }
+    await walkUploadDir(join(folder, 'slow'), walk, async ({ nodes, leaveDirs }) => {
+      found.push([nodes.length, leaveDirs.length])
+    })
+    clock.mockRestore()
+    expect(found.slice(0, 3)).toEqual([
+      [1, 2],
+      [1, 1],
+      [1, 0],
+    ])
+
+    const database = new TaskDatabase(databaseFile())
+    const dir = { nodeType: ETaskNodeType.DIR, taskType: ETaskType.UPLOAD, initStart: true }
+    const about = { ...dir, id: 'p', path: join(folder, 'slow'), status: ETaskStatus.PAUSE }
+    void database.putTask('upload', { ...about, leaveDirs: ['b', 'c'] })
+    void database.addChildren('p', [{ id: 'x' }], ChildList.end)
+    database.close()
+    const engine = openEngine()
+    await vi.waitFor(() => expect(engine.uploads.records()).toMatchObject([{ totalNum: 1, progress: 33.33 }]))
+    await engine.close()
   })
 
   it('goes on after a restart in the order in which tasks were made, and keeps its own state to itself', async () => {

@@ -107,6 +107,11 @@ export class UploadDirTask extends DirTask {
     }
   }
 
+  /** Each folder holds a child at least: an empty one is a child itself. */
+  protected override countUnlisted(): number {
+    return this.leaveDirs?.length ?? 0
+  }
+
   protected endAddTasksLoop(): void {
     this.initFinish = true
     this.leaveDirs = []

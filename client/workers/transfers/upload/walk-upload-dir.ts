@@ -33,7 +33,7 @@ export interface WalkBatch {
 }
 
 export interface WalkOptions {
-  /** A folder is read whole, so a batch may hold more. */
+  /** A folder is read whole, so a batch may hold more. A slow disk gives fewer, rather than keep the transfers waiting. */
   readonly minAmount: number
   readonly leaveDirs?: readonly string[] | undefined
   readonly signal: AbortSignal
@@ -42,6 +42,7 @@ export interface WalkOptions {
 const AT_ONCE = 64
 /** With these, the first files can go up while the others are still being found. */
 const FIRST_AMOUNT = 100
+const LONGEST_WAIT = 500
 const MOST_LETTERS = 250
 
 /**
@@ -59,6 +60,7 @@ export async function walkUploadDir(
   let ignored: string[] = []
   let next = 0
   let wanted = Math.min(FIRST_AMOUNT, minAmount)
+  let due = performance.now() + LONGEST_WAIT
   const known: KnownFolders = new Map()
   const rest = () => [...unreadable.map(({ dir }) => dir), ...queue.slice(next)]
   while (next < queue.length) {
@@ -72,12 +74,13 @@ export async function walkUploadDir(
       unreadable.push({ dir, error: error as Error })
     }
     if (signal.aborted) return { unreadable: [] }
-    if (nodes.length >= wanted) {
+    if (nodes.length >= wanted || (nodes.length > 0 && performance.now() >= due)) {
       wanted = minAmount
       const batch = { nodes, ignored, leaveDirs: rest() }
       nodes = []
       ignored = []
       await update(batch)
+      due = performance.now() + LONGEST_WAIT
       if (signal.aborted) return { unreadable: [] }
     }
     await breathe()
