@@ -104,7 +104,8 @@ export abstract class BaseTask extends Emitter<TaskEvents> {
     this.flashFinish = record['flashFinish'] ?? false
     this.initData = record['initData']
     this.finishTime = record['finishTime'] || 0
-    this.createTime = record['createTime'] || uniqueNow()
+    // Orders the list. A folder's files have their places, and would drive these times far ahead of the clock.
+    this.createTime = record['createTime'] || (this.pid ? Date.now() : uniqueNow())
     this.updateTime = record['updateTime'] || 0
     this.costTime = record['costTime'] || 0
     this.errorInfo = record['errorInfo']
@@ -170,7 +171,7 @@ export abstract class BaseTask extends Emitter<TaskEvents> {
 
   finishTask(): void {
     this.raw = true
-    if (this.status !== ETaskStatus.FINISH || !this.finishTime) this.finishTime = uniqueNow()
+    if (this.status !== ETaskStatus.FINISH || !this.finishTime) this.finishTime = Date.now()
     this.progress = 100
     this.errorInfo = undefined
     this.setStatus(ETaskStatus.FINISH)
@@ -192,7 +193,7 @@ export abstract class BaseTask extends Emitter<TaskEvents> {
   setProgress(percent: number): void {
     if (percent === this.progress) return
     this.progress = percent
-    this.updateTime = uniqueNow()
+    this.updateTime = Date.now()
     this.needUpdate = true
   }
 

@@ -22,8 +22,10 @@ import type { ByteThreads, DownloadCheckpoint, DownloadHooks, DownloadJob } from
 import { listDirDownload, parseListing } from './download/download-api.ts'
 import { toLocalName } from './download/local-names.ts'
 import { TransferEngine } from './engine.ts'
+import type { TaskContext } from './file-task.ts'
 import { ChildList, TaskDatabase } from './task-database.ts'
 import { parseExifTime } from './upload/exif-shot-time.ts'
+import { FolderCreateTask } from './upload/folder-create-task.ts'
 import { walkUploadDir } from './upload/walk-upload-dir.ts'
 
 let folder: string
@@ -113,6 +115,19 @@ describe('the lists of a folder task', () => {
     expect(database.tasks('upload').map(({ id }) => id)).toEqual(['c', 'a', 'b'])
     database.close()
   })
+})
+
+it('gives thousands of files, done at once, no time that is still to come', () => {
+  vi.useFakeTimers({ toFake: ['Date'], now: Date.now() + 1e6 })
+  const context = { reports: { started() {}, ended() {} } } as unknown as TaskContext
+  const times = Array.from({ length: 1000 }, () => {
+    const task = new FolderCreateTask({ pid: 'p' }, context)
+    task.setProgress(50)
+    task.finishTask()
+    return Math.max(task.createTime, task.updateTime, task.finishTime)
+  })
+  expect(Math.max(...times)).toBe(Date.now())
+  vi.useRealTimers()
 })
 
 describe('an engine', () => {
