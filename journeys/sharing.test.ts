@@ -198,6 +198,8 @@ it('the list of own shares that could not be loaded comes when the network is ba
   const path = '/1/clouddrive/share/mypage/detail'
   await cloud.steer.post('/faults', { path, times: 0, fault: { drop: 'before' } })
   await goTo(main, '/list/myshare')
+  // Or the list of an earlier visit would still be there.
+  await main.reload()
   await main.waitForSelector('.my-shares-state[role=alert]')
   await cloud.steer.send('DELETE', '/faults')
   await main.setOfflineMode(true)
