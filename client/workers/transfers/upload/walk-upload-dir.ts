@@ -42,7 +42,7 @@ export interface WalkOptions {
 const AT_ONCE = 64
 /** With these, the first files can go up while the others are still being found. */
 const FIRST_AMOUNT = 100
-const LONGEST_WAIT = 500
+const LONGEST_WAIT_MS = 500
 const MOST_LETTERS = 250
 
 /**
@@ -60,7 +60,7 @@ export async function walkUploadDir(
   let ignored: string[] = []
   let next = 0
   let wanted = Math.min(FIRST_AMOUNT, minAmount)
-  let due = performance.now() + LONGEST_WAIT
+  let due = performance.now() + LONGEST_WAIT_MS
   const known: KnownFolders = new Map()
   const rest = () => [...unreadable.map(({ dir }) => dir), ...queue.slice(next)]
   while (next < queue.length) {
@@ -80,7 +80,7 @@ export async function walkUploadDir(
       nodes = []
       ignored = []
       await update(batch)
-      due = performance.now() + LONGEST_WAIT
+      due = performance.now() + LONGEST_WAIT_MS
       if (signal.aborted) return { unreadable: [] }
     }
     await breathe()
