@@ -116,6 +116,7 @@ export const downloadModel = defineModel({
         closeTransfers()
         downloadTask.forgetTasks()
         downloadTask.initPrivilege()
+        unreported = []
       },
 
       /** Answers the tasks, or nothing when the folder takes no files; the user has been told then. */
@@ -190,8 +191,10 @@ export const downloadModel = defineModel({
         const { product_id, duration, isInPrivilege } = model().privilege
         if (!product_id || !duration || isInPrivilege || isConsuming) return
         isConsuming = true
+        const asking = uid()
         try {
           await consumeAccelCoupon({ product_id, product_last: duration })
+          if (asking !== uid()) return
           downloadTask.updatePrivilege({ isInPrivilege: true, isShowEntry: false })
         } catch (error) {
           console.error('consumeDownloadCoupon===>error', error)
@@ -201,9 +204,10 @@ export const downloadModel = defineModel({
       },
 
       async fetchUserFastDLQuota(): Promise<void> {
+        const asking = uid()
         try {
           const { quota, showRemainTime, showSpeedLimit } = await fetchFastDownloadQuota()
-          if (!quota) return
+          if (!quota || asking !== uid()) return
           downloadTask.updateFastDownloadPrivilege({
             fastDLQuota: quota,
             member_type: memberType(),
@@ -225,7 +229,9 @@ export const downloadModel = defineModel({
           while (unreported.length > 0) {
             const next = unreported
             unreported = []
+            const asking = uid()
             const fastDLQuota = await reportFastDownloadUse(next)
+            if (asking !== uid()) continue
             downloadTask.updateFastDownloadPrivilege({ fastDLQuota, member_type: memberType() })
           }
         } catch (error: any) {

@@ -109,3 +109,24 @@ it('several clicks use one coupon', async () => {
   expect(used).toBe(1)
   expect(getState().downloadTask.privilege).toMatchObject({ isInPrivilege: true, isShowEntry: false })
 })
+
+it.each(['consumeDownloadCoupon', 'fetchUserFastDLQuota', 'updateUploadTimes'] as const)(
+  'what %s learns of a user who has left changes nothing for the next one',
+  async effect => {
+    const { dispatch, getState } = createStore(models)
+    const quota = { quota: 3, used: 1, spl: 'on' }
+    const data = { ...quota, dlt: { vemlo_nor_dlt: quota } }
+    const body = new TextEncoder().encode(JSON.stringify({ code: 0, data }))
+    const request = vi.fn(async () => {
+      dispatch.user.SET_STATE({ uid: 'u2' })
+      dispatch.downloadTask.initPrivilege()
+      return { status: 200, headers: {}, body }
+    })
+    configureRequests({ platform: 'linux', http: { request } })
+    dispatch.user.SET_STATE({ uid: 'u1' })
+    dispatch.downloadTask.updatePrivilege({ product_id: 'trial', duration: 600 })
+    await dispatch.downloadTask[effect](['1'])
+    expect(request).toHaveBeenCalled()
+    expect(getState().downloadTask.privilege).toEqual(noPrivilege)
+  },
+)
