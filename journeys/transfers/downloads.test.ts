@@ -139,7 +139,8 @@ describe('downloads', () => {
     await fault('/1/clouddrive/file/download', { delay: 1 }, 1)
     await fault('/1/clouddrive/file/download', { status: 500 }, 3)
     const task = await download('album')
-    expect(await client.reaches(task.id, ETaskStatus.ERROR)).toMatchObject({ finishNum: 300 })
+    const first = { finishNum: 300, totalNum: 650, progress: 46.15 }
+    expect(await client.reaches(task.id, ETaskStatus.ERROR)).toMatchObject(first)
     await client.transfers.call('resume', { kind: 'download' })
     expect(await client.reaches(task.id, ETaskStatus.FINISH)).toMatchObject({ finishNum: 650, totalNum: 650 })
     expect(await readdir(join(folder, 'saved/album'))).toHaveLength(650)

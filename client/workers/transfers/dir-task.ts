@@ -26,6 +26,8 @@ export abstract class DirTask extends BaseTask {
   protected listError: BizError | undefined
   private childConnected = false
   private rawNum = 0
+  /** Rows in the list "found". */
+  protected foundNum = 0
   private listing: { readonly controller: AbortController; readonly over: Promise<void> } | undefined
   private costAtStart = 0
 
@@ -66,6 +68,7 @@ export abstract class DirTask extends BaseTask {
     this.rawNum = counts[ChildList.raw]
     this.finishNum = counts[ChildList.end]
     this.errorNum = counts[ChildList.failed]
+    this.foundNum = counts[ChildList.found]
     for (const record of database.children(this.id, ChildList.active)) {
       this.adopt({ ...record, status: ETaskStatus.PAUSE })
     }
@@ -227,7 +230,7 @@ export abstract class DirTask extends BaseTask {
 
   /** Children that are sure to come: without them a folder that is listed slowly would look done again and again. */
   protected countUnlisted(): number {
-    return 0
+    return this.foundNum
   }
 
   /** No child is at work, and none will be taken by itself. */
@@ -398,6 +401,7 @@ export abstract class DirTask extends BaseTask {
 
   override toRecord(): TaskRecord {
     const { workingNum, pauseNum, errorNum } = this
-    return { ...super.toRecord(), workingNum, pauseNum, errorNum }
+    const totalNum = this.totalNum + this.countUnlisted()
+    return { ...super.toRecord(), totalNum, workingNum, pauseNum, errorNum }
   }
 }

@@ -225,7 +225,9 @@ describe('an engine', () => {
     void database.addChildren('p', [{ id: 'x' }], ChildList.end)
     database.close()
     const engine = openEngine()
-    await vi.waitFor(() => expect(engine.uploads.records()).toMatchObject([{ totalNum: 1, progress: 33.33 }]))
+    await vi.waitFor(() =>
+      expect(engine.uploads.records()).toMatchObject([{ finishNum: 1, totalNum: 3, progress: 33.33 }]),
+    )
     await engine.close()
   })
 

@@ -89,6 +89,7 @@ export class DownloadDirTask extends DirTask {
         return { id: newTaskId(), ...file, place: places.find(file.folder) }
       })
       const found = database.addChildren(this.id, rows, ChildList.found)
+      this.foundNum = rows.length
       void database.putTask(this.kind, this.serialize())
       await found
     }
@@ -111,6 +112,7 @@ export class DownloadDirTask extends DirTask {
       const gone = batch.filter(file => !links.has(String(file['fid'])))
       for (const { id } of gone) void database.removeChild(id)
       const there = batch.filter(file => !gone.includes(file))
+      this.foundNum -= batch.length
       hasFiles ||= there.length > 0
       await this.addChildren(there.map(file => this.toChild(file, links.get(String(file['fid']))!, places)))
     }
@@ -142,6 +144,7 @@ export class DownloadDirTask extends DirTask {
 
   protected endAddTasksLoop(): void {
     this.initFinish = true
+    this.foundNum = 0
     void this.context.database.removeChildren(this.id, ChildList.found)
   }
 
