@@ -139,3 +139,15 @@ it('who has paid is a member as soon as the service can say so, and no order is 
   await main.evaluate(() => dispatchEvent(new FocusEvent('focus')))
   await main.waitForSelector('.pc-member-entrance:not(.up-svip)')
 })
+
+it('who pays by a code of an earlier opening reads that he has paid', async () => {
+  await cashier.open()
+  const first = await cashier.scanned('至臻会员', '连续包月')
+  await cashier.close()
+  await cashier.open()
+  await cashier.another(first, '至臻会员', '连续包月')
+  await cashier.press(first, 'pay')
+  await main.waitForSelector('.kit-toast')
+  expect(await cashier.textOf('.kit-toast')).toContain('支付成功')
+  await cashier.isClosed()
+})

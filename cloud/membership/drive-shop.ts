@@ -4,7 +4,7 @@ import { numberField, textField } from '../core/fields.ts'
 import type { CloudRequest } from '../core/request.ts'
 import type { User } from '../core/users.ts'
 import type { Coupon, Coupons } from './coupons.ts'
-import type { Order, Orders } from './orders.ts'
+import type { Order, Orders, Shop, Wish } from './orders.ts'
 import { PRODUCTS, type Product, payTypes } from './products.ts'
 import { extend, isFrozen, isLonger, rankOf, subscribedPeriod, TIER_NAMES } from './tiers.ts'
 
@@ -20,7 +20,7 @@ const NO_DISCOUNT = {
 }
 
 /** Drive memberships: what each user is offered, at which price, and what he gets for it. */
-export class DriveShop {
+export class DriveShop implements Shop {
   private readonly cloud: Cloud
   private readonly orders: Orders
   private readonly coupons: Coupons
@@ -44,6 +44,24 @@ export class DriveShop {
     if (coupon_id) this.coupons.use(uid, coupon_id)
   }
 
+  terms({ uid, product_id, pay_type, price }: Wish) {
+    const product = PRODUCTS.find(item => item.product_id === product_id)
+    if (!product) throw new Refusal(33010, '商品已下架')
+    if (!payTypes(product).includes(pay_type)) throw new Refusal(33008, '支付方式不正确')
+    checkMembership(this.cloud.users.find(uid)!, product)
+    const quote = quoteFor(product, pay_type, this.coupons.usable(uid), !this.orders.hasPaid(uid))
+    if (Math.abs(price - quote.price) > 0.001) throw new Refusal(33005, '优惠已失效')
+    return {
+      uid,
+      shop: 'drive',
+      product_id,
+      product_name: `${TIER_NAMES[product.member_type]} ${product.product_name}`,
+      pay_type,
+      price: quote.price,
+      coupon_id: quote.coupon?.id ?? '',
+    }
+  }
+
   private offer({ uid, query, body }: CloudRequest) {
     const scene = textField({ ...query, ...body }, 'scene', 'pc_main')
     const coupons = this.coupons.usable(uid)
@@ -54,26 +72,14 @@ export class DriveShop {
     }
   }
 
-  private order({ uid, user, body }: CloudRequest) {
-    const product = PRODUCTS.find(({ product_id }) => product_id === textField(body, 'product_id'))
-    if (!product) throw new Refusal(33010, '商品已下架')
-    const payType = textField(body, 'pay_type')
-    if (!payTypes(product).includes(payType)) throw new Refusal(33008, '支付方式不正确')
-    checkMembership(user, product)
-
-    const coupons = this.coupons.usable(uid)
-    const quote = quoteFor(product, payType, coupons, !this.orders.hasPaid(uid))
-    if (Math.abs(numberField(body, 'price', 0) - quote.price) > 0.001) throw new Refusal(33005, '优惠已失效')
-    const order = this.orders.create({
+  private order({ uid, body }: CloudRequest) {
+    const terms = this.terms({
       uid,
-      shop: 'drive',
-      product_id: product.product_id,
-      product_name: `${TIER_NAMES[product.member_type]} ${product.product_name}`,
-      pay_type: payType,
-      price: quote.price,
-      coupon_id: quote.coupon?.id ?? '',
+      product_id: textField(body, 'product_id'),
+      pay_type: textField(body, 'pay_type'),
+      price: numberField(body, 'price', 0),
     })
-    return { data: orderReply(this.cloud, order), timestamp: this.cloud.now() }
+    return { data: orderReply(this.cloud, this.orders.create(terms)), timestamp: this.cloud.now() }
   }
 }
 

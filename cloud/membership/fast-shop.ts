@@ -3,7 +3,7 @@ import type { Cloud } from '../core/cloud.ts'
 import { numberField, textField } from '../core/fields.ts'
 import { GIB } from '../core/users.ts'
 import { orderReply } from './drive-shop.ts'
-import type { Order, Orders } from './orders.ts'
+import type { Order, Orders, Shop, Wish } from './orders.ts'
 import { DAY } from './tiers.ts'
 
 /** Prices in cents. */
@@ -35,7 +35,7 @@ interface FastMember {
 }
 
 /** Memberships of the fast-transfer service. */
-export class FastShop {
+export class FastShop implements Shop {
   private readonly cloud: Cloud
 
   constructor(cloud: Cloud, orders: Orders) {
@@ -77,24 +77,32 @@ export class FastShop {
     })
 
     cloud.drive('POST /1/fast/member/pc/preorder', ({ uid, body }) => {
-      const product = PRODUCTS.find(({ product_id }) => product_id === textField(body, 'product_id'))
-      if (!product) throw new Refusal(33010, '商品已下架')
-      const pay_type = textField(body, 'pay_type')
-      if (!PAY_TYPES.includes(pay_type)) throw new Refusal(33008, '支付方式不正确')
-      if (this.member(uid)?.subscribe_level === product.subscribe_level)
-        throw new Refusal(33006, '已经存在订阅')
-      if (numberField(body, 'pay_price', 0) !== product.price) throw new Refusal(33005, '优惠已失效')
-      const order = orders.create({
+      const terms = this.terms({
         uid,
-        shop: 'fast',
-        product_id: product.product_id,
-        product_name: `快传会员 ${product.product_name}`,
-        pay_type,
-        price: product.price / 100,
-        coupon_id: '',
+        product_id: textField(body, 'product_id'),
+        pay_type: textField(body, 'pay_type'),
+        price: numberField(body, 'pay_price', 0) / 100,
       })
-      return { data: orderReply(cloud, order), timestamp: cloud.now() }
+      return { data: orderReply(cloud, orders.create(terms)), timestamp: cloud.now() }
     })
+  }
+
+  terms({ uid, product_id, pay_type, price }: Wish) {
+    const product = PRODUCTS.find(item => item.product_id === product_id)
+    if (!product) throw new Refusal(33010, '商品已下架')
+    if (!PAY_TYPES.includes(pay_type)) throw new Refusal(33008, '支付方式不正确')
+    if (this.member(uid)?.subscribe_level === product.subscribe_level)
+      throw new Refusal(33006, '已经存在订阅')
+    if (price !== product.price / 100) throw new Refusal(33005, '优惠已失效')
+    return {
+      uid,
+      shop: 'fast',
+      product_id,
+      product_name: `快传会员 ${product.product_name}`,
+      pay_type,
+      price,
+      coupon_id: '',
+    }
   }
 
   deliver({ uid, product_id }: Order): void {

@@ -18,7 +18,7 @@ const isResult = (text: string): text is PaymentResult => RESULTS.includes(text)
 export function registerMembership(cloud: Cloud): void {
   const { users } = cloud
   const benefits = new Benefits(cloud)
-  const orders = new Orders(cloud, order => (order.shop === 'fast' ? fastShop : driveShop).deliver(order))
+  const orders = new Orders(cloud, ({ shop }) => (shop === 'fast' ? fastShop : driveShop))
   const driveShop = new DriveShop(cloud, orders, new Coupons(cloud))
   const fastShop = new FastShop(cloud, orders)
   registerAwards(cloud, benefits)

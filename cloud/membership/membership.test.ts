@@ -105,6 +105,26 @@ describe('buying a membership', () => {
     expect((await order(cloud.signIn(), wish)).body.code).toBe(0)
   })
 
+  const single = { product_id: 'svip-month', pay_type: 'ALIPAY', price: 24 }
+  it.each([
+    { what: 'a coupon', wishes: [single, { ...single, pay_type: 'WEIXIN' }] },
+    { what: 'the price of a first purchase', wishes: [single, FIRST_MONTH] },
+    { what: 'a subscription', wishes: [FIRST_MONTH, FIRST_MONTH] },
+  ])('sells $what once, whatever other cashiers still show', async ({ wishes }) => {
+    const caller = cloud.signIn()
+    const plain = { product_id: 'svip-year-renewed', pay_type: 'ALIPAY_SIGN', price: 238 }
+    const answers = await Promise.all([...wishes, plain].map(wish => order(caller, wish)))
+    const [first, second, other] = answers.map(({ body }) => body.data)
+    await cloud.guest.send('POST', first.order_url, { body: 'result=pay' })
+    const { super_vip_exp_at } = await member(caller)
+    expect(await status(caller, second.order_token)).toEqual({ found: true, status: 2 })
+    expect((await cloud.guest.send('POST', second.order_url, { body: 'result=pay' })).body).toContain(
+      '没有扣款',
+    )
+    expect((await member(caller)).super_vip_exp_at).toBe(super_vip_exp_at)
+    expect(await status(caller, other.order_token)).toEqual({ found: true, status: 0 })
+  })
+
   it('tells a failed, an expired and a foreign order apart', async () => {
     const [caller, other] = [cloud.signIn(), cloud.signIn()]
     const [failed, dropped, old] = await Promise.all(

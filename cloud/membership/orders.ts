@@ -1,4 +1,5 @@
 import { randomBytes } from 'node:crypto'
+import { Refusal } from '../core/answers.ts'
 import type { Cloud } from '../core/cloud.ts'
 
 export const OrderStatus = { waiting: 0, paid: 1, failed: 2 } as const
@@ -20,17 +21,27 @@ export interface Order {
   ends_at: number
 }
 
+/** What a user wants to buy, and what he was told that it costs, in yuan. */
+export type Wish = Pick<Order, 'uid' | 'product_id' | 'pay_type' | 'price'>
+
+export interface Shop {
+  /** The order for a wish; refused when the user can't have it, or not at this price. */
+  terms(wish: Wish): Omit<Order, 'order_token' | 'status' | 'made_at' | 'ends_at'>
+  /** What was paid for is in force when this returns. */
+  deliver(order: Order): void
+}
+
 export type PaymentResult = 'pay' | 'fail' | 'expire'
 
 /** An order lives a few minutes; one that was paid or failed is remembered, for clients that ask late. */
 export class Orders {
   private readonly cloud: Cloud
   private readonly life: () => number
-  private readonly onPaid: (order: Order) => void
+  private readonly shopOf: (order: Order) => Shop
 
-  constructor(cloud: Cloud, onPaid: (order: Order) => void) {
+  constructor(cloud: Cloud, shopOf: (order: Order) => Shop) {
     this.cloud = cloud
-    this.onPaid = onPaid
+    this.shopOf = shopOf
     this.life = cloud.settings.define('order_life', 300_000)
     cloud.db.migrate('orders', [
       `CREATE TABLE orders (
@@ -50,7 +61,7 @@ export class Orders {
     ])
   }
 
-  create(order: Omit<Order, 'order_token' | 'status' | 'made_at' | 'ends_at'>): Order {
+  create(order: ReturnType<Shop['terms']>): Order {
     const { db } = this.cloud
     const now = this.cloud.now()
     // Twice their life, so that a page that still shows one can say that it has ended.
@@ -87,12 +98,34 @@ export class Orders {
       if (order?.status !== OrderStatus.waiting) return false
       if (result === 'expire') this.cloud.db.run('DELETE FROM orders WHERE order_token = ?', token)
       else {
-        const status = result === 'pay' ? OrderStatus.paid : OrderStatus.failed
-        this.cloud.db.run('UPDATE orders SET status = ? WHERE order_token = ?', status, token)
-        if (result === 'pay') this.onPaid(order)
+        this.end(order, result === 'pay' ? OrderStatus.paid : OrderStatus.failed)
+        if (result === 'pay') {
+          this.shopOf(order).deliver(order)
+          this.failOutdated(order.uid)
+        }
       }
       return true
     })
+  }
+
+  /**
+   * A user may have several codes before him, each with the same coupon or subscription. What one payment has used up,
+   * the others can't be paid for any more; a failed order makes their cashiers read the products again.
+   */
+  private failOutdated(uid: string): void {
+    for (const order of this.waiting()) {
+      if (order.uid !== uid) continue
+      try {
+        this.shopOf(order).terms(order)
+      } catch (error) {
+        if (!(error instanceof Refusal)) throw error
+        this.end(order, OrderStatus.failed)
+      }
+    }
+  }
+
+  private end({ order_token }: Order, status: number): void {
+    this.cloud.db.run('UPDATE orders SET status = ? WHERE order_token = ?', status, order_token)
   }
 
   waiting(): Order[] {

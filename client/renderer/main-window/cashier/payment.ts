@@ -6,7 +6,7 @@ import { cashierQuenta } from './cashier-quenta.ts'
 import { rootStoreInstance } from './cashier-store.ts'
 import { expectPayment } from './late-payments.ts'
 import type { OrderEvents, OrderOption } from './order-poller.ts'
-import { dispatchPayResult, Toast } from './page-events.ts'
+import { dispatchPageClose, dispatchPayResult, Toast } from './page-events.ts'
 import { PayTree } from './pay-tree.ts'
 import { getPayApp } from './pay-types.ts'
 import {
@@ -107,7 +107,6 @@ const events: OrderEvents = {
   payError(option) {
     const { product, order } = option
     const { payment, product_id, fields } = about(option)
-    Toast('支付失败', 'error')
     reportCashier('PAY_SUCCESS', {
       msg: `支付失败:${JSON.stringify(order)}`,
       w_succ: 0,
@@ -118,7 +117,7 @@ const events: OrderEvents = {
     })
     cashierQuenta.event('order_pay_fail', { c: 'pay', d: 'result', result: 'fail', ...fields })
     payTree.clean()
-    void rootStoreInstance.dispatch.app.init()
+    void tellFailure()
   },
   qrCodeOverdue(option) {
     const { payment, product_id, fields } = about(option)
@@ -141,6 +140,25 @@ const events: OrderEvents = {
     })
     tellOnce(failure.reply && failure.message ? `${failure.message}--${failure.code}` : NO_ANSWER)
   },
+}
+
+/**
+ * An order also fails when another one was paid in its place: by a code that the phone had scanned before, or in the
+ * cashier of another computer. Then the user has what he wanted.
+ */
+async function tellFailure(): Promise<void> {
+  const before = getMemberEnds()
+  await rootStoreInstance.dispatch.app.init()
+  if (!getMemberEnds().some((end, tier) => end > before[tier]!)) return Toast('支付失败', 'error')
+  Toast('支付成功', 'success')
+  dispatchPageClose('pay-success')
+}
+
+/** Every purchase puts one of them off. One that is not known is no number, and so has not moved. */
+function getMemberEnds(): number[] {
+  const { memberInfo } = rootStoreInstance.getState().user
+  const { vip_exp_at, mini_vip_exp_at, super_vip_exp_at, z_vip_exp_at } = memberInfo ?? {}
+  return [vip_exp_at, mini_vip_exp_at, super_vip_exp_at, z_vip_exp_at].map(end => end ?? Number.NaN)
 }
 
 function about({ product, payType }: OrderOption) {
