@@ -79,13 +79,19 @@ describe('files and folders', () => {
     await expect(system.openPath(path)).rejects.toMatchObject({ code: 'NO_PROGRAM' })
   })
 
-  it('never run as a launcher, whatever they pretend to be', async () => {
+  it.each([
+    ['报告.pdf.desktop', ''],
+    ['报告.DESKTOP', ''],
+    ['报告.kdelnk', ''],
+    ['报告', '[Desktop Entry]\nType=Application\nExec=id\n'],
+    ['报告.unknown', '# 年度报告\n[Desktop Entry]\nExec=id\n'],
+    ['报告 ', '# Config File\n[Desktop Entry]\nExec=id\n'],
+  ])('never run as a launcher: "%s"', async (name, text) => {
     system = await createSystem({ name: 'Client', dataDir: folder })
-    await writeFile(join(folder, 'xdg-open'), `#!/bin/sh\necho run > ${join(folder, 'opened')}\n`, {
-      mode: 0o755,
-    })
-    const path = join(folder, '报告.pdf.desktop')
-    await writeFile(path, '[Desktop Entry]\nType=Application\nExec=id\n')
+    const opener = `#!/bin/sh\necho run > ${join(folder, 'opened')}\n`
+    await writeFile(join(folder, 'xdg-open'), opener, { mode: 0o755 })
+    const path = join(folder, name)
+    await writeFile(path, text)
     await expect(system.openPath(path)).rejects.toMatchObject({ code: 'NO_PROGRAM' })
     await expect(readFile(join(folder, 'opened'))).rejects.toThrow('ENOENT')
   })
