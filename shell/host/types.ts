@@ -354,7 +354,7 @@ export interface HttpResponse {
   readonly body: Uint8Array
 }
 
-/** Failures reject with an Error whose `code` is "ABORTED", "TIMEOUT", "OFFLINE", "NOT_PUBLIC" or the system's own code. */
+/** Failures reject with an Error whose `code` is "ABORTED", "TIMEOUT", "OFFLINE", "NOT_PUBLIC", "TOO_LARGE" or the system's own code. */
 export interface HttpClient {
   request(request: HttpRequest): Promise<HttpResponse>
   /** For bodies that must not lie in memory: the caller reads `stream` and cancels it when it has enough. */

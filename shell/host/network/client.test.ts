@@ -4,11 +4,15 @@ import { pipeline, Readable } from 'node:stream'
 import { brotliCompressSync, gzipSync } from 'node:zlib'
 import { afterAll, beforeAll, describe, expect, it } from 'vitest'
 import type { HttpClient, HttpRequest, NetworkHandover } from '../types.ts'
+import { Client } from './client.ts'
+import { CookieStore } from './cookies.ts'
+import { Hooks } from './hooks.ts'
 import { bodyOf, startTestService, type TestService } from './test-service.ts'
 import { openThreadClients, type ThreadClients } from './threads.ts'
 
 const BIG = 64 * 1024 * 1024
 const TEXT = '网盘'.repeat(1000)
+const BOMB = gzipSync(Buffer.alloc(16 * 1024 * 1024))
 
 let service: TestService
 let handover: NetworkHandover
@@ -26,6 +30,14 @@ beforeAll(async () => {
       response.write('half', () => response.destroy())
     },
     '/dripping': (_, response) => response.writeHead(200).write('begun'),
+    '/bomb': (_, response) => response.writeHead(200, { 'content-encoding': 'gzip' }).end(BOMB),
+    '/endless': (_, response) => {
+      const go = () => {
+        while (!response.destroyed && response.write(Buffer.alloc(65536)));
+      }
+      response.on('drain', go)
+      go()
+    },
     '/broken-gzip': (_, response) => response.writeHead(200, { 'content-encoding': 'gzip' }).end('no gzip'),
     '/loop': (_, response) => response.writeHead(302, { location: '/loop' }).end(),
     '/echo': async (request, response) => {
@@ -173,6 +185,16 @@ it('unpacks what was sent in compressed form, unless the caller asked for it tha
     const streamed = await clients.http.stream({ url })
     expect(Buffer.concat(await Array.fromAsync(streamed.stream)).toString()).toBe(TEXT)
   }
+})
+
+it.each(['/bomb', '/endless'])('gives up an answer that would fill the memory: %s', async path => {
+  const log = () => {}
+  const parts = { network: {}, trust: () => undefined, hooks: new Hooks(log) }
+  const cookies = new CookieStore({ hosts: [], log })
+  const client = new Client({ ...parts, cookies }, { connections: 'shared', mostBytes: 1024 * 1024 })
+  const answer = client.request({ url: service.http('localhost') + path, timeout: 5000 })
+  await expect(answer).rejects.toMatchObject({ code: 'TOO_LARGE' })
+  await client.close()
 })
 
 it('sends a body piece by piece', async () => {

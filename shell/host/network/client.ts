@@ -1,3 +1,4 @@
+import { constants } from 'node:buffer'
 import { createRequire } from 'node:module'
 import type { BlockList } from 'node:net'
 import { pipeline, Readable } from 'node:stream'
@@ -34,6 +35,8 @@ interface ClientSettings {
   readonly limit?: number
   /** Addresses to which it never connects, whatever name led there. */
   readonly refused?: BlockList
+  /** Of a whole answer, unpacked: a few MB can hold what fills the memory. Usually as much as a text can hold. */
+  readonly mostBytes?: number
 }
 
 type Body = string | Uint8Array | AsyncIterable<Uint8Array>
@@ -62,11 +65,15 @@ export class Client implements HttpClient {
 
   async request(request: HttpRequest): Promise<HttpResponse> {
     const answer = await this.#send(request, request.method === 'HEAD' ? undefined : 'gzip, br')
-    const body = await answer.exchange.whole()
+    const { mostBytes = constants.MAX_STRING_LENGTH } = this.#settings
+    const body = await answer.exchange.whole(mostBytes)
     const encoding = body.length > 0 ? answer.encoding : undefined
     if (!encoding) return { ...answer.response, body }
     try {
-      return { ...answer.response, body: await DECODERS[encoding].whole(body) }
+      return {
+        ...answer.response,
+        body: await DECODERS[encoding].whole(body, { maxOutputLength: mostBytes }),
+      }
     } catch (error) {
       throw networkError(error, answer.where)
     }
@@ -262,8 +269,8 @@ function createAgent(
 }
 
 const DECODERS = {
-  gzip: { whole: promisify<Uint8Array, Buffer>(gunzip), stream: createGunzip },
-  br: { whole: promisify<Uint8Array, Buffer>(brotliDecompress), stream: createBrotliDecompress },
+  gzip: { whole: promisify(gunzip), stream: createGunzip },
+  br: { whole: promisify(brotliDecompress), stream: createBrotliDecompress },
 }
 
 function encodingOf({ headers }: Head): keyof typeof DECODERS | undefined {

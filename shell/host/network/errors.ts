@@ -2,7 +2,7 @@ import { networkInterfaces } from 'node:os'
 
 /** What every failed exchange rejects with. HTTP errors are answers, not failures. */
 export class NetworkError extends Error {
-  /** "ABORTED", "TIMEOUT", "OFFLINE", "NOT_PUBLIC" or the system's own code. */
+  /** "ABORTED", "TIMEOUT", "OFFLINE", "NOT_PUBLIC", "TOO_LARGE" or the system's own code. */
   readonly code: string
 
   constructor(code: string, message: string, cause?: unknown) {
@@ -14,6 +14,7 @@ export class NetworkError extends Error {
 
 const CODES: Readonly<Record<string, string>> = {
   ERR_IP_BLOCKED: 'NOT_PUBLIC',
+  ERR_BUFFER_TOO_LARGE: 'TOO_LARGE',
   UND_ERR_ABORTED: 'ABORTED',
   UND_ERR_CLOSED: 'ABORTED',
   UND_ERR_DESTROYED: 'ABORTED',

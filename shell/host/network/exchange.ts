@@ -64,10 +64,15 @@ export class Exchange implements Dispatcher.DispatchHandler, AsyncIterable<Uint8
     this.#controller?.resume()
   }
 
-  async whole(): Promise<Uint8Array> {
+  async whole(mostBytes: number): Promise<Uint8Array> {
     this.#readAhead = Number.POSITIVE_INFINITY
     this.#controller?.resume()
-    while (!this.#ended) await this.#news()
+    while (!this.#ended) {
+      await this.#news()
+      if (this.#waiting > mostBytes) {
+        this.abort(new NetworkError('TOO_LARGE', `${this.#where}: more than ${mostBytes} bytes`))
+      }
+    }
     if (this.#error) throw this.#error
     const chunks = this.#chunks
     this.#chunks = []
