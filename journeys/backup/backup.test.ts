@@ -399,6 +399,21 @@ describe('trouble', () => {
     expect(uploads()).toBe(2)
   })
 
+  it('of a disk that was pulled out while no client ran is no folder without files', async () => {
+    // Any mounted file system does.
+    await symlink('/dev/pts', root)
+    await add()
+    await client.stands(ETaskStatus.FINISH)
+    await client.transfers.close()
+    await rm(root)
+    await mkdir(root)
+    client = await openClient()
+    expect(await client.stands(ETaskStatus.ERROR)).toMatchObject({ errorInfo: { tips: '本地文件夹被移除' } })
+    await plant('a.txt')
+    await client.stands(ETaskStatus.FINISH)
+    expect(names()).toEqual(['work/a.txt'])
+  })
+
   it('of a full drive stops at the first file, and ends when the user tries again', async () => {
     for (let at = 0; at < 20; at++) await plant(`${at}.txt`)
     await fault('/1/clouddrive/file/formupload/pre', { code: 32003, status: 400 }, 0)

@@ -1,4 +1,13 @@
-import { type FSWatcher, lstatSync, readdirSync, type Stats, statSync, watch } from 'node:fs'
+import {
+  type FSWatcher,
+  lstatSync,
+  readdirSync,
+  readFileSync,
+  realpathSync,
+  type Stats,
+  statSync,
+  watch,
+} from 'node:fs'
 import { basename, dirname, join } from 'node:path'
 import { type FoundFiles, type FromFolders, NO_NAME, type Unreadable } from './messages.ts'
 import { FileRules, type FolderRules } from './rules.ts'
@@ -16,6 +25,8 @@ const GONE_LOOK_MS = 1000
 /** The computer slept, and nobody watched. */
 const GAP_MS = 3 * LOOK_MS
 const UNWATCHED_SCAN_MS = 600_000
+/** Of what other computers write to a shared disk, and programs to mapped memory, the system tells nothing. */
+const SCAN_MS = 3_600_000
 const NO_LETTER = '\ufffd'
 
 type Tell = (message: DistributiveOmit<FromFolders, 'id'>) => void
@@ -45,8 +56,10 @@ export class Follower {
   private readonly arounds = new Map<string, Around>()
   private parent: FSWatcher | undefined
   private rootState: Stats | undefined
-  private wasMounted = false
-  private told: boolean | undefined
+  private wasMounted: boolean
+  /** Disks below it. */
+  private mounts = ''
+  private told: { readonly present: boolean; readonly mounted: boolean } | undefined
   private queue: Waiting[] = []
   private next = 0
   private isScan = false
@@ -63,8 +76,9 @@ export class Follower {
   private isUnwatched = false
   private isClosed = false
 
-  constructor(root: string, rules: FolderRules, tell: Tell) {
+  constructor(root: string, rules: FolderRules, tell: Tell, wasMounted = false) {
     this.root = root
+    this.wasMounted = wasMounted
     this.rules = new FileRules(rules)
     this.forbidden = rules.forbidden ?? []
     this.tell = tell
@@ -102,17 +116,27 @@ export class Follower {
     const state = this.findRoot()
     const before = this.rootState
     this.rootState = state
-    const isSame = isSameFolder(before, state)
-    if (!isSame) this.unwatch()
-    if (this.told !== Boolean(state)) this.tell({ op: 'root', present: Boolean(state) })
-    this.told = Boolean(state)
+    const mounts = state ? mountsBelow(this.root) : ''
+    const isSame = isSameFolder(before, state) && mounts === this.mounts
+    this.mounts = mounts
+    if (!isSame) {
+      this.unwatch()
+      this.tellRoot(state !== undefined)
+    }
     if (!state) this.queue = []
     else {
-      const isDue = this.isUnwatched && now - this.scannedAt > UNWATCHED_SCAN_MS
+      const isDue = now - this.scannedAt > (this.isUnwatched ? UNWATCHED_SCAN_MS : SCAN_MS)
       if (!isSame || isMoved || slept || isDue) this.scan()
     }
     this.watchParent()
     this.lookTimer = setTimeout(() => this.look(), state ? LOOK_MS : GONE_LOOK_MS)
+  }
+
+  private tellRoot(present: boolean): void {
+    const { told, wasMounted: mounted } = this
+    if (told?.present === present && told.mounted === mounted) return
+    this.told = { present, mounted }
+    this.tell({ op: 'root', present, mounted })
   }
 
   private findRoot(): Stats | undefined {
@@ -223,7 +247,9 @@ export class Follower {
       return
     }
     if (state?.isFile()) {
-      if (filter.takesFile(name)) this.add(path, state, live)
+      if (!filter.takesFile(name)) return
+      if (lstatSync(full, { throwIfNoEntry: false })?.isSymbolicLink()) this.watchTarget(path, full)
+      this.add(path, state, live)
     } else if (state?.isDirectory() && filter.entersFolder(name) && !isAround(state, around)) {
       this.enter(path, around, live)
     }
@@ -271,11 +297,20 @@ export class Follower {
 
   private watch(dir: string, folder: string, around: Around): void {
     this.arounds.set(dir, around)
-    if (this.watchers.has(dir)) return
+    this.openWatcher(dir, folder, name => this.touch(dir, name))
+  }
+
+  /** A link's own folder hears nothing of what is written to the file elsewhere. */
+  private watchTarget(path: string, full: string): void {
+    this.openWatcher(path, full, () => this.touch(parentOf(path), basename(path)))
+  }
+
+  private openWatcher(path: string, full: string, tell: (name: string | null) => void): void {
+    if (this.watchers.has(path)) return
     try {
-      const watcher = watch(folder, (_event, name) => this.touch(dir, name))
-      watcher.on('error', () => this.unwatch(dir))
-      this.watchers.set(dir, watcher)
+      const watcher = watch(full, (_event, name) => tell(name))
+      watcher.on('error', () => this.unwatch(path))
+      this.watchers.set(path, watcher)
     } catch (error) {
       const { code } = error as NodeJS.ErrnoException
       if (this.isUnwatched || (code !== 'ENOSPC' && code !== 'EMFILE')) return
@@ -328,7 +363,7 @@ export class Follower {
     this.touched.clear()
     const gone: string[] = []
     for (const path of paths) {
-      const dir = path.slice(0, Math.max(0, path.lastIndexOf('/')))
+      const dir = parentOf(path)
       const around = this.arounds.get(dir)
       if (!around) continue
       // A folder of this name may be another one than before.
@@ -377,6 +412,24 @@ function folderState(path: string): Stats | undefined {
     return state?.isDirectory() ? state : undefined
   } catch {
     return undefined
+  }
+}
+
+const parentOf = (path: string) => path.slice(0, Math.max(0, path.lastIndexOf('/')))
+
+/** Nobody is told when a disk covers a folder that is watched, or leaves it. */
+function mountsBelow(root: string): string {
+  try {
+    const place = `${realpathSync(root)}/`.replace(/[\s\\]/g, letter => {
+      return `\\${letter.charCodeAt(0).toString(8).padStart(3, '0')}`
+    })
+    const mounts = readFileSync('/proc/self/mountinfo', 'utf8')
+      .split('\n')
+      .map(line => line.split(' '))
+    return mounts.flatMap(([id, , , , path]) => (path?.startsWith(place) ? `${id} ${path}` : [])).join()
+  } catch {
+    // Other systems have no such list.
+    return ''
   }
 }
 

@@ -13,7 +13,8 @@ export interface FolderEvents {
   gone(paths: readonly string[]): void
   scanning(): void
   scanned(unreadable: readonly Unreadable[]): void
-  root(present: boolean): void
+  /** `mounted`: it is a disk of its own, or was when it was last there. */
+  root(present: boolean, mounted: boolean): void
 }
 
 export interface Followed {
@@ -22,18 +23,21 @@ export interface Followed {
   close(): void
 }
 
+type Start = Extract<ToFolders, { op: 'follow' }>
+
 const SCRIPT = fileURLToPath(new URL('./thread.ts', import.meta.url))
 
 /** Looks through folders and watches them, in a thread of its own that starts with the first one. */
 export class Folders {
   private worker: Worker | undefined
   private lastId = 0
-  private readonly followed = new Map<number, { readonly start: ToFolders; readonly events: FolderEvents }>()
+  private readonly followed = new Map<number, { start: Start; readonly events: FolderEvents }>()
   private isClosed = false
 
-  follow(root: string, rules: FolderRules, events: FolderEvents): Followed {
+  /** `wasMounted`: what was last told of it. Where a disk was, an empty folder is no folder without files. */
+  follow(root: string, rules: FolderRules, events: FolderEvents, wasMounted = false): Followed {
     const id = ++this.lastId
-    const start: ToFolders = { op: 'follow', id, root, rules }
+    const start: Start = { op: 'follow', id, root, rules, wasMounted }
     this.followed.set(id, { start, events })
     this.send(start)
     return {
@@ -72,8 +76,9 @@ export class Folders {
   }
 
   private receive(message: FromFolders): void {
-    const events = this.followed.get(message.id)?.events
-    if (!events) return
+    const followed = this.followed.get(message.id)
+    if (!followed) return
+    const { start, events } = followed
     switch (message.op) {
       case 'files':
         events.files(message.files, message.live)
@@ -88,7 +93,8 @@ export class Folders {
         events.scanned(message.unreadable)
         return
       case 'root':
-        events.root(message.present)
+        followed.start = { ...start, wasMounted: message.mounted }
+        events.root(message.present, message.mounted)
         return
     }
   }

@@ -21,7 +21,14 @@ export interface Unreadable {
 }
 
 export type ToFolders =
-  | { readonly op: 'follow'; readonly id: number; readonly root: string; readonly rules: FolderRules }
+  | {
+      readonly op: 'follow'
+      readonly id: number
+      readonly root: string
+      readonly rules: FolderRules
+      /** A disk of its own was there when it was last seen. */
+      readonly wasMounted: boolean
+    }
   /** Looks at everything anew. */
   | { readonly op: 'scan'; readonly id: number }
   | { readonly op: 'leave'; readonly id: number }
@@ -34,5 +41,5 @@ export type FromFolders =
   | { readonly op: 'scanning'; readonly id: number }
   /** All that is there has been told. */
   | { readonly op: 'scanned'; readonly id: number; readonly unreadable: readonly Unreadable[] }
-  /** The folder itself went away, or came back; a scan follows. */
-  | { readonly op: 'root'; readonly id: number; readonly present: boolean }
+  /** The folder itself went away, or came back; a scan follows. `mounted`: it is, or was, a disk of its own. */
+  | { readonly op: 'root'; readonly id: number; readonly present: boolean; readonly mounted: boolean }

@@ -13,7 +13,7 @@ port.on('message', (message: ToFolders) => {
       // After a failure of this thread a new folder may be told twice.
       known?.close()
       const tell = (told: object) => port.postMessage({ ...told, id } as FromFolders)
-      followers.set(id, new Follower(message.root, message.rules, tell))
+      followers.set(id, new Follower(message.root, message.rules, tell, message.wasMounted))
       return
     }
     case 'scan':

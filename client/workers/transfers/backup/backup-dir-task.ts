@@ -8,7 +8,7 @@ import { ETaskNodeType, ETaskStatus, ETaskType } from '#shared/enumeration.ts'
 import { BizError, EErrorLevel } from '#shared/errors/biz-error.ts'
 import { normalizePath } from '#shared/paths.ts'
 import type { TaskRecord } from '#shared/transfers/records.ts'
-import type { FolderRules, Folders, Followed } from '../../folders/index.ts'
+import type { FolderEvents, FolderRules, Folders, Followed } from '../../folders/index.ts'
 import { BaseTask, type TaskSource } from '../base-task.ts'
 import type { TaskContext } from '../file-task.ts'
 import type { BackupPlace, Verdict } from './backup-api.ts'
@@ -67,6 +67,8 @@ export class BackupDirTask extends BaseTask implements WorkFolder {
   private isLoaded = false
   private isScanned = false
   private isPresent = true
+  /** A disk of its own is there, or was when it was last seen. */
+  isMounted: boolean
   private isOpen = true
   private isPaused = false
   private capacityLimit = false
@@ -88,6 +90,7 @@ export class BackupDirTask extends BaseTask implements WorkFolder {
     this.backupType = record['backupType']
     this.place = record['place']
     this.dirFid = record['dirFid'] || ''
+    this.isMounted = record['isMounted'] ?? false
     this.work = new FileWork(this, host)
     this.files = new BackupFiles(this, this.work)
   }
@@ -146,7 +149,7 @@ export class BackupDirTask extends BaseTask implements WorkFolder {
       this.setStatus(ETaskStatus.READY)
       const { path, backupType, host } = this
       const scans = new ScanLogger('backup', backupType, path, event => host.context.tell(event))
-      this.followed = host.folders.follow(path, rules, {
+      const events: FolderEvents = {
         files: (files, live) => {
           if (!live) scans.count(files.paths)
           this.ledger.find(files, live)
@@ -161,14 +164,19 @@ export class BackupDirTask extends BaseTask implements WorkFolder {
           this.isScanned = true
           this.ledger.endScan(unreadable)
         },
-        root: present => {
+        root: (present, mounted) => {
           if (!present && this.isScanned) this.tellTrouble(rootTrouble())
           if (!present) this.work.dropAll()
           this.isPresent = present
           this.isScanned = false
+          if (mounted !== this.isMounted) {
+            this.isMounted = mounted
+            this.save()
+          }
           this.touch()
         },
-      })
+      }
+      this.followed = host.folders.follow(path, rules, events, this.isMounted)
     }
     this.touch()
   }
@@ -200,7 +208,10 @@ export class BackupDirTask extends BaseTask implements WorkFolder {
     const before = this.setting
     this.setting = setting
     const isElsewhere = path !== undefined && path !== this.path
-    if (isElsewhere) this.path = path
+    if (isElsewhere) {
+      this.path = path
+      this.isMounted = false
+    }
     if (!this.isLoaded) return
     const isSame = (one: unknown, other: unknown) => JSON.stringify(one) === JSON.stringify(other)
     const isOther = !isSame([before.enable, before.rules], [setting.enable, setting.rules])

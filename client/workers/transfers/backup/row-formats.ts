@@ -54,13 +54,13 @@ export function toFileRow(task: BackupFileTask, folder: RowFolder): BackupRow {
 
 export function toFolderRow(folder: BackupDirTask): BackupRow {
   const { id, path, name, fid, status, progress, createTime, finishTime, updateTime, costTime } = folder
-  const { backupType, dirFid, place, logParams } = folder
+  const { backupType, dirFid, place, logParams, isMounted } = folder
   return {
     ...{ id, pid: '', path, name, fid, status, progress, createTime, finishTime, updateTime, costTime },
     nodeType: ETaskNodeType.DIR,
     taskType: ETaskType.BACKUP,
     ...{ backupType, dirFid },
-    extraInfo: JSON.stringify({ initData: place, logParams }),
+    extraInfo: JSON.stringify({ initData: place, logParams, isMounted }),
   }
 }
 
