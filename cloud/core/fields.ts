@@ -10,15 +10,23 @@ export function textField(record: Record<string, any>, name: string, fallback?: 
   return value
 }
 
-/** A finite number; digits in a text are taken as a number, an empty text as missing. */
+/**
+ * A number; digits in a text are taken as one, an empty text as missing. Larger ones than can be told apart are
+ * refused: stored, they could never be read again.
+ */
 export function numberField(record: Record<string, any>, name: string, fallback?: number): number {
   const given = record[name]
   const value = given === undefined || given === null || given === '' ? fallback : Number(given)
-  if (value === undefined || !Number.isFinite(value) || typeof given === 'object') {
+  if (value === undefined || !(Math.abs(value) <= Number.MAX_SAFE_INTEGER) || typeof given === 'object') {
     if (given === null && fallback !== undefined) return fallback
     throw badField(name)
   }
   return value
+}
+
+/** When something happened to a file, in ms; 0 when nobody knows. Disks hold times that no calendar has. */
+export function timeField(record: Record<string, any>, name: string): number {
+  return new Date(Number(record[name])).getTime() || 0
 }
 
 /** A list of texts; in a query they are joined by ",". */

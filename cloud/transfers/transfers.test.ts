@@ -142,6 +142,14 @@ describe('uploads', () => {
     expect(ok(other).data.fid).not.toBe(ok(first).data.fid)
   })
 
+  it('with a date that no calendar has spoil no list', async () => {
+    const caller = cloud.signIn()
+    const file = { file_name: 'from a broken clock', size: 0, l_updated_at: 2 ** 60 }
+    ok(await caller.post('/1/clouddrive/file/upload/pre', file))
+    const [listed] = ok(await caller.get('/1/clouddrive/file/sort', { pdir_fid: '0' })).data.list
+    expect(listed.l_updated_at).toBe(listed.created_at)
+  })
+
   it('wait for room when the drive has filled up meanwhile', async () => {
     const caller = cloud.signIn({ total_capacity: 1000 })
     const uploader = new Uploader(caller)

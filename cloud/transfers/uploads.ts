@@ -2,7 +2,7 @@ import { rmSync, statSync } from 'node:fs'
 import { Refusal } from '../core/answers.ts'
 import { newId } from '../core/cipher.ts'
 import type { Cloud } from '../core/cloud.ts'
-import { flagField, numberField, textField } from '../core/fields.ts'
+import { flagField, numberField, textField, timeField } from '../core/fields.ts'
 import type { CloudRequest } from '../core/request.ts'
 import type { Content, FileRow, Files } from '../files/index.ts'
 import { checkName } from '../files/names.ts'
@@ -223,9 +223,9 @@ export class Uploads {
       origin_fid: flagField(body, 'edit_model') ? textField(body, 'origin_fid') : '',
       is_backup: isBackup || backup_record_id !== '',
       backup_record_id,
-      l_created_at: numberField(body, 'l_created_at', 0),
-      l_updated_at: numberField(body, 'l_updated_at', 0),
-      l_shot_at: numberField(body, 'l_shot_at', 0),
+      l_created_at: timeField(body, 'l_created_at'),
+      l_updated_at: timeField(body, 'l_updated_at'),
+      l_shot_at: timeField(body, 'l_shot_at'),
     }
   }
 
