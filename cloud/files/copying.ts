@@ -44,6 +44,8 @@ export function* copying(
     const row = tree.alive(fromUid, fid)
     const pdir = isTop ? tree.needFolder(toUid, toPdirFid) : newFids.get(pdir_fid)
     if (!row || !pdir || !(isTop || tree.countChildren(pdir, row, 1))) continue
+    // Others fill the drive in between: further copies, uploads.
+    tree.checkRoom(toUid, row.size)
     const copy = tree.insert({
       ...row,
       uid: toUid,

@@ -116,6 +116,16 @@ describe('the tree of a drive', () => {
     expect(tree.byPath(to, 'all/kept/599(1).txt')).toBeDefined()
   })
 
+  it('never copies more than fits, also when several copies come at once', async () => {
+    const [from, to] = [newDrive(10_000), newDrive(900)]
+    for (let number = 0; number < 600; number++) put(from, `many/${number}.txt`, 'x')
+    const copy = async () =>
+      tree.copyInSlices(new AbortController().signal, from, [tree.byPath(from, 'many')!.fid], to, '0')
+    const [one, other] = await Promise.allSettled([copy(), copy()])
+    expect([one, other].filter(({ status }) => status === 'fulfilled').length).toBeLessThan(2)
+    expect(used(to)).toBeLessThanOrEqual(900)
+  })
+
   it('keeps the bytes as long as anybody uses them', async () => {
     const [uid, other] = [newDrive(), newDrive()]
     const row = put(uid, 'kept.txt', 'bytes of two')

@@ -96,12 +96,17 @@ export function registerSharePage(cloud: Cloud, files: Files, shares: Shares): v
       })
       const finish = (rows: readonly FileRow[]) =>
         db.transaction(() => {
-          shares.countDownload(share)
           const saved = rows.map(({ fid }) => fid)
           files.recent.add(user.uid, 'SAVE_SHARE', saved)
           return { save_as: { save_as_top_fids: saved, to_pdir_fid: to } }
         })
-      return copies instanceof Promise ? copies.then(finish) : finish(copies)
+      // Before it ends, or a share for one would be saved by all who come meanwhile.
+      shares.countDownload(share)
+      if (!(copies instanceof Promise)) return finish(copies)
+      return copies.then(finish, error => {
+        shares.countDownload(share, -1)
+        throw error
+      })
     })
     return { ...reply, metadata: { ...reply.metadata, share_control: {} } }
   })

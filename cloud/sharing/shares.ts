@@ -304,9 +304,9 @@ export class Shares {
     return `${this.cloud.addresses.drive}/s/${pwd_id}${query}`
   }
 
-  /** What others take with them counts, whether they save or download it. */
-  countDownload({ share_id }: Share): void {
-    this.cloud.db.run('UPDATE shares SET download_pv = download_pv + 1 WHERE share_id = ?', share_id)
+  /** What others take with them counts, whether they save or download it; -1 when they didn't get it after all. */
+  countDownload({ share_id }: Share, number: 1 | -1 = 1): void {
+    this.cloud.db.run('UPDATE shares SET download_pv = download_pv + ? WHERE share_id = ?', number, share_id)
   }
 
   private isExpired({ expired_at }: Share): boolean {

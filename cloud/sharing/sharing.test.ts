@@ -1,4 +1,4 @@
-import { afterAll, beforeAll, describe, expect, it } from 'vitest'
+import { afterAll, beforeAll, describe, expect, it, vi } from 'vitest'
 import { Archive } from '../files/archive-reader.ts'
 import { startTestCloud, type TestCloud } from '../testing.ts'
 
@@ -211,6 +211,18 @@ describe('refusals', () => {
     expect((await save(made, seen)).body.code).toBe(41016)
     await cloud.steer.post('/clock', { offset: 0 })
   })
+})
+
+it('is saved no more often than its sharer allows, also at the same time, and a cancelled save is none', async () => {
+  // So many that saving them goes on behind the answer.
+  for (let number = 0; number < 2000; number++) put(`限次/${number}.txt`, 'x')
+  const made = await share([folder('限次')], { dl_limit: 1 })
+  const seen = await look(made)
+  const { task_id } = (await save(made, seen)).body.data
+  expect((await save(made, seen)).body.code).toBe(41011)
+  expect(cloud.cloud.tasks.cancel(visitor.uid, task_id)).toBe(true)
+  await vi.waitUntil(async () => (await save(made, seen)).body.code === 0)
+  expect((await save(made, seen)).body.code).toBe(41011)
 })
 
 it('makes a folder for many files, and a share for each of a batch', async () => {
