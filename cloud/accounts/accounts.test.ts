@@ -203,7 +203,10 @@ describe('codes by SMS', () => {
     expect(await send('13700000006')).toBe(20000)
     // A code for signing in is another one.
     expect((await verify('13700000006', await code('13700000006'))).success).toBe(false)
-    expect(await bind('13700000006', await code('13700000006'))).toBe(20000)
+    const right = await code('13700000006')
+    expect(await bind('13700000006', right)).toBe(20000)
+    // Once more, as after a lost answer.
+    expect(await bind('13700000006', right)).toBe(20000)
     expect(cloud.cloud.users.find('1006')).toMatchObject({ mobile: '13700000006', is_real_name: true })
     client.close()
   })

@@ -130,6 +130,9 @@ function registerPhoneBinding(cloud: Cloud, sms: SmsCodes): void {
 
   cloud.gateway('GET /desktop/account/setRealNameWithSmsCode', ({ uid, query }) => {
     const mobile = textField(query, 'mobile', '')
+    // Whoever lost the first answer sends the same code again, which is used up.
+    const { mobile: bound, is_real_name } = users.find(uid)!
+    if (is_real_name && bound === mobile) return { data: { status: 20000, message: '' } }
     if (!sms.check(mobile, `bind ${uid}`, textField(query, 'sms_code', ''))) {
       return { data: { status: 40002, message: '验证码错误' } }
     }

@@ -107,6 +107,23 @@ it('lets a moved folder of the system keep its cloud folder', async () => {
   })
 })
 
+it('keeps the desktops of two computers apart that have one name', async () => {
+  const other = cloud.signIn({ uid: ann.uid })
+  // From here on this login is that of another device.
+  await setting(other, cloud.cloud.cipher.encrypt('other-device'))
+  const desktop = async (caller: Caller) => {
+    const { backup_id, root_fid, backup_content } = await add(caller, '/home/ann/Desktop', 'DESKTOP')
+    return { backup_id, root_fid, pfid: backup_content[0].dir_fid_map['/home/ann/Desktop'] }
+  }
+  const [one, two] = [await desktop(ann), await desktop(other)]
+  expect(two.backup_id).not.toBe(one.backup_id)
+  expect(two.pfid).not.toBe(one.pfid)
+  expect(cloud.files.tree.need(ann.uid, two.pfid)).toMatchObject({
+    pdir_fid: one.root_fid,
+    file_name: '来自：电脑桌面(1)',
+  })
+})
+
 it('asks for a file once, then only for its changes, which become versions', async () => {
   const { backup_id } = await add(ann, WORK)
   const fid = await backUp(ann, backup_id, 'hello', FILE.updated_at)

@@ -165,12 +165,17 @@ export class BackupSettings {
     let pfid = dir.fid
     if (!this.exists(uid, pfid)) {
       const fixed = TYPES[dir.type]
-      // Two folders of one name on different disks stay apart.
-      const clash = fixed ? 'reuse' : 'suffix'
-      pfid = this.tree.createFolder(uid, rfid, fixed || lastStep(dir.path), {
-        clash,
-        file_source: 'BACKUP',
-      }).fid
+      const known = fixed && this.tree.folderIn(uid, rfid, fixed)
+      // Two folders of one name on different disks stay apart, and so do the desktops of two computers of one name: in
+      // one folder, the files of each would replace those of the other.
+      const others = 'SELECT 1 FROM backup_dirs WHERE fid = ? AND backup_id <> ?'
+      const isFree = known && !db.get(others, known, backup.backup_id)
+      pfid = isFree
+        ? known
+        : this.tree.createFolder(uid, rfid, fixed || lastStep(dir.path), {
+            clash: 'suffix',
+            file_source: 'BACKUP',
+          }).fid
       db.run('UPDATE backup_dirs SET fid = ? WHERE id = ?', pfid, dir.id)
     }
     return { rfid, pfid }

@@ -47,16 +47,19 @@ export class Coupons {
       data: { available_list: this.isOffered(user) ? [OFFER] : [] },
     }))
 
-    cloud.drive('POST /1/clouddrive/activ/manage/coupon/deliver', ({ uid, body }) => {
+    cloud.drive('POST /1/clouddrive/activ/manage/coupon/deliver', ({ uid, user, body }) => {
       for (const field of ['product_id', 'discount_id', 'discount_version'] as const) {
         if (textField(body, field) !== OFFER[field]) throw new Refusal(14007, 'no such coupon')
       }
-      cloud.db.run(
-        'INSERT OR IGNORE INTO coupons (uid, id, expired_at) VALUES (?, ?, ?)',
-        uid,
-        OFFER.discount_id,
-        cloud.now() + OFFER_DAYS * DAY,
-      )
+      // Of two questions the second changes nothing.
+      if (this.isOffered(user)) {
+        cloud.db.run(
+          'INSERT INTO coupons (uid, id, expired_at) VALUES (?, ?, ?)',
+          uid,
+          OFFER.discount_id,
+          cloud.now() + OFFER_DAYS * DAY,
+        )
+      } else if (!this.isDelivered(uid)) throw new Refusal(14007, 'no such coupon')
       return { data: { finish: true } }
     })
   }
@@ -96,12 +99,12 @@ export class Coupons {
     this.cloud.db.run('INSERT OR REPLACE INTO coupons VALUES (?, ?, ?, 1)', uid, id, this.cloud.now())
   }
 
-  private isOffered(user: User): boolean {
-    const delivered = this.cloud.db.get(
-      'SELECT 1 FROM coupons WHERE uid = ? AND id = ?',
-      user.uid,
-      OFFER.discount_id,
-    )
-    return !delivered && rankOf(user.member_type) < rankOf('SUPER_VIP')
+  private isOffered({ uid, member_type }: User): boolean {
+    return !this.isDelivered(uid) && rankOf(member_type) < rankOf('SUPER_VIP')
+  }
+
+  private isDelivered(uid: string): boolean {
+    const sql = 'SELECT 1 FROM coupons WHERE uid = ? AND id = ?'
+    return this.cloud.db.get(sql, uid, OFFER.discount_id) !== undefined
   }
 }
