@@ -121,6 +121,19 @@ export class Cloud {
     this.seeds.push(job)
   }
 
+  /** Runs `job` every minute, in a transaction: for what ends with time, also when nobody asks for it. */
+  everyMinute(job: () => void): void {
+    const timer = setInterval(() => {
+      try {
+        this.db.transaction(job)
+      } catch (error) {
+        console.error('What has ended could not be cleared away:', error)
+      }
+    }, 60_000)
+    timer.unref()
+    this.onClose(() => clearInterval(timer))
+  }
+
   onClose(job: () => void | Promise<void>): void {
     this.closers.push(job)
   }

@@ -1,4 +1,4 @@
-import { afterAll, beforeAll, describe, expect, it } from 'vitest'
+import { afterAll, beforeAll, describe, expect, it, vi } from 'vitest'
 import { startTestCloud, type TestCloud } from '../testing.ts'
 
 type Caller = ReturnType<TestCloud['signIn']>
@@ -256,6 +256,23 @@ describe('changes', () => {
     const deep = (await user.get(`${DRIVE}/file/deep_recycle/list`)).body.data
     await cloud.steer.post('/clock', { offset: 0 })
     expect(names(deep.list)).toEqual(['a'])
+  })
+
+  it('free the disk of what has left both bins, also when nobody looks into them', async () => {
+    vi.useFakeTimers({ toFake: ['setInterval', 'clearInterval'] })
+    const other = await startTestCloud()
+    const { tree, contents, recycled } = other.files
+    const { uid } = other.signIn()
+    const content = contents.add('to be forgotten')
+    recycled.add(uid, [tree.addFile(uid, { pdir_fid: '0', file_name: 'old', content }).fid])
+    const afterDays = async (days: number) => {
+      await other.steer.post('/clock', { offset: days * 86_400_000 })
+      vi.advanceTimersByTime(60_000)
+      return contents.find({ ...content, sha1: content.id }) !== undefined
+    }
+    expect([await afterDays(19), await afterDays(21)]).toEqual([true, false])
+    vi.useRealTimers()
+    await other.close()
   })
 
   it('keep old versions and bring one back', async () => {

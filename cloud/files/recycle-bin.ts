@@ -42,10 +42,17 @@ export function registerRecycleBin(cloud: Cloud, files: Files): void {
       )
       .map(({ record }) => record)
 
+  /** What is beyond both bins is gone for good, and its bytes with it. */
+  const purgeEnded = (user: User) =>
+    files.recycled.purge(user.uid, records(user.uid, 0, bounds(user, true).from))
+  cloud.everyMinute(() => {
+    for (const user of cloud.users.list()) purgeEnded(user)
+  })
+
   const list =
     (isDeep: boolean) =>
     ({ user, query }: CloudRequest) => {
-      files.recycled.purge(user.uid, records(user.uid, 0, bounds(user, true).from))
+      purgeEnded(user)
       const { from, to } = bounds(user, isDeep)
       const page = pageOf(query)
       const sort = orderBy(query['sort'] ?? '', ORDER, 'record DESC')

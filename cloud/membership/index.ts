@@ -13,7 +13,6 @@ import { registerStatic } from './static.ts'
 import { settle } from './tiers.ts'
 
 const RESULTS: readonly string[] = ['pay', 'fail', 'expire'] satisfies PaymentResult[]
-const SETTLE_MS = 60_000
 const isResult = (text: string): text is PaymentResult => RESULTS.includes(text)
 
 export function registerMembership(cloud: Cloud): void {
@@ -32,13 +31,9 @@ export function registerMembership(cloud: Cloud): void {
     const change = settle(users.find(uid)!, cloud.now())
     if (change) users.update(uid, change)
   }
-  // What has ended must end for those too who never ask for it.
-  const settleAll = () => {
+  cloud.everyMinute(() => {
     for (const { uid } of users.list()) settleMember(uid)
-  }
-  const timer = setInterval(() => cloud.db.storeInTime(() => cloud.db.transaction(settleAll)), SETTLE_MS)
-  timer.unref()
-  cloud.onClose(() => clearInterval(timer))
+  })
 
   cloud.drive('GET /1/clouddrive/member', ({ uid }) => {
     settleMember(uid)

@@ -44,8 +44,9 @@ export function registerPacking(cloud: Cloud, files: Files, transfers: Transfers
       'DELETE FROM share_packs WHERE made_at < ? RETURNING content',
       Date.now() - KEPT_MS,
     )
-    files.contents.release(old.map(({ content }) => content))
+    if (old.length > 0) files.contents.release(old.map(({ content }) => content))
   }
+  cloud.everyMinute(sweep)
 
   const make = async (pack: string, items: readonly Item[]) => {
     const pipe = new TransformStream<Uint8Array, Uint8Array>()
@@ -70,7 +71,6 @@ export function registerPacking(cloud: Cloud, files: Files, transfers: Transfers
     const { draft, fingerprint } = await files.contents.collect(pipe.readable)
     await writing
     db.transaction(() => {
-      sweep()
       const { id } = files.contents.keep(draft, fingerprint)
       db.run('INSERT OR REPLACE INTO share_packs VALUES (?, ?, ?)', pack, id, Date.now())
     })
