@@ -7,7 +7,7 @@ import { Coupons } from './coupons.ts'
 import { DriveShop } from './drive-shop.ts'
 import { FastShop } from './fast-shop.ts'
 import { registerMemberPages } from './member-pages.ts'
-import { Orders, type PaymentResult } from './orders.ts'
+import { OrderStatus, Orders, type PaymentResult } from './orders.ts'
 import { registerPaymentPage } from './payment-page.ts'
 import { registerStatic } from './static.ts'
 import { settle } from './tiers.ts'
@@ -61,7 +61,10 @@ export function registerMembership(cloud: Cloud): void {
   for (const route of ['GET /1/clouddrive/pc/order/status', 'GET /1/fast/member/pc/order/status']) {
     cloud.drive(route, ({ uid, query }) => {
       const order = orders.find(textField(query, 'order_token'))
-      return { data: order?.uid === uid ? { found: true, status: order.status } : { found: false } }
+      if (order?.uid !== uid) return { data: { found: false } }
+      // Either makes the cashier read products and prices again.
+      const status = order.status === OrderStatus.outdated ? OrderStatus.failed : order.status
+      return { data: { found: true, status } }
     })
   }
 

@@ -119,7 +119,7 @@ describe('buying a membership', () => {
     const { super_vip_exp_at } = await member(caller)
     expect(await status(caller, second.order_token)).toEqual({ found: true, status: 2 })
     expect((await cloud.guest.send('POST', second.order_url, { body: 'result=pay' })).body).toContain(
-      '没有扣款',
+      '订单已失效',
     )
     expect((await member(caller)).super_vip_exp_at).toBe(super_vip_exp_at)
     expect(await status(caller, other.order_token)).toEqual({ found: true, status: 0 })

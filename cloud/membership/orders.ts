@@ -2,7 +2,8 @@ import { randomBytes } from 'node:crypto'
 import { Refusal } from '../core/answers.ts'
 import type { Cloud } from '../core/cloud.ts'
 
-export const OrderStatus = { waiting: 0, paid: 1, failed: 2 } as const
+/** An outdated one sells what the user has had with another: to his client it is a failed one. */
+export const OrderStatus = { waiting: 0, paid: 1, failed: 2, outdated: 3 } as const
 
 export interface Order {
   order_token: string
@@ -101,7 +102,7 @@ export class Orders {
         this.end(order, result === 'pay' ? OrderStatus.paid : OrderStatus.failed)
         if (result === 'pay') {
           this.shopOf(order).deliver(order)
-          this.failOutdated(order.uid)
+          this.endOutdated(order.uid)
         }
       }
       return true
@@ -110,16 +111,16 @@ export class Orders {
 
   /**
    * A user may have several codes before him, each with the same coupon or subscription. What one payment has used up,
-   * the others can't be paid for any more; a failed order makes their cashiers read the products again.
+   * the others don't sell again.
    */
-  private failOutdated(uid: string): void {
+  private endOutdated(uid: string): void {
     for (const order of this.waiting()) {
       if (order.uid !== uid) continue
       try {
         this.shopOf(order).terms(order)
       } catch (error) {
         if (!(error instanceof Refusal)) throw error
-        this.end(order, OrderStatus.failed)
+        this.end(order, OrderStatus.outdated)
       }
     }
   }

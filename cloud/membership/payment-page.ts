@@ -88,12 +88,18 @@ function clock(ms: number): string {
 const ENDS = {
   paid: ['支付成功', '会员已生效，请回到电脑继续使用。', '#22a06b', 'M20 33l8 8 16-18'],
   failed: ['支付失败', '没有扣款。请在电脑上重新扫码支付。', '#e5484d', 'M23 23l18 18M41 23L23 41'],
+  outdated: ['订单已失效', '没有扣款，请以电脑上的最新价格为准。', '#8b94a5', 'M32 19v16M32 44v.5'],
   gone: ['订单已过期', '电脑上已换成新的二维码，请重新扫码。', '#8b94a5', 'M32 19v14l9 5'],
 } as const
 
+const END_OF: Readonly<Record<number, keyof typeof ENDS>> = {
+  [OrderStatus.paid]: 'paid',
+  [OrderStatus.failed]: 'failed',
+  [OrderStatus.outdated]: 'outdated',
+}
+
 function endPage(order: Order | undefined): string {
-  const [title, text, colour, sign] =
-    ENDS[!order ? 'gone' : order.status === OrderStatus.paid ? 'paid' : 'failed']
+  const [title, text, colour, sign] = ENDS[order ? END_OF[order.status]! : 'gone']
   return webPage({
     title,
     style: STYLE,
