@@ -1,6 +1,7 @@
 import type { Database } from '../core/database.ts'
 import type { FileRow } from './file-row.ts'
 import { indexQuery, indexText } from './names.ts'
+import { OF_RECORD } from './tables.ts'
 
 /** What the search finds names by. New ones are missing until `update`: they enter many at a time. */
 export class NameIndex {
@@ -34,7 +35,7 @@ export class NameIndex {
   /** Of the entries of one record of the recycle bin. */
   remove(bin: number): void {
     this.update()
-    this.db.run('DELETE FROM file_names WHERE rowid IN (SELECT id FROM files WHERE bin = ?)', bin)
+    this.db.run(`DELETE FROM file_names WHERE rowid IN (SELECT id FROM files WHERE ${OF_RECORD})`, bin)
   }
 
   private add(id: number, uid: string, name: string): void {

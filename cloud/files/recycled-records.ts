@@ -3,6 +3,7 @@ import type { Cloud } from '../core/cloud.ts'
 import type { Database } from '../core/database.ts'
 import { type FileRow, ROOT } from './file-row.ts'
 import { steps } from './names.ts'
+import { OF_RECORD } from './tables.ts'
 import type { FileTree } from './tree.ts'
 import type { TreeWriter } from './tree-writer.ts'
 
@@ -70,7 +71,7 @@ export class RecycledRecords {
         if (!entry) throw new Refusal(21001, 'no such entry in the recycle bin')
         const row = this.tree.find(uid, entry.fid)!
         const { size } = this.db.get<{ size: number }>(
-          'SELECT sum(size) AS size FROM files WHERE bin = ?',
+          `SELECT sum(size) AS size FROM files WHERE ${OF_RECORD}`,
           record,
         )!
         this.tree.checkRoom(uid, size)
@@ -81,7 +82,7 @@ export class RecycledRecords {
         const name = this.tree.freeName(uid, pdir, row.file_name, row.file_type === 0)
         if (name !== row.file_name) this.writer.setName(row, name)
         this.db.run('UPDATE files SET pdir_fid = ? WHERE fid = ?', pdir, row.fid)
-        this.db.run('UPDATE files SET bin = 0 WHERE bin = ?', record)
+        this.db.run(`UPDATE files SET bin = 0 WHERE ${OF_RECORD}`, record)
         this.db.run('DELETE FROM recycled WHERE record = ?', record)
         this.writer.arrived(uid, pdir, [row])
         return this.tree.need(uid, row.fid)
@@ -95,13 +96,13 @@ export class RecycledRecords {
       for (const record of records) {
         if (!this.db.run('DELETE FROM recycled WHERE record = ? AND uid = ?', record, uid)) continue
         const contents = this.db.all<{ content: string }>(
-          `SELECT content FROM files WHERE bin = ?1 AND content <> '' UNION
-           SELECT revisions.content FROM revisions JOIN files USING (fid) WHERE bin = ?1`,
+          `SELECT content FROM files WHERE ${OF_RECORD} AND content <> '' UNION
+           SELECT revisions.content FROM revisions JOIN files USING (fid) WHERE ${OF_RECORD}`,
           record,
         )
         this.writer.names.remove(record)
-        this.db.run('DELETE FROM revisions WHERE fid IN (SELECT fid FROM files WHERE bin = ?)', record)
-        this.db.run('DELETE FROM files WHERE bin = ?', record)
+        this.db.run(`DELETE FROM revisions WHERE fid IN (SELECT fid FROM files WHERE ${OF_RECORD})`, record)
+        this.db.run(`DELETE FROM files WHERE ${OF_RECORD}`, record)
         this.tree.contents.release(contents.map(({ content }) => content))
       }
     })

@@ -1,5 +1,8 @@
 import { LISTED } from './listed.ts'
 
+/** What lies in the bin under one record. Only a query that leaves out the living finds it by its index. */
+export const OF_RECORD = 'bin = ?1 AND bin <> 0'
+
 /** The tables behind the drives: entries, their names for the search, versions, the recycle bin. */
 export const SCHEMA = [
   `CREATE TABLE files (

@@ -64,6 +64,24 @@ describe('the tree of a drive', () => {
     expect(paths(uid)).toEqual(['a', 'a(1)', ...before.slice(1)])
   })
 
+  it('brings back and removes what was deleted without a look through all drives', () => {
+    const uid = newDrive()
+    const { db } = cloud.cloud
+    const fids = [put(uid, 'kept.txt', '1').fid, put(uid, 'removed.txt', '2').fid]
+    files.recycled.add(uid, fids)
+    const [kept, removed] = fids.map(fid => tree.find(uid, fid)!.bin)
+    const queries = (['get', 'all', 'run'] as const).map(way => vi.spyOn(db, way))
+    files.recycled.recover(uid, [kept!])
+    files.recycled.purge(uid, [removed!])
+    const asked = queries.flatMap(({ mock }) => mock.calls)
+    for (const query of queries) query.mockRestore()
+    const plans = asked.flatMap(([sql, ...values]) =>
+      db.all<{ detail: string }>(`EXPLAIN QUERY PLAN ${sql}`, ...values).map(({ detail }) => detail),
+    )
+    expect(plans).toContainEqual(expect.stringContaining('files_bin'))
+    expect(plans.filter(step => /^SCAN (files|revisions)\b/.test(step))).toEqual([])
+  })
+
   it('numbers what moves to a taken name, also when its old folder has that number', () => {
     const uid = newDrive()
     const { fid } = put(uid, 'from/a.txt', '1')

@@ -1,11 +1,14 @@
-import { beforeEach, expect, it } from 'vitest'
+import { beforeEach, expect, it, vi } from 'vitest'
 import { configureRequests } from '#shared/request/index.ts'
 import { unarchive } from './archives.ts'
 import {
+  createDriveFolder,
   deleteFiles,
   generalSearch,
   getCategoryFiles,
   getSortedFileList,
+  moveFiles,
+  renameFile,
   searchFiles,
   updateServerTaskStatus,
 } from './files.ts'
@@ -89,6 +92,45 @@ it('lists come also when the service fails for a moment', async () => {
     getRecentDirs(),
   ]
   expect(await Promise.all(lists)).toHaveLength(failed.size)
+})
+
+it('changes of the drive ask once more for an answer that was lost, and take a refusal as it is', async () => {
+  vi.useFakeTimers()
+  const changes = () => [
+    createDriveFolder({ parentFid: '0', fileName: 'a' }),
+    renameFile({ fid: 'f1', fileName: 'b' }),
+    moveFiles({ fids: ['f1'], targetFid: 'f2' }),
+    deleteFiles({ fids: ['f1'] }),
+    RecycleApi.recover({ record_list: ['r1'] }),
+    RecycleApi.clearAll(),
+  ]
+  const attempts: string[] = []
+  const service = (answer: (attempt: string) => string) =>
+    configureRequests({
+      platform: 'linux',
+      http: {
+        async request({ headers }) {
+          const attempt = new Headers(headers).get('x-biz-retry')!
+          attempts.push(attempt)
+          return { status: 200, headers: {}, body: new TextEncoder().encode(answer(attempt)) }
+        },
+      },
+    })
+  service(attempt => {
+    if (attempt === '0') throw Object.assign(new Error('too slow'), { code: 'TIMEOUT' })
+    return '{"code":0,"data":{"finish":true}}'
+  })
+  const done = Promise.all(changes())
+  await vi.runAllTimersAsync()
+  expect(await done).toHaveLength(6)
+  expect(attempts.sort()).toEqual([...Array(6).fill('0'), ...Array(6).fill('1')])
+
+  attempts.length = 0
+  service(() => '{"code":23008,"message":"taken"}')
+  const refused = await Promise.allSettled(changes())
+  vi.useRealTimers()
+  expect(refused.map(({ status }) => status)).toEqual(Array(6).fill('rejected'))
+  expect(attempts).toEqual(Array(6).fill('0'))
 })
 
 it('leaves out what was not chosen', async () => {

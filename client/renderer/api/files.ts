@@ -4,7 +4,7 @@ import { EListType } from '#shared/navigation/lists.ts'
 import { type DriveReply, type DriveRequestOptions, driveRequest } from '#shared/request/index.ts'
 import { getScene } from '../foundation/app-channel.ts'
 import type { DriveFile } from './drive-file.ts'
-import type { TaskReply } from './server-tasks.ts'
+import { type TaskReply, untilAnswered } from './server-tasks.ts'
 
 export { pollAsyncTask } from './server-tasks.ts'
 
@@ -58,6 +58,11 @@ function post<Reply extends DriveReply = DriveReply>(
   return driveRequest({ url, method: 'POST', data, ...settings }) as Promise<Reply>
 }
 
+/** Changes the drive. On a slow line the change may be done although no answer came. */
+function change<Reply extends DriveReply = DriveReply>(path: string, data: object): Promise<Reply> {
+  return untilAnswered(repeated => post<Reply>(path, data, { repeated }))
+}
+
 const pageFields = ({ page = 1, size = 100, needTotalNum = 0, sort = [] }: PageRequest) => ({
   _page: page,
   _size: size,
@@ -94,11 +99,11 @@ export interface NewFolder {
 export function createDriveFolder(folder: NewFolder): Promise<DriveReply<{ fid: string }>> {
   const { parentFid, fileName, dirPath = '', dirInitLock = false } = folder
   const data = { pdir_fid: parentFid, file_name: fileName, dir_path: dirPath, dir_init_lock: dirInitLock }
-  return post('/1/clouddrive/file', data)
+  return change('/1/clouddrive/file', data)
 }
 
 export function renameFile({ fid, fileName }: { fid: string; fileName: string }): Promise<DriveReply> {
-  return post('/1/clouddrive/file/rename', { fid, file_name: fileName })
+  return change('/1/clouddrive/file/rename', { fid, file_name: fileName })
 }
 
 /** A deleted entry answers with `status` 0. */
@@ -171,11 +176,11 @@ const ASYNC = 2
 export function moveFiles(request: FileSelection & { targetFid: string }): Promise<TaskReply> {
   const { fids, excludes = [], targetFid } = request
   const data = { action_type: SYNC, to_pdir_fid: targetFid, filelist: fids, exclude_fids: excludes }
-  return post('/1/clouddrive/file/move', data)
+  return change('/1/clouddrive/file/move', data)
 }
 
 export function deleteFiles({ fids, excludes = [] }: FileSelection): Promise<TaskReply> {
-  return post('/1/clouddrive/file/delete', { action_type: ASYNC, filelist: fids, exclude_fids: excludes })
+  return change('/1/clouddrive/file/delete', { action_type: ASYNC, filelist: fids, exclude_fids: excludes })
 }
 
 export interface ShareRequest {

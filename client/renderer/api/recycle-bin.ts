@@ -1,7 +1,7 @@
 import { ESelectMode } from '#shared/enumeration.ts'
 import { ApiBase, type DataAndMetadata } from './api-base.ts'
 import type { DriveFile } from './drive-file.ts'
-import { type ServerTask, wrapWithAsyncTask } from './server-tasks.ts'
+import { type ServerTask, untilAnswered, wrapWithAsyncTask } from './server-tasks.ts'
 
 interface RecycleRequest {
   sortArr?: readonly string[]
@@ -46,7 +46,7 @@ class RecycleBinApi extends ApiBase {
   recover(selection: RecycleSelection, deep = false): Answer {
     const body = { select_mode: ESelectMode.MULTI, only_recycle: false, ...selection }
     const path = `/1/clouddrive/file/${deep ? 'deep_recycle' : 'recycle'}/recover`
-    return wrapWithAsyncTask(() => this.post(path, body))
+    return this.change(path, body)
   }
 
   recoverDeep(selection: RecycleSelection): Answer {
@@ -55,11 +55,15 @@ class RecycleBinApi extends ApiBase {
 
   remove(selection: RecycleSelection): Answer {
     const body = { select_mode: ESelectMode.MULTI, ...selection }
-    return wrapWithAsyncTask(() => this.post('/1/clouddrive/file/recycle/remove', body))
+    return this.change('/1/clouddrive/file/recycle/remove', body)
   }
 
   clearAll(): Answer {
     return this.remove({ select_mode: ESelectMode.ALL, record_list: [] })
+  }
+
+  private change(path: string, body: object): Answer {
+    return wrapWithAsyncTask(() => untilAnswered(repeated => this.post(path, body, { repeated })))
   }
 }
 

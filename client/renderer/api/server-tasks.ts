@@ -64,9 +64,25 @@ export function isFinished({ data }: Pick<TaskReply, 'data'>): boolean {
 }
 
 /**
- * For writes that must not be done twice. One without an answer may have been done: it is sent once more as `repeated`,
- * and gets the answer that was lost. So does the next one of the same wish, when the user sees a failure and asks again.
- * Who asks while it is under way gets the same answer.
+ * A write without an answer may have been done: it is sent once more as `repeated`, is not done twice by that, and gets
+ * the answer that was lost.
+ */
+export async function untilAnswered<Reply>(
+  work: (repeated: boolean) => Promise<Reply>,
+  repeated = false,
+): Promise<Reply> {
+  try {
+    return await work(repeated)
+  } catch (error) {
+    if (isAnswer(error as BizError)) throw error
+    await sleep(1000)
+    return work(true)
+  }
+}
+
+/**
+ * For writes that the user repeats when he sees a failure: the next one of the same wish still gets the answer that was
+ * lost. Who asks while it is under way gets the same answer.
  */
 export class SingleWrites {
   private unanswered = ''
@@ -82,22 +98,13 @@ export class SingleWrites {
   }
 
   private async start<Reply>(key: string, work: (repeated: boolean) => Promise<Reply>): Promise<Reply> {
-    const attempt = async (repeated: boolean) => {
-      try {
-        const reply = await work(repeated)
-        this.unanswered = ''
-        return reply
-      } catch (error) {
-        this.unanswered = isAnswer(error as BizError) ? '' : key
-        throw error
-      }
-    }
     try {
-      return await attempt(key === this.unanswered)
+      const reply = await untilAnswered(work, key === this.unanswered)
+      this.unanswered = ''
+      return reply
     } catch (error) {
-      if (isAnswer(error as BizError)) throw error
-      await sleep(1000)
-      return attempt(true)
+      this.unanswered = isAnswer(error as BizError) ? '' : key
+      throw error
     }
   }
 }

@@ -1,7 +1,7 @@
 import { expect, it } from 'vitest'
 import { EShareExpiry } from '../enumeration.ts'
 import { convertSize, formatSize, parseUnlimited, toFixedRound } from './numbers.ts'
-import { formatLocalField, unescapeHtml } from './texts.ts'
+import { formatLocalField, quotedName, spelledName, unescapeHtml } from './texts.ts'
 import {
   formatDuration,
   formatEventTime,
@@ -71,4 +71,10 @@ it('tells how long ago something came, or its date after a day', () => {
   const tell = (withDate: boolean) => ages.map(age => formatEventTime(now - age, withDate, now))
   expect(tell(false)).toEqual(['刚刚', '1分钟前', '1小时前', '2天前'])
   expect(tell(true).at(-1)).toBe('2026-03-03 07:07')
+})
+
+it('names neither pretend another ending nor reorder the words around them', () => {
+  expect(spelledName('a\u202egpj.exe')).toBe('agpj.exe')
+  expect(quotedName('a\u202egpj.exe')).toBe('“agpj.exe”')
+  expect(quotedName('שלום.txt')).toBe('“\u2068שלום.txt\u2069”')
 })

@@ -8,6 +8,21 @@ export function unescapeHtml(text: string): string {
   return text.replace(/&(quot|#39|lt|gt);/gi, (_, name: string) => ENTITIES[name.toLowerCase()]!)
 }
 
+/** They turn what follows around: with one of them, a program's name ends in "jpg" for whoever reads it. */
+export const TURNING_MARKS = /[\u202a-\u202e\u2066-\u2069]/g
+const RIGHT_TO_LEFT = /[\u0590-\u08ff\u200f\ufb1d-\ufdff\ufe70-\ufefc]/
+
+/** As it is spelled, whatever it would rather look like. */
+export function spelledName(name = ''): string {
+  return name.replace(TURNING_MARKS, '')
+}
+
+/** A name in a sentence. One in Arabic or Hebrew stands apart, or the words behind it would change places. */
+export function quotedName(name: string): string {
+  const spelled = spelledName(name)
+  return RIGHT_TO_LEFT.test(spelled) ? `“\u2068${spelled}\u2069”` : `“${spelled}”`
+}
+
 export function digitsOnly(text: string): string {
   return text.replace(/\D/g, '')
 }

@@ -1,4 +1,5 @@
 import { Fragment } from 'react'
+import { spelledName } from '#shared/formats/texts.ts'
 import type { DriveFile } from '../../api/drive-file.ts'
 
 /** The service puts each match between these two. */
@@ -25,10 +26,12 @@ export function partsOfFoundName({ hl_file_name, file_name = '' }: DriveFile): r
 export function FoundName({ file }: { readonly file: DriveFile }) {
   return (
     <span className="filename-real">
-      {partsOfFoundName(file).map((part, index) =>
-        // biome-ignore lint/suspicious/noArrayIndexKey: parts have nothing else, and never move.
-        index % 2 ? <span key={index}>{part}</span> : <Fragment key={index}>{part}</Fragment>,
-      )}
+      {partsOfFoundName(file)
+        .map(spelledName)
+        .map((part, index) =>
+          // biome-ignore lint/suspicious/noArrayIndexKey: parts have nothing else, and never move.
+          index % 2 ? <span key={index}>{part}</span> : <Fragment key={index}>{part}</Fragment>,
+        )}
     </span>
   )
 }

@@ -1,4 +1,5 @@
 import { CustomMonitor, EDriveErrorCode } from '#shared/enumeration.ts'
+import { quotedName } from '#shared/formats/texts.ts'
 import { timestampName } from '#shared/formats/times.ts'
 import { appQuenta, type QuentaFields, rendererTracker } from '#shared/tracking/index.ts'
 import type { DriveFile } from '../../api/drive-file.ts'
@@ -24,7 +25,7 @@ export function getRecycleDays(): number {
 const askBeforeDelete = (count: number, name?: string) =>
   confirm({
     title: '提示',
-    content: name ? `确认删除“${name}”？` : `确认删除已选的 ${count} 项？`,
+    content: name ? `确认删除${quotedName(name)}？` : `确认删除已选的 ${count} 项？`,
     desc: `${getRecycleDays()}天内可在回收站中找回文件，已删除文件不占用网盘空间`,
     confirmText: '确认删除',
     confirmBtnStyle: { width: 88 },

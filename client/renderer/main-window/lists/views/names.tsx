@@ -1,3 +1,4 @@
+import { spelledName } from '#shared/formats/texts.ts'
 import { formatDuration } from '#shared/formats/times.ts'
 import type { DriveFile } from '../../../api/drive-file.ts'
 import { FileIcon } from '../../../controls/files/file-icon.tsx'
@@ -22,7 +23,7 @@ export function FileName({ record }: NameProps) {
   return (
     <>
       <NotShareTip record={record} />
-      {record.file_name}
+      {spelledName(record.file_name)}
     </>
   )
 }

@@ -1,6 +1,7 @@
 import { Checkbox, Pagination, Spin } from 'antd'
 import { clsx } from 'clsx'
 import { formatSize } from '#shared/formats/numbers.ts'
+import { spelledName } from '#shared/formats/texts.ts'
 import { appQuenta } from '#shared/tracking/index.ts'
 import type { DriveFile } from '../../../api/drive-file.ts'
 import { ALL, countChosen, isChosen, NONE, toggle } from '../../../controls/choice.ts'
@@ -93,8 +94,8 @@ export function ShareFileList() {
                   }}
                 >
                   <TaskNameIcon file={file} />
-                  <span className="filename-text" title={file.file_name}>
-                    {file.file_name}
+                  <span className="filename-text" title={spelledName(file.file_name)}>
+                    {spelledName(file.file_name)}
                   </span>
                 </button>
                 <span className="share-td-size">{isFolder(file) ? '-' : formatSize(file.size ?? 0)}</span>
