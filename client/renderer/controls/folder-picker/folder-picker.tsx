@@ -2,6 +2,7 @@ import { ConfigProvider, Input, type InputRef, Spin, Tree } from 'antd'
 import { clsx } from 'clsx'
 import { type CSSProperties, useEffect, useMemo, useRef, useState } from 'react'
 import { FILE_NAME_MAX_LENGTH } from '#shared/file-types/keys.ts'
+import { spelledName } from '#shared/formats/texts.ts'
 import { timestampName } from '#shared/formats/times.ts'
 import { appQuenta } from '#shared/tracking/index.ts'
 import { toast } from '../../foundation/toast.ts'
@@ -285,7 +286,7 @@ interface TreeNode {
 
 function toTreeNode(tree: FolderTree, fid: string): TreeNode {
   const { name, hasSubDirs, children } = tree.get(fid)!
-  const node = { key: fid, title: name, isLeaf: !hasSubDirs }
+  const node = { key: fid, title: spelledName(name), isLeaf: !hasSubDirs }
   return children?.length ? { ...node, children: children.map(child => toTreeNode(tree, child)) } : node
 }
 

@@ -1,4 +1,5 @@
 import { type EFileTypeKey, FILE_TYPE_NAMES } from '#shared/file-types/keys.ts'
+import { spelledName } from '#shared/formats/texts.ts'
 import { EListType, ROUTE_NAV_NAMES } from '#shared/navigation/lists.ts'
 import { getFileLevelFromPath } from '../../../store/list-route.ts'
 
@@ -28,7 +29,7 @@ export function crumbsOf(pathname: string): Crumb[] {
       // Between the folders of a list that isn't the drive's own.
       if (!level || folder === 'staticdir') return []
       const path = `${start}/${folders.slice(0, index + 1).join('/')}`
-      return { name: level.title || level.fid, path, fid: level.fid }
+      return { name: spelledName(level.title) || level.fid, path, fid: level.fid }
     }),
   ]
 }
