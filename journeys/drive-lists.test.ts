@@ -211,6 +211,32 @@ describe('selects', () => {
     await main.mouse.up()
     expect(await selected()).toEqual(names.slice(1, 4))
   })
+
+  it('by a rectangle that reaches below the edge, until the button is let go', async () => {
+    await main.evaluate(() => store.dispatch.file.changeViewMode('list'))
+    await openFolder('/杂物间/气象站日志')
+    const { left, right, top, bottom } = await main.$eval('.list-body', body => {
+      const { left, right, top, bottom } = body.getBoundingClientRect()
+      return { left, right, top, bottom }
+    })
+    await main.mouse.move(right - 60, top + 5)
+    await main.mouse.down()
+    await main.mouse.move(left + 200, bottom - 5, { steps: 5 })
+    const scrolled = () => main.$eval('.list-body', body => body.scrollTop)
+    await until('a list that scrolls along', async () => (await scrolled()) > 200)
+    await main.mouse.up()
+    const restingPlaces = await main.$eval('.list-body', async body => {
+      const places = new Set<number>()
+      for (let frame = 0; frame < 10; frame++) {
+        await new Promise(requestAnimationFrame)
+        places.add(body.scrollTop)
+      }
+      return places.size
+    })
+    expect(restingPlaces).toBe(1)
+    await main.keyboard.press('Escape')
+    expect(await selected()).toEqual([])
+  })
 })
 
 describe('puts files in order', () => {

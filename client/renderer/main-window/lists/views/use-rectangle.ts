@@ -103,6 +103,8 @@ export function useRectangle(box: RefObject<HTMLElement | null>, options: Rectan
       /** A quick hand may let go before any of its moves was drawn. */
       function release(event: PointerEvent): void {
         move(event)
+        // At the edge of the box each drawing asks for another one; the one that waits would begin them anew.
+        cancelAnimationFrame(frame)
         if (drawn) draw()
         stop()
       }
