@@ -30,7 +30,11 @@ afterEach(async () => {
 
 /** A client's process; `next()` is what it says next, undefined after its end. */
 function start(dataDir: string, ...args: string[]) {
-  const child = spawn(process.execPath, ['--input-type=module', '-e', PROGRAM, dataDir, ...args], {
+  return startBy([process.execPath], dataDir, ...args)
+}
+
+function startBy([command, ...before]: readonly string[], dataDir: string, ...args: string[]) {
+  const child = spawn(command!, [...before, '--input-type=module', '-e', PROGRAM, dataDir, ...args], {
     cwd: folder,
     stdio: ['pipe', 'pipe', 'inherit'],
   })
@@ -113,5 +117,11 @@ it('takes a folder whose lock the disk has damaged, and holds it', async () => {
   await writeFile(join(folder, 'instance.lock'), 'no database '.repeat(100))
   const first = start(folder)
   expect(await first.next()).toBe(true)
+  expect(await start(folder).next()).toBe(false)
+})
+
+it('needs no room on the disk', async () => {
+  const full = ['sh', '-c', 'trap "" XFSZ; ulimit -f 0; exec "$0" "$@"', process.execPath]
+  expect(await startBy(full, folder).next()).toBe(true)
   expect(await start(folder).next()).toBe(false)
 })

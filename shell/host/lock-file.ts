@@ -20,7 +20,8 @@ export function lockFile(path: string): (() => void) | null {
   }
   const database = new DatabaseSync(path, { timeout: 0 })
   try {
-    database.exec('BEGIN EXCLUSIVE')
+    // Its journal would need room, and a client that can't start on a full disk helps nobody to make some.
+    database.exec('PRAGMA journal_mode = MEMORY; BEGIN EXCLUSIVE')
   } catch (error) {
     database.close()
     const { errcode } = error as { errcode?: number }

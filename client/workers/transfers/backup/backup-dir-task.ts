@@ -40,6 +40,8 @@ export interface BackupHost {
   readonly folders: Folders
   readonly fileLimitTip: string
   readonly highLoad: boolean
+  /** What is done can't be written down here, as on a full disk, so nothing more may begin. */
+  readonly storageTrouble: BizError | undefined
   /** Resolves once the service knows where the folder lies; false when it was given up. */
   announce(folder: BackupDirTask): Promise<boolean>
   waitForTurn: BackupOwner['waitForTurn']
@@ -260,6 +262,14 @@ export class BackupDirTask extends BaseTask implements WorkFolder {
     if (this.isLoaded) this.follow()
   }
 
+  /** `storageTrouble` has come, or is over. */
+  followStorage(): void {
+    const { storageTrouble } = this.host
+    if (storageTrouble && !this.isAtRest()) this.tellTrouble(storageTrouble)
+    this.work.planStep()
+    this.touch()
+  }
+
   get pace(): WorkFolder['pace'] {
     if (this.isClosed || !this.isLoaded || !this.isAnnounced) return 'stopped'
     return this.isOpen && !this.isPaused && !this.obstacle() ? 'running' : 'ending'
@@ -331,7 +341,8 @@ export class BackupDirTask extends BaseTask implements WorkFolder {
 
   /** What keeps the whole folder from being backed up. */
   private trouble(): BizError | undefined {
-    return this.obstacle() ?? (this.isAtRest() ? undefined : this.work.setbacks.error)
+    const { host, work } = this
+    return this.obstacle() ?? (this.isAtRest() ? undefined : (host.storageTrouble ?? work.setbacks.error))
   }
 
   /** Nothing is left that could be tried. */

@@ -39,6 +39,7 @@ import { folderSetting } from './folder-settings.ts'
 import { answerOffice } from './office/office-calls.ts'
 import { OfficeDirTask } from './office/office-dir-task.ts'
 import { fromRow } from './row-formats.ts'
+import { notStored } from './setbacks.ts'
 import { Sniffers } from './sniffers.ts'
 import { Traffic } from './traffic.ts'
 import { TypeStatuses } from './type-statuses.ts'
@@ -51,7 +52,11 @@ const OFFICE_WAIT_MS = 10_000
 /** All backed-up folders of the user on this computer. */
 export class BackupManager implements BackupHost {
   readonly context: TaskContext
-  readonly rows = new BackupRows()
+  readonly rows = new BackupRows(refusal => {
+    this.storageTrouble = refusal && notStored(refusal.code)
+    for (const task of this.tasks.values()) task.followStorage()
+  })
+  storageTrouble: BizError | undefined
   readonly folders = new Folders()
   private readonly sniffers = new Sniffers(this.folders, event => this.context.tell(event))
   isRunning = false

@@ -19,9 +19,13 @@ const TABLE = 'backup_task'
 const MOST_AT_ONCE = 1000
 const RETRY_MS = 1000
 const WRITE_REPORT_MS = 30_000
+/** Another program may hold the file for a moment. */
+const QUIET_REFUSALS = 2
+
+type RowsError = Extract<RowsAnswer, { error: object }>['error']
 
 interface RowsOutcome {
-  readonly error?: { readonly code?: unknown; readonly message?: string }
+  readonly error?: RowsError
   readonly count?: number
 }
 
@@ -37,6 +41,16 @@ export class BackupRows {
   private written: PromiseWithResolvers<void> | undefined
   private flushPlanned = false
   private reportedAt = -Infinity
+  private retry: ReturnType<typeof setTimeout> | undefined
+  private refusals = 0
+  private readonly onRefused: (error: RowsError | undefined) => void
+  /** Nobody waits for the rest any more. */
+  private ended: (() => void) | undefined
+
+  /** `onRefused`: for some time already nothing can be written. Without an error, it can again. */
+  constructor(onRefused: (error: RowsError | undefined) => void = () => {}) {
+    this.onRefused = onRefused
+  }
 
   connect(port: MessagePort): void {
     this.port?.close()
@@ -75,14 +89,20 @@ export class BackupRows {
     ])
   }
 
-  /** Resolves when everything is written, or nobody is there to write it. */
+  /**
+   * Resolves when everything is written, or nobody is there to write it. What is refused now is lost, as if the client had
+   * ended before: on a full disk its user could never sign out.
+   */
   async close(): Promise<void> {
     this.flush()
     const { port } = this
     if (!port) return
     const gone = new Promise(resolve => port.once('close', resolve))
-    const answers = [...this.open.values()].map(({ answer }) => answer.promise.catch(() => {}))
-    await Promise.race([Promise.all(answers), gone])
+    const ended = new Promise<void>(resolve => {
+      this.ended = resolve
+    })
+    if (this.retry) this.writeAgain()
+    if (this.open.size > 0) await Promise.race([ended, gone])
     port.close()
   }
 
@@ -120,36 +140,59 @@ export class BackupRows {
     const request = { id: ++this.lastId, parameters: { method, tableName: TABLE, data } }
     const answer = Promise.withResolvers<any>()
     this.open.set(request.id, { request, answer, isWrite, askedAt: performance.now() })
-    this.port?.postMessage(request)
+    // It must not be overtaken by what was refused before.
+    if (!isWrite || !this.retry) this.port?.postMessage(request)
     return answer.promise
+  }
+
+  private writeAgain(): void {
+    clearTimeout(this.retry)
+    this.retry = undefined
+    for (const { request, isWrite } of this.open.values()) if (isWrite) this.port?.postMessage(request)
   }
 
   private receive(message: RowsAnswer): void {
     const question = this.open.get(message.id)
     if (!question) return
+    const { answer, isWrite } = question
     if ('error' in message) {
-      console.error('[backup] the database refused a request', message.error.code, message.error.message)
-      this.report(question, { error: message.error })
-      if (question.isWrite) {
-        // As on a full disk. It is written once that is possible.
-        setTimeout(() => this.port?.postMessage(question.request), RETRY_MS).unref()
+      const { error } = message
+      if (isWrite && !this.ended) {
+        this.refused(question, error)
         return
       }
-      this.open.delete(message.id)
-      question.answer.reject(Object.assign(new Error(message.error.message), { code: message.error.code }))
-      return
+      this.report(question, { error })
+      if (!isWrite) answer.reject(Object.assign(new Error(error.message), { code: error.code }))
+    } else {
+      const { result } = message
+      const data: unknown = decode(typeof result === 'string' ? result : new TextDecoder().decode(result))
+      this.report(question, { count: Array.isArray(data) ? data.length : 0 })
+      answer.resolve(data)
+      if (isWrite && !this.retry) this.accepted()
     }
     this.open.delete(message.id)
-    const { result } = message
-    const data: unknown = decode(typeof result === 'string' ? result : new TextDecoder().decode(result))
-    this.report(question, { count: Array.isArray(data) ? data.length : 0 })
-    question.answer.resolve(data)
+    if (this.open.size === 0) this.ended?.()
+  }
+
+  /** As on a full disk. It is written once that is possible. */
+  private refused(question: Question, error: RowsError): void {
+    if (this.retry) return
+    this.retry = setTimeout(() => this.writeAgain(), RETRY_MS)
+    this.report(question, { error })
+    if (++this.refusals === QUIET_REFUSALS) this.onRefused(error)
+  }
+
+  private accepted(): void {
+    const { refusals } = this
+    this.refusals = 0
+    if (refusals >= QUIET_REFUSALS) this.onRefused(undefined)
   }
 
   /** Rows are written many times a second while files move. */
   private report({ request, askedAt }: Question, { error, count = 0 }: RowsOutcome): void {
     const { method } = request.parameters
     const now = performance.now()
+    if (error) console.error('[backup] the database refused a request', error.code, error.message)
     if (method === 'put' && !error) {
       if (now - this.reportedAt < WRITE_REPORT_MS) return
       this.reportedAt = now

@@ -92,7 +92,7 @@ export class FileWork implements BackupOwner {
 
   private step(): void {
     const { pace } = this.folder
-    if (pace === 'stopped' || this.setbacks.isWaiting) return
+    if (pace === 'stopped' || this.host.storageTrouble || this.setbacks.isWaiting) return
     let free = this.q.update()
     // A full drive is tried with one file. Those that the user has paused try nothing.
     if (this.setbacks.isProbing) free = this.active.size > this.paused ? 0 : 1

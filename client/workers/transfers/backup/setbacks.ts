@@ -14,6 +14,9 @@ export const problem = (code: string, tips: string) => new BizError({ code, tips
 
 const full = () => problem(String(EUploadErrorCode.NO_MORE_SPACE), '备份失败，空间不足')
 const offline = () => problem('NET_ERROR', '网络异常，恢复后自动继续备份')
+/** `code`: the database's. */
+export const notStored = (code: unknown) =>
+  problem('TASKS_NOT_STORED', code === 'SQLITE_FULL' ? '磁盘空间不足' : '本地无法写入文件')
 
 interface SetbackHooks {
   /** It may go on. */
