@@ -110,3 +110,23 @@ it('has its tabs again when its own page loads anew', async () => {
   await browser.reload()
   await tabsAre(browser, ['四季湖光_全网搜索', '湖边小站', 'typed', '新标签页'], 1)
 })
+
+it('shows no site under the address of another', async () => {
+  await browse(`${sites.at('a')}/evil`)
+  await until('the site', async () => (await tabsOf(browser)).titles.at(-1) === 'evil')
+  const { host } = new URL(sites.at('a'))
+  await inSite(browser, `location.href = 'http://bank.test%2Flogin%3F@${host}/user'`)
+  await until('the next page', async () => (await tabsOf(browser)).titles.at(-1) === 'user')
+  expect((await tabsOf(browser)).address).toBe(`${sites.at('a')}/user`)
+  await inSite(browser, 'location.href = "about:blank"')
+  await until('the empty page', async () => (await tabsOf(browser)).address === 'about:blank')
+
+  // The tools that drive this page keep the site from coming, and until then its opener can write there.
+  await browse(`${sites.at('a')}/opener`)
+  await until('the opener', async () => (await tabsOf(browser)).titles.at(-1) === 'opener')
+  await browser.mouse.click(600, 400)
+  const count = (await tabsOf(browser)).titles.length
+  await inSite(browser, `setTimeout(() => open('${sites.at('bank')}/'))`)
+  await until('the window', async () => (await tabsOf(browser)).titles.length > count)
+  expect((await tabsOf(browser)).address).toBe('about:blank')
+})

@@ -4,7 +4,7 @@ import { throttle } from '#shared/throttle.ts'
 import { appQuenta } from '#shared/tracking/index.ts'
 import { bridge } from '../foundation/bridge.ts'
 import { defineModel } from '../store/model.ts'
-import { type FirstSite, SiteTab, type TabState } from './site-tab.ts'
+import { EMPTY_PAGE, type FirstSite, SiteTab, type TabState } from './site-tab.ts'
 import type { BrowserStore } from './store.ts'
 
 const MOST_TABS = 20
@@ -58,7 +58,9 @@ export const browserModel = defineModel({
           handOver,
         }),
       )
-      const { url, data } = first
+      const { data } = first
+      // Until its page is there, whoever has opened a window can write into it.
+      const url = first.window ? EMPTY_PAGE : first.url
       const steps = { canGoBack: false, canGoForward: false }
       browser.add({ id, url, title: '', icon: '', status: 'loading', ...steps, data })
     }

@@ -24,7 +24,7 @@ export function SiteQuestion({ url, dialog }: SiteQuestionProps) {
           answer(true, typed)
         }}
       >
-        <h1>{safeDecodeURIComponent(URL.parse(url)?.host ?? '')} 显示</h1>
+        <h1>{safeDecodeURIComponent(URL.parse(url)?.host || url)} 显示</h1>
         <p>{text}</p>
         {kind === 'prompt' && (
           <input

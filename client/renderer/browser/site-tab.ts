@@ -58,6 +58,7 @@ interface TabHooks {
 const REPLACED = -3
 /** The code of its failure when its process has ended. */
 export const CRASHED = 0
+export const EMPTY_PAGE = 'about:blank'
 const WEB = ['http://*/*', 'https://*/*']
 const PLAYLISTS = ['m3u8', 'M3U8'].flatMap(type => WEB.map(sites => `${sites}.${type}`))
 /** Invisible, and right below the body: each click on the page would open a window. */
@@ -72,6 +73,15 @@ const isGone = () => {}
 const userAgent = () => {
   const browser = /^.*Safari\/[\d.]+/.exec(navigator.userAgent)?.[0] ?? navigator.userAgent
   return `${browser} vemlo-cloud-drive/${shell.startRecord['version']}`
+}
+
+/** A long name of a user stands where the host is looked for, and could pass for it. */
+function withoutUser(url: string): string {
+  const address = URL.parse(url)
+  if (!address?.username && !address?.password) return url
+  address.username = ''
+  address.password = ''
+  return address.href
 }
 
 /**
@@ -196,28 +206,31 @@ export class SiteTab {
       if (!isTopLevel) return
       isComing = true
       change({ status: 'loading' })
-      if (url !== 'about:blank') reports.start(url)
+      if (url !== EMPTY_PAGE) reports.start(url)
     })
     view.on('loadabort', ({ isTopLevel, code, reason, url }) => {
       if (!isTopLevel || code === REPLACED) return
       this.#failed = url
       this.#leave('')
-      change({ status: 'error', url, title: '', icon: '', failure: { code, reason } })
+      change({ status: 'error', url: withoutUser(url), title: '', icon: '', failure: { code, reason } })
       reports.failed(url, { code, reason })
     })
     view.on('loadcommit', ({ isTopLevel, url }) => {
-      if (!isTopLevel || url === this.#failed || url === 'about:blank') return
+      if (!isTopLevel || url === this.#failed) return
       this.#failed = ''
       if (this.#isAsleep) wake(view.element)
       this.#isAsleep = false
       // Without a start, only the address of the same page has changed.
       if (isComing) {
         this.#leave(url)
-        hasCome = true
+        hasCome = isWebPage(url)
       }
+      const shown = withoutUser(url)
       const { title = '', icon = '' } = (!isComing && this.#hooks.getState()) || {}
-      this.#visits.enter({ url, name: title, icon_url: icon }, isComing)
-      change({ url, failure: undefined, dialog: undefined })
+      this.#visits.enter({ url: shown, name: title, icon_url: icon }, isComing)
+      // An empty page has no name of its own.
+      const unnamed = !isWebPage(url) && { title: '', icon: '' }
+      change({ url: shown, ...unnamed, failure: undefined, dialog: undefined })
       this.#tellSteps().catch(isGone)
     })
     view.on('loadstop', () => {
@@ -306,7 +319,7 @@ export class SiteTab {
 
   /** Sites that sign in by a window open an empty one first. */
   async #takeWindow(url: string, window: OpenedWindow): Promise<void> {
-    const isPage = (isWebPage(url) && !isForSaving(url)) || url === '' || url === 'about:blank'
+    const isPage = (isWebPage(url) && !isForSaving(url)) || url === '' || url === EMPTY_PAGE
     const right = isPage && (await this.#right.take())
     if (right) {
       this.#hooks.open({ url, window, isWanted: right === 'clicked' })

@@ -1,3 +1,4 @@
+import { isWebPage } from '#shared/explorer.ts'
 import type { Visit } from '#shared/explorer-records.ts'
 import { bridge } from '../foundation/bridge.ts'
 
@@ -16,7 +17,11 @@ export class Visits {
     const place = page.url.split('#', 1)[0]!
     if (!isLoaded && place === this.#url) return
     this.#url = place
-    this.#id = bridge.invoke('visits.add', { uid: this.#uid, ...page }).catch(error => {
+    this.#id = isWebPage(page.url) ? this.#add(page) : Promise.resolve('')
+  }
+
+  #add(page: Omit<Visit, 'uid'>): Promise<string> {
+    return bridge.invoke('visits.add', { uid: this.#uid, ...page }).catch(error => {
       console.error('[browser] visit', error)
       return ''
     })
