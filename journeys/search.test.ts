@@ -1,8 +1,9 @@
 import type { Page } from 'puppeteer-core'
-import { afterAll, beforeAll, expect, it } from 'vitest'
+import { afterAll, beforeAll, expect, it, onTestFinished } from 'vitest'
 import type { TestCloud } from '../cloud/testing.ts'
 import { type SignedInClient, startSignedIn } from './support/main-window.ts'
 import { openSearch } from './support/search.ts'
+import { startSites, tabsAre } from './support/sites.ts'
 import { until } from './support/until.ts'
 
 let running: SignedInClient
@@ -100,6 +101,19 @@ it('shows one hot query after the other, and then the field', async () => {
   for (const text of ['四季湖光 纪录片', '搜索网盘文件', '湖边露营要带什么']) {
     await main.waitForSelector(`.notice-open ::-p-text(${text})`)
   }
+})
+
+it('goes to an address at once, though the drive was asked first', async () => {
+  const sites = await startSites(path => `<title>${path.slice(1)}</title>`)
+  onTestFinished(() => sites.close())
+  for (const address of [`${sites.at('a')}/whole`, `${sites.at('a').replace('http://', '')}/bare`]) {
+    const search = await openSearch(main)
+    await search.locator('#search-input').fill(address)
+    await main.keyboard.press('Enter')
+    await isClosed()
+  }
+  const browser = await running.client.page('window-explorer.html')
+  await tabsAre(browser, ['whole', 'bare'], 1)
 })
 
 it('searches the web', async () => {

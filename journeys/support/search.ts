@@ -10,3 +10,14 @@ export async function openSearch(main: Page): Promise<Frame> {
     return isReady && frame
   })
 }
+
+/** Over the address of the browser's page that is shown. */
+export async function typeAddress(browser: Page, url: string): Promise<void> {
+  await browser.locator('.address-bar').click()
+  const search = await until('the search', async () => {
+    const frame = browser.frames().find(frame => frame.url().includes('modal-search.html'))
+    return (await frame?.$('#search-input:focus')) && frame
+  })
+  await search.locator('#search-input').fill(url)
+  await browser.keyboard.press('Enter')
+}

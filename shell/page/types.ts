@@ -89,6 +89,8 @@ export interface WebView {
   canGoForward(): Promise<boolean>
   back(): Promise<boolean>
   forward(): Promise<boolean>
+  /** False when the page hangs, or waits for the user's answer. */
+  answers(): Promise<boolean>
   /** In the main frame, or in all. */
   run(code: string, options?: { allFrames?: boolean }): Promise<unknown>
   on<E extends keyof WebViewEvents>(event: E, listener: (event: WebViewEvents[E]) => void): Off

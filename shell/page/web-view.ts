@@ -10,7 +10,7 @@ interface ControlledFrame extends HTMLElement {
     createWebRequestInterceptor(options: { urlPatterns: URLPattern[] }): EventTarget
   }
   addContentScripts(scripts: object[]): Promise<void>
-  executeScript(script: { code: string; allFrames?: boolean }): Promise<unknown[]>
+  executeScript(script: { code: string; allFrames?: boolean; runAt?: 'document_start' }): Promise<unknown[]>
   setUserAgentOverride?(userAgent: string): Promise<void>
   back(): Promise<boolean>
   forward(): Promise<boolean>
@@ -22,6 +22,9 @@ interface ControlledFrame extends HTMLElement {
 const WEB = ['http://*/*', 'https://*/*']
 /** Levels of the console, by their names in the browser's events. */
 const LEVELS: Readonly<Record<string, number>> = { verbose: -1, info: 0, warning: 1, error: 2 }
+
+/** A page that is silent for longer hangs. */
+const PATIENCE_MS = 3000
 
 /** The browser lets sites ask for them only right after a click or a key. */
 const ALLOWED = ['fullscreen', 'clipboardSanitizedWrite']
@@ -212,6 +215,13 @@ export function createWebView(options: WebViewOptions): WebView {
     forward: () => frame.forward(),
     canGoBack: async () => frame.canGoBack(),
     canGoForward: async () => frame.canGoForward(),
+    answers: () => {
+      const ask = async () => frame.executeScript({ code: '', runAt: 'document_start' })
+      const isAnswer = () => true
+      const late = new Promise<boolean>(done => setTimeout(done, PATIENCE_MS, false))
+      // Also a refusal is an answer.
+      return Promise.race([ask().then(isAnswer, isAnswer), late])
+    },
     run: async (code, { allFrames = false } = {}) => (await execute(code, allFrames))[0],
     on(event, listener) {
       let known = listeners.get(event)

@@ -25,6 +25,10 @@ export const browserModel = defineModel({
   state: initial,
   reducers: {
     add: (state, tab: TabState) => ({ tabs: [...state.tabs, tab], selected: tab.id }),
+    replace: (state, { id, tab }: { readonly id: number; readonly tab: TabState }) => ({
+      tabs: state.tabs.map(old => (old.id === id ? tab : old)),
+      selected: state.selected === id ? tab.id : state.selected,
+    }),
     select: (state, selected: number) => (state.selected === selected ? state : { ...state, selected }),
     change: (state, { id, ...part }: Partial<TabState> & { readonly id: number }) => ({
       ...state,
@@ -42,7 +46,7 @@ export const browserModel = defineModel({
     const { browser } = dispatch
     let lastId = 0
 
-    function addTab(first: FirstSite & { data?: BrowseRequest['data'] }): void {
+    function createTab(first: FirstSite & { data?: BrowseRequest['data'] }): TabState {
       const id = ++lastId
       const { uid } = getState().user
       siteTabs.set(
@@ -54,6 +58,12 @@ export const browserModel = defineModel({
           trouble: (kind, src) => dispatch.finds.trouble({ tab: id, kind, src }),
           leave: () => dispatch.finds.leave(id),
           close: () => browser.close(id),
+          replace(url) {
+            const old = getState().browser.tabs.find(tab => tab.id === id)
+            if (!old) return
+            browser.replace({ id, tab: createTab({ url, data: old.data }) })
+            forget(id)
+          },
           getState: () => getState().browser.tabs.find(tab => tab.id === id),
           handOver,
         }),
@@ -62,13 +72,18 @@ export const browserModel = defineModel({
       // Until its page is there, whoever has opened a window can write into it.
       const url = first.window ? EMPTY_PAGE : first.url
       const steps = { canGoBack: false, canGoForward: false }
-      browser.add({ id, url, title: '', icon: '', status: 'loading', ...steps, data })
+      return { id, url, title: '', icon: '', status: 'loading', ...steps, data }
+    }
+
+    function forget(id: number): void {
+      siteTabs.delete(id)
+      dispatch.finds.leave(id)
     }
 
     function openFrom(id: number, asked: FirstSite): void {
       const { tabs } = getState().browser
       if (tabs.length < MOST_TABS) {
-        addTab({ ...asked, data: tabs.find(tab => tab.id === id)?.data })
+        browser.add(createTab({ ...asked, data: tabs.find(tab => tab.id === id)?.data }))
         return
       }
       asked.window?.discard()
@@ -98,7 +113,7 @@ export const browserModel = defineModel({
       open({ url, openNewTab = true, data }: BrowseRequest): void {
         const { tabs, selected } = getState().browser
         if (tabs.length < MOST_TABS && (openNewTab || tabs.length === 0)) {
-          addTab({ url, data })
+          browser.add(createTab({ url, data }))
           return
         }
         if (data) browser.change({ id: selected, data })
@@ -107,8 +122,7 @@ export const browserModel = defineModel({
 
       close(id: number): void {
         browser.remove(id)
-        siteTabs.delete(id)
-        dispatch.finds.leave(id)
+        forget(id)
         if (getState().browser.tabs.length === 0) void bridge.invoke('private:close')
       },
     }

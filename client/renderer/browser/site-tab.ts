@@ -51,6 +51,8 @@ interface TabHooks {
   leave(): void
   /** The user has pressed its key. */
   close(): void
+  /** The page lets nobody go: a new tab with this address has to take the place of this one. */
+  replace(url: string): void
   getState(): TabState | undefined
 }
 
@@ -127,6 +129,7 @@ export class SiteTab {
   #failed = ''
   #hasCrashed = false
   #isAsleep = false
+  #lastWish: symbol | undefined
 
   constructor(first: FirstSite, uid: string, hooks: TabHooks) {
     this.#first = first
@@ -169,6 +172,7 @@ export class SiteTab {
       this.#hasCrashed = false
       this.#failed = ''
       void this.#view.load(url)
+      void this.#leaveHanging(url)
     }
   }
 
@@ -182,10 +186,29 @@ export class SiteTab {
     this.#hasCrashed = false
     this.#failed = ''
     this.#view.reload()
+    void this.#leaveHanging(this.#view.url)
   }
 
-  back = () => void this.#view.back()
-  forward = () => void this.#view.forward()
+  back = () => this.#step('back')
+  forward = () => this.#step('forward')
+
+  #step(direction: 'back' | 'forward'): void {
+    void this.#view[direction]()
+    void this.#leaveHanging()
+  }
+
+  /** The browser waits for the page that is there: for its answer to a question, or for the end of a script. */
+  async #leaveHanging(url?: string): Promise<void> {
+    const wish = Symbol()
+    this.#lastWish = wish
+    this.#hooks.getState()?.dialog?.answer(false)
+    if ((await this.#view.answers()) || this.#lastWish !== wish) return
+    if (url) this.#hooks.replace(url)
+    else {
+      const failure = { code: CRASHED, reason: 'hangs' }
+      this.#hooks.change({ status: 'error', failure, dialog: undefined })
+    }
+  }
 
   pauseVideo(): void {
     this.#view.run('document.querySelector("video")?.pause()', { allFrames: true }).catch(isGone)

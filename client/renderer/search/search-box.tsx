@@ -1,6 +1,7 @@
 import { useEffect, useRef, useState } from 'react'
 import { useStore } from 'zustand'
 import type { FoundFile, OverlayPanels } from '#shared/bridge-messages.ts'
+import { isWebPage } from '#shared/explorer.ts'
 import { getFileFormatForTracking } from '#shared/file-types/type-key.ts'
 import { appQuenta } from '#shared/tracking/index.ts'
 import { isUrlLike, safeDecodeURIComponent } from '#shared/url.ts'
@@ -48,6 +49,8 @@ export function SearchBox(props: OverlayPanels['search']) {
   // Nobody has typed the address of the page on screen.
   const typed = isBrowser && text === opened ? '' : text
   const input = useRef<HTMLInputElement>(null)
+  /** Sent before the drive has said whether a file is called so. */
+  const [early, setEarly] = useState('')
 
   useExposures(type, tab, scene)
 
@@ -77,8 +80,14 @@ export function SearchBox(props: OverlayPanels['search']) {
       if (preset) searchPreset('enter', 'search_enter')
       return
     }
-    const isNothing =
-      suggestions.kind === 'found' && suggestions.text === text && suggestions.list.length === 0
+    const isAnswered = suggestions.kind !== 'none' && suggestions.text === text
+    // No file has a slash in its name; what else looks like an address could be one.
+    const isPage = isWebPage(text) && isUrlLike(text)
+    if (type === 'file' && isUrlLike(text) && !isPage && !isAnswered) {
+      setEarly(text)
+      return
+    }
+    const isNothing = isPage || (isAnswered && suggestions.kind === 'found' && suggestions.list.length === 0)
     appQuenta.click('search_enter', {
       ...SPOT,
       tab,
@@ -90,6 +99,13 @@ export function SearchBox(props: OverlayPanels['search']) {
     if (type === 'sm' || !isNothing) search(type, text, 'search_enter')
     else if (isUrlLike(text)) search('sm', text, 'search_enter')
   }
+
+  // biome-ignore lint/correctness/useExhaustiveDependencies: only the answer that was waited for goes on with it.
+  useEffect(() => {
+    if (early === '' || found.suggestions.kind === 'none') return
+    setEarly('')
+    if (early === text && early === found.suggestions.text) searchAll('enter')
+  }, [found.suggestions])
 
   function openFile(file: DriveFile, isFolderWanted: boolean) {
     addSearchHistory('file', text)
