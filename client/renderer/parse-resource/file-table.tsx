@@ -4,6 +4,7 @@ import { useMemo, useRef, useState } from 'react'
 import { getFileExt } from '#shared/file-types/extensions.ts'
 import { EFileTypeKey } from '#shared/file-types/keys.ts'
 import { formatSize } from '#shared/formats/numbers.ts'
+import { spelledName } from '#shared/formats/texts.ts'
 import type { ResourceFile } from '../api/link-saving.ts'
 import { getIconByType } from '../icons/file-icons.ts'
 import './file-table.css'
@@ -130,8 +131,8 @@ export function FileTable({ tree, chosen, onChange }: FileTableProps) {
                     )}
                     alt=""
                   />
-                  <span className="file-table-name" title={name}>
-                    {name}
+                  <span className="file-table-name" title={spelledName(name)}>
+                    {spelledName(name)}
                   </span>
                   <span className="file-table-format">{isFolder ? '文件夹' : getFileExt(name)}</span>
                   <span className="file-table-size">{row.size ? formatSize(row.size) : '未知'}</span>

@@ -1,6 +1,7 @@
 import { clsx } from 'clsx'
 import { memo, useEffect, useMemo } from 'react'
 import { ETaskStatus, ETaskType } from '#shared/enumeration.ts'
+import { spelledName } from '#shared/formats/texts.ts'
 import { speedTrackers } from '#shared/tracking/speed-trackers.ts'
 import type { TaskRecord } from '#shared/transfers/records.ts'
 import { WORKING_STATUSES } from '#shared/transfers/task-tables.ts'
@@ -62,8 +63,8 @@ export const TransferTaskItem = memo(function TransferTaskItem(props: TransferTa
           onClick={() => actions.onOpen(task)}
         >
           <TaskIcon task={task} />
-          <span className="task-name-text" title={task.name}>
-            {task.name}
+          <span className="task-name-text" title={spelledName(task.name)}>
+            {spelledName(task.name)}
           </span>
         </button>
         <div className="task-size-wrap">
