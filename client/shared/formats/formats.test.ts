@@ -1,7 +1,7 @@
 import { expect, it } from 'vitest'
 import { EShareExpiry } from '../enumeration.ts'
 import { convertSize, formatSize, parseUnlimited, toFixedRound } from './numbers.ts'
-import { formatLocalField, quotedName, spelledName, unescapeHtml } from './texts.ts'
+import { formatLocalField, quotedName, quotedShortName, spelledName, unescapeHtml } from './texts.ts'
 import {
   formatDuration,
   formatEventTime,
@@ -77,4 +77,8 @@ it('names neither pretend another ending nor reorder the words around them', () 
   expect(spelledName('a\u202egpj.exe')).toBe('agpj.exe')
   expect(quotedName('a\u202egpj.exe')).toBe('“agpj.exe”')
   expect(quotedName('שלום.txt')).toBe('“\u2068שלום.txt\u2069”')
+  expect(quotedShortName(`${'😀'.repeat(200)}第二版.txt`)).toBe(
+    `“${'😀'.repeat(20)}…${'😀'.repeat(12)}第二版.txt”`,
+  )
+  expect(quotedShortName('a'.repeat(40))).toBe(`“${'a'.repeat(40)}”`)
 })

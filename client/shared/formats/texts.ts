@@ -23,6 +23,16 @@ export function quotedName(name: string): string {
   return RIGHT_TO_LEFT.test(spelled) ? `“\u2068${spelled}\u2069”` : `“${spelled}”`
 }
 
+const MOST_IN_MESSAGE = 40
+
+/** For messages that are soon gone. The end of a long name tells it apart, and must not hide what follows. */
+export function quotedShortName(name: string): string {
+  const characters = [...spelledName(name)]
+  if (characters.length <= MOST_IN_MESSAGE) return quotedName(name)
+  const half = MOST_IN_MESSAGE / 2
+  return quotedName(`${characters.slice(0, half).join('')}…${characters.slice(1 - half).join('')}`)
+}
+
 export function digitsOnly(text: string): string {
   return text.replace(/\D/g, '')
 }

@@ -1,6 +1,6 @@
 import { type CustomMonitor, EDriveErrorCode } from '#shared/enumeration.ts'
 import { getErrTextInMessage } from '#shared/errors/error-text.ts'
-import { quotedName } from '#shared/formats/texts.ts'
+import { quotedShortName } from '#shared/formats/texts.ts'
 import { rendererTracker } from '#shared/tracking/index.ts'
 import type { DriveFile } from '../../api/drive-file.ts'
 import { getSortedFileList } from '../../api/files.ts'
@@ -38,7 +38,7 @@ export async function moveFilesTo(
     const staying = [...left.taken, ...left.fixed]
     const moved = files.length - staying.length
     endLoading()
-    if (staying.length === 0) toast.success(`已移动到${quotedName(target.name)}`)
+    if (staying.length === 0) toast.success(`已移动到${quotedShortName(target.name)}`)
     else {
       keepChosen(staying, files)
       toast.error(textOfLeft(left, moved, target))
@@ -120,9 +120,9 @@ function keepChosen(staying: readonly DriveFile[], files: readonly DriveFile[]):
 
 function textOfLeft({ taken, fixed }: Left, moved: number, { name }: MoveTarget): string {
   const which = (files: readonly DriveFile[]) =>
-    `${quotedName(files[0]!.file_name ?? '')}${files.length > 1 ? `等 ${files.length} 项` : ''}`
+    `${quotedShortName(files[0]!.file_name ?? '')}${files.length > 1 ? `等 ${files.length} 项` : ''}`
   return [
-    taken.length > 0 && `${quotedName(name)}中已有同名文件，${which(taken)}未移动`,
+    taken.length > 0 && `${quotedShortName(name)}中已有同名文件，${which(taken)}未移动`,
     fixed.length > 0 && `${which(fixed)}暂不支持移动`,
     moved > 0 && `其余 ${moved} 项已移动`,
   ]
