@@ -45,6 +45,12 @@ it('keeps the last 200 pages, and nothing that was deleted', () => {
   expect(pages.list()).toEqual([])
 })
 
+it('keeps no page that would fill the disk with its address', () => {
+  const pages = new VisitedPages(memoryFile())
+  expect(pages.add(visit(`https://a.example/${'a'.repeat(1_900_000)}`))).toBe('')
+  expect(pages.list()).toEqual([])
+})
+
 it('has bookmarks also without a network, and none that it can not read', async () => {
   const list = [
     { guid: '2', name: 'b', url: 'http://b.example/x', is_dir: false, index: 2 },

@@ -3,6 +3,8 @@ import { uniqueNow } from '#shared/unique-now.ts'
 import type { SettingsFile } from '../stores/settings-file.ts'
 
 const MOST = 200
+/** A site can give itself addresses of 2 MB each, and all pages are stored anew with each visit. */
+const LONGEST_ADDRESS = 4000
 
 type File = Pick<SettingsFile, 'get' | 'set'>
 
@@ -21,8 +23,9 @@ export class VisitedPages {
     return Array.isArray(stored) ? stored : []
   }
 
-  /** Returns the id of the page's record for today. */
+  /** Returns the id of the page's record for today; "" for a page that is not kept. */
   add({ url, name, icon_url }: Visit): string {
+    if (url.length > LONGEST_ADDRESS) return ''
     const now = Date.now()
     const pages = this.list()
     const known = pages.find(page => page.url === url && dayOf(page.update_time) === dayOf(now))
