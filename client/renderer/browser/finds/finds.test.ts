@@ -78,6 +78,14 @@ it('adds the film that is played next, and keeps what other frames have found', 
   expect(shown).toHaveLength(3)
 })
 
+it('takes no more from hundreds of frames than from a large page', () => {
+  const { shown, links } = setUp()
+  for (let frame = 0; frame < 3; frame++) {
+    links(...Array.from({ length: 300 }, (_, at) => video(`https://site.example/${frame}-${at}.mp4`)))
+  }
+  expect(shown.map(finds => finds.length)).toEqual([300, 500, 500])
+})
+
 it('says when a player stalls or never starts, unless it plays in time', () => {
   const { sniffer, troubles, play } = setUp()
   play('waiting', 'a')

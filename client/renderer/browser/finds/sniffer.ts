@@ -12,6 +12,8 @@ interface SnifferHooks {
 
 const LAG_MS = 3000
 const START_MS = 20_000
+/** Of hundreds of frames, each with as many links, the window would stand still. */
+const MOST_FINDS = 500
 const withoutMore = (url: string) => url.split(/[?#]/, 1)[0]!
 
 /** Makes one list of what the frames of a page report, and watches its player. */
@@ -60,7 +62,7 @@ export class Sniffer {
           ? { ...find, link: playlist, name: this.#title || find.name }
           : find,
       ),
-    )
+    ).slice(0, MOST_FINDS)
     const shown = this.#finds.filter(({ link }) => !isInMemory(link))
     this.#hooks.report('show_layer', {
       origin_count: this.#finds.length,
