@@ -200,6 +200,18 @@ describe('changes', () => {
     await expect.poll(() => seen.unreadable, { timeout: 10_000 }).toEqual([])
   })
 
+  it('end the trouble with what could not be read', async () => {
+    plant('a.txt')
+    symlinkSync('endless', join(root, 'endless'))
+    const seen = follow()
+    await seen.scanned()
+    expect(seen.unreadable).toEqual([{ path: 'endless', code: 'ELOOP' }])
+    rmSync(join(root, 'endless'))
+    plant('endless/b.txt')
+    await expect.poll(() => seen.found.has('endless/b.txt')).toBe(true)
+    await expect.poll(() => seen.unreadable).toEqual([])
+  })
+
   it('tell nothing of files that are away with their disk, and all of them when it is back', async () => {
     plant('a.txt', 'sub/b.txt')
     const told: string[] = []

@@ -368,6 +368,8 @@ export class Follower {
       if (!around) continue
       // A folder of this name may be another one than before.
       this.unwatch(path)
+      // Now it may be: only a scan tells that nothing is left out any more.
+      if (this.unreadable.some(one => one.path === path)) this.scanWhenCalm()
       try {
         if (lstatSync(join(this.root, path), { throwIfNoEntry: false })) {
           this.examine(path, this.rules.folder(dir), around, true)
