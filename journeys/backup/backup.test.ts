@@ -218,6 +218,27 @@ describe('a folder', () => {
     expect(names()).toEqual(['work/a.txt', 'work/b.txt'])
   })
 
+  it.each(['the next change', 'the next start'])(
+    'that was deleted in the drive comes there again with %s',
+    async when => {
+      await plant('a.txt')
+      await plant('sub/b.txt')
+      await add()
+      await client.stands(ETaskStatus.FINISH)
+      const about = { action_type: 2, filelist: [rowOf('work').fid], exclude_fids: [] }
+      await cloud.signIn({ uid: session.uid }).post('/1/clouddrive/file/delete', about)
+      expect(names()).toEqual([])
+      if (when === 'the next start') await restart()
+      else await plant('a.txt', 'another')
+      await until('all files', () => names().length === 2)
+      expect(names()).toEqual(['work/a.txt', 'work/sub/b.txt'])
+      await client.stands(ETaskStatus.FINISH)
+      await restart()
+      await client.stands(ETaskStatus.FINISH)
+      expect(uploads()).toBe(4)
+    },
+  )
+
   it('takes files of any name that the drive can have, and says which it can not', async () => {
     const odd = [
       '长'.repeat(83),

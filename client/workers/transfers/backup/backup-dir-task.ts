@@ -11,6 +11,7 @@ import type { TaskRecord } from '#shared/transfers/records.ts'
 import type { FolderEvents, FolderRules, Folders, Followed } from '../../folders/index.ts'
 import { BaseTask, type TaskSource } from '../base-task.ts'
 import type { TaskContext } from '../file-task.ts'
+import { fetchFileInfo } from '../upload/upload-api.ts'
 import type { BackupPlace, Verdict } from './backup-api.ts'
 import type { BackupOwner } from './backup-file-task.ts'
 import { BackupFiles } from './backup-files.ts'
@@ -114,7 +115,7 @@ export class BackupDirTask extends BaseTask implements WorkFolder {
       wait = Math.min(2 * wait, MOST_WAIT_MS)
     ) {
       try {
-        await this.ledger.load(this.id)
+        await this.ledger.load(this.id, this.place.fid)
         this.isLoaded = true
       } catch (error) {
         // An empty list would send every file a second time.
@@ -129,7 +130,15 @@ export class BackupDirTask extends BaseTask implements WorkFolder {
     // By the user, while the rows were read.
     if (isPaused) this.pause()
     this.follow()
-    if (normalizePath(this.path) !== this.place.remotePath) void this.announce()
+    if (normalizePath(this.path) !== this.place.remotePath || (await this.isDeletedThere()))
+      void this.announce()
+  }
+
+  /** Its folder in the drive, with all that is known as done. */
+  private async isDeletedThere(): Promise<boolean> {
+    if (this.ledger.known.size === 0) return false
+    const [error, reply] = await fetchFileInfo(this.place.fid, 0)
+    return !error && reply.data?.status === 0
   }
 
   /** Before, it doesn't know what is in the drive. */
@@ -247,12 +256,22 @@ export class BackupDirTask extends BaseTask implements WorkFolder {
   }
 
   learnFolders({ dirFid, deviceFid }: Verdict): void {
-    if (dirFid && dirFid !== this.place.fid) {
-      this.place = { ...this.place, fid: dirFid }
-      this.fid = dirFid
-      this.touch()
-    }
+    if (dirFid && dirFid !== this.place.fid) this.takePlace({ ...this.place, fid: dirFid })
     if (deviceFid) this.dirFid = deviceFid
+  }
+
+  takePlace(place: BackupPlace): void {
+    const { fid } = this.place
+    this.place = place
+    this.fid = place.fid
+    // The service makes a folder anew that was deleted in the drive, with all that was in it.
+    if (fid && place.fid !== fid) {
+      this.ledger.doubtKnown()
+      this.isScanned = false
+      this.followed?.scan()
+    }
+    this.save()
+    this.touch()
   }
 
   setCapacityLimit(isReached: boolean): void {

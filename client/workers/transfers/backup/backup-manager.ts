@@ -388,9 +388,7 @@ export class BackupManager implements BackupHost {
       }
       if (task.path !== path) throw new Error('it has moved again')
       const { fid = '', backup_id: backupId } = data
-      task.place = { ...task.place, backupId, remotePath: normalizePath(path), fid }
-      task.fid = fid
-      task.save()
+      task.takePlace({ ...task.place, backupId, remotePath: normalizePath(path), fid })
       return true
     }
     return (await this.insist('the new place of a folder', () => this.inTurn(tell))) === true

@@ -56,3 +56,18 @@ it('tells once of what can not be read, however often it is looked for, and agai
   scan('closed')
   expect(told).toEqual(['closed failed', 'closed failed'])
 })
+
+it('takes nothing for done that went into a folder of the drive which is gone', async () => {
+  const row = { size: 1, mtimeMs: 1, updateTime: 1, fid: '', finishTime: 1 }
+  const rows = {
+    find: async () => [
+      { ...row, id: '1', relativePath: 'lost', dirFid: 'before' },
+      { ...row, id: '2', relativePath: 'kept', dirFid: 'now' },
+    ],
+    unfinished: async () => [],
+  }
+  const ledger = new FileLedger(rows as unknown as BackupRows, idle)
+  await ledger.load('folder', 'now')
+  ledger.accept(['lost', 'kept'].map(foundFile))
+  expect(Array.from(ledger.pending.values(), ({ key }) => key)).toEqual(['lost'])
+})

@@ -50,14 +50,20 @@ export class FileLedger {
     this.owner = owner
   }
 
-  async load(pid: string): Promise<void> {
+  /** `dirFid`: the drive's folder. What went into another one, which is gone by now, is not in the drive. */
+  async load(pid: string, dirFid: string): Promise<void> {
     const finished = { pid, status: ETaskStatus.FINISH }
     const [done, begun] = await Promise.all([
       this.rows.find(finished, KNOWN_COLUMNS),
       this.rows.unfinished(pid),
     ])
     done.sort((one, other) => one['finishTime'] - other['finishTime'])
-    for (const { id, relativePath, size, mtimeMs, updateTime, fid, finishTime } of done) {
+    for (const row of done) {
+      const { id, relativePath, size, mtimeMs, updateTime, fid, finishTime } = row
+      if (dirFid && row['dirFid'] !== dirFid) {
+        this.begun.set(relativePath, { id, op: 'change' })
+        continue
+      }
       const ctimeMs = updateTime || finishTime
       this.known.set(relativePath, { id, size, mtimeMs, ctimeMs, fid, finishTime })
       this.remotePaths.claim(relativePath, key => this.known.has(key))
@@ -66,6 +72,12 @@ export class FileLedger {
       const record = fromRow(row)
       this.begun.set(record['relativePath'], record)
     }
+  }
+
+  /** What is known as done may be gone in the drive. Once it is found here again the service is asked. */
+  doubtKnown(): void {
+    for (const [key, { id }] of this.known) this.begun.set(key, { id, op: 'change' })
+    this.known.clear()
   }
 
   find({ paths, sizes, mtimes, ctimes, birthtimes }: FoundFiles, live: boolean): void {

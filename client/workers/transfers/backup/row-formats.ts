@@ -8,7 +8,17 @@ import type { BackupFileTask } from './backup-file-task.ts'
 import type { BackupRow } from './backup-rows.ts'
 
 /** All that is kept in memory of a finished file. Its `updateTime` is that of the file: what touched it later shows. */
-export const KNOWN_COLUMNS = ['id', 'relativePath', 'size', 'mtimeMs', 'updateTime', 'fid', 'finishTime']
+export const KNOWN_COLUMNS = [
+  'id',
+  'relativePath',
+  'size',
+  'mtimeMs',
+  'updateTime',
+  'fid',
+  'finishTime',
+  // Only to be compared.
+  'dirFid',
+]
 
 /** What the row of a file tells of its folder. */
 export interface RowFolder {

@@ -133,6 +133,8 @@ interface NewCloudDir {
 
 interface FileInfo {
   readonly file_name: string
+  /** 0: it was deleted. */
+  readonly status?: number
   readonly thumbnail?: string
   readonly full_path?: readonly { readonly file_name: string }[]
 }
