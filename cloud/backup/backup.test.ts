@@ -183,4 +183,6 @@ it('refuses what it can not back up', async () => {
   const { backup_id } = await add(ann, WORK)
   expect((await judge(ann, backup_id, {}, '/home/ann/other')).code).toBe(14013)
   expect((await judge(cloud.signIn(), backup_id)).code).toBe(14013)
+  const nothing = { backup_type: 'FILE_DIR', backup_id, dir_path: WORK, files: [null] }
+  expect((await ann.post('/1/clouddrive/pc/backup/judge', nothing)).body.code).toBe(14007)
 })

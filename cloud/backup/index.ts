@@ -70,7 +70,7 @@ export function registerBackup(cloud: Cloud, accounts: Accounts, files: Files, t
     return {
       data: {
         ...settings.folders(backup, dir),
-        files: body['files'].map((file: Record<string, unknown>) => judge(uid, dir.id, file)),
+        files: body['files'].map((file: Record<string, unknown> | null) => judge(uid, dir.id, file ?? {})),
       },
     }
   })
