@@ -119,9 +119,7 @@ describe('scanning a code', () => {
     const demo = await startTestCloud({ seed: 'default', demo: true })
     try {
       const token = await newCode(demo.guest)
-      await expect
-        .poll(() => askForTicket(demo.guest, token), { timeout: 4000 })
-        .toMatchObject({ status: 2000000 })
+      await expect.poll(() => askForTicket(demo.guest, token)).toMatchObject({ status: 2000000 })
     } finally {
       await demo.close()
     }
