@@ -51,8 +51,9 @@ parentPort!.on('message', async (job: StudioJob) => {
     await work(job)
     parentPort!.postMessage(undefined)
   } catch (error) {
-    parentPort!.postMessage(String(error))
-    // A codec that ran into its limits may have lost its order.
+    // A codec that ran into its limits may have lost its order. Its end is the answer: after another one, this thread
+    // would be given the next picture, and take it along.
     if (['RuntimeError', 'RangeError'].includes((error as Error).name)) process.exit(1)
+    parentPort!.postMessage(String(error))
   }
 })
