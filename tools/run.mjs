@@ -71,7 +71,8 @@ async function installSystemPackages() {
     if (!BROWSERS.some(isOnPath)) vital.push('chromium')
     // The list of fonts takes longer than all the other looks together, so it is only asked for a missing font.
     if (!existsSync('/usr/share/fonts/opentype/noto/NotoSansCJK-Regular.ttc') && !hasChineseFont()) {
-      useful.push('fonts-noto-cjk')
+      // Names of files hold more than letters.
+      useful.push('fonts-noto-cjk', 'fonts-noto-color-emoji')
     }
   }
   const screen = Object.keys(SCREEN).filter(program => !isOnPath(program))

@@ -1,5 +1,6 @@
 import type { DragEvent } from 'react'
 import { CustomMonitor } from '#shared/enumeration.ts'
+import { spelledName } from '#shared/formats/texts.ts'
 import { appQuenta, rendererTracker } from '#shared/tracking/index.ts'
 import type { DriveFile } from '../../../api/drive-file.ts'
 import { isFolder } from '../../../store/file-kinds.ts'
@@ -35,7 +36,7 @@ export function startDrag(event: DragEvent, record: DriveFile, list: ListControl
 function drawLabel(files: readonly DriveFile[]): HTMLElement {
   const label = document.createElement('div')
   label.className = 'row-drag-label'
-  label.textContent = files.length === 1 ? (files[0]!.file_name ?? '') : `${files.length} 项`
+  label.textContent = files.length === 1 ? spelledName(files[0]!.file_name) : `${files.length} 项`
   document.body.append(label)
   setTimeout(() => label.remove())
   return label
