@@ -100,4 +100,24 @@ describe('uploads', () => {
       expect(find('edited.txt').content).toBe(content)
     },
   )
+
+  it.each([
+    { size: 5, road: '/1/clouddrive/file/formupload/pre' },
+    { size: 9 * MIB, road: '/1/clouddrive/file/update/hash' },
+  ])(
+    'of $size bytes that the service has already bring what was written meanwhile',
+    async ({ size, road }) => {
+      const known = bytes(size)
+      cloud.files.contents.add(Buffer.from(known))
+      const path = await plant('known.bin', known)
+      await fault(road, { held: true })
+      const [task] = await upload(path)
+      await until('the former content in the drive', () => names().length > 0)
+      await writeFile(path, 'written meanwhile')
+      await cloud.steer.send('DELETE', '/faults')
+      await client.reaches(task!.id, ETaskStatus.FINISH)
+      expect(names()).toEqual(['known.bin'])
+      expect(find('known.bin').content).toBe(await hashFile(path))
+    },
+  )
 })

@@ -134,6 +134,13 @@ describe('uploads', () => {
     expect(ended).toMatchObject({ finishNum: 19, errorNum: 1 })
   })
 
+  it('take no file for empty whose length nobody knows', async () => {
+    const [task] = await upload('/proc/version')
+    const { errorInfo } = await client.reaches(task!.id, ETaskStatus.ERROR)
+    expect(errorInfo?.tips).toBe('文件无法读取')
+    expect(names()).toEqual([])
+  })
+
   it('of a folder that is gone fail with one word, not with one for each file', async () => {
     for (let number = 0; number < 20; number++) await plant(`gone/${number}.txt`, `${number}`)
     await fault('*', { delay: 1000 }, 0)

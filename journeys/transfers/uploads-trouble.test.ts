@@ -49,6 +49,15 @@ describe('uploads', () => {
     expect(names()).toEqual(['page.txt'])
   })
 
+  it('keep no half answer for the next try', async () => {
+    await fault('/1/clouddrive/file/upload/pre', { body: '{"code":0,"data":{"fid":"f"}}' })
+    const [task] = await upload(await plant('half.bin', bytes(9 * MIB)))
+    await client.reaches(task!.id, ETaskStatus.ERROR)
+    await client.transfers.call('resume', { kind: 'upload' })
+    await client.reaches(task!.id, ETaskStatus.FINISH)
+    expect(names()).toEqual(['half.bin'])
+  })
+
   it('are not made twice when the answer to the last step got lost', async () => {
     await fault('/1/clouddrive/file/upload/finish', { drop: 'after' })
     await fault('/1/clouddrive/file/formupload/pre', { drop: 'after' })

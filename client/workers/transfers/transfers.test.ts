@@ -421,10 +421,11 @@ describe('an engine', () => {
       const data = {
         fid: 'f',
         finish: false,
+        task_id: 't',
         upload_url: 'https://storage',
         auth_info_expried: Date.now() + 1e6,
       }
-      const reply = isForgotten ? { code: 14004 } : { code: 0, data }
+      const reply = isForgotten ? { code: 14004 } : { code: 0, data, metadata: {} }
       return { status: isForgotten ? 400 : 200, headers: {}, body: Buffer.from(JSON.stringify(reply)) }
     }
     configureRequests({ http: { request }, platform: 'linux' })
@@ -557,6 +558,13 @@ it('asks for a listing only as long as somebody waits for it', async () => {
   expect(asked).toBe(0)
   await expect(listDirDownload('f', stop.signal)).rejects.toThrow()
   expect(asked).toBe(4)
+})
+
+it('waits for no listing that the service has not begun', async () => {
+  const request = async () => ({ status: 200, headers: {}, body: Buffer.from('{"code":0,"data":{}}') })
+  configureRequests({ http: { request }, platform: 'linux' })
+  const patience = AbortSignal.timeout(1000)
+  await expect(listDirDownload('f', patience)).rejects.toMatchObject({ tips: '获取文件失败' })
 })
 
 it('reads a listing whose folder names hold ":" and ","', () => {

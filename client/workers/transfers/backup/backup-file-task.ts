@@ -106,6 +106,9 @@ export class BackupFileTask extends UploadFileTask {
     return hasArrived
   }
 
+  /** Whoever follows the folder tells of each change, and the file gets its next turn. */
+  protected override async checkHeld(): Promise<void> {}
+
   protected override wish(repeated: boolean, signal: AbortSignal): PreUploadWish {
     const wish = super.wish(repeated, signal)
     const extra = { ...wish.extra, backup_record_id: this.backupRecordId }

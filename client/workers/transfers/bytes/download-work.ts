@@ -270,6 +270,10 @@ function checkAnswer(answer: TransferAnswer, { from, to, fileSize, version }: Fe
   if (answer.status === 206) {
     const range = /^bytes (\d+)-(\d+)\/(\d+|\*)$/.exec(answer.headers['content-range'] ?? '')
     if (Number(range?.[1] ?? Number.NaN) !== from) throw wrongAnswer('another range than asked for')
+    // Of a file that is stored compressed these are its bytes. What was compressed on the way has another length, or none.
+    const length = Number(range![2]) + 1 - from
+    const isEncoded = Number.isNaN(size) && answer.headers['content-encoding'] !== undefined
+    if (isEncoded || (size >= 0 && size !== length)) throw wrongAnswer('a range in another form')
     size = range![3] === '*' ? fileSize : Number(range![3])
   } else if (from > 0 || to < fileSize) throw wrongAnswer('the whole file instead of a range')
   const remote = { fileSize: size, version: versionOf(answer, size) }

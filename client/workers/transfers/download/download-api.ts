@@ -76,7 +76,9 @@ export async function listDirDownload(dirFid: string, signal: AbortSignal): Prom
     retry: 2,
     signal,
   })
-  const { task_id } = data
+  const task_id = data?.task_id
+  // Asked without it, the service would never be ready.
+  if (!task_id) throw new BizError({ code: 'UNEXPECT_RES', where: path, tips: '获取文件失败' })
   const gap = metadata?.tq_gap ?? 500
   for (let index = 0; ; index++) {
     const { data: job } = await driveRequest({

@@ -1,11 +1,12 @@
-import { access, constants, stat } from 'node:fs/promises'
+import { access, constants, open, stat } from 'node:fs/promises'
 import mime from 'mime'
 import { EOfflineErrorCode, ETaskStatus, ETaskType, EUploadErrorCode } from '#shared/enumeration.ts'
 import { envConfig } from '#shared/env-config.ts'
-import { type BizError, EErrorLevel } from '#shared/errors/biz-error.ts'
+import { BizError, EErrorLevel } from '#shared/errors/biz-error.ts'
 import { type ResultPair, retryNTimes, serviceNow } from '#shared/request/index.ts'
 import type { TaskSource } from '../base-task.ts'
-import { isSameFile, noFile, wasTouched } from '../bytes/local-file.ts'
+import { isSameFile, noFile, READ_AT_ONCE, wasTouched } from '../bytes/local-file.ts'
+import { fileChanged } from '../bytes/transfer-errors.ts'
 import {
   CONTENT_CHANGED,
   FILE_CHANGED,
@@ -54,6 +55,8 @@ const LOCAL_TIPS: Readonly<Record<string, string>> = {
   EINVAL: '文件无法读取',
   EPIPE: '文件无法读取',
   EIO: '文件无法读取',
+  ELOOP: '文件无法读取',
+  ENOTDIR: '本地文件不存在',
 }
 const OTHER_TIPS: Readonly<Record<string, string>> = {
   ...NETWORK_TIPS,
@@ -185,8 +188,9 @@ export class UploadFileTask extends FileTask {
       const [error, answer] = await this.askForUpload(signal)
       if (signal.aborted) return true
       if (error) throw error
+      checkAnswer(answer)
       this.interrupted = false
-      return this.takeAnswer(answer, signal)
+      return await this.takeAnswer(answer, signal)
     } catch (error: any) {
       if (signal.aborted || isCancel(error)) return true
       const isChanged = error.code === FILE_CHANGED
@@ -224,7 +228,7 @@ export class UploadFileTask extends FileTask {
   private async lookAtFile(signal: AbortSignal): Promise<void> {
     this.isChanged = false
     const [state] = await Promise.all([stat(this.path), access(this.path, constants.R_OK)])
-    if (!state.isFile()) throw noFile(this.path)
+    if (!state.isFile() || (state.size === 0 && (await hidesItsLength(this.path)))) throw noFile(this.path)
     const { size, mtimeMs, ctimeMs, birthtimeMs } = state
     const touched = wasTouched(state, this)
     const isSame = isSameFile(state, this) && (this.bigFile || !touched)
@@ -278,9 +282,11 @@ export class UploadFileTask extends FileTask {
     return this.attempt(signal, () => this.context.bytes.hashFile(this.descriptor(), signal))
   }
 
-  private takeAnswer({ data, metadata }: PreUploadAnswer, signal: AbortSignal): boolean {
+  private async takeAnswer({ data, metadata }: PreUploadAnswer, signal: AbortSignal): Promise<boolean> {
     this.fid = data.fid
     if (data.finish) {
+      await this.checkHeld()
+      if (signal.aborted) return true
       this.flashFinish = true
       this.finish(data.thumbnail)
       return true
@@ -294,6 +300,17 @@ export class UploadFileTask extends FileTask {
     this.setProgress(0)
     this.answerStored = this.save()
     return signal.aborted
+  }
+
+  /**
+   * The service had the content that was hashed, so nobody read the file since. One that was changed meanwhile has to
+   * follow, as the next version. One that is gone by now is safe in the drive.
+   */
+  protected async checkHeld(): Promise<void> {
+    const now = await stat(this.path).catch(() => undefined)
+    if (!now || (isSameFile(now, this) && !wasTouched(now, this))) return
+    this.originFid = this.fid
+    throw fileChanged(this.path, 'the drive has what it held before')
   }
 
   private async transfer(signal: AbortSignal): Promise<ResultPair<unknown>> {
@@ -336,6 +353,7 @@ export class UploadFileTask extends FileTask {
               reportHash: async hashes => {
                 this.finishAsked = true
                 const answer = await updateUploadHash(params.data, hashes)
+                if (answer.finish) await this.checkHeld()
                 if (answer.finish && answer.thumbnail) this.displayInfo = { thumbnail: answer.thumbnail }
                 return answer
               },
@@ -462,6 +480,24 @@ export class UploadFileTask extends FileTask {
       ...(interrupted && { interrupted }),
       ...(originFid && { originFid }),
     }
+  }
+}
+
+/** It is kept for later tries, and a half one would make all of them fail. */
+function checkAnswer({ data, metadata }: PreUploadAnswer): void {
+  if (data?.fid && (data.finish || (data.task_id && data.upload_url && metadata))) return
+  const about = { code: 'UNEXPECT_RES', where: 'preUpload', tips: '网络异常', level: EErrorLevel.Level1 }
+  throw new BizError(about)
+}
+
+/** Some file systems can't tell how long a file is, and call it empty. */
+async function hidesItsLength(path: string): Promise<boolean> {
+  const file = await open(path, READ_AT_ONCE)
+  try {
+    const { bytesRead } = await file.read(Buffer.alloc(1), 0, 1, 0)
+    return bytesRead > 0 && (await file.stat()).size === 0
+  } finally {
+    await file.close()
   }
 }
 
