@@ -134,6 +134,21 @@ describe('downloads', () => {
     expect(await client.reaches(task.id, ETaskStatus.FINISH)).toMatchObject({ finishNum: 3 })
   })
 
+  it('of a folder wait together while there is no network, and go on by themselves', async () => {
+    await put('/album/page.txt', { content: 'page', count: 300 })
+    await fault('/download/*', { delay: 100 }, 0)
+    const task = await download('album')
+    await until('a few files', async () => (await readdir(join(folder, 'saved/album'))).length > 5)
+    await cloud.steer.send('DELETE', '/faults')
+    await fault('*', { drop: 'before' }, 0)
+    const { errorInfo, errorNum } = await client.reaches(task.id, ETaskStatus.ERROR)
+    expect(errorInfo?.tips).toBe('网络异常，请检查网络 或 联系客服')
+    expect(errorNum).toBeLessThan(20)
+    await cloud.steer.send('DELETE', '/faults')
+    expect(await client.reaches(task.id, ETaskStatus.FINISH)).toMatchObject({ finishNum: 300, totalNum: 300 })
+    expect(await readdir(join(folder, 'saved/album'))).toHaveLength(300)
+  })
+
   it('of a folder ask again for the links that did not come', async () => {
     await put('/album/page.txt', { content: 'page', count: 650 })
     await fault('/1/clouddrive/file/download', { delay: 1 }, 1)

@@ -4,6 +4,7 @@ import type { TaskRecord, TransferKind } from '#shared/transfers/records.ts'
 import { WORKING_STATUSES } from '#shared/transfers/task-tables.ts'
 import { BaseTask, rowToRecord, type TaskSource, toTaskError } from './base-task.ts'
 import type { FileTask, TaskContext } from './file-task.ts'
+import { isForNetwork } from './network-return.ts'
 import { ChildList, type StoredTask } from './task-database.ts'
 import { TaskQueue } from './task-queue.ts'
 
@@ -178,7 +179,7 @@ export abstract class DirTask extends BaseTask {
 
   /** Ends with the first failure that all others would share. */
   private async stopFor(error: BizError): Promise<void> {
-    const cause = await this.findCommonCause(error)
+    const cause = (await this.findCommonCause(error)) ?? ((await isForNetwork(error)) ? error : undefined)
     if (!cause || !WORKING_STATUSES.includes(this.status)) return
     this.pause()
     this.errorTask(cause)

@@ -3,9 +3,7 @@ import { dirname } from 'node:path'
 import { setImmediate as breathe } from 'node:timers/promises'
 import type { BackupCommands } from '#shared/backup/commands.ts'
 import { ETaskNodeType } from '#shared/enumeration.ts'
-import { envConfig } from '#shared/env-config.ts'
 import { BizError, EErrorLevel } from '#shared/errors/biz-error.ts'
-import { tryDriveRequest } from '#shared/request/index.ts'
 import { Ticker, type TickerEvents } from '#shared/ticker.ts'
 import type {
   QuentaEvent,
@@ -69,9 +67,7 @@ export class TransferEngine {
   private readonly reports: TaskReporter
   private readonly clock = new Ticker({ warnWhenLate: true })
   private readonly speedTest: SpeedTest
-  private readonly networkReturn = new NetworkReturn(isServiceThere, (kind, choice) =>
-    this.manager(kind).retryFailed(choice),
-  )
+  private readonly networkReturn = new NetworkReturn((kind, choice) => this.manager(kind).retryFailed(choice))
   private finished: TaskRecord[] = []
   private failed: TaskRecord[] = []
   private readonly quenta: QuentaEvent[] = []
@@ -243,12 +239,6 @@ export class TransferEngine {
     fetchDownloadFlow: () => this.downloads.fetchDownloadFlow(),
     testSpeed: request => this.speedTest.testDownloadSpeed(request?.force),
   }
-}
-
-/** Any word of the service counts, also a refusal. */
-async function isServiceThere(): Promise<boolean> {
-  const [error] = await tryDriveRequest({ url: `${envConfig.cloudDriveUrl}/1/clouddrive/member`, retry: 0 })
-  return error?.code !== 'NET_ERROR'
 }
 
 /** Two engines would both transfer what waits in the list. */

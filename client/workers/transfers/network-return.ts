@@ -1,9 +1,23 @@
+import { envConfig } from '#shared/env-config.ts'
+import type { BizError } from '#shared/errors/biz-error.ts'
+import { tryDriveRequest } from '#shared/request/index.ts'
 import type { TaskRecord, TransferKind } from '#shared/transfers/records.ts'
 import { NETWORK_TIPS } from './file-task.ts'
 
 const NO_ANSWER: readonly unknown[] = ['NET_ERROR', ...Object.keys(NETWORK_TIPS)]
 const FIRST_PAUSE_MS = 3000
 const LONGEST_PAUSE_MS = 60_000
+
+/** Any word of the service counts, also a refusal. */
+async function isServiceThere(): Promise<boolean> {
+  const [error] = await tryDriveRequest({ url: `${envConfig.cloudDriveUrl}/1/clouddrive/member`, retry: 0 })
+  return error?.code !== 'NET_ERROR'
+}
+
+/** Then whatever else is tried now fails the same way. */
+export async function isForNetwork({ code }: BizError): Promise<boolean> {
+  return NO_ANSWER.includes(code) && !(await isServiceThere())
+}
 
 /** False when they have to wait for something else, too. */
 type Resume = (kind: TransferKind, choice: { folder?: string; ids: readonly string[] }) => boolean
@@ -13,7 +27,6 @@ type Resume = (kind: TransferKind, choice: { folder?: string; ids: readonly stri
  * and what the service or the disk refused, stays as it is.
  */
 export class NetworkReturn {
-  private readonly isThere: () => Promise<boolean>
   private readonly resume: Resume
   /** By the folder that they lie in; "" for tasks of their own. */
   private readonly waiting: Readonly<Record<TransferKind, Map<string, Set<string>>>> = {
@@ -23,15 +36,15 @@ export class NetworkReturn {
   private timer: ReturnType<typeof setTimeout> | undefined
   private pause = FIRST_PAUSE_MS
 
-  /** `isThere` asks the service for any answer. */
-  constructor(isThere: () => Promise<boolean>, resume: Resume) {
-    this.isThere = isThere
+  constructor(resume: Resume) {
     this.resume = resume
   }
 
   failed(kind: TransferKind, tasks: readonly TaskRecord[]): void {
     for (const { id, pid = '', errorInfo } of tasks) {
       if (!NO_ANSWER.includes(errorInfo?.code)) continue
+      // A folder goes on with all its files.
+      this.waiting[kind].delete(id)
       const ids = this.waiting[kind].get(pid) ?? new Set()
       this.waiting[kind].set(pid, ids.add(id))
       this.timer ??= setTimeout(() => this.look(), this.pause)
@@ -44,7 +57,7 @@ export class NetworkReturn {
   }
 
   private async look(): Promise<void> {
-    const isThere = await this.isThere()
+    const isThere = await isServiceThere()
     this.timer = undefined
     const kinds = Object.entries(this.waiting) as [TransferKind, Map<string, Set<string>>][]
     if (kinds.every(([, folders]) => folders.size === 0)) return
