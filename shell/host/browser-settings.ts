@@ -1,6 +1,7 @@
 import { mkdir, readdir, readFile, readlink, rename, rm, symlink, writeFile } from 'node:fs/promises'
 import { homedir } from 'node:os'
-import { delimiter, join } from 'node:path'
+import { delimiter, dirname, join } from 'node:path'
+import { isDeepStrictEqual } from 'node:util'
 
 /** Where the desktop keeps which of the user's folders. */
 const USER_FOLDERS = 'user-dirs.dirs'
@@ -79,41 +80,53 @@ async function writeGtkSettings(userFile: string, folder: string): Promise<void>
 
 const LANGUAGES = 'zh-CN,zh,en-US,en'
 
-/** A window of the client is no browser: it offers neither translations nor to keep passwords. */
+/** A window of the client is no browser: it offers neither translations nor printouts, nor to keep passwords. */
 const PREFERENCES = {
   translate: { enabled: false },
   credentials_enable_service: false,
   credentials_enable_autosignin: false,
   profile: { password_manager_enabled: false },
   autofill: { profile_enabled: false, credit_card_enabled: false },
+  // Any site may ask for it, again and again, and nothing in its window can be clicked meanwhile.
+  printing: { enabled: false },
   // What sites are asked for. By itself the browser names only a language that its own texts are installed in.
   intl: { accept_languages: LANGUAGES, selected_languages: LANGUAGES },
 }
 
-/** Only for a new profile: the browser writes this file itself from then on. */
+/** In the browser's own record, as below. All else in it is the browser's affair. */
 export async function preparePreferences(profile: string): Promise<void> {
-  await mkdir(join(profile, 'Default'), { recursive: true })
-  try {
-    await writeFile(join(profile, 'Default/Preferences'), JSON.stringify(PREFERENCES), { flag: 'wx' })
-  } catch (error) {
-    if ((error as NodeJS.ErrnoException).code !== 'EEXIST') throw error
+  const file = join(profile, 'Default/Preferences')
+  const known = await readRecord(file)
+  const next = { ...known }
+  for (const [name, value] of Object.entries(PREFERENCES)) {
+    next[name] = typeof value === 'object' ? { ...known[name], ...value } : value
   }
+  if (isDeepStrictEqual(next, known)) return
+  await mkdir(dirname(file), { recursive: true })
+  await replaceRecord(file, next)
 }
 
 /** In the browser's own record, which it reads at its start and writes while it runs. */
 export async function prepareSecureDns(profile: string, templates: string): Promise<void> {
   const file = join(profile, 'Local State')
-  let state: Record<string, any> = {}
+  const state = await readRecord(file)
+  const before = state['dns_over_https']?.templates ?? ''
+  if (before === templates) return
+  await replaceRecord(file, { ...state, dns_over_https: { mode: 'automatic', templates } })
+}
+
+async function readRecord(file: string): Promise<Record<string, any>> {
   try {
     const known = JSON.parse(await readFile(file, 'utf8'))
-    if (typeof known === 'object' && known !== null) state = known
+    if (typeof known === 'object' && known !== null) return known
   } catch {
     // A new profile, or a damaged record: the browser would begin it anew as well.
   }
-  const before = state['dns_over_https']?.templates ?? ''
-  if (before === templates) return
-  state['dns_over_https'] = { mode: 'automatic', templates }
-  await writeFile(`${file}.new`, JSON.stringify(state))
+  return {}
+}
+
+async function replaceRecord(file: string, record: object): Promise<void> {
+  await writeFile(`${file}.new`, JSON.stringify(record), { mode: 0o600 })
   await rename(`${file}.new`, file)
 }
 
