@@ -293,6 +293,16 @@ describe('puts files in order', () => {
     await until('the new name', async () => namesIn(folder).includes('改过的.txt'))
   })
 
+  it('takes the new name when the box of another row is clicked, and ticks that', async () => {
+    await selectRow('旧的.txt')
+    await main.keyboard.press('F2')
+    await main.waitForSelector('.input-edit')
+    await main.keyboard.type('写完的')
+    await main.locator('.check-btn[aria-label="另一个.txt"]').click()
+    await until('the new name', async () => namesIn(folder).includes('写完的.txt'))
+    expect(await selected()).toContain('另一个.txt')
+  })
+
   it('moves the selection by dragging it onto a folder', async () => {
     await selectRow('另一个.txt')
     const fid = fidOf(`${folder}/盒子`)

@@ -1,4 +1,5 @@
 import { clsx } from 'clsx'
+import type { MouseEvent } from 'react'
 
 interface CheckBoxProps {
   readonly label: string
@@ -9,7 +10,14 @@ interface CheckBoxProps {
   readonly onTick?: () => void
 }
 
-/** Plain, since hundreds of them pass by in a second. A click on it leaves the focus where it is. */
+/** A click on a box leaves the focus where it is; only who writes a name is done with it. */
+function keepFocus(event: MouseEvent): void {
+  event.preventDefault()
+  const { activeElement } = document
+  if (activeElement instanceof HTMLInputElement) activeElement.blur()
+}
+
+/** Plain, since hundreds of them pass by in a second. */
 export function CheckBox({ label, isTicked, isPartly = false, className, onTick }: CheckBoxProps) {
   return (
     <button
@@ -18,7 +26,7 @@ export function CheckBox({ label, isTicked, isPartly = false, className, onTick 
       aria-label={label}
       tabIndex={-1}
       className={clsx('check-btn', isTicked && 'checked', isPartly && 'partly', className)}
-      onMouseDown={event => event.preventDefault()}
+      onMouseDown={keepFocus}
       onClick={onTick}
     />
   )
