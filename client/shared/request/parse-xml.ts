@@ -1,10 +1,9 @@
-import { XMLParser } from 'fast-xml-parser'
-
-// Numbers stay texts: part numbers, sizes and tags are compared as they came.
-const parser = new XMLParser({ ignoreDeclaration: true, ignorePiTags: true, parseTagValue: false })
-
 /** The content of the root node. A child that occurs once is a plain value, else a list. */
 export async function parseXml(text: string): Promise<any> {
+  // It takes 20 ms to load, and most threads that could get XML never do.
+  const { XMLParser } = await import('fast-xml-parser')
+  // Numbers stay texts: part numbers, sizes and tags are compared as they came.
+  const parser = new XMLParser({ ignoreDeclaration: true, ignorePiTags: true, parseTagValue: false })
   const [root] = Object.values(parser.parse(text, true))
   return root
 }

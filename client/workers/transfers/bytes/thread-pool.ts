@@ -59,6 +59,11 @@ export class ThreadPool<Orders extends OrderTable<Orders>> {
     return this.choose(name).run(name, args, signal, onEvent)
   }
 
+  /** For `number` orders that are about to come: threads that start side by side take as long as one. */
+  prepare(number: number): void {
+    while (this.threads.length < Math.min(number, this.options.most)) this.start()
+  }
+
   tell(news: unknown): void {
     for (const thread of this.threads) thread.tell(news)
   }
@@ -76,6 +81,10 @@ export class ThreadPool<Orders extends OrderTable<Orders>> {
     // The first thread is the one that has the light orders.
     for (const thread of this.threads.toReversed()) if (!best || thread.load < best.load) best = thread
     if (best && (best.load === 0 || this.threads.length === this.options.most)) return best
+    return this.start()
+  }
+
+  private start(): Thread {
     const started = new Thread(this.options, () => {
       this.threads = this.threads.filter(thread => thread !== started)
     })

@@ -99,17 +99,15 @@ export class UploadStarter {
     const results = new Map((fresh ? [] : await this._listAllParts(count)).map(part => [part.number, part]))
     for (const number of results.keys()) hashes.remove(number)
     const missing = Array.from({ length: count }, (_, at) => at + 1).filter(number => !results.has(number))
+    const atOnce = params.metadata.part_thread || PARTS_AT_ONCE
+    this.threads.prepare(Math.min(atOnce, missing.length))
 
-    const sendParts = runWithLookAhead(
-      missing,
-      params.metadata.part_thread || PARTS_AT_ONCE,
-      async (number, gate) => {
-        results.set(number, await this._upload(number, hashes, gate))
-        hashes.remove(number)
-        if (this.scope.signal.aborted) return
-        this.hooks.onProgress({ fraction: results.size / count, hashCheckpoint: hashes.serialize() })
-      },
-    )
+    const sendParts = runWithLookAhead(missing, atOnce, async (number, gate) => {
+      results.set(number, await this._upload(number, hashes, gate))
+      hashes.remove(number)
+      if (this.scope.signal.aborted) return
+      this.hooks.onProgress({ fraction: results.size / count, hashCheckpoint: hashes.serialize() })
+    })
     const reportHash = this.updateUploadHash(hashes)
     const parts = sendParts.catch(async error => {
       // A service that holds the content forgets the upload at once, and says so only in the answer to the hashes.
