@@ -6,7 +6,7 @@ import { RANGE_REFUSED, Refusal, storageForm } from '../core/answers.ts'
 import { readBody } from '../core/read-body.ts'
 import { IncomingBody } from './bodies.ts'
 import { Forms } from './forms.ts'
-import type { LaneAnswer, LaneOptions, LaneOrder, LaneReport } from './lanes.ts'
+import type { LaneAnswer, LaneConnection, LaneOptions, LaneOrder, LaneReport } from './lanes.ts'
 import { sendFile } from './send-file.ts'
 import { Signatures } from './signature.ts'
 
@@ -34,9 +34,11 @@ process.once('message', ({ cert, key, browserPort, forms }: LaneOptions) => {
   })
   server.requestTimeout = 0
   server.keepAliveTimeout = 75_000
-  process.on('message', (order: LaneOrder | { kind: 'connection' }, socket?: Socket) => {
-    if (order.kind !== 'connection') follow(order, browserPort)
-    else if (socket) server.emit('connection', socket)
+  process.on('message', (message: LaneOrder | LaneConnection, socket?: Socket) => {
+    if ('connection' in message) {
+      if (socket) server.emit('connection', socket)
+      report({ taken: message.connection })
+    } else follow(message, browserPort)
   })
   report({ ready: true })
 })

@@ -38,13 +38,18 @@ export type LaneOrder = { id: number } & (
   | ({ kind: 'answer' } & LaneAnswer)
 )
 
+/** Comes along with the connection itself. */
+export interface LaneConnection {
+  connection: number
+}
+
 export interface LaneRequest {
   id: number
   request: { method: string; url: string; headers: IncomingHttpHeaders }
 }
 
 /** What a lane tells the main process. */
-export type LaneReport = { ready: true } | LaneRequest | ({ id: number } & BodyReport)
+export type LaneReport = { ready: true } | { taken: number } | LaneRequest | ({ id: number } & BodyReport)
 
 /** How writing or comparing a body went. */
 export interface BodyReport {
@@ -81,6 +86,9 @@ export class Lanes {
   private started: Promise<unknown> | undefined
   private port = 0
   private isClosed = false
+  private connections = 0
+  /** Until the lane has them. */
+  private readonly handed = new Map<number, { lane: ChildProcess; socket: Socket }>()
 
   constructor(cloud: Cloud, forms: FormsPlace) {
     this.cloud = cloud
@@ -131,12 +139,14 @@ export class Lanes {
     lane.on('error', error => console.error('A lane failed:', error))
     lane.on('exit', () => {
       this.lanes = this.lanes.filter(other => other !== lane)
+      for (const [connection, one] of this.handed) if (one.lane === lane) this.letGo(connection)
       for (const [key, body] of this.bodies) {
         if (key.startsWith(`${id} `)) body.report({ error: 'CutOff' })
       }
     })
     lane.on('message', (report: LaneReport) => {
-      if ('request' in report) void this.answer(lane, report)
+      if ('taken' in report) this.letGo(report.taken)
+      else if ('request' in report) void this.answer(lane, report)
       else if ('id' in report) this.bodies.get(`${id} ${report.id}`)?.report(report)
     })
     const setup: LaneOptions = {
@@ -178,7 +188,15 @@ export class Lanes {
       return
     }
     this.lanes.push(lane)
-    lane.send({ kind: 'connection' }, socket)
+    const message: LaneConnection = { connection: ++this.connections }
+    this.handed.set(message.connection, { lane, socket })
+    lane.send(message, socket, { keepOpen: true })
+  }
+
+  /** Closes this process's own end: the lane has one by now, or there is nobody left to answer. */
+  private letGo(connection: number): void {
+    this.handed.get(connection)?.socket.destroy()
+    this.handed.delete(connection)
   }
 
   private async answer(lane: ChildProcess, { id, request: head }: LaneRequest): Promise<void> {
