@@ -412,11 +412,12 @@ it.each(sizes)('never takes the page of a proxy for a $kind file', async ({ leng
 
 it('never takes for its bytes what was compressed on the way', async () => {
   serve(BIG)
-  let answers = 0
   service.trouble = (from, to, response) => {
-    if (answers++ > 3) return false
+    // Our quick client leaves such an answer to the usual one, which asks again.
+    const asked = service.ranges.filter(range => range === service.ranges.at(-1)).length
+    if (from % MIB !== 0 || asked > 2) return false
     const packed = gzipSync(service.bytes.subarray(from, to))
-    const length = answers % 2 ? { 'content-length': packed.length } : {}
+    const length = from === 0 ? { 'content-length': packed.length } : {}
     const { 'content-length': _stated, ...headers } = headersOf(from, to)
     response.writeHead(206, { ...headers, ...length, 'content-encoding': 'gzip' })
     response.end(packed)
