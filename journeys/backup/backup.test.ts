@@ -113,6 +113,12 @@ const uploads = () =>
 const hash = (bytes: string | Uint8Array) => createHash('sha1').update(bytes).digest('hex')
 const fault = (path: string, fault: object, times = 1) => cloud.steer.post('/faults', { path, times, fault })
 
+/** In the drive. */
+const throwAwayFolder = () => {
+  const about = { action_type: 2, filelist: [rowOf('work').fid], exclude_fids: [] }
+  return cloud.signIn({ uid: session.uid }).post('/1/clouddrive/file/delete', about)
+}
+
 describe('a folder', () => {
   it('comes into the drive, then each of its changes, and nothing twice', async () => {
     await plant('a.txt')
@@ -225,8 +231,7 @@ describe('a folder', () => {
       await plant('sub/b.txt')
       await add()
       await client.stands(ETaskStatus.FINISH)
-      const about = { action_type: 2, filelist: [rowOf('work').fid], exclude_fids: [] }
-      await cloud.signIn({ uid: session.uid }).post('/1/clouddrive/file/delete', about)
+      await throwAwayFolder()
       expect(names()).toEqual([])
       if (when === 'the next start') await restart()
       else await plant('a.txt', 'another')
@@ -456,6 +461,25 @@ describe('trouble', () => {
     await plant('a.txt')
     await client.stands(ETaskStatus.FINISH)
     expect(names()).toEqual(['work/a.txt'])
+  })
+
+  it.each([
+    { why: 'small', size: 1 },
+    { why: 'large', size: 9e6 },
+  ])('of a $why file whose folder was deleted in the drive on its way ends by itself', async ({ size }) => {
+    await plant('a.txt')
+    await add()
+    await client.stands(ETaskStatus.FINISH)
+    const finish = '/1/clouddrive/file/upload/finish'
+    await fault(finish, { drop: 'before' }, 0)
+    const before = cloud.cloud.server.requests.length
+    await plant('b.bin', new Uint8Array(size).fill(5))
+    const isSent = () => cloud.cloud.server.requests.slice(before).some(({ url }) => url.includes(finish))
+    await until('the file to be sent', isSent)
+    await throwAwayFolder()
+    await cloud.steer.send('DELETE', '/faults')
+    await until('all files', () => names().length === 2)
+    await client.stands(ETaskStatus.FINISH)
   })
 
   it('of a full drive stops at the first file, and ends when the user tries again', async () => {

@@ -203,7 +203,8 @@ export class FileWork implements BackupOwner {
       this.ledger.restless.add(fileOf(task))
       void this.lookAgain(key)
     } else this.ledger.pending.set(fileOf(task))
-    if (why === 'afresh') {
+    // What was announced for a folder that is gone can't come to an end either.
+    if (why === 'afresh' || why === 'forgotten') {
       const { id, op, refusals } = task
       this.ledger.begun.set(key, { ...fileOf(task), id, op, refusals })
     }
