@@ -127,6 +127,20 @@ it('of a very long text the beginning is shown', async () => {
   await page.click('#close')
 })
 
+it('a text of old is read in its own encoding', async () => {
+  const { files } = running.cloud
+  // "湖水"
+  const content = files.contents.add(Buffer.from('bafecbae', 'hex'))
+  files.tree.addFile('1001', { pdir_fid: '0', file_name: '旧文.txt', content })
+  await goTo(main, '/list/all')
+  await main.locator('[aria-label="刷新"]').click()
+  await open('all', '旧文.txt')
+  const page = await running.client.page('shell/page/foreign.html')
+  const text = await until('the text', () => inSite(page, 'document.querySelector("pre")?.textContent'))
+  expect(text).toBe('湖水')
+  await page.click('#close')
+})
+
 it('a document that can not be shown is downloaded from its window, where the client asks for a folder', async () => {
   const { cloud } = running
   await cloud.steer.post('/files', { uid: '1001', path: '没有内容.xlsx' })

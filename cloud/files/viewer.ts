@@ -80,6 +80,13 @@ const PAGE = webPage({
     article.append(Object.assign(document.createElement('a'), { href: '/list/content/' + encodeURIComponent(fid), download: file_name, textContent: '下载' }))
   }
   const cannotShow = file => offerFile(file, '此文件暂不支持在线预览，请下载后查看。 ')
+  /** Old Chinese texts have an encoding of their own: read as UTF-8, most of what isn't ASCII is broken. */
+  function decode(bytes) {
+    const text = new TextDecoder().decode(bytes)
+    const count = kind => (text.match(kind) ?? []).length
+    const isOld = count(/\\ufffd/g) > count(/[^\\0-\\x7f\\ufffd]/g)
+    return isOld ? new TextDecoder('gb18030').decode(bytes) : text
+  }
   /** Of a longer text only the beginning: a log of some gigabytes would take all memory, and nobody reads on so far. */
   const MOST = 2 * 1024 * 1024
   async function showText(file, src) {
@@ -87,7 +94,7 @@ const PAGE = webPage({
     if (!answer.ok) return cannotShow(file)
     // The text of a document comes whole, however large its pictures are.
     const isCut = answer.status === 206
-    add('pre', { textContent: (await answer.text()).replace(isCut ? /\\ufffd$/ : '', '') })
+    add('pre', { textContent: decode(await answer.arrayBuffer()).replace(isCut ? /\\ufffd$/ : '', '') })
     if (isCut) offerFile(file, '文件较大，仅显示开头部分，请下载后查看全文。 ')
   }
   async function show() {
