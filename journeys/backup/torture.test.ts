@@ -85,11 +85,16 @@ it.each([
         await wait(1000)
         await end(client)
         client = await start(work)
-      }
+      } else if (dice < 0.24 && isRestless) await throwAwayBackup(cloud, session.uid, random)
     }
     await cloud.steer.send('DELETE', '/faults')
     await folder.rest()
-    if (isRestless) await user.rest()
+    if (isRestless) {
+      // What is missing in the drive is found out at a start.
+      await end(client)
+      client = await start(work)
+      await user.rest()
+    }
 
     const here = await contentsOf(root)
     const missing = () => {
@@ -173,6 +178,18 @@ const REFUSALS = [
 async function trouble(cloud: TestCloud, random: () => number, faults: typeof FAULTS): Promise<void> {
   const rule = faults[Math.floor(random() * faults.length)]!
   await cloud.steer.post('/faults', { ...rule, times: 1 + Math.floor(random() * 20) })
+}
+
+/** In the drive, where the user takes it for something old. */
+async function throwAwayBackup(cloud: TestCloud, uid: string, random: () => number): Promise<void> {
+  const [device] = cloud.files.tree.children(uid, '0')
+  const folders = device ? cloud.files.tree.children(uid, device.fid) : []
+  const one = [device, ...folders][Math.floor(random() * (folders.length + 1))]
+  if (!one) return
+  const about = { action_type: 2, filelist: [one.fid], exclude_fids: [] }
+  const request = cloud.signIn({ uid }).post('/1/clouddrive/file/delete', about)
+  // The service's faults meet him, too, and some answers never come.
+  await Promise.race([request.catch(() => {}), wait(1000)])
 }
 
 /** Somebody works in it, in all the ways there are. */
