@@ -70,6 +70,7 @@ export class IncomingBody implements BodySource {
     if (signal.aborted) this.stop(new CutOff())
     return this.run(place, 'r+', (file, chunks, position) => {
       const size = chunks.reduce((sum, { length }) => sum + length, 0)
+      makePages(file, position, size)
       if (writevSync(file, chunks, position) < size) throw new Error('the disk took only a part')
     })
   }
@@ -145,6 +146,17 @@ export class IncomingBody implements BodySource {
       closeSync(file)
     }
   }
+}
+
+const nothing = Buffer.allocUnsafeSlow(64 * 1024)
+
+/**
+ * The parts of a file share one lock for writing, and making new pages for it takes most of that time. Reading a gap
+ * makes them, too, and without the lock.
+ */
+function makePages(file: number, position: number, size: number): void {
+  for (let at = 0; at < size; at += nothing.length)
+    readSync(file, nothing, 0, Math.min(nothing.length, size - at), position + at)
 }
 
 /**

@@ -1,4 +1,4 @@
-import { closeSync, openSync } from 'node:fs'
+import { closeSync, ftruncateSync, openSync } from 'node:fs'
 import { Refusal } from '../core/answers.ts'
 import { newId } from '../core/cipher.ts'
 import type { Cloud } from '../core/cloud.ts'
@@ -69,7 +69,10 @@ export class MultipartUploads {
   start(key: string, size: number, partSize: number): string {
     const id = newId()
     this.cloud.db.run('INSERT INTO multipart_uploads VALUES (?, ?, ?, ?)', id, key, size, partSize)
-    closeSync(openSync(this.pathOf(key), 'w', 0o600))
+    const file = openSync(this.pathOf(key), 'w', 0o600)
+    // All is a gap before it comes.
+    ftruncateSync(file, size)
+    closeSync(file)
     return id
   }
 
