@@ -91,6 +91,11 @@ it('leaves nothing of the user behind for the next one', async () => {
   await ways.useSmsPage('#mobile', mobile)
   await ways.useSmsPage('#send')
   await ways.useSmsPage('#code', await ways.smsCode(mobile))
+  // The code was right, but nobody heard of it.
+  await cloud.steer.post('/faults', { path: '/cas/custom/verify', times: 0, fault: { drop: 'after' } })
+  await ways.useSmsPage('#enter')
+  await (await ways.smsPage()).waitForSelector('::-p-text(网络异常，请稍后重试)')
+  await cloud.steer.send('DELETE', '/faults')
   await ways.useSmsPage('#enter')
   const main = await mainOf('1001')
   expect(await knownTo(main)).not.toMatch(new RegExp(`${nickname}|"1002"`))

@@ -66,11 +66,17 @@ export function smsPage(site: string): string {
     script: `
     const [mobile, code, send, note, enter, agree] = ['mobile', 'code', 'send', 'note', 'enter', 'agree'].map(id => document.getElementById(id))
     let wait = 0
+    // Browsers send a request again whose answer was lost on an old connection. Without this a right code would be refused then.
+    let request = crypto.randomUUID()
 
     async function ask(path, body) {
       note.textContent = ''
       try {
-        const reply = await (await fetch(path, { method: 'POST', body: JSON.stringify(body) })).json()
+        const reply = await (await fetch(path, {
+          method: 'POST',
+          headers: { 'x-biz-retry': '1' },
+          body: JSON.stringify({ ...body, request }),
+        })).json()
         if (reply.success) return reply
         note.textContent = reply.msg ?? '服务异常，请稍后重试'
       } catch {
@@ -93,6 +99,7 @@ export function smsPage(site: string): string {
     agree.addEventListener('change', refresh)
 
     send.addEventListener('click', async () => {
+      request = crypto.randomUUID()
       if (!(await ask('/cas/custom/sms', { mobile: mobile.value }))) return
       code.focus()
       wait = 59
