@@ -168,6 +168,18 @@ it('files go up picked, dropped and pasted, come down where the user wants them,
   await shown.waitForSelector('[aria-label="预算 2026.xlsx"][aria-selected="true"]')
 })
 
+it('a program that looks like a picture is called what it is, from the dialog to the notice', async () => {
+  const [name, spelled] = ['合影\u202egpj.exe', '合影gpj.exe']
+  await mkdir(join(folder, '假'), { recursive: true })
+  await writeFile(join(folder, '假', name), 'not a picture')
+  await open('#/list/all')
+  await press('上传文件')
+  await pickIn(main, join(folder, '假'), [spelled])
+  await arrived(`/${name}`)
+  await main.waitForSelector(`.incomplete-task-name[title="${spelled}"]`)
+  await noticeSays(spelled)
+})
+
 it('a full disk says so, in the row and on the desktop', async ({ skip }) => {
   skip(process.getuid?.() !== 0, 'only root can make a small disk')
   const disk = join(folder, 'disk')

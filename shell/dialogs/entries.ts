@@ -28,6 +28,14 @@ const kindByExtension = new Map(
   ),
 )
 
+/** Marks that turn the text behind them around: with one, a program's name ends in "jpg" for whoever reads it. */
+const TURNING_MARKS = /[\u202a-\u202e\u2066-\u2069]/g
+
+/** A name as it is spelled, whatever it would rather look like. */
+export function spelled(name: string): string {
+  return name.replace(TURNING_MARKS, '')
+}
+
 const collator = new Intl.Collator('zh-CN', { numeric: true })
 const UNITS = ['B', 'KB', 'MB', 'GB', 'TB'] as const
 

@@ -1,7 +1,7 @@
 import { useCallback, useEffect, useMemo, useRef, useState } from 'react'
 import { shell } from '#shell/page'
 import type { FolderEntry } from '../page/types.ts'
-import type { Sort } from './entries.ts'
+import { type Sort, spelled } from './entries.ts'
 import { FolderList } from './folder-list.tsx'
 import { Frame } from './frame.tsx'
 import { Icon } from './icon.tsx'
@@ -288,6 +288,6 @@ function summary(
 ): string {
   if (job.purpose === 'browse') return ''
   if (picked.length > 1) return `已选择 ${picked.length} 项`
-  if (picked[0]) return picked[0].name
-  return job.folders && !selected.length ? `当前文件夹：${nameOf(path)}` : ''
+  if (picked[0]) return spelled(picked[0].name)
+  return job.folders && !selected.length ? `当前文件夹：${spelled(nameOf(path))}` : ''
 }

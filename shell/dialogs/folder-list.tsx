@@ -1,7 +1,7 @@
 import { useVirtualizer } from '@tanstack/react-virtual'
 import { memo, type RefObject, useEffect, useId, useRef } from 'react'
 import type { FolderEntry } from '../page/types.ts'
-import { dateText, findTyped, kindOf, type Sort, sizeText, typeText } from './entries.ts'
+import { dateText, findTyped, kindOf, type Sort, sizeText, spelled, typeText } from './entries.ts'
 import { Icon } from './icon.tsx'
 import { type Held, indexOf, type Selection, select } from './selection.ts'
 
@@ -179,15 +179,15 @@ const Row = memo(function Row({ id, entry, selected, current, place, count }: Ro
       id={id}
       className={current ? 'row current' : 'row'}
       role="option"
-      aria-label={entry.name}
+      aria-label={spelled(entry.name)}
       aria-selected={selected}
       aria-posinset={place}
       aria-setsize={count}
       tabIndex={-1}
     >
-      <span className="cell name" title={entry.name}>
+      <span className="cell name" title={spelled(entry.name)}>
         <Icon name={kindOf(entry)} />
-        <span className="text">{entry.name}</span>
+        <span className="text">{spelled(entry.name)}</span>
       </span>
       <span className="cell date">{dateText(entry.mtimeMs)}</span>
       <span className="cell type">{typeText(entry)}</span>

@@ -1,5 +1,6 @@
 import { useEffect, useRef, useState } from 'react'
 import { shell } from '#shell/page'
+import { spelled } from './entries.ts'
 import { crumbsOf, isAbsolutePath, joinPath, separatorOf } from './paths.ts'
 
 const MAX_OFFERS = 200
@@ -23,7 +24,7 @@ export function PathBar(props: PathBarProps) {
     // biome-ignore lint/a11y/noStaticElementInteractions: the keyboard opens the field with Ctrl+L or "/"
     // biome-ignore lint/a11y/useKeyWithClickEvents: the same
     <div className="path" onClick={() => props.onDraft(props.path)}>
-      <nav className="crumbs" aria-label="当前路径" title={props.path}>
+      <nav className="crumbs" aria-label="当前路径" title={spelled(props.path)}>
         {crumbs.map(({ label, path }, index) => (
           <button
             key={path}
@@ -34,7 +35,7 @@ export function PathBar(props: PathBarProps) {
               props.onFolder(path)
             }}
           >
-            {label}
+            {spelled(label)}
           </button>
         ))}
       </nav>

@@ -2,6 +2,7 @@ import { clsx } from 'clsx'
 import { ETaskNodeType, ETaskStatus } from '#shared/enumeration.ts'
 import type { FloatingTaskItem } from '#shared/floating-tasks.ts'
 import { formatSize } from '#shared/formats/numbers.ts'
+import { spelledName } from '#shared/formats/texts.ts'
 import { TaskStatusText } from '#shared/transfers/task-tables.ts'
 import { TaskNameIcon } from '../controls/files/task-icon.tsx'
 
@@ -22,7 +23,7 @@ export function FloatingTaskRow({
         file={{ file_name: name, ...(format_type && { format_type }) }}
         isFolder={nodeType === ETaskNodeType.DIR}
       />
-      <span className="floating-task-name">{name}</span>
+      <span className="floating-task-name">{spelledName(name)}</span>
       <span className="floating-task-status">{statusOf(task)}</span>
     </li>
   )

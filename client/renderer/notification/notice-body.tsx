@@ -2,6 +2,7 @@ import { clsx } from 'clsx'
 import { NotificationType } from '#shared/enumeration.ts'
 import { getFileTypeKeyByName } from '#shared/file-types/extensions.ts'
 import { formatSize } from '#shared/formats/numbers.ts'
+import { spelledName } from '#shared/formats/texts.ts'
 import { getReceivingFileFidList, type SniffedFile } from '#shared/notices/notification-payload.ts'
 import { shell } from '#shell/page'
 import { deviceNames } from '../api/received-files.ts'
@@ -50,7 +51,7 @@ function SniffedFileList({ files }: { readonly files: readonly SniffedFile[] }) 
             height={24}
             alt=""
           />
-          <span className="notice-file-name">{name}</span>
+          <span className="notice-file-name">{spelledName(name)}</span>
           <span className="notice-file-note">{formatSize(size)}</span>
         </li>
       ))}
@@ -77,7 +78,7 @@ function ReceivedFiles({ view }: BodyProps) {
             >
               <FileIcon file={entry} clzName="notice-file-icon" />
               <span className="notice-file-name">
-                {entry.isMissing ? '当前文件获取错误，请重试' : entry.file_name}
+                {entry.isMissing ? '当前文件获取错误，请重试' : spelledName(entry.file_name)}
               </span>
               {!entry.isMissing && (
                 <span className="notice-file-note">
@@ -121,12 +122,14 @@ function GeneralBody({ view, badge = false }: BodyProps & { readonly badge?: boo
         </span>
       )}
       <div className="notice-text">
-        {content.split('\n').map((line, index) => (
-          // biome-ignore lint/suspicious/noArrayIndexKey: lines have nothing else, and never move.
-          <p key={index} className={clsx('notice-line', wraps && 'wraps')} title={wraps ? undefined : line}>
-            {line}
-          </p>
-        ))}
+        {spelledName(content)
+          .split('\n')
+          .map((line, index) => (
+            // biome-ignore lint/suspicious/noArrayIndexKey: lines have nothing else, and never move.
+            <p key={index} className={clsx('notice-line', wraps && 'wraps')} title={wraps ? undefined : line}>
+              {line}
+            </p>
+          ))}
         <Description notice={view.notice} />
       </div>
     </div>

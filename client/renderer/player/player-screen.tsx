@@ -1,4 +1,5 @@
 import { useCallback, useEffect, useState } from 'react'
+import { spelledName } from '#shared/formats/texts.ts'
 import type { DriveFile } from '../api/drive-file.ts'
 import { fetchFileInfo } from '../api/files.ts'
 import { useNetworkReturn } from '../controls/use-network-return.ts'
@@ -31,6 +32,7 @@ function Player({ start }: { readonly start: PlayerStart }) {
   const [isBusy, setBusy] = useState(true)
   const [failure, setFailure] = useState<MediaFailure>()
   const file = useFile(playing.fid)
+  const name = spelledName(file?.file_name)
   const close = useCallback(() => {
     bridge.invoke('sys.closeWindow', { name: `${action}-player` }).catch(() => {}) // its page goes
   }, [action])
@@ -52,8 +54,8 @@ function Player({ start }: { readonly start: PlayerStart }) {
     [close, play],
   )
   useEffect(() => {
-    document.title = file ? `${file.file_name} - ${start.title}` : start.title
-  }, [file, start.title])
+    document.title = file ? `${name} - ${start.title}` : start.title
+  }, [file, name, start.title])
 
   // What waits for the network goes on by itself when it is back.
   const isCut = failure !== undefined && isNetwork(failure)
@@ -63,7 +65,7 @@ function Player({ start }: { readonly start: PlayerStart }) {
   return (
     <WindowFrame className={`player player-${action}`} isBusy={isBusy && !failure}>
       <header className="player-header">
-        <h1 title={file?.file_name}>{file?.file_name}</h1>
+        <h1 title={name}>{name}</h1>
         <button
           type="button"
           className="player-download"

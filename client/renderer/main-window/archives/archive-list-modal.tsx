@@ -2,6 +2,7 @@ import { Button, Spin, Table, type TableProps, type TableRef } from 'antd'
 import { clsx } from 'clsx'
 import { useEffect, useRef, useState } from 'react'
 import { formatSize } from '#shared/formats/numbers.ts'
+import { spelledName } from '#shared/formats/texts.ts'
 import { appQuenta } from '#shared/tracking/index.ts'
 import type { ArchiveEntry } from '../../api/archives.ts'
 import { getFileIcon } from '../../icons/file-icons.ts'
@@ -157,8 +158,8 @@ function EntryName({ entry: { file_name, is_folder } }: { readonly entry: Archiv
   return (
     <div className="file-unzip-wrap">
       <span className="file-unzip-icon" style={{ backgroundImage: `url("${picture}")` }} />
-      <span className="file-unzip-name" title={file_name}>
-        {file_name}
+      <span className="file-unzip-name" title={spelledName(file_name)}>
+        {spelledName(file_name)}
       </span>
     </div>
   )

@@ -1,5 +1,6 @@
 import { Button } from 'antd'
 import { useEffect } from 'react'
+import { spelledName } from '#shared/formats/texts.ts'
 import { appQuenta } from '#shared/tracking/index.ts'
 import type { DriveFile } from '../../api/drive-file.ts'
 import { FileIcon } from '../../controls/files/file-icon.tsx'
@@ -36,8 +37,8 @@ export function CameraTransferModal({ visible, close, data }: DialogProps & { re
           <div className="camera-transfer-type">
             <FileIcon file={data} clzName="icon" />
           </div>
-          <div className="camera-transfer-filename" title={data.file_name}>
-            {data.file_name}
+          <div className="camera-transfer-filename" title={spelledName(data.file_name)}>
+            {spelledName(data.file_name)}
           </div>
           <Button type="primary" block className="btn" onClick={() => open(data)}>
             打开文件

@@ -1,4 +1,5 @@
 import { formatSize } from '#shared/formats/numbers.ts'
+import { spelledName } from '#shared/formats/texts.ts'
 import type { DriveFile } from '../../api/drive-file.ts'
 import { getHighQualityThumbnail } from '../../icons/file-icons.ts'
 import { getIconPicture } from '../../icons/pictures.ts'
@@ -50,7 +51,7 @@ function DownloadSummary({
         <span className="file-name">
           「
           <span className={isSeveral ? 'file-slicename' : 'file-slicename full-width'}>
-            {first.file_name}
+            {spelledName(first.file_name)}
           </span>
           」{isSeveral && ` 等${list.length}个文件`}
         </span>

@@ -1,6 +1,7 @@
 import { Spin } from 'antd'
 import { useCallback, useEffect, useMemo, useState } from 'react'
 import { formatSize } from '#shared/formats/numbers.ts'
+import { spelledName } from '#shared/formats/texts.ts'
 import { formatEventTime } from '#shared/formats/times.ts'
 import { appQuenta, logPageView } from '#shared/tracking/index.ts'
 import { type FileTransfer, isFromComputer, type TransferredFile } from '../../api/file-transfers.ts'
@@ -126,8 +127,8 @@ function TransferRow({ transfer, files }: TransferRowProps) {
     <div className="content-item file-transfer-item">
       <button type="button" className="file-transfer-item-file-name file-transfer-item-common" onClick={open}>
         <FileIcon file={file} clzName="icon" />
-        <span className="file-name" title={file_name}>
-          {file_name}
+        <span className="file-name" title={spelledName(file_name)}>
+          {spelledName(file_name)}
         </span>
       </button>
       <button
@@ -135,7 +136,7 @@ function TransferRow({ transfer, files }: TransferRowProps) {
         className="file-transfer-item-location file-transfer-item-common"
         onClick={() => void locateCloudFile(file)}
       >
-        {pdir_name && pdir_name !== '我的文件' ? `我的文件\\...\\${pdir_name}` : '我的文件'}
+        {pdir_name && pdir_name !== '我的文件' ? `我的文件\\...\\${spelledName(pdir_name)}` : '我的文件'}
       </button>
       <span className="file-transfer-item-source file-transfer-item-common">
         {isFromComputer(transfer) ? '电脑' : '手机'}

@@ -1,4 +1,5 @@
 import { useEffect, useState } from 'react'
+import { spelledName } from '#shared/formats/texts.ts'
 import { appQuenta } from '#shared/tracking/index.ts'
 import type { ReceivedFileEntry } from '../../api/received-files.ts'
 import { FileIcon } from '../../controls/files/file-icon.tsx'
@@ -174,8 +175,8 @@ function ReceivedRow({ file, isSingle, onOpen }: ReceivedRowProps) {
   return (
     <button type="button" className={className} onClick={onOpen}>
       {icon}
-      <span className="file-name" title={file_name}>
-        {file_name}
+      <span className="file-name" title={spelledName(file_name)}>
+        {spelledName(file_name)}
       </span>
       {isSingle ? (
         <span className="time">{event_time_format}</span>

@@ -5,6 +5,7 @@ import { BackupModeText } from '#shared/backup/preference.ts'
 import { backupTabSecond } from '#shared/backup/trackers.ts'
 import { ETaskStatus } from '#shared/enumeration.ts'
 import { formatSize } from '#shared/formats/numbers.ts'
+import { spelledName } from '#shared/formats/texts.ts'
 import type { TaskRecord } from '#shared/transfers/records.ts'
 import { TaskNameIcon } from '../../controls/files/task-icon.tsx'
 import { getIconPicture } from '../../icons/pictures.ts'
@@ -57,8 +58,8 @@ export const BackupTaskItem = memo(function BackupTaskItem({ task, actions }: Ba
         <button type="button" className="task-open cursor-pointer" onClick={() => actions.onOpen(task)}>
           <TaskNameIcon file={{ file_name: name, file_type: 1 }} {...(icon && { customIconPath: icon })} />
           <span className={clsx('backup-status-icon', BADGES[status])} />
-          <span className="task-name-text" title={name}>
-            {name}
+          <span className="task-name-text" title={spelledName(name)}>
+            {spelledName(name)}
           </span>
         </button>
         {isFolder ? (

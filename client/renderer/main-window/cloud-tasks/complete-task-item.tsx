@@ -1,5 +1,6 @@
 import { clsx } from 'clsx'
 import { ETaskStatus } from '#shared/enumeration.ts'
+import { spelledName } from '#shared/formats/texts.ts'
 import { appQuenta } from '#shared/tracking/index.ts'
 import { ECloudTaskOperation } from '../../api/cloud-tasks.ts'
 import { FileIcon } from '../../controls/files/file-icon.tsx'
@@ -80,8 +81,8 @@ export function CompleteTaskItem({ task, isCompleteTab, user }: CompleteTaskItem
           onClick={() => void openCloudTask(task)}
         >
           <FileIcon file={file} clzName="task-name-icon" />
-          <span className="task-name-text" title={name}>
-            {name}
+          <span className="task-name-text" title={spelledName(name)}>
+            {spelledName(name)}
           </span>
         </button>
         <div className="task-size-wrap">

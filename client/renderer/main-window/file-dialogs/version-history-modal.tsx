@@ -1,6 +1,7 @@
 import { Button, Spin } from 'antd'
 import { useEffect, useEffectEvent, useRef, useState } from 'react'
 import { formatSize } from '#shared/formats/numbers.ts'
+import { spelledName } from '#shared/formats/texts.ts'
 import { formatTimestamp } from '#shared/formats/times.ts'
 import { appQuenta, type QuentaFields } from '#shared/tracking/index.ts'
 import { type FileVersion, getRevisionList, revertRevision } from '../../api/files.ts'
@@ -157,17 +158,18 @@ interface VersionRowProps {
 }
 
 function VersionRow({ entry, onRestore }: VersionRowProps) {
-  const { file_name = '', size = 0, updated_at = 0, version } = entry
+  const { size = 0, updated_at = 0, version } = entry
+  const name = spelledName(entry.file_name)
   return (
     <div className="list-item">
       <img className="list-item_icon" src={getFileIcon(entry, { riskType: entry.risk_type })} alt="" />
-      <span className="list-item_name" title={file_name}>
+      <span className="list-item_name" title={name}>
         {onRestore ? (
-          `${file_name}(${version + 1})`
+          `${name}(${version + 1})`
         ) : (
           <>
             <span className="item-name_version">当前版本</span>
-            {file_name}
+            {name}
           </>
         )}
       </span>

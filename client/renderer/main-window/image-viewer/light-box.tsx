@@ -1,6 +1,7 @@
 import { clsx } from 'clsx'
 import { type PointerEvent, useEffect, useRef, useState, type WheelEvent } from 'react'
 import { CustomMonitor } from '#shared/enumeration.ts'
+import { spelledName } from '#shared/formats/texts.ts'
 import { rendererTracker } from '#shared/tracking/index.ts'
 import type { DriveFile } from '../../api/drive-file.ts'
 import { pageScale } from '../../foundation/page-scale.ts'
@@ -109,7 +110,7 @@ export function ImgLightBox({
       >
         {size && (
           <div className="img-title">
-            <span title={file.file_name}>{file.file_name}</span> {size.x}×{size.y}
+            <span title={spelledName(file.file_name)}>{spelledName(file.file_name)}</span> {size.x}×{size.y}
           </div>
         )}
         <div className="img-wrapper">
@@ -129,7 +130,7 @@ export function ImgLightBox({
               id="r-img"
               className={clsx('img-content real-img', !size && 'is-coming', isMoving && 'is-moving')}
               src={address}
-              alt={file.file_name}
+              alt={spelledName(file.file_name)}
               draggable={false}
               style={{ transform: toTransform(view) }}
               onLoad={({ currentTarget: { naturalWidth, naturalHeight } }) => {

@@ -2,6 +2,7 @@ import { Button, Dropdown, Input, Spin } from 'antd'
 import { clsx } from 'clsx'
 import { type FocusEvent, type KeyboardEvent, useEffect, useRef, useState } from 'react'
 import { FILE_NAME_MAX_LENGTH } from '#shared/file-types/keys.ts'
+import { spelledName } from '#shared/formats/texts.ts'
 import { MENU_TEXTS } from '#shared/navigation/lists.ts'
 import { buildFolderPath } from '#shared/navigation/routes.ts'
 import {
@@ -195,8 +196,8 @@ function FolderCard({ folder, isEditing, onEdit }: FolderCardProps) {
           {isEditing ? (
             <FolderNameEditor folder={folder} onEnd={() => onEdit('')} />
           ) : (
-            <div className="item-title" title={file_name}>
-              {file_name}
+            <div className="item-title" title={spelledName(file_name)}>
+              {spelledName(file_name)}
             </div>
           )}
           <div className="item-subtitle">{include_items}项</div>

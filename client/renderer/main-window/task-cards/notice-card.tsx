@@ -3,6 +3,7 @@ import { clsx } from 'clsx'
 import { memo, useEffect } from 'react'
 import { ETaskStatus } from '#shared/enumeration.ts'
 import { formatSize } from '#shared/formats/numbers.ts'
+import { spelledName } from '#shared/formats/texts.ts'
 import { speedTrackers } from '#shared/tracking/speed-trackers.ts'
 import type { TaskRecord } from '#shared/transfers/records.ts'
 import { WORKING_STATUSES } from '#shared/transfers/task-tables.ts'
@@ -58,8 +59,8 @@ export const NoticeCard = memo(function NoticeCard(props: NoticeCardProps) {
       <div className="incomplete-right">
         {/* biome-ignore lint/a11y/noStaticElementInteractions: as above. */}
         <div className="task-title can-open" onDoubleClick={() => deck.open(task)}>
-          <span className="incomplete-task-name" title={name}>
-            {name}
+          <span className="incomplete-task-name" title={spelledName(name)}>
+            {spelledName(name)}
           </span>
           {!isFolder && <span className="incomplete-task-size">{formatSize(size)}</span>}
         </div>

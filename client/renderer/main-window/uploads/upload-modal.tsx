@@ -1,4 +1,5 @@
 import { useEffect, useRef, useState } from 'react'
+import { spelledName } from '#shared/formats/texts.ts'
 import { appQuenta } from '#shared/tracking/index.ts'
 import { checkUploadPosition } from '#shared/transfers/upload-position.ts'
 import { uploadPositionOf } from '#shared/user-preference.ts'
@@ -97,8 +98,8 @@ export function UploadModal({ visible, close, title = '文件上传', uploadData
         <TaskNameIcon file={{ file_name: name, file_type: 1 }} isFolder={isFolder} />
         <div className="file-name">
           「
-          <span className="file-name-text" title={name}>
-            {name}
+          <span className="file-name-text" title={spelledName(name)}>
+            {spelledName(name)}
           </span>
           」{filePaths.length > 1 && '等'}文件
         </div>

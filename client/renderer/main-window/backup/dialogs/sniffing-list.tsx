@@ -4,6 +4,7 @@ import { clsx } from 'clsx'
 import { type ReactNode, useEffect, useRef } from 'react'
 import { EBackupDirState, type SniffedRow } from '#shared/backup/sniffed.ts'
 import { formatSize } from '#shared/formats/numbers.ts'
+import { spelledName } from '#shared/formats/texts.ts'
 import { formatTimestamp } from '#shared/formats/times.ts'
 import { TaskNameIcon } from '../../../controls/files/task-icon.tsx'
 import localFolder from '../pictures/local-folder.svg'
@@ -82,8 +83,8 @@ export function SniffedFile({ row, showsStatus, onOpen, tick }: RowProps) {
           <TaskNameIcon file={{ file_name: name, file_type: 1 }} isFolder={!isFile} />
           {showsStatus && status && <span className={clsx('icon-status', status)} />}
         </span>
-        <span className="file-name" title={name}>
-          {name}
+        <span className="file-name" title={spelledName(name)}>
+          {spelledName(name)}
         </span>
       </button>
       <span className="col-size">{readable ? (inside ? insideText(inside) : formatSize(size)) : '-'}</span>

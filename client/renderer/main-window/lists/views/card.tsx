@@ -2,6 +2,7 @@ import { clsx } from 'clsx'
 import { memo, useMemo, useState } from 'react'
 import { EFileTypeKey } from '#shared/file-types/keys.ts'
 import { getFileTypeKey } from '#shared/file-types/type-key.ts'
+import { spelledName } from '#shared/formats/texts.ts'
 import { formatDuration } from '#shared/formats/times.ts'
 import type { DriveFile } from '../../../api/drive-file.ts'
 import { LazyPicture } from '../../../controls/files/lazy-picture.tsx'
@@ -65,7 +66,7 @@ export const Card = memo(function Card(props: CardProps) {
           )}
           <CheckBox
             className="item-check grid-selection-checkbox"
-            label={record.file_name ?? ''}
+            label={spelledName(record.file_name)}
             isTicked={isSelected}
           />
         </div>
@@ -73,7 +74,7 @@ export const Card = memo(function Card(props: CardProps) {
           <NameEditor record={record} control={control} className="thumbnail-input-edit" />
         ) : (
           <div className="item-tit" data-opens data-tip="file">
-            {renderName?.(record) ?? record.file_name}
+            {renderName?.(record) ?? spelledName(record.file_name)}
           </div>
         )}
       </div>

@@ -1,6 +1,7 @@
 import { type RefObject, useEffect, useState } from 'react'
 import { FILE_FIELD_LABELS } from '#shared/file-types/keys.ts'
 import { formatSize } from '#shared/formats/numbers.ts'
+import { spelledName } from '#shared/formats/texts.ts'
 import type { DriveFile } from '../../../api/drive-file.ts'
 import { TextTooltip } from '../../../controls/tooltips/text-tooltip.tsx'
 import { pageScale } from '../../../foundation/page-scale.ts'
@@ -71,7 +72,7 @@ export function RestingTip({ list: { rows, control }, box }: RestingTipProps) {
   const { tip, left, top } = rested
   if (tip !== 'name') return <FileCard record={record} tip={tip} left={left} top={top} />
   return (
-    <TextTooltip open title={record.file_name} getPopupContainer={() => document.body}>
+    <TextTooltip open title={spelledName(record.file_name)} getPopupContainer={() => document.body}>
       <span className="list-menu-point" style={{ left, top }} />
     </TextTooltip>
   )

@@ -1,5 +1,6 @@
 import { clsx } from 'clsx'
 import { memo } from 'react'
+import { spelledName } from '#shared/formats/texts.ts'
 import type { DriveFile } from '../../../api/drive-file.ts'
 import { FileIcon } from '../../../controls/files/file-icon.tsx'
 import { canOpenFile, isFolder } from '../../../store/file-kinds.ts'
@@ -46,7 +47,7 @@ export const Row = memo(function Row(props: RowProps) {
       draggable={canDrag && isSelected && !isEditing}
     >
       <div className="td-select">
-        <CheckBox isTicked={isSelected} label={record.file_name ?? ''} />
+        <CheckBox isTicked={isSelected} label={spelledName(record.file_name)} />
       </div>
       <div className="td-file td-file-sort td-name">
         <div className="filename">
@@ -66,7 +67,7 @@ export const Row = memo(function Row(props: RowProps) {
                     canOpenFile(record) && 'editable-cell-allow',
                   )}
                 >
-                  {renderName?.(record) ?? record.file_name}
+                  {renderName?.(record) ?? spelledName(record.file_name)}
                 </span>
                 {renderMark?.(record)}
               </div>

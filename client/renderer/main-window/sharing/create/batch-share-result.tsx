@@ -1,5 +1,6 @@
 import { Button } from 'antd'
 import { useEffect, useMemo, useState } from 'react'
+import { spelledName } from '#shared/formats/texts.ts'
 import { appQuenta } from '#shared/tracking/index.ts'
 import type { DriveFile } from '../../../api/drive-file.ts'
 import { FileIcon } from '../../../controls/files/file-icon.tsx'
@@ -83,8 +84,8 @@ export function BatchShareResult({ visible, close, fileInfos, batchShareResult }
               <div key={row.file.fid} className="file-row">
                 <div className="col col-filename">
                   <FileIcon file={row.file} isShare clzName="batch-file-icon" />
-                  <span className="file-name" title={row.file.file_name}>
-                    {row.file.file_name}
+                  <span className="file-name" title={spelledName(row.file.file_name)}>
+                    {spelledName(row.file.file_name)}
                   </span>
                 </div>
                 <div className={`col col-status ${row.isSuccess ? 'status-success' : 'status-fail'}`}>

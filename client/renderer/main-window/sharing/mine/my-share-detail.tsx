@@ -3,6 +3,7 @@ import { useEffect, useEffectEvent, useState } from 'react'
 import { useParams } from 'react-router'
 import { isFolderFile, isImageRecord } from '#shared/file-types/type-key.ts'
 import { titleOfShare } from '#shared/formats/shares.ts'
+import { spelledName } from '#shared/formats/texts.ts'
 import type { DriveFile } from '../../../api/drive-file.ts'
 import type { PageMetadata } from '../../../api/files.ts'
 import { toast } from '../../../foundation/toast.ts'
@@ -90,7 +91,7 @@ function Detail({ pwdId }: { readonly pwdId: string }) {
   function openFile(record: DriveFile) {
     detailTrackers.open(share)
     if (isFolderFile(record)) {
-      void show([...crumbs, { fid: record.fid, text: record.file_name ?? '' }])
+      void show([...crumbs, { fid: record.fid, text: spelledName(record.file_name) }])
       return
     }
     const about = { needLog: false, source: 'my_share_list', fileListSource: 'my_share' }

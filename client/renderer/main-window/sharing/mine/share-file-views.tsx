@@ -2,7 +2,7 @@ import { clsx } from 'clsx'
 import { useMemo } from 'react'
 import { EFileTypeKey } from '#shared/file-types/keys.ts'
 import { getFileTypeKey, isFolderFile } from '#shared/file-types/type-key.ts'
-import { formatLocalField } from '#shared/formats/texts.ts'
+import { formatLocalField, spelledName } from '#shared/formats/texts.ts'
 import type { DriveFile } from '../../../api/drive-file.ts'
 import { LazyPicture } from '../../../controls/files/lazy-picture.tsx'
 import { getFileIcon, getHighQualityThumbnail } from '../../../icons/file-icons.ts'
@@ -45,8 +45,8 @@ export function ShareTable({ files, onOpen }: ViewProps) {
           onClick={() => onOpen(file)}
         >
           <ThumbImage file={file} className="share-detail-thumb" />
-          <span className="share-detail-name" title={file.file_name}>
-            {file.file_name}
+          <span className="share-detail-name" title={spelledName(file.file_name)}>
+            {spelledName(file.file_name)}
           </span>
           <span className="share-detail-size">{sizeOf(file)}</span>
         </button>
@@ -71,7 +71,7 @@ export function ShareGridList({ files, onOpen }: ViewProps) {
             <ThumbImage file={file} className="grid-picture" />
             {getFileTypeKey(file) === EFileTypeKey.VIDEO && <span className="grid-play" />}
           </span>
-          <span className="grid-name">{file.file_name}</span>
+          <span className="grid-name">{spelledName(file.file_name)}</span>
         </button>
       ))}
     </div>
@@ -79,6 +79,5 @@ export function ShareGridList({ files, onOpen }: ViewProps) {
 }
 
 function tipOf(file: DriveFile): string {
-  const { file_name = '' } = file
-  return `名称：${file_name}\n大小：${sizeOf(file)}\n修改时间：${formatLocalField('updated_at', file)}`
+  return `名称：${spelledName(file.file_name)}\n大小：${sizeOf(file)}\n修改时间：${formatLocalField('updated_at', file)}`
 }

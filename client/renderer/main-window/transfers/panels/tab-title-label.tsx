@@ -1,4 +1,5 @@
 import { clsx } from 'clsx'
+import { spelledName } from '#shared/formats/texts.ts'
 import './tab-title-label.css'
 
 interface TabTitleLabelProps {
@@ -24,8 +25,8 @@ export function TabTitleLabel({ title, count, dirName, onShowRoot, isNotLabel = 
         <span className={className}>{title}</span>
       )}
       {dirName && (
-        <span className="text-dir" title={dirName}>
-          {dirName}
+        <span className="text-dir" title={spelledName(dirName)}>
+          {spelledName(dirName)}
         </span>
       )}
       {count !== undefined && <span className="text-count">{count}</span>}
