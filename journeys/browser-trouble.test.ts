@@ -134,6 +134,71 @@ it('lets the user go from a page that hangs, or asks without end, and always say
   expect(await browser.$('.site-question')).toBeNull()
 })
 
+it('asks for passwords in the tab alone, and for no security key, however often a site wants them', async () => {
+  const known = `Basic ${btoa('lake:pass:word')}`
+  const sites = await startSites((path, { headers }) => {
+    if (path === '/closed') {
+      if (headers.authorization === known) return '<title>open</title>'
+      return { body: '<title>refused</title>', type: 'text/html', login: 'lake' }
+    }
+    if (path !== '/greedy') return undefined
+    return `<title>greedy</title><script type="module">
+      const publicKey = {
+        challenge: new Uint8Array(32),
+        rp: { name: 'a' },
+        user: { id: new Uint8Array(8), name: 'a', displayName: 'a' },
+        pubKeyCredParams: [{ type: 'public-key', alg: -7 }],
+      }
+      const ends = []
+      for (const way of ['get', 'create', 'get']) {
+        await navigator.credentials[way]({ publicKey }).catch(({ name }) => ends.push(name))
+      }
+      document.title = ends
+      setInterval(() => fetch('/closed'), 20)
+    </script>`
+  })
+  onTestFinished(() => sites.close())
+  await using running = await startSignedIn()
+  await browse(running.main, `${sites.at('a')}/greedy`)
+  const browser = await running.client.page('window-explorer.html')
+  await tabsAre(browser, ['NotAllowedError,NotAllowedError,NotAllowedError'], 0)
+
+  await browser.waitForSelector('.site-question h1::-p-text(a.localhost)')
+  await typeAddress(browser, `${sites.at('b')}/closed`)
+  await browser.waitForSelector('.site-question h1::-p-text(b.localhost)')
+  const logIn = async (password: string) => {
+    await browser.locator('.site-question [name=text]').fill('lake')
+    await browser.locator('.site-question [name=password]').fill(password)
+    await browser.locator('.site-question .main').click()
+  }
+  await logIn('wrong')
+  await until('the next question', () =>
+    browser.$eval('.site-question [name=password]', field => (field as HTMLInputElement).value === ''),
+  )
+  await logIn('pass:word')
+  await tabsAre(browser, ['open'], 0)
+})
+
+it('says so when no other browser takes a download', async () => {
+  const sites = await startSites(path =>
+    path === '/report'
+      ? { body: 'numbers', type: 'application/octet-stream' }
+      : '<title>reports</title><a href="/report">report</a>',
+  )
+  onTestFinished(() => sites.close())
+  const programs = await mkdtemp(join(tmpdir(), 'programs-'))
+  onTestFinished(() => rm(programs, { recursive: true }))
+  await writeFile(join(programs, 'xdg-open'), '#!/bin/sh\nexit 3\n', { mode: 0o755 })
+  vi.stubEnv('PATH', programs + delimiter + process.env['PATH'])
+  onTestFinished(() => void vi.unstubAllEnvs())
+  await using running = await startSignedIn()
+  await browse(running.main, `${sites.at('a')}/`)
+  const browser = await running.client.page('window-explorer.html')
+  await tabsAre(browser, ['reports'], 0)
+  await inSite(browser, 'document.querySelector("a").click()')
+  await browser.waitForSelector('::-p-text(无法打开系统浏览器)')
+})
+
 it('leaves the screen to a film without its ball, and keys and clipboard to the site', async context => {
   const sites = await startSites(path =>
     path === '/film'

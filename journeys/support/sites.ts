@@ -11,12 +11,12 @@ export interface Sites {
   close(): void
 }
 
-/** Small web sites on this machine; `page` gives the body for a path, or the whole answer. */
+/** Small web sites on this machine; `page` gives the body for a path, or the whole answer. `login` asks for one. */
 export async function startSites(
   page: (
     path: string,
     request: IncomingMessage,
-  ) => string | { body: string | Buffer; type: string } | undefined,
+  ) => string | { body: string | Buffer; type: string; login?: string } | undefined,
 ): Promise<Sites> {
   const asked: string[] = []
   const server = createServer((request, reply) => {
@@ -24,9 +24,14 @@ export async function startSites(
     asked.push(`${host.split(':')[0]} ${request.url} ${cookie}`.trim())
     const answer = page(request.url!, request)
     if (answer === undefined) return reply.writeHead(404).end()
-    const { body, type } =
-      typeof answer === 'string' ? { body: answer, type: 'text/html; charset=utf-8' } : answer
-    reply.writeHead(200, { 'content-type': type, 'content-length': Buffer.byteLength(body) }).end(body)
+    const { body, type, login } =
+      typeof answer === 'string'
+        ? { body: answer, type: 'text/html; charset=utf-8', login: undefined }
+        : answer
+    if (login) reply.setHeader('www-authenticate', `Basic realm="${login}"`)
+    reply
+      .writeHead(login ? 401 : 200, { 'content-type': type, 'content-length': Buffer.byteLength(body) })
+      .end(body)
   })
   await new Promise<void>(done => server.listen(0, '127.0.0.1', done))
   const { port } = server.address() as AddressInfo

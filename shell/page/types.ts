@@ -51,11 +51,14 @@ export interface OpenedWindow {
 
 /** The site waits for the answer. */
 export interface SiteDialog {
-  readonly kind: 'alert' | 'confirm' | 'prompt'
+  readonly kind: 'alert' | 'confirm' | 'prompt' | 'login'
+  /** Who wants the login: not always the page itself. */
+  readonly host?: string
   readonly text: string
   /** What a prompt begins with. */
   readonly preset: string
-  answer(isAgreed: boolean, text?: string): void
+  /** To a login: the name and the password. */
+  answer(isAgreed: boolean, text?: string, password?: string): void
 }
 
 export interface WebViewEvents {

@@ -3,6 +3,7 @@ import { type BrowseRequest, isForSaving, isWebPage } from '#shared/explorer.ts'
 import { throttle } from '#shared/throttle.ts'
 import { appQuenta } from '#shared/tracking/index.ts'
 import { bridge } from '../foundation/bridge.ts'
+import { openOutside } from '../foundation/open-outside.ts'
 import { defineModel } from '../store/model.ts'
 import { EMPTY_PAGE, type FirstSite, SiteTab, type TabState } from './site-tab.ts'
 import type { BrowserStore } from './store.ts'
@@ -130,12 +131,10 @@ export const browserModel = defineModel({
 })
 
 function handOver(url: string): void {
-  const isOurs = isForSaving(url) || /^(thunder|ftp|ed2k):/i.test(url)
-  const work = isOurs
-    ? bridge.invoke('sys.openWindow', {
-        name: 'parse_resource',
-        data: { url, source: AppSource.INSIDE_BROWSER_LINK },
-      })
-    : isWebPage(url) && bridge.invoke('sys.openExternal', url)
-  if (work) work.catch(error => console.error('[browser]', error))
+  if (isForSaving(url) || /^(thunder|ftp|ed2k):/i.test(url)) {
+    const data = { url, source: AppSource.INSIDE_BROWSER_LINK }
+    bridge
+      .invoke('sys.openWindow', { name: 'parse_resource', data })
+      .catch(error => console.error('[browser]', error))
+  } else if (isWebPage(url)) openOutside(url)
 }

@@ -1,4 +1,3 @@
-import { useState } from 'react'
 import { safeDecodeURIComponent } from '#shared/url.ts'
 import type { SiteDialog } from '#shell/page'
 
@@ -9,8 +8,8 @@ interface SiteQuestionProps {
 
 /** Says who asks: a site could otherwise speak as the client. */
 export function SiteQuestion({ url, dialog }: SiteQuestionProps) {
-  const { kind, text, preset, answer } = dialog
-  const [typed, setTyped] = useState(preset)
+  const { kind, host, text, preset, answer } = dialog
+  const isLogin = kind === 'login'
   return (
     <div className="site-question-layer">
       <form
@@ -21,19 +20,29 @@ export function SiteQuestion({ url, dialog }: SiteQuestionProps) {
         }}
         onSubmit={event => {
           event.preventDefault()
-          answer(true, typed)
+          const typed = new FormData(event.currentTarget)
+          answer(true, String(typed.get('text') ?? ''), String(typed.get('password') ?? ''))
         }}
       >
-        <h1>{safeDecodeURIComponent(URL.parse(url)?.host || url)} 显示</h1>
-        <p>{text}</p>
+        <h1>
+          {safeDecodeURIComponent(host || URL.parse(url)?.host || url)} {isLogin ? '要求登录' : '显示'}
+        </h1>
+        <p>{isLogin ? '请输入您在该网站的用户名和密码' : text}</p>
         {kind === 'prompt' && (
           <input
             // biome-ignore lint/a11y/noAutofocus: the site has asked for it, and waits.
             autoFocus
-            value={typed}
+            name="text"
+            defaultValue={preset}
             onFocus={({ target }) => target.select()}
-            onChange={({ target }) => setTyped(target.value)}
           />
+        )}
+        {isLogin && (
+          <>
+            {/* biome-ignore lint/a11y/noAutofocus: as above. */}
+            <input autoFocus name="text" placeholder="用户名" aria-label="用户名" />
+            <input type="password" name="password" placeholder="密码" aria-label="密码" />
+          </>
         )}
         <div className="site-question-buttons">
           {kind !== 'alert' && (
@@ -42,8 +51,8 @@ export function SiteQuestion({ url, dialog }: SiteQuestionProps) {
             </button>
           )}
           {/* biome-ignore lint/a11y/noAutofocus: Enter answers, as in any browser. */}
-          <button type="submit" className="main" autoFocus={kind !== 'prompt'}>
-            确定
+          <button type="submit" className="main" autoFocus={kind !== 'prompt' && !isLogin}>
+            {isLogin ? '登录' : '确定'}
           </button>
         </div>
       </form>

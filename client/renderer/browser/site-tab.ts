@@ -289,6 +289,8 @@ export class SiteTab {
       void this.#handOver(url)
     })
     view.on('dialog', dialog => {
+      // A login may come while the page waits for another answer, which nobody could give any more.
+      this.#hooks.getState()?.dialog?.answer(false)
       const answer: SiteDialog['answer'] = (...given) => {
         change({ dialog: undefined })
         dialog.answer(...given)

@@ -3,7 +3,7 @@ import { CustomMonitor } from '#shared/enumeration/monitoring.ts'
 import { isMac, isWindows } from '#shared/platform.ts'
 import { appQuenta, rendererTracker } from '#shared/tracking/index.ts'
 import { shell } from '#shell/page'
-import { bridge } from '../../foundation/bridge.ts'
+import { openOutside } from '../../foundation/open-outside.ts'
 import { CLOSE_PICTURE } from '../../icons/pictures.ts'
 import type { DialogProps } from '../../modals/dialog.ts'
 import { CommonModal } from '../../modals/frames.tsx'
@@ -69,7 +69,7 @@ export function NewVersionModal({ visible, close, news }: NewVersionProps) {
           className="btn-common-primary modal-ok"
           onClick={() => {
             appQuenta.click('upgrade_click_ok', fields)
-            bridge.invoke('sys.openExternal', address).catch(error => console.error('[new version]', error))
+            openOutside(address)
             close()
           }}
         >
