@@ -77,3 +77,17 @@ it('a full drive is told once in a while, however many files it refuses', () => 
   tellFailures(store, [refused('too large', 32004)])
   expect(told).toEqual(['uploadError too large 空间不足'])
 })
+
+it('an outage is told once, however many files fail in it one after the other, and hides no other failure', () => {
+  const failed = (name: string, code: unknown, tips: string) =>
+    task(name, ERROR, { taskType: ETaskType.UPLOAD, errorInfo: { code, tips } as any })
+  const outage = (name: string) => failed(name, 'ECONNREFUSED', '网络异常')
+  for (const name of ['a', 'b', 'c']) {
+    vi.advanceTimersByTime(40_000)
+    tellFailures(store, [outage(name)])
+  }
+  tellFailures(store, [outage('d'), failed('e', 'ENOENT', '本地文件不存在')])
+  vi.advanceTimersByTime(60_000)
+  tellFailures(store, [outage('f'), outage('g')])
+  expect(told).toEqual(['uploadError a 网络异常', 'uploadError e 本地文件不存在', 'uploadError f 网络异常'])
+})

@@ -5,6 +5,19 @@ import { getErrString, getUnknownErrStr } from '../errors/error-text.ts'
 /** From here on a file goes in parts and is hashed meanwhile. */
 export const BIG_FILE_SIZE = 8_388_608
 
+const NETWORK_TIP = '网络异常，请检查网络 或 联系客服'
+/** What the user reads when no answer came. */
+export const NETWORK_TIPS = {
+  ECONNRESET: NETWORK_TIP,
+  ECONNREFUSED: NETWORK_TIP,
+  TIMEOUT: NETWORK_TIP,
+  OFFLINE: NETWORK_TIP,
+  ENOTFOUND: '网络解析失败，请检查网络 或 联系客服',
+} as const
+
+/** Codes of failures for want of a network alone. */
+export const NO_ANSWER: readonly unknown[] = ['NET_ERROR', ...Object.keys(NETWORK_TIPS)]
+
 export const TaskStatusText: Readonly<Record<ETaskStatus, string>> = {
   [ETaskStatus.NEW]: '等待扫描',
   [ETaskStatus.INIT]: '解析中...',

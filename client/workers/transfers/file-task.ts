@@ -21,16 +21,6 @@ export interface TaskContext {
 
 const CANCELLED = cancelled()
 
-const NETWORK_TIP = '网络异常，请检查网络 或 联系客服'
-/** What the user reads when no answer came. */
-export const NETWORK_TIPS = {
-  ECONNRESET: NETWORK_TIP,
-  ECONNREFUSED: NETWORK_TIP,
-  TIMEOUT: NETWORK_TIP,
-  OFFLINE: NETWORK_TIP,
-  ENOTFOUND: '网络解析失败，请检查网络 或 联系客服',
-} as const
-
 /** A task that moves one file. One run at a time: a new one, a pause and a removal end the one before. */
 export abstract class FileTask extends BaseTask {
   protected readonly context: TaskContext

@@ -2,9 +2,8 @@ import { envConfig } from '#shared/env-config.ts'
 import type { BizError } from '#shared/errors/biz-error.ts'
 import { tryDriveRequest } from '#shared/request/index.ts'
 import type { TaskRecord, TransferKind } from '#shared/transfers/records.ts'
-import { NETWORK_TIPS } from './file-task.ts'
+import { NO_ANSWER } from '#shared/transfers/task-tables.ts'
 
-const NO_ANSWER: readonly unknown[] = ['NET_ERROR', ...Object.keys(NETWORK_TIPS)]
 const FIRST_PAUSE_MS = 3000
 const LONGEST_PAUSE_MS = 60_000
 
