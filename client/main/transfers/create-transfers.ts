@@ -5,7 +5,7 @@ import { log } from '../log/loggers.ts'
 import type { Main } from '../main.ts'
 import { machineFields } from '../monitoring/machine-fields.ts'
 import { asUserId } from '../stores/user-id.ts'
-import type { LoginStatus } from '../windows/login-status.ts'
+import { type LoginStatus, readLoginStatus } from '../windows/login-status.ts'
 import { TransferEngineHost } from './transfer-engine.ts'
 
 /** `main` is read when a page first asks, so it may still be in the making. */
@@ -48,6 +48,10 @@ export function createTransfers(main: () => Main): TransferEngineHost {
 }
 
 const USER_KEY = 'transfers:user'
+interface KnownUser {
+  readonly login: string
+  readonly account: string
+}
 
 /**
  * Whose transfers run. The window's record lacks the account's id whenever the service didn't answer a refresh, also at
@@ -63,7 +67,7 @@ export function transferUserOf({
   const { isLogout, uid, userInfo }: UserInfoRecord = userInfoHolder.getUserInfo()
   if (!loginStatus.login || isLogout) return null
   const login = loginStatus.uid!.value
-  const known = kvStore.get(USER_KEY) as { login: string; account: string } | undefined
+  const known = kvStore.get(USER_KEY) as KnownUser | undefined
   const account = String(uid ?? login) === login ? asUserId(userInfo?.originUid) : null
   if (!account) return known?.login === login ? known.account : null
   if (known?.login !== login || known.account !== account) kvStore.set(USER_KEY, { login, account })
@@ -71,8 +75,15 @@ export function transferUserOf({
 }
 
 /** The engine's thread has cookies of its own, and ends with the session. */
-export function followSession({ shell, transfers, events }: Main): void {
-  const { cookies } = shell.network
-  cookies.on('changed', async () => transfers.setCookies((await shell.network.handover()).cookies))
+export function followSession({ shell, transfers, stores, events }: Main): void {
+  const { network } = shell
+  network.cookies.on('changed', async () => {
+    const { cookies } = await network.handover()
+    const { uid } = await readLoginStatus(network.cookies)
+    const known = stores.kvStore.get(USER_KEY) as KnownUser | undefined
+    // The next user may come before the last one's transfers have ended: they must not go into his drive.
+    if (uid && known && uid.value !== known.login) await transfers.stop()
+    else await transfers.setCookies(cookies)
+  })
   events.on('signed-out', () => transfers.stop())
 }
