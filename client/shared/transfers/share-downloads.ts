@@ -63,7 +63,7 @@ export async function getFastShareDownInfos(
   { signal, onPacking }: WaitOptions = {},
 ): Promise<readonly ShareDownload[]> {
   const known = latest.get(pwd_id)
-  if (known && Date.now() - known.at < KEPT_MS) return known.downloads
+  if (known && performance.now() - known.at < KEPT_MS) return known.downloads
   let lost = 0
   for (let poll_times = 0; ; poll_times++) {
     const [error, reply] = await tryDriveRequest<Answer | undefined, Answer | undefined>({
@@ -84,8 +84,8 @@ export async function getFastShareDownInfos(
     const { status, download_urls = [], tq_gap = 1000 } = { ...reply.data, ...reply.metadata }
     if (status !== 0) {
       const downloads = download_urls.map(readDownload)
-      for (const [id, { at }] of latest) if (Date.now() - at >= KEPT_MS) latest.delete(id)
-      if (downloads.length > 0) latest.set(pwd_id, { at: Date.now(), downloads })
+      for (const [id, { at }] of latest) if (performance.now() - at >= KEPT_MS) latest.delete(id)
+      if (downloads.length > 0) latest.set(pwd_id, { at: performance.now(), downloads })
       return downloads
     }
     if (poll_times === 0) onPacking?.()

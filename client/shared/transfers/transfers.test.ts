@@ -1,6 +1,7 @@
 import { afterEach, beforeEach, describe, expect, it, vi } from 'vitest'
 import { configureRequests } from '../request/index.ts'
 import { IGNORE_DIR_REGS, IGNORE_FILE_REGS, matchesAny } from './ignore-lists.ts'
+import { getFastShareDownInfos } from './share-downloads.ts'
 import {
   ProgressSmoother,
   SizeSnapshotQueue,
@@ -96,4 +97,25 @@ describe('the remembered upload folder', () => {
     configureRequests({ http: { request }, platform: 'linux' })
     expect(await checkUploadPosition([{ fid: 'top' }, { fid: 'last' }])).toBe(stays)
   })
+})
+
+it('asks for new addresses of a share though the time of day was set back', async () => {
+  let asked = 0
+  const request = async () => {
+    const body = { code: 0, data: { status: 1, download_urls: [`https://a.test/${++asked}`] } }
+    return { status: 200, headers: {}, body: Buffer.from(JSON.stringify(body)) }
+  }
+  configureRequests({ http: { request }, platform: 'linux' })
+  vi.useFakeTimers({ toFake: ['Date', 'performance'] })
+  for (const [wait, times] of [
+    [0, 1],
+    [1000, 1],
+    [10_000, 2],
+  ] as const) {
+    vi.advanceTimersByTime(wait)
+    vi.setSystemTime(Date.now() - 3_600_000)
+    await getFastShareDownInfos({ pwd_id: 'share' })
+    expect(asked).toBe(times)
+  }
+  vi.useRealTimers()
 })

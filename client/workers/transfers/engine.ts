@@ -71,7 +71,7 @@ export class TransferEngine {
   private finished: TaskRecord[] = []
   private failed: TaskRecord[] = []
   private readonly quenta: QuentaEvent[] = []
-  private quentaToldAt = 0
+  private quentaToldAt = -Infinity
   private sessionEnded = false
   private isClosed = false
   private readonly onTick = (tick: TickerEvents['tick']) => this.tick(tick)
@@ -171,9 +171,11 @@ export class TransferEngine {
     this.backups.update(tick)
     this.database.flush()
     this.tellEnds()
-    if (this.quenta.length > 0 && tick.now - this.quentaToldAt >= QUENTA_MS) {
+    // The time of day can be set back.
+    const now = performance.now()
+    if (this.quenta.length > 0 && now - this.quentaToldAt >= QUENTA_MS) {
       this.options.tell({ name: 'quenta', events: this.quenta.splice(0, QUENTA_AT_ONCE) })
-      this.quentaToldAt = tick.now
+      this.quentaToldAt = now
     }
     const managers = [this.uploads, this.downloads, this.backups]
     if (this.quenta.length === 0 && managers.every(manager => manager.isAtRest()))

@@ -92,7 +92,7 @@ export class TaskDatabase {
   /** The newest first, from those made at `latest` on back. */
   tasks(kind: TransferKind, latest = Number.MAX_SAFE_INTEGER, count = -1): StoredTask[] {
     // Left to itself, SQLite reads and sorts all of them.
-    const sql = `SELECT record FROM task INDEXED BY task_created
+    const sql = `SELECT id, record FROM task INDEXED BY task_created
       WHERE kind = ? AND ${CREATED} <= ? ORDER BY ${CREATED} DESC LIMIT ?`
     return this.read(sql, kind, latest, count)
   }
@@ -175,7 +175,7 @@ export class TaskDatabase {
   /** Failed ones, also those that wait for another try. */
   triedChildren(pid: string): StoredTask[] {
     const isTried = "json_extract(record, '$.failTimes') > 0"
-    const sql = `SELECT record FROM child WHERE pid = ? AND list IN (?, ?) AND ${isTried}`
+    const sql = `SELECT id, record FROM child WHERE pid = ? AND list IN (?, ?) AND ${isTried}`
     return this.read(sql, pid, ChildList.raw, ChildList.failed)
   }
 
@@ -201,14 +201,14 @@ export class TaskDatabase {
   }
 
   children(pid: string, list: ChildList, from = 0, count = -1): StoredTask[] {
-    const sql = 'SELECT record FROM child WHERE pid = ? AND list = ? ORDER BY place LIMIT ? OFFSET ?'
+    const sql = 'SELECT id, record FROM child WHERE pid = ? AND list = ? ORDER BY place LIMIT ? OFFSET ?'
     return this.read(sql, pid, list, count, from)
   }
 
   child(pid: string, id: string): { readonly list: ChildList; readonly record: StoredTask } | undefined {
     this.flush()
-    const [row] = this.all('SELECT list, record FROM child WHERE id = ? AND pid = ?', id, pid) as any[]
-    return row && { list: row.list, record: JSON.parse(row.record) }
+    const [row] = this.all('SELECT id, list, record FROM child WHERE id = ? AND pid = ?', id, pid) as any[]
+    return row && { list: row.list, record: readRecord(row) }
   }
 
   counts(pid: string): Record<ChildList, number> {
@@ -282,7 +282,7 @@ export class TaskDatabase {
 
   private read(sql: string, ...values: (string | number)[]): StoredTask[] {
     this.flush()
-    const records = () => this.all(sql, ...values).map((row: any) => JSON.parse(row.record))
+    const records = () => this.all(sql, ...values).map((row: any) => readRecord(row))
     try {
       return records()
     } catch (error) {
@@ -311,9 +311,19 @@ export class TaskDatabase {
   }
 }
 
+/** Under the id of its row: another one would leave the row behind, and be there once more after each start. */
+function readRecord({ id, record }: { readonly id: string; readonly record: string }): StoredTask {
+  const found = JSON.parse(record)
+  if (typeof found !== 'object' || found === null) throw new SyntaxError(`This is no record: ${record}`)
+  found.id = id
+  return found
+}
+
 /** True when there was something to change. */
 function upgrade(db: DatabaseSync): boolean {
   const { user_version: version } = db.prepare('PRAGMA user_version').get() as { user_version: number }
+  // The first version had no order yet, which can't be made of what nobody can read.
+  if (version === 1) deleteUnreadable(db)
   for (let next = version; next < MIGRATIONS.length; next++) {
     db.exec(`BEGIN; ${MIGRATIONS[next]}; PRAGMA user_version = ${next + 1}; COMMIT`)
   }
@@ -321,18 +331,20 @@ function upgrade(db: DatabaseSync): boolean {
 }
 
 function removeUnreadable(db: DatabaseSync): void {
-  // To take a row out of the index, SQLite would have to read it.
-  const sql = `BEGIN;
-    DROP INDEX task_created;
-    DELETE FROM child WHERE NOT json_valid(record) OR pid IN (SELECT id FROM task WHERE NOT json_valid(record));
-    DELETE FROM task WHERE NOT json_valid(record);
-    ${TASK_ORDER};
-    COMMIT`
   try {
-    db.exec(sql)
+    // To take a row out of the index, SQLite would have to read it.
+    db.exec('BEGIN; DROP INDEX task_created')
+    deleteUnreadable(db)
+    db.exec(`${TASK_ORDER}; COMMIT`)
   } finally {
     if (db.isTransaction) db.exec('ROLLBACK')
   }
+}
+
+function deleteUnreadable(db: DatabaseSync): void {
+  const isUnreadable = "CASE WHEN json_valid(record) THEN json_type(record) <> 'object' ELSE true END"
+  db.exec(`DELETE FROM child WHERE ${isUnreadable} OR pid IN (SELECT id FROM task WHERE ${isUnreadable});
+    DELETE FROM task WHERE ${isUnreadable}`)
 }
 
 function reportTransaction(spent: number, error?: Error & { errcode?: number }): void {

@@ -117,6 +117,21 @@ describe('the lists of a folder task', () => {
   })
 })
 
+it('lists of the first version lose only what can not be read of them', () => {
+  const file = join(folder, 'tasks.db')
+  const former = new DatabaseSync(file)
+  former.exec(`CREATE TABLE task (id TEXT PRIMARY KEY, kind TEXT NOT NULL, record TEXT NOT NULL) WITHOUT ROWID;
+    CREATE TABLE child (id TEXT PRIMARY KEY, pid TEXT NOT NULL, list INTEGER NOT NULL, place INTEGER NOT NULL,
+      record TEXT NOT NULL);
+    CREATE INDEX child_place ON child (pid, list, place);
+    INSERT INTO task VALUES ('a', 'upload', '{"id":"a"}'), ('b', 'upload', '?"id":"b"}');
+    PRAGMA user_version = 1`)
+  former.close()
+  const database = new TaskDatabase(file)
+  expect(database.tasks('upload')).toEqual([{ id: 'a' }])
+  database.close()
+})
+
 it('gives thousands of files, done at once, no time that is still to come', () => {
   vi.useFakeTimers({ toFake: ['Date'], now: Date.now() + 1e6 })
   const context = { reports: { started() {}, ended() {} } } as unknown as TaskContext
@@ -349,6 +364,86 @@ describe('an engine', () => {
     await engine.close()
   })
 
+  const block = { start: 0, end: 8e6, received: 5e6, status: 'RUNNING' }
+  it.each<[string, object]>([
+    ['a hole', { beginPos: 0, partitionBlocks: [block, { ...block, start: 12e6, end: 20e6 }] }],
+    ['a wrong beginning', { beginPos: 4e6, partitionBlocks: [block] }],
+    ['more than there can be', { beginPos: 0, partitionBlocks: [{ ...block, received: 9e6 }] }],
+    ['no blocks', { beginPos: 0 }],
+  ])('fetches a file from its beginning when its checkpoint has %s', async (_what, checkpoint) => {
+    const jobs: DownloadJob[] = []
+    const attempt = { outcome: new Promise<never>(() => {}), closed: Promise.resolve() }
+    const database = new TaskDatabase(databaseFile())
+    const about = { status: ETaskStatus.PAUSE, taskType: ETaskType.DOWNLOAD, nodeType: ETaskNodeType.FILE }
+    const initData = { download_url: 'http://127.0.0.1/f' }
+    const file = { ...about, id: 'a', fid: 'f', path: join(folder, 'film.mp4'), size: 20e6, initData }
+    void database.putTask('download', {
+      ...file,
+      progress: 50,
+      doneSize: 10e6,
+      checkpoint: { fileSize: 20e6, ...checkpoint },
+    })
+    database.close()
+    const engine = openEngine(undefined, {
+      download: job => {
+        jobs.push(job)
+        return attempt
+      },
+    })
+    expect(engine.downloads.records()).toMatchObject([{ progress: 0, doneSize: 0 }])
+    await engine.call('resume', { kind: 'download' })
+    await vi.waitFor(() => expect(jobs).toHaveLength(1))
+    expect(jobs[0]).not.toHaveProperty('checkpoint')
+    await engine.close()
+  })
+
+  it('starts in spite of rows that are no tasks, and asks again for an answer of which a part is missing', async () => {
+    const asked: (string | undefined)[] = []
+    const request = async ({ url, headers }: { url: string; headers?: Record<string, string> }) => {
+      if (url.includes('/upload/pre')) asked.push(headers?.['x-biz-retry'])
+      return new Promise<never>(() => {})
+    }
+    configureRequests({ http: { request }, platform: 'linux' })
+    const path = join(folder, 'big.bin')
+    writeFileSync(path, Buffer.alloc(9e6))
+    const about = { status: ETaskStatus.PAUSE, taskType: ETaskType.UPLOAD, nodeType: ETaskNodeType.FILE }
+    const database = new TaskDatabase(databaseFile())
+    const file = { ...about, path, name: 'big.bin', size: 9e6, initFinish: true, initData: { metadata: {} } }
+    void database.putTask('upload', { ...file, id: 'a' })
+    void database.putTask('upload', { id: 'b' })
+    database.close()
+    const disk = new DatabaseSync(databaseFile())
+    disk.exec("UPDATE task SET record = 'null' WHERE id = 'b'")
+    disk.close()
+    const engine = openEngine()
+    expect(engine.uploads.records()).toMatchObject([{ id: 'a' }])
+    await engine.call('resume', { kind: 'upload' })
+    await vi.waitFor(() => expect(asked).toEqual(['1']))
+    await engine.close()
+  })
+
+  it('takes a folder that is gone before its turn for a failed file, but waits for a disk that is', async () => {
+    const root = join(folder, 'tree')
+    mkdirSync(join(root, 'there'), { recursive: true })
+    const walk = async () => {
+      const found: (readonly [path: string, isFile: boolean])[] = []
+      const options = { minAmount: 1000, leaveDirs: ['gone', 'there'], signal: new AbortController().signal }
+      const { unreadable } = await walkUploadDir(root, options, async ({ nodes }) => {
+        for (const { relativePath, isFile } of nodes) found.push([relativePath, isFile])
+      })
+      return { found, unreadable: unreadable.map(({ dir }) => dir) }
+    }
+    expect(await walk()).toEqual({
+      found: [
+        ['gone', true],
+        ['there', false],
+      ],
+      unreadable: [],
+    })
+    rmSync(root, { recursive: true })
+    expect(await walk()).toEqual({ found: [], unreadable: ['gone', 'there'] })
+  })
+
   it('fetches a fast download with its token, also after a new start', async () => {
     const asked: unknown[] = []
     const request = async ({ url, body }: { url: string; body?: string | Uint8Array }) => {
@@ -526,10 +621,11 @@ describe('an engine', () => {
     const attempt = { outcome: new Promise<never>(() => {}), closed: Promise.resolve() }
     const engine = openEngine(event => void told.push(event), { hashFile: () => attempt })
     const latest = () => told.findLast(({ name }) => name === 'tasks')
-    vi.useFakeTimers({ toFake: ['setInterval', 'clearInterval', 'Date'] })
+    vi.useFakeTimers({ toFake: ['setInterval', 'clearInterval', 'Date', 'performance'] })
     try {
-      await engine.call('createUploads', { dirFid: '0', paths: [import.meta.filename] })
       for (let round = 0; round < 2; round++) {
+        await engine.call('createUploads', { dirFid: '0', paths: [import.meta.filename] })
+        await new Promise(setImmediate)
         vi.advanceTimersByTime(3000)
         expect(latest()).toMatchObject({ running: true })
         await engine.call('pause', { kind: 'upload' })
@@ -537,6 +633,8 @@ describe('an engine', () => {
         expect(latest()).toMatchObject({ running: false })
         expect(vi.getTimerCount()).toBe(0)
         await engine.call('resume', { kind: 'upload' })
+        // The user sets the time of day back.
+        vi.setSystemTime(Date.now() - 86_400_000)
       }
     } finally {
       vi.useRealTimers()

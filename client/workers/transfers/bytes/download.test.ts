@@ -18,7 +18,7 @@ import { gzipSync } from 'node:zlib'
 import { afterAll, beforeAll, beforeEach, describe, expect, it, vi } from 'vitest'
 import { geneTempDownloadPath } from './download-paths.ts'
 import { openByteThreads } from './index.ts'
-import { survivingCheckpoint } from './partition-download.ts'
+import { PartitionDownload, survivingCheckpoint } from './partition-download.ts'
 import type {
   Attempt,
   ByteThreads,
@@ -219,6 +219,19 @@ it('fetches again what a power cut took', async () => {
   await expectWhole(task)
   expect(task.restarts).toBe(0)
   expect(service.ranges.filter(range => Number(/\d+/.exec(range)![0]) < settled.beginPos)).toEqual([])
+})
+
+it('takes nothing for settled because the time of day was set forward', () => {
+  const partition = new PartitionDownload(BIG)
+  partition.finishPart(partition.nextPart()!)
+  partition.serialize()
+  vi.useFakeTimers({ toFake: ['Date'], now: Date.now() + 3_600_000 })
+  partition.serialize()
+  partition.finishPart(partition.nextPart()!)
+  vi.setSystemTime(Date.now() + 3_600_000)
+  const { settled, settling } = partition.serialize()
+  vi.useRealTimers()
+  expect([settled.beginPos, settling.beginPos]).toEqual([0, 0])
 })
 
 it('goes on after its disk was plugged in again, which may number its files anew', async () => {

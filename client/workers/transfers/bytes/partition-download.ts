@@ -34,11 +34,26 @@ const SETTLE_MS = 60_000
 /** The clock may be set a little meanwhile. */
 const BOOT_TOLERANCE_MS = 10_000
 
-/** A power cut takes the bytes of the last moments, and leaves a file that seems to hold them. */
-export function survivingCheckpoint(checkpoint: DownloadCheckpoint): DownloadCheckpoint {
+/**
+ * A power cut takes the bytes of the last moments, and leaves a file that seems to hold them. Nothing is left of a
+ * checkpoint that doesn't add up: with one wrong digit a file would be taken for whole that has a hole.
+ */
+export function survivingCheckpoint(checkpoint: DownloadCheckpoint): DownloadCheckpoint | undefined {
   const { settled, bootTime } = checkpoint
-  if (!settled || Math.abs(bootTime - findBootTime()) < BOOT_TOLERANCE_MS) return checkpoint
-  return { ...checkpoint, ...settled, settling: { ...settled, time: 0 } }
+  const isSameStart = !settled || Math.abs(bootTime - findBootTime()) < BOOT_TOLERANCE_MS
+  const found = isSameStart ? checkpoint : { ...checkpoint, ...settled, settling: { ...settled, time: 0 } }
+  return addsUp(found) ? found : undefined
+}
+
+/** Each block begins where the one before it ends. */
+function addsUp({ fileSize, beginPos, partitionBlocks }: DownloadCheckpoint): boolean {
+  if (!(beginPos >= 0) || !Array.isArray(partitionBlocks)) return false
+  let reached = beginPos
+  for (const { start, end, received } of partitionBlocks) {
+    if (start !== reached || !(received >= 0 && start + received <= end)) return false
+    reached = end
+  }
+  return reached <= fileSize
 }
 
 function findBootTime(): number {
@@ -53,7 +68,7 @@ export class PartitionDownload {
   private beginPos = 0
   private partitionBlocks: RunningBlock[] = []
   private settled: DownloadCheckpoint['settled'] = { beginPos: 0, partitionBlocks: [] }
-  private settling: DownloadCheckpoint['settling'] = { ...this.settled, time: Date.now() }
+  private settling: DownloadCheckpoint['settling'] = { ...this.settled, time: uptime() * 1000 }
 
   constructor(fileSize: number, checkpoint?: DownloadCheckpoint) {
     this.fileSize = fileSize
@@ -115,7 +130,8 @@ export class PartitionDownload {
           ? EPartitionLevel.SUPPORT_PARTITION
           : EPartitionLevel.SUPPORT_RESUME
     const partitionBlocks = this.partitionBlocks.map(block => ({ ...block }))
-    const now = Date.now()
+    // The time of day can be set forward, which brings nothing to the disk.
+    const now = uptime() * 1000
     if (Math.abs(now - this.settling.time) >= SETTLE_MS) {
       this.settled = { beginPos: this.settling.beginPos, partitionBlocks: this.settling.partitionBlocks }
       this.settling = { beginPos, partitionBlocks, time: now }

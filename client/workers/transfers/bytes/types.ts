@@ -177,7 +177,7 @@ export interface DownloadCheckpoint extends DownloadedBytes {
   readonly version: string
   /** What to go on from when the machine has been started anew since. */
   readonly settled: DownloadedBytes
-  /** Becomes `settled` a while after `time`. */
+  /** Becomes `settled` a while after `time`, in ms since the machine was started. */
   readonly settling: DownloadedBytes & { readonly time: number }
   /** When the machine was started. */
   readonly bootTime: number

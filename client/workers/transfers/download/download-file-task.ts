@@ -6,12 +6,13 @@ import { isInsideFolder } from '#shared/paths.ts'
 import { type ResultPair, retryNTimes } from '#shared/request/index.ts'
 import type { TaskRecord } from '#shared/transfers/records.ts'
 import { renewShareDownload, type ShareSource } from '#shared/transfers/share-downloads.ts'
+import { NETWORK_TIPS } from '#shared/transfers/task-tables.ts'
 import type { TaskSource } from '../base-task.ts'
 import { type ChosenFolder, FOLDER_GONE, findChosenFolder } from '../bytes/chosen-folder.ts'
 import { checkDownloadUrlExpired, removeFinalSavePath, removeTempSavePath } from '../bytes/download-paths.ts'
 import { PartitionDownload, survivingCheckpoint } from '../bytes/partition-download.ts'
 import type { DownloadCheckpoint, DownloadResult, FileIdentity } from '../bytes/types.ts'
-import { codeOf, FileTask, isCancel, NETWORK_TIPS, type TaskContext, toBizError } from '../file-task.ts'
+import { codeOf, FileTask, isCancel, type TaskContext, toBizError } from '../file-task.ts'
 import type { StoredTask } from '../task-database.ts'
 import { flushPcAuth, getDownloadFileInfo, type LinkRecord } from './download-api.ts'
 
@@ -73,9 +74,9 @@ export class DownloadFileTask extends FileTask {
     this.finalPath = record['finalPath']
     this.mountPoint = record['mountPoint']
     this.checkpoint = record['checkpoint'] && survivingCheckpoint(record['checkpoint'])
-    if (this.checkpoint && this.checkpoint !== record['checkpoint']) {
-      const { progress, weakProgress } = new PartitionDownload(this.checkpoint.fileSize, this.checkpoint)
-      this.progress = 100 * (progress + weakProgress)
+    if (this.checkpoint !== record['checkpoint']) {
+      const left = this.checkpoint && new PartitionDownload(this.checkpoint.fileSize, this.checkpoint)
+      this.progress = left ? 100 * (left.progress + left.weakProgress) : 0
       this.countFromProgress()
     }
     this.tempFile = record['tempFile']

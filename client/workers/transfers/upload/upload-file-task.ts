@@ -4,6 +4,7 @@ import { EOfflineErrorCode, ETaskStatus, ETaskType, EUploadErrorCode } from '#sh
 import { envConfig } from '#shared/env-config.ts'
 import { BizError, EErrorLevel } from '#shared/errors/biz-error.ts'
 import { type ResultPair, retryNTimes, serviceNow } from '#shared/request/index.ts'
+import { NETWORK_TIPS } from '#shared/transfers/task-tables.ts'
 import type { TaskSource } from '../base-task.ts'
 import { isSameFile, noFile, READ_AT_ONCE, wasTouched } from '../bytes/local-file.ts'
 import { fileChanged } from '../bytes/transfer-errors.ts'
@@ -14,7 +15,7 @@ import {
   type HashCheckpoint,
   type UploadParams,
 } from '../bytes/types.ts'
-import { codeOf, FileTask, isCancel, NETWORK_TIPS, type TaskContext, toBizError } from '../file-task.ts'
+import { codeOf, FileTask, isCancel, type TaskContext, toBizError } from '../file-task.ts'
 import type { StoredTask } from '../task-database.ts'
 import { readExifShotTime } from './exif-shot-time.ts'
 import {
@@ -104,13 +105,20 @@ export class UploadFileTask extends FileTask {
     this.taskType = ETaskType.UPLOAD
     this.dirFid = record['dirFid'] || '0'
     this.relativePath = record['relativePath'] || ''
-    this.hashCheckpoint = record['hashCheckpoint']
+    this.hashCheckpoint = Array.isArray(record['hashCheckpoint']?.hashMap)
+      ? record['hashCheckpoint']
+      : undefined
     this.shotAt = record['shotAt']
     this.birthtimeMs = record['birthtimeMs'] || 0
     this.mtimeMs = record['mtimeMs'] || 0
     this.ctimeMs = record['ctimeMs'] || 0
     this.formatType = mime.getType(this.name) ?? 'application/octet-stream'
     this.interrupted = record['interrupted'] ?? false
+    if (this.initData && !isWhole(this.initData)) {
+      // The service still has its answer.
+      this.interrupted = true
+      this.resetTask()
+    }
     this.finishAsked = this.initFinish
     this.originFid = record['originFid'] || ''
   }
@@ -484,8 +492,12 @@ export class UploadFileTask extends FileTask {
 }
 
 /** It is kept for later tries, and a half one would make all of them fail. */
-function checkAnswer({ data, metadata }: PreUploadAnswer): void {
-  if (data?.fid && (data.finish || (data.task_id && data.upload_url && metadata))) return
+function isWhole({ data, metadata }: Partial<PreUploadAnswer>): boolean {
+  return Boolean(data?.fid && (data.finish || (data.task_id && data.upload_url && metadata)))
+}
+
+function checkAnswer(answer: PreUploadAnswer): void {
+  if (isWhole(answer)) return
   const about = { code: 'UNEXPECT_RES', where: 'preUpload', tips: '网络异常', level: EErrorLevel.Level1 }
   throw new BizError(about)
 }
