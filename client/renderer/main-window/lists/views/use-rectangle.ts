@@ -18,6 +18,8 @@ interface RectangleOptions {
 }
 
 const START_PX = 4
+/** In the `buttons` of an event. */
+const PRIMARY_BUTTON = 1
 /** How near the edge the list begins to scroll, and how fast at most. */
 const EDGE_PX = 24
 const SCROLL_PX = 24
@@ -88,6 +90,12 @@ export function useRectangle(box: RefObject<HTMLElement | null>, options: Rectan
       }
 
       function move(event: PointerEvent): void {
+        // Beyond the window another button can take the release away, and nobody hears of it.
+        if (event.buttons & PRIMARY_BUTTON) reach(event)
+        else stop()
+      }
+
+      function reach(event: PointerEvent): void {
         pointer = event
         if (!drawn) {
           const way = Math.hypot(event.clientX - start.clientX, event.clientY - start.clientY)
@@ -102,7 +110,7 @@ export function useRectangle(box: RefObject<HTMLElement | null>, options: Rectan
 
       /** A quick hand may let go before any of its moves was drawn. */
       function release(event: PointerEvent): void {
-        move(event)
+        reach(event)
         // At the edge of the box each drawing asks for another one; the one that waits would begin them anew.
         cancelAnimationFrame(frame)
         if (drawn) draw()
