@@ -141,6 +141,24 @@ describe('uploads', () => {
     expect(names()).toEqual(['lost.bin'])
   })
 
+  it('go on after a pause of hours that the clock of this computer knows nothing of', async () => {
+    await cloud.steer.post('/faults', { method: 'POST', path: '/', fault: { held: true } })
+    const [task] = await upload(await plant('small.bin', bytes(MIB)))
+    await client.reaches(task!.id, ETaskStatus.RUNNING)
+    await client.transfers.close()
+    await cloud.steer.send('DELETE', '/faults')
+    await cloud.steer.post('/clock', { offset: 2 * 3_600_000 })
+    try {
+      await openClient()
+      await client.transfers.call('resume', { kind: 'upload' })
+      await client.reaches(task!.id, ETaskStatus.FINISH)
+    } finally {
+      await cloud.steer.post('/clock', { offset: 0 })
+    }
+    expect(client.events.filter(({ name }) => name === 'error')).toEqual([])
+    expect(names()).toEqual(['small.bin'])
+  })
+
   it('begin afresh when the service has forgotten them over a long pause', async () => {
     await fault('*', { rate: 10 * MIB }, 0)
     const [task] = await upload(await plant('old.bin', bytes(20 * MIB)))

@@ -146,16 +146,20 @@ export class UploadFileTask extends FileTask {
       // Right after `init` everything is as the attempt itself will find it.
       const isReady = changes === 0 && this.fresh && !this.needsAnswer()
       if ((!isReady && (await this.preUpload(signal))) || signal.aborted) return
+      const isOld = !this.fresh
       const [error] = await this.transfer(signal)
       if (signal.aborted) return
       this.isChanged = error?.code === FILE_CHANGED
+      // The form had ended, though not by a clock that was set back since.
+      const hasEnded = isOld && !this.bigFile && error?.code === 'AccessDenied'
+      if (hasEnded) this.initData.data.auth_info_expried = 0
       const isLost =
         error?.code === TASK_UNKNOWN ||
         error?.code === CONTENT_CHANGED ||
         (this.wasTouched && error && CHANGED_CODES.includes(codeOf(error)))
       if (isLost && !this.isChanged) this.startAfresh()
       const mayRepeat = changes < this.mostChanges
-      if ((this.isChanged || isLost) && mayRepeat) continue
+      if ((this.isChanged || isLost || hasEnded) && mayRepeat) continue
       if (!(await this.conclude(error, signal, mayRepeat))) return
     }
   }
