@@ -141,6 +141,7 @@ it('asks for passwords in the tab alone, and for no security key, however often 
       if (headers.authorization === known) return '<title>open</title>'
       return { body: '<title>refused</title>', type: 'text/html', login: 'lake' }
     }
+    if (path === '/links') return '<title>links</title><a target="_blank" href="/closed">closed</a>'
     if (path !== '/greedy') return undefined
     return `<title>greedy</title><script type="module">
       const publicKey = {
@@ -177,6 +178,16 @@ it('asks for passwords in the tab alone, and for no security key, however often 
   )
   await logIn('pass:word')
   await tabsAre(browser, ['open'], 0)
+
+  await typeAddress(browser, `${sites.at('c')}/links`)
+  await tabsAre(browser, ['links'], 0)
+  await inSite(browser, 'document.querySelector("a").click()')
+  await browser.waitForSelector('.site-question h1::-p-text(c.localhost)')
+  await browser.locator('.site-question button::-p-text(取消)').click()
+  await until('the end of the page', async () => !(await browser.$('.tab-spinner')))
+  expect(await browser.$('.site-question, .site-error')).toBeNull()
+  await browser.locator('[aria-label="刷新"]').click()
+  await browser.waitForSelector('.site-question h1::-p-text(c.localhost)')
 })
 
 it('says so when no other browser takes a download', async () => {

@@ -17,11 +17,15 @@ interface ControlledFrame extends HTMLElement {
   canGoBack(): Promise<boolean>
   canGoForward(): Promise<boolean>
   reload(): void
+  stop(): void
 }
 
 const WEB = ['http://*/*', 'https://*/*']
 /** Levels of the console, by their names in the browser's events. */
 const LEVELS: Readonly<Record<string, number>> = { verbose: -1, info: 0, warning: 1, error: 2 }
+
+/** The browser lays its own question over the window, until the page loads anew. */
+const LOGIN_WANTED = -338
 
 /** A page that is silent for longer hangs. */
 const PATIENCE_MS = 3000
@@ -95,11 +99,20 @@ export function createWebView(options: WebViewOptions): WebView {
     })
     execute(code.join('\n'), true).catch(() => {})
   }
+  /** Another site has opened it, and its first page was on its way before anybody could watch its requests. */
+  let isAdopted = false
+  let isUnwatched = false
   let forgottenTimer: ReturnType<typeof setTimeout> | undefined
 
   for (const name of ['loadstart', 'loadcommit', 'loadabort'] as const) {
     frame.addEventListener(name, (event: any) => {
       const { url, isTopLevel, code, reason } = event
+      if (name === 'loadabort' && isTopLevel && isUnwatched && code === LOGIN_WANTED) {
+        // Now the login comes to us.
+        isUnwatched = false
+        frame.reload()
+        return
+      }
       if (name === 'loadcommit' && isTopLevel) {
         address = url
         endFullScreen()
@@ -177,7 +190,8 @@ export function createWebView(options: WebViewOptions): WebView {
     emit('dialog', { kind: messageType, text: messageText, preset: defaultPromptText ?? '', answer })
   })
 
-  let login: { place: string; given: Promise<object>; refusal: AbortController } | null = null
+  let login: { place: string; isPage: boolean; given: Promise<object>; refusal: AbortController } | null =
+    null
   const refuseLogin = () => {
     login?.refusal.abort()
     login = null
@@ -185,8 +199,10 @@ export function createWebView(options: WebViewOptions): WebView {
   const openLogin = (place: string, host: string) => {
     const { promise: given, resolve } = Promise.withResolvers<object>()
     const refusal = new AbortController()
-    login = { place, given, refusal }
+    login = { place, isPage: false, given, refusal }
     const answer: SiteDialog['answer'] = (isAgreed, username = '', password = '') => {
+      // In a window that a site has opened, the browser itself would ask once more for the page.
+      if (!isAgreed && isAdopted && login?.refusal === refusal && login.isPage) frame.stop()
       if (login?.refusal === refusal) login = null
       if (isAgreed) resolve({ username, password })
       else refusal.abort()
@@ -205,10 +221,12 @@ export function createWebView(options: WebViewOptions): WebView {
     const { host } = new URL(url)
     const place = `${host} ${realm}`
     // Where the user wants to go counts more than what the page before it still loads.
-    if (type === 'main-frame' && login?.place !== place) refuseLogin()
+    const isPage = type === 'main-frame'
+    if (isPage && login?.place !== place) refuseLogin()
     if (!login && listeners.get('dialog')?.size) openLogin(place, host)
-    if (login?.place === place) event.setCredentials(login.given, { signal: login.refusal.signal })
-    else event.preventDefault()
+    if (login?.place !== place) return event.preventDefault()
+    login.isPage ||= isPage
+    event.setCredentials(login.given, { signal: login.refusal.signal })
   }
 
   /** The element has its functions only while it stands in a document. */
@@ -279,7 +297,8 @@ export function createWebView(options: WebViewOptions): WebView {
   }
   adopters.set(view, async attach => {
     if (!frame.isConnected) throw new Error('Append the element of the web view first')
-    // Its first page may ask at once.
+    isAdopted = true
+    isUnwatched = true
     watch('authrequired', WEB, takeLogin)
     await attach(frame)
     // Another name for the browser would make the page load twice.

@@ -166,6 +166,7 @@ export class SiteTab {
   }
 
   load(url: string): void {
+    this.#dismiss()
     // The browser sees no change in the address of a site whose process has ended.
     if (this.#hasCrashed && url === this.#view.url) this.#restart()
     else {
@@ -183,6 +184,7 @@ export class SiteTab {
   }
 
   #restart(): void {
+    this.#dismiss()
     this.#hasCrashed = false
     this.#failed = ''
     this.#view.reload()
@@ -193,15 +195,20 @@ export class SiteTab {
   forward = () => this.#step('forward')
 
   #step(direction: 'back' | 'forward'): void {
+    this.#dismiss()
     void this.#view[direction]()
     void this.#leaveHanging()
+  }
+
+  /** Before anything new begins: a refused login may end what loads. */
+  #dismiss(): void {
+    this.#hooks.getState()?.dialog?.answer(false)
   }
 
   /** The browser waits for the page that is there: for its answer to a question, or for the end of a script. */
   async #leaveHanging(url?: string): Promise<void> {
     const wish = Symbol()
     this.#lastWish = wish
-    this.#hooks.getState()?.dialog?.answer(false)
     if ((await this.#view.answers()) || this.#lastWish !== wish) return
     if (url) this.#hooks.replace(url)
     else {
@@ -290,7 +297,7 @@ export class SiteTab {
     })
     view.on('dialog', dialog => {
       // A login may come while the page waits for another answer, which nobody could give any more.
-      this.#hooks.getState()?.dialog?.answer(false)
+      this.#dismiss()
       const answer: SiteDialog['answer'] = (...given) => {
         change({ dialog: undefined })
         dialog.answer(...given)
