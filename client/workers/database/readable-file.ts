@@ -1,7 +1,7 @@
 import { existsSync, renameSync, statSync } from 'node:fs'
 import type { DatabaseSync } from 'node:sqlite'
 
-const CORRUPT = 11
+export const CORRUPT = 11
 const CANT_OPEN = 14
 const UNREADABLE = [CORRUPT, 26] // and SQLITE_NOTADB
 

@@ -5,7 +5,7 @@ import { CustomMonitor } from '#shared/enumeration.ts'
 import { getErrString } from '#shared/errors/error-text.ts'
 import { tracker } from '#shared/tracking/index.ts'
 import type { TransferKind } from '#shared/transfers/records.ts'
-import { checkWhole, openReadable } from '../database/readable-file.ts'
+import { CORRUPT, checkWhole, openReadable } from '../database/readable-file.ts'
 
 /**
  * The lists of a folder task. Failed children are rows again, so that a thousand of them cost nothing. What a listing
@@ -20,6 +20,8 @@ export interface StoredTask {
   readonly [field: string]: unknown
 }
 
+/** Errors in words of SQL, and rows that can't be there together: the tables are no longer those that were made. */
+const OTHER_TABLES = [1, 19]
 const RETRY_MS = 1000
 const SUCCESS_EVERY_MS = 30_000
 
@@ -73,12 +75,12 @@ export class TaskDatabase {
       options: { msg: 'indexedDB启动', c2: MIGRATIONS.length, bl1: `dbNameWithUser:${basename(file)}` },
     })
     try {
-      this.db = openReadable(
+      const { db, isUpgraded } = openReadable(
         file,
         () => openDatabase(file),
         error => console.error(`[transfers] ${file} can't be read and is put aside`, error),
       )
-      const isUpgraded = upgrade(this.db)
+      this.db = db
       opening.success({ w_succ1: isUpgraded ? 1 : 0, c1: isUpgraded ? '是' : '否', c3: '成功' })
     } catch (error) {
       opening.fail({ c3: '失败', c5: getErrString(error) })
@@ -286,7 +288,8 @@ export class TaskDatabase {
     try {
       return records()
     } catch (error) {
-      if (!(error instanceof SyntaxError)) throw error
+      // The second one is SQLite's.
+      if (!(error instanceof SyntaxError) && (error as Error).message !== 'malformed JSON') throw error
       // The check at the start finds no wrong letters, and for a single task no other may be lost.
       console.error('[transfers] what can not be read of the tasks is removed', error)
       removeUnreadable(this.db)
@@ -332,8 +335,8 @@ function upgrade(db: DatabaseSync): boolean {
 
 function removeUnreadable(db: DatabaseSync): void {
   try {
-    // To take a row out of the index, SQLite would have to read it.
-    db.exec('BEGIN; DROP INDEX task_created')
+    // To take a row out of the index, SQLite would have to read it. The other indexes may be what is broken.
+    db.exec('BEGIN; DROP INDEX IF EXISTS task_created; REINDEX')
     deleteUnreadable(db)
     db.exec(`${TASK_ORDER}; COMMIT`)
   } finally {
@@ -360,7 +363,7 @@ function reportTransaction(spent: number, error?: Error & { errcode?: number }):
   })
 }
 
-function openDatabase(file: string): DatabaseSync {
+function openDatabase(file: string): { readonly db: DatabaseSync; readonly isUpgraded: boolean } {
   const db = new DatabaseSync(file)
   try {
     // A killed client loses nothing this way; after a power cut the last moments may be missing, never half there.
@@ -368,10 +371,31 @@ function openDatabase(file: string): DatabaseSync {
     // Each time the log is folded into the file, all transfers wait for the disk: here every 8 MB. With more at once
     // they would stand still for longer than a tick should last.
     db.exec('PRAGMA wal_autocheckpoint = 2000')
-    checkWhole(db)
-    return db
+    const isUpgraded = upgrade(db)
+    if (!areIndexesWhole(db)) {
+      removeUnreadable(db)
+      checkWhole(db)
+    }
+    db.prepare('SELECT id, kind, record FROM task')
+    db.prepare('SELECT id, pid, list, place, record FROM child')
+    return { db, isUpgraded }
   } catch (error) {
     db.close()
+    const code = (error as { errcode?: number }).errcode! & 0xff
+    if (OTHER_TABLES.includes(code)) Object.assign(error as Error, { errcode: CORRUPT })
     throw error
+  }
+}
+
+/** They can be made again, and no task has to be given up for them. */
+function areIndexesWhole(db: DatabaseSync): boolean {
+  try {
+    const { integrity_check: state } = db.prepare('PRAGMA integrity_check(1)').get() as Record<
+      string,
+      unknown
+    >
+    return state === 'ok'
+  } catch {
+    return false
   }
 }

@@ -84,6 +84,10 @@ describe('the lists of a folder task', () => {
     ['broken', file => overwrite(file, Buffer.from('no database '.repeat(1000)), 0)],
     ['broken in parts', file => overwrite(file, Buffer.alloc(4096), 2 * 4096)],
     [
+      'of other columns',
+      file => overwrite(file, Buffer.from('rec0rd'), readFileSync(file).indexOf('record TEXT')),
+    ],
+    [
       'a folder',
       file => {
         rmSync(file)
@@ -99,6 +103,22 @@ describe('the lists of a folder task', () => {
     expect(database.children('p', ChildList.raw)).toEqual([])
     database.close()
     expect(readdirSync(folder).filter(name => name.includes('unreadable'))).toHaveLength(1)
+  })
+
+  it('lose no child that only their order has lost', async () => {
+    const file = join(folder, 'tasks.db')
+    const former = new TaskDatabase(file)
+    await former.addChildren('folder-1', records('a', 'b', 'c'))
+    former.close()
+    const disk = new DatabaseSync(file)
+    const sql = "SELECT rootpage FROM sqlite_schema WHERE name = 'child_place'"
+    const { rootpage } = disk.prepare(sql).get() as { rootpage: number }
+    disk.close()
+    const place = readFileSync(file).indexOf('folder-1', (rootpage - 1) * 4096)
+    overwrite(file, Buffer.from('folder-2'), place)
+    const database = new TaskDatabase(file)
+    expect(database.children('folder-1', ChildList.raw)).toHaveLength(3)
+    database.close()
   })
 
   it('lose only the one whose letters the disk has changed', async () => {
