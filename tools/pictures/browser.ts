@@ -1,6 +1,6 @@
 import type { Page } from 'puppeteer-core'
 import { startSignedIn } from '#journeys/support/main-window.ts'
-import { openSearch } from '#journeys/support/search.ts'
+import { openSearch, typeAddress } from '#journeys/support/search.ts'
 import { inSite, startSites } from '#journeys/support/sites.ts'
 import { until } from '#journeys/support/until.ts'
 import { picturesOf } from '../lib/save-picture.ts'
@@ -45,7 +45,9 @@ export async function pictures({ folder }: { folder: string }): Promise<void> {
         <a href="/说明.pdf">pdf</a><a href="${magnet.replaceAll('&', '&amp;')}">m</a><video></video>`
       : path === '/one'
         ? '<title>一个文件</title><a href="/说明.pdf">pdf</a>'
-        : '<title>湖</title><h1>湖</h1>',
+        : path === '/closed'
+          ? { body: '', type: 'text/html', login: 'lake' }
+          : '<title>湖</title><h1>湖</h1>',
   )
   await browse(`${sites.at('a')}/finds`)
   await page.waitForSelector(`${SHOWN} .finds-tips.shown`)
@@ -90,6 +92,11 @@ export async function pictures({ folder }: { folder: string }): Promise<void> {
   await visits.waitForSelector('::-p-text(暂无任何记录)')
   await save('history-empty', page)
   await page.locator('.browser-tab.selected').click()
+
+  await typeAddress(page, `${sites.at('a')}/closed`)
+  await page.waitForSelector('.site-question')
+  await save('login', page)
+  await page.locator('.site-question button::-p-text(取消)').click()
 
   const search = await openSearch(main)
   await search.locator('.asso-tabs-tab::-p-text(搜索全网)').click()
