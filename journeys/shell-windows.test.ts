@@ -47,6 +47,36 @@ it('brings messages to a hidden window, in order, also when one is big', async (
   await window.destroy()
 })
 
+it('keeps the keys of a browser from it, also when a field takes all keys for itself', async () => {
+  const { window, page } = await test.open()
+  await page.evaluate(() => {
+    const field = document.createElement('input')
+    field.addEventListener('keydown', (event: any) => {
+      event.stopPropagation()
+      setTimeout(() => ground.heard.push([event.key, event.defaultPrevented]))
+    })
+    document.body.append(field)
+    field.focus()
+  })
+  await page.keyboard.press('F5')
+  await page.keyboard.press('F2')
+  await page.keyboard.press('a')
+  await page.keyboard.down('Control')
+  for (const key of ['r', 'p', 'z'] as const) await page.keyboard.press(key)
+  await page.keyboard.up('Control')
+  const taken = async () => (await heard(page)).filter(note => Array.isArray(note) && note[0] !== 'Control')
+  await until('all keys', async () => (await taken()).length === 6)
+  expect(await taken()).toEqual([
+    ['F5', true],
+    ['F2', false],
+    ['a', false],
+    ['r', true],
+    ['p', true],
+    ['z', false],
+  ])
+  await window.destroy()
+})
+
 it('shows a maximised window again after it was hidden or minimised', async () => {
   const { window, page } = await test.open()
   const state = (visibility: string) =>

@@ -41,17 +41,20 @@ function startDocument(boot) {
     else requestAnimationFrame(() => requestAnimationFrame(painted))
   })
   addEventListener('pointerdown', () => tell('press'), true)
-  // A program has no tools, tabs, printouts, history or zoom of a browser; what edits text stays.
-  addEventListener('keydown', event => {
+  // A program has no tools, tabs, printouts, history or zoom of a browser; what edits text stays. Heard before the page
+  // does: a field that keeps its keys to itself would leave them to the browser.
+  const forBrowser = event => {
     const { key, altKey, shiftKey } = event
     const control = (event.ctrlKey || event.metaKey) && !altKey
     const kept = shiftKey ? /^[vz]$/i : /^[acvxyz]$/i
-    const isBrowserKey =
+    return (
       (control && key.length === 1 && !kept.test(key)) ||
       (altKey && /^(ArrowLeft|ArrowRight|Home)$/.test(key)) ||
-      (/^F\d+$/.test(key) && !(key === 'F10' && shiftKey))
-    if (isBrowserKey) event.preventDefault()
-  })
+      // F2 means nothing to it, and lists take only keys that nobody has taken.
+      (/^F\d+$/.test(key) && key !== 'F2' && !(key === 'F10' && shiftKey))
+    )
+  }
+  addEventListener('keydown', event => forBrowser(event) && event.preventDefault(), true)
   // It would enlarge the pages of all windows, and for good.
   addEventListener('wheel', event => event.ctrlKey && event.preventDefault(), { passive: false })
   if (!isWindow) {
