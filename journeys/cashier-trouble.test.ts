@@ -125,7 +125,9 @@ it('the code on the screen belongs to what is chosen, whatever the service does'
 
 it('who has paid is a member as soon as the service can say so, and no order is asked about any more', async () => {
   await cashier.open()
-  const url = await cashier.scanned('支付方式')
+  // The cashier opens with what was chosen last.
+  await main.locator('.tier-tab::-p-text(超级会员)').click()
+  const url = await cashier.scanned('超级会员')
   await hurt({ path: MEMBER, fault: { status: 502 } })
   await cashier.press(url, 'pay')
   await main.waitForSelector('.kit-toast::-p-text(支付成功)')
@@ -142,6 +144,8 @@ it('who has paid is a member as soon as the service can say so, and no order is 
 
 it('who pays by a code of an earlier opening reads that he has paid', async () => {
   await cashier.open()
+  await main.locator('.tier-tab::-p-text(至臻会员)').click()
+  await cashier.choose('zvip-month-renewed')
   const first = await cashier.scanned('至臻会员', '连续包月')
   await cashier.close()
   await cashier.open()

@@ -31,6 +31,7 @@ export interface OrderEvents {
   /** An attempt to get a code. */
   notCreated(option: OrderOption, failure: CashierFailure): void
   success(option: OrderOption): void
+  /** Its code is gone. A new one comes when the choice is selected again. */
   payError(option: OrderOption): void
   /** Nobody can pay it any more; the next one comes by itself. */
   qrCodeOverdue(option: OrderOption): void
@@ -153,7 +154,10 @@ export class OrderPoller {
     this.token = ''
     this.stop()
     if (status === PAID) events.success(option)
-    else if (status === FAILED && isShown) events.payError(option)
+    else if (status === FAILED && isShown) {
+      this.show(MAKING)
+      events.payError(option)
+    }
   }
 
   private show(code: PayCode): void {

@@ -186,6 +186,22 @@ it('a code that could not be made is tried once more at once, and again when it 
   expect(told).toEqual(['not created a', 'not created a', 'created a'])
 })
 
+it('a failed payment takes its own code away, and others that were scanned still count', async () => {
+  const { select, orders, checks, told, code } = startShop()
+  select('a')
+  await orders[0]!.answer(order('a'))
+  select('b')
+  await orders[1]!.answer(order('b'))
+  await tick()
+  await checks[1]!.answer({ found: true, status: 2 })
+  expect([code('b'), orders.length]).toEqual(['making', 2])
+  select('b')
+  await orders[2]!.answer(order('b again'))
+  expect(code('b')).toBe('url b again')
+  await checks[0]!.answer({ found: true, status: 1 })
+  expect(told).toEqual(['created a', 'created b', 'failed b', 'created b', 'paid a'])
+})
+
 it('a failed payment ends the questions; fast transfers never say whether they know the order', async () => {
   const { select, orders, checks, told } = startShop()
   select('a', { isFast: true })

@@ -46,6 +46,8 @@ export const getPreOrderText = ({ code }: CashierFailure) => PreOrderTokenCode[c
 /** What was said since the service last answered: it fails every 5 s while the line is lost. */
 let told = new Set<string>()
 
+let paidOrders = 0
+
 function tellOnce(message: string): void {
   if (!told.has(message)) Toast(message)
   told.add(message)
@@ -85,6 +87,7 @@ const events: OrderEvents = {
   success(option) {
     const { product, price } = option
     const { payment, product_id, fields } = about(option)
+    paidOrders++
     Toast('支付成功', 'success')
     payTree.clean()
     cashierQuenta.event('order_pay', { c: 'order', d: 'pay', result: 'success', ...fields })
@@ -116,7 +119,6 @@ const events: OrderEvents = {
       c4: getConfig().entry,
     })
     cashierQuenta.event('order_pay_fail', { c: 'pay', d: 'result', result: 'fail', ...fields })
-    payTree.clean()
     void tellFailure()
   },
   qrCodeOverdue(option) {
@@ -147,8 +149,9 @@ const events: OrderEvents = {
  * cashier of another computer. Then the user has what he wanted.
  */
 async function tellFailure(): Promise<void> {
-  const before = getMemberEnds()
+  const [before, paid] = [getMemberEnds(), paidOrders]
   await rootStoreInstance.dispatch.app.init()
+  if (paidOrders > paid) return
   if (!getMemberEnds().some((end, tier) => end > before[tier]!)) return Toast('支付失败', 'error')
   Toast('支付成功', 'success')
   dispatchPageClose('pay-success')
