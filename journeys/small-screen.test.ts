@@ -53,6 +53,13 @@ it('all of the window can be used where there is little room', async test => {
   )
   await cashier.close()
 
+  await main.click('.list-row:nth-child(2) .file-click-wrap', { button: 'right' })
+  await main.locator('[role=menuitem]::-p-text(移动到)').click()
+  await main.waitForSelector('.path-selector-container .folder-item:nth-child(2)')
+  expect(await main.$('.path-selector-container .ant-tree-list-scrollbar-horizontal')).toBeNull()
+  await main.keyboard.press('Escape')
+  await main.waitForSelector('.path-selector-container', { hidden: true })
+
   await main.click('.search-main-input-container')
   await until('the search over its field', () =>
     main.evaluate(() => {

@@ -290,16 +290,19 @@ function toTreeNode(tree: FolderTree, fid: string): TreeNode {
   return children?.length ? { ...node, children: children.map(child => toTreeNode(tree, child)) } : node
 }
 
-/** Names never wrap, and only those in view are in the page: the width for all of them is reckoned. */
+/**
+ * Names never wrap, and only those in view are in the page: the width for all of them is reckoned. 0 when they fit: the box
+ * is a hair narrower on a page that is drawn smaller, and would get a scroll bar for that.
+ */
 function widthOf(tree: FolderTree): number {
-  let widest = BOX_WIDTH
+  let widest = 0
   for (const node of tree.values()) {
     let width = 90
     for (let above = node.parent; above !== undefined; above = tree.get(above)?.parent) width += 24
     for (const character of node.name) width += character > '\u2000' ? 12 : 7.5
     widest = Math.max(widest, width)
   }
-  return Math.ceil(widest)
+  return widest > BOX_WIDTH ? Math.ceil(widest) : 0
 }
 
 /** The name of a new folder, all of it marked. */
