@@ -178,6 +178,9 @@ it('a program that looks like a picture is called what it is, from the dialog to
   await arrived(`/${name}`)
   await main.waitForSelector(`.incomplete-task-name[title="${spelled}"]`)
   await noticeSays(spelled)
+  await open('#/list/recent')
+  await main.waitForSelector(`.list-row ::-p-text(${spelled})`)
+  await open('#/list/all')
 })
 
 it('a full disk says so, in the row and on the desktop', async ({ skip }) => {

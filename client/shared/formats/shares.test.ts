@@ -7,6 +7,7 @@ import {
   getShareStatusText,
   getTransferShareState,
   type ShareRecord,
+  titleOfShare,
 } from './shares.ts'
 
 const now = 1_700_000_000_000
@@ -57,4 +58,8 @@ it('texts to copy', () => {
     /^我用Vemlo网盘分享了「假期」，点击链接即可保存。.*\n链接：https:\/\/old\.test\/s\/abc\?from=x&chkey=c1\n提取码：k9$/,
   )
   expect(buildSharePromoText(null)).toBe('')
+})
+
+it('the title of a share is unescaped, and can not turn around', () => {
+  expect(titleOfShare({ title: 'A &lt; B\u202egpj.exe' })).toBe('A < Bgpj.exe')
 })

@@ -3,7 +3,7 @@ import { envConfig } from '../env-config.ts'
 import { type FileKindRecord, isDocumentFile, isVideoFile } from '../file-types/type-key.ts'
 import { parseUrlQuery, setUrlQuery } from '../url.ts'
 import { formatSize } from './numbers.ts'
-import { unescapeHtml } from './texts.ts'
+import { spelledName, unescapeHtml } from './texts.ts'
 import { formatTimestamp } from './times.ts'
 
 /** What of a share its texts need. Times in milliseconds. */
@@ -98,9 +98,9 @@ export function formatShareField(name: string, share: Readonly<Record<string, an
   return name === 'size' ? formatSize(value) : value
 }
 
-/** The service escapes some characters of titles. */
+/** The service escapes some characters of titles. Most are names of files, and come from anybody. */
 export function titleOfShare({ title = '' }: ShareRecord): string {
-  return unescapeHtml(title)
+  return spelledName(unescapeHtml(title))
 }
 
 export function buildShareUrl(pwdId: string, query?: Readonly<Record<string, string>>): string {

@@ -86,7 +86,7 @@ export function ArchiveListModal() {
       visible={isShown}
       width={720}
       className="unzip-open-modal"
-      title={<div className="unzip-open-title">{file?.file_name || '云解压目录'}</div>}
+      title={<div className="unzip-open-title">{spelledName(file?.file_name) || '云解压目录'}</div>}
       destroyOnHidden
       onCancel={close}
       footer={
@@ -107,8 +107,8 @@ export function ArchiveListModal() {
               className="breadcrumb-item"
               onClick={() => openFolder(path_no, path)}
             >
-              <span className="item-name" title={path}>
-                {path}
+              <span className="item-name" title={spelledName(path)}>
+                {spelledName(path)}
               </span>
               <span className="item-icon" style={{ backgroundImage: `url("${crumbPicture}")` }} />
             </button>

@@ -2,6 +2,7 @@ import { type ReactNode, useMemo } from 'react'
 import { EFileTypeKey } from '#shared/file-types/keys.ts'
 import { getFileTypeKey } from '#shared/file-types/type-key.ts'
 import { formatSize } from '#shared/formats/numbers.ts'
+import { spelledName } from '#shared/formats/texts.ts'
 import { EListType } from '#shared/navigation/lists.ts'
 import { getActionText, getSourceDeviceName } from '#shared/navigation/recent.ts'
 import type { DriveFile } from '../../api/drive-file.ts'
@@ -67,7 +68,7 @@ const openText = (row: DriveFile) =>
   getFileTypeKey(row) === EFileTypeKey.MUSIC && !asRow(row).isGroup ? '播放音频' : '打开'
 
 function RecordName({ row }: { readonly row: RecentRow }) {
-  return isPictureRecord(row) ? null : row.file_name
+  return isPictureRecord(row) ? null : spelledName(row.file_name)
 }
 
 const recentRecords: Omit<ListDescription, 'request' | 'renderEmpty'> = {

@@ -1,5 +1,6 @@
 import { CustomMonitor, type EShareExpiry } from '#shared/enumeration.ts'
 import type { BizError } from '#shared/errors/biz-error.ts'
+import { spelledName } from '#shared/formats/texts.ts'
 import { getExpiryText } from '#shared/formats/times.ts'
 import { getCurrentRouteName } from '#shared/navigation/routes.ts'
 import { isAnswer } from '#shared/request/index.ts'
@@ -243,7 +244,7 @@ export const shareModel = defineModel({
       },
 
       async openFolder({ fid, file_name = '' }: DriveFile): Promise<void> {
-        await show([...state().breadPaths, { fid, text: file_name }], 1, ALL)
+        await show([...state().breadPaths, { fid, text: spelledName(file_name) }], 1, ALL)
       },
       async openCrumb(index: number): Promise<void> {
         await show(state().breadPaths.slice(0, index + 1), 1, ALL)
