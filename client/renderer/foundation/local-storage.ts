@@ -1,6 +1,7 @@
 /** What features remember on this machine. All pages of the client share one storage; the last writer of a key wins. */
 import { sleep } from '#shared/sleep.ts'
 import { getQueryParam } from '#shared/url.ts'
+import { keepText } from './keep-text.ts'
 import { userInfo } from './user-info-cache.ts'
 
 export const EStorageKey = {
@@ -20,11 +21,9 @@ function fullKey(key: string, perUser: boolean): string {
   return perUser ? `${userInfo.getUid() || getQueryParam('uid') || ''}_${key}` : key
 }
 
-export function setStorage(key: string, value: unknown, perUser = false): void {
-  localStorage.setItem(
-    fullKey(key, perUser),
-    typeof value === 'object' ? JSON.stringify(value) : String(value),
-  )
+/** False when there is no room for it. */
+export function setStorage(key: string, value: unknown, perUser = false): boolean {
+  return keepText(fullKey(key, perUser), typeof value === 'object' ? JSON.stringify(value) : String(value))
 }
 
 /** Records come back as records, everything else as its text, lists too; null where nothing readable is. */
@@ -51,7 +50,7 @@ export function readJsonStorage(key: string, asObject = false): any {
 }
 
 export function writeJsonStorage(key: string, value: unknown): void {
-  localStorage.setItem(key, JSON.stringify(value))
+  keepText(key, JSON.stringify(value))
 }
 
 export function findIndexByName(name: string, list: readonly { name: string }[]): number {

@@ -14,6 +14,7 @@ import { initUrlGlobals } from '#shared/url.ts'
 import { shell } from '#shell/page'
 import { getAppChannel } from './app-channel.ts'
 import { getDeviceGuid, getPageName, getUid } from './identity.ts'
+import { keepText } from './keep-text.ts'
 import { afterFirstPaint } from './monitoring/first-paint.ts'
 import { beacon, pageSettings } from './monitoring/page-settings.ts'
 import type { EarlySigns } from './monitoring/plugin.ts'
@@ -67,9 +68,7 @@ function startReports(
   deviceId: string,
   getSpeedLimit: PageOptions['getSpeedLimit'],
 ): void {
-  if (globalThis.GUID && !localStorage.getItem(DEVICE_NUMBER)) {
-    localStorage.setItem(DEVICE_NUMBER, globalThis.GUID)
-  }
+  if (globalThis.GUID && !localStorage.getItem(DEVICE_NUMBER)) keepText(DEVICE_NUMBER, globalThis.GUID)
   const ready = afterFirstPaint()
   startMonitoring({
     ...pageSettings(),

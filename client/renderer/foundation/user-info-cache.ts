@@ -2,6 +2,7 @@ import { Emitter, Eventer } from '#shared/emitter.ts'
 import type { ResourceMap } from '#shared/resources/groups.ts'
 import type { TargetedUser } from '#shared/resources/targeting.ts'
 import { withoutSessionTokens } from '#shared/session-tokens.ts'
+import { keepText } from './keep-text.ts'
 
 /** The user record of the store, as far as the foundation reads it. */
 interface PageUser extends TargetedUser {
@@ -83,7 +84,7 @@ function storable(record: CachedAccount): CachedAccount {
 class UserStorage extends Eventer<{ 'cacheinfo:update': CachedAccount }> {
   update(record: CachedAccount): void {
     const copy = storable(record)
-    localStorage.setItem(USER_INFO, JSON.stringify(copy))
+    keepText(USER_INFO, JSON.stringify(copy))
     this.emit('cacheinfo:update', copy)
   }
 
@@ -126,7 +127,7 @@ class UserStorage extends Eventer<{ 'cacheinfo:update': CachedAccount }> {
     const text = localStorage.getItem(USER_INFO)
     const record = this.getInfo()
     const clean = record && JSON.stringify(record)
-    if (clean && clean !== text) localStorage.setItem(USER_INFO, clean)
+    if (clean && clean !== text) keepText(USER_INFO, clean)
   }
 }
 

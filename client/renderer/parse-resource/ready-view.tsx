@@ -7,6 +7,7 @@ import { createDriveFolder, renameFile } from '../api/files.ts'
 import { FolderPicker } from '../controls/folder-picker/folder-picker.tsx'
 import { bridge } from '../foundation/bridge.ts'
 import { copyText } from '../foundation/copy-text.ts'
+import { keepText } from '../foundation/keep-text.ts'
 import { pickDownloadFolder } from '../foundation/local-pick.ts'
 import { getIconByType } from '../icons/file-icons.ts'
 import { KitProvider } from '../look/kit.tsx'
@@ -128,7 +129,7 @@ function Resource({ view }: { readonly view: ResourceView }) {
   async function changeDownloadPath(): Promise<string | undefined> {
     const folder = await pickDownloadFolder(downloadPath)
     if (!folder) return undefined
-    localStorage.setItem(DOWNLOAD_PATH, folder)
+    keepText(DOWNLOAD_PATH, folder)
     setDownloadPath(folder)
     return folder
   }

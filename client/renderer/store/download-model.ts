@@ -11,6 +11,7 @@ import {
   fetchFastDownloadQuota,
   reportFastDownloadUse,
 } from '../api/download-quota.ts'
+import { keepText } from '../foundation/keep-text.ts'
 import { getResourceConfig } from '../foundation/resource-config.ts'
 import { toast } from '../foundation/toast.ts'
 import { askLater } from './ask-later.ts'
@@ -101,7 +102,7 @@ export const downloadModel = defineModel({
       const cycle = flow.cycle_flag ?? ''
       const place = key + store.getState().user.uid
       if (localStorage.getItem(place) === cycle) return
-      localStorage.setItem(place, cycle)
+      keepText(place, cycle)
       void store.dispatch.modal.openModalImmediately({ name })
     }
 

@@ -3,7 +3,7 @@ import { getQueryParam } from '#shared/url.ts'
 import type { DriveFile } from '../api/drive-file.ts'
 import type { FolderReply } from '../api/files.ts'
 import { getPageName, getUid } from '../foundation/identity.ts'
-import { EStorageKey, getStorage, setStorage } from '../foundation/local-storage.ts'
+import { EStorageKey, getStorage, setStorage, writeJsonStorage } from '../foundation/local-storage.ts'
 import { getHashPath, parseListPath } from './list-route.ts'
 
 /** How many entries a page of a drive list holds. */
@@ -77,20 +77,11 @@ export function createListState(...parts: readonly Partial<ListState>[]): ListSt
   return Object.assign({}, EMPTY_LIST, ...parts)
 }
 
-/** Web storage can be full or broken; what it keeps is never worth a failed list. */
 function readSetting(key: string): any {
   try {
     return JSON.parse(localStorage.getItem(key) ?? 'null')
   } catch {
     return null
-  }
-}
-
-function writeSetting(key: string, value: unknown): void {
-  try {
-    localStorage.setItem(key, JSON.stringify(value))
-  } catch (error) {
-    console.warn(`[list settings] ${key} is not kept`, error)
   }
 }
 
@@ -112,7 +103,7 @@ export function readViewMode(): EViewMode {
 }
 
 export function saveViewMode(viewMode: EViewMode): void {
-  writeSetting(userKey(VIEW_MODE), { viewMode })
+  writeJsonStorage(userKey(VIEW_MODE), { viewMode })
 }
 
 const SORT_ALL = '_pc_sort_all'
@@ -144,9 +135,9 @@ const OWN_SORT: readonly string[] = [
 /** A choice holds for the other lists too, as far as they know the field. */
 export function saveSortChoice(listType: string, sort: string): void {
   if (OWN_SORT.includes(listType)) return
-  writeSetting(SORT_NORMAL, sort.includes('category') ? NEWEST_FIRST : sort)
-  writeSetting(SORT_RECENT_SUB, /file_name|updated_at/.test(sort) ? sort : NEWEST_FIRST)
-  writeSetting(SORT_ALL, sort)
+  writeJsonStorage(SORT_NORMAL, sort.includes('category') ? NEWEST_FIRST : sort)
+  writeJsonStorage(SORT_RECENT_SUB, /file_name|updated_at/.test(sort) ? sort : NEWEST_FIRST)
+  writeJsonStorage(SORT_ALL, sort)
 }
 
 /** The sort that is asked for when the user chose this one. */
@@ -162,7 +153,7 @@ interface RootListCache {
 }
 
 export function saveRootList(result: FolderReply): void {
-  writeSetting(userKey(ROOT_LIST), { result, pageSize: LIST_PAGE_SIZE } satisfies RootListCache)
+  writeJsonStorage(userKey(ROOT_LIST), { result, pageSize: LIST_PAGE_SIZE } satisfies RootListCache)
 }
 
 export const initialListType = (): string => parseListPath(getHashPath()).type || EListType.ALL
@@ -227,9 +218,5 @@ export function consumeRecentFolder(fid: string): void {
   if (!(fid in consumed) && known.length >= CONSUMED_LIMIT) {
     delete consumed[known.reduce((oldest, next) => (consumed[next]! < consumed[oldest]! ? next : oldest))]
   }
-  try {
-    setStorage(EStorageKey.RECENT_CONSUMED, { ...consumed, [fid]: Date.now() }, true)
-  } catch (error) {
-    console.warn('[list settings] an opened folder is not kept', error)
-  }
+  setStorage(EStorageKey.RECENT_CONSUMED, { ...consumed, [fid]: Date.now() }, true)
 }

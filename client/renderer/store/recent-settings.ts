@@ -26,11 +26,7 @@ function keptRecord<Fields extends object>(key: string, defaults: Fields) {
       const isNews = Object.entries(change).some(([field, value]) => before[field as keyof Fields] !== value)
       if (!isNews) return
       kept = { ...before, ...change }
-      try {
-        writeJsonStorage(key, kept)
-      } catch (error) {
-        console.warn(`[recent] ${key} is not kept`, error)
-      }
+      writeJsonStorage(key, kept)
     },
   }
 }

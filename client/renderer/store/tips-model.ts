@@ -78,15 +78,7 @@ const BUBBLES_PER_FOLDER = 2
 const BUBBLES_AT_ONCE = 2
 
 /** A tip that can't be remembered would come again and again. */
-function remember(key: string, value: object | number): boolean {
-  try {
-    setStorage(key, value, true)
-    return true
-  } catch (error) {
-    console.warn(`[tips] ${key} is not kept`, error)
-    return false
-  }
-}
+const remember = (key: string, value: object | number) => setStorage(key, value, true)
 
 /** Small hints for newcomers, and when they have had enough of them. */
 export const tipsModel = defineModel({

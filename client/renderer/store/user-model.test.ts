@@ -113,6 +113,14 @@ it('merges what the services know of the user, and tells it to whoever has no st
   expect(store.getState().user.loginInThisTime).toBe(false)
 })
 
+it('signs in where web storage has no room', async () => {
+  vi.spyOn(localStorage, 'setItem').mockImplementation(() => {
+    throw new DOMException('full', 'QuotaExceededError')
+  })
+  await signIn()
+  expect(store.getState().user).toMatchObject({ isLogin: true, userInfo: { nickname: '小云' } })
+})
+
 it('asks all services at once, and keeps what it knew of those that fail', async () => {
   await signIn()
   done = []

@@ -7,6 +7,7 @@ import { getCloudSaveErrorInfo } from '../../api/cloud-save-errors.ts'
 import { ESaveEntry, saveToParse } from '../../api/link-saving.ts'
 import { SingleWrites } from '../../api/server-tasks.ts'
 import { bridge } from '../../foundation/bridge.ts'
+import { keepText } from '../../foundation/keep-text.ts'
 import { toast } from '../../foundation/toast.ts'
 import { defineModel } from '../../store/model.ts'
 import { sitesOf } from '../site-tab.ts'
@@ -56,7 +57,7 @@ const OFFER_MS = 2000
 const TIPS_OFF_KEY = '_bubble_tips_active_show'
 
 export const areTipsOff = (): boolean => localStorage.getItem(TIPS_OFF_KEY) === 'true'
-export const turnTipsOff = (): void => localStorage.setItem(TIPS_OFF_KEY, 'true')
+export const turnTipsOff = (): boolean => keepText(TIPS_OFF_KEY, 'true')
 
 type ByTab = Readonly<Record<number, PageFinds>>
 type Named<Value> = Value & { readonly tab: number }

@@ -1,5 +1,6 @@
 import { formatTimestamp } from '#shared/formats/times.ts'
 import type { ClientVersionConfig } from '../../api/client-config.ts'
+import { keepText } from '../../foundation/keep-text.ts'
 
 const SHOWS = 'UpgradeAlertModal'
 
@@ -36,7 +37,7 @@ export function isAlertDue(config: ClientVersionConfig, client: string): boolean
 
 export function countAlert(version: string): number {
   const count = countOfToday(version) + 1
-  localStorage.setItem(SHOWS, `${today()}:${version}:${count}`)
+  keepText(SHOWS, `${today()}:${version}:${count}`)
   return count
 }
 

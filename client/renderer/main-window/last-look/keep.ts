@@ -1,3 +1,4 @@
+import { keepText } from '../../foundation/keep-text.ts'
 import { loginBus } from '../../store/buses.ts'
 import { store } from '../../store/index.ts'
 import type { Drawn, LastLook, LastLookKey } from './look.ts'
@@ -24,7 +25,7 @@ function keep(): void {
   // The window's address tells whose it is.
   const uid = new URLSearchParams(location.search).get('uid')
   const { cssText: style } = document.documentElement.style
-  if (drawn && uid) localStorage.setItem(KEY, JSON.stringify({ uid, hash, style, drawn } satisfies LastLook))
+  if (drawn && uid) keepText(KEY, JSON.stringify({ uid, hash, style, drawn } satisfies LastLook))
 }
 
 function toDrawn(node: Node): Drawn[] {

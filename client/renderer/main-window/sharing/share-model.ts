@@ -8,6 +8,7 @@ import { rendererTracker } from '#shared/tracking/index.ts'
 import type { DriveFile } from '../../api/drive-file.ts'
 import type { PageMetadata } from '../../api/files.ts'
 import { ALL, type Choice, isChosen, NONE } from '../../controls/choice.ts'
+import { keepText } from '../../foundation/keep-text.ts'
 import { modalBus } from '../../foundation/modal-bus.ts'
 import { uiActionBus } from '../../store/buses.ts'
 import { defineModel, type Store } from '../../store/model.ts'
@@ -116,7 +117,7 @@ export const shareModel = defineModel({
     function remember(mark: string): void {
       if (mark === seen) return
       seen = mark
-      localStorage.setItem(SEEN_KEY, mark)
+      keepText(SEEN_KEY, mark)
     }
 
     const request = (): DetailRequest => ({
