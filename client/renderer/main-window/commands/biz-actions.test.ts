@@ -9,14 +9,18 @@ it('files that are given again before their upload has begun go up once, and lat
   vi.spyOn(shell, 'call').mockImplementation(
     () => new Promise(resolve => answers.push(() => resolve([] as never))),
   )
-  const upload = () => bizActions.bizUploadDirect({ pFid: '0', filePaths: ['/home/a'] })
+  const upload = (...more: string[]) =>
+    bizActions.bizUploadDirect({ pFid: '0', filePaths: ['/home/a', ...more] })
   const soon = () => new Promise(resolve => setImmediate(resolve))
-  const uploads = [upload(), upload()]
+  const uploads = [upload('/home/b'), upload('/home/b')]
   await soon()
   expect(answers).toHaveLength(1)
-  answers[0]!()
-  await Promise.all(uploads)
-  void upload()
+  uploads.push(upload('/home/c'))
   await soon()
   expect(answers).toHaveLength(2)
+  for (const answer of answers) answer()
+  await Promise.all(uploads)
+  void upload('/home/b')
+  await soon()
+  expect(answers).toHaveLength(3)
 })

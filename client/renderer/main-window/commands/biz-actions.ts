@@ -55,7 +55,7 @@ const starting = new Set<string>()
 
 async function upload(paths: readonly string[], target: UploadTarget): Promise<void> {
   const { source, pFid } = target
-  const wish = `${pFid} ${paths.length} ${paths[0]}`
+  const wish = [pFid, ...paths].join('\0')
   if (starting.has(wish)) return
   starting.add(wish)
   try {
