@@ -98,7 +98,7 @@ it('tells of a newer client', async () => {
     winInstallerUrl: 'https://a.localhost/v',
   }
   await cloud.steer.post('/settings', { client_version })
-  await main.evaluate(() => store.dispatch.sys.getPcClientConfig())
+  await main.evaluate(() => store.dispatch.sys.initAll())
   await main.waitForSelector('.upgrade-alert-modal ::-p-text(for Linux 9.0.0)')
   await closeDialog('.upgrade-alert-modal', '.modal-close')
 })

@@ -24,7 +24,7 @@ it('a new release is found, fetched and checked, and a restart brings it with se
     await main.locator('aria/设置[role="button"]').click()
     const settings = await client.page('modal-preference.html')
     await cloud.steer.post('/releases', release)
-    await main.evaluate(() => store.dispatch.sys.getPcClientConfig())
+    await main.evaluate(() => store.dispatch.sys.initAll())
     await main.waitForSelector('.upgrade-alert-modal ::-p-text(发现最新版本)', { visible: true })
     await settings.locator('[role="tab"]::-p-text(检查更新)').click()
     await settings.locator('.about-name::-p-text(新版本 9.0.0 已安装，请立即重启应用)').wait()

@@ -65,7 +65,7 @@ export async function pictures({ folder }: { folder: string }): Promise<void> {
     upgradeAlertModal: [{ system: 'others', bgImg: receive_bg, descText }],
   }
   await cloud.steer.post('/settings', { client_version })
-  await main.evaluate(() => store.dispatch.sys.getPcClientConfig())
+  await main.evaluate(() => store.dispatch.sys.initAll())
   await main.waitForSelector('.upgrade-alert-modal .modal-bg')
   await save('new-version')
 }

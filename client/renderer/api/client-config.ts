@@ -74,11 +74,6 @@ export function fetchClientConfig(): Promise<ClientConfig> {
   return fetchConfig('/api/config', { retry: 2, timeout: 4000 })
 }
 
-/** Of the service. */
-export function fetchVersion(): Promise<unknown> {
-  return fetchConfig('/api/version')
-}
-
 export function getPcClientVersionConfig(options?: Options): Promise<ClientVersionConfig> {
   return fetchConfig('/api/client_version', options)
 }

@@ -158,18 +158,6 @@ export function BaseModal({ visible = false, className, ...options }: BaseModalP
   )
 }
 
-interface BaseConfirmModalProps extends BaseModalProps {
-  readonly content: ReactNode
-}
-
-export function BaseConfirmModal({ content, title = '提示', ...options }: BaseConfirmModalProps) {
-  return (
-    <BaseModal title={title} wrapClassName="base-confirm-modal" {...options}>
-      <span className="body-content">{content}</span>
-    </BaseModal>
-  )
-}
-
 interface CommonButtonProps {
   readonly type?: 'primary'
   readonly icon?: string

@@ -22,14 +22,9 @@ export const fileListBus = new Eventer<FileListEvents>()
 interface LoginEvents {
   /** The sign-in is complete: what waited for a user can go on. */
   login: UserState
-  updata: Partial<UserState>
   logout: undefined
 }
 export const loginBus = new Eventer<LoginEvents>()
-
-const ROOT_PATH = 'root:path:event'
-/** Asks whether the root folders of backups are still there. */
-export const rootPathBus = new Eventer<{ [ROOT_PATH]: any }>()
 
 /** Dialogs and previews that any module can ask for without holding a screen. */
 interface UiActionEvents {

@@ -62,7 +62,6 @@ export const completeModel = defineModel({
 
       intoDir: (task: TaskRecord): Promise<void> => folder.open(task),
       toBack,
-      toTopDir: toBack,
 
       /** Empties the lists of both models, or the open folder's. */
       async remove(): Promise<void> {

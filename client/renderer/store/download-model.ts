@@ -113,7 +113,7 @@ export const downloadModel = defineModel({
         if (uid) await openTransfers(store)
       },
       cleanup(): void {
-        downloadTask.toTopDir()
+        downloadTask.toBack()
         closeTransfers()
         downloadTask.forgetTasks()
         downloadTask.initPrivilege()

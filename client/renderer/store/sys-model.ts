@@ -6,7 +6,6 @@ import {
   type CommonConfig,
   fetchClientAbVersionConfig,
   fetchClientConfig,
-  fetchVersion,
   getPcClientVersionConfig,
 } from '../api/client-config.ts'
 import { askLater } from './ask-later.ts'
@@ -87,13 +86,6 @@ export const sysModel = defineModel({
   },
   effects: (store: Store) => {
     const { sys } = store.dispatch
-    const logged = async (work: () => Promise<void>): Promise<void> => {
-      try {
-        await work()
-      } catch (error) {
-        logger.error(error)
-      }
-    }
     const later = askLater(() => sys.initAll())
     return {
       /** All three or none. Without them nothing can be shared. */
@@ -121,19 +113,6 @@ export const sysModel = defineModel({
         } catch (error) {
           logger.error('[model-sys] initAllerr:', error)
           later.again()
-        }
-      },
-      getConfig: (): Promise<void> => logged(async () => sys.onInit(await fetchClientConfig())),
-      getPcClientConfig: (): Promise<void> =>
-        logged(async () => sys.clientVersionConfigUpdate(await getPcClientVersionConfig())),
-      getPcAbClientConfig: (): Promise<void> =>
-        logged(async () => sys.clientAbVersionConfigUpdate(await fetchClientAbVersionConfig())),
-      async getVersionConfig(): Promise<unknown> {
-        try {
-          return await fetchVersion()
-        } catch (error) {
-          logger.error('getVersionConfig', error)
-          return undefined
         }
       },
     }

@@ -93,7 +93,6 @@ export function transferEffects(kind: TransferKind, store: Store) {
     },
     intoDir: (task: TaskRecord): Promise<void> => folder.open(task),
     toBack,
-    toTopDir: toBack,
     changeTab(tab: TransferTab): void {
       toBack()
       store.dispatch[name].setActiveTab(tab)

@@ -37,7 +37,7 @@ export const uploadModel = defineModel({
       if (uid) await openTransfers(store)
     },
     cleanup(): void {
-      store.dispatch.uploadTask.toTopDir()
+      store.dispatch.uploadTask.toBack()
       closeTransfers()
       store.dispatch.uploadTask.forgetTasks()
     },

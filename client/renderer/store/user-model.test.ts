@@ -286,7 +286,6 @@ describe('the sign-out', () => {
   it.each([
     ['updateAllInfo', '/1/clouddrive/member'],
     ['fetchMemberInfo', '/1/clouddrive/member'],
-    ['fetchUserInfo', '/desktop/account/userinfo'],
   ] as const)('is not undone by a late %s', async (refresh, path) => {
     const answer = service[path]
     const { promise, resolve } = Promise.withResolvers<unknown>()

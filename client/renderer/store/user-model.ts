@@ -52,10 +52,6 @@ export const userModel = defineModel({
     /** Answers overtake one another: his membership is what the latest question has brought. */
     let latestMember: { readonly question: number; readonly part?: MemberPart } = { question: 0 }
 
-    const renewDownloads = () => {
-      flushPcAuth().catch(error => logger.error('flushPcAuth', error))
-    }
-
     /**
      * The service may be out of reach when the window opens. What begins with the sign-in goes by his name, membership
      * and resources, so it begins again once all of them are known.
@@ -132,7 +128,7 @@ export const userModel = defineModel({
               newPeopleGuideList: getNewPeopleGuideList(map, record.userInfo!),
             })
           }
-          renewDownloads()
+          flushPcAuth().catch(error => logger.error('flushPcAuth', error))
           user.updateUserInfo(record)
           void user.fetchUserProducts()
           startStep(store, 'tips.updateAllTips')
@@ -165,13 +161,6 @@ export const userModel = defineModel({
           if (isSessionRefused(error)) void user.logout(SESSION_ENDED)
           return {}
         }
-      },
-      async fetchUserInfo(source?: string): Promise<void> {
-        const started = context.session
-        const account = await user.getUserInfo(source)
-        if (context.session !== started) return
-        user.updateUserInfo(account)
-        renewDownloads()
       },
 
       async getMemberInfo(): Promise<MemberPart | undefined> {

@@ -2,7 +2,6 @@ import type { OpenDialogRequest } from '#shared/bridge-records.ts'
 import type { DownloadInfo } from '#shared/transfers/commands.ts'
 import { checkUploadPosition } from '#shared/transfers/upload-position.ts'
 import { uploadPositionOf } from '#shared/user-preference.ts'
-import { openPayPanel } from '../../controls/members/open-pay-panel.ts'
 import { bridge } from '../../foundation/bridge.ts'
 import { safeFiles } from '../../foundation/files.ts'
 import { toast } from '../../foundation/toast.ts'
@@ -115,28 +114,5 @@ export const bizActions = {
     if (!savePath) return [null, answer]
     await dispatch.downloadTask.createDownTask({ infos, savePath })
     return [null, { ...answer, filePaths: [savePath] }]
-  },
-
-  /** A dialog by its name, or the cashier as "buysvip". */
-  async bizOpenModal({
-    name,
-    data = {},
-  }: {
-    readonly name: string
-    readonly data?: Record<string, any>
-  }): Promise<Outcome<object>> {
-    if (name === 'buysvip') openPayPanel({ entry: data['entry'] || 'homepage' })
-    else await dispatch.modal.openModalImmediately({ name, modalProps: data })
-    return DONE
-  },
-
-  async bizEncription({ plainStr }: { readonly plainStr?: string }): Promise<Outcome<unknown>> {
-    if (!plainStr) return ['缺少plainStr 参数', NOTHING]
-    return [null, (await bridge.invoke('kravo.encryption', { plainStr })) || NOTHING]
-  },
-
-  async bizDescription({ secretStr }: { readonly secretStr?: string }): Promise<Outcome<string>> {
-    if (!secretStr) return ['缺少secretStr 参数', NOTHING]
-    return [null, JSON.stringify(await bridge.invoke('kravo.decryption', { secretStr }))]
   },
 }
