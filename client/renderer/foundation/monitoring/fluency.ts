@@ -68,7 +68,10 @@ function collectLongTasks(report: PluginReporter['report'], blocks: ActionBlocks
   })
 }
 
-/** Of each click or key the longest answer; the browser tells of several events for one. */
+/**
+ * Of each click or key the longest answer; the browser tells of several events for one. Those from before the plugin was
+ * there come whatever threshold it names.
+ */
 export function slowInputs<Timing extends Omit<EventTiming, 'name' | 'target'>>(
   entries: readonly Timing[],
 ): Timing[] {
@@ -76,6 +79,7 @@ export function slowInputs<Timing extends Omit<EventTiming, 'name' | 'target'>>(
     ({ processingStart, processingEnd, duration, interactionId }) =>
       processingStart &&
       processingEnd - processingStart > 1 &&
+      duration >= INPUT_DELAY_MS &&
       duration <= LONGEST_MS &&
       interactionId !== undefined,
   )

@@ -64,7 +64,7 @@ describe('scrolling', () => {
   })
 })
 
-it('of the events of one click the longest counts, and none that took no time', () => {
+it('of the events of one click the longest counts, and none that took little time', () => {
   const event = (interactionId: number, duration: number, processed = 5) => ({
     ...{ interactionId, duration, startTime: 0, processingStart: 10, processingEnd: 10 + processed },
   })
@@ -75,6 +75,7 @@ it('of the events of one click the longest counts, and none that took no time', 
     event(3, 500),
     event(4, 300, 1),
     event(5, 60_001),
+    event(6, 104),
   ]
   expect(slowInputs(slow).map(({ duration }) => duration)).toEqual([310, 500, 400])
 })
