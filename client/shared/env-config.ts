@@ -35,6 +35,8 @@ export interface EnvConfig {
   monitorGateway?: string
   /** By which the gateway knows reports of the client: 32 hexadecimal digits. */
   monitorSign?: string
+  /** Another one, for questions about its sampling rates. */
+  monitorConfigSign?: string
   /** Whole address of the analytics collector. */
   analyticsCollector?: string
   /** Hosts that a scanned QR code may direct analytics to; none unless said. */

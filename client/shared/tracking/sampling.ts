@@ -35,7 +35,7 @@ export class Sampling {
 
   allows({ type, category }: MonitorRecord): boolean {
     const { config } = this
-    if (!config || Date.now() >= config.expireAt) return true
+    if (!isFresh(config)) return true
     const key = [`${type}@${category}`, String(type), 'all'].find(name => Object.hasOwn(config.rates, name))
     return key === undefined || passesRate(config.rates[key])
   }
@@ -43,8 +43,11 @@ export class Sampling {
   /** Asks when the rates are out of date, at most every half hour. */
   async refresh(): Promise<void> {
     const now = Date.now()
-    if (now < (this.config?.expireAt ?? 0) || now - this.askedAt < VALID_MS) return
+    if (isFresh(this.config) || Math.abs(now - this.askedAt) < VALID_MS) return
     this.askedAt = now
+    // Another page may have asked.
+    this.config = this.readStored()
+    if (isFresh(this.config)) return
     const rates = await this.fetchRates().catch(() => undefined)
     this.config = rates && { rates, expireAt: Date.now() + VALID_MS }
     if (this.config) this.store(this.config)
@@ -57,7 +60,7 @@ export class Sampling {
       tm: Math.floor(Date.now() / 1000),
       ud: crypto.randomUUID(),
       sver: version,
-      sign: envConfig.monitorSign ?? '',
+      sign: envConfig.monitorConfigSign ?? '',
     }
     const text = Object.entries(header).map(([key, value]) => `${key}=${value}`)
     const url = `${envConfig.monitorGateway}/api/v1/jconfig?pryx-header=${encodeURIComponent(text.join('&'))}`
@@ -93,6 +96,12 @@ export class Sampling {
       // Full: this page knows them all the same.
     }
   }
+}
+
+/** A computer clock that was ahead must not keep old rates for as long. */
+function isFresh(config: DynamicSamplingConfig | undefined): config is DynamicSamplingConfig {
+  const left = (config?.expireAt ?? 0) - Date.now()
+  return left > 0 && left <= VALID_MS
 }
 
 /** "50%", 0.5, or 1 and more for everything. What is no rate lets nothing through. */

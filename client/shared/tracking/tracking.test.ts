@@ -18,15 +18,21 @@ import { QuentaSdk } from './quenta-sdk.ts'
 import { type MonitoringSettings, Reporter } from './reporter.ts'
 import { matchSdkVersion, passesRate } from './sampling.ts'
 
-setLocalEnvironment({ monitorGateway: 'https://m.test', analyticsCollector: 'https://c.test/collect' })
+setLocalEnvironment({
+  monitorGateway: 'https://m.test',
+  monitorConfigSign: 'a1b2',
+  analyticsCollector: 'https://c.test/collect',
+})
 
 class RecordingHttp implements HttpPort {
   readonly sent: HttpPortRequest[] = []
   /** What the gateway answers when it is asked for its sampling rates. */
   rates: unknown = ''
+  readonly questions: string[] = []
   async request(request: HttpPortRequest) {
     const isQuestion = request.url.includes('/jconfig')
-    if (!isQuestion) this.sent.push(request)
+    if (isQuestion) this.questions.push(request.url)
+    else this.sent.push(request)
     const body = isQuestion ? new TextEncoder().encode(JSON.stringify(this.rates)) : new Uint8Array()
     return { status: 200, headers: {}, body }
   }
@@ -222,6 +228,16 @@ describe('what the reporter sends', () => {
     const third = new Reporter()
     third.start({ http, runtime: 'page', deviceId: 'device', storage })
     expect(await send(third)).toEqual([100])
+
+    // The clock was a day ahead when the rates came.
+    vi.setSystemTime(Date.now() - 86_400_000)
+    expect(await send(third)).toEqual([2, 100])
+
+    http.rates = { code: 0, config: [] }
+    http.questions.length = 0
+    await vi.advanceTimersByTimeAsync(1_800_000)
+    for (const page of [next, third]) await send(page)
+    expect(http.questions).toEqual([expect.stringMatching(/sign%3Da1b2$/)])
   })
 
   it.each([
