@@ -35,9 +35,12 @@ const TICK_MS = 100
 /** The service may end it a moment later. */
 const RELOAD_DELAY_MS = 1000
 
+/** In whole seconds. */
+const timeUntil = (date: number) => Math.max(0, Math.ceil((date - serviceNow()) / 1000)) * 1000
+
 /** At the end prices are loaded anew. */
 function CountDown({ date }: { readonly date: number }) {
-  const [left, setLeft] = useState(() => date - serviceNow())
+  const [left, setLeft] = useState(() => timeUntil(date))
   const finish = useEffectEvent(async (signal: AbortSignal) => {
     await sleep(RELOAD_DELAY_MS)
     if (signal.aborted) return
@@ -48,8 +51,8 @@ function CountDown({ date }: { readonly date: number }) {
   useEffect(() => {
     const shown = new AbortController()
     const timer = setInterval(() => {
-      const rest = date - serviceNow()
-      setLeft(Math.max(0, Math.ceil(rest / 1000) * 1000))
+      const rest = timeUntil(date)
+      setLeft(rest)
       if (rest > 0) return
       clearInterval(timer)
       void finish(shown.signal)

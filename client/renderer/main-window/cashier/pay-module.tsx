@@ -7,7 +7,7 @@ import { PayChannelQrcode } from './pay-channel-qrcode.tsx'
 import { getPayApp, getPayText, withoutInstalments } from './pay-types.ts'
 import alipayPicture from './pictures/alipay.svg'
 import wechatPicture from './pictures/wechat.svg'
-import { formatPrice, getPriceInfo, getUseableCoupon, safeMinus } from './products.ts'
+import { formatPrice, getCouponEndTime, getPriceInfo, safeMinus } from './products.ts'
 import { useChosenProduct } from './use-chosen-product.ts'
 import './pay-module.css'
 
@@ -36,7 +36,7 @@ export function PayModule() {
   }
   const { product, payType } = chosen
   const { price, realPrice } = getPriceInfo(product, payType, coupons)
-  const endTime = getUseableCoupon(product, coupons)?.coupon.expired_at
+  const endTime = getCouponEndTime(product, coupons)
   return (
     <section className="pay-module">
       <PayTypeBar

@@ -1,8 +1,9 @@
 import { expect, it } from 'vitest'
-import { soundProducts } from '../../api/sold-products.ts'
+import { soundCoupons, soundProducts } from '../../api/sold-products.ts'
 import {
   type CashierProduct,
   formatPrice,
+  getCouponEndTime,
   getFormatCountDown,
   getPriceInfo,
   getProductData,
@@ -43,6 +44,15 @@ it.each([
   ['fast transfers by the other app', fast, 'ALIPAY', {}, 19.9, 15.9],
 ])('a price with %s', (_, product, payType, known, price, realPrice) => {
   expect(getPriceInfo(getProductData(product, payType), payType, known)).toEqual({ price, realPrice })
+})
+
+it.each([
+  [1_800_000_000_000, 1_800_000_000_000],
+  ['1800000000000', 1_800_000_000_000],
+  [0, undefined],
+  [undefined, undefined],
+])('a coupon whose end is given as %o ends at %o', (expired_at, end) => {
+  expect(getCouponEndTime(used, soundCoupons({ c: { expired_at } }))).toBe(end)
 })
 
 const holds = (status: string, tier = 'SUPER_VIP'): Memberships => ({

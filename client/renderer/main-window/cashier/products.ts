@@ -98,6 +98,11 @@ export function getUseableCoupon(product: CashierProduct, coupons: ProductCoupon
   return isFVipProd(product) ? undefined : getFirstCoupon(product, coupons)
 }
 
+/** In ms; nothing for one that doesn't end. */
+export function getCouponEndTime(product: CashierProduct, coupons: ProductCoupons): number | undefined {
+  return Number(getUseableCoupon(product, coupons)?.coupon.expired_at) || undefined
+}
+
 /** The texts of the campaign that a coupon belongs to; only a whole set counts. */
 export function getProdCouponAcm(
   product: CashierProduct,
