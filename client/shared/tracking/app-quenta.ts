@@ -11,7 +11,7 @@ import {
   type SpotOptions,
 } from './quenta-sdk.ts'
 
-interface QuentaEnvironment extends Omit<QuentaOptions, 'getLoginParams'> {
+interface QuentaEnvironment extends Omit<QuentaOptions, 'getRecordParams'> {
   /** Install channel. */
   readonly channel: string
   /** Empty without a user. */
@@ -90,7 +90,7 @@ export const appQuenta = {
 export function createAppQuenta(given: QuentaEnvironment): typeof appQuenta {
   if (sdk) console.warn('不要重复初始化 quenta')
   environment = given
-  const started = new QuentaSdk({ ...given, getLoginParams: loginParams })
+  const started = new QuentaSdk({ ...given, getRecordParams: loginParams })
   started.setup({ a: 'clouddrive', b: 'activity', ev_ct: 'clouddrive', ...commonParams(given) })
   sdk = started
   const calls = waiting

@@ -35,9 +35,9 @@ export interface QuentaOptions {
   readonly beacon?: Beacon
   /** Until then everything waits. */
   readonly ready?: Promise<unknown>
-  readonly logSession?: LogSession
-  /** Who is signed in, and how fast he may download: asked for each record. */
-  readonly getLoginParams?: () => QuentaFields
+  readonly logSession?: LogSession | undefined
+  /** Asked for each record, with what it holds already: who is signed in, and how fast he may download. */
+  readonly getRecordParams?: (record: QuentaFields) => QuentaFields
 }
 
 const APP_KEY = 'a7c03e51d98b'
@@ -120,13 +120,13 @@ export class QuentaSdk {
     const lorq = [stat_a, stat_b || '0', fields.stat_c || '0', fields.stat_d || '0'].join('.')
     const position = { stat_a, stat_b, lorq }
     const now = Date.now()
-    const { logSession, getLoginParams } = this.options
+    const { logSession, getRecordParams } = this.options
     const session = logSession && logSession.tarvek_expired > now ? logSession : undefined
     const { nivolt_qr_session_code } = session ?? {}
     const record = {
       ...this.device,
       ...this.base,
-      ...getLoginParams?.(),
+      ...getRecordParams?.({ ...this.base, ...fields }),
       ...(session && { nivolt_qr_session_code, lt_web: 'jorv' }),
       ...position,
       ...maskSecrets(fields),
