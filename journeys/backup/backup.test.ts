@@ -128,6 +128,8 @@ describe('a folder', () => {
     expect(await add()).toMatchObject({ success: true, name: 'work' })
     await client.stands(ETaskStatus.FINISH)
     expect(names()).toEqual(['work/a.txt', 'work/empty.txt', 'work/sub/b.txt', 'work/sub/large.bin'])
+    const announced = cloud.cloud.server.requests.filter(({ url }) => url.includes('/file/upload/pre?'))
+    expect(announced.every(({ url }) => /[?&]mi=(&|$)/.test(url))).toBe(true)
 
     const started = performance.now()
     await plant('new.txt')

@@ -112,7 +112,7 @@ export class BackupFileTask extends UploadFileTask {
   protected override wish(repeated: boolean, signal: AbortSignal): PreUploadWish {
     const wish = super.wish(repeated, signal)
     const extra = { ...wish.extra, backup_record_id: this.backupRecordId }
-    return { ...wish, dirFid: this.owner.place.fid, reuse: true, extra }
+    return { ...wish, dirFid: this.owner.place.fid, reuse: true, extra, params: { mi: '' } }
   }
 
   /** Most of them are in the drive already, and need no hashes. */

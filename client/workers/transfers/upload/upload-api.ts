@@ -31,6 +31,8 @@ export interface PreUploadWish {
   readonly signal: AbortSignal
   /** What a new version of a file says beside, or a backup. */
   readonly extra?: Readonly<Record<string, unknown>>
+  /** The service tells backups of large files by it. */
+  readonly params?: { readonly mi: '' }
 }
 
 export type PreUploadAnswer = DriveReply<
@@ -68,9 +70,10 @@ export function formPreUpload(
 }
 
 function preUpload(way: 'upload' | 'formupload', data: object, wish: PreUploadWish, interval = 0) {
-  const { signal, repeated, extra } = wish
+  const { signal, repeated, extra, params = {} } = wish
   const body = { ...data, ...extra }
-  const options = { interval, signal, repeated, many: way === 'formupload' }
+  const isForm = way === 'formupload'
+  const options = { interval, signal, repeated, many: isForm, params: isForm ? {} : params }
   return post<PreUploadAnswer>(`/1/clouddrive/file/${way}/pre`, body, options)
 }
 
@@ -160,7 +163,7 @@ export async function findDirFidByPath(parentFid: string, name: string): Promise
   return error ? [error] : [null, reply.data?.[0]?.fid ?? '']
 }
 
-interface PostOptions extends Pick<DriveRequestOptions, 'interval' | 'repeated' | 'many'> {
+interface PostOptions extends Pick<DriveRequestOptions, 'interval' | 'repeated' | 'many' | 'params'> {
   readonly signal?: AbortSignal | undefined
 }
 
