@@ -285,6 +285,20 @@ describe('a folder', () => {
     await client.stands(ETaskStatus.FINISH)
   })
 
+  it('brings up a small file while large ones take their time', async () => {
+    for (const value of [1, 2, 3, 4, 5]) await plant(`${value}.bin`, new Uint8Array(9e6).fill(value))
+    await cloud.steer.post('/faults', { method: 'PUT', times: 0, fault: { held: true } })
+    await add()
+    await client.stands(ETaskStatus.RUNNING)
+    await until('a large file on its way', () => client.folder().counts.loading === 5)
+    await plant('small.txt')
+    await until('the small file', () => rowOf('small.txt'))
+    expect(uploads()).toBe(1)
+    await cloud.steer.send('DELETE', '/faults')
+    await client.stands(ETaskStatus.FINISH)
+    expect(uploads()).toBe(6)
+  })
+
   it('stands still for the user until he lets it go on', async () => {
     await plant('a.txt')
     const { id } = await add()

@@ -30,6 +30,8 @@ export interface WorkFolder extends RowFolder {
 }
 
 const SAVE_EVERY_MS = 1000
+/** One moves, the next is announced. More would take the places of small files, which then waited for hours. */
+const MOST_BIG = 2
 
 /** Brings the files of one folder into the drive, a few at a time. */
 export class FileWork implements BackupOwner {
@@ -104,7 +106,9 @@ export class FileWork implements BackupOwner {
   }
 
   private takeNext(): BackupFileTask | undefined {
-    const file = this.ledger.pending.take()
+    let big = 0
+    for (const { bigFile, status } of this.active.values()) if (bigFile && status !== ETaskStatus.PAUSE) big++
+    const file = this.ledger.pending.take({ withBig: big < MOST_BIG })
     return file && this.adopt(file)
   }
 

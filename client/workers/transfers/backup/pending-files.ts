@@ -54,8 +54,8 @@ export class RawTaskMap {
     this.big.clear()
   }
 
-  take(): FoundFile | undefined {
-    return this.small.take() ?? this.big.take()
+  take({ withBig }: { readonly withBig: boolean }): FoundFile | undefined {
+    return this.small.take() ?? (withBig ? this.big.take() : undefined)
   }
 
   *values(): Generator<FoundFile> {
