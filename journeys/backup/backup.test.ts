@@ -297,6 +297,12 @@ describe('a folder', () => {
     await cloud.steer.send('DELETE', '/faults')
     await client.stands(ETaskStatus.FINISH)
     expect(uploads()).toBe(6)
+    const told: any = await until('the notice', () =>
+      client.events.find(({ name }) => name === 'backupNotice'),
+    )
+    const { finished, avgSpeed, costTime } = told.notice
+    expect(finished).toBe(6)
+    expect(Math.round((avgSpeed * costTime) / 1e9)).toBe(45)
   })
 
   it('stands still for the user until he lets it go on', async () => {

@@ -118,9 +118,9 @@ export interface BackupNotice {
   readonly backupType: EBackupType
   readonly finished: number
   readonly failed: number
-  /** The last one, or the average if that was higher. */
-  readonly speed: number
+  /** Bytes a second, while files were on their way. */
   readonly avgSpeed: number
+  /** In ms. */
   readonly costTime: number
 }
 

@@ -43,13 +43,13 @@ export function tellBackupNews(event: BackupEvent): void {
 }
 
 function showCounts(notice: BackupNotice): void {
-  const { id, name, path, fid, backupType, finished, failed, speed, avgSpeed: avgspeed, costTime } = notice
+  const { id, name, path, fid, backupType, finished, failed, avgSpeed: avgspeed, costTime } = notice
   const counts = { succ_file_num: finished, fail_file_num: failed }
   backupModal.backupSuccessPopExposure({ backup_type: backupType, ...counts })
   showDesktopNotification({
     type: NotificationType.backupFinish,
     content: name,
-    speed,
+    speed: avgspeed,
     fid,
     backupSuccessNum: finished,
     backupFailNum: failed,

@@ -430,14 +430,16 @@ export class BackupDirTask extends BaseTask implements WorkFolder {
 
   private tellNotice(counts: Counts): void {
     const { id, name, path, fid, backupType, costTime, avgSpeed } = this
-    const speed = Math.max(this.instSpeed, avgSpeed)
-    this.host.tellNotice({ id, name, path, fid, backupType, speed, avgSpeed, costTime, ...counts })
+    this.host.tellNotice({ id, name, path, fid, backupType, avgSpeed, costTime, ...counts })
+    this.costTime = 0
+    this.transportSize = 0
   }
 
   /** With each tick while it is at work. */
   override calcSpeed(tick: { snippet: number; now?: number }): void {
-    this.costTime += tick.snippet
+    if (this.status === ETaskStatus.RUNNING) this.costTime += tick.snippet
     this.instSpeed = this.work.calcSpeed(tick)
+    this.avgSpeed = this.costTime > 0 ? this.transportSize / (this.costTime / 1000) : 0
   }
 
   isWorking(): boolean {

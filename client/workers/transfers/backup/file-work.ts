@@ -22,6 +22,7 @@ export interface WorkFolder extends RowFolder {
   /** Whether its files may go on, and whether more of them may begin. */
   readonly pace: 'stopped' | 'ending' | 'running'
   ended(key: string, outcome: 'done' | 'failed' | 'gone'): void
+  updateTransportSize(bytes: number): void
   learnFolders(verdict: Verdict): void
   /** The service doesn't know it any more. */
   forgotten(): void
@@ -126,6 +127,7 @@ export class FileWork implements BackupOwner {
     const task = new BackupFileTask(record, this.host.context, this)
     this.active.set(key, task)
     task.on('update', () => this.folder.touch())
+    task.on('transport:size', bytes => this.folder.updateTransportSize(bytes))
     task.on('stage', () => this.follow(task))
     return task
   }
