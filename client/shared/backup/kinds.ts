@@ -78,7 +78,6 @@ export const EAddBackupError = {
   CreatingTask: '正在处理中，请稍等',
   DiskRootPath: '暂不支持系统盘备份，请选择具体文件夹',
   NetworkError: '网络异常，请稍后重试',
-  DirNameError: '文件夹名称异常',
   Others: '添加备份文件夹失败，请重试',
 } as const
 export type AddBackupFailure = keyof typeof EAddBackupError

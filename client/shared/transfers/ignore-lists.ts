@@ -23,7 +23,6 @@ export const IGNORE_FILE_PATTERNS: readonly string[] = [
 
 /** Anchored: a folder "project.git" is the user's own. */
 export const IGNORE_DIR_PATTERNS: readonly string[] = ['^\\.git$', '^node_modules$']
-export const IGNORE_WATCH_DIR_PATTERNS = IGNORE_DIR_PATTERNS
 
 export const IGNORE_FILE_REGS = IGNORE_FILE_PATTERNS.map(pattern => new RegExp(pattern))
 export const IGNORE_DIR_REGS = IGNORE_DIR_PATTERNS.map(pattern => new RegExp(pattern))

@@ -41,26 +41,7 @@ export const TaskTypeName: Readonly<Record<ETaskType, string>> = {
   [ETaskType.NULL]: '',
 }
 
-/** How far the desktop notice of a backup task has gone. The numbers are stored. */
-export const ENotifyStatus = {
-  init: 0,
-  readyToFinish: 1,
-  doneFinish: 2,
-  readyToError: 3,
-  doneError: 4,
-} as const
-export type ENotifyStatus = (typeof ENotifyStatus)[keyof typeof ENotifyStatus]
-
-/** Marks of downloads that come from special places. */
-export const EDownloadType = {
-  album_timeline: 'album_timeline',
-  im_self: 'im_self',
-  office_download_open: 'office_download_open',
-} as const
-export type EDownloadType = (typeof EDownloadType)[keyof typeof EDownloadType]
-
 type Statuses = readonly ETaskStatus[]
-export const PREPARING_STATUSES: Statuses = [ETaskStatus.INIT, ETaskStatus.READY]
 export const FINISHED_STATUSES: Statuses = [ETaskStatus.CANCEL, ETaskStatus.FINISH, ETaskStatus.ERROR]
 export const OVER_STATUSES: Statuses = [ETaskStatus.PAUSE, ...FINISHED_STATUSES]
 export const WORKING_STATUSES: Statuses = [
@@ -93,7 +74,7 @@ const DOWNLOAD_CATEGORIES: ReportCategories = {
   over: { file: CustomMonitor.download_over, dir: CustomMonitor.download_dir_over },
 }
 
-export const TaskReportCategories: Partial<Readonly<Record<ETaskType, ReportCategories>>> = {
+const TaskReportCategories: Partial<Readonly<Record<ETaskType, ReportCategories>>> = {
   [ETaskType.UPLOAD]: UPLOAD_CATEGORIES,
   [ETaskType.BACKUP]: UPLOAD_CATEGORIES,
   [ETaskType.OFFLINE]: {

@@ -24,17 +24,12 @@ export class TaskQueue {
   initQueue: BaseTask[] = []
   readyQueue: BaseTask[] = []
   runningQueue: BaseTask[] = []
-  maxInitQueue: number
-  maxRunningQueue: number
+  readonly maxInitQueue: number
+  readonly maxRunningQueue: number
 
   constructor({ maxInitQueue, maxRunningQueue }: QueueLimits = { maxInitQueue: 3, maxRunningQueue: 3 }) {
     this.maxInitQueue = maxInitQueue
     this.maxRunningQueue = maxRunningQueue
-  }
-
-  setMax({ maxInitQueue, maxRunningQueue }: Partial<QueueLimits>): void {
-    if (maxInitQueue) this.maxInitQueue = maxInitQueue
-    if (maxRunningQueue) this.maxRunningQueue = maxRunningQueue
   }
 
   needReplenishQueue(): boolean {
