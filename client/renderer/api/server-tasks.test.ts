@@ -2,7 +2,7 @@ import { afterEach, beforeEach, expect, it, vi } from 'vitest'
 import { configureRequests } from '#shared/request/index.ts'
 import { pollAsyncTask, SingleWrites, type TaskReply, wrapWithAsyncTask } from './server-tasks.ts'
 
-type Answer = { status: number } | { code: number } | 'lost' | 'bad gateway'
+type Answer = { status: number } | { code: number } | 'lost' | 'bad gateway' | 'page of a proxy'
 
 let answers: Answer[]
 /** When each poll left, in ms since the start, and its number. */
@@ -23,8 +23,8 @@ beforeEach(() => {
         if (answer === 'lost') throw Object.assign(new Error('reset'), { code: 'ECONNRESET' })
         const status = answer === 'bad gateway' ? 502 : 200
         const reply =
-          answer === 'bad gateway'
-            ? '<h1>502</h1>'
+          typeof answer === 'string'
+            ? '<h1>Sorry</h1>'
             : JSON.stringify('code' in answer ? { ...answer, message: 'no' } : { code: 0, data: answer })
         return { status, headers: {}, body: new TextEncoder().encode(reply) }
       },
@@ -79,9 +79,9 @@ it('tells nothing more once nobody waits', async () => {
 })
 
 it('goes on after lost polls, at growing distances, and gives up after ten in a row', async () => {
-  answers = ['lost', 'bad gateway', { status: 1 }, { status: 2 }]
+  answers = ['lost', 'bad gateway', 'page of a proxy', { status: 1 }, { status: 2 }]
   expect(await settle(pollAsyncTask('t1'))).toEqual({ done: 2 })
-  expect(polls.map(([at]) => at)).toEqual([1000, 3000, 7000, 8000])
+  expect(polls.map(([at]) => at)).toEqual([1000, 3000, 7000, 15_000, 16_000])
 
   polls = []
   answers = Array(11).fill('lost')

@@ -136,3 +136,21 @@ it('what comes back from the recycle bin shows in the folder that the user has o
   await settle(work)
   expect(store.getState().file.all.list).toMatchObject([{ fid: 'back' }])
 })
+
+it('what is being deleted shows in the recycle bin that the user has opened meanwhile', async () => {
+  const { file } = store.dispatch
+  const binWith = (...fids: string[]) => {
+    replies['file/recycle/list'] = { data: { list: fids.map(fid => ({ fid })), total: fids.length } }
+  }
+  replies = {
+    'file/delete': { data: { task_id: 't' } },
+    task: { data: { finish: true, status: 2 } },
+  }
+  const work = file.del({ fids: ['gone'] })
+  binWith()
+  file.showList({ listType: 'recycle', sort: [] })
+  await file.loadTableFiles({ listType: 'recycle' })
+  binWith('gone')
+  await settle(work)
+  expect(store.getState().file.recycle.list).toMatchObject([{ fid: 'gone' }])
+})

@@ -140,6 +140,8 @@ export function createFileOperations(context: FileModelContext): FileOperations 
       try {
         const answer = await endOfTask(await deleteFiles({ fids, excludes }), '删除失败')
         hidden.done()
+        // Whoever has gone to look for them there was quicker than the service.
+        if (shownList().listType === EListType.RECYCLE) refreshShown()
         return answer
       } catch (error: any) {
         if (error?.code === EDriveErrorCode.DELETE_SUCCESS_FILE_RETRY) hidden.done()

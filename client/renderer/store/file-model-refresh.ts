@@ -1,4 +1,5 @@
 import { GONE_CODES } from '#shared/enumeration.ts'
+import { isAnswer } from '#shared/request/index.ts'
 import { sleep } from '#shared/sleep.ts'
 import type { DriveFile } from '../api/drive-file.ts'
 import { getSortedFileList } from '../api/files.ts'
@@ -25,8 +26,10 @@ export type ListRefresh = {
 
 const REST_MS = 2000
 const PAGES_AT_ONCE = 4
+/** So many times in a row a refresh may be lost on its way: nobody else would tell the same news again. */
+const MOST_LOST = 10
 
-type Outcome = 'changed' | 'same' | 'again' | 'failed'
+type Outcome = 'changed' | 'same' | 'again' | 'lost' | 'failed'
 
 export function createListRefresh(context: FileModelContext): ListRefresh {
   const { store, changes, underWay } = context
@@ -50,13 +53,15 @@ export function createListRefresh(context: FileModelContext): ListRefresh {
 
   async function run(list: ShownList, place: string): Promise<void> {
     let isSecondLook = false
+    let lost = 0
     while (wanted.delete(place)) {
       const outcome = await refresh(list)
+      lost = outcome === 'lost' ? lost + 1 : 0
       await sleep(REST_MS)
       // News can be told before the service's own lists know them.
       const isTooEarly: boolean = outcome === 'same' && !isSecondLook
       isSecondLook = isTooEarly
-      if (isTooEarly || outcome === 'again') wanted.add(place)
+      if (isTooEarly || outcome === 'again' || (lost > 0 && lost < MOST_LOST)) wanted.add(place)
     }
   }
 
@@ -94,7 +99,7 @@ export function createListRefresh(context: FileModelContext): ListRefresh {
       }
     } catch (error: any) {
       tellWhenGone(target, error)
-      return 'failed'
+      return isAnswer(error) ? 'failed' : 'lost'
     }
     if (!isShown(target)) return 'failed'
     const state = store.getState().file

@@ -11,7 +11,8 @@ let store: StoreOf<typeof models>
 let drive: Record<string, Entry[]>
 /** Requests that match wait here until the test lets them go on. */
 let held: { match: string; release: () => void; reached: boolean }[]
-let refused: { match: string; code: number }[]
+/** A gateway refuses without a code. */
+let refused: { match: string; code: number | '' }[]
 let asked: string[]
 
 const folder = (pdir_fid: string, count: number) =>
@@ -280,6 +281,18 @@ it('brings news into the list without touching selection, name being edited and 
   void file.silentRefreshList({ listType: 'all', fid: 'a' })
   await vi.advanceTimersByTimeAsync(20_000)
   expect(all()).toBe(shown)
+})
+
+it('brings news also when the service can not be reached at first', async () => {
+  await open('b')
+  drive['b'] = folder('b', 5)
+  refused.push({ match: 'pdir_fid=b', code: '' })
+  void store.dispatch.file.silentRefreshList({ listType: 'all', fid: 'b' })
+  await vi.advanceTimersByTimeAsync(5000)
+  expect(all().total).toBe(3)
+  refused = []
+  await vi.advanceTimersByTimeAsync(5000)
+  expect(all().total).toBe(5)
 })
 
 it.each([0, 2])(

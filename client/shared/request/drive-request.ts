@@ -85,9 +85,12 @@ export async function tryDriveRequest<Data = any, Metadata = any>(
   return error === null ? [null, reply as DriveReply<Data, Metadata>] : [toBizError(error, request, session)]
 }
 
+/** The last one is a page that somebody on the way sends with a good status. */
+const NOT_OF_THE_SERVICE: readonly unknown[] = ['', 'NET_ERROR', 'NULL_BODY', 'UNEXPECT_TYPE']
+
 /** Whether the service itself refused. A gateway's error page has no code of it. */
 export function isAnswer({ code }: BizError): boolean {
-  return code !== '' && code !== 'NET_ERROR' && code !== 'NULL_BODY'
+  return !NOT_OF_THE_SERVICE.includes(code)
 }
 
 async function attempt(

@@ -31,11 +31,14 @@ export function useListNews(control: ListControl): void {
       void dispatch.file.pollLoadSoures({ isPoll: true, listType, fid: place })
     }
     addEventListener('focus', look)
+    // What happened without a network was told to nobody.
+    addEventListener('online', refresh)
     document.addEventListener('visibilitychange', look)
     return () => {
       for (const end of ends) end()
       forgetArrivals()
       removeEventListener('focus', look)
+      removeEventListener('online', refresh)
       document.removeEventListener('visibilitychange', look)
     }
   }, [control])
