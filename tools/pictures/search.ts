@@ -25,7 +25,7 @@ export async function pictures({ folder }: { folder: string }): Promise<void> {
   await save('web-empty')
   await search.locator('.asso-tabs-tab::-p-text(搜索网盘)').click()
   await cloud.steer.post('/faults', { path: '/2/clouddrive/file/search', times: 1, fault: { status: 500 } })
-  await main.keyboard.type('照片')
+  await main.keyboard.sendCharacter('照片')
   await search.waitForSelector('.search-retry')
   await save('failed')
   await search.locator('.search-retry').click()

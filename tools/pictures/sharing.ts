@@ -78,7 +78,7 @@ export async function pictures({ folder }: { folder: string }): Promise<void> {
   await save('share-page')
   await closeDialog()
   await copied(link('生活文档'))
-  await main.waitForSelector('.illegal-file-icon')
+  await main.waitForSelector('.illegal-file-icon', { visible: true })
   await save('share-filtered')
   await main.locator('.report-btn').click()
   await main.waitForSelector('.report-content')

@@ -45,11 +45,14 @@ const look = {
         colorPrimaryHover: PALETTE.primaryText,
         colorPrimaryActive: '#000000',
       },
+      // With the corners of buttons a box this small is a circle, as if only one could be chosen.
+      Checkbox: { borderRadiusSM: 4 },
       Modal: {
         borderRadiusLG: 12,
         titleFontSize: 18,
         titleLineHeight: 28 / 18,
         fontWeightStrong: 500,
+        colorIcon: '#cccccc',
       },
       Select: {
         fontSize: 12,
