@@ -45,8 +45,9 @@ const look = {
         colorPrimaryHover: PALETTE.primaryText,
         colorPrimaryActive: '#000000',
       },
-      // With the corners of buttons a box this small is a circle, as if only one could be chosen.
-      Checkbox: { borderRadiusSM: 4 },
+      // With the corners of buttons a box this small is a circle, as if only one could be chosen, and with their line
+      // it can hardly be seen.
+      Checkbox: { borderRadiusSM: 4, colorBorder: PALETTE.weakText },
       Modal: {
         borderRadiusLG: 12,
         titleFontSize: 18,
