@@ -25,7 +25,7 @@ const CHILD_ENDED = 1011
 /** Whoever quits doesn't wait for a collector that says nothing. */
 const PATIENCE_MS = 500
 
-const startupMetrics = new StartupMetrics(true, scopedLoggers.perf)
+const startupMetrics = new StartupMetrics()
 
 /** What the operator learns of the machine, the start and the client's processes. */
 export const monitoring = ({

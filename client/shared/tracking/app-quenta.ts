@@ -25,7 +25,6 @@ interface QuentaEnvironment extends Omit<QuentaOptions, 'getRecordParams'> {
 
 const CLICK_REPORT_MS = 600_000
 const QUEUE_LIMIT = 200
-const WEAK = { not_product_log: 1 }
 
 type SdkCall = (sdk: QuentaSdk) => void
 
@@ -49,7 +48,7 @@ const reportClick = throttle((arg1: string) => {
   environment?.recordClick?.({ arg1, from: page.location?.pathname ?? '' })
 }, CLICK_REPORT_MS)
 
-/** Analytics of this page. The weak forms are for records that are no product statistics. */
+/** Analytics of this page. */
 export const appQuenta = {
   resetup(options: QuentaFields): void {
     withSdk(sdk => sdk.setup(options))
@@ -72,17 +71,9 @@ export const appQuenta = {
   exposure(arg1: string, options: SpotOptions): void {
     withSdk(sdk => sdk.exposure(arg1, { ...options, event_id: EQuentaEventId.EXP }))
   },
-  pageviewWeak(name: string, options: PageviewOptions): void {
-    withSdk(sdk => sdk.pageview(name, { ...options, ...WEAK }))
-  },
-  clickWeak(arg1: string, options: SpotOptions): void {
-    withSdk(sdk => sdk.click(arg1, { ...options, ...WEAK }))
-  },
+  /** For records that are no product statistics. */
   eventWeak(arg1: string, options: QuentaFields = {}): void {
-    withSdk(sdk => sdk.event(arg1, { ...options, ...WEAK }))
-  },
-  exposureWeak(arg1: string, options: SpotOptions): void {
-    withSdk(sdk => sdk.exposure(arg1, { ...options, ...WEAK }))
+    withSdk(sdk => sdk.event(arg1, { ...options, not_product_log: 1 }))
   },
 }
 

@@ -75,18 +75,6 @@ export function formatLongText<Fields extends MonitorFields>(record: Fields, cut
   return record
 }
 
-export function getSafeObj(value: unknown): any {
-  if (!value) return {}
-  if (typeof value !== 'string') return value
-  try {
-    return JSON.parse(value)
-  } catch (error) {
-    const { message } = error as Error
-    console.warn('[pryx_util][getSafeObj] parse Error! reason[%s] oriVal', message, value)
-    return value
-  }
-}
-
 /** Nothing but positive numbers count in an average. */
 export function getAvgField(value: number | null | undefined): number | undefined {
   return value && value > 0 ? value : undefined

@@ -1,4 +1,4 @@
-import { devLogger, type Logger } from '../logger.ts'
+import { devLogger } from '../logger.ts'
 
 interface PerfMark {
   readonly name: string
@@ -57,15 +57,11 @@ function pageRecorder(): PerfRecorder {
 }
 
 /** Marks of several processes side by side. */
-export class PerfMarkStore {
+class PerfMarkStore {
   private readonly entries: [source: string, marks: readonly PerfMark[]][] = []
 
   setMarks(source: string, marks: readonly PerfMark[]): void {
     this.entries.push([source, marks])
-  }
-
-  getEntries(): [source: string, marks: readonly PerfMark[]][] {
-    return [...this.entries]
   }
 
   /** The latest of that name in the first list that has one. */
@@ -112,19 +108,12 @@ export type StartupTimers = Record<keyof typeof TIMERS, number>
 
 /** Held by the main process; turns the marks of a cold start into durations. */
 export class StartupMetrics extends PerfMarkStore {
-  private startup: boolean
-  private readonly logger: Logger
+  /** Until the first window has reported its start. */
+  private startup = true
 
-  constructor(startup: boolean, logger: Logger = console) {
+  constructor() {
     super()
-    this.startup = startup
-    this.logger = logger
-    if (startup) perfMark.mark('app/willLoadModule')
-  }
-
-  /** True until the first window has reported its start. */
-  isStartup(): boolean {
-    return this.startup
+    perfMark.mark('app/willLoadModule')
   }
 
   setStartup(startup: boolean): void {
@@ -135,9 +124,5 @@ export class StartupMetrics extends PerfMarkStore {
     if (!this.startup) return { isStartup: false }
     const timers = Object.entries(TIMERS).map(([name, [from, to]]) => [name, this.getDuration(from, to)])
     return { isStartup: true, timers: Object.fromEntries(timers) }
-  }
-
-  log(...args: unknown[]): void {
-    this.logger.log('[performance]', ...args)
   }
 }

@@ -26,7 +26,6 @@ interface MonitorOptions {
 interface TrackerReporter {
   report(record: MonitorRecord): void
   reportJSError(error: unknown, extra?: MonitorFields): void
-  reportApiError?(fields: MonitorFields): void
 }
 
 interface RunningMonitor {
@@ -64,10 +63,6 @@ export class Tracker {
 
   reportJSError(error: unknown, extra?: MonitorFields): void {
     this.logError(error, extra)
-  }
-
-  reportApiError(fields: MonitorFields = {}): void {
-    quietly(() => this.reporter.reportApiError?.(this.shape(fields)))
   }
 
   /** A running monitor of the same category and key is returned as it is. */

@@ -336,7 +336,7 @@ describe('appQuenta', () => {
       recordClick,
     })
     appQuenta.click('save', { c: 'bar', url: 'https://dl.test/f?sig=S1' })
-    appQuenta.clickWeak('weak', { c: 'bar', d: 2 })
+    appQuenta.eventWeak('weak', { c: 'bar', d: 2 })
     appQuenta.click('last', { c: 'bar' })
     uid = ''
     appQuenta.exposure('seen', { c: 'card' })
@@ -359,7 +359,7 @@ describe('appQuenta', () => {
         lorq: 'clouddrive.weballfile.bar.0',
         url: 'https://dl.test/f',
       },
-      { ...page, arg1: 'weak', event_id: '2101', lorq: 'clouddrive.weballfile.bar.2', not_product_log: '1' },
+      { ...page, arg1: 'weak', event_id: '19999', lorq: 'clouddrive.weballfile.bar.2', not_product_log: '1' },
       { arg1: 'last' },
       {
         arg1: 'seen',
@@ -426,7 +426,7 @@ describe('appQuenta', () => {
 
 it('turns marks into the durations of a start, once', () => {
   vi.spyOn(console, 'error').mockImplementation(() => {})
-  const metrics = new StartupMetrics(true)
+  const metrics = new StartupMetrics()
   expect(perfMark.getMarks().map(mark => mark.name)).toEqual(['app/timeOrigin', 'app/willLoadModule'])
   metrics.setMarks('main-process', [
     { name: 'app/ready', startTime: 100 },
