@@ -24,7 +24,8 @@ export function HotQueryBar() {
   const { queries, defaultLabel, hasWeb } = useMemo(() => readHotQueries(map), [map])
   const { turn, setOpen } = useTurns(asked ? 0 : queries.length)
   // After the last one the field itself speaks.
-  const hot = asked ? undefined : queries[turn % (queries.length + 1)]
+  const hotAt = (turn: number) => queries[turn % (queries.length + 1)]
+  const hot = asked ? undefined : hotAt(turn)
   const label = asked || hot?.label || defaultLabel
 
   const isKnown = map !== undefined
@@ -70,6 +71,11 @@ export function HotQueryBar() {
           <Glyph name={hot ? 'hot' : 'search'} className="notice-icon" />
           <span className="vqxpc-notice-bar__wrap">
             {/* The old one leaves upwards while the new one comes from below. */}
+            {turn > 0 && !asked && (
+              <span key={`${turn - 1}:`} className="notice-content gone">
+                {hotAt(turn - 1)?.label || defaultLabel}
+              </span>
+            )}
             <span key={`${turn}:${asked}`} className={asked ? 'notice-content asked' : 'notice-content'}>
               {label}
             </span>
