@@ -53,6 +53,7 @@ function sniffingEntry({ applicationManager }: Main): readonly MenuItem[] {
         main.window.send('browser:openBackupSniffingModal', { source: 'system_menu' })
       },
     },
+    SEPARATOR,
   ]
 }
 
