@@ -13,13 +13,13 @@ beforeAll(async () => {
   test = await startShellForTest({
     message: (caller, channel, args) => pageMessages.receive(caller, channel, args),
   })
-  const mainWindows = new MainWindowsStoreHelper(console)
+  const mainWindows = new MainWindowsStoreHelper()
   windowManager = new WindowManager({ shell: test.shell, log: console, mainWindows, pageMessages })
 })
 afterAll(() => test?.close())
 
-it('a modal window is one for its page and shows what was asked for last', async () => {
-  const open = (tab: string) => windowManager.createChildBrowserWindow({ url: GROUND, query: { tab } })
+it('a child window is one for its page and shows what was asked for last', async () => {
+  const open = (tab: string) => windowManager.createSubWindow(GROUND, { tab })
   await Promise.all([open('a'), open('b')]) // a double click
   expect(windowManager.getAllChildWin()).toHaveLength(1)
   const win = windowManager.getChildBrowserWindow(GROUND)!
@@ -27,7 +27,7 @@ it('a modal window is one for its page and shows what was asked for last', async
   for (const tab of ['b', 'a', 'b']) {
     await open(tab)
     const page = await test.page(win)
-    expect(await page.evaluate(() => location.search)).toBe(`?tab=${tab}&__window_id=${win.id}`)
+    expect(await page.evaluate(() => location.search)).toBe(`?tab=${tab}`)
   }
   await windowManager.closeAllChildWin()
   expect(windowManager.getAllChildWin()).toEqual([])
@@ -46,7 +46,7 @@ it('a page laid over a window moves itself, and no other page moves it', async (
   await frame.evaluate(([channel, change]) => ground.shell.post(channel, change), move(500))
   await until('the new height', () => view.bounds().height !== 200)
   expect(view.bounds()).toEqual({ ...bounds, height: 500 })
-  await windowManager.closeBrowserView(window.id, view.id)
+  await view.close()
   expect(window.views()).toEqual([])
   expect(await windowManager.createBrowserView({ url: GROUND, windowId: 99, bounds })).toBeNull()
 })

@@ -18,7 +18,7 @@ beforeAll(async () => {
     answer: () => null,
     startRecord: ({ windowId }) => ({ initData: windowManager.initDataOf(windowId) }),
   })
-  const mainWindows = new MainWindowsStoreHelper(console)
+  const mainWindows = new MainWindowsStoreHelper()
   const pageMessages = new PageMessageHub()
   windowManager = new WindowManager({ shell: test.shell, log: console, mainWindows, pageMessages })
   notices = new NotificationWindows(windowManager)

@@ -32,24 +32,3 @@ export function deferPromise<T = void>(): StatusDeferred<T> {
   }
   return deferred
 }
-
-interface AsyncDeferred<T> {
-  /** 0 pending, 1 settled. */
-  readonly status: 0 | 1
-  readonly promise: Promise<T>
-  over(value: T): void
-}
-
-/** Can only resolve. */
-export function deferAsync<T = void>(): AsyncDeferred<T> {
-  const { promise, resolve } = Promise.withResolvers<T>()
-  const deferred = {
-    status: 0 as 0 | 1,
-    promise,
-    over(value: T) {
-      deferred.status = 1
-      resolve(value)
-    },
-  }
-  return deferred
-}

@@ -1,7 +1,7 @@
 import { afterEach, beforeEach, describe, expect, it, vi } from 'vitest'
 import { resolveAppChannel } from './app-channel.ts'
 import { batchDo } from './batch-do.ts'
-import { deferAsync, deferPromise } from './deferred.ts'
+import { deferPromise } from './deferred.ts'
 import { Emitter, Eventer } from './emitter.ts'
 import { assembleEnvConfig } from './env-config.ts'
 import { getActLock } from './lock.ts'
@@ -112,10 +112,6 @@ describe('timing', () => {
     deferred.resolve(1)
     deferred.reject('no')
     expect([deferred.status, await deferred.promise]).toEqual([1, 1])
-    const simple = deferAsync<number>()
-    simple.over(1)
-    simple.over(2)
-    expect([simple.status, await simple.promise]).toEqual([1, 1])
   })
 })
 

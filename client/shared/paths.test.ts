@@ -1,7 +1,6 @@
 import { describe, expect, it } from 'vitest'
 import {
   appendNameSuffix,
-  indexOfPath,
   isInsideFolder,
   normalizePath,
   sanitizeFileName,
@@ -39,11 +38,6 @@ it.each([
   { path: `${'a'.repeat(249)}😀`, windows: false, normal: 'a'.repeat(249) },
 ])('normalizePath of $path', ({ path, windows, normal }) => {
   expect(normalizePath(path, windows)).toBe(normal)
-})
-
-it('finds a path in another spelling', () => {
-  expect(indexOfPath(['/a', '/b./c'], '/b/c')).toBe(1)
-  expect(indexOfPath(['/a'], '/c')).toBe(-1)
 })
 
 it.each([

@@ -55,12 +55,6 @@ function cutName(name: string): string {
   return name.slice(0, SEGMENT_MAX_LENGTH).replace(/[\uD800-\uDBFF]$/, '')
 }
 
-/** Position of the same path in the list, or -1. */
-export function indexOfPath(list: readonly string[], path: string): number {
-  const wanted = normalizePath(path)
-  return list.findIndex(entry => normalizePath(entry) === wanted)
-}
-
 /** "a/b.txt" with "x" gives "a/b-x.txt". */
 export function appendNameSuffix(path: string, suffix: string): string {
   const nameStart = Math.max(path.lastIndexOf('/'), onWindows ? path.lastIndexOf('\\') : -1) + 1

@@ -13,10 +13,8 @@ function disk(refusals: number) {
       known(path)
         ? { size: 1, mtimeMs: 0, isFile: path.endsWith('.txt'), isDirectory: !path.endsWith('.txt') }
         : fail('ENOENT', path),
-    names: async () => ['a.txt'],
     readHead: path => fail('ENOENT', path),
     probeWritable: async folder => (folder === '/' ? fail('EACCES', folder) : undefined),
-    ensureFile: async () => {},
     moveToFreeName: async (_, to) => (refusals-- > 0 ? fail('EBUSY', to) : to.replace('.txt', '(1).txt')),
   }
   return new SafeFiles(operations)

@@ -14,10 +14,8 @@ export interface FileOperations<Stat extends FileState = FileState> {
   stat(path: string): Promise<Stat>
   exists(path: string): Promise<boolean>
   canRead(path: string): Promise<boolean>
-  names(folder: string): Promise<string[]>
   readHead(path: string, length: number): Promise<Uint8Array>
   probeWritable(folder: string): Promise<void>
-  ensureFile(path: string): Promise<void>
   moveToFreeName(from: string, to: string): Promise<string>
 }
 
@@ -60,15 +58,6 @@ export class SafeFiles<Stat extends FileState = FileState> {
     }
   }
 
-  async readdirSafe(folder: string): Promise<ResultPair<string[], unknown>> {
-    try {
-      return [null, await this.files.names(folder)]
-    } catch (error) {
-      reportFsError('readdirSync', error, folder)
-      return [error]
-    }
-  }
-
   async canRead(path: string): Promise<[error: null, ok: true] | [error: unknown, ok: false]> {
     if (await this.files.canRead(path)) return [null, true]
     const reason = await this.files.readHead(path, 0).catch(error => error)
@@ -101,10 +90,6 @@ export class SafeFiles<Stat extends FileState = FileState> {
       [parent || '路径异常']: { exist: parent !== '' && (await this.pathExistsSafe(parent)) },
       [path]: { exist, read, write },
     })
-  }
-
-  ensureFileRetry(path: string): Promise<void> {
-    return retryNTimesOrThrow(() => this.files.ensureFile(path), RETRIES, INTERVAL_MS)
   }
 
   /** Never replaces a file: resolves with the name it took, "a(1).txt" where "a.txt" was there already. */

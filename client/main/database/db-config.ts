@@ -2,11 +2,9 @@ import type { ColumnType, DatabaseConfig, TableSchema } from '#shared/database/m
 
 export const baseIntegerType: ColumnType = { type: 'INTEGER', notNull: true }
 export const baseIntegerTypeNullable: ColumnType = { type: 'INTEGER' }
-export const baseRealType: ColumnType = { type: 'REAL', notNull: true }
 export const baseRealTypeNullable: ColumnType = { type: 'REAL' }
 export const baseTextType: ColumnType = { type: 'TEXT', notNull: true }
 export const baseTextTypeNullable: ColumnType = { type: 'TEXT' }
-export const baseJSONType: ColumnType = { type: 'TEXT', json: true, notNull: true }
 export const baseJSONTypeNullable: ColumnType = { type: 'TEXT', json: true }
 
 export const BackupSchema: TableSchema = {
@@ -65,14 +63,6 @@ export const DB_CONFIG: Readonly<Record<string, DatabaseConfig>> = {
       },
     ],
   },
-}
-
-export function getDBIDs(): string[] {
-  return Object.keys(DB_CONFIG)
-}
-
-export function getColumns(dbId: string, table: string): string[] {
-  return Object.keys(DB_CONFIG[dbId]?.tables[table] ?? {})
 }
 
 export function createTableSql(name: string, schema: TableSchema): string {

@@ -1,10 +1,9 @@
-import { closeSync, mkdirSync, mkdtempSync, readdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
+import { closeSync, mkdtempSync, readdirSync, readFileSync, rmSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { afterEach, beforeEach, expect, it } from 'vitest'
 import { hideSecrets } from './hide-secrets.ts'
 import { LogFile } from './log-file.ts'
-import { getCommonPath, loadBackupDLLPath } from './paths.ts'
 
 let folder: string
 beforeEach(() => {
@@ -46,17 +45,4 @@ it.each([
   ['status: 3, list=4', 'status: 3, list=4'],
 ])('%s is written as %s', (text, written) => {
   expect(hideSecrets(text)).toBe(written)
-})
-
-it("finds a shared library in the user's folder first", () => {
-  const variables = { LOCALAPPDATA: join(folder, 'user'), CommonProgramW6432: join(folder, 'sys') }
-  const common = getCommonPath(variables, 'x64')
-  expect(loadBackupDLLPath(['flutter', 'a.dll'], common)).toEqual([])
-  const paths = [common.sysCommonPath, common.userCommonPath].map(path => join(path, 'flutter'))
-  for (const [i, from] of (['sys', 'user'] as const).entries()) {
-    mkdirSync(paths[i]!, { recursive: true })
-    writeFileSync(join(paths[i]!, 'a.dll'), '')
-    expect(loadBackupDLLPath(['flutter', 'a.dll'], common)).toEqual([from, join(paths[i]!, 'a.dll')])
-  }
-  expect(getCommonPath({}, 'ia32')).toEqual({ userCommonPath: '', sysCommonPath: '' })
 })

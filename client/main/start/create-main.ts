@@ -41,7 +41,7 @@ export async function createMain({ client, argv, environment, startCommand, quit
   const { pageMessages } = client
   const shell = await client.shell
   const userData = shell.system.path('userData')
-  const mainWindows = new MainWindowsStoreHelper(log)
+  const mainWindows = new MainWindowsStoreHelper()
   const windowManager = new WindowManager({ shell, log, mainWindows, pageMessages })
   const stores = new Stores({
     userData,

@@ -5,8 +5,6 @@ export function resolveHTMLPath(file: string): string {
   return `vemlocd://${join('../renderer/', file)}`
 }
 
-export const URL_MAIN_WINDOW = resolveHTMLPath('index.html')
-
 /** By page name. "main" is no child window and stands for itself. */
 export const PageUrlMap = {
   main: 'main',

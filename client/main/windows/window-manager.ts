@@ -64,34 +64,6 @@ export class WindowManager {
     this.pageMessages = parts.pageMessages
   }
 
-  /** A modal window, or one of the type "window" that the user can size and maximise. */
-  createChildBrowserWindow(request: {
-    readonly url: string
-    readonly query?: PageQuery
-    readonly type?: string
-    readonly browserWindowOptions?: WindowOptions
-  }): Promise<void> {
-    const { url, query, type, browserWindowOptions } = request
-    return this.inTurn(url, async () => {
-      const addressFor = (win: ShellWindow) => appendQuery(url, { ...query, __window_id: win.id })
-      const known = this.entry(url)
-      if (known) {
-        await this.loadAnother(known, addressFor(known.win))
-        await known.win.show()
-        return
-      }
-      const free = type === 'window'
-      const win = await this.open({
-        resizable: free,
-        maximizable: free,
-        minimizable: free,
-        ...browserWindowOptions,
-      })
-      win.once('ready-to-show', () => this.orLog(url, win.show()))
-      await this.load({ url, win, distURL: addressFor(win) })
-    })
-  }
-
   /** A small window whose place is decided here. */
   createSubWindow(
     url: string,
@@ -249,11 +221,6 @@ export class WindowManager {
     })
     view.once('closed', off)
     return view
-  }
-
-  async closeBrowserView(windowId: number, viewId: number): Promise<void> {
-    const views = this.shell.windows.byId(windowId)?.views() ?? []
-    await views.find(view => view.id === viewId)?.close()
   }
 
   /** To all windows. */

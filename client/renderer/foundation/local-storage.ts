@@ -53,10 +53,6 @@ export function writeJsonStorage(key: string, value: unknown): void {
   keepText(key, JSON.stringify(value))
 }
 
-export function findIndexByName(name: string, list: readonly { name: string }[]): number {
-  return list.findIndex(entry => entry.name === name)
-}
-
 /** How often each user has seen a notice or a guide. */
 export const UID_NOTIFY_STATE = 'UID_NOTIFY_STATE'
 export const UID_GUIDE_STATE = 'UID_GUIDE_STATE'

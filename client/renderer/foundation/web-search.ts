@@ -1,6 +1,6 @@
 import { envConfig } from '#shared/env-config.ts'
 import { isHitThisResource } from '#shared/resources/grey-release.ts'
-import type { ResourceMap } from '#shared/resources/groups.ts'
+import { type ResourceMap, SUG_SEARCH } from '#shared/resources/groups.ts'
 import { ensureUrlScheme, isUrlLike } from '#shared/url.ts'
 import { bridge } from './bridge.ts'
 import { getResourceConfig } from './resource-config.ts'
@@ -21,7 +21,7 @@ const TYPED: readonly string[] = ['search_enter', 'from_history', 'from_sug']
 
 /** Whether the user is offered to search the web from his drive. */
 export const isWebSearchOffered = (map: ResourceMap | undefined): boolean =>
-  isHitThisResource('sug_search', map) && getResourceConfig('sug_search', map)?.[0]?.['sug_search'] === 'open'
+  isHitThisResource(SUG_SEARCH, map) && getResourceConfig(SUG_SEARCH, map)?.[0]?.['sug_search'] === 'open'
 
 function getWebSearchUrl({ query, method, scene }: WebSearch): string {
   if (isUrlLike(query)) return ensureUrlScheme(query)

@@ -37,10 +37,6 @@ export function getErrCode(err: any): string | number {
   return err?.code || ''
 }
 
-export function getCodeAndStatus(err: any): string {
-  return `${err?.status || 'no-status'}_${err?.code || 'no-code'}`
-}
-
 export function getBizErrString(err: any): string {
   return err ? getErrString(err.originErr || err) : 'no_error'
 }

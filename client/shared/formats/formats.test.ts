@@ -35,7 +35,7 @@ it('times', () => {
   expect(formatTimestamp(time)).toBe('2024/03/05 07:08:09')
   expect(formatTimestamp(String(time), 'MM月DD日', false)).toBe('3月5日')
   expect([65, 3605, 93784].map(formatDuration)).toEqual(['01:05', '01:00:05', '01:02:03:04'])
-  expect([getDeleteDaysText(1), getDeleteDaysText(1, false)]).toEqual(['1天后删除', ''])
+  expect([1.9, 0.9].map(days => getDeleteDaysText(days * 86_400_000))).toEqual(['1天后删除', ''])
 })
 
 const MINUTE = 60_000

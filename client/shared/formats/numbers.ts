@@ -1,9 +1,5 @@
 const SIZE_UNITS: readonly string[] = ['B', 'KB', 'MB', 'GB', 'TB', 'PB', 'EB', 'ZB', 'YB']
 
-export function toInt(value = 0): number {
-  return Math.floor(value)
-}
-
 /** Half goes up. Works on the decimal text, since 1.005 * 100 is less than 100.5. */
 export function toFixedRound(value: number, digits: number): number {
   if (!Number.isFinite(value)) return value
@@ -42,18 +38,6 @@ export function convertSize(bytes: number, unit = 'KB', base = 1024): number {
   return toFixedRound(bytes / base ** SIZE_UNITS.indexOf(unit), 2)
 }
 
-export function isCapacityFull({
-  isSVip,
-  fileSum,
-  totalCapacity,
-}: {
-  isSVip: boolean
-  fileSum: number
-  totalCapacity: number
-}): boolean {
-  return totalCapacity > 0 && !isSVip && fileSum >= totalCapacity
-}
-
 /** Of the whole population, each value divided by `scale` first. */
 export function standardDeviation(values: readonly number[], scale = 1): number {
   if (values.length === 0) return 0
@@ -62,10 +46,6 @@ export function standardDeviation(values: readonly number[], scale = 1): number 
   const result = Math.sqrt(scaled.reduce((sum, value) => sum + (value - mean) ** 2, 0) / scaled.length)
   console.warn('[speed]方差计算 ', scaled, '缩放比例', scale, ' 结果 ', result)
   return result
-}
-
-export function randomInRange(low: number, high: number): number {
-  return low + Math.random() * (high - low)
 }
 
 /** The service sends "-1" for "no limit". */

@@ -32,9 +32,9 @@ export function formatDuration(seconds: number): string {
   return clockText(parts)
 }
 
-/** How long a deleted file is still kept. */
-export function getDeleteDaysText(msLeft: number, roundUp = true): string {
-  const days = roundUp ? Math.ceil(msLeft / DAY) : Math.trunc(msLeft / DAY)
+/** How long a deleted file is still kept; nothing for the last day. */
+export function getDeleteDaysText(msLeft: number): string {
+  const days = Math.floor(msLeft / DAY)
   return days >= 1 ? `${days}天后删除` : ''
 }
 

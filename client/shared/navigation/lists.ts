@@ -56,18 +56,6 @@ export const ROUTE_NAV_NAMES: Readonly<Record<string, string>> = {
   '/save': NAV_NAMES.SAVE,
 }
 
-/** Where an entry leads, by its display name. */
-export const NAV_PATHS: Readonly<Record<string, string>> = {
-  [NAV_NAMES.ALL]: '/list/all',
-  [NAV_NAMES.VIDEO]: '/list/video',
-  [NAV_NAMES.IMG]: '/list/img',
-  [NAV_NAMES.DOC]: '/list/doc',
-  [NAV_NAMES.MUSIC]: '/list/music',
-  [NAV_NAMES.FAST]: '/myshare',
-  [NAV_NAMES.RECENT]: '/list/recent',
-  [NAV_NAMES.RECYCLE]: '/list/recycle',
-}
-
 /** Text of a menu or toolbar command that has no title of its own. */
 export const MENU_TEXTS = {
   open: '打开',

@@ -1,8 +1,8 @@
 import { expect, it } from 'vitest'
-import { NAV_PATHS, ROUTE_NAV_NAMES } from './lists.ts'
+import { ROUTE_NAV_NAMES } from './lists.ts'
 import { mergePageSelection } from './page-selection.ts'
 import { getActionText, isPcSource } from './recent.ts'
-import { buildRecordPath, escapePathTitle, getCurrentRouteName, unescapePathTitle } from './routes.ts'
+import { buildFolderPath, escapePathTitle, getCurrentRouteName, unescapePathTitle } from './routes.ts'
 
 const fid = '0123456789abcdef0123456789abcdef'
 
@@ -24,12 +24,10 @@ it.each(['旅行/2024-05 100%', 'a*b', '/-%'])('the title %s survives an address
 })
 
 it('a title cut through a character still makes an address', () => {
-  expect(buildRecordPath('a', 'b', 'c', '😀'.slice(0, 1))).toBe('a/b/c-%EF%BF%BD')
+  expect(buildFolderPath('a/b', 'c', '😀'.slice(0, 1))).toBe('a/b/c-%EF%BF%BD')
 })
 
 it('names lead to routes and back', () => {
-  expect(NAV_PATHS['我的文件']).toBe('/list/all')
-  expect(NAV_PATHS['ALL']).toBeUndefined()
   expect(ROUTE_NAV_NAMES['/myshare']).toBe('我的分享')
   expect(getActionText('constructor')).toBeUndefined()
   expect([isPcSource('PC'), isPcSource('TV')]).toEqual([true, false])

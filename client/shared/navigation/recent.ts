@@ -72,9 +72,6 @@ export const DURATION_TAGS: Readonly<Record<string, { min: number; max?: number 
   durationTag_5: { min: 3600 },
 }
 
-/** Kinds of recent sub-lists that show the sort control. */
-export const SORTABLE_LIST_KINDS: readonly string[] = ['folder', 'series']
-
 export const CATEGORY_FILTER_LIST = [
   { name: '全部', key: 'all' },
   { name: '视频', key: 'video' },

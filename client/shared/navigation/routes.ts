@@ -1,5 +1,3 @@
-import { EListType, TRANSPORT_ROUTE } from './lists.ts'
-
 /** What a page has and a thread has not. */
 const page = globalThis as { location?: { hash: string; pathname: string } }
 
@@ -19,14 +17,6 @@ export function buildFolderPath(path: string, fid: string, title: string): strin
   return fid ? `${path.replace(/\/$/, '')}/${fid}-${escapePathTitle(title)}` : path
 }
 
-export function buildRecordPath(a: string, b: string, c: string, title: string): string {
-  return `${buildRecordPathPlain(a, b, c)}-${escapePathTitle(title)}`
-}
-
-export function buildRecordPathPlain(a: string, b: string, c: string): string {
-  return `${a}/${b}/${c}`
-}
-
 /** The route after "#", without its query. */
 export function getRouteHash(hash = page.location?.hash ?? ''): string {
   return hash.replace(/^#/, '').split('?')[0]!
@@ -40,20 +30,4 @@ export function getCurrentRouteName(hash?: string, pathname = page.location?.pat
     return [...segments.slice(0, 2), 'preview'].join('/')
   }
   return segments.slice(0, 3).join('/')
-}
-
-const CATEGORY_LISTS: readonly string[] = [
-  EListType.DOC,
-  EListType.VIDEO,
-  EListType.IMG,
-  EListType.MUSIC,
-  EListType.BT,
-]
-
-export function isCategoryRoute(listType: string): boolean {
-  return CATEGORY_LISTS.includes(listType)
-}
-
-export function isTransportRoute(path: string): boolean {
-  return path.startsWith(TRANSPORT_ROUTE)
 }

@@ -81,10 +81,6 @@ export function getTargetedItems(map: MaybeMap, user: TargetedUser, key: string)
   return filterTargeted(getNormalResourceConfig(key, map)?.items ?? [], user)
 }
 
-export function isExhibition(map: MaybeMap, user: TargetedUser, key: string): boolean {
-  return Boolean(Number(getTargetedItems(map, user, key)?.[0]?.exhibition_type || 0))
-}
-
 export function getGuideList(map: MaybeMap, user: TargetedUser): ResourceItem[] {
   return guidesFor(map, user, '0')
 }

@@ -1,7 +1,6 @@
 import { clsx } from 'clsx'
-import { ETaskNodeType, ETaskType } from '#shared/enumeration.ts'
-import { EFileTypeKey } from '#shared/file-types/keys.ts'
-import { getIconTypeByFormat } from '#shared/file-types/type-key.ts'
+import type { ETaskNodeType, ETaskType } from '#shared/enumeration.ts'
+import { getItemTypeKey } from '#shared/file-types/type-key.ts'
 import {
   type FileIconOptions,
   type FileIconRecord,
@@ -17,12 +16,8 @@ interface TaskKind {
 }
 
 /** The picture of what a task moves. */
-export function getTaskIcon({ nodeType, taskType, formatType = '', fileName }: TaskKind): string {
-  const isBackupFolder = nodeType === ETaskNodeType.DIR && taskType === ETaskType.BACKUP
-  const fileType = isBackupFolder
-    ? EFileTypeKey.BACKUP
-    : getIconTypeByFormat({ formatType, fileName, ...(nodeType !== undefined && { nodeType }) })
-  return getIconByType({ fileType, fileName })
+export function getTaskIcon({ fileName, ...kind }: TaskKind): string {
+  return getIconByType({ fileType: getItemTypeKey({ task: { ...kind, name: fileName } }), fileName })
 }
 
 interface TaskNameIconProps extends FileIconOptions {

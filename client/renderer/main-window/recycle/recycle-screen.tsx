@@ -1,5 +1,6 @@
 import { clsx } from 'clsx'
 import { useEffect } from 'react'
+import { getDeleteDaysText } from '#shared/formats/times.ts'
 import { EListType } from '#shared/navigation/lists.ts'
 import { appQuenta, logPageView } from '#shared/tracking/index.ts'
 import type { DriveFile } from '../../api/drive-file.ts'
@@ -15,7 +16,6 @@ import emptyBin from './pictures/empty-bin.svg'
 import { clearRecycleBin } from './recycle-actions.ts'
 import './recycle-screen.css'
 
-const DAY_MS = 86_400_000
 const SETTLED_MS = 300
 const byDeletion = { field: 'move_recycle_at', order: 'desc' } as const
 
@@ -48,8 +48,7 @@ const recycleBin: ListDescription = {
 }
 
 function TimeLeft({ record: { invisible_remain = 0 } }: { readonly record: DriveFile }) {
-  const days = Math.floor(invisible_remain / DAY_MS)
-  return days >= 1 ? `${days}天后删除` : <span className="last-day">即将删除</span>
+  return getDeleteDaysText(invisible_remain) || <span className="last-day">即将删除</span>
 }
 
 /** What was deleted, until it is gone for good. */

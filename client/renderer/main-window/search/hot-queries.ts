@@ -1,4 +1,4 @@
-import type { ResourceMap } from '#shared/resources/groups.ts'
+import { type ResourceMap, SEARCH_HOT_RECOMMEND } from '#shared/resources/groups.ts'
 import { getResourceConfig } from '../../foundation/resource-config.ts'
 import { isWebSearchOffered } from '../../foundation/web-search.ts'
 
@@ -15,7 +15,7 @@ export function readHotQueries(map: ResourceMap | undefined): {
   /** The web can be searched, too. */
   readonly hasWeb: boolean
 } {
-  const items = getResourceConfig('search_hot_recommend', map) ?? []
+  const items = getResourceConfig(SEARCH_HOT_RECOMMEND, map) ?? []
   const queries = items
     .filter(({ sn, label, value }) => sn !== undefined && label && value)
     .sort((a, b) => Number(a['sn']) - Number(b['sn']))
