@@ -1,9 +1,11 @@
+import { setTimeout as wait } from 'node:timers/promises'
 import type { Browser } from './browser.ts'
 import type { ProgramEnd } from './browser-program.ts'
 
 /** A browser that ends again and again is not started for ever. */
 const RESTARTS = 5
 const WITHIN_MS = 60_000
+const PAUSE_MS = 500
 
 interface KeeperEvents {
   /** It ended by itself; another one is on its way. */
@@ -49,11 +51,8 @@ export class BrowserKeeper {
   }
 
   async #restart(lastWords: string, end: ProgramEnd): Promise<void> {
-    const now = Date.now()
-    this.#starts = [...this.#starts.filter(time => now - time < WITHIN_MS), now]
     try {
-      if (this.#starts.length > RESTARTS) throw new Error('Chromium ends again and again')
-      this.#current = this.#start()
+      this.#current = this.#startAgain()
       this.#current.catch(() => {}) // told below
       this.#events.ended(lastWords, end)
       this.#watch(await this.#current)
@@ -61,6 +60,22 @@ export class BrowserKeeper {
     } catch (error) {
       // One that ended while its windows were being opened has its own restart under way.
       if ((error as { code?: string }).code !== 'BROWSER_GONE') this.#events.gaveUp(error)
+    }
+  }
+
+  /** Where memory is short, or its files are just being replaced, a browser may end before it is ready. */
+  async #startAgain(): Promise<Browser> {
+    for (let failure: unknown; ; ) {
+      const now = Date.now()
+      this.#starts = [...this.#starts.filter(time => now - time < WITHIN_MS), now]
+      if (this.#starts.length > RESTARTS) throw failure ?? new Error('Chromium ends again and again')
+      try {
+        return await this.#start()
+      } catch (error) {
+        await wait(PAUSE_MS)
+        if (this.#closing || (error as { code?: string }).code !== 'BROWSER_FAILED') throw error
+        failure = error
+      }
     }
   }
 }

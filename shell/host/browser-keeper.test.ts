@@ -1,0 +1,42 @@
+import { setTimeout as wait } from 'node:timers/promises'
+import { expect, it } from 'vitest'
+import type { Browser } from './browser.ts'
+import { BrowserKeeper } from './browser-keeper.ts'
+
+const FAILED = Object.assign(new Error('killed'), { code: 'BROWSER_FAILED' })
+const NO_ROOM = Object.assign(new Error('no room'), { code: 'DISK_FULL' })
+
+/** Each start goes as `course` says; the first browser ends at once. */
+async function follow(...course: readonly (Error | 'runs')[]) {
+  let starts = 0
+  const told: string[] = []
+  const start = async () => {
+    const outcome = course[starts++] ?? FAILED
+    if (outcome instanceof Error) throw outcome
+    const exited = starts === 1 ? Promise.resolve('') : new Promise(() => {})
+    return { program: { exited, end: () => ({}) } } as unknown as Browser
+  }
+  const over = Promise.withResolvers<void>()
+  new BrowserKeeper(start, {
+    ended: () => void told.push('ended'),
+    async restarted() {
+      told.push('restarted')
+      over.resolve()
+    },
+    gaveUp(reason) {
+      told.push(`gave up: ${(reason as Error).message}`)
+      over.resolve()
+    },
+  })
+  await Promise.race([over.promise, wait(10_000)])
+  return { told, starts }
+}
+
+it.each([
+  { why: 'killed once more', course: ['runs', FAILED, 'runs'], starts: 3, told: ['ended', 'restarted'] },
+  { why: 'killed each time', course: ['runs'], starts: 6, told: ['ended', 'gave up: killed'] },
+  { why: 'on a full disk', course: ['runs', NO_ROOM], starts: 2, told: ['ended', 'gave up: no room'] },
+] as const)('a browser that has ended, and whose successor is $why', async ({ course, starts, told }) => {
+  const seen = await follow(...course)
+  expect([seen.told, seen.starts]).toEqual([told, starts])
+})
