@@ -6,6 +6,7 @@ import {
   deleteFiles,
   generalSearch,
   getCategoryFiles,
+  getFilePathList,
   getSortedFileList,
   moveFiles,
   renameFile,
@@ -90,6 +91,8 @@ it('lists come also when the service fails for a moment', async () => {
     generalSearch({ category: 'img' }),
     searchFiles({ searchKey: 'a' }),
     getRecentDirs(),
+    getFilePathList({ file_path: ['/来自：分享'] }),
+    RecycleApi.fetchList(),
   ]
   expect(await Promise.all(lists)).toHaveLength(failed.size)
 })

@@ -114,7 +114,7 @@ export async function fetchFileInfo(fid: string, fullPath = 1): Promise<DriveFil
 
 /** The folders at these paths ("/来自：分享"); missing ones are left out. */
 export function getFilePathList(body: { file_path: readonly string[] }): Promise<DriveReply<DriveFile[]>> {
-  return post('/1/clouddrive/file/info/path_list', body)
+  return post('/1/clouddrive/file/info/path_list', body, TWICE_MORE)
 }
 
 /** `fids` are joined by commas; unknown ones are left out. */

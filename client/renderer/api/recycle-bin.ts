@@ -31,26 +31,17 @@ class RecycleBinApi extends ApiBase {
       .join(',')
   }
 
-  fetchList(
-    { sortArr, ...fields }: RecycleRequest = {},
-    deep = false,
-  ): Promise<DataAndMetadata<{ list: DriveFile[]; total: number }>> {
+  fetchList({
+    sortArr,
+    ...fields
+  }: RecycleRequest = {}): Promise<DataAndMetadata<{ list: DriveFile[]; total: number }>> {
     const query = { _page: 1, _size: 50, ...fields, sort: this.getSortStr(sortArr) }
-    return this.get(`/1/clouddrive/file/${deep ? 'deep_recycle' : 'recycle'}/list`, query)
+    return this.get('/1/clouddrive/file/recycle/list', query, { needRetry: true })
   }
 
-  fetchDeepList(request?: RecycleRequest) {
-    return this.fetchList(request, true)
-  }
-
-  recover(selection: RecycleSelection, deep = false): Answer {
+  recover(selection: RecycleSelection): Answer {
     const body = { select_mode: ESelectMode.MULTI, only_recycle: false, ...selection }
-    const path = `/1/clouddrive/file/${deep ? 'deep_recycle' : 'recycle'}/recover`
-    return this.change(path, body)
-  }
-
-  recoverDeep(selection: RecycleSelection): Answer {
-    return this.recover(selection, true)
+    return this.change('/1/clouddrive/file/recycle/recover', body)
   }
 
   remove(selection: RecycleSelection): Answer {
