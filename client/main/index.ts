@@ -58,7 +58,8 @@ started.resolve(main)
 if (!main.shell.abilities.visibleWindows) {
   console.log('There is no display: the client runs without visible windows.')
 }
-if (main.applicationManager.windows.length === 0) {
+// Whoever ends it meanwhile needs no word of windows.
+if (!quitting && main.applicationManager.windows.length === 0) {
   const message = `${APP_NAME}无法打开窗口`
   console.error(message)
   // A desktop that opens no window may show no message either.
