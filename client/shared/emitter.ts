@@ -69,14 +69,6 @@ export class Emitter<Events extends object = Record<string, any>> {
     this.lists.clear()
     return this
   }
-
-  addEventListener<E extends keyof Events>(name: E, listener: Listener<Events[E]>): this {
-    return this.on(name, listener)
-  }
-
-  removeEventListener<E extends keyof Events>(name: E, listener?: Listener<Events[E]>): this {
-    return this.off(name, listener)
-  }
 }
 
 // Many parts wait for these at the same time by design.

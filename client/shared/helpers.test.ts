@@ -1,6 +1,5 @@
 import { afterEach, beforeEach, describe, expect, it, vi } from 'vitest'
 import { resolveAppChannel } from './app-channel.ts'
-import { batchDo } from './batch-do.ts'
 import { deferPromise } from './deferred.ts'
 import { Emitter, Eventer } from './emitter.ts'
 import { assembleEnvConfig } from './env-config.ts'
@@ -71,24 +70,6 @@ describe('timing', () => {
     expect(locked()).toBe(false)
     getActLock('k').unlock()
     expect(locked()).toBe(false)
-  })
-
-  it('runs the last call of a burst, and one in a burst without end', async () => {
-    const runs: number[] = []
-    const batched = batchDo((value: number) => void runs.push(value), 500)
-    for (const value of [0, 1, 2]) {
-      void batched(value)
-      await vi.advanceTimersByTimeAsync(100)
-    }
-    await vi.advanceTimersByTimeAsync(399)
-    expect(runs).toEqual([])
-    await vi.advanceTimersByTimeAsync(1)
-    expect(runs).toEqual([2])
-    for (let value = 10; value < 17; value++) {
-      void batched(value)
-      await vi.advanceTimersByTimeAsync(100)
-    }
-    expect(runs).toEqual([2, 16])
   })
 
   it('throttles to the first call and the last one of each rest', () => {

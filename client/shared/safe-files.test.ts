@@ -13,7 +13,6 @@ function disk(refusals: number) {
       known(path)
         ? { size: 1, mtimeMs: 0, isFile: path.endsWith('.txt'), isDirectory: !path.endsWith('.txt') }
         : fail('ENOENT', path),
-    readHead: path => fail('ENOENT', path),
     probeWritable: async folder => (folder === '/' ? fail('EACCES', folder) : undefined),
     moveToFreeName: async (_, to) => (refusals-- > 0 ? fail('EBUSY', to) : to.replace('.txt', '(1).txt')),
   }
@@ -28,7 +27,6 @@ it('a move is tried three times and tells the name it took', async () => {
 it('answers instead of throwing', async () => {
   const files = disk(0)
   expect(await files.statSafe('/none')).toMatchObject([{ code: 'ENOENT' }])
-  expect(await files.canRead('/none')).toMatchObject([{ code: 'ENOENT' }, false])
   expect(await files.probeWritable('/')).toMatchObject([{ code: 'EACCES' }, false])
 })
 

@@ -14,7 +14,6 @@ export interface FileOperations<Stat extends FileState = FileState> {
   stat(path: string): Promise<Stat>
   exists(path: string): Promise<boolean>
   canRead(path: string): Promise<boolean>
-  readHead(path: string, length: number): Promise<Uint8Array>
   probeWritable(folder: string): Promise<void>
   moveToFreeName(from: string, to: string): Promise<string>
 }
@@ -56,15 +55,6 @@ export class SafeFiles<Stat extends FileState = FileState> {
       reportFsError('statSync', error, path)
       return [error]
     }
-  }
-
-  async canRead(path: string): Promise<[error: null, ok: true] | [error: unknown, ok: false]> {
-    if (await this.files.canRead(path)) return [null, true]
-    const reason = await this.files.readHead(path, 0).catch(error => error)
-    return [
-      reason instanceof Error ? reason : new Error(`EACCES: permission denied, access '${path}'`),
-      false,
-    ]
   }
 
   /** Makes the folder if it is missing. */

@@ -41,11 +41,6 @@ export class NivoltLinkCache {
     return this.data && this.data.tarvek_expired >= Date.now() ? this.data : undefined
   }
 
-  clear(): void {
-    this.data = undefined
-    this.options.store.delete(KEY)
-  }
-
   private normalise(record: unknown): LogSession | undefined {
     const { nivolt_qr_session_code, tarvek_domain, tarvek_expired } = (record ?? {}) as Record<
       string,

@@ -1,7 +1,6 @@
 import { closeSync, fstatSync, mkdirSync, openSync, renameSync, writeSync } from 'node:fs'
 import { dirname } from 'node:path'
 import { formatWithOptions } from 'node:util'
-import type { Logger } from '#shared/logger.ts'
 import { hideSecrets } from './hide-secrets.ts'
 
 type LogLevel = 'info' | 'warn' | 'error'
@@ -34,14 +33,6 @@ export class LogFile {
       this.size += writeSync(this.file, line)
     } catch {
       this.close()
-    }
-  }
-
-  scope(name: string): Logger {
-    return {
-      log: (...args) => this.write('info', name, args),
-      warn: (...args) => this.write('warn', name, args),
-      error: (...args) => this.write('error', name, args),
     }
   }
 

@@ -13,8 +13,9 @@ afterEach(() => rmSync(folder, { recursive: true }))
 
 it('tells time, level and scope of each line, and removes the oldest files', () => {
   const file = new LogFile(join(folder, 'main.log'), 2000)
-  const { error } = file.scope('database')
-  for (let i = 0; i < 200; i++) error('[DBManager] %s', `line ${i}`, { cause: { code: 'E' } })
+  for (let i = 0; i < 200; i++) {
+    file.write('error', 'database', ['[DBManager] %s', `line ${i}`, { cause: { code: 'E' } }])
+  }
   file.close()
   expect(readdirSync(folder).sort()).toEqual(['main.1.log', 'main.2.log', 'main.3.log', 'main.log'])
   const last = readFileSync(file.path, 'utf8').trim().split('\n').at(-1)

@@ -1,3 +1,4 @@
+import { ETaskConflictMode } from '#shared/enumeration.ts'
 import { envConfig } from '#shared/env-config.ts'
 import { type DriveReply, type DriveRequestOptions, driveRequest } from '#shared/request/index.ts'
 import { bridge } from '../foundation/bridge.ts'
@@ -16,8 +17,6 @@ export type ESaveEntry = (typeof ESaveEntry)[keyof typeof ESaveEntry]
 /** "download" for what the user has typed or picked himself. */
 export type SaveRoad = 'save_to' | 'download'
 
-/** Nothing but what is already there is taken for the same task. */
-const REUSE_ONLY_OFFLINE = 4
 const FILES_IN_A_STEP = 1000
 const STEP_MS = 10_000
 const PARSE_MS = 30_000
@@ -95,7 +94,7 @@ function parse(
     referer,
     entry,
     req_info: { method: '', body: '', is_multipart: false },
-    conflict_mode: REUSE_ONLY_OFFLINE,
+    conflict_mode: ETaskConflictMode.OnlyReuseOfflineTask,
     support_smooth_progress: 1,
   }
   return post(`${entry}/parse?api_ver=2`, body, settings)

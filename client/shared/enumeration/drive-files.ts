@@ -18,10 +18,6 @@ export type EFileType = (typeof EFileType)[keyof typeof EFileType]
 export const ERiskType = { NONE: 0, LOW: 1, MIDDLE: 2, HIGH: 3, LOW_MIDDLE: 4 } as const
 export type ERiskType = (typeof ERiskType)[keyof typeof ERiskType]
 
-/** `obj_category` of a drive file, in lower case. */
-export const EPreviewType = { VIDEO: 'video', IMAGE: 'image', DOC: 'doc' } as const
-export type EPreviewType = (typeof EPreviewType)[keyof typeof EPreviewType]
-
 /** `preview_way` of a drive file: which viewer shows it. */
 export const EPreviewWay = {
   imageBit: 'image_bit',
@@ -50,17 +46,3 @@ export type ESelectMode = (typeof ESelectMode)[keyof typeof ESelectMode]
 /** `conflict_mode` of file operations that write into a folder. */
 export const EConflictMode = { REUSE: 0, THROW: 1, REPLACE: 2, POSTFIX: 3 } as const
 export type EConflictMode = (typeof EConflictMode)[keyof typeof EConflictMode]
-
-/** `watchEvent` of a change that the folder watcher reports. */
-export const EFileWatchEvent = {
-  rename: 'rename',
-  add: 'add',
-  unlink: 'unlink',
-  addDir: 'addDir',
-  unlinkDir: 'unlinkDir',
-  change: 'change',
-  renameDir: 'renameDir',
-  /** The name a folder had before it got a new one. */
-  renameOldDir: 'renameOldDir',
-} as const
-export type EFileWatchEvent = (typeof EFileWatchEvent)[keyof typeof EFileWatchEvent]

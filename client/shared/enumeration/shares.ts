@@ -26,14 +26,3 @@ export const EShareStatus = {
   SUSPEND: 7,
 } as const
 export type EShareStatus = (typeof EShareStatus)[keyof typeof EShareStatus]
-
-/** `act_id` of the award activities that the user's operation banner can carry. */
-export const EDistributeScene = {
-  PC_UPLOAD_DISTRIBUTE: 'pc_upload_distribute',
-  PC_BACKUP_DISTRIBUTE: 'pc_backup_distribute',
-} as const
-export type EDistributeScene = (typeof EDistributeScene)[keyof typeof EDistributeScene]
-
-/** `backup_activity` of an activity entry: shown only while the backup award entry is. */
-export const EDistributeSwitch = { OFF: '0', ON: '1' } as const
-export type EDistributeSwitch = (typeof EDistributeSwitch)[keyof typeof EDistributeSwitch]

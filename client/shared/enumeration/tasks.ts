@@ -35,29 +35,6 @@ export type EServerTaskStatus = (typeof EServerTaskStatus)[keyof typeof EServerT
 export const ETaskConflictMode = { Reuse: 0, Throw: 1, OnlyReuseOfflineTask: 4 } as const
 export type ETaskConflictMode = (typeof ETaskConflictMode)[keyof typeof ETaskConflictMode]
 
-/** `upload_mode` of a backup upload; `NotImplemented` is not sent. */
-export const EConvertTaskType = {
-  PdfConvertUpload: 403,
-  IMUploadFromGroup: 410,
-  IMUploadFromSelf: 412,
-  ImgConvertUpload: 421,
-  OfficeConvertUpload: 422,
-  PdfConvertDocument: 4001,
-  PdfConvertWord: 4002,
-  PdfConvertPpt: 4003,
-  PdfConvertExcel: 4004,
-  PdfConvertTxt: 4005,
-  PdfConvertImgLong: 4006,
-  PdfConvertImgPage: 4007,
-  OfficeConvertPdf: 4008,
-  ImgConvertPdfPage: 4010,
-  ImgConvertPdfLong: 4011,
-  PdfExtract: 4012,
-  Recorder: 1001,
-  NotImplemented: -1,
-} as const
-export type EConvertTaskType = (typeof EConvertTaskType)[keyof typeof EConvertTaskType]
-
 /** Where a link or torrent handed to the resource-saving window comes from. */
 export const AppSource = {
   /** A torrent of the drive, opened from a file list. */

@@ -35,18 +35,6 @@ export function isHitThisResource(key: string, map: MaybeMap): boolean {
   return groupsOf(key, map)?.some(isAbTestGroup) ?? false
 }
 
-export function getResourceData(key: string, map: MaybeMap): ResourceGroup[] | null {
-  return isHitThisResource(key, map) ? groupsOf(key, map) : null
-}
-
-export function getResourceGroupByResourceData(groups: readonly ResourceGroup[] | null | undefined): string {
-  return groups?.[0]?.test_data_id ?? ''
-}
-
-export function getResourceGroupByAbRes(key: string, map: MaybeMap): string {
-  return getResourceGroupByResourceData(groupsOf(key, map))
-}
-
 export function getAbResourceConfig(key: string, map: MaybeMap): ResourceItem[] | null {
   return groupsOf(key, map)?.find(isAbTestGroup)?.items ?? null
 }
