@@ -342,6 +342,27 @@ describe('changes', () => {
     follower.close()
   })
 
+  it('are told after such a time also where somebody writes without a pause', async () => {
+    plant('sub/a.txt')
+    vi.useFakeTimers({ toFake: ['Date', 'setTimeout', 'clearTimeout'] })
+    const found = new Set<string>()
+    const follower = new Follower(root, {}, message => {
+      if (message.op === 'files') for (const path of message.files.paths) found.add(path)
+    })
+    await expect.poll(() => found.size).toBe(1)
+    for (let at = 0; at < 20_000; at++) writeFileSync(join(root, at % 2 ? 'one' : 'other'), '')
+    rmSync(join(root, 'sub'), { recursive: true })
+    plant('sub/b.txt')
+    const writeOn = () => {
+      writeFileSync(join(root, 'one'), '')
+      vi.advanceTimersByTime(1000)
+      return found.has('sub/b.txt')
+    }
+    await expect.poll(writeOn, { timeout: 10_000 }).toBe(true)
+    follower.close()
+    vi.useRealTimers()
+  })
+
   it('miss none of very many', async () => {
     plant('a.txt')
     const seen = follow()

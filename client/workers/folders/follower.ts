@@ -20,6 +20,8 @@ const GATHER_MS = 100
 /** The system forgets changes when they come faster than they are read, and doesn't tell. */
 const BURST = 2000
 const CALM_MS = 2000
+/** Where somebody writes all the time it never is calm. */
+const RESTLESS_SCAN_MS = 60_000
 const LOOK_MS = 10_000
 const GONE_LOOK_MS = 1000
 /** The computer slept, and nobody watched. */
@@ -124,6 +126,7 @@ export class Follower {
       this.tellRoot(state !== undefined)
     }
     if (!state) this.queue = []
+    else if (this.burst > BURST && now - this.scannedAt > RESTLESS_SCAN_MS) this.scanAnew()
     else {
       const isDue = now - this.scannedAt > (this.isUnwatched ? UNWATCHED_SCAN_MS : SCAN_MS)
       if (!isSame || isMoved || slept || isDue) this.scan()
@@ -350,12 +353,15 @@ export class Follower {
   /** Looked through whole once it is quiet again. */
   private scanWhenCalm(): void {
     clearTimeout(this.calmTimer)
-    this.calmTimer = setTimeout(() => {
-      this.burst = 0
-      // A folder may have been made anew without a word, and the old one's watcher says nothing of it.
-      this.unwatch()
-      this.scan()
-    }, CALM_MS)
+    this.calmTimer = setTimeout(() => this.scanAnew(), CALM_MS)
+  }
+
+  private scanAnew(): void {
+    clearTimeout(this.calmTimer)
+    this.burst = 0
+    // A folder may have been made anew without a word, and the old one's watcher says nothing of it.
+    this.unwatch()
+    this.scan()
   }
 
   private readTouched(): void {
