@@ -162,6 +162,6 @@ export function closeTransfers(): void {
   link?.close()
   link = undefined
   // Empty lists are at rest, too: what a paused task has held back would be told to whoever comes next.
-  uploadNotifier.list = []
-  downloadNotifier.list = []
+  uploadNotifier.clear()
+  downloadNotifier.clear()
 }

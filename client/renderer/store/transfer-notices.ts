@@ -32,23 +32,31 @@ export function provideTransferNotices(showNotice: ShowNotice): void {
 
 /** Gathers finished files until all transfers of a kind have come to rest, and tells of them once. */
 abstract class TaskNotifier {
-  abstract readonly notifyType: 'upload' | 'download'
   readonly disAllowNoticeTaskStatusList: readonly ETaskStatus[] = [...WORKING_STATUSES, ETaskStatus.PAUSE]
-  list: TaskRecord[] = []
+  /** A paused transfer can keep back the news of a hundred thousand files. */
+  private first: TaskRecord | undefined
+  private count = 0
 
   add(task: TaskRecord): void {
-    this.list.push(task)
+    this.first ??= task
+    this.count++
+  }
+
+  clear(): void {
+    this.first = undefined
+    this.count = 0
   }
 
   /** With the whole list, each time it has changed. */
   updateStatus(tasks: readonly TaskRecord[]): void {
-    if (this.list.length === 0) return
+    const { first, count } = this
+    if (!first) return
     if (tasks.some(({ status }) => this.disAllowNoticeTaskStatusList.includes(status))) return
-    this.notify()
-    this.list = []
+    this.notify(first, count)
+    this.clear()
   }
 
-  abstract notify(): void
+  protected abstract notify(first: TaskRecord, count: number): void
 }
 
 const speedOf = ({ instSpeed, avgSpeed }: TaskRecord) => Math.max(instSpeed, avgSpeed)
@@ -59,14 +67,10 @@ const about = (task: TaskRecord) => ({
 })
 
 class DownloadNotifier extends TaskNotifier {
-  readonly notifyType = 'download'
-
-  notify(): void {
-    const [first] = this.list
-    if (!first) return
+  protected notify(first: TaskRecord, count: number): void {
     const isSpeedup = first.taskType === ETaskType.SPEEDUP_DOWNLOAD
     const type = isSpeedup ? NotificationType.speedupDownloadFinish : NotificationType.downloadFinish
-    if (this.list.length > 1) show({ type, content: `已成功下载${this.list.length}个文件`, speed: 0 })
+    if (count > 1) show({ type, content: `已成功下载${count}个文件`, speed: 0 })
     else if (first.taskType === ETaskType.OFFLINE) {
       show({ type: NotificationType.downloadOfflineFinish, ...about(first), description: '' }, first)
     } else show({ type, ...about(first), speed: speedOf(first) }, first)
@@ -74,13 +78,9 @@ class DownloadNotifier extends TaskNotifier {
 }
 
 class UploadNotifier extends TaskNotifier {
-  readonly notifyType = 'upload'
-
-  notify(): void {
-    const [first] = this.list
+  protected notify(first: TaskRecord, count: number): void {
     const type = NotificationType.uploadFinish
-    if (!first) return
-    if (this.list.length > 1) show({ type, content: `已成功上传${this.list.length}个文件`, speed: 0 })
+    if (count > 1) show({ type, content: `已成功上传${count}个文件`, speed: 0 })
     else show({ type, ...about(first), speed: speedOf(first) }, first)
   }
 }
