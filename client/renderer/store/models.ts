@@ -1,5 +1,4 @@
 import { appInfoModel } from './app-model.ts'
-import { completeModel } from './complete-task-model.ts'
 import { downloadModel } from './download-model.ts'
 import { dropdownMenuModel } from './dropdown-menu-model.ts'
 import { fileModel } from './file-model.ts'
@@ -30,5 +29,4 @@ export const models = {
   tips: tipsModel,
   uploadTask: uploadModel,
   downloadTask: downloadModel,
-  completeTask: completeModel,
 }

@@ -46,11 +46,9 @@ export const transferReducers = <State extends TransferListState>() => ({
 /** A task, or with `pid` a child of a folder task. */
 export type TaskKey = Pick<TaskRecord, 'id'> & Partial<Pick<TaskRecord, 'pid'>>
 
-export interface RemoveRequest {
+interface RemoveRequest {
   readonly task: TaskKey
   readonly fromTab?: TransferTab
-  /** Also deletes what was downloaded. */
-  readonly removeLocal?: boolean
 }
 
 /** Empties a list, or that of a folder task. */
@@ -103,8 +101,8 @@ export function transferEffects(kind: TransferKind, store: Store) {
     resume: (): Promise<void> => resume(all()),
     resumeOne: (task: TaskKey): Promise<void> => resume(one(task)),
     remove: async (what: RemoveAllRequest): Promise<void> => void (await ask('remove', { kind, ...what })),
-    async removeOne({ task, fromTab, removeLocal = false }: RemoveRequest): Promise<void> {
-      await ask('remove', { ...one(task), from: fromTab ?? model().activeTab, removeLocal })
+    async removeOne({ task, fromTab }: RemoveRequest): Promise<void> {
+      await ask('remove', { ...one(task), from: fromTab ?? model().activeTab })
     },
   }
 }

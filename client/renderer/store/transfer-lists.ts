@@ -35,7 +35,7 @@ export interface TaskChanges {
 type Order = (task: TaskRecord) => number
 
 const byCreation: Order = task => task.createTime
-export const byFinish: Order = task => task.finishTime || task.updateTime
+const byFinish: Order = task => task.finishTime || task.updateTime
 
 const isUnfinished = (task: TaskRecord) => task.status !== ETaskStatus.FINISH
 const hasFinished = (task: TaskRecord) =>
@@ -103,7 +103,7 @@ const sorted = (tasks: readonly TaskRecord[], order: Order) =>
   tasks.toSorted((one, other) => order(other) - order(one))
 
 /** Two lists, each newest first. */
-export function mergeSorted(
+function mergeSorted(
   one: readonly TaskRecord[],
   other: readonly TaskRecord[],
   order: Order,
