@@ -1,4 +1,3 @@
-import { Emitter } from '../emitter.ts'
 import { convertSize, toFixedRound } from '../formats/numbers.ts'
 
 interface SizeSample {
@@ -86,14 +85,6 @@ export class SizeSnapshotQueue {
       config: this.config,
     }
   }
-
-  toJSON(): string {
-    return JSON.stringify(this.serialize())
-  }
-
-  toString(): string {
-    return this.toJSON()
-  }
 }
 
 interface SpeedStatus extends SizeSample {
@@ -157,22 +148,18 @@ export class TransferSpeedCalculator {
   transferredSize = 0
   private enable = false
   private readonly loopInterval: number
-  private readonly onCalculate: ((status: SpeedStatus) => void) | undefined
   private readonly smoother: ProgressSmoother
   private lastStatus: SpeedStatus | undefined
   private timer: ReturnType<typeof setTimeout> | undefined
 
   constructor({
     loopInterval = 500,
-    onCalculate,
     snapshots,
   }: {
     loopInterval?: number
-    onCalculate?: (status: SpeedStatus) => void
     snapshots?: Partial<SnapshotSettings>
   } = {}) {
     this.loopInterval = loopInterval
-    this.onCalculate = onCalculate
     this.smoother = new ProgressSmoother(snapshots)
   }
 
@@ -194,39 +181,6 @@ export class TransferSpeedCalculator {
 
   private step(): void {
     this.lastStatus = this.smoother.updateStatus({ loaded: this.transferredSize })
-    this.onCalculate?.(this.lastStatus)
     if (this.enable) this.timer = setTimeout(() => this.step(), this.loopInterval)
-  }
-}
-
-const MAX_HISTORY = 5
-
-/** The mean of the last five samples; whoever counts bytes adds them, a clock samples. */
-export class TransportSpeedMeter extends Emitter<{ 'speed:change': number }> {
-  readonly maxHistory = MAX_HISTORY
-  /** Newest first. */
-  historySpeedList: number[] = []
-  instSpeed = 0
-  lastSpeedTime = 0
-  transportSize = 0
-  transferring = false
-
-  get avgSpeed(): number {
-    const speeds = this.historySpeedList
-    return speeds.length < MAX_HISTORY ? 0 : speeds.reduce((sum, speed) => sum + speed, 0) / MAX_HISTORY
-  }
-
-  updateTransportSize(bytes: number): void {
-    this.transportSize += bytes
-  }
-
-  updateSpeed(elapsed: number, now: number): void {
-    this.transferring = this.transportSize > 0
-    if (!this.transferring) return
-    this.instSpeed = this.transportSize / (elapsed / 1000)
-    this.historySpeedList = [this.instSpeed, ...this.historySpeedList].slice(0, MAX_HISTORY)
-    this.transportSize = 0
-    this.lastSpeedTime = now
-    this.emit('speed:change', this.instSpeed)
   }
 }

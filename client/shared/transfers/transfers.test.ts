@@ -2,12 +2,7 @@ import { afterEach, beforeEach, describe, expect, it, vi } from 'vitest'
 import { configureRequests } from '../request/index.ts'
 import { IGNORE_DIR_REGS, IGNORE_FILE_REGS, matchesAny } from './ignore-lists.ts'
 import { getFastShareDownInfos } from './share-downloads.ts'
-import {
-  ProgressSmoother,
-  SizeSnapshotQueue,
-  TransferSpeedCalculator,
-  TransportSpeedMeter,
-} from './speed-meters.ts'
+import { ProgressSmoother, SizeSnapshotQueue, TransferSpeedCalculator } from './speed-meters.ts'
 import { checkUploadPosition } from './upload-position.ts'
 
 describe('speeds', () => {
@@ -51,16 +46,6 @@ describe('speeds', () => {
     smoother.updateStatus({ loaded: 0 })
     vi.advanceTimersByTime(150)
     expect(smoother.updateStatus({ loaded: 10 })).toMatchObject({ avgSpeed: 0, loaded: 10 })
-  })
-
-  it('of a meter are the mean of five samples', () => {
-    const meter = new TransportSpeedMeter()
-    for (let sample = 1; sample <= 6; sample++) {
-      expect(meter.avgSpeed).toBe(sample <= 5 ? 0 : 3000)
-      meter.updateTransportSize(sample * 1000)
-      meter.updateSpeed(1000, sample)
-    }
-    expect(meter.avgSpeed).toBe(4000)
   })
 })
 
