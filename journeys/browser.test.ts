@@ -1,10 +1,11 @@
 import type { Page } from 'puppeteer-core'
 import { afterAll, beforeAll, expect, it } from 'vitest'
 import { type SignedInClient, startSignedIn } from './support/main-window.ts'
-import { openSearch } from './support/search.ts'
+import { openAddress, openSearch } from './support/search.ts'
 import { inSite, type Sites, startSites, tabsAre, tabsOf } from './support/sites.ts'
 import { until } from './support/until.ts'
 
+const TYPED = 'typed?to=a%20%26%3Fb'
 const MAGNET = 'magnet:?xt=urn:btih:0123456789abcdef0123456789abcdef01234567'
 
 let running: SignedInClient
@@ -61,15 +62,17 @@ it('goes where links lead, back and forward, and opens new windows as tabs', asy
   await tabsAre(browser, ['四季湖光_全网搜索', '湖边小站', 'second'], 2)
 
   // Typed over the address, a page takes the place of the one that is shown.
-  await browser.locator('.address-bar').click()
-  const search = await until('the search', async () => {
-    const frame = browser.frames().find(frame => frame.url().includes('modal-search.html'))
-    return (await frame?.$('#search-input:focus')) && frame
-  })
+  const search = await openAddress(browser)
   await search.waitForSelector('.history-record')
-  await search.locator('#search-input').fill(`${sites.at('b')}/typed`)
+  await search.locator('#search-input').fill(`${sites.at('b')}/${TYPED}`)
   await browser.keyboard.press('Enter')
-  await tabsAre(browser, ['四季湖光_全网搜索', '湖边小站', 'typed'], 2)
+  await tabsAre(browser, ['四季湖光_全网搜索', '湖边小站', TYPED], 2)
+  // Its own address leads there once more, whatever is in it.
+  await inSite(browser, 'document.title = "old"')
+  await tabsAre(browser, ['四季湖光_全网搜索', '湖边小站', 'old'], 2)
+  await openAddress(browser)
+  await browser.keyboard.press('Enter')
+  await tabsAre(browser, ['四季湖光_全网搜索', '湖边小站', TYPED], 2)
 })
 
 it('answers the questions of a site, and hands what is to be saved to its window', async () => {
@@ -94,7 +97,7 @@ it('answers the questions of a site, and hands what is to be saved to its window
     await saving.locator('.parse-header button').click()
     await until('the end of the window', () => saving.isClosed())
   }
-  expect((await tabsOf(browser)).address).toBe(`${sites.at('b')}/typed`)
+  expect((await tabsOf(browser)).address).toBe(`${sites.at('b')}/${TYPED}`)
 })
 
 it('says when a site can not be reached, and shows it once it is there', async () => {
@@ -108,7 +111,7 @@ it('has its tabs again when its own page loads anew', async () => {
   // What changes within half a second is kept at its end.
   await new Promise(done => setTimeout(done, 700))
   await browser.reload()
-  await tabsAre(browser, ['四季湖光_全网搜索', '湖边小站', 'typed', '新标签页'], 1)
+  await tabsAre(browser, ['四季湖光_全网搜索', '湖边小站', TYPED, '新标签页'], 1)
 })
 
 it('shows no site under the address of another', async () => {

@@ -13,6 +13,7 @@ import {
   isUrlLike,
   matchPageScheme,
   parseUrlQuery,
+  readableAddress,
   safeDecodeURIComponent,
   setUrlQuery,
 } from './url.ts'
@@ -115,6 +116,23 @@ describe('addresses', () => {
   ])('%s has the host "%s"', (text, host) => {
     expect(getUrlHost(ensureUrlScheme(text))).toBe(host)
     expect(isUrlLike(text)).toBe(host !== '')
+  })
+
+  it('with a scheme may have a host of one word', () => {
+    expect(['http://nas:5000/', 'http://nas now', 'https://'].map(isUrlLike)).toEqual([true, false, false])
+  })
+
+  it.each([
+    ['https://a.test/%E6%B9%96%20100%25.html', 'https://a.test/湖%20100%25.html'],
+    [
+      'https://a.test/?to=https%3A%2F%2Fb.test%2F%3Fx%3D1%26y%3D2%23z',
+      'https://a.test/?to=https%3A%2F%2Fb.test%2F%3Fx%3D1%26y%3D2%23z',
+    ],
+    ['https://a.test/%2541%5C%E2%80%AEgpj.exe', 'https://a.test/%2541%5C%E2%80%AEgpj.exe'],
+    ['https://a.test/?q=%C4%E3', 'https://a.test/?q=%C4%E3'],
+  ])('%s can be read and still leads there', (url, readable) => {
+    expect(readableAddress(url)).toBe(readable)
+    expect(new URL(readable).href).toBe(url)
   })
 
   it('are read and changed without ever losing their protection', () => {

@@ -32,8 +32,19 @@ export function getUrlHost(url: string): string {
   return /^https?:\/\/((?:[^\s./?#:@\\]+\.)+[^\s./?#:@\\]+(?::\d+)?)(?=[/?#]|$)/i.exec(url)?.[1] ?? ''
 }
 
+/** Whoever writes the scheme means a page, also on a host of one word, as those at home have. */
 export function isUrlLike(text: string): boolean {
-  return !/\s/.test(text) && getUrlHost(ensureUrlScheme(text)) !== ''
+  if (/\s/.test(text)) return false
+  return getUrlHost(ensureUrlScheme(text)) !== '' || (/^https?:\/\//i.test(text) && URL.canParse(text))
+}
+
+/** For people to read, copy and change: what can't be seen, or would lead elsewhere without its code, keeps it. */
+export function readableAddress(url: string): string {
+  try {
+    return decodeURI(url.replaceAll('%25', '%2525')).replace(/[\s\p{C}"<>\\^`{|}]/gu, encodeURIComponent)
+  } catch {
+    return url
+  }
 }
 
 /** A page served securely can't load plain HTTP. Never the other way: signed links must not travel in the clear. */

@@ -11,13 +11,17 @@ export async function openSearch(main: Page): Promise<Frame> {
   })
 }
 
-/** Over the address of the browser's page that is shown. */
-export async function typeAddress(browser: Page, url: string): Promise<void> {
+/** The address of the page that the browser shows, ready to be changed. */
+export async function openAddress(browser: Page): Promise<Frame> {
   await browser.locator('.address-bar').click()
-  const search = await until('the search', async () => {
+  return until('the search', async () => {
     const frame = browser.frames().find(frame => frame.url().includes('modal-search.html'))
     return (await frame?.$('#search-input:focus')) && frame
   })
+}
+
+export async function typeAddress(browser: Page, url: string): Promise<void> {
+  const search = await openAddress(browser)
   await search.locator('#search-input').fill(url)
   await browser.keyboard.press('Enter')
 }

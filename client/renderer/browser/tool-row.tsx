@@ -1,7 +1,7 @@
 import { useEffect, useRef, useState } from 'react'
 import { withoutQuery } from '#shared/link-saving/links.ts'
 import { appQuenta } from '#shared/tracking/index.ts'
-import { getUrlHost, safeDecodeURIComponent } from '#shared/url.ts'
+import { getUrlHost, readableAddress } from '#shared/url.ts'
 import { bridge } from '../foundation/bridge.ts'
 import { Glyph } from '../pictures/glyph.tsx'
 import { siteTabs } from './browser-model.ts'
@@ -73,7 +73,7 @@ export function ToolRow({ tab }: { readonly tab: TabState | undefined }) {
       />
       <button type="button" className="address-bar" ref={bar} title={tab?.url} onClick={search}>
         <Glyph name="search" />
-        <span>{tab ? safeDecodeURIComponent(tab.url) : ''}</span>
+        <span>{tab ? readableAddress(tab.url) : ''}</span>
       </button>
       {PANELS.map(([name, text]) => (
         <button

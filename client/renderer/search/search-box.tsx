@@ -4,7 +4,7 @@ import type { FoundFile, OverlayPanels } from '#shared/bridge-messages.ts'
 import { isWebPage } from '#shared/explorer.ts'
 import { getFileFormatForTracking } from '#shared/file-types/type-key.ts'
 import { appQuenta } from '#shared/tracking/index.ts'
-import { isUrlLike, safeDecodeURIComponent } from '#shared/url.ts'
+import { isUrlLike, readableAddress, safeDecodeURIComponent } from '#shared/url.ts'
 import type { DriveFile } from '../api/drive-file.ts'
 import { bridge } from '../foundation/bridge.ts'
 import {
@@ -38,7 +38,10 @@ export function SearchBox(props: OverlayPanels['search']) {
   const isOffered = useStore(store, ({ user }) => isWebSearchOffered(user.abResUserMapData))
   const hasWeb = (props.sug_search ?? isBrowser) || isOffered
   const { placeholder = isBrowser ? '搜索全网内容' : hasWeb ? '搜索网盘文件' : '搜索网盘内容' } = props
-  const [text, setText] = useState(() => safeDecodeURIComponent(searchValue).slice(0, LONGEST_TEXT))
+  const [text, setText] = useState(() =>
+    // The address of the page is whole, or it could be neither copied nor loaded again.
+    isBrowser ? readableAddress(searchValue) : safeDecodeURIComponent(searchValue).slice(0, LONGEST_TEXT),
+  )
   const [chosen, setChosen] = useState(() => readAssociationConfig().activeType)
   const type = isBrowser || (hasWeb && chosen === 'sm') ? 'sm' : 'file'
   const { event: tab } = TABS.find(tab => tab.type === type)!
