@@ -194,7 +194,8 @@ it('says so when no other browser takes a download', async () => {
   const sites = await startSites(path =>
     path === '/report'
       ? { body: 'numbers', type: 'application/octet-stream' }
-      : '<title>reports</title><a href="/report">report</a>',
+      : `<title>reports</title><a href="/report">report</a><a download="a.csv">table</a>
+         <script>document.querySelector('[download]').href = URL.createObjectURL(new Blob(['a']))</script>`,
   )
   onTestFinished(() => sites.close())
   const programs = await mkdtemp(join(tmpdir(), 'programs-'))
@@ -208,6 +209,11 @@ it('says so when no other browser takes a download', async () => {
   await tabsAre(browser, ['reports'], 0)
   await inSite(browser, 'document.querySelector("a").click()')
   await browser.waitForSelector('::-p-text(无法打开系统浏览器)')
+  // What the page itself has made, no other browser could fetch.
+  await browse(running.main, `${sites.at('b')}/`)
+  await tabsAre(browser, ['reports', 'reports'], 1)
+  await inSite(browser, 'document.querySelector("[download]").click()')
+  await browser.waitForSelector('::-p-text(暂不支持下载网页生成的文件)')
 })
 
 it('leaves the screen to a film without its ball, and keys and clipboard to the site', async context => {

@@ -4,6 +4,7 @@ import { throttle } from '#shared/throttle.ts'
 import { appQuenta } from '#shared/tracking/index.ts'
 import { bridge } from '../foundation/bridge.ts'
 import { openOutside } from '../foundation/open-outside.ts'
+import { toast } from '../foundation/toast.ts'
 import { defineModel } from '../store/model.ts'
 import { EMPTY_PAGE, type FirstSite, SiteTab, type TabState } from './site-tab.ts'
 import type { BrowserStore } from './store.ts'
@@ -137,4 +138,6 @@ function handOver(url: string): void {
       .invoke('sys.openWindow', { name: 'parse_resource', data })
       .catch(error => console.error('[browser]', error))
   } else if (isWebPage(url)) openOutside(url)
+  // Only the page that made it has it: no other browser could fetch it.
+  else if (/^(blob|data):/i.test(url)) toast.error('暂不支持下载网页生成的文件')
 }
