@@ -81,7 +81,8 @@ export async function pictures({ folder }: { folder: string }): Promise<void> {
   await main.waitForSelector('.illegal-file-icon', { visible: true })
   await save('share-filtered')
   await main.locator('.report-btn').click()
-  await main.waitForSelector('.report-content')
+  const form = await main.waitForFrame(frame => frame.url().includes('/pages/report-share'))
+  await form.waitForSelector('form')
   await save('report')
 
   await main.reload()
