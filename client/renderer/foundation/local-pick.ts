@@ -10,6 +10,12 @@ export async function pickPaths(options: OpenDialogRequest): Promise<readonly st
   return error || !answer || answer.canceled ? [] : answer.filePaths
 }
 
+/** The system's own folder for downloads is as good as there: the first download makes it. */
+export async function isFolderForDownloads(path: string): Promise<boolean> {
+  if (!path) return false
+  return (await safeFiles.pathExistsSafe(path)) || path === (await bridge.app.getPath('downloads'))
+}
+
 /** Nothing, too, when no file could be saved there; the user is told. */
 export async function pickDownloadFolder(startsAt: string): Promise<string | undefined> {
   const [folder] = await pickPaths({

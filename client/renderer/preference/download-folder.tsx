@@ -1,7 +1,7 @@
 import { appQuenta } from '#shared/tracking/index.ts'
 import { shell } from '#shell/page'
 import { safeFiles } from '../foundation/files.ts'
-import { pickDownloadFolder } from '../foundation/local-pick.ts'
+import { isFolderForDownloads, pickDownloadFolder } from '../foundation/local-pick.ts'
 import { FolderSetting } from './folder-setting.tsx'
 import { changePreference, useSelector } from './store.ts'
 import { useChecked } from './use-checked.ts'
@@ -31,6 +31,7 @@ export function DownloadFolder() {
 }
 
 async function problemOf(folder: string): Promise<string> {
-  if (!folder || !(await safeFiles.pathExistsSafe(folder))) return '路径已被删除，请更改'
-  return (await shell.files.canWrite(folder)) ? '' : '该目录没有写入权限，请更改'
+  if (!(await isFolderForDownloads(folder))) return '路径已被删除，请更改'
+  const isWritable = (await shell.files.canWrite(folder)) || !(await safeFiles.pathExistsSafe(folder))
+  return isWritable ? '' : '该目录没有写入权限，请更改'
 }

@@ -4,6 +4,7 @@ import { checkUploadPosition } from '#shared/transfers/upload-position.ts'
 import { uploadPositionOf } from '#shared/user-preference.ts'
 import { bridge } from '../../foundation/bridge.ts'
 import { safeFiles } from '../../foundation/files.ts'
+import { isFolderForDownloads } from '../../foundation/local-pick.ts'
 import { toast } from '../../foundation/toast.ts'
 import { dispatch, store } from '../../store/index.ts'
 
@@ -71,7 +72,7 @@ async function upload(paths: readonly string[], target: UploadTarget): Promise<v
 /** Where downloads go without a question: a folder that is gone or full of locks is no such place. */
 async function rememberedFolder(): Promise<string> {
   const { enable, where } = (await bridge.invoke('user.getUserPreference')).downloadPosition
-  if (!enable || !where || !(await safeFiles.pathExistsSafe(where))) return ''
+  if (!enable || !(await isFolderForDownloads(where))) return ''
   const [, isWritable] = await safeFiles.probeWritable(where)
   return isWritable ? where : ''
 }
