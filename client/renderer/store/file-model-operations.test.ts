@@ -118,39 +118,49 @@ it('the name that was given last is the one that the service hears last', async 
   expect(heard).toEqual(['a', 'ab'])
 })
 
-it('what comes back from the recycle bin shows in the folder that the user has opened meanwhile', async () => {
-  const { file } = store.dispatch
-  replies = {
-    'file/recycle/recover': { data: { task_id: 't' } },
-    task: { data: { finish: true, status: 2 } },
-  }
-  const folderWith = (...fids: string[]) => {
-    replies['file/sort'] = { data: { list: fids.map(fid => ({ fid })) }, metadata: { _total: fids.length } }
-  }
-  file.showList({ listType: 'recycle', sort: [] })
-  const work = file.recoverRecyleFile({ record_list: ['r1'] })
-  folderWith()
-  file.showList({ listType: 'all', sort: [] })
-  await file.loadTableFiles({ listType: 'all', fid: 'f' })
-  folderWith('back')
-  await settle(work)
-  expect(store.getState().file.all.list).toMatchObject([{ fid: 'back' }])
-})
+type FileEffects = (typeof store)['dispatch']['file']
 
-it('what is being deleted shows in the recycle bin that the user has opened meanwhile', async () => {
+it.each([
+  {
+    what: 'comes back from the recycle bin',
+    from: 'recycle',
+    work: (file: FileEffects) => file.recoverRecyleFile({ record_list: ['r1'] }),
+    to: 'all',
+    path: 'file/sort',
+    rows: [[], ['f']],
+  },
+  {
+    what: 'is deleted',
+    from: 'all',
+    work: (file: FileEffects) => file.del({ fids: ['f'] }),
+    to: 'recycle',
+    path: 'file/recycle/list',
+    rows: [[], ['f']],
+  },
+  {
+    what: 'is moved away',
+    from: 'doc',
+    work: (file: FileEffects) => file.move({ fids: ['f'], targetFid: 'other' }),
+    to: 'all',
+    path: 'file/sort',
+    rows: [['f'], []],
+  },
+] as const)('what $what is right in the list that the user has opened meanwhile', async change => {
+  const { from, work, to, path, rows } = change
   const { file } = store.dispatch
-  const binWith = (...fids: string[]) => {
-    replies['file/recycle/list'] = { data: { list: fids.map(fid => ({ fid })), total: fids.length } }
+  const listWith = (fids: readonly string[]) => {
+    const total = fids.length
+    replies[path] = { data: { list: fids.map(fid => ({ fid })), total }, metadata: { _total: total } }
   }
-  replies = {
-    'file/delete': { data: { task_id: 't' } },
-    task: { data: { finish: true, status: 2 } },
-  }
-  const work = file.del({ fids: ['gone'] })
-  binWith()
-  file.showList({ listType: 'recycle', sort: [] })
-  await file.loadTableFiles({ listType: 'recycle' })
-  binWith('gone')
-  await settle(work)
-  expect(store.getState().file.recycle.list).toMatchObject([{ fid: 'gone' }])
+  const begun = { data: { task_id: 't' } }
+  const done = { data: { finish: true, status: 2 } }
+  replies = { 'file/recycle/recover': begun, 'file/delete': begun, 'file/move': begun, task: done }
+  file.showList({ listType: from, sort: [] })
+  const ended = work(file)
+  listWith(rows[0])
+  file.showList({ listType: to, sort: [] })
+  await file.loadTableFiles({ listType: to, fid: 'folder' })
+  listWith(rows[1])
+  await settle(ended)
+  expect(store.getState().file[to].list.map(({ fid }) => fid)).toEqual(rows[1])
 })

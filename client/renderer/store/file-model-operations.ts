@@ -140,8 +140,9 @@ export function createFileOperations(context: FileModelContext): FileOperations 
       try {
         const answer = await endOfTask(await deleteFiles({ fids, excludes }), '删除失败')
         hidden.done()
-        // Whoever has gone to look for them there was quicker than the service.
-        if (shownList().listType === EListType.RECYCLE) refreshShown()
+        // Whoever has gone to the recycle bin meanwhile, or into what he deleted, was quicker than the service.
+        const { listType, place } = shownList()
+        if (listType === EListType.RECYCLE || gone.has(place)) refreshShown()
         return answer
       } catch (error: any) {
         if (error?.code === EDriveErrorCode.DELETE_SUCCESS_FILE_RETRY) hidden.done()
@@ -165,7 +166,9 @@ export function createFileOperations(context: FileModelContext): FileOperations 
       try {
         const answer = await endOfTask(await moveFiles({ fids, excludes, targetFid }), '移动失败')
         hidden.done()
-        if (shownList().place === targetFid) refreshShown()
+        // Whoever has gone elsewhere meanwhile may see the folder that they came from.
+        const now = shownList().place
+        if (now === targetFid || now !== place) refreshShown()
         return answer
       } catch (error) {
         hidden.giveBack()
@@ -211,7 +214,8 @@ export function createFileOperations(context: FileModelContext): FileOperations 
       file.changeListFileByFid({ fid, fileData: { file_name: fileName } })
       try {
         const reply = await sendName({ fid, fileName })
-        change.done()
+        // A search that was made meanwhile went by the old name.
+        if (change.done()) refreshShown()
         return reply
       } catch (error) {
         change.revoke()

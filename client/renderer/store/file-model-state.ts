@@ -279,11 +279,15 @@ export const listReducers = {
       while (list.length < index && next < before.list.length) list.push(before.list[next++]!)
       list.push(row)
     }
+    list.push(...before.list.slice(next))
+    const { editingRowKey } = before
+    const chosen = before.selectedRowKeys.length > 0 ? before.selectedRowKeys : selectedRowKeys
     return withList(state, listType, {
       ...before,
-      list: [...list, ...before.list.slice(next)],
+      list,
       total: before.total + missing.length,
-      selectedRowKeys: before.selectedRowKeys.length > 0 ? before.selectedRowKeys : selectedRowKeys,
+      // Others that were chosen with them may have gone for good.
+      ...keysThatStay({ selectedRowKeys: chosen, editingRowKey }, list),
     })
   },
 
