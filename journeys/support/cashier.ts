@@ -8,6 +8,10 @@ export function cashierOf({ main, cloud }: SignedInClient) {
   /** Scans until the phone shows a page with all of these texts, and gives its address. */
   const scanned = (...texts: string[]): Promise<string> =>
     until(`a code for ${texts.join(', ')}`, async () => {
+      // On a busy machine answers can come too late.
+      await (await main.$('.cashier-retry:enabled::-p-text(重试)'))?.evaluate(button =>
+        (button as HTMLElement).click(),
+      )
       const url = await scan(main, '.pay-code')
       const page = url?.startsWith('http') && (await cloud.guest.get(url)).body
       return page && texts.every(text => page.includes(text)) ? url : undefined
