@@ -1,4 +1,5 @@
 import { type MonitorFields, Reporter } from '#shared/tracking/index.ts'
+import { getUid } from '../../foundation/identity.ts'
 import { getPageFields } from '../../foundation/monitoring/page-fields.ts'
 import { pageSettings } from '../../foundation/monitoring/page-settings.ts'
 
@@ -19,7 +20,7 @@ const reporter = new Reporter()
 
 /** Reports made before are sent now. */
 export function startCashierMonitor(): void {
-  reporter.start({ ...pageSettings(), getPageFields: () => ({ ...getPageFields(), ...BUSINESS }) })
+  reporter.start({ ...pageSettings(), getUid, getPageFields: () => ({ ...getPageFields(), ...BUSINESS }) })
   addEventListener('pagehide', () => void reporter.flush())
 }
 
