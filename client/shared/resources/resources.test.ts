@@ -1,4 +1,5 @@
 import { expect, it } from 'vitest'
+import { formatTimestamp } from '../formats/times.ts'
 import { getAbLogType, isHitThisResource } from './ab-test.ts'
 import { getGreyResourceConfig, getGreyScaleLogType } from './grey-release.ts'
 import { GUIDE_LIST, type ResourceMap } from './groups.ts'
@@ -56,6 +57,8 @@ it.each([
   expect(matchFlag(flag, value)).toBe(matches)
 })
 
+const TODAY = formatTimestamp(Date.now(), 'YYYY-MM-DD')
+
 it.each([
   { item: { space_size: '1024' }, user: { surplus: 1_073_741_824 }, meant: true },
   { item: { space_size: '1024' }, user: { surplus: 1_073_741_825 }, meant: false },
@@ -64,6 +67,7 @@ it.each([
   { item: { member_type: [] }, user: {}, meant: false },
   { item: { backup_doc_type: '0' }, user: {}, meant: true },
   { item: { cycle_start_time: '2020-01-01', cycle_end_time: '2020-02-01' }, user: {}, meant: false },
+  { item: { cycle_start_time: TODAY, cycle_end_time: TODAY }, user: {}, meant: true },
 ])('$item for $user: $meant', ({ item, user, meant }) => {
   expect(filterTargeted([item], user)).toEqual(meant ? [item] : [])
 })

@@ -50,11 +50,16 @@ function matchSpace(size: string | number | null | undefined, user: TargetedUser
 
 function matchCycle(item: ResourceItem, now: number): boolean {
   if (Number(item.cycle_type || 0) !== 0 || !item.cycle_start_time || !item.cycle_end_time) return true
-  return now >= dateOf(item.cycle_start_time) && now <= dateOf(item.cycle_end_time)
+  return (
+    now >= timeOf(item.cycle_start_time, '00:00:00') && now <= timeOf(item.cycle_end_time, '23:59:59.999')
+  )
 }
 
-function dateOf(value: string | number): number {
-  return new Date(/^\d+$/.test(String(value)) ? Number(value) : value).getTime()
+/** A mere day is one of the user's calendar, and the last one counts to its end. */
+function timeOf(value: string | number, hourOfDay: string): number {
+  const text = String(value)
+  if (/^\d+$/.test(text)) return Number(text)
+  return new Date(/^\d{4}-\d\d-\d\d$/.test(text) ? `${text}T${hourOfDay}` : text).getTime()
 }
 
 export function filterTargeted(items: readonly ResourceItem[], user: TargetedUser): ResourceItem[] {
