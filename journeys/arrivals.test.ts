@@ -75,8 +75,10 @@ it('follows a link of a web page to what it hands over, once', async () => {
   await main.waitForSelector('.download-continue-modal ::-p-text(简历.docx)')
   await main.locator('.download-continue-modal ::-p-text(取消)').click()
   await gone('.download-continue-modal')
+  // A browser that takes the place of a crashed one begins with none.
+  await main.evaluate(() => sessionStorage.clear())
   await main.reload()
-  await main.waitForFunction(() => sessionStorage.getItem('followed-link') && store.getState().user.isLogin)
+  await main.waitForFunction(() => localStorage.getItem('followed-link') && store.getState().user.isLogin)
   expect(await main.$('.download-continue-modal')).toBeNull()
 })
 

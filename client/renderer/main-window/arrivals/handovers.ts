@@ -48,15 +48,15 @@ const actions: Readonly<Record<string, (payload: DeeplinkInfo['payload']) => Pro
 const FOLLOWED = 'followed-link'
 let waiting: DeeplinkInfo | undefined
 
-/** Once there is a user, and only once, however often the window loads anew. */
+/** Once there is a user, and only once, however often the window loads anew, also after a crash. */
 export function followLink(link: DeeplinkInfo | undefined): void {
   const action = link && Object.hasOwn(actions, link.action) ? actions[link.action] : undefined
-  if (!link || !action || sessionStorage.getItem(FOLLOWED) === String(link.tm)) return
+  if (!link || !action || localStorage.getItem(FOLLOWED) === String(link.tm)) return
   if (!store.getState().user.isLogin) {
     waiting = link
     return
   }
-  sessionStorage.setItem(FOLLOWED, String(link.tm))
+  localStorage.setItem(FOLLOWED, String(link.tm))
   appQuenta.event('deeplink_call', { source: link.action, result: link.action })
   void action(link.payload)
 }
