@@ -96,6 +96,14 @@ describe.each(['http', 'fallback'] as const)('the client "%s"', which => {
     expect(error.message).not.toContain('secret')
   })
 
+  it('still takes an answer that it could not hear in time', async () => {
+    const url = `${service.https('drive.cloud.test')}/text?kind=none`
+    const answer = clients[which].request({ url, timeout: 1000 })
+    await new Promise(setImmediate)
+    Atomics.wait(new Int32Array(new SharedArrayBuffer(4)), 0, 0, 2000)
+    expect((await answer).status).toBe(200)
+  })
+
   it('fails where nobody listens, and for addresses that are none', async () => {
     const server = createServer().listen(0, '127.0.0.1')
     await once(server, 'listening')

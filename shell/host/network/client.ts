@@ -19,6 +19,8 @@ const CONNECT_TIMEOUT_MS = 15_000
 // A service may think long about a big request; a body that has begun should not pause for long.
 const SILENCE_BEFORE_ANSWER_MS = 120_000
 const SILENCE_IN_BODY_MS = 60_000
+/** A timer is never that late by itself. */
+const HELD_UP_MS = 500
 
 export interface ClientParts {
   readonly network: NetworkOptions
@@ -197,7 +199,7 @@ export class Client implements HttpClient {
 /** Holds time-out and signal of a request over all its hops. */
 class Attempt {
   readonly #signal: AbortSignal | undefined
-  readonly #timer: NodeJS.Timeout | undefined
+  #timer: NodeJS.Timeout | undefined
   #current: Exchange | undefined
   #where = ''
 
@@ -205,9 +207,16 @@ class Attempt {
     if (signal?.aborted) throw new NetworkError('ABORTED', 'aborted before it was sent', signal.reason)
     this.#signal = signal
     signal?.addEventListener('abort', this.#aborted)
-    if (timeout) {
-      this.#timer = setTimeout(() => this.#stop('TIMEOUT', `no full answer within ${timeout} ms`), timeout)
-    }
+    if (timeout) this.#limit(timeout)
+  }
+
+  /** Who has been held up himself, as on a busy machine, can't say that the other side is late: it gets the time again. */
+  #limit(timeout: number, isAgain = false): void {
+    const due = performance.now() + timeout
+    this.#timer = setTimeout(() => {
+      if (!isAgain && performance.now() - due > HELD_UP_MS) this.#limit(timeout, true)
+      else this.#stop('TIMEOUT', `no full answer within ${timeout} ms`)
+    }, timeout)
   }
 
   follow(exchange: Exchange, where: string): void {
