@@ -24,10 +24,11 @@ export async function pictures({ folder }: { folder: string }): Promise<void> {
   await search.locator('.search-clear').click()
   await save('web-empty')
   await search.locator('.asso-tabs-tab::-p-text(搜索网盘)').click()
-  await cloud.steer.post('/faults', { path: '/2/clouddrive/file/search', times: 1, fault: { status: 500 } })
-  await main.keyboard.sendCharacter('照片')
+  await cloud.steer.post('/faults', { path: '/2/clouddrive/file/search', times: 0, fault: { status: 500 } })
+  await main.keyboard.type('照片')
   await search.waitForSelector('.search-retry')
   await save('failed')
+  await cloud.steer.send('DELETE', '/faults')
   await search.locator('.search-retry').click()
   await search.waitForSelector('.association-file-item')
   for (const text of ['会议', '喀纳斯 2021', '关于湖泊四季光线变化与拍摄时间', '合同', '菜谱']) {
