@@ -97,12 +97,7 @@ const look = {
       close: 'kit-dialog-close',
     },
   },
-  message: {
-    classNames: ({ props }) => ({
-      root: `kit-toast ${props.type === 'loading' ? 'kit-toast-loading' : ''}`,
-      icon: 'kit-toast-icon',
-    }),
-  },
+  message: { classNames: { root: 'kit-toast', icon: 'kit-toast-icon' } },
   select: {
     classNames: {
       root: 'kit-select',

@@ -160,7 +160,6 @@ export function BaseModal({ visible = false, className, ...options }: BaseModalP
 
 interface CommonButtonProps {
   readonly type?: 'primary'
-  readonly icon?: string
   readonly className?: string
   readonly style?: CSSProperties
   readonly disabled?: boolean
@@ -169,15 +168,7 @@ interface CommonButtonProps {
 }
 
 /** The button of dialogs that bring their own footer; its width comes from their class. */
-export function CommonButton({
-  type,
-  icon,
-  className,
-  style,
-  disabled,
-  onClick,
-  children,
-}: CommonButtonProps) {
+export function CommonButton({ type, className, style, disabled, onClick, children }: CommonButtonProps) {
   return (
     <button
       type="button"
@@ -186,7 +177,6 @@ export function CommonButton({
       disabled={disabled}
       onClick={event => isSecondClick(event) || onClick?.()}
     >
-      {icon && <img className="btn-common-icon" src={icon} alt="" />}
       {children}
     </button>
   )

@@ -52,7 +52,7 @@ export function BackupPage() {
         <div className="backup-common-header">
           <div className="backup-common-header-title-wrap">
             <div className="backup-common-header-title">
-              <TabTitleLabel isNotLabel title="自动备份" dirName={detailTask?.name} onShowRoot={showRoot} />
+              <TabTitleLabel title="自动备份" dirName={detailTask?.name} onShowRoot={showRoot} />
             </div>
             {canSet && (
               <button

@@ -1,4 +1,4 @@
-import { Popover, type PopoverProps, Tooltip } from 'antd'
+import { Popover, type PopoverProps } from 'antd'
 import { clsx } from 'clsx'
 import { type ReactNode, useEffect, useEffectEvent } from 'react'
 import type { ResourceItem } from '#shared/resources/groups.ts'
@@ -23,8 +23,7 @@ export interface GuidePopoverProps {
   readonly overlayClassName?: string
   readonly placement?: PopoverProps['placement']
   readonly align?: PopoverProps['align']
-  /** Without it the guide is only a title, in a tooltip. */
-  readonly content?: ReactNode
+  readonly content: ReactNode
   readonly children: ReactNode
 }
 
@@ -41,7 +40,7 @@ export function GuidePopover({
   children,
 }: GuidePopoverProps) {
   const visible = useSelector(state => state.popover.popovers[name]?.visible ?? false)
-  const { key = '', title = '', max_frequency = 1, is_newpeople = '' } = info as Record<string, any>
+  const { key = '', max_frequency = 1, is_newpeople = '' } = info as Record<string, any>
 
   const register = useEffectEvent(() => {
     if (isNewPeople) countKey = UID_NEWPEOPLE_GUIDE_STATE
@@ -59,32 +58,17 @@ export function GuidePopover({
     if (visible) report()
   }, [visible])
 
-  const shared = {
-    open: visible,
-    placement,
-    align,
-    classNames: { root: clsx('guide-popover', overlayClassName), container: 'guide-popover-box' },
-  }
-  if (content) {
-    return (
-      <Popover {...shared} content={content} zIndex={9}>
-        {children}
-      </Popover>
-    )
-  }
-  const close = () => void dispatch.popover.closePop({ name })
   return (
-    <Tooltip
-      {...shared}
-      zIndex={8}
-      title={
-        <>
-          {title} <button type="button" className="tooltips-icon-close" aria-label="关闭" onClick={close} />
-        </>
-      }
+    <Popover
+      open={visible}
+      placement={placement}
+      align={align}
+      content={content}
+      zIndex={9}
+      classNames={{ root: clsx('guide-popover', overlayClassName), container: 'guide-popover-box' }}
     >
       {children}
-    </Tooltip>
+    </Popover>
   )
 }
 

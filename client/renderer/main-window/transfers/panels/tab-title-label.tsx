@@ -8,21 +8,18 @@ interface TabTitleLabelProps {
   /** The open folder; the title leads back out of it. */
   readonly dirName?: string | undefined
   readonly onShowRoot?: () => void
-  /** It stands by itself and not in a tab. */
-  readonly isNotLabel?: boolean
 }
 
 /** Title of a tab or of a page, with the open folder. */
-export function TabTitleLabel({ title, count, dirName, onShowRoot, isNotLabel = false }: TabTitleLabelProps) {
-  const className = clsx('text-title', !isNotLabel && 'tab-item-label')
+export function TabTitleLabel({ title, count, dirName, onShowRoot }: TabTitleLabelProps) {
   return (
     <span className={clsx('title-text', dirName && 'limit')}>
       {dirName ? (
-        <button type="button" className={className} onClick={onShowRoot}>
+        <button type="button" className="text-title" onClick={onShowRoot}>
           {title}
         </button>
       ) : (
-        <span className={className}>{title}</span>
+        <span className="text-title">{title}</span>
       )}
       {dirName && (
         <span className="text-dir" title={spelledName(dirName)}>

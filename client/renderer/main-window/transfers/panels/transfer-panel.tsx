@@ -94,7 +94,6 @@ export function TransferPanel({ kind, className, user, empty, tips }: TransferPa
         {detailTask ? (
           <div className="common-transport-tips of-folder">
             <TabTitleLabel
-              isNotLabel
               title={isRunningTab ? `正在${word}任务` : '已完成任务'}
               dirName={detailTask.name}
               onShowRoot={model.toBack}
