@@ -15,6 +15,9 @@ const UNREADABLE = [11, 26] // SQLITE_CORRUPT and SQLITE_NOTADB
 const MOST_SHARING = 50
 /** Between two commits that several share. */
 const PAUSE_MS = 1.5
+/** After so long without a commit nobody waits, and so many pages in the log are worth folding into the file. */
+const REST_MS = 300
+const MANY_PAGES = 4000
 
 /** Beginning anew would throw away all files of the drive, so that is left to the user. */
 export class DamagedRecords extends Error {
@@ -44,6 +47,7 @@ export class Database {
   private sharing = 0
   private sharedLast = 0
   private committedAt = 0
+  private readonly rest = setTimeout(() => this.foldLog(), REST_MS).unref()
 
   constructor(file: string) {
     this.connection = new DatabaseSync(file)
@@ -59,10 +63,10 @@ export class Database {
       throw Object.assign(new Error(`Another cloud uses ${file}`, { cause }), { code: 'EBUSY' })
     }
     // With a write-ahead log and "normal", a killed process loses nothing; only a power cut costs the last moments.
-    // The log is folded into the file every 64 MB: each time everybody waits for the disk.
+    // Folding the log into the file lets everybody wait for the disk: it is done at rest, or after 128 MB.
     this.connection.exec(`
       PRAGMA synchronous = NORMAL;
-      PRAGMA wal_autocheckpoint = 16000;
+      PRAGMA wal_autocheckpoint = 32000;
       PRAGMA foreign_keys = ON;
       PRAGMA cache_size = -65536;
       PRAGMA temp_store = MEMORY;
@@ -173,6 +177,7 @@ export class Database {
 
   close(): void {
     this.commit()
+    clearTimeout(this.rest)
     this.statements.clear()
     this.writes.clear()
     this.connection.close()
@@ -243,6 +248,7 @@ export class Database {
       throw error
     }
     this.open = undefined
+    this.rest.refresh()
     const jobs = this.afterCommit
     this.afterCommit = []
     for (const job of jobs) {
@@ -269,6 +275,19 @@ export class Database {
         this.committedAt = performance.now()
       } else this.commitSoon(this.sharing)
     })
+  }
+
+  private foldLog(): void {
+    // The open transaction's commit calls for it again.
+    if (this.open || !this.isOpen) return
+    const fold = (how: string) =>
+      this.get<{ log: number; checkpointed: number }>(`PRAGMA wal_checkpoint(${how})`)!
+    try {
+      const { log, checkpointed } = fold('NOOP')
+      if (log - checkpointed > MANY_PAGES) fold('PASSIVE')
+    } catch (error) {
+      console.error('The log of the records stays as it is:', error)
+    }
   }
 
   private commitShared(): void {

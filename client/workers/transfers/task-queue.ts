@@ -11,7 +11,7 @@ export interface QueueLimits {
  * A task that only waits for the service's last word gives its running place free. Not all of them: while a service hangs,
  * they would pile up.
  */
-const MOST_SENT = 12
+const MOST_SENT = 24
 /** In bytes. Those that are on their way wait while it looks. */
 const MOST_AHEAD = 1024 ** 2
 
