@@ -104,6 +104,10 @@ it('what one user shares with a passcode, another opens by the copied text and s
     friend.main.$eval('.share-head', ({ textContent }) => textContent.includes('已选60项')),
   )
   await friend.main.locator('.share-row [aria-label="1.txt"]').click()
+  // Whoever looks where it goes, and agrees, changes nothing.
+  await friend.main.locator('.path-info').click()
+  await friend.main.waitForSelector('.folder-item[aria-selected=true] ::-p-text(来自：分享)')
+  await friend.main.locator('.folder-btn-ok').click()
   await friend.main.locator('.btn-save').click()
   await says(friend.main, '保存成功')
   const wanted = names.map(name => name.replace('相册/', '')).filter(name => name !== '1.txt')

@@ -1,4 +1,4 @@
-import { ConfigProvider, Input, type InputRef, Spin, Tree } from 'antd'
+import { ConfigProvider, type GetRef, Input, type InputRef, Spin, Tree } from 'antd'
 import { clsx } from 'clsx'
 import { type CSSProperties, useEffect, useMemo, useRef, useState } from 'react'
 import { FILE_NAME_MAX_LENGTH } from '#shared/file-types/keys.ts'
@@ -133,6 +133,11 @@ function FolderPicking({
   latestSelected.current = selected
 
   const isRootLoaded = tree.get(ROOT)?.children !== undefined
+  const list = useRef<GetRef<typeof Tree.DirectoryTree>>(null)
+  // biome-ignore lint/correctness/useExhaustiveDependencies: what is chosen later is in view.
+  useEffect(() => {
+    if (isRootLoaded) list.current?.scrollTo({ key: selected })
+  }, [isRootLoaded])
 
   /** Asked by the tree for each folder that opens. One that can't be read closes again, and the next click retries. */
   async function loadOpened(fid: string): Promise<void> {
@@ -204,6 +209,7 @@ function FolderPicking({
       <div className="path-selector-container">
         <ConfigProvider theme={TREE_LOOK}>
           <Tree.DirectoryTree
+            ref={list}
             treeData={treeData}
             height={278}
             itemHeight={44}
@@ -224,8 +230,8 @@ function FolderPicking({
             loadData={({ key }) => loadOpened(String(key))}
             onExpand={keys => setExpanded(keys.map(String))}
             onSelect={(_, { node }) => setSelected(String(node.key))}
-            // The keyboard is on a folder: null when it leaves the tree.
-            onActiveChange={key => key !== null && setSelected(String(key))}
+            // The keyboard is on a folder: null when it leaves the tree. Before the chosen one is there, it finds the root.
+            onActiveChange={key => key !== null && isRootLoaded && setSelected(String(key))}
             onKeyDown={({ key, repeat }) => {
               if (key === 'Enter' && !repeat && !isAdding && !isConfirming) void confirm()
             }}
