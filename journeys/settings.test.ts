@@ -71,6 +71,17 @@ it('folders and switches count at once in every window, and after a restart', as
     permissionSwitch: { notificationEnable: false, floatingWinEnable: false },
   })
 
+  await next.evaluate(async fid => {
+    await store.dispatch.file.del({ fids: [fid] })
+    const uploadData = { filePaths: ['/a.txt'], isDefault: true }
+    await store.dispatch.modal.openModalImmediately({ name: 'upload', modalProps: { uploadData } })
+  }, fid)
+  const warning = '.upload-modal ::-p-text(原默认上传路径已删除)'
+  await next.waitForSelector(warning)
+  await next.evaluate(() => store.dispatch.preference.change({ uploadPosition: { where: [] } }))
+  await next.waitForSelector(warning, { hidden: true })
+  await next.keyboard.press('Escape')
+
   await rm(home, { recursive: true })
   await openSettings(next)
   const reopened = await again.page(SETTINGS)

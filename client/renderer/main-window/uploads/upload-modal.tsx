@@ -117,16 +117,17 @@ export function UploadModal({ visible, close, title = '文件上传', uploadData
 
 /** Whether the folder set for uploads still exists; asked at each opening. */
 function useStillThere(where: readonly { readonly fid: string }[], visible: boolean): boolean {
-  const [isThere, setThere] = useState(true)
+  const [gone, setGone] = useState<typeof where>()
   useEffect(() => {
     if (!visible || where.length === 0) return
     let isCurrent = true
-    void checkUploadPosition(where).then(answer => isCurrent && setThere(answer))
+    void checkUploadPosition(where).then(isThere => isCurrent && setGone(isThere ? undefined : where))
     return () => {
       isCurrent = false
     }
   }, [where, visible])
-  return isThere
+  // He may have set another one since.
+  return gone !== where
 }
 
 /** A path alone doesn't tell. */
