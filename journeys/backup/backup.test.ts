@@ -285,15 +285,21 @@ describe('a folder', () => {
     await client.stands(ETaskStatus.FINISH)
   })
 
-  it('brings up a small file while large ones take their time', async () => {
-    for (const value of [1, 2, 3, 4, 5]) await plant(`${value}.bin`, new Uint8Array(9e6).fill(value))
-    await cloud.steer.post('/faults', { method: 'PUT', times: 0, fault: { held: true } })
+  it.each([
+    { who: 'a small file', held: 0, arrive: 1 },
+    { who: 'all others', held: 1, arrive: 5 },
+  ])('brings up $who while large ones take their time', async ({ held, arrive }) => {
+    for (const name of ['1.bin', '2.bin', '3.bin', '4.bin', '5.bin']) {
+      const content = new Uint8Array(9e6)
+      crypto.getRandomValues(content.subarray(0, 16))
+      await plant(name, content)
+    }
+    await cloud.steer.post('/faults', { method: 'PUT', times: held, fault: { held: true } })
     await add()
-    await client.stands(ETaskStatus.RUNNING)
-    await until('a large file on its way', () => client.folder().counts.loading === 5)
+    await until('a large file on its way', () => client.folder()?.counts.loading === 5)
     await plant('small.txt')
-    await until('the small file', () => rowOf('small.txt'))
-    expect(uploads()).toBe(1)
+    await until('those that can arrive', () => uploads() === arrive)
+    expect(rowOf('small.txt')).toBeDefined()
     await cloud.steer.send('DELETE', '/faults')
     await client.stands(ETaskStatus.FINISH)
     expect(uploads()).toBe(6)

@@ -61,6 +61,7 @@ export class BackupFileTask extends UploadFileTask {
   /** Since it last got through to the end, well or not. */
   refusals: number
   private readonly owner: BackupOwner
+  private endTurn = () => {}
   // A file that is being written begins again when it has come to rest.
   protected override readonly mostChanges = 0
 
@@ -79,13 +80,18 @@ export class BackupFileTask extends UploadFileTask {
     const turn = new AbortController()
     const leave = () => turn.abort()
     this.on('stage', leave)
-    const done = await this.owner.waitForTurn(turn.signal)
+    const endTurn = await this.owner.waitForTurn(turn.signal)
     this.off('stage', leave)
+    this.endTurn = endTurn
     try {
       if (!turn.signal.aborted) await super.running()
     } finally {
-      done()
+      endTurn()
     }
+  }
+
+  protected override afterHashing(): void {
+    this.endTurn()
   }
 
   protected override async isKept(signal: AbortSignal): Promise<boolean> {

@@ -31,8 +31,6 @@ export interface WorkFolder extends RowFolder {
 }
 
 const SAVE_EVERY_MS = 1000
-/** One moves, the next is announced. More would take the places of small files, which then waited for hours. */
-const MOST_BIG = 2
 
 /** Brings the files of one folder into the drive, a few at a time. */
 export class FileWork implements BackupOwner {
@@ -44,7 +42,9 @@ export class FileWork implements BackupOwner {
   done = 0
   private readonly folder: WorkFolder
   private readonly host: BackupHost
-  private readonly q = new TaskQueue({ maxInitQueue: 8, maxRunningQueue: 3 })
+  private readonly small = new TaskQueue({ maxInitQueue: 8, maxRunningQueue: 3 })
+  /** In one queue with them, a small file could wait for hours. */
+  private readonly big = new TaskQueue({ maxInitQueue: 8, maxRunningQueue: 2 })
   private stepPlanned = false
   private savedAt = 0
 
@@ -96,20 +96,20 @@ export class FileWork implements BackupOwner {
   private step(): void {
     const { pace } = this.folder
     if (pace === 'stopped' || this.host.storageTrouble || this.setbacks.isWaiting) return
-    let free = this.q.update()
-    // A full drive is tried with one file. Those that the user has paused try nothing.
-    if (this.setbacks.isProbing) free = this.active.size > this.paused ? 0 : 1
-    for (; free > 0; free--) {
-      const task = this.q.shift() ?? (pace === 'running' ? this.takeNext() : undefined)
-      if (!task) break
-      this.q.initTask(task)
+    for (const queue of [this.small, this.big]) {
+      let free = queue.update()
+      // A full drive is tried with one file. Those that the user has paused try nothing.
+      if (this.setbacks.isProbing) free = this.active.size > this.paused ? 0 : 1
+      for (; free > 0; free--) {
+        const task = queue.shift() ?? (pace === 'running' ? this.takeNext(queue === this.big) : undefined)
+        if (!task) break
+        queue.initTask(task)
+      }
     }
   }
 
-  private takeNext(): BackupFileTask | undefined {
-    let big = 0
-    for (const { bigFile, status } of this.active.values()) if (bigFile && status !== ETaskStatus.PAUSE) big++
-    const file = this.ledger.pending.take({ withBig: big < MOST_BIG })
+  private takeNext(isBig: boolean): BackupFileTask | undefined {
+    const file = this.ledger.pending.take(isBig)
     return file && this.adopt(file)
   }
 
@@ -174,7 +174,8 @@ export class FileWork implements BackupOwner {
     this.setbacks.end()
     for (const task of [...this.active.values()])
       if (task.status !== ETaskStatus.PAUSE) this.stopAndWait(task)
-    this.q.cleanUp()
+    this.small.cleanUp()
+    this.big.cleanUp()
   }
 
   /** What is here will be looked for anew. */
@@ -262,7 +263,8 @@ export class FileWork implements BackupOwner {
     const task = live ?? (waiting && this.adopt(waiting))
     if (!task) return
     task.resume()
-    this.q.queueTask(task)
+    const queue = task.bigFile ? this.big : this.small
+    queue.queueTask(task)
     this.folder.touch()
     this.planStep()
   }

@@ -54,8 +54,10 @@ export class RawTaskMap {
     this.big.clear()
   }
 
-  take({ withBig }: { readonly withBig: boolean }): FoundFile | undefined {
-    return this.small.take() ?? (withBig ? this.big.take() : undefined)
+  /** Big ones only when no small one is left. */
+  take(isBig: boolean): FoundFile | undefined {
+    if (!isBig) return this.small.take()
+    return this.small.size === 0 ? this.big.take() : undefined
   }
 
   *values(): Generator<FoundFile> {

@@ -363,6 +363,7 @@ export class UploadFileTask extends FileTask {
               },
               sign: authMeta => signUpload(params.data, authMeta),
               reportHash: async hashes => {
+                this.afterHashing()
                 this.finishAsked = true
                 const answer = await updateUploadHash(params.data, hashes)
                 if (answer.finish) await this.checkHeld()
@@ -378,6 +379,9 @@ export class UploadFileTask extends FileTask {
       100,
     )
   }
+
+  /** All of a big file has been read. */
+  protected afterHashing(): void {}
 
   /** True when the file has to go up once more. */
   private async conclude(error: BizError | null, signal: AbortSignal, mayRepeat: boolean): Promise<boolean> {
