@@ -49,7 +49,7 @@ export function signInWays({ steer }: TestCloud, login: Page) {
     /** Clicks into the SMS page and types, by the window's own mouse and keys: those of a page inside it do nothing. */
     async useSmsPage(selector: string, text = ''): Promise<void> {
       const sms = await smsPage()
-      await sms.waitForSelector(`${selector}:enabled`)
+      await sms.waitForSelector(`${selector}:not(:disabled)`)
       const frame = await placeOf(login, '.login-phone-page')
       const inner = await placeOf(sms, selector)
       await login.mouse.click(frame.x + inner.x + inner.width / 2, frame.y + inner.y + inner.height / 2)

@@ -67,7 +67,10 @@ export class Players {
     }
     await this.opening
     if (audio.audioActive) await this.farewell(audio)
-    quenta.baseParam({ b_type: type, b_subType: subType, b_from: from, file_id: fid, file_path: filePath })
+    quenta.baseParam({
+      ...{ b_type: type, b_stype: subType, b_from: from },
+      ...{ file_id: fid, file_path: filePath, v_title: '' },
+    })
     const about = { playerId, fid, filePath, type, subType, from, playAuto, sourceLang, translateLang }
     if (video.videoActive) {
       this.trackOpening('node_update_flutter', 'video')

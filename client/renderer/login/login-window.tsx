@@ -4,6 +4,7 @@ import { appQuenta, logPageView, perfMark } from '#shared/tracking/index.ts'
 import { bridge } from '../foundation/bridge.ts'
 import logo from '../look/pictures/logo.svg'
 import productName from '../look/pictures/product-name.svg'
+import { PlainToasts } from '../look/plain-toasts.tsx'
 import { WindowFrame } from '../look/window-frame.tsx'
 import { loginWindowStore, useLoginWindow, type Visibility } from './login-window-store.ts'
 import './login-window.css'
@@ -103,6 +104,7 @@ export function LoginWindow() {
         <QrCodeLogin visibility={visibility('scan')} trackTools={scanTools} />
         <PhoneLogin visibility={visibility('mobile')} trackTools={mobileTools} />
       </div>
+      <PlainToasts />
     </WindowFrame>
   )
 }

@@ -6,7 +6,7 @@ import { getCommonParams } from '#shared/request/index.ts'
 import { appQuenta } from '#shared/tracking/index.ts'
 import { setUrlQuery } from '#shared/url.ts'
 import { useNetworkReturn } from '../controls/use-network-return.ts'
-import { bridge } from '../foundation/bridge.ts'
+import { openOutside } from '../foundation/open-outside.ts'
 import { signInPageQuery } from './account-gateway.ts'
 import { LoginErrorMask } from './login-error-mask.tsx'
 import type { Visibility } from './login-window-store.ts'
@@ -51,8 +51,7 @@ export function PhoneLogin({ visibility, trackTools }: PhoneLoginProps) {
       if (level === INFO && isTicket(message)) void onComplete(message)
     },
     onNewWindow(url) {
-      if (!/^https?:/i.test(url)) return
-      bridge.invoke('sys.openExternal', url).catch(error => console.warn('[PhoneLogin]', error.code))
+      if (/^https?:/i.test(url)) openOutside(url)
     },
   })
 

@@ -65,6 +65,8 @@ export const openConfirmExit = defineDialog('confirm_exit', ConfirmExitModal)
 
 interface ConfirmModalProps extends DialogProps, Question {
   readonly width?: number
+  /** It opens by itself. */
+  readonly isUnasked?: boolean
   readonly onAnswer?: (isConfirmed: boolean) => void
 }
 
@@ -78,6 +80,7 @@ export function ConfirmModal({
   cancelText = '取消',
   confirmBtnStyle,
   width = 560,
+  isUnasked = false,
   onAnswer,
 }: ConfirmModalProps) {
   // First away with it: the answer may ask the next question.
@@ -87,6 +90,7 @@ export function ConfirmModal({
   }
   return (
     <CommonModal
+      isUnasked={isUnasked}
       visible={visible}
       title={title}
       width={width}

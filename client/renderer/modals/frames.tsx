@@ -34,6 +34,8 @@ const STEADY_FOCUS: ModalProps['wrapProps'] = {
 const KIT_LAYER = 1000
 /** Until then the kit has shown a dialog. */
 const MOST_FRAMES = 20
+const FIRST =
+  '.ant-input, input:read-write:not(.ant-pagination *), [role=tree], .btn-common-primary, .ant-btn-primary'
 /** Of the dialogs on screen. */
 const layers = new Set<number>()
 
@@ -57,7 +59,10 @@ function Modal(props: ModalProps) {
   const zIndex = useLayer(props.open ?? false)
   const [isNeeded, setNeeded] = useState(false)
   if (props.open && !isNeeded) setNeeded(true)
-  return isNeeded && <KitModal wrapProps={STEADY_FOCUS} zIndex={zIndex} {...props} />
+  return (
+    // Left to itself, the kit lets a dialog grow, and a quick click misses the button that it was meant for.
+    isNeeded && <KitModal wrapProps={STEADY_FOCUS} zIndex={zIndex} transitionName="ant-fade" {...props} />
+  )
 }
 
 /** Its cross and Esc call one of these; without either nobody could leave it. */
@@ -74,32 +79,32 @@ interface CommonOptions extends Omit<ModalProps, 'onCancel'> {
 type CommonModalProps = CommonOptions & Leave
 
 /**
- * The kit puts the focus on the close mark or on nothing, so that Enter wouldn't do what the dialog asks. It belongs on
- * what there is to type or to choose from, or else on the main button.
+ * The kit puts the focus on the first button, mostly the close mark, or on nothing. It belongs on what there is to type or
+ * to choose from, or else on the main button, so that Enter does what the dialog asks; and on no button of one that opens
+ * by itself.
  */
-function useMainButton(visible: boolean): RefObject<HTMLDivElement | null> {
+function useFirstFocus(visible: boolean, isUnasked = false): RefObject<HTMLDivElement | null> {
   const panel = useRef<HTMLDivElement>(null)
   useEffect(() => {
     if (!visible) return
-    // The kit shows the dialog after this effect, one that opens again some frames later, and it still grows when the
-    // user may already press a key.
+    // The kit shows the dialog after this effect, one that opens again some frames later.
     let frame = 0
     let tries = 0
     const takeFocus = () => {
-      const { activeElement } = document
+      const activeElement = document.activeElement as HTMLElement | null
       const isTaken = panel.current !== activeElement && panel.current?.contains(activeElement)
-      if (isTaken && !activeElement?.matches('.kit-dialog-close')) return
-      const main = panel.current?.querySelector<HTMLElement>(
-        '.ant-input, input:read-write:not(.ant-pagination *), [role=tree], .btn-common-primary, .ant-btn-primary',
-      )
-      main?.focus({ preventScroll: true })
-      if (++tries < MOST_FRAMES && (!main || document.activeElement !== main)) {
+      if (isTaken && !isUnasked && !activeElement?.matches('.kit-dialog-close')) return
+      const first = isUnasked ? panel.current : panel.current?.querySelector<HTMLElement>(FIRST)
+      // Else the panel gives it back.
+      if (isTaken && isUnasked) activeElement?.blur()
+      first?.focus({ preventScroll: true })
+      if (++tries < MOST_FRAMES && (!first || document.activeElement !== first)) {
         frame = requestAnimationFrame(takeFocus)
       }
     }
     frame = requestAnimationFrame(takeFocus)
     return () => cancelAnimationFrame(frame)
-  }, [visible])
+  }, [visible, isUnasked])
   return panel
 }
 
@@ -113,7 +118,7 @@ export function CommonModal({
   cancelButtonProps,
   ...options
 }: CommonModalProps) {
-  const panel = useMainButton(visible && !isUnasked)
+  const panel = useFirstFocus(visible, isUnasked)
   useEffect(() => uploadSwitch.trigger(!visible), [visible])
   return (
     <Modal
@@ -137,7 +142,7 @@ interface BaseModalProps extends ModalProps {
 
 /** A plainer frame, whose owner opens and closes it. */
 export function BaseModal({ visible = false, className, ...options }: BaseModalProps) {
-  const panel = useMainButton(visible)
+  const panel = useFirstFocus(visible)
   const before = useRef(false)
   useEffect(() => {
     // A hidden one says nothing, or it would free the uploads under another's dialog.

@@ -5,6 +5,7 @@ import { appQuenta } from '#shared/tracking/index.ts'
 import type { UpdaterStatus } from '#shared/updates.ts'
 import { shell } from '#shell/page'
 import { bridge } from '../foundation/bridge.ts'
+import { openOutside } from '../foundation/open-outside.ts'
 import logo from '../look/pictures/logo.svg'
 import { isAtHand } from '../store/updater-model.ts'
 import { store, useSelector } from './store.ts'
@@ -65,23 +66,25 @@ function stageOf({ status, updateInfo, progressInfo, ...about }: UpdaterStatus):
   }
 }
 
+function check(): void {
+  bridge.invoke('updater.tryCheckUpdates').catch(error => console.error('[updater]', error))
+}
+
 /** Being opened is asking for a check. */
 export function UpdateTab() {
   const updater = useSelector(state => state.updater)
   useEffect(() => {
     const { status } = store.getState().updater
     appQuenta.exposure('update_panel_show', { c: 'update_panel', status, not_product_log: 1 })
-    bridge.invoke('updater.tryCheckUpdates').catch(error => console.error('[updater]', error))
+    check()
   }, [])
   const { title, action, tip, warning, retry } = stageOf(updater)
   const notes = [updater.updateInfo?.releaseNotes ?? []].flat().join('\n')
   const isReady = isAtHand(updater)
 
   function tryAgain() {
-    const work = TRY_AGAIN[updater.errorCode ?? 0]
-      ? bridge.invoke('updater.tryCheckUpdates')
-      : bridge.invoke('sys.openExternal', envConfig.cloudPanUrl)
-    work.catch(error => console.error('[updater]', error))
+    if (TRY_AGAIN[updater.errorCode ?? 0]) check()
+    else openOutside(envConfig.cloudPanUrl)
   }
 
   function restart() {

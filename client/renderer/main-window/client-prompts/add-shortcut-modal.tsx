@@ -27,6 +27,7 @@ export function AddShortcutModal(dialog: DialogProps) {
   return (
     <ConfirmModal
       {...dialog}
+      isUnasked
       title="提示"
       width={550}
       content="您还没创建桌面快捷方式，是否要创建？"

@@ -44,6 +44,7 @@ export function NewVersionModal({ visible, close, news }: NewVersionProps) {
 
   return (
     <CommonModal
+      isUnasked
       visible={visible && !isSettled}
       width={720}
       wrapClassName="upgrade-alert-modal"

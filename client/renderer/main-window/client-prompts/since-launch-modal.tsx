@@ -26,6 +26,7 @@ export function SinceLaunchModal(dialog: DialogProps) {
   return (
     <ConfirmModal
       {...dialog}
+      isUnasked
       title="设置"
       width={550}
       content="为了帮助您文件及时备份，现为您打开开机自动启动客户端功能"
