@@ -57,6 +57,14 @@ it('promotes beside the lists, once after the start, and in the corner of the sc
   await main.click('.operate-card-container .card-item')
   await until('its page', async () => (await hash()) === '#/list/recycle')
   expect(await main.$$('.operate-card-container .card-item')).toHaveLength(1)
+
+  // What the operator changes later brings no second dialog.
+  promote(cloud, UID, { pc_modal_activity: [{ activity_key: 'another dialog' }] })
+  await main.evaluate(() => store.dispatch.user.updateAllInfo())
+  await wait(5000)
+  const isOpen = () =>
+    store.getState().modal.modals.some(({ name, visible }) => name === 'activity' && visible)
+  expect(await main.evaluate(isOpen)).toBe(false)
 })
 
 it('a guide leads where its button says', async () => {

@@ -1,3 +1,4 @@
+import { setTimeout as wait } from 'node:timers/promises'
 import { afterAll, afterEach, beforeAll, expect, it } from 'vitest'
 import { PageMessageHub } from '../client/main/bridge/page-messages.ts'
 import { type NotificationRequest, NotificationWindows } from '../client/main/notices/notification-windows.ts'
@@ -11,11 +12,16 @@ import { until } from './support/until.ts'
 let test: TestShell
 let windowManager: WindowManager
 let notices: NotificationWindows
+/** What the notice's page has asked for. */
+let asked: string[] = []
 
 beforeAll(async () => {
   // Whatever the notice's page asks for, it stays until the journey closes it.
   test = await startShellForTest({
-    answer: () => null,
+    answer: (_, method) => {
+      asked.push(method)
+      return null
+    },
     startRecord: ({ windowId }) => ({ initData: windowManager.initDataOf(windowId) }),
   })
   const mainWindows = new MainWindowsStoreHelper()
@@ -66,4 +72,25 @@ it('received files wait for another notice to leave, and others are not told lat
   const last = shown()
   await last!.close()
   await expect(until('a further notice', () => shown() !== null, 500)).rejects.toThrow()
+})
+
+it('stays while the pointer rests on it, also when there is more to read', async () => {
+  await tell({ type: 'uploadFinish', content: 'a.txt' })
+  const page = await test.page(shown()!)
+  // Three seconds are 150 ms here.
+  await page.evaluate(() => {
+    const { setTimeout } = globalThis
+    Object.assign(globalThis, { setTimeout: (work: () => void, ms = 0) => setTimeout(work, ms / 20) })
+  })
+  await page.mouse.move(100, 100)
+  asked = []
+  windowManager.giveInitData(shown()!, { type: 'uploadFinish', content: 'b.txt' })
+  await page.waitForSelector('::-p-text(b.txt)')
+  await wait(1000)
+  expect(asked).not.toContain('sys.closeWindow')
+  await page.evaluate(() => {
+    const left = new PointerEvent('pointerout', { bubbles: true })
+    document.querySelector('.notice')!.dispatchEvent(left)
+  })
+  await until('the end of the notice', () => asked.includes('sys.closeWindow'))
 })

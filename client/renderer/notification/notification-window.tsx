@@ -72,11 +72,12 @@ function useNotice(): NoticeView | undefined {
 /** The time begins with what there is to read; until then the service is asked. */
 function useAutoClose(view: NoticeView | undefined) {
   const timer = useRef<ReturnType<typeof setTimeout>>(undefined)
+  const isHeld = useRef(false)
   const type = view?.notice.type
-  const hold = useCallback(() => clearTimeout(timer.current), [])
+  const stop = useCallback(() => clearTimeout(timer.current), [])
   const start = () => {
-    hold()
-    timer.current = setTimeout(closeNotice, notificationAutoCloseDelay(type))
+    stop()
+    if (!isHeld.current) timer.current = setTimeout(closeNotice, notificationAutoCloseDelay(type))
   }
   const restart = useEffectEvent(start)
   useEffect(() => {
@@ -84,13 +85,22 @@ function useAutoClose(view: NoticeView | undefined) {
   }, [view])
   useEffect(() => {
     restart()
-    const off = onStartData(hold)
+    const off = onStartData(stop)
     return () => {
       off()
-      hold()
+      stop()
     }
-  }, [hold])
-  return { hold, release: () => view && start() }
+  }, [stop])
+  return {
+    hold() {
+      isHeld.current = true
+      stop()
+    },
+    release() {
+      isHeld.current = false
+      if (view) start()
+    },
+  }
 }
 
 function report({ notice }: NoticeView): void {

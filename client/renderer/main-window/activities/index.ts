@@ -49,7 +49,7 @@ const activityNoticeScheduler = new ActivityNoticeScheduler({
 let isScheduled = false
 let askedFor = ''
 
-/** Each list comes once in the life of a window; of the dialog's, the last that the user may see. */
+/** Notices and the dialog come once in the life of a window; of the dialog's list, the last that the user may see. */
 function follow(state: RootState): void {
   const notices = isScheduled ? [] : activitiesOf(state, ACTIVITY_NOTIFY)
   if (notices.length > 0) {
@@ -66,7 +66,10 @@ function follow(state: RootState): void {
 }
 
 async function openDialog(activity: ActivityItem, uid: string): Promise<void> {
-  if (!(await hasPicture(activity.modal_img)) || store.getState().user.uid !== uid) return
+  if (!(await hasPicture(activity.modal_img))) return
+  const { user, modal } = store.getState()
+  const wasShown = modal.modals.some(({ name, modalProps }) => name === 'activity' && modalProps['modalInfo'])
+  if (user.uid !== uid || wasShown) return
   const modalInfo = { ...activity, key: activity.activity_key }
   modalBus.emit('open', { name: 'activity', modalProps: { modalInfo } })
 }

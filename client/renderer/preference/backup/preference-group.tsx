@@ -10,9 +10,9 @@ import {
 import { type BackupPreference, entryName } from '#shared/backup/preference.ts'
 import { backupSetting, baseName, reportBackupEnableFailure } from '#shared/backup/trackers.ts'
 import { appQuenta } from '#shared/tracking/index.ts'
+import { shell } from '#shell/page'
 import { enableBackup } from '../../backups/requests.ts'
 import type { ChangeBackup } from '../../backups/use-backup-preference.ts'
-import { safeFiles } from '../../foundation/files.ts'
 import { pickPaths } from '../../foundation/local-pick.ts'
 import { toast } from '../../foundation/toast.ts'
 import { getIconPicture } from '../../icons/pictures.ts'
@@ -133,7 +133,7 @@ function LocalFolder({ type, preference, change }: KindProps) {
       properties: ['openDirectory', 'createDirectory'],
     })
     if (!chosen) return
-    if (await safeFiles.pathExistsSafe(chosen)) change(type, { path: chosen, pathExist: true })
+    if (await shell.files.canRead(chosen)) change(type, { path: chosen, pathExist: true })
     else toast.error('该目录没有读取权限')
   }
   return (
