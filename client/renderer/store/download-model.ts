@@ -101,8 +101,7 @@ export const downloadModel = defineModel({
     function openFlowNotice({ name, key }: { name: string; key: string }, flow: DownloadFlow): void {
       const cycle = flow.cycle_flag ?? ''
       const place = key + store.getState().user.uid
-      if (localStorage.getItem(place) === cycle) return
-      keepText(place, cycle)
+      if (localStorage.getItem(place) === cycle || !keepText(place, cycle)) return
       void store.dispatch.modal.openModalImmediately({ name })
     }
 

@@ -79,8 +79,7 @@ export function BackupFeatureGuide(): null {
     const config = pickBackupGuideConfig(store.getState())
     const state = getStorage<GuideState>(EStorageKey.NEW_FEATURE_GUIDE, true) ?? {}
     const next = config && nextGuide(config, pathname, state, Date.now())
-    if (!next) return
-    setStorage(EStorageKey.NEW_FEATURE_GUIDE, next, true)
+    if (!next || !setStorage(EStorageKey.NEW_FEATURE_GUIDE, next, true)) return
     openNewFeatureGuide({ openText: '立即开启备份', onOpen: openBackups })
     appQuenta.exposure('new_feature_guide', { c: 'backup', d: 'show' })
   })

@@ -47,3 +47,15 @@ it('offers a trial once a day, and tells at its end how fast it was', () => {
     isEndPrivilege: true,
   })
 })
+
+it('does not offer it again and again where it can not be remembered', () => {
+  vi.mocked(showDesktopNotification).mockClear()
+  vi.spyOn(console, 'warn').mockReturnValue()
+  vi.spyOn(localStorage, 'setItem').mockImplementation(() => {
+    throw new DOMException('full', 'QuotaExceededError')
+  })
+  dispatch.downloadTask.updatePrivilege({ isShowEntry: true })
+  running(1024)
+  running(2048)
+  expect(told()).toEqual([])
+})

@@ -58,6 +58,7 @@ export function followDownloadTrial(): void {
 function offer(): void {
   const told = Number(getStorage(NOTICE_TIME, true) ?? 0)
   if (told >= new Date().setHours(0, 0, 0, 0)) return
-  setStorage(NOTICE_TIME, Date.now(), true)
+  // What can't be remembered would come again and again.
+  if (!setStorage(NOTICE_TIME, Date.now(), true)) return
   showDesktopNotification({ type: NotificationType.speedupDownloadHasPrivilege })
 }

@@ -25,11 +25,7 @@ export function ViewModeMenu() {
   function endGuide(): void {
     if (!isGuideShown) return
     setIsGuideShown(false)
-    try {
-      setStorage(EStorageKey.VIEW_MODE, { grid: true }, true)
-    } catch (error) {
-      console.warn('[view menu] the guide will come again', error)
-    }
+    setStorage(EStorageKey.VIEW_MODE, { grid: true }, true)
   }
 
   function choose(mode: EViewMode): void {
