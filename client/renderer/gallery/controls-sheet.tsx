@@ -1,4 +1,4 @@
-import { Button, Dropdown, Switch as KitSwitch, Menu, Select, Tooltip } from 'antd'
+import { Button, Dropdown, Switch as KitSwitch, Select, Tooltip } from 'antd'
 import { type ReactNode, useState } from 'react'
 import { DraggingMask } from '../controls/drop/dragging-mask.tsx'
 import { DropEmpty } from '../controls/drop/drop-empty.tsx'
@@ -114,17 +114,6 @@ export function ControlsSheet() {
         >
           <Button>更多</Button>
         </Dropdown>
-        <div className="common-context-menu-wrap">
-          <Menu
-            className="menu-list"
-            selectable={false}
-            items={[
-              { key: 'open', label: '打开' },
-              { key: 'line', type: 'divider', className: 'menu-item-divider' },
-              { key: 'unpin', label: '取消固定', disabled: true },
-            ]}
-          />
-        </div>
       </Group>
       <Group name="气泡">
         <div className="tip-place">
