@@ -118,8 +118,9 @@ describe('addresses', () => {
     expect(isUrlLike(text)).toBe(host !== '')
   })
 
-  it('with a scheme may have a host of one word', () => {
-    expect(['http://nas:5000/', 'http://nas now', 'https://'].map(isUrlLike)).toEqual([true, false, false])
+  it('may stand between blanks, and with a scheme have a host of one word', () => {
+    const texts = [' a.test/x ', 'http://nas:5000/', 'http://nas now', 'https://']
+    expect(texts.map(isUrlLike)).toEqual([true, true, false, false])
   })
 
   it.each([

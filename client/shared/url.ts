@@ -34,8 +34,9 @@ export function getUrlHost(url: string): string {
 
 /** Whoever writes the scheme means a page, also on a host of one word, as those at home have. */
 export function isUrlLike(text: string): boolean {
-  if (/\s/.test(text)) return false
-  return getUrlHost(ensureUrlScheme(text)) !== '' || (/^https?:\/\//i.test(text) && URL.canParse(text))
+  const typed = text.trim()
+  if (/\s/.test(typed)) return false
+  return getUrlHost(ensureUrlScheme(typed)) !== '' || (/^https?:\/\//i.test(typed) && URL.canParse(typed))
 }
 
 /** For people to read, copy and change: what can't be seen, or would lead elsewhere without its code, keeps it. */
