@@ -213,6 +213,11 @@ describe('a folder', () => {
     await plant('a.txt')
     const { id } = await add()
     await client.stands(ETaskStatus.FINISH)
+    await fault('/1/clouddrive/pc/backup/setting/delete', { code: 32003, message: 'not now' })
+    expect(await client.transfers.call('removeBackup', { id: id! })).toMatchObject({
+      success: false,
+      code: '32003',
+    })
     expect(await client.transfers.call('removeBackup', { id: id! })).toMatchObject({
       success: true,
       count: 1,

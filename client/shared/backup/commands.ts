@@ -41,6 +41,8 @@ export interface BackupResult {
   readonly msg: string
   /** Of a folder that was not added: a key of `EAddBackupError`, or "Others_" with the service's code. */
   readonly failure?: AddBackupFailure | `Others_${string}`
+  /** The service's word against a removal, for reports. */
+  readonly code?: string
   /** There was one of this kind already, and there is no second. */
   readonly wasThere?: boolean
   /** Of the folder that is backed up now. */

@@ -144,7 +144,7 @@ export function reportBackupEnableFailure(
 }
 
 export function reportBackupRemove(
-  { success, backupType, msg }: BackupResult,
+  { success, backupType, msg, code = '' }: BackupResult,
   path: string,
   deviceName: string,
 ): void {
@@ -158,7 +158,7 @@ export function reportBackupRemove(
     c1: backupType,
     c2: path,
     c3: deviceName,
-    c4: '',
+    c4: code,
     c5: msg || 'no_message',
   })
 }

@@ -171,7 +171,9 @@ export class BackupManager implements BackupHost {
         return await this.inTurn(async () => {
           const count = this.tasks.size
           const [error, data] = await deleteBackupSetting(await this.deviceName, task.place)
-          if (error) return failure(backupType, '移除备份文件夹失败，请重试')
+          if (error) {
+            return { ...failure(backupType, '移除备份文件夹失败，请重试'), code: String(error.code) }
+          }
           this.learn(data)
           await this.drop(task)
           return { success: true, backupType, msg: '', count }
