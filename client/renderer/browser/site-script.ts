@@ -7,7 +7,7 @@ export type SiteMessage =
   /** The site wanted to go there, and its tab decides what becomes of it. */
   | { readonly kind: 'go'; readonly url: string }
 
-export type TabCommand = 'reload' | 'close' | 'back' | 'forward'
+type TabCommand = 'reload' | 'close' | 'back' | 'forward'
 
 export interface SiteSettings {
   /** Pages of the web search begin with it; their results open beside them. */

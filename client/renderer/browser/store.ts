@@ -5,7 +5,7 @@ import type { StateOf, StoreOf } from '../store/model.ts'
 import { browserModel } from './browser-model.ts'
 import { findsModel } from './finds/finds-model.ts'
 
-export interface BrowserModels {
+interface BrowserModels {
   readonly browser: typeof browserModel
   readonly finds: typeof findsModel
   readonly user: typeof followedUser

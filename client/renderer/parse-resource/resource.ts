@@ -4,7 +4,7 @@ import { EFileTypeKey } from '#shared/file-types/keys.ts'
 import { ELinkScheme, getLinkFileName, isHttp, isMagnet, linkScheme } from '#shared/link-saving/links.ts'
 import type { ParseReply, ResourceFile } from '../api/link-saving.ts'
 
-export interface ResourceMeta {
+interface ResourceMeta {
   readonly title: string
   readonly ext: string
   readonly count: number

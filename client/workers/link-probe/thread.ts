@@ -4,7 +4,7 @@ import type { FromProbe, ToProbe } from '#shared/link-saving/probe-messages.ts'
 import { type NetworkHandover, openThreadClients } from '#shell/threads'
 import { SafeLinkDetector } from './safe-link-detector.ts'
 
-export interface ProbeStart {
+interface ProbeStart {
   readonly network: NetworkHandover
   /** Answers "?name=HOST&type=1" with JSON. */
   readonly dnsResolver: string | undefined

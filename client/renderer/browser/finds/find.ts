@@ -1,7 +1,7 @@
 import { ELinkScheme, getLinkFileName, linkScheme } from '#shared/link-saving/links.ts'
 import type { LinkType, SniffedLink } from './sniffer-script.ts'
 
-export type FindKind = 'video' | 'doc' | 'torrent' | 'other'
+type FindKind = 'video' | 'doc' | 'torrent' | 'other'
 
 /** Something on a page that can be saved. */
 export interface Find {

@@ -25,7 +25,7 @@ export interface SavedFind extends Find {
   readonly fid?: string | undefined
 }
 
-export type TipsScene = 'hover' | 'auto_loading' | 'auto_detected'
+type TipsScene = 'hover' | 'auto_loading' | 'auto_detected'
 
 export interface FindsDialog {
   readonly name: 'list' | 'fluent' | 'playfail'

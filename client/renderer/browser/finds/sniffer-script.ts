@@ -17,7 +17,7 @@ export type SnifferMessage =
       readonly currentTime: number
     }
 
-export type VideoAction = 'autoplay' | 'play' | 'playing' | 'waiting' | 'stalled' | 'error'
+type VideoAction = 'autoplay' | 'play' | 'playing' | 'waiting' | 'stalled' | 'error'
 
 export interface SnifferSettings {
   /** Pages with a meta element of this name are left alone; "" for none. */
