@@ -32,6 +32,8 @@ export class NetworkReturn {
     upload: new Map(),
     download: new Map(),
   }
+  /** How far tasks were when they failed last. */
+  private readonly reached = new Map<string, number>()
   private timer: ReturnType<typeof setTimeout> | undefined
   private pause = FIRST_PAUSE_MS
 
@@ -40,8 +42,10 @@ export class NetworkReturn {
   }
 
   failed(kind: TransferKind, tasks: readonly TaskRecord[]): void {
-    for (const { id, pid = '', errorInfo } of tasks) {
+    for (const { id, pid = '', errorInfo, progress } of tasks) {
       if (!NO_ANSWER.includes(errorInfo?.code)) continue
+      if (this.reached.get(id) !== progress) this.pause = FIRST_PAUSE_MS
+      this.reached.set(id, progress)
       // A folder goes on with all its files.
       this.waiting[kind].delete(id)
       const ids = this.waiting[kind].get(pid) ?? new Set()
@@ -58,14 +62,14 @@ export class NetworkReturn {
   private async look(): Promise<void> {
     const isThere = await isServiceThere()
     this.timer = undefined
+    // Also when it is there: where a firewall keeps the storage away, they fail again at once, and would do so for ever.
+    this.pause = Math.min(this.pause * 2, LONGEST_PAUSE_MS)
     const kinds = Object.entries(this.waiting) as [TransferKind, Map<string, Set<string>>][]
     if (kinds.every(([, folders]) => folders.size === 0)) return
     if (!isThere) {
-      this.pause = Math.min(this.pause * 2, LONGEST_PAUSE_MS)
       this.timer = setTimeout(() => this.look(), this.pause)
       return
     }
-    this.pause = FIRST_PAUSE_MS
     for (const [kind, folders] of kinds) {
       const due = [...folders]
       folders.clear()
