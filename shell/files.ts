@@ -29,9 +29,7 @@ export interface PageFiles {
   readHead(path: string, length: number): Promise<Uint8Array>
   /** Makes and removes a test file, the missing folders with it. */
   probeWritable(folder: string): Promise<void>
-  ensureFile(path: string): Promise<void>
   ensureFolder(path: string): Promise<void>
-  copy(from: string, to: string): Promise<void>
   /** Moves to `to`, or to "name(1).ext" … when it is taken; never replaces a file. Resolves with the path it took. */
   moveToFreeName(from: string, to: string): Promise<string>
   remove(path: string): Promise<void>

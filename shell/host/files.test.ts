@@ -67,15 +67,11 @@ it('reads the head of a file and no more than there is', async () => {
 })
 
 describe('creating', () => {
-  it('makes files and folders with their parents and keeps what is there', async () => {
-    await files.ensureFile(at('one', 'two', 'file'))
+  it('makes folders with their parents and keeps what is there', async () => {
+    await files.ensureFolder(at('one', 'two'))
     await writeFile(at('one', 'two', 'file'), 'kept')
-    await files.ensureFile(at('one', 'two', 'file'))
-    await files.ensureFolder(at('one', 'three'))
-    await files.ensureFolder(at('one', 'three'))
+    await files.ensureFolder(at('one', 'two'))
     expect(await readFile(at('one', 'two', 'file'), 'utf8')).toBe('kept')
-    expect(await sorted(at('one'))).toEqual(['three', 'two'])
-    await expect(files.ensureFile(at('one'))).rejects.toMatchObject({ code: 'EEXIST' })
   })
 
   it('probes a folder without leaving a file', async () => {

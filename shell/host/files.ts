@@ -3,7 +3,6 @@ import { createReadStream, createWriteStream, stat as statWithCallback } from 'n
 import {
   access,
   constants,
-  copyFile,
   link,
   mkdir,
   open,
@@ -119,21 +118,9 @@ export const fileOperations: PageFiles = {
     await unlink(probe)
   },
 
-  async ensureFile(path) {
-    await mkdir(dirname(path), { recursive: true })
-    try {
-      await createEmpty(path)
-    } catch (error) {
-      if (isOneOf(error, 'EEXIST') && (await stat(path)).isFile()) return
-      throw error
-    }
-  },
-
   async ensureFolder(path) {
     await mkdir(path, { recursive: true })
   },
-
-  copy: (from, to) => copyFile(from, to, constants.COPYFILE_FICLONE),
 
   async moveToFreeName(from, to) {
     const taken = await renameToFreeName(from, to)

@@ -104,10 +104,6 @@ export async function startShell(options: ShellOptions): Promise<Shell> {
     transparentWindows: false,
     shapedWindows: desktop?.shapesWindows ?? false,
     trayIcon: false,
-    taskBarProgress: false,
-    skipTaskBar: desktop !== null,
-    alwaysOnTop: desktop !== null,
-    powerEvents: system.powerEvents,
     fileManager: system.fileManager !== null,
   }
 

@@ -47,7 +47,7 @@ export abstract class PlacedWindow extends Events<WindowEvents> {
   #maximized = false
   #focused = false
   #alwaysOnTop: boolean
-  #skipTaskbar: boolean
+  readonly #skipTaskbar: boolean
   /** null unless it fills the screen. */
   #beforeFullScreen: { readonly maximized: boolean } | null = null
   #fullScreenChange: Promise<void> = Promise.resolve()
@@ -337,12 +337,6 @@ export abstract class PlacedWindow extends Events<WindowEvents> {
     this.#alwaysOnTop = on
     const desktop = await this.#onDesktop()
     await desktop?.set('above', on)
-  }
-
-  async setSkipTaskbar(skip: boolean): Promise<void> {
-    this.refuseWhenDestroyed()
-    this.#skipTaskbar = skip
-    await this.#markInTaskbar()
   }
 
   /** By the state of now: a window may be shown while it is still being hidden. */

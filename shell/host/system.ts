@@ -17,7 +17,6 @@ const BUS_PATIENCE_MS = 1000
 export interface HostSystem extends System {
   /** Shows a file selected in the system's file manager; null where none answers. */
   readonly fileManager: ((path: string) => Promise<void>) | null
-  readonly powerEvents: boolean
   close(): void
 }
 
@@ -42,7 +41,6 @@ export async function createSystem(
       if (blocker) blockers.add(blocker)
       return () => void (blocker && blockers.delete(blocker) && blocker.kill())
     },
-    powerEvents: monitors.length > 0,
     fileManager: (await hasFileManager()) ? showInFileManager : null,
     close() {
       for (const helper of [...monitors, ...blockers]) helper.kill()

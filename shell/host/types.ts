@@ -28,11 +28,6 @@ export interface ShellAbilities {
   /** A window can have round corners, and be out of sight from one moment to the next. */
   readonly shapedWindows: boolean
   readonly trayIcon: boolean
-  readonly taskBarProgress: boolean
-  /** Hidden windows vanish from the task bar; else they are only minimised. */
-  readonly skipTaskBar: boolean
-  readonly alwaysOnTop: boolean
-  readonly powerEvents: boolean
   readonly fileManager: boolean
 }
 
@@ -201,7 +196,6 @@ export interface ShellWindow extends Emitter<WindowEvents> {
   bounds(): Bounds
   setBounds(bounds: Partial<Bounds>): Promise<void>
   setAlwaysOnTop(on: boolean): Promise<void>
-  setSkipTaskbar(skip: boolean): Promise<void>
   setOutline(boxes: readonly RoundedBox[]): Promise<void>
   /** Out of sight a shaped window stays as it is, and is back at once; any other is hidden and shown. */
   setSeen(seen: boolean): Promise<void>

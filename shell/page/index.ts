@@ -26,9 +26,7 @@ const files: PageFiles = {
   },
   readHead: (path, length) => ask('files.readHead', [path, length]),
   probeWritable: folder => ask('files.probeWritable', [folder]),
-  ensureFile: path => ask('files.ensureFile', [path]),
   ensureFolder: path => ask('files.ensureFolder', [path]),
-  copy: (from, to) => ask('files.copy', [from, to]),
   moveToFreeName: (from, to) => ask('files.moveToFreeName', [from, to]),
   remove: path => ask('files.remove', [path]),
 }
