@@ -90,6 +90,8 @@ it('shows what the service saves from links; what has failed is tried again or f
   await cloud.steer.post('/tasks', { kind: 'offline', polls: 1, end: 'finish' })
   await main.locator(`${row('城市纪录片.mkv')} [aria-label=重试]`).click()
   await main.waitForSelector(`${row('城市纪录片.mkv')} ::-p-text(正在云收藏)`)
+  // The section's entry tells of it on every screen.
+  await main.waitForSelector('[aria-current=page] .show-num-tips')
   await main.locator('.panel-tab::-p-text(已完成)').click()
   await main.locator(`${row('公开课讲义.pdf')} [aria-label=打开文件位置]`).click()
   await until('its folder', () => decodeURIComponent(main.url()).endsWith('来自：云收藏'))
