@@ -31,6 +31,8 @@ it.each([
   { why: 'with an info of another kind', text: torrent('4:info1:x') },
   { why: 'with a text that ends behind the file', text: 'd4:info99999999999:xe' },
   { why: 'with a thousand lists within one another', text: `d1:a${'l'.repeat(1000)}` },
+  { why: 'with a text of less than nothing', text: 'd1:al-3:' },
+  { why: 'made of millions of empty texts', text: `d1:al${'0:'.repeat(3_000_000)}e4:info${INFO}e` },
   { why: 'no torrent at all', text: '<html></html>' },
 ])('refuses a file that is $why', async ({ text }) => {
   const path = join(folder, 'b.torrent')

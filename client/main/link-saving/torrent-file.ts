@@ -3,7 +3,8 @@ import { constants, open } from 'node:fs/promises'
 import { BizError } from '#shared/errors/biz-error.ts'
 
 const LARGEST = 32 * 1024 * 1024
-const DEEPEST = 100
+/** A torrent has about eight for each of its files. */
+const MOST_MARKS = 2_000_000
 /** A pipe would be waited for, and after a few of them no file of the client is opened any more. */
 const READ_AT_ONCE = constants.O_RDONLY | (constants.O_NONBLOCK ?? 0)
 
@@ -28,41 +29,41 @@ async function readSmallFile(path: string): Promise<Buffer> {
   }
 }
 
-/** Undefined for bytes that are no torrent. */
+/** Goes through "i5e", "3:abc", "l…e" and "d…e". Undefined for bytes that are no torrent, or one made to take long. */
 function findInfo(bytes: Buffer): Buffer | undefined {
   if (bytes[0] !== 0x64) return undefined
   let at = 1
-  while (bytes[at] !== 0x65) {
-    const key = endOfValue(bytes, at)
-    const end = key && endOfValue(bytes, key)
-    if (!end) return undefined
-    if (bytes.toString('latin1', at, key) === '4:info') {
-      return bytes[key] === 0x64 ? bytes.subarray(key, end) : undefined
+  let depth = 1
+  let isKey = true
+  let info = 0
+  for (let count = 0; depth > 0 && count < MOST_MARKS; count++) {
+    const start = at
+    const mark = bytes[at]
+    if (mark === 0x6c || mark === 0x64) {
+      depth++
+      at++
+    } else if (mark === 0x65) {
+      depth--
+      at++
+    } else if (mark === 0x69) {
+      at = bytes.indexOf(0x65, at) + 1
+      if (at === 0) return undefined
+    } else {
+      let length = 0
+      for (; isDigit(bytes[at]) && at - start < 9; at++) length = length * 10 + bytes[at]! - 0x30
+      if (at === start || bytes[at] !== 0x3a) return undefined
+      at += 1 + length
+      if (at > bytes.length) return undefined
     }
-    at = end
+    if (depth !== 1) continue
+    if (info) return bytes.subarray(info, at)
+    if (isKey && at - start === 6 && bytes.toString('latin1', start, at) === '4:info') {
+      if (bytes[at] !== 0x64) return undefined
+      info = at
+    }
+    isKey = !isKey
   }
   return undefined
 }
 
-/** "i…e", "l…e", "d…e" or "LENGTH:…". Undefined where that is cut or broken. */
-function endOfValue(bytes: Buffer, start: number): number | undefined {
-  let at = start
-  let depth = 0
-  do {
-    const mark = String.fromCharCode(bytes[at] ?? 0)
-    if (mark === 'l' || mark === 'd') {
-      if (++depth > DEEPEST) return undefined
-      at++
-    } else if (mark === 'e' && depth > 0) {
-      depth--
-      at++
-    } else {
-      const stop = bytes.indexOf(mark === 'i' ? 'e' : ':', at)
-      const digits = bytes.toString('latin1', mark === 'i' ? at + 1 : at, Math.min(stop, at + 20))
-      if (stop < 0 || !/^-?\d+$/.test(digits)) return undefined
-      at = stop + 1 + (mark === 'i' ? 0 : Number(digits))
-      if (at > bytes.length) return undefined
-    }
-  } while (depth > 0)
-  return at
-}
+const isDigit = (byte = 0): boolean => byte >= 0x30 && byte <= 0x39

@@ -52,6 +52,13 @@ it.each([
   expect(splitLinks(text)).toEqual(links)
 })
 
+it('parts a long text made to take long within a moment', () => {
+  const text = `${'%'.repeat(400_000)}a:${'('.repeat(400_000)}`
+  const start = performance.now()
+  expect(splitLinks(text)).toHaveLength(1)
+  expect(performance.now() - start).toBeLessThan(5000)
+})
+
 it.each([
   {
     why: 'a film in brackets and a magnet behind it',

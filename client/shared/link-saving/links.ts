@@ -119,15 +119,18 @@ export function splitLinks(text: string): string[] {
   let start = 0
   let around = 0
   let within = 0
+  let isLink = false
   const endPiece = (end: number, next: number) => {
     if (end > start) pieces.add(text.slice(start, end))
     start = next
     within = 0
+    isLink = false
   }
-  for (const { 0: mark, index } of text.matchAll(/[()]|\s+/g)) {
+  for (const { 0: mark, index } of text.matchAll(/[a-z\d]:|[()]|\s+/gi)) {
     const next = index + mark.length
-    if (mark === '(') {
-      if (/[a-z\d]:/i.test(text.slice(start, index))) within++
+    if (mark.endsWith(':')) isLink = true
+    else if (mark === '(') {
+      if (isLink) within++
       else {
         endPiece(index, next)
         around++

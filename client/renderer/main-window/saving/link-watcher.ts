@@ -43,7 +43,7 @@ function open(data: ResourceOpenData & { readonly url: string }): Promise<void> 
 export async function followClipboard(): Promise<void> {
   const { preference, user } = store.getState()
   if (!preference.clipboardForDownloadEnable || !user.isLogin) return
-  const text = (await shell.clipboard.readText()).slice(0, LONGEST_TEXT)
+  const text = await shell.clipboard.readText(LONGEST_TEXT)
   for (const url of findCopiedLinks(text)) {
     if (url !== lastUrl) await open({ url, source: AppSource.OUTSIDE_CLIPBOARD })
   }
