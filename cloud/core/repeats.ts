@@ -21,7 +21,8 @@ export class RepeatedWrites {
   async run(request: CloudRequest, work: Work): Promise<Answer | undefined> {
     const { url, method, headers } = request.raw
     if (headers['x-biz-retry'] === undefined || method !== 'POST') return work()
-    const key = `${request.session?.uid} ${url} ${hash('sha1', request.bytes, 'base64')}`
+    const id = headers['idempotency-key'] ?? ''
+    const key = `${request.session?.uid} ${url} ${id} ${hash('sha1', request.bytes, 'base64')}`
     const now = Date.now()
     const earlier = this.answers.get(key) ?? this.older.get(key)
     if (request.attempt > 0 && earlier && now - earlier.at < KEPT_MS) return earlier.answer

@@ -161,6 +161,19 @@ describe('a write that comes again', () => {
     expect(await send('/slow', 'impatient', 2)).toBe(number)
   })
 
+  it('is done when the client names another write, though it looks the same', async () => {
+    const write = (id: string, attempt: number) =>
+      caller.send('POST', '/notes', {
+        body: { text: 'named' },
+        headers: { 'x-biz-retry': String(attempt), 'idempotency-key': id },
+      })
+    await write('first', 0)
+    await write('first', 1)
+    expect(await notes()).toHaveLength(1)
+    await write('second', 1)
+    expect(await notes()).toHaveLength(2)
+  })
+
   it('is done when the first was refused or came from somebody else', async () => {
     expect(await send('/notes', 'throw', 0)).toBe(14012)
     expect(await send('/notes', 'throw', 1)).toBe(14012)

@@ -136,6 +136,34 @@ it('changes of the drive ask once more for an answer that was lost, and take a r
   expect(attempts).toEqual(Array(6).fill('0'))
 })
 
+it('the same change wanted again is another one for the service, an attempt that got lost is not', async () => {
+  vi.useFakeTimers()
+  const seen: (string | null)[][] = []
+  configureRequests({
+    platform: 'linux',
+    http: {
+      async request({ headers }) {
+        const sent = new Headers(headers)
+        seen.push([sent.get('idempotency-key'), sent.get('x-biz-retry')])
+        if (seen.length === 2) throw Object.assign(new Error('refused'), { code: 'ECONNREFUSED' })
+        return { status: 200, headers: {}, body: new TextEncoder().encode('{"code":0,"data":{}}') }
+      },
+    },
+  })
+  await deleteFiles({ fids: ['f1'] })
+  const again = deleteFiles({ fids: ['f1'] })
+  await vi.runAllTimersAsync()
+  await again
+  vi.useRealTimers()
+  const [[first], [second]] = seen as [string[], string[]]
+  expect(second).not.toBe(first)
+  expect(seen).toEqual([
+    [first, '0'],
+    [second, '0'],
+    [second, '1'],
+  ])
+})
+
 it('leaves out what was not chosen', async () => {
   await updateServerTaskStatus({ taskIds: ['t1'], opType: 0 })
   expect(sent).toEqual({ path: 'task/status', task_ids: ['t1'], op_type: 0 })

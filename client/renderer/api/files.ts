@@ -1,7 +1,7 @@
 import { EConflictMode, type EFileAction } from '#shared/enumeration.ts'
 import { envConfig } from '#shared/env-config.ts'
 import { EListType } from '#shared/navigation/lists.ts'
-import { type DriveReply, type DriveRequestOptions, driveRequest } from '#shared/request/index.ts'
+import { type DriveReply, type DriveRequestOptions, driveRequest, type Write } from '#shared/request/index.ts'
 import { getScene } from '../foundation/app-channel.ts'
 import type { DriveFile } from './drive-file.ts'
 import { type TaskReply, untilAnswered } from './server-tasks.ts'
@@ -34,7 +34,7 @@ const ONCE_MORE = { retry: 1, interval: 500 }
 /** A service that restarts is back within a second. */
 const TWICE_MORE = { retry: 2, interval: 500 }
 
-type Settings = Pick<DriveRequestOptions, 'retry' | 'interval' | 'params' | 'repeated'>
+type Settings = Pick<DriveRequestOptions, 'retry' | 'interval' | 'params' | 'write'>
 
 function get<Reply extends DriveReply = DriveReply>(
   path: string,
@@ -60,7 +60,7 @@ function post<Reply extends DriveReply = DriveReply>(
 
 /** Changes the drive. On a slow line the change may be done although no answer came. */
 function change<Reply extends DriveReply = DriveReply>(path: string, data: object): Promise<Reply> {
-  return untilAnswered(repeated => post<Reply>(path, data, { repeated }))
+  return untilAnswered(write => post<Reply>(path, data, { write }))
 }
 
 const pageFields = ({ page = 1, size = 100, needTotalNum = 0, sort = [] }: PageRequest) => ({
@@ -196,8 +196,7 @@ export interface ShareRequest {
   share_file_param?: unknown
 }
 
-/** `repeated`: an earlier one like it got no answer. */
-export function createShareLink(request: ShareRequest, repeated = false): Promise<TaskReply> {
+export function createShareLink(request: ShareRequest, write: Write): Promise<TaskReply> {
   const { fids, title, urlType, passcode, expiredType, dl_limit, public_search, share_file_param } = request
   const data = {
     fid_list: fids,
@@ -209,11 +208,11 @@ export function createShareLink(request: ShareRequest, repeated = false): Promis
     public_search,
     ...(share_file_param !== undefined && { share_file_param }),
   }
-  return post('/1/clouddrive/share', data, { repeated })
+  return post('/1/clouddrive/share', data, { write })
 }
 
-export function createShareLinkBatch(body: object, repeated = false): Promise<TaskReply> {
-  return post('/1/clouddrive/share/batch', body, { repeated })
+export function createShareLinkBatch(body: object, write: Write): Promise<TaskReply> {
+  return post('/1/clouddrive/share/batch', body, { write })
 }
 
 /** The whole share, its address and passcode too. */

@@ -1,6 +1,6 @@
 import { ETaskConflictMode } from '#shared/enumeration.ts'
 import { envConfig } from '#shared/env-config.ts'
-import { type DriveReply, type DriveRequestOptions, driveRequest } from '#shared/request/index.ts'
+import { type DriveReply, type DriveRequestOptions, driveRequest, type Write } from '#shared/request/index.ts'
 import { bridge } from '../foundation/bridge.ts'
 
 /** What a link or torrent is parsed, saved or downloaded for. */
@@ -21,7 +21,7 @@ const FILES_IN_A_STEP = 1000
 const STEP_MS = 10_000
 const PARSE_MS = 30_000
 
-type Settings = Pick<DriveRequestOptions, 'timeout' | 'retry' | 'repeated'>
+type Settings = Pick<DriveRequestOptions, 'timeout' | 'retry' | 'write'>
 
 /** The service takes these requests encrypted. */
 async function post<Data, Metadata = { tq_gap?: number } | undefined>(
@@ -107,7 +107,7 @@ export async function parseResource(
   return (await parse({ ...request, auto_download: false }, { timeout: PARSE_MS })).data
 }
 
-/** Begins to save a link without a choice of files. Sent again as a repetition, it is saved once. */
+/** Begins to save a link without a choice of files. Sent again as the same `write`, it is saved once. */
 export function saveToParse(request: {
   readonly download_link: string
   readonly file_name?: string
@@ -115,8 +115,7 @@ export function saveToParse(request: {
   readonly parse_mode: ESaveEntry
   readonly cookie?: string
   readonly save_path?: string
-  /** An earlier request like this one got no answer. */
-  readonly repeated?: boolean
+  readonly write: Write
 }): Promise<DriveReply<ParseReply, { tq_gap?: number }>> {
   const {
     download_link,
@@ -125,7 +124,7 @@ export function saveToParse(request: {
     parse_mode,
     cookie = '',
     save_path,
-    repeated,
+    write,
   } = request
   return parse(
     {
@@ -138,7 +137,7 @@ export function saveToParse(request: {
       auto_download: true,
       ...(save_path !== undefined && { save_path }),
     },
-    { timeout: PARSE_MS, retry: 1, repeated: repeated ?? false },
+    { timeout: PARSE_MS, retry: 1, write },
   )
 }
 
@@ -167,8 +166,7 @@ interface SubmitRequest {
   readonly selected_files: readonly number[]
   /** Of a fast download. */
   readonly parse_session?: string
-  /** An earlier request like this one got no answer. */
-  readonly repeated?: boolean
+  readonly write: Write
 }
 
 export interface SubmitReply extends ParseReply {
@@ -179,11 +177,11 @@ export interface SubmitReply extends ParseReply {
   readonly distribute_info?: { readonly code?: number; readonly product_id?: string }
 }
 
-/** Saves the chosen files of a parsed resource. Sent again as a repetition, they are saved once. */
-export async function submitResource({ repeated = false, ...request }: SubmitRequest): Promise<SubmitReply> {
+/** Saves the chosen files of a parsed resource. Sent again as the same `write`, they are saved once. */
+export async function submitResource({ write, ...request }: SubmitRequest): Promise<SubmitReply> {
   const steps = Math.ceil(request.selected_files.length / FILES_IN_A_STEP)
   const body = { ...request, entry: 'download', auto_select: false }
-  return (await post<SubmitReply>('download/submit', body, { timeout: steps * STEP_MS, retry: 1, repeated }))
+  return (await post<SubmitReply>('download/submit', body, { timeout: steps * STEP_MS, retry: 1, write }))
     .data
 }
 

@@ -54,7 +54,7 @@ class RecycleBinApi extends ApiBase {
   }
 
   private change(path: string, body: object): Answer {
-    return wrapWithAsyncTask(() => untilAnswered(repeated => this.post(path, body, { repeated })))
+    return wrapWithAsyncTask(() => untilAnswered(write => this.post(path, body, { write })))
   }
 }
 

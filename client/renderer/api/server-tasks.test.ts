@@ -1,5 +1,5 @@
 import { afterEach, beforeEach, expect, it, vi } from 'vitest'
-import { configureRequests } from '#shared/request/index.ts'
+import { configureRequests, type Write } from '#shared/request/index.ts'
 import { pollAsyncTask, SingleWrites, type TaskReply, wrapWithAsyncTask } from './server-tasks.ts'
 
 type Answer = { status: number } | { code: number } | 'lost' | 'bad gateway' | 'page of a proxy'
@@ -103,14 +103,14 @@ it.each([
   expect(polls).toHaveLength(later.length)
 })
 
-it('marks a write as repeated until somebody has answered it, also when the user asks again', async () => {
+it('a write stays the same until somebody has answered it, also when the user asks again', async () => {
   const writes = new SingleWrites()
   const lost = { code: 'NET_ERROR' }
-  const sent: boolean[] = []
+  const sent: Write[] = []
   const write = (wish: string, ...outcomes: unknown[]) =>
     settle(
-      writes.run({ wish }, async repeated => {
-        sent.push(repeated)
+      writes.run({ wish }, async write => {
+        sent.push(write)
         const outcome = outcomes.shift()
         if (outcome) throw outcome
         return { data: 'done' }
@@ -120,7 +120,7 @@ it('marks a write as repeated until somebody has answered it, also when the user
   expect(await write('a')).toEqual({ done: 'done' })
   expect(await write('a', { code: 41003 })).toEqual({ failed: 41003 })
   expect(await write('b')).toEqual({ done: 'done' })
-  expect(sent).toEqual([false, true, true, false, false])
+  expect(sent.map(write => sent.indexOf(write))).toEqual([0, 0, 0, 3, 4])
   expect(await Promise.all([write('a'), write('a')])).toEqual([{ done: 'done' }, { done: 'done' }])
   expect(sent).toHaveLength(6)
 })

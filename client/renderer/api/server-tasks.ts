@@ -1,7 +1,7 @@
 import { EServerTaskStatus } from '#shared/enumeration.ts'
 import { envConfig } from '#shared/env-config.ts'
 import type { BizError } from '#shared/errors/biz-error.ts'
-import { type DriveReply, driveRequest, isAnswer } from '#shared/request/index.ts'
+import { type DriveReply, driveRequest, isAnswer, Write } from '#shared/request/index.ts'
 import { sleep } from '#shared/sleep.ts'
 import type { DataAndMetadata } from './api-base.ts'
 
@@ -64,19 +64,19 @@ export function isFinished({ data }: Pick<TaskReply, 'data'>): boolean {
 }
 
 /**
- * A write without an answer may have been done: it is sent once more as `repeated`, is not done twice by that, and gets
+ * A write without an answer may have been done: it is sent once more as the same, is not done twice by that, and gets
  * the answer that was lost.
  */
 export async function untilAnswered<Reply>(
-  work: (repeated: boolean) => Promise<Reply>,
-  repeated = false,
+  work: (write: Write) => Promise<Reply>,
+  write = new Write(),
 ): Promise<Reply> {
   try {
-    return await work(repeated)
+    return await work(write)
   } catch (error) {
     if (isAnswer(error as BizError)) throw error
     await sleep(1000)
-    return work(true)
+    return work(write)
   }
 }
 
@@ -85,10 +85,10 @@ export async function untilAnswered<Reply>(
  * lost. Who asks while it is under way gets the same answer.
  */
 export class SingleWrites {
-  private unanswered = ''
+  private unanswered: { readonly key: string; readonly write: Write } | undefined
   private readonly running = new Map<string, Promise<any>>()
 
-  run<Reply>(wish: object, work: (repeated: boolean) => Promise<Reply>): Promise<Reply> {
+  run<Reply>(wish: object, work: (write: Write) => Promise<Reply>): Promise<Reply> {
     const key = JSON.stringify(wish)
     const known = this.running.get(key)
     if (known) return known
@@ -97,13 +97,14 @@ export class SingleWrites {
     return reply
   }
 
-  private async start<Reply>(key: string, work: (repeated: boolean) => Promise<Reply>): Promise<Reply> {
+  private async start<Reply>(key: string, work: (write: Write) => Promise<Reply>): Promise<Reply> {
+    const write = this.unanswered?.key === key ? this.unanswered.write : new Write()
     try {
-      const reply = await untilAnswered(work, key === this.unanswered)
-      this.unanswered = ''
+      const reply = await untilAnswered(work, write)
+      this.unanswered = undefined
       return reply
     } catch (error) {
-      this.unanswered = isAnswer(error as BizError) ? '' : key
+      this.unanswered = isAnswer(error as BizError) ? undefined : { key, write }
       throw error
     }
   }

@@ -1,5 +1,5 @@
 import { EServerTaskStatus } from '#shared/enumeration.ts'
-import { isAnswer } from '#shared/request/index.ts'
+import { isAnswer, type Write } from '#shared/request/index.ts'
 import { sleep } from '#shared/sleep.ts'
 import { appQuenta } from '#shared/tracking/index.ts'
 import { ESaveEntry, fetchSaveProgress, type SaveTask, saveToParse } from '../api/link-saving.ts'
@@ -21,7 +21,7 @@ interface WebSave {
   readonly title: string
   /** Below the root. */
   readonly savePath: string
-  readonly repeated: boolean
+  readonly write: Write
 }
 
 export const isUnderWay = (task: SaveTask | undefined): boolean =>
@@ -34,7 +34,7 @@ export const safeModel = defineModel({
   },
   effects: ({ dispatch }: ResourceStore) => ({
     /** Saves a web link and follows it until it is in the drive. */
-    async submit({ url, title, savePath, repeated }: WebSave): Promise<SaveTask> {
+    async submit({ url, title, savePath, write }: WebSave): Promise<SaveTask> {
       const startedAt = Date.now()
       let queryTimes = 0
       const tellResult = (status: number) =>
@@ -51,7 +51,7 @@ export const safeModel = defineModel({
           file_name: title,
           parse_mode: ESaveEntry.SAVE_TO,
           save_path: savePath,
-          repeated,
+          write,
         })
         await sleep(FIRST_PAUSE_MS)
         bridge.biz.evokeMainWin({ name: 'updateCloudList', needEvokeMain: false })

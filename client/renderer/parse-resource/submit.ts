@@ -1,6 +1,6 @@
 import { type AppSource, EServerTaskStatus } from '#shared/enumeration.ts'
 import { BizError } from '#shared/errors/biz-error.ts'
-import { isAnswer } from '#shared/request/index.ts'
+import { isAnswer, Write } from '#shared/request/index.ts'
 import { sleep } from '#shared/sleep.ts'
 import {
   ESaveEntry,
@@ -28,16 +28,16 @@ type Submit = (parseMode: ESaveEntry, selectedFiles: readonly number[]) => Promi
 /** Hands the chosen files of the window's resource to the service. */
 export function createSubmit({ dispatch, getState }: Pick<ResourceStore, 'dispatch' | 'getState'>): Submit {
   /** A submit without an answer may have been carried out: the same one again is told to the service as that. */
-  let lost: { readonly what: string; readonly parse_session: string } | undefined
+  let lost: { readonly what: string; readonly parse_session: string; readonly write: Write } | undefined
 
-  async function submitWebLink(repeated: boolean): Promise<SubmitReply> {
+  async function submitWebLink(write: Write): Promise<SubmitReply> {
     const { app, cloud: state } = getState()
     const task = await dispatch.safe.submit({
       url: app.url,
       title: state.view!.meta.title,
       // An empty text would be left out, and the file would land in the service's own folder.
       savePath: pathOf(state.targetDir) || `${ROOT_NAME}/`,
-      repeated,
+      write,
     })
     await sleep(1000)
     return { finished: task.status === EServerTaskStatus.finish || task.progress >= 1000 }
@@ -47,7 +47,7 @@ export function createSubmit({ dispatch, getState }: Pick<ResourceStore, 'dispat
     const { view, parseResult, targetDir } = getState().cloud
     const what = JSON.stringify([parse_mode, targetDir.dirFid, selected_files])
     const earlier = lost?.what === what ? lost : undefined
-    const repeated = earlier !== undefined
+    const write = earlier?.write ?? new Write()
     const isFast = parse_mode === ESaveEntry.SPEEDUP_DOWNLOAD
     const parse_session =
       earlier?.parse_session ??
@@ -60,12 +60,12 @@ export function createSubmit({ dispatch, getState }: Pick<ResourceStore, 'dispat
     }
     try {
       const reply = view?.meta.isHttpSource
-        ? await submitWebLink(repeated)
-        : await submitResource({ ...request, ...(isFast && { parse_session }), repeated })
+        ? await submitWebLink(write)
+        : await submitResource({ ...request, ...(isFast && { parse_session }), write })
       lost = undefined
       return reply
     } catch (error) {
-      lost = error instanceof BizError && !isAnswer(error) ? { what, parse_session } : undefined
+      lost = error instanceof BizError && !isAnswer(error) ? { what, parse_session, write } : undefined
       throw error
     }
   }

@@ -1,5 +1,6 @@
 import { EDriveErrorCode, EFileType } from '#shared/enumeration.ts'
 import { EListType } from '#shared/navigation/lists.ts'
+import type { Write } from '#shared/request/index.ts'
 import { ApiError } from '../api/api-error.ts'
 import type { DriveFile } from '../api/drive-file.ts'
 import {
@@ -250,8 +251,8 @@ export function createFileOperations(context: FileModelContext): FileOperations 
       return answer
     },
 
-    createShare: request => shares.run(request, repeated => makeShare(request, repeated)),
-    batchCreateShare: body => shares.run(body, repeated => makeShares(body, repeated)),
+    createShare: request => shares.run(request, write => makeShare(request, write)),
+    batchCreateShare: body => shares.run(body, write => makeShares(body, write)),
 
     reportUserAct(event) {
       reportBehaviorEvent(event).catch(() => {})
@@ -259,8 +260,8 @@ export function createFileOperations(context: FileModelContext): FileOperations 
   }
 }
 
-async function makeShare(request: ShareRequest, repeated: boolean) {
-  const first = await createShareLink(request, repeated)
+async function makeShare(request: ShareRequest, write: Write) {
+  const first = await createShareLink(request, write)
   const isAnswer = first.data?.finish && (first.data['share_id'] || !first.data.task_id)
   const last = isAnswer ? first : await pollAsyncTask(first.data.task_id!, first.metadata?.tq_gap)
   const control = pickShareControl(first)
@@ -272,8 +273,8 @@ async function makeShare(request: ShareRequest, repeated: boolean) {
   return { ...share.data, taskResult: last.data, ...control }
 }
 
-async function makeShares(body: object, repeated: boolean): Promise<Record<string, any>> {
-  const first = await createShareLinkBatch(body, repeated)
+async function makeShares(body: object, write: Write): Promise<Record<string, any>> {
+  const first = await createShareLinkBatch(body, write)
   const isAnswer = first.data?.finish && (first.data['batch_share'] || !first.data.task_id)
   const last = isAnswer ? first : await pollAsyncTask(first.data.task_id!, first.metadata?.tq_gap)
   const shares: Record<string, any> | undefined = last.data['batch_share']

@@ -39,13 +39,24 @@ export const DRIVE_ERROR_TIPS: Readonly<Record<string | number, string>> = {
   43004: '本地时间差异较大',
 }
 
+/** A change that is wanted once. The service makes it for the first attempt that arrives, and answers the others alike. */
+export class Write {
+  readonly id: string = crypto.randomUUID()
+  attempts: number
+
+  /** `attempts`: above 0 when earlier ones may have been carried out, though their answers never came. */
+  constructor(attempts = 0) {
+    this.attempts = attempts
+  }
+}
+
 export interface DriveRequestOptions extends RequestOptions {
   /** Further attempts after the first. */
   retry?: number
   /** Between two attempts, in ms. */
   interval?: number
-  /** An earlier request like this one may have been carried out, though its answer never came. */
-  repeated?: boolean
+  /** The same for each request that asks for the same change once more. */
+  write?: Write
   /** The answer is a text. Any other text is a page that somebody on the way sends instead of the service. */
   expectText?: boolean
 }
@@ -75,10 +86,10 @@ export async function tryDriveRequest<Data = any, Metadata = any>(
 ): Promise<ResultPair<DriveReply<Data, Metadata>>> {
   // A page that forgot its set-up is our fault, not the network's.
   requestSettings()
-  const { retry = 0, interval = 0, repeated = false, expectText = false, ...request } = options
+  const { retry = 0, interval = 0, write = new Write(), expectText = false, ...request } = options
   const session = currentSession
   const [error, reply] = await retryNTimes<DriveReply<Data, Metadata>, BizError | HttpFailure>(
-    (_, index) => attempt(request, index, repeated, expectText),
+    (_, index) => attempt(request, index, write, expectText),
     retry,
     interval,
   )
@@ -96,10 +107,15 @@ export function isAnswer({ code }: BizError): boolean {
 async function attempt(
   request: RequestOptions,
   index: number,
-  repeated: boolean,
+  write: Write,
   expectText: boolean,
 ): Promise<any> {
-  const headers = { ...request.headers, 'x-biz-retry': String(index + (repeated ? 1 : 0)) }
+  const headers = {
+    ...request.headers,
+    'x-biz-retry': String(write.attempts++),
+    // Else the same change wanted again, soon after the first, would get the answer to that one.
+    ...(request.method && { 'idempotency-key': write.id }),
+  }
   const { data: body, headers: answered } = await send({ ...request, headers }, index)
   noteServiceTime(answered['date'])
   const isText = typeof body === 'string'

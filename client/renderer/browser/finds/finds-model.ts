@@ -132,7 +132,7 @@ export const findsModel = defineModel({
       }
       const once = writes.get(link) ?? new SingleWrites()
       writes.set(link, once)
-      return once.run(request, repeated => saveToParse({ ...request, cookie, repeated }))
+      return once.run(request, write => saveToParse({ ...request, cookie, write }))
     }
 
     return {

@@ -207,12 +207,12 @@ export function saveSharePage(request: SaveRequest): Promise<TaskReply> {
   const { share, files, pdir_fid, to_pdir_fid } = request
   const { pwd_id } = share
   const fid_list = files.map(({ fid }) => fid)
-  return saves.run({ pwd_id, to_pdir_fid, fid_list }, async repeated => {
+  return saves.run({ pwd_id, to_pdir_fid, fid_list }, async write => {
     const first = await withToken(share, ({ stoken }) => {
       const fid_token_list = files.map(({ share_fid_token }) => share_fid_token)
       const place = { pdir_fid, to_pdir_fid: to_pdir_fid || '0' }
       const data = { stoken, pwd_id, fid_list, fid_token_list, ...place }
-      return call('share/sharepage/save', { method: 'POST', data, repeated })
+      return call('share/sharepage/save', { method: 'POST', data, write })
     })
     if (first.metadata?.share_control?.save_forbidden === 'SAVE_FORBIDDEN') {
       throw Object.assign(new Error('the account may not save'), { code: EShareErrorCode.USER_SAVE_ILLEGAL })

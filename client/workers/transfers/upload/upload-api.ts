@@ -5,6 +5,7 @@ import {
   type DriveRequestOptions,
   type ResultPair,
   tryDriveRequest,
+  Write,
 } from '#shared/request/index.ts'
 import type { FileHashes, UploadParams } from '../bytes/types.ts'
 
@@ -73,7 +74,8 @@ function preUpload(way: 'upload' | 'formupload', data: object, wish: PreUploadWi
   const { signal, repeated, extra, params = {} } = wish
   const body = { ...data, ...extra }
   const isForm = way === 'formupload'
-  const options = { interval, signal, repeated, many: isForm, params: isForm ? {} : params }
+  const write = new Write(repeated ? 1 : 0)
+  const options = { interval, signal, write, many: isForm, params: isForm ? {} : params }
   return post<PreUploadAnswer>(`/1/clouddrive/file/${way}/pre`, body, options)
 }
 
@@ -163,7 +165,7 @@ export async function findDirFidByPath(parentFid: string, name: string): Promise
   return error ? [error] : [null, reply.data?.[0]?.fid ?? '']
 }
 
-interface PostOptions extends Pick<DriveRequestOptions, 'interval' | 'repeated' | 'many' | 'params'> {
+interface PostOptions extends Pick<DriveRequestOptions, 'interval' | 'write' | 'many' | 'params'> {
   readonly signal?: AbortSignal | undefined
 }
 
