@@ -1,4 +1,5 @@
 import { useState } from 'react'
+import { EFileType } from '#shared/enumeration.ts'
 import { formatSize } from '#shared/formats/numbers.ts'
 import { formatTimestamp } from '#shared/formats/times.ts'
 import { isUrlLike } from '#shared/url.ts'
@@ -99,7 +100,7 @@ function Finds({ text, list, hasWeb, onOpen, onAll, onWeb }: FindsProps) {
                   <FoundName file={file} />
                 </span>
                 <span className="association-file-label">
-                  <span>{file.file_type === 0 ? '- -' : formatSize(file.size ?? 0)}</span>
+                  <span>{file.file_type === EFileType.FOLDER ? '- -' : formatSize(file.size ?? 0)}</span>
                   <span>{formatTimestamp(file.updated_at ?? 0, 'YYYY-MM-DD hh:mm')}</span>
                 </span>
               </span>

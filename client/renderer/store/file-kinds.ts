@@ -8,6 +8,8 @@ const GIB = 1024 ** 3
 
 export const isFolder = ({ file_type }: DriveFile) => file_type === EFileType.FOLDER
 
+export const isDocument = ({ obj_category }: DriveFile) => obj_category?.toLowerCase() === 'doc'
+
 export const isHighRisk = (riskType?: number) => riskType === ERiskType.HIGH
 
 export const isMiddleOrHighRisk = (riskType?: number) => riskType === ERiskType.MIDDLE || isHighRisk(riskType)
@@ -50,5 +52,5 @@ export function canOpenFile(record: DriveFile): boolean {
   const key = getFileTypeKey(record)
   if (key === EFileTypeKey.VIDEO || key === EFileTypeKey.IMAGE || key === EFileTypeKey.TORRENT) return true
   if (isPlayable(record)) return true
-  return record.obj_category?.toLowerCase() === 'doc' || canUnzip(record)
+  return isDocument(record) || canUnzip(record)
 }

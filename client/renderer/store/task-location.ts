@@ -1,4 +1,4 @@
-import { ETaskNodeType, ETaskType } from '#shared/enumeration.ts'
+import { EFileType, ETaskNodeType, ETaskType } from '#shared/enumeration.ts'
 import type { TaskRecord } from '#shared/transfers/records.ts'
 import { bridge } from '../foundation/bridge.ts'
 import { safeFiles } from '../foundation/files.ts'
@@ -32,7 +32,7 @@ export async function openTaskFolder(tasks: readonly PlacedTask[], dirName?: str
     await showLocalTaskItem(task)
     return
   }
-  const isListedFolder = task.taskType === ETaskType.CLOUD && task.file_type === 0
+  const isListedFolder = task.taskType === ETaskType.CLOUD && task.file_type === EFileType.FOLDER
   const fid = isListedFolder ? task.dirFid || task.dir_fid : task.fid
   await locateCloudFile({ ...task, fid: fid ?? '', dirName: dirName ?? task.dirName ?? '' })
 }

@@ -6,7 +6,7 @@ import type { DriveFile } from '../../api/drive-file.ts'
 import { toast } from '../../foundation/toast.ts'
 import { uiActionBus } from '../../store/buses.ts'
 import { type PreviewRequest, provideFileActions } from '../../store/file-actions.ts'
-import { canOpenFile, isFolder, isRichTextPreview } from '../../store/file-kinds.ts'
+import { canOpenFile, isDocument, isFolder, isRichTextPreview } from '../../store/file-kinds.ts'
 import { contributed } from '../capability.ts'
 
 export const EPreviewHostType = {
@@ -34,8 +34,7 @@ export function previewKindOf(record: DriveFile): EPreviewHostType | null {
   if (!canOpenFile(record)) return null
   if (isRichTextPreview(record)) return EPreviewHostType.RICHTEXT
   if (record.preview_way === EPreviewWay.imageBit) return EPreviewHostType.IMAGE
-  const isDocument = record.obj_category?.toLowerCase() === 'doc'
-  if (record.preview_way === EPreviewWay.docPdf || isDocument) return EPreviewHostType.DOC
+  if (record.preview_way === EPreviewWay.docPdf || isDocument(record)) return EPreviewHostType.DOC
   switch (getFileTypeKey(record)) {
     case EFileTypeKey.TORRENT:
       return EPreviewHostType.TORRENT

@@ -1,4 +1,4 @@
-import { NotificationType } from '#shared/enumeration.ts'
+import { EFileType, NotificationType } from '#shared/enumeration.ts'
 import { formatSize } from '#shared/formats/numbers.ts'
 import { titleOfShare } from '#shared/formats/shares.ts'
 import { bridge } from '../../foundation/bridge.ts'
@@ -23,7 +23,7 @@ export function showLinkNotice({ share, files }: ShareDetail, expireText: string
   const [first] = files
   if (!content) return
   const { file_num = 0, first_file } = share
-  const isSingle = first_file?.file_type === 1 && file_num === 1
+  const isSingle = first_file?.file_type === EFileType.FILE && file_num === 1
   const size = first?.size ? formatSize(first.size) : ''
   showDesktopNotification({
     type: NotificationType.clipboard,

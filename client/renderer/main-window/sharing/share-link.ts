@@ -1,3 +1,4 @@
+import { EFileType } from '#shared/enumeration.ts'
 import { envConfig } from '#shared/env-config.ts'
 import { getFileExt } from '#shared/file-types/extensions.ts'
 import { EFileTypeKey } from '#shared/file-types/keys.ts'
@@ -44,7 +45,7 @@ export function getShareLogParams(
   [file]: readonly DriveFile[],
 ): Record<string, string | number> {
   const nodename = file?.file_name ?? ''
-  const isFolder = firstFile?.file_type === 0
+  const isFolder = firstFile?.file_type === EFileType.FOLDER
   return {
     file_type: firstFile ? getFileTypeKey(firstFile) : EFileTypeKey.OTHERS,
     size: (file?.size ?? 0) / 1024 ** 2,

@@ -12,7 +12,7 @@ import { bridge } from '../../foundation/bridge.ts'
 import { getResourceConfig } from '../../foundation/resource-config.ts'
 import { toast } from '../../foundation/toast.ts'
 import type { PreviewRequest } from '../../store/file-actions.ts'
-import { isRichTextPreview } from '../../store/file-kinds.ts'
+import { isDocument, isRichTextPreview } from '../../store/file-kinds.ts'
 import { store } from '../../store/index.ts'
 import { bizActions } from '../commands/biz-actions.ts'
 
@@ -59,9 +59,9 @@ export async function playSong({ record, source = 'click' }: PreviewRequest): Pr
 }
 
 export async function openDocument({ record }: PreviewRequest): Promise<void> {
-  const { fid, obj_category, preview_way } = record
+  const { fid, preview_way } = record
   const isConverted = preview_way === EPreviewWay.docPdf
-  if (!isConverted && obj_category?.toLowerCase() !== 'doc') return
+  if (!isConverted && !isDocument(record)) return
   const isPdf = isConverted || getFileTypeKey(record) === EFileTypeKey.PDF
   const hasPdfViewer = getResourceConfig('pdf_viewer_gray')?.[0]?.['value'] === '1'
   await openPanPage({ type: isPdf && hasPdfViewer ? 'docpdf' : 'doc', fid })

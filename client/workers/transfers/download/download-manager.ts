@@ -1,5 +1,5 @@
 import { dirname, join } from 'node:path'
-import { ETaskNodeType, ETaskType } from '#shared/enumeration.ts'
+import { EFileType, ETaskNodeType, ETaskType } from '#shared/enumeration.ts'
 import { BizError, EErrorLevel } from '#shared/errors/biz-error.ts'
 import type { DownloadInfo, TransferCommands } from '#shared/transfers/commands.ts'
 import type { TaskRecord } from '#shared/transfers/records.ts'
@@ -57,7 +57,7 @@ export class DownloadManager extends BaseManager {
     const { fid, size, thumbnail, isShare, isFastShare, shareInfo, source, download_url, range_size } = info
     const { speedupToken } = info
     const base = { name, savePath, mountPoint, path: join(savePath, name), source, speedupToken }
-    if (info.file === false || info.file_type === 0) {
+    if (info.file === false || info.file_type === EFileType.FOLDER) {
       return new DownloadDirTask({ ...base, dirFid: fid }, this.context)
     }
     const initData = download_url && { download_url, range_size, size }
