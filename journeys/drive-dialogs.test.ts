@@ -437,6 +437,22 @@ it('has a menu beside the rows, and another one on them', async () => {
   await until('the folder', () => tree().children(UID, folder).length === 2)
 })
 
+it('closes a menu when another window comes to the front', async () => {
+  await openFolder(makeFolder('离开', ['石.txt']))
+  const { x, y, height } = (await (await main.$('.list-row'))!.boundingBox())!
+  const menu = '.ant-dropdown:not(.ant-dropdown-hidden) li'
+  for (const openMenu of [
+    () => main.mouse.click(x + 300, y + height / 2, { button: 'right' }),
+    () => main.mouse.click(x + 300, y + height + 200, { button: 'right' }),
+    () => main.click('.fl-sort'),
+  ]) {
+    await openMenu()
+    await main.waitForSelector(menu, { visible: true })
+    await main.evaluate(() => dispatchEvent(new Event('blur')))
+    await main.waitForSelector(menu, { hidden: true })
+  }
+})
+
 it('takes the keyboard in a menu, whose Enter presses nothing in the dialog that opens', async () => {
   await openFolder(makeFolder('按键', ['石.txt']))
   await main.locator('.list-row').click({ button: 'right' })

@@ -1,7 +1,8 @@
 import { Popover } from 'antd'
 import { clsx } from 'clsx'
-import { type ReactNode, useEffect, useState } from 'react'
+import { type ReactNode, useState } from 'react'
 import './menus.css'
+import { useCloseWithWindow } from './use-close-with-window.ts'
 
 export interface PopoverItem {
   readonly text: string
@@ -27,13 +28,7 @@ export function OperationPopover({
   children,
 }: OperationPopoverProps) {
   const [open, setOpen] = useState(false)
-  // Who goes to another window, such as the one that picks files, doesn't come back to an open menu.
-  useEffect(() => {
-    if (!open) return
-    const close = () => setOpen(false)
-    addEventListener('blur', close)
-    return () => removeEventListener('blur', close)
-  }, [open])
+  useCloseWithWindow(open, () => setOpen(false))
   function change(next: boolean) {
     setOpen(next)
     onOpenChange?.(next)

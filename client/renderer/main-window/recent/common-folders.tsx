@@ -1,4 +1,4 @@
-import { Button, Dropdown, Input, Spin } from 'antd'
+import { Button, Input, Spin } from 'antd'
 import { clsx } from 'clsx'
 import { type FocusEvent, type KeyboardEvent, useEffect, useRef, useState } from 'react'
 import { FILE_NAME_MAX_LENGTH } from '#shared/file-types/keys.ts'
@@ -13,6 +13,7 @@ import {
   trackRename,
 } from '#shared/tracking/index.ts'
 import { FileIcon } from '../../controls/files/file-icon.tsx'
+import { Dropdown } from '../../controls/menus/dropdown.tsx'
 import { locateCloudFile } from '../../store/cloud-location.ts'
 import { fileActions } from '../../store/file-actions.ts'
 import { canShare } from '../../store/file-kinds.ts'

@@ -1,5 +1,5 @@
-import { Dropdown } from 'antd'
 import { EListType } from '#shared/navigation/lists.ts'
+import { Dropdown } from '../../../controls/menus/dropdown.tsx'
 import type { SortField, SortOrder } from '../list-description.ts'
 import type { FileList } from '../use-file-list.ts'
 import { currentSort } from '../views/table-header.tsx'

@@ -1,6 +1,7 @@
-import { Dropdown, Tooltip } from 'antd'
+import { Tooltip } from 'antd'
 import type { MenuCommand } from '#shared/navigation/lists.ts'
 import type { DriveFile } from '../../../api/drive-file.ts'
+import { Dropdown } from '../../../controls/menus/dropdown.tsx'
 import { useFileRules } from '../../../store/use-file-rules.ts'
 import type { ListControl } from '../list-control.ts'
 import type { MenuEntry } from '../list-description.ts'

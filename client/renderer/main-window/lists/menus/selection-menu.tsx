@@ -1,7 +1,7 @@
-import { Dropdown } from 'antd'
 import { useEffect } from 'react'
 import type { MenuCommand } from '#shared/navigation/lists.ts'
 import { appQuenta } from '#shared/tracking/index.ts'
+import { Dropdown } from '../../../controls/menus/dropdown.tsx'
 import { useContextMenuKeys } from '../../../controls/menus/use-context-menu-keys.ts'
 import { pageScale } from '../../../foundation/page-scale.ts'
 import type { ListControl } from '../list-control.ts'

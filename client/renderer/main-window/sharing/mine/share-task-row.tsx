@@ -1,4 +1,4 @@
-import { Dropdown, type MenuProps, Tooltip } from 'antd'
+import { type MenuProps, Tooltip } from 'antd'
 import { clsx } from 'clsx'
 import type { ReactNode } from 'react'
 import { EShareExpiry, EShareStatus } from '#shared/enumeration.ts'
@@ -11,6 +11,7 @@ import {
   titleOfShare,
 } from '#shared/formats/shares.ts'
 import { formatTimestamp } from '#shared/formats/times.ts'
+import { Dropdown } from '../../../controls/menus/dropdown.tsx'
 import { toast } from '../../../foundation/toast.ts'
 import { Glyph } from '../../../pictures/glyph.tsx'
 import { navigateTo } from '../../routes/navigate.ts'

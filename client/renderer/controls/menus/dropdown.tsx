@@ -1,0 +1,19 @@
+import { Dropdown as KitDropdown, type DropdownProps as KitProps } from 'antd'
+import { useState } from 'react'
+import { useCloseWithWindow } from './use-close-with-window.ts'
+
+interface DropdownProps extends Omit<KitProps, 'onOpenChange'> {
+  readonly onOpenChange?: (open: boolean) => void
+}
+
+/** The kit's menu, which by itself stays open behind other windows. */
+export function Dropdown({ open, onOpenChange, ...rest }: DropdownProps) {
+  const [ownOpen, setOwnOpen] = useState(false)
+  const isOpen = open ?? ownOpen
+  function change(next: boolean) {
+    setOwnOpen(next)
+    onOpenChange?.(next)
+  }
+  useCloseWithWindow(isOpen, () => change(false))
+  return <KitDropdown {...rest} open={isOpen} onOpenChange={change} />
+}
