@@ -46,9 +46,23 @@ export async function removeTempSavePath(
   return removeFile(geneTempDownloadPath(path, taskId), '移除临时下载文件[%s]')
 }
 
-/** Deletes a finished file. False when it could not be deleted. A folder that has its name by now stays. */
-export async function removeFinalSavePath(path: string): Promise<boolean> {
-  return !path || removeFile(path, '移除下载文件[%s]')
+/** Small files get a time within the second of their end, and some disks count in steps of two. */
+const TIME_MARGIN_MS = 3000
+
+/**
+ * Deletes a finished file. False when it could not be deleted. What has its name by now, or was made of it since, is the
+ * user's and stays.
+ */
+export async function removeFinalSavePath({ path, size, finishTime }: FinishedFile): Promise<boolean> {
+  const state = path ? await stat(path).catch(() => undefined) : undefined
+  const isOurs = state?.isFile() && state.size === size && state.mtimeMs <= finishTime + TIME_MARGIN_MS
+  return !isOurs || removeFile(path, '移除下载文件[%s]')
+}
+
+interface FinishedFile {
+  readonly path: string
+  readonly size: number
+  readonly finishTime: number
 }
 
 async function removeFile(path: string, note: string): Promise<boolean> {

@@ -165,9 +165,9 @@ export class DownloadDirTask extends DirTask {
   /** Only what this task wrote, then the folders that are empty: others may have put files there. */
   protected override async removeLocalFiles(finished: readonly StoredTask[]): Promise<void> {
     const folders = new Set<string>()
-    for (const { path } of finished) {
+    for (const { path, size, finishTime } of finished) {
       if (typeof path !== 'string' || !isInsideFolder(this.savePath, path)) continue
-      await removeFinalSavePath(path)
+      await removeFinalSavePath({ path, size: Number(size), finishTime: Number(finishTime) })
       for (let folder = dirname(path); isInsideFolder(this.savePath, folder); folder = dirname(folder)) {
         folders.add(folder)
       }

@@ -133,7 +133,7 @@ export class DownloadFileTask extends FileTask {
     this.cancel()
     await this.whenClosed()
     if (!finished) await removeTempSavePath(this.path, this.id, this.finalPath)
-    else if (removeFinal) await removeFinalSavePath(this.path)
+    else if (removeFinal) await removeFinalSavePath(this)
   }
 
   private checkPath(): BizError | undefined {
