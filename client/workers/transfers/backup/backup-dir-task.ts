@@ -2,7 +2,7 @@ import type { BackupFolder, BackupNotice, EBackupDetailTab } from '#shared/backu
 import type { ExtFilter } from '#shared/backup/file-types.ts'
 import { takesNothing } from '#shared/backup/file-types.ts'
 import { BACKUP_DIR_CAPACITY_CODE, type EBackupType } from '#shared/backup/kinds.ts'
-import { type BackupOptimize, EBackupMode, timeText } from '#shared/backup/preference.ts'
+import { type BackupOptimize, EBackupMode } from '#shared/backup/preference.ts'
 import type { SniffedStatus } from '#shared/backup/sniffed.ts'
 import { ETaskNodeType, ETaskStatus, ETaskType } from '#shared/enumeration.ts'
 import { BizError, EErrorLevel } from '#shared/errors/biz-error.ts'
@@ -22,7 +22,7 @@ import { FileWork, type WorkFolder } from './file-work.ts'
 import { type Counts, FolderNotices } from './folder-notices.ts'
 import { toFolderRow } from './row-formats.ts'
 import { ScanLogger } from './scan-logger.ts'
-import { BackupSchedule } from './schedule.ts'
+import { BackupSchedule, describeTiming } from './schedule.ts'
 import { problem } from './setbacks.ts'
 
 /** What the user has set for this kind of folder. */
@@ -231,8 +231,7 @@ export class BackupDirTask extends BaseTask implements WorkFolder {
       this.follow()
       if (isElsewhere) void this.announce()
     }
-    const timing = ({ backupMode, backupOptimize }: FolderSetting) => [backupMode, backupOptimize]
-    if (!isSame(timing(before), timing(setting))) this.startSchedule()
+    if (!this.schedule?.isFor(setting.backupMode, setting.backupOptimize)) this.startSchedule()
     this.touch()
   }
 
@@ -483,16 +482,3 @@ export class BackupDirTask extends BaseTask implements WorkFolder {
 }
 
 const rootTrouble = () => problem('ENOENT:DIR', '本地文件夹被移除')
-
-/** For analytics. */
-function describeTiming(
-  backupMode: EBackupMode,
-  { intervalSpec, dailyStartSpec, dailyEndSpec }: BackupOptimize,
-): Record<string, unknown> {
-  const isDaily = backupMode === EBackupMode.DAILY_UPDATE
-  return {
-    backupMode,
-    interval_time: backupMode === EBackupMode.INTERVAL_UPDATE ? intervalSpec?.hour : undefined,
-    daily_time: isDaily ? `${timeText(dailyStartSpec)}-${timeText(dailyEndSpec)}` : undefined,
-  }
-}

@@ -1,4 +1,4 @@
-import { type BackupOptimize, EBackupMode, type TimeOfDay } from '#shared/backup/preference.ts'
+import { type BackupOptimize, EBackupMode, type TimeOfDay, timeText } from '#shared/backup/preference.ts'
 
 const HOUR = 3_600_000
 /** The clock may be set meanwhile, and timers can't wait for more than 24 days. */
@@ -37,12 +37,18 @@ export class BackupSchedule {
     clearTimeout(this.timer)
   }
 
+  /** Times that the mode doesn't go by make no difference. */
+  isFor(mode: EBackupMode, optimize: BackupOptimize): boolean {
+    const text = (timing: object) => JSON.stringify(timing)
+    return text(describeTiming(mode, optimize)) === text(describeTiming(this.mode, this.optimize))
+  }
+
   setHighLoad(highLoad: boolean): void {
     if (this.mode === EBackupMode.LOW_ENERGY_UPDATE) this.turn(!highLoad)
   }
 
   private get intervalMs(): number {
-    return (this.optimize.intervalSpec?.hour || 1) * HOUR
+    return Number(this.optimize.intervalSpec?.hour) * HOUR || HOUR
   }
 
   private turn(isOpen: boolean): void {
@@ -65,11 +71,11 @@ export class BackupSchedule {
       return
     }
     const { dailyStartSpec: start, dailyEndSpec: end } = this.optimize
-    if (!start || !end) {
+    const [nextStart, nextEnd] = [next(start, now), next(end, now)]
+    if (Number.isNaN(nextStart + nextEnd)) {
       this.turn(true)
       return
     }
-    const [nextStart, nextEnd] = [next(start, now), next(end, now)]
     this.turn(nextStart > nextEnd)
     this.wait(Math.min(nextStart, nextEnd))
   }
@@ -81,10 +87,23 @@ export class BackupSchedule {
   }
 }
 
-/** The next time that the clock shows this. */
-function next({ hour, minute }: TimeOfDay, now: number): number {
+/** For analytics. */
+export function describeTiming(
+  backupMode: EBackupMode,
+  { intervalSpec, dailyStartSpec, dailyEndSpec }: BackupOptimize,
+): Record<string, unknown> {
+  const isDaily = backupMode === EBackupMode.DAILY_UPDATE
+  return {
+    backupMode,
+    interval_time: backupMode === EBackupMode.INTERVAL_UPDATE ? intervalSpec?.hour : undefined,
+    daily_time: isDaily ? `${timeText(dailyStartSpec)}-${timeText(dailyEndSpec)}` : undefined,
+  }
+}
+
+/** The next time that the clock shows this; none for what is no time. */
+function next({ hour, minute = 0 }: Partial<TimeOfDay> = {}, now: number): number {
   const date = new Date(now)
-  date.setHours(hour, minute, 0, 0)
+  date.setHours(hour ?? Number.NaN, minute, 0, 0)
   if (date.getTime() <= now) date.setDate(date.getDate() + 1)
   return date.getTime()
 }

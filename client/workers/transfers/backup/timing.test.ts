@@ -53,6 +53,13 @@ describe('files go up', () => {
       told: ['stop 12'],
     },
     {
+      why: 'at once, where a stored time is none',
+      mode: 'DAILY_UPDATE',
+      optimize: { ...office, dailyEndSpec: {} as typeof office.dailyEndSpec },
+      from: 20,
+      told: ['start 20'],
+    },
+    {
       why: 'once a day',
       mode: 'INTERVAL_UPDATE',
       optimize: { intervalSpec: { hour: 24 } },
@@ -72,6 +79,14 @@ describe('files go up', () => {
     vi.setSystemTime(new Date(2025, 2, 3, 12))
     vi.advanceTimersByTime(48 * HOUR + 60_000)
     expect(told).toHaveLength(3)
+    schedule.close()
+  })
+
+  it('at other times only when the mode goes by those that were changed', () => {
+    const { schedule } = follow('INTERVAL_UPDATE', { intervalSpec: { hour: 2 }, ...office }, 12)
+    expect(schedule.isFor('INTERVAL_UPDATE', { intervalSpec: { hour: 2 }, ...night })).toBe(true)
+    expect(schedule.isFor('INTERVAL_UPDATE', { intervalSpec: { hour: 3 }, ...office })).toBe(false)
+    expect(schedule.isFor('DAILY_UPDATE', { intervalSpec: { hour: 2 }, ...office })).toBe(false)
     schedule.close()
   })
 
