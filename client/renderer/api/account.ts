@@ -116,12 +116,12 @@ export async function getUserAbApi(): Promise<UserResources | undefined> {
   return reply?.success ? reply.data : undefined
 }
 
-const INSIGHTS = ['backup_status', 'has_pc_pnl', 'only_pc_client']
+const INSIGHTS = 'backup_status,has_pc_pnl,only_pc_client'
 
-export async function getUserInsight(features: readonly string[] = INSIGHTS): Promise<UserInsight> {
+export async function getUserInsight(): Promise<UserInsight> {
   const reply = await driveRequest<UserInsight>({
     url: `${envConfig.cloudDriveUrl}/1/clouddrive/user/insight`,
-    params: { feature: features.join(','), scene: 'home' },
+    params: { feature: INSIGHTS, scene: 'home' },
     retry: 2,
   })
   return reply.data

@@ -47,7 +47,7 @@ it.each([
 })
 
 it('a sharp thumbnail has an address of its own, and names the client', () => {
-  const shown = decodeURIComponent(getHighQualityThumbnail(photo, {}))
+  const shown = decodeURIComponent(getHighQualityThumbnail(photo))
   expect(shown).toContain('https://drive.test/1/quick?fid=1&fr=pc&pr=')
 })
 

@@ -25,7 +25,7 @@ const GONE: Partial<Record<ETaskNodeType, string>> = {
 }
 
 /** Shows where the first task's file went: in the drive, or in the system's file manager. */
-export async function openTaskFolder(tasks: readonly PlacedTask[], dirName?: string): Promise<void> {
+export async function openTaskFolder(tasks: readonly PlacedTask[]): Promise<void> {
   const [task] = tasks
   if (!task || task.taskType === ETaskType.NULL) return
   if (!IN_THE_DRIVE.includes(task.taskType)) {
@@ -34,7 +34,7 @@ export async function openTaskFolder(tasks: readonly PlacedTask[], dirName?: str
   }
   const isListedFolder = task.taskType === ETaskType.CLOUD && task.file_type === EFileType.FOLDER
   const fid = isListedFolder ? task.dirFid || task.dir_fid : task.fid
-  await locateCloudFile({ ...task, fid: fid ?? '', dirName: dirName ?? task.dirName ?? '' })
+  await locateCloudFile({ ...task, fid: fid ?? '', dirName: task.dirName ?? '' })
 }
 
 export async function showLocalTaskItem({

@@ -64,7 +64,6 @@ export function getFileExt(name: unknown): string {
   return dot < 0 ? '' : name.slice(dot + 1).toLowerCase()
 }
 
-export function getFileTypeKeyByName(name: unknown, isFolder = false): EFileTypeKey {
-  if (isFolder) return EFileTypeKey.FOLDER
+export function getFileTypeKeyByName(name: unknown): EFileTypeKey {
   return keyByExtension.get(getFileExt(name)) ?? EFileTypeKey.OTHERS
 }

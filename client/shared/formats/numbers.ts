@@ -34,8 +34,8 @@ export function formatSizeSpaced(size: number): string {
   return `${toFixedRound(size / 1024 ** magnitude, 2)} ${SIZE_UNITS[magnitude]}`
 }
 
-export function convertSize(bytes: number, unit = 'KB', base = 1024): number {
-  return toFixedRound(bytes / base ** SIZE_UNITS.indexOf(unit), 2)
+export function convertSize(bytes: number, unit = 'KB'): number {
+  return toFixedRound(bytes / 1024 ** SIZE_UNITS.indexOf(unit), 2)
 }
 
 /** Of the whole population, each value divided by `scale` first. */

@@ -173,7 +173,7 @@ export abstract class BaseManager {
     this.planStep()
   }
 
-  private folder(id: string | undefined): DirTask | undefined {
+  folder(id: string | undefined): DirTask | undefined {
     const task = id === undefined ? undefined : this.activeTasks.get(id)
     return task instanceof DirTask ? task : undefined
   }
@@ -259,10 +259,6 @@ export abstract class BaseManager {
       task.pause()
       task.errorTask(reason())
     }
-  }
-
-  getDirTask(id: string): DirTask | undefined {
-    return this.folder(id)
   }
 
   records(): TaskRecord[] {

@@ -139,12 +139,12 @@ export abstract class BaseTask extends Emitter<TaskEvents> {
     if (value) this.emit('update')
   }
 
-  isOvered(status: ETaskStatus = this.status): boolean {
-    return OVER_STATUSES.includes(status)
+  isOvered(): boolean {
+    return OVER_STATUSES.includes(this.status)
   }
 
-  isFinished(status: ETaskStatus = this.status): boolean {
-    return FINISHED_STATUSES.includes(status)
+  isFinished(): boolean {
+    return FINISHED_STATUSES.includes(this.status)
   }
 
   setStatus(status: ETaskStatus): void {

@@ -225,11 +225,11 @@ export class TransferEngine {
     resume: (choice: TaskChoice) => this.manager(choice.kind).resume(choice),
     remove: ({ from, removeLocal, ...choice }) => this.manager(choice.kind).remove(choice, from, removeLocal),
     children: ({ id, tab, from, count }) => {
-      const folder = this.uploads.getDirTask(id) ?? this.downloads.getDirTask(id)
+      const folder = this.uploads.folder(id) ?? this.downloads.folder(id)
       return folder?.children(tab, from, count) ?? { total: 0, tasks: [] }
     },
     initFid: async ({ id }) => {
-      const folder = this.uploads.getDirTask(id)
+      const folder = this.uploads.folder(id)
       if (folder instanceof UploadDirTask) await folder.initFid()
       return folder?.fid ?? ''
     },

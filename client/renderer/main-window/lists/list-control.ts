@@ -288,8 +288,9 @@ export class ListControl {
     this.description.operations?.[key] ??
     (Object.hasOwn(this.operations, key) ? this.operations[key] : undefined)
 
-  readonly canOperate = (key: MenuCommand, files = this.selected): boolean => {
+  private readonly canOperate = (key: MenuCommand): boolean => {
     const operation = this.operationOf(key)
+    const files = this.selected
     if (!operation || files.length === 0) return false
     return operation.isOffered?.(files, this) !== false && operation.isEnabled?.(files, this) !== false
   }

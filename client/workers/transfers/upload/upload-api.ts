@@ -56,18 +56,13 @@ export function preUploadBig(file: UploadDescriptor, wish: PreUploadWish) {
   return preUpload('upload', { ...commonFields(file, wish), ...PARALLEL }, wish)
 }
 
-export function preUploadEmptyFile(file: UploadDescriptor, wish: PreUploadWish, extra: object = {}) {
-  const body = { ...commonFields(file, wish), size: 0, ...EMPTY, ...PARALLEL, ...extra }
+export function preUploadEmptyFile(file: UploadDescriptor, wish: PreUploadWish) {
+  const body = { ...commonFields(file, wish), size: 0, ...EMPTY, ...PARALLEL }
   return preUpload('upload', body, wish)
 }
 
-export function formPreUpload(
-  file: UploadDescriptor,
-  hashes: FileHashes,
-  wish: PreUploadWish,
-  extra: object = {},
-) {
-  return preUpload('formupload', { ...hashes, ...commonFields(file, wish), ...extra }, wish, 500)
+export function formPreUpload(file: UploadDescriptor, hashes: FileHashes, wish: PreUploadWish) {
+  return preUpload('formupload', { ...hashes, ...commonFields(file, wish) }, wish, 500)
 }
 
 function preUpload(way: 'upload' | 'formupload', data: object, wish: PreUploadWish, interval = 0) {

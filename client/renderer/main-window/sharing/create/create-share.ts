@@ -89,9 +89,9 @@ export function shareMoreByPreHundred(files: readonly DriveFile[]): void {
 /** Without characters that look alike. */
 const PASSCODE_LETTERS = '123456789ABCDEFGHJKLMNPQRSTUVWXYZabcdefghijkmnpqrstuvwxyz'
 
-function randomCode(length = 4): string {
+function randomCode(): string {
   let code = ''
-  while (code.length < length) {
+  while (code.length < 4) {
     // Six bits, so that each letter is as likely as any other.
     const [byte = 0] = crypto.getRandomValues(new Uint8Array(1))
     code += PASSCODE_LETTERS[byte & 63] ?? ''
