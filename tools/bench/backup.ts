@@ -81,7 +81,7 @@ async function compareScan(root: string): Promise<void> {
   say('  find -ls', `${theirs.toFixed(0)} ms, ours takes ${(ours / theirs).toFixed(2)} times as long`)
 }
 
-const NOTHING = { files() {}, gone() {}, scanning() {}, scanned() {}, root() {} }
+const NOTHING = { files() {}, gone() {}, scanning() {}, unwatched() {}, scanned() {}, root() {} }
 
 async function measureRest(cloud: TestCloud, home: string, root: string): Promise<void> {
   const session = signInto(cloud)

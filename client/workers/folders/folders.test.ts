@@ -17,6 +17,16 @@ import type { EBackupType } from '#shared/backup/kinds.ts'
 import { Follower } from './follower.ts'
 import { type FolderRules, Folders, NO_NAME, type Unreadable } from './index.ts'
 
+const system = vi.hoisted(() => ({ watchesNoMore: false }))
+vi.mock('node:fs', async importActual => {
+  const fs = await importActual<typeof import('node:fs')>()
+  const watch: typeof fs.watch = (...args: any[]) => {
+    if (system.watchesNoMore) throw Object.assign(new Error('no watchers left'), { code: 'ENOSPC' })
+    return (fs.watch as any)(...args)
+  }
+  return { ...fs, watch }
+})
+
 let home: string
 let root: string
 let folders: Folders
@@ -26,6 +36,7 @@ beforeEach(() => {
   folders = new Folders()
 })
 afterEach(async () => {
+  system.watchesNoMore = false
   await folders.close()
   rmSync(home, { recursive: true, force: true })
 })
@@ -64,6 +75,7 @@ function follow(rules: FolderRules = {}) {
     files: ({ paths, sizes }) => paths.forEach((path, at) => void found.set(path, sizes[at]!)),
     gone: paths => void seen.gone.push(...paths),
     scanning() {},
+    unwatched() {},
     scanned(unreadable) {
       seen.scans++
       seen.unreadable = unreadable
@@ -295,6 +307,23 @@ describe('changes', () => {
     writeFileSync(join(home, 'other-name.txt'), 'longer than before')
     vi.advanceTimersByTime(3_700_000)
     await expect.poll(() => sizes).toEqual([5, 18])
+    follower.close()
+    vi.useRealTimers()
+  })
+
+  it('are found every ten minutes where the system watches no more folders, which is told once', async () => {
+    plant('a.txt', 'sub/b.txt')
+    vi.useFakeTimers({ toFake: ['Date', 'setTimeout', 'clearTimeout'] })
+    system.watchesNoMore = true
+    const told: string[] = []
+    const follower = new Follower(root, {}, message => {
+      told.push(message.op === 'files' ? message.files.paths.toSorted().join() : message.op)
+    })
+    await expect.poll(() => told).toEqual(['root', 'scanning', 'unwatched', 'a.txt,sub/b.txt', 'scanned'])
+    told.length = 0
+    plant('c.txt')
+    vi.advanceTimersByTime(610_000)
+    await expect.poll(() => told).toEqual(['scanning', 'a.txt,c.txt,sub/b.txt', 'scanned'])
     follower.close()
     vi.useRealTimers()
   })

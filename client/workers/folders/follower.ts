@@ -315,13 +315,14 @@ export class Follower {
       watcher.on('error', () => this.unwatch(path))
       this.watchers.set(path, watcher)
     } catch (error) {
-      const { code } = error as NodeJS.ErrnoException
+      const { code, message: reason } = error as NodeJS.ErrnoException
       if (this.isUnwatched || (code !== 'ENOSPC' && code !== 'EMFILE')) return
       this.isUnwatched = true
       console.warn(
         '[folders] the system watches no more folders; this one is looked through now and then',
         this.root,
       )
+      this.tell({ op: 'unwatched', code, reason })
     }
   }
 

@@ -12,6 +12,8 @@ export interface FolderEvents {
   files(files: FoundFiles, live: boolean): void
   gone(paths: readonly string[]): void
   scanning(): void
+  /** Changes are found only when it is looked through again, now and then. */
+  unwatched(code: string, reason: string): void
   scanned(unreadable: readonly Unreadable[]): void
   /** `mounted`: it is a disk of its own, or was when it was last there. */
   root(present: boolean, mounted: boolean): void
@@ -88,6 +90,9 @@ export class Folders {
         return
       case 'scanning':
         events.scanning()
+        return
+      case 'unwatched':
+        events.unwatched(message.code, message.reason)
         return
       case 'scanned':
         events.scanned(message.unreadable)

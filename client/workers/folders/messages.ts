@@ -39,6 +39,8 @@ export type FromFolders =
   /** Files or whole folders that are no longer there. */
   | { readonly op: 'gone'; readonly id: number; readonly paths: readonly string[] }
   | { readonly op: 'scanning'; readonly id: number }
+  /** The system watches no more folders: changes of this one are found later. */
+  | { readonly op: 'unwatched'; readonly id: number; readonly code: string; readonly reason: string }
   /** All that is there has been told. */
   | { readonly op: 'scanned'; readonly id: number; readonly unreadable: readonly Unreadable[] }
   /** The folder itself went away, or came back; a scan follows. `mounted`: it is, or was, a disk of its own. */

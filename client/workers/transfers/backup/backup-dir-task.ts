@@ -170,6 +170,7 @@ export class BackupDirTask extends BaseTask implements WorkFolder {
           scans.logPreOperate()
           this.ledger.beginScan()
         },
+        unwatched: (code, reason) => scans.logUnwatched(code, reason),
         scanned: unreadable => {
           scans.logFinishOperate(unreadable.length)
           this.isScanned = true

@@ -58,6 +58,10 @@ export class ScanLogger {
     })
   }
 
+  logUnwatched(code: string, reason: string): void {
+    tracker.log({ category: CustomMonitor.watcher_error, c1: code, bl1: reason })
+  }
+
   private send(event: string, params: object): void {
     this.tell({ name: 'quenta', events: [{ event, params: { ...this.about, ...params }, weak: true }] })
   }

@@ -129,6 +129,7 @@ class SnifferWatcher {
         // They stay until the end, or the list would shrink and grow again before the user's eyes.
         this.unseen = new Set(this.files.keys())
       },
+      unwatched: (code, reason) => scans.logUnwatched(code, reason),
       scanned: unreadable => {
         scans.logFinishOperate(unreadable.length)
         for (const path of this.unseen) this.files.delete(path)
