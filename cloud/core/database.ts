@@ -14,7 +14,7 @@ const UNREADABLE = [11, 26] // SQLITE_CORRUPT and SQLITE_NOTADB
 /** So many are stored without waiting for more. */
 const MOST_SHARING = 50
 /** Between two commits that several share. */
-const PAUSE_MS = 1.5
+const PAUSE_MS = 3
 /** After so long without a commit nobody waits, and so many pages in the log are worth folding into the file. */
 const REST_MS = 300
 const MANY_PAGES = 4000

@@ -68,6 +68,8 @@ export class Uploads {
   private readonly partSize: () => number
   private readonly partThread: () => number
   private readonly listeners: ((uploaded: Uploaded) => void)[] = []
+  /** Small files that were announced. Nothing is written for them yet: who finds his lost announces his file anew. */
+  private readonly forms = new Map<string, UploadRow>()
   private sweptAt = 0
 
   constructor(cloud: Cloud, files: Files, storage: Storage) {
@@ -93,6 +95,7 @@ export class Uploads {
       ) WITHOUT ROWID;`,
     ])
     storage.onStored((task, object) => this.stored(task, object))
+    cloud.onSeed(() => this.forms.clear())
     this.sweep()
 
     cloud.drive(
@@ -107,7 +110,6 @@ export class Uploads {
       'POST /1/clouddrive/file/formupload/pre',
       async request => {
         const { result, stored } = cloud.db.early(() => this.announce(request, 'form'))
-        // Whoever finds an announcement lost announces his file anew.
         if (result.data.finish) await stored
         return result
       },
@@ -161,10 +163,11 @@ export class Uploads {
     const known = size === 0 ? contents.add('') : contents.find(fingerprint)
     const former = known && attempt > 0 ? this.former(fresh) : undefined
     const row = former ?? fresh
-    if (!known && way === 'parts')
-      row.upload_id = this.storage.uploads.start(row.obj_key, size, this.partSize())
-    if (!former) this.insert(row)
     const file = former ? tree.find(uid, former.fid) : known && this.put(row, known)
+    if (!known && way === 'parts') {
+      row.upload_id = this.storage.uploads.start(row.obj_key, size, this.partSize())
+      this.store(row)
+    } else if (!known) this.forms.set(row.task_id, row)
     this.sweep()
 
     const expires = now + FORM_MS
@@ -325,14 +328,7 @@ export class Uploads {
             fid: taken ? undefined : row.fid,
           })
     recent.add(uid, wish.is_backup ? 'BACKUP' : recent.uploadSource(file), [file.fid])
-    this.cloud.db.run(
-      "UPDATE uploads SET state = ?, fid = ?, sha1 = ?, md5 = ?, path = '' WHERE task_id = ?",
-      State.finished,
-      file.fid,
-      row.sha1,
-      row.md5,
-      row.task_id,
-    )
+    this.store({ ...row, state: State.finished, fid: file.fid, path: '' })
     const { backup_record_id, is_backup, l_updated_at } = wish
     for (const listener of this.listeners)
       listener({ uid, row: file, backup_record_id, is_backup, l_updated_at })
@@ -342,6 +338,7 @@ export class Uploads {
       this.storage.uploads.forget(row.upload_id)
       this.cloud.db.onceStored(() => rmSync(this.storage.pathOf(row.obj_key), { force: true }))
     }
+    this.forms.delete(row.task_id)
     return file
   }
 
@@ -361,10 +358,13 @@ export class Uploads {
   }
 
   private find(task: string): UploadRow | undefined {
-    return this.cloud.db.get(
-      'SELECT * FROM uploads WHERE task_id = ? AND created_at > ?',
-      task,
-      this.cloud.now() - KEPT_MS,
+    return (
+      this.forms.get(task) ??
+      this.cloud.db.get(
+        'SELECT * FROM uploads WHERE task_id = ? AND created_at > ?',
+        task,
+        this.cloud.now() - KEPT_MS,
+      )
     )
   }
 
@@ -374,9 +374,9 @@ export class Uploads {
     return row
   }
 
-  private insert(row: UploadRow): void {
+  private store(row: UploadRow): void {
     this.cloud.db.run(
-      'INSERT INTO uploads VALUES (?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?)',
+      'INSERT OR REPLACE INTO uploads VALUES (?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?)',
       row.task_id,
       row.uid,
       row.fid,
@@ -401,7 +401,10 @@ export class Uploads {
     const old = db.all<UploadRow>('SELECT * FROM uploads WHERE created_at <= ?', now - KEPT_MS)
     for (const { upload_id } of old) if (upload_id) this.storage.uploads.forget(upload_id)
     db.run('DELETE FROM uploads WHERE created_at <= ?', now - KEPT_MS)
+    for (const { task_id, created_at } of this.forms.values())
+      if (created_at <= now - FORM_MS) this.forms.delete(task_id)
     const known = new Set<string>()
+    for (const { obj_key } of this.forms.values()) known.add(this.storage.pathOf(obj_key))
     for (const { path, obj_key } of db.all<UploadRow>('SELECT path, obj_key FROM uploads WHERE state < 2'))
       known.add(path || this.storage.pathOf(obj_key))
     db.onceStored(() => this.storage.sweep(path => known.has(path)))
