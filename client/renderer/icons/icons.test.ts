@@ -1,5 +1,4 @@
 import { expect, it } from 'vitest'
-import { ETaskType } from '#shared/enumeration.ts'
 import { ICON_NAMES } from '#shared/file-types/icon-names.ts'
 import { getFileIcon, getHighQualityThumbnail, getIconByType } from './file-icons.ts'
 import {
@@ -8,25 +7,22 @@ import {
   getEmptyPicture,
   getIconPicture,
   getMemberLevelInfo,
-  getTaskTypeIcon,
   MEMBER_LEVEL_ICONS,
-  TASK_TYPE_ICONS,
 } from './pictures.ts'
 
 it('every name has a picture of its own', () => {
   const pictures = ICON_NAMES.map(getIconPicture)
   expect(pictures.every(Boolean)).toBe(true)
   expect(new Set(pictures).size).toBe(38)
-  for (const table of [FILE_TYPE_ICONS, EMPTY_LIST_PICTURES, TASK_TYPE_ICONS, MEMBER_LEVEL_ICONS]) {
+  for (const table of [FILE_TYPE_ICONS, EMPTY_LIST_PICTURES, MEMBER_LEVEL_ICONS]) {
     expect(Object.values(table).every(Boolean)).toBe(true)
   }
   expect(Object.keys(FILE_TYPE_ICONS)).toHaveLength(13)
 })
 
-it('lists, tasks and members without one', () => {
+it('lists and members without one', () => {
   expect(getEmptyPicture('image')).toBe(getEmptyPicture('img'))
   expect(getEmptyPicture('toString')).toBe(getEmptyPicture())
-  expect(getTaskTypeIcon(ETaskType.BACKUP)).toBeNull()
   expect(getMemberLevelInfo('NORMAL')).toEqual({ icon: '', vipName: '' })
   expect(getMemberLevelInfo('NORMAL', true).vipName).toBe('普通用户')
   expect(getMemberLevelInfo('SUPER_VIP').vipName).toBe('超级会员')

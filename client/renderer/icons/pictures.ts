@@ -1,5 +1,4 @@
 /** The addresses of the client's own pictures, by name. They are small and come with the scripts: no request. */
-import { ETaskType } from '#shared/enumeration.ts'
 import type { IconName } from '#shared/file-types/icon-names.ts'
 import { EListType } from '#shared/navigation/lists.ts'
 import { MEMBER_TIER_NAMES, MEMBER_TYPE_KEYS, type MemberTierKey } from '#shared/navigation/members.ts'
@@ -19,7 +18,6 @@ function folder(name: string): Readonly<Record<string, string>> {
 
 const files = folder('files')
 const lists = folder('lists')
-const tasks = folder('tasks')
 
 export function getIconPicture(name: IconName): string {
   return files[name]!
@@ -61,20 +59,6 @@ export const EMPTY_LIST_PICTURES: Readonly<Record<string, string>> = {
 export function getEmptyPicture(listType?: string): string {
   const known = listType !== undefined && Object.hasOwn(EMPTY_LIST_PICTURES, listType)
   return EMPTY_LIST_PICTURES[known ? listType : 'default']!
-}
-
-/** Backups, decompressions and tasks of no type have no picture. */
-export const TASK_TYPE_ICONS: Readonly<Partial<Record<ETaskType, string>>> = {
-  [ETaskType.DOWNLOAD]: tasks.download!,
-  [ETaskType.UPLOAD]: tasks.upload!,
-  [ETaskType.OFFLINE]: tasks.offline!,
-  [ETaskType.OFFLINE2]: tasks.offline!,
-  [ETaskType.CLOUD]: tasks.cloud!,
-  [ETaskType.SPEEDUP_DOWNLOAD]: tasks['speedup-download']!,
-}
-
-export function getTaskTypeIcon(taskType: ETaskType): string | null {
-  return TASK_TYPE_ICONS[taskType] ?? null
 }
 
 /** Shown at 16 px. */

@@ -67,16 +67,9 @@ export const MENU_TEXTS = {
   move: '移动到…',
   history: '历史版本',
   unzip: '云解压',
-  uploadFile: '上传文件',
-  uploadFolder: '上传文件夹',
-  createFolder: '新建文件夹',
-  upload_bt: '新建 BT 任务',
-  upload_link: '新建链接任务',
   share: '分享',
   recover: '还原',
   refresh: '刷新',
-  open_backup: '添加备份',
   confirmRemove: '删除',
-  clearRecycle: '清空回收站',
 } as const
 export type MenuCommand = keyof typeof MENU_TEXTS

@@ -4,7 +4,6 @@ export const isNumber = (value: unknown): value is number => typeof value === 'n
 export const isBoolean = (value: unknown): value is boolean => typeof value === 'boolean'
 export const isString = (value: unknown): value is string => typeof value === 'string'
 export const isArray = (value: unknown): value is unknown[] => Array.isArray(value)
-export const isUndefined = (value: unknown): value is undefined => value === undefined
 
 export const copyJSON = <T>(data: T): T => structuredClone(data)
 

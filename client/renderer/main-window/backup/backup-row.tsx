@@ -56,7 +56,7 @@ export const BackupTaskItem = memo(function BackupTaskItem({ task, actions }: Ba
     <div className="task-item backup-item" data-task-id={task.id}>
       <div className="task-front">
         <button type="button" className="task-open cursor-pointer" onClick={() => actions.onOpen(task)}>
-          <TaskNameIcon file={{ file_name: name, file_type: 1 }} {...(icon && { customIconPath: icon })} />
+          <TaskNameIcon file={{ file_name: name }} {...(icon && { customIconPath: icon })} />
           <span className={clsx('backup-status-icon', BADGES[status])} />
           <span className="task-name-text" title={spelledName(name)}>
             {spelledName(name)}

@@ -10,7 +10,7 @@ export function openTask(task: TaskRecord, fileListSource: string): void {
   const kind: TransferKind = isDownload(task) ? 'download' : 'upload'
   const { id, fid, name, formatType = '', status, nodeType } = task
   const isFinished = status === ETaskStatus.FINISH
-  const isShown = canPreview({ fid, file_name: name, format_type: formatType, file_type: 1 })
+  const isShown = canPreview({ fid, file_name: name, format_type: formatType })
   if (isFinished && nodeType === ETaskNodeType.FILE && fid && isShown) {
     void dispatch.preview.openWithFid({ fid, fileListSource })
     return

@@ -52,7 +52,7 @@ export const NoticeCard = memo(function NoticeCard(props: NoticeCardProps) {
       {/* biome-ignore lint/a11y/noStaticElementInteractions: the buttons below and the transfers page do the same. */}
       <div className="incomplete-icon can-open" onDoubleClick={() => deck.open(task)}>
         <TaskNameIcon
-          file={{ file_name: name, file_type: 1, ...(formatType && { format_type: formatType }) }}
+          file={{ file_name: name, ...(formatType && { format_type: formatType }) }}
           isFolder={isFolder}
         />
       </div>

@@ -95,7 +95,7 @@ export function UploadModal({ visible, close, title = '文件上传', uploadData
       }
     >
       <div className="file-information-box">
-        <TaskNameIcon file={{ file_name: name, file_type: 1 }} isFolder={isFolder} />
+        <TaskNameIcon file={{ file_name: name }} isFolder={isFolder} />
         <div className="file-name">
           「
           <span className="file-name-text" title={spelledName(name)}>

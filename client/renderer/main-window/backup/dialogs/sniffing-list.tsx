@@ -80,7 +80,7 @@ export function SniffedFile({ row, showsStatus, onOpen, tick }: RowProps) {
         }}
       >
         <span className="file-icon-wrap">
-          <TaskNameIcon file={{ file_name: name, file_type: 1 }} isFolder={!isFile} />
+          <TaskNameIcon file={{ file_name: name }} isFolder={!isFile} />
           {showsStatus && status && <span className={clsx('icon-status', status)} />}
         </span>
         <span className="file-name" title={spelledName(name)}>

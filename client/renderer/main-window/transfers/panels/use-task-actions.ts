@@ -100,7 +100,7 @@ const sourceOf = ({ taskType, name }: TaskRecord) =>
     : { download_task_type: 'from_clouddrive' }
 
 const hasViewer = ({ fid, name, formatType = '' }: TaskRecord) =>
-  canPreview({ fid, file_name: name, format_type: formatType, file_type: 1 })
+  canPreview({ fid, file_name: name, format_type: formatType })
 
 /** Each file once, as the viewers know it. */
 function previewList(tasks: readonly TaskRecord[]) {

@@ -1,6 +1,6 @@
 import { clsx } from 'clsx'
 import { memo, useEffect, useMemo } from 'react'
-import { ETaskStatus, ETaskType } from '#shared/enumeration.ts'
+import { EFileType, ETaskStatus, ETaskType } from '#shared/enumeration.ts'
 import { spelledName } from '#shared/formats/texts.ts'
 import { speedTrackers } from '#shared/tracking/speed-trackers.ts'
 import type { TaskRecord } from '#shared/transfers/records.ts'
@@ -112,7 +112,7 @@ function TaskIcon({ task }: { readonly task: TaskRecord }) {
   const file = useMemo(
     () => ({
       file_name: name,
-      file_type: 1,
+      file_type: EFileType.FILE,
       ...(formatType && { format_type: formatType }),
       ...(thumbnail && { thumbnail }),
     }),
