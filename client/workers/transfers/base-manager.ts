@@ -1,31 +1,20 @@
-import { CustomMonitor, ETaskStatus } from '#shared/enumeration.ts'
+import { ETaskStatus } from '#shared/enumeration.ts'
 import type { BizError } from '#shared/errors/biz-error.ts'
-import { convertSize, toFixedRound } from '#shared/formats/numbers.ts'
-import { tracker } from '#shared/tracking/index.ts'
 import type { TaskChoice } from '#shared/transfers/commands.ts'
 import type { TaskRecord, TransferKind } from '#shared/transfers/records.ts'
-import { TransferSpeedCalculator } from '#shared/transfers/speed-meters.ts'
 import { OVER_STATUSES, WORKING_STATUSES } from '#shared/transfers/task-tables.ts'
 import type { BaseTask } from './base-task.ts'
 import { DirTask } from './dir-task.ts'
 import type { TaskContext } from './file-task.ts'
 import type { StoredTask } from './task-database.ts'
 import { endWithFault, TaskQueue } from './task-queue.ts'
-import { getBriefInfo } from './task-reports.ts'
+import { TransferSnapshots } from './transfer-snapshots.ts'
 
-const TRANSFER_REPORT_INTERVAL = 20_000
-const LOOP_INTERVAL = 500
-/** Thousands may wait. */
-const MOST_REPORTED = 50
 /** In one message. A page has to fetch those above 512 KB, and they would wait behind pictures that don't arrive. */
 const MOST_TOLD = 400
 /** A user may choose a hundred thousand files: their records are worked on in stretches, between other work. */
 const STRETCH = 1000
 const STANDING_STATUSES: readonly ETaskStatus[] = [ETaskStatus.NEW, ETaskStatus.PAUSE, ETaskStatus.CANCEL]
-const REPORT_NAMES: Readonly<Record<TransferKind, string>> = {
-  upload: '上传状态快照',
-  download: '下载状态快照',
-}
 
 /** All uploads or all downloads of the user: one queue for them, and at most one folder task at work. */
 export abstract class BaseManager {
@@ -33,7 +22,6 @@ export abstract class BaseManager {
   readonly activeTasks = new Map<string, BaseTask>()
   readonly q = new TaskQueue()
   isRunning = false
-  finishTaskNum = 0
   protected readonly context: TaskContext
   private dirTask: DirTask | undefined
   private readonly changed = new Set<BaseTask>()
@@ -45,17 +33,20 @@ export abstract class BaseManager {
   /** To the task that was made then. */
   private restoredBack: number | undefined
   private stepPlanned = false
-  private readonly transferCalculator = new TransferSpeedCalculator({
-    loopInterval: LOOP_INTERVAL,
-    snapshots: { maxShootRange: 20_000, minShootInterval: 200, timeRange: 4000, minCalcRange: 900 },
-  })
-  private reportTimer: ReturnType<typeof setInterval> | undefined
-  private lastReportInfo: { speed: number; size: number; ts: number } | undefined
-  private firstReportInfo: { ts: number; finished: number } | undefined
+  private readonly snapshots: TransferSnapshots
 
   constructor(kind: TransferKind, context: TaskContext) {
     this.kind = kind
     this.context = context
+    this.snapshots = new TransferSnapshots({
+      kind,
+      user: context.user,
+      tasks: () => [...this.activeTasks.values()],
+      running: () => {
+        const started = [...this.q.runningQueue, ...(this.dirTask?.activeTasks.values() ?? [])]
+        return started.filter(({ status }) => status === ETaskStatus.RUNNING)
+      },
+    })
   }
 
   protected abstract buildTask(record: StoredTask): BaseTask | undefined
@@ -102,9 +93,9 @@ export abstract class BaseManager {
     task.on('update', () => this.mark(task))
     task.on('stage', () => this.planStep())
     task.on('transport:size', bytes => this.countBytes(task, bytes))
-    task.on('child:finish', () => void this.finishTaskNum++)
+    task.on('child:finish', () => void this.snapshots.finishedTasks++)
     task.on('finish', () => {
-      this.finishTaskNum++
+      this.snapshots.finishedTasks++
       this.context.tell({ name: 'finish', tasks: [task.toRecord()] })
     })
     task.on('error', () => this.context.tell({ name: 'error', tasks: [task.toRecord()] }))
@@ -123,7 +114,7 @@ export abstract class BaseManager {
   }
 
   protected countBytes(_task: BaseTask, bytes: number): void {
-    this.transferCalculator.transferredSize += bytes
+    this.snapshots.countBytes(bytes)
   }
 
   /** The queue goes on as soon as a task leaves its stage; all changes of one turn make one step. */
@@ -344,87 +335,19 @@ export abstract class BaseManager {
     while (this.standing.size > 0)
     this.q.cleanUp()
     this.dirTask = undefined
-    clearInterval(this.reportTimer)
-    this.transferCalculator.resetSpeed(false)
+    this.snapshots.close()
   }
 
   private updateRunningStatus(): void {
     const running = this.isWorking()
     if (running === this.isRunning) return
     this.isRunning = running
-    clearInterval(this.reportTimer)
-    if (running) {
-      this.lastReportInfo = undefined
-      this.firstReportInfo = undefined
-      this.transferCalculator.resetSpeed(true)
-      this.report({ msg: `${REPORT_NAMES[this.kind]}:传输开始`, w_succ2: 0 })
-      this.reportTimer = setInterval(() => this.report(), TRANSFER_REPORT_INTERVAL)
-    } else {
-      const since = this.firstReportInfo && Date.now() - this.firstReportInfo.ts
-      this.report({ msg: `${REPORT_NAMES[this.kind]}:传输结束`, w_succ2: 0, wl_avgv7: since || undefined })
-      this.transferCalculator.resetSpeed(false)
-    }
+    if (running) this.snapshots.begin()
+    else this.snapshots.end()
   }
 
   private isWorking(): boolean {
     for (const { status } of this.activeTasks.values()) if (WORKING_STATUSES.includes(status)) return true
     return false
-  }
-
-  /** How the transfers go, for the operator. */
-  private report(more: Record<string, unknown> = {}): void {
-    const { speed } = this.transferCalculator.getRecentSpeed()
-    const size = this.transferCalculator.transferredSize
-    const samples = this.transferCalculator.serialize()
-    const last = this.lastReportInfo
-    const running = [...this.q.runningQueue, ...(this.dirTask?.activeTasks.values() ?? [])].filter(
-      task => task.status === ETaskStatus.RUNNING,
-    )
-    const all = [...this.activeTasks.values()]
-    const unfinished = all.filter(({ status }) => status !== ETaskStatus.FINISH)
-    const [first] = [...unfinished, ...all]
-    const firstInfo = first && getBriefInfo(first)
-    const before = last && convertSize(last.speed)
-    this.firstReportInfo ??= { ts: Date.now(), finished: this.finishTaskNum }
-    tracker.report({
-      category: CustomMonitor.transfer_info_snap,
-      msg: REPORT_NAMES[this.kind],
-      w_succ: this.isRunning ? 1 : 0,
-      w_succ1: samples.sizeChangeCount > 0 ? 1 : 0,
-      w_succ2: 1,
-      w_succ3: samples.simpleQueue.some(({ used }) => used > 1.5 * LOOP_INTERVAL) ? 1 : 0,
-      wl_avgv1: Math.max(0, convertSize(speed)),
-      wl_avgv2: before ? toFixedRound((100 * (convertSize(speed) - before)) / before, 2) : 0,
-      wl_avgv3: convertSize(size, 'MB'),
-      wl_avgv4: this.finishTaskNum - this.firstReportInfo.finished,
-      wl_avgv5: running.length,
-      wl_avgv6: unfinished.reduce(
-        (sum, task) => sum + (task instanceof DirTask ? task.totalNum - task.finishNum : 1),
-        0,
-      ),
-      c1: firstInfo?.['name'],
-      c2: firstInfo?.['fid'],
-      c3: firstInfo?.['transProgress'],
-      c4: firstInfo?.['status'],
-      c5: firstInfo?.['type'],
-      c6: this.firstReportInfo.ts,
-      ...(this.kind === 'download' && { c8: this.context.user.spl }),
-      c9: this.context.user.memberType,
-      bl1: running.map(task => {
-        const { size, flashFinish: flash, path, doneSize, costTime, createTime, progress, instSpeed } = task
-        const more = { size, flash, path, doneSize, costTime, createTime, progress, instSpeed }
-        return { ...getBriefInfo(task), ...more }
-      }),
-      bl2: samples,
-      bl3: last ?? '',
-      bl4: {
-        finishTaskNum: this.finishTaskNum,
-        completeTasksCount: all.length - unfinished.length,
-        transportTasksCount: unfinished.length,
-        transportTasks: unfinished.slice(0, MOST_REPORTED).map(getBriefInfo),
-      },
-      ...more,
-    })
-    this.lastReportInfo = { speed, size, ts: Date.now() }
   }
 }
