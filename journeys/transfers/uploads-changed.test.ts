@@ -73,10 +73,7 @@ describe('uploads', () => {
     await utimes(path, 1_700_000_000, 1_700_000_000)
     await fault('*', { rate: 4 * MIB }, 0)
     const [task] = await upload(path)
-    await until('some bytes at the storage', () => {
-      const uploads = cloud.cloud.db.all('SELECT * FROM uploads WHERE uid = ?', session.uid)
-      return uploads.length > 0
-    })
+    await client.reaches(task!.id, ETaskStatus.RUNNING)
     await new Promise(done => setTimeout(done, 300))
     const content = await editSecretly(path, 100, 'another beginning')
     await cloud.steer.send('DELETE', '/faults')
