@@ -97,8 +97,10 @@ describe('uploads', () => {
     const [task] = await upload(join(folder, 'clock'))
     await client.reaches(task!.id, ETaskStatus.FINISH)
     await cloud.steer.post('/clock', { offset: 0 })
-    const uploads = cloud.cloud.db.all('SELECT * FROM uploads WHERE uid = ?', session.uid)
-    expect(uploads).toHaveLength(12)
+    const announced = cloud.cloud.server.requests.filter(
+      ({ uid, url }) => uid === session.uid && url.startsWith('/1/clouddrive/file/formupload/pre'),
+    )
+    expect(announced).toHaveLength(12)
   })
 
   it('say what is wrong with a name', async () => {
