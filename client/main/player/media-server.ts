@@ -74,7 +74,7 @@ export class MediaServer {
   async #listen(): Promise<Server> {
     const server = createServer((request, response) => {
       this.#answer(request, response).catch(error => {
-        if (response.headersSent) response.destroy()
+        if (response.headersSent || response.destroyed) response.destroy()
         else refuse(response, error instanceof MediaError ? error.status : 502)
       })
     })
@@ -102,55 +102,59 @@ export class MediaServer {
     }
     const gone = new AbortController()
     response.once('close', () => gone.abort())
-    let at = start
-    for (let tries = 0; at < end; tries++) {
-      try {
-        for await (const chunk of await this.#read(fid, at, end, gone.signal)) {
-          if (!response.headersSent) {
-            response.writeHead(range ? 206 : 200, {
-              // The browser looks into the file for its format, and would save what it has never heard of.
-              'content-type': kind === 'video' ? 'video/mp4' : 'audio/mpeg',
-              'x-content-type-options': 'nosniff',
-              'accept-ranges': 'bytes',
-              'cache-control': 'no-store',
-              'content-length': end - start,
-              ...(range && { 'content-range': `bytes ${start}-${end - 1}/${size}` }),
-            })
-          }
-          at += chunk.length
-          tries = 0
-          if (!response.write(chunk)) await once(response, 'drain', { signal: gone.signal })
-        }
-        if (at < end) throw new Error('the answer has ended early')
-      } catch (error) {
-        if (gone.signal.aborted) return
-        if (tries >= TRIES || error instanceof MediaError) throw error
-        await wait(PAUSE_MS * Math.min(tries, 1))
+    for await (const chunk of this.#read(fid, start, end, gone.signal)) {
+      if (!response.headersSent) {
+        response.writeHead(range ? 206 : 200, {
+          // The browser looks into the file for its format, and would save what it has never heard of.
+          'content-type': kind === 'video' ? 'video/mp4' : 'audio/mpeg',
+          'x-content-type-options': 'nosniff',
+          'accept-ranges': 'bytes',
+          'cache-control': 'no-store',
+          'content-length': end - start,
+          ...(range && { 'content-range': `bytes ${start}-${end - 1}/${size}` }),
+        })
       }
+      if (!response.write(chunk)) await once(response, 'drain', { signal: gone.signal })
     }
     response.end()
   }
 
-  /** The bytes from `start` to `end`. A link that is refused has ended: the next one is asked for once. */
-  async #read(
+  /** The bytes from `start` to `end`, also where the line breaks on the way. */
+  async *#read(fid: string, start: number, end: number, signal: AbortSignal): AsyncGenerator<Uint8Array> {
+    let at = start
+    for (let tries = 0; at < end; tries++) {
+      try {
+        for await (const chunk of await this.#ask(fid, at, end, signal)) {
+          at += chunk.length
+          tries = 0
+          yield chunk
+        }
+        if (at < end) throw new Error('the answer has ended early')
+      } catch (error) {
+        if (signal.aborted || tries >= TRIES || error instanceof MediaError) throw error
+        await wait(PAUSE_MS * Math.min(tries, 1))
+      }
+    }
+  }
+
+  /** A link that is refused has ended: the next one is asked for once. */
+  async #ask(
     fid: string,
     start: number,
     end: number,
     signal: AbortSignal,
+    isSecond = false,
   ): Promise<AsyncIterable<Uint8Array>> {
-    for (const isLast of [false, true]) {
-      const { url } = await this.#source(fid)
-      const headers = { range: `bytes=${start}-${end - 1}` }
-      const answer = await this.#parts.http.stream({ url, headers, signal })
-      const given = /^bytes (\d+)-/.exec(answer.headers['content-range'] ?? '')?.[1]
-      if (answer.status === 206 && Number(given) === start) return answer.stream
-      answer.cancel()
-      this.#sources.delete(fid)
-      if (answer.status === 412) await this.#parts.renewLogin()
-      if (isLast)
-        throw new MediaError(answer.status === 404 ? 404 : 502, `the drive answers ${answer.status}`)
-    }
-    throw new MediaError(502, 'unreachable')
+    const { url } = await this.#source(fid)
+    const headers = { range: `bytes=${start}-${end - 1}` }
+    const answer = await this.#parts.http.stream({ url, headers, signal })
+    const given = /^bytes (\d+)-/.exec(answer.headers['content-range'] ?? '')?.[1]
+    if (answer.status === 206 && Number(given) === start) return answer.stream
+    answer.cancel()
+    this.#sources.delete(fid)
+    if (answer.status === 412) await this.#parts.renewLogin()
+    if (!isSecond) return this.#ask(fid, start, end, signal, true)
+    throw new MediaError(answer.status === 404 ? 404 : 502, `the drive answers ${answer.status}`)
   }
 
   #source(fid: string): Promise<MediaSource> {

@@ -6,7 +6,8 @@ import { getSortedFileList } from '../api/files.ts'
 import type { FileModelContext } from './file-model.ts'
 import { loaders } from './file-model-loaders.ts'
 import { isListKey } from './file-model-state.ts'
-import type { Page } from './list-pages.ts'
+import type { Page, Question } from './list-pages.ts'
+import type { ListState } from './list-view-settings.ts'
 
 /** `fid` is the list's `place`: a folder, a search text. */
 interface ShownList {
@@ -73,30 +74,9 @@ export function createListRefresh(context: FileModelContext): ListRefresh {
     const before = store.getState().file[listType]
     const number = context.nextNumber()
     const question = context.questionOf(listType)
-    const ask = (page: number, rows: readonly DriveFile[] = []) => loaders[listType](question, page, rows)
-    const pages: Page[] = []
+    let pages: Page[]
     try {
-      pages.push(await ask(1))
-      const { total, hasMore } = pages[0]!
-      const isByTime = hasMore !== undefined
-      // What is chosen must still be there, however many new entries come before it.
-      const isHeld = before.selectedRowKeys.length > 0 || before.editingRowKey !== ''
-      const rows = before.list.length + (isHeld ? Math.max(0, total - before.total) : 0)
-      const last = Math.max(1, Math.ceil(Math.min(rows, total) / question.size))
-      for (
-        let known = pages[0]!.rows;
-        isByTime && pages.at(-1)!.hasMore;
-        known = [...known, ...pages.at(-1)!.rows]
-      ) {
-        if (known.length >= before.list.length) break
-        pages.push(await ask(pages.length + 1, known))
-      }
-      while (!isByTime && pages.length < last) {
-        const next = Array.from({ length: Math.min(PAGES_AT_ONCE, last - pages.length) }, (_, n) =>
-          ask(pages.length + 1 + n),
-        )
-        pages.push(...(await Promise.all(next)))
-      }
+      pages = await askPages(question, before)
     } catch (error: any) {
       tellWhenGone(target, error)
       return isAnswer(error) ? 'failed' : 'lost'
@@ -150,4 +130,30 @@ export function createListRefresh(context: FileModelContext): ListRefresh {
       }
     },
   }
+}
+
+/** As many rows as the list shows. */
+async function askPages(question: Question, shown: ListState): Promise<Page[]> {
+  const ask = (page: number, before: readonly DriveFile[] = []) =>
+    loaders[question.listType](question, page, before)
+  const first = await ask(1)
+  const pages = [first]
+  if (first.hasMore !== undefined) {
+    let { rows } = first
+    while (pages.at(-1)!.hasMore && rows.length < shown.list.length) {
+      const next = await ask(pages.length + 1, rows)
+      pages.push(next)
+      rows = [...rows, ...next.rows]
+    }
+    return pages
+  }
+  // What is chosen must still be there, however many new entries come before it.
+  const isHeld = shown.selectedRowKeys.length > 0 || shown.editingRowKey !== ''
+  const wanted = shown.list.length + (isHeld ? Math.max(0, first.total - shown.total) : 0)
+  const last = Math.ceil(Math.min(wanted, first.total) / question.size)
+  while (pages.length < last) {
+    const count = Math.min(PAGES_AT_ONCE, last - pages.length)
+    pages.push(...(await Promise.all(Array.from({ length: count }, (_, n) => ask(pages.length + 1 + n)))))
+  }
+  return pages
 }
