@@ -75,7 +75,6 @@ if (command === 'up') {
     dirFid,
     paths: paths.map(path => resolve(here, path)),
   })
-  if (created.length < paths.length) console.error('Some of these paths can not be read.')
   for (const { id } of created) wanted.add(id)
 } else if (command === 'down') {
   const savePath = resolve(here, values.to ?? '.')

@@ -33,6 +33,9 @@ it('the command line brings a file up, goes on after a failure, and brings it do
     await cloud.steer.send('DELETE', '/faults')
     expect(await run('down', '/papers/report.txt', '--to', join(folder, 'down'))).toBe(0)
     expect(await readFile(join(folder, 'down/report.txt'), 'utf8')).toBe('the whole report')
+    // Else a script would delete what it takes for saved.
+    expect(await run('up', path, join(folder, 'report.tx'))).toBe(1)
+    expect(said).toContain('report.tx: 本地文件不存在')
   } finally {
     await cloud.close()
     await rm(folder, { recursive: true })

@@ -21,28 +21,21 @@ export class UploadManager extends BaseManager {
     return undefined
   }
 
-  /** Paths that can't be read make no task. */
+  /** What can't be read gets a task as well, which fails and says why: left out, it would pass for uploaded. */
   async create({
     dirFid,
     paths,
     source = 'upload_click',
     winSource = '',
   }: Parameters<TransferCommands['createUploads']>[0]): Promise<TaskRecord[]> {
-    const tasks: BaseTask[] = []
-    const states = await Promise.all(paths.map(path => stat(path).catch(error => error as Error)))
-    for (const [index, path] of paths.entries()) {
-      const state = states[index]!
-      if (state instanceof Error) console.error('[upload] this path makes no task', path, state)
-      else {
-        const { size, mtimeMs, ctimeMs, birthtimeMs } = state
-        const base = { name: basename(path), path, dirFid, logParams: { source, win_source: winSource } }
-        if (state.isFile()) {
-          tasks.push(new UploadFileTask({ ...base, size, mtimeMs, ctimeMs, birthtimeMs }, this.context))
-        } else if (state.isDirectory()) {
-          tasks.push(new UploadDirTask(base, this.context))
-        }
-      }
-    }
+    const states = await Promise.all(paths.map(path => stat(path).catch(() => undefined)))
+    const tasks = paths.map((path, index) => {
+      const state = states[index]
+      const base = { name: basename(path), path, dirFid, logParams: { source, win_source: winSource } }
+      if (state?.isDirectory()) return new UploadDirTask(base, this.context)
+      const { size, mtimeMs, ctimeMs, birthtimeMs } = state ?? {}
+      return new UploadFileTask({ ...base, size, mtimeMs, ctimeMs, birthtimeMs }, this.context)
+    })
     await this.addTasks(tasks)
     return tasks.map(task => task.toRecord())
   }
