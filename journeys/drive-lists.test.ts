@@ -164,7 +164,13 @@ describe('finds its way', () => {
       await main.$eval('.list-body', body => body.scrollTo(0, body.scrollHeight))
       return (await main.$('.no-more-content')) !== null
     })
-    expect(await main.$eval('.no-more-content', line => line.textContent)).toContain('共 5000 项')
+    const end = () => main.$eval('.no-more-content', line => line.textContent)
+    expect(await end()).toMatch(/^共 5000 项 剩余可用空间 [1-9]/)
+    // Until the service has told how large the drive is, nobody reads that it is full.
+    const { memberInfo, ...unknown } = await main.evaluate(() => store.getState().user)
+    await main.evaluate(user => store.dispatch.user.SET_STATE({ ...user, memberInfo: undefined! }), unknown)
+    await until('the count alone', async () => (await end()) === '共 5000 项')
+    await main.evaluate(memberInfo => store.dispatch.user.SET_STATE({ memberInfo }), memberInfo!)
     expect((await main.$$('.list-row')).length).toBeLessThan(150)
   })
 })

@@ -64,6 +64,13 @@ it('uploads go on without their window, come back paused after a restart, and co
   const film = await plant('film.mp4', large)
   for (const [index, photo] of photos.entries()) await plant(`照片/${index % 2}/IMG_${index}.jpg`, photo)
 
+  // A look at the empty list before doesn't hide them.
+  await open('#/transport/upload')
+  await until(
+    'the finished ones',
+    async () => (await texts('.panel-tab[aria-selected=true]')).join() === '已完成0',
+  )
+  await open('#/transport/download')
   await slow(20_000)
   await main.evaluate(
     paths => store.dispatch.uploadTask.create({ dirFid: '0', paths }),

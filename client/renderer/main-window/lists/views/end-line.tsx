@@ -47,12 +47,14 @@ export function EndLine({ list, isNear }: EndLineProps) {
 }
 
 function Summary({ count }: { readonly count: number }) {
-  const { total_capacity = 0, use_capacity = 0 } = useSelector(({ user }) => user.memberInfo) ?? {}
+  const member = useSelector(({ user }) => user.memberInfo)
+  const { total_capacity = 0, use_capacity = 0 } = member ?? {}
   return (
     <div className="list-end recent-loading-more">
       <span className="no-more-line" />
       <span className="no-more-content">
-        共 {count} 项 剩余可用空间 {formatSize(total_capacity - use_capacity)}
+        共 {count} 项{/* Before the service has told, "0B" would say that the drive is full. */}
+        {member && ` 剩余可用空间 ${formatSize(total_capacity - use_capacity)}`}
       </span>
       <span className="no-more-line" />
     </div>

@@ -129,8 +129,13 @@ function useOpening(kind: TransferKind, joined: boolean): void {
     if (!joined) return
     const name = kind === 'upload' ? 'uploadTask' : 'downloadTask'
     const { activeTab, tasks } = store.getState()[name]
-    const tab = activeTab === 'running' && tasks.length === 0 ? 'complete' : activeTab
+    const isIdle = activeTab === 'running' && tasks.length === 0
+    const tab = isIdle ? 'complete' : activeTab
     dispatch[name].setActiveTab(tab)
     logPageView(kind, { tab: TAB_NAMES[tab] })
+    // Nobody chose the finished ones: next time, those under way come first again.
+    return () => {
+      if (isIdle && !store.getState()[name].detailTask) dispatch[name].setActiveTab('running')
+    }
   }, [kind, joined])
 }
