@@ -16,8 +16,13 @@ const SILENCED_TOOLS = [
   'xdg-email',
 ]
 
-/** A window shows it until its page has painted; the desktop's own grey would flash up. */
-const WINDOW_GROUND = 'window, .background, .titlebar { background: #fff; }\n'
+/**
+ * A window shows the white until its page has painted; the desktop's own grey would flash up. The names that the browser
+ * shows beside the pointer lie on it, too, and most desktops have white letters for them.
+ */
+const COLOURS = `window, .background, .titlebar { background: #fff; }
+tooltip, tooltip label { color: #454345; }
+`
 
 /**
  * Folders that stand for the user's settings and data, for the browser alone. Without them it draws its own buttons
@@ -74,7 +79,7 @@ async function writeGtkSettings(userFile: string, folder: string): Promise<void>
       join(folder, 'settings.ini'),
       ['[Settings]', ...kept, 'gtk-decoration-layout=:', ''].join('\n'),
     ),
-    writeFile(join(folder, 'gtk.css'), WINDOW_GROUND),
+    writeFile(join(folder, 'gtk.css'), COLOURS),
   ])
 }
 
