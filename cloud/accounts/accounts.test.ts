@@ -40,6 +40,8 @@ describe('scanning a code', () => {
     const token = await newCode(client)
     expect(await askForTicket(client, token)).toEqual({ status: 50004001, ticket: undefined })
 
+    // The answer with this one was lost, so it is on no screen.
+    await newCode(client)
     const { address } = (await cloud.steer.get('/qr')).body[0]
     expect((await client.get(address)).body).toContain('林小满')
     await client.send('POST', address, { body: new URLSearchParams({ token, uid: '1001' }).toString() })
@@ -79,10 +81,12 @@ describe('scanning a code', () => {
     await client.get('/desktop/account/login', { st: ticket!, jorv: cloud.jorv })
     const session = client.cookies.get('__pus')
     client.cookies.clear()
+    // A client that has waited twice for an answer.
+    await cloud.steer.post('/clock', { offset: 21_000 })
     await client.get('/desktop/account/login', { st: ticket!, jorv: cloud.jorv })
     expect(client.cookies.get('__pus')).toBe(session)
 
-    await cloud.steer.post('/clock', { offset: 11_000 })
+    await cloud.steer.post('/clock', { offset: 31_000 })
     const late = await client.get('/desktop/account/login', { st: ticket!, jorv: cloud.jorv })
     await cloud.steer.post('/clock', { offset: 0 })
     expect(late.body).toMatchObject({ success: false, msg: '登录凭证已失效，请重新登录' })
@@ -130,7 +134,9 @@ describe('scanning a code', () => {
       headers: { accept: 'text/html' },
     })
     expect(page.body).toContain('VemloAPI@Ticket')
-    expect((await cloud.steer.get('/qr')).body[0].kind).toBe('messenger')
+    const [, token = ''] = /Token\?token=(\w+)/.exec(page.body)!
+    await askForTicket(cloud.guest, token)
+    expect((await cloud.steer.get('/qr')).body[0]).toMatchObject({ kind: 'messenger', token })
     expect((await cloud.guest.get('/account/wxlogin')).body).toEqual({ success: true })
   })
 })

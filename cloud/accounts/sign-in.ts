@@ -13,7 +13,8 @@ interface LoginCode {
   ticket: string | null
 }
 
-const SAME_TICKET_MS = 10_000
+/** A client waits 10 s for each of its three attempts. */
+const SAME_TICKET_MS = 30_000
 const FORGOTTEN_CODE_MS = 30_000
 
 /** The road into an account: a code or an SMS gives a ticket, and the ticket gives a session. */
@@ -74,16 +75,14 @@ export class SignIn {
     )
   }
 
-  /** Those on a screen: a window that has closed, or shows a newer one, asks no more what became of its code. */
+  /** Those on a screen: who shows one asks again and again what became of it. */
   waitingCodes(): LoginCode[] {
     const { db, now } = this.cloud
     const codes = db.all<LoginCode>(
       'SELECT * FROM login_codes WHERE ticket IS NULL AND made_at > ? ORDER BY made_at DESC',
       now() - this.codeLife(),
     )
-    return codes.filter(
-      ({ token, made_at }) => (this.askedAt.get(token) ?? made_at) > now() - FORGOTTEN_CODE_MS,
-    )
+    return codes.filter(({ token }) => (this.askedAt.get(token) ?? 0) > now() - FORGOTTEN_CODE_MS)
   }
 
   /** What scanning does. A code that is confirmed already keeps its first account. */

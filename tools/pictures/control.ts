@@ -33,7 +33,9 @@ export async function pictures(target: { folder: string }): Promise<void> {
       })
     const mobile = '13800000001'
     await fetch(`${addresses.browser}/cas/custom/sms`, { method: 'POST', body: JSON.stringify({ mobile }) })
-    await fetch(`${addresses.browser}/cas/ajax/getTokenForQrcodeLogin?pr=VemloBrowser`)
+    const shown = await fetch(`${addresses.browser}/cas/ajax/getTokenForQrcodeLogin?pr=VemloBrowser`)
+    const { token } = ((await shown.json()) as any).data.members
+    await fetch(`${addresses.browser}/cas/ajax/getServiceTicketByQrcodeToken?token=${token}`)
     await steer('POST', '/faults', { path: '/1/clouddrive/file*', times: 5, fault: { delay: 3000 } })
     await fetch(`${addresses.browser}/1/clouddrive/user/insight`)
     const [code] = (await (await steer('GET', '/qr')).json()) as { address: string }[]
