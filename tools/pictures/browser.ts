@@ -104,16 +104,15 @@ export async function pictures({ folder }: { folder: string }): Promise<void> {
   await save('quick-sections')
   await main.keyboard.press('Escape')
 
-  const faults = { path: '/1/clouddrive/offline/*', times: 0 }
-  await cloud.steer.post('/faults', { ...faults, fault: { delay: 3000 } })
+  await cloud.steer.post('/faults', { path: '/1/clouddrive/offline/*', times: 0, fault: { held: true } })
   await browse(`${sites.at('b')}/one`)
   await loaded(page, 4)
   await page.locator(`${SHOWN} .finds-ball`).click()
   await page.waitForSelector(`${SHOWN} .finds-one`)
   await save('finds-saving', page)
+  await cloud.steer.send('DELETE', '/faults')
   await page.waitForSelector(`${SHOWN} .finds-action:not([aria-busy=true])`)
   await page.locator(`${SHOWN} .finds-close`).click()
-  await cloud.steer.send('DELETE', '/faults')
   for (let tabs = 5; tabs <= 20; tabs++) {
     await browse(`${sites.at(`s${tabs}`)}/`)
     await loaded(page, tabs)

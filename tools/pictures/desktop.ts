@@ -68,8 +68,9 @@ export async function pictures({ folder }: { folder: string }): Promise<void> {
   }
   await show('已经是最新版本', 'newest')
   await offer({ content: 'no archive' })
-  await slowly('/update/*', { delay: 3000 })
+  await slowly('/update/*', { held: true })
   await show('正在检查新版本', 'checking')
+  await cloud.steer.send('DELETE', '/faults')
   await show('更新异常', 'failed')
   const folderOfPackage = await mkdtemp(join(tmpdir(), 'package-'))
   await makePackage('9.0.0', join(folderOfPackage, 'client.tar.gz'))

@@ -65,7 +65,7 @@ export async function pictures({ folder }: { folder: string }): Promise<void> {
 
   await openFolder('/旅行照片/2019 千岛湖')
   await save('pictures')
-  await steer.post('/faults', { path: '/thumbnails/*', times: 0, fault: { delay: 2000 } })
+  await steer.post('/faults', { path: '/thumbnails/*', times: 0, fault: { held: true } })
   await main.locator('.list-row:nth-child(2) .filename-text').click()
   await main.waitForSelector('.placeholder-img')
   await sleep(800)

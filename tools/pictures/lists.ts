@@ -80,7 +80,7 @@ export async function pictures({ folder }: { folder: string }): Promise<void> {
   await save('thumbnails-video')
   await view('list')
 
-  await cloud.steer.post('/faults', { path: SORT, times: 0, fault: { delay: 3000 } })
+  await cloud.steer.post('/faults', { path: SORT, times: 0, fault: { held: true } })
   await goTo(main, '/list/all')
   await main.waitForSelector('.list-loading')
   await save('loading')

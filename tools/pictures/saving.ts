@@ -34,7 +34,7 @@ export async function pictures({ folder }: { folder: string }): Promise<void> {
   await save('new-link-task')
   await main.locator('.offline-magnet-modal .ant-btn:not(.ant-btn-primary)').click()
 
-  await steer.post('/faults', { path: '/1/clouddrive/offline/*', times: 0, fault: { delay: 4000 } })
+  await steer.post('/faults', { path: '/1/clouddrive/offline/*', times: 0, fault: { held: true } })
   const page = await open(linkOf('四季湖光'), '.parsing-bar')
   await save('parsing', page)
   await steer.send('DELETE', '/faults')
@@ -64,9 +64,14 @@ export async function pictures({ folder }: { folder: string }): Promise<void> {
   await web.waitForSelector('.folder-item:nth-child(3)')
   await save('one-file-folder', web)
   await web.locator('.kit-dialog-close').click()
+  // It comes that far and stands still.
+  const progress = '/1/clouddrive/offline/save_to/progress'
+  await steer.post('/faults', { path: progress, times: 3, fault: {} })
+  await steer.post('/faults', { path: progress, times: 0, fault: { held: true } })
   await web.locator('.target-do').click()
-  await web.waitForSelector('.save-progress')
+  await web.waitForSelector('.save-progress-fill:not([style*=" 0%"])')
   await save('one-file-progress', web)
+  await steer.send('DELETE', '/faults')
   await until('the end of the window', () => web.isClosed())
 
   const parse_resource_award = [{ items: [{ productId: 'lake', size: '10GB', day: '7天' }] }]
