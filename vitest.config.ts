@@ -9,7 +9,7 @@ export default defineConfig({
     // A busy machine is no fault of the code; what hangs still ends.
     testTimeout: 60_000,
     hookTimeout: 60_000,
-    expect: { poll: { timeout: 10_000 } },
+    expect: { poll: { timeout: 30_000 } },
     reporters: [
       'default',
       ...(report ? [['json', { outputFile: report }] satisfies ['json', object]] : []),

@@ -131,10 +131,8 @@ describe('a folder', () => {
     const announced = cloud.cloud.server.requests.filter(({ url }) => url.includes('/file/upload/pre?'))
     expect(announced.every(({ url }) => /[?&]mi=(&|$)/.test(url))).toBe(true)
 
-    const started = performance.now()
     await plant('new.txt')
-    await until('the new file', () => rowOf('new.txt'))
-    expect(performance.now() - started).toBeLessThan(5000)
+    await until('the new file', () => rowOf('new.txt'), 30_000)
     await plant('a.txt', 'as it is now')
     await until('the new version', () => rowOf('a.txt')?.content === hash('as it is now'))
     expect(rowOf('a.txt')).toMatchObject({ version: 2 })

@@ -9,6 +9,9 @@ import { startClient as spawnClient } from '../../tools/lib/client.ts'
 import { PageFinder } from './shell.ts'
 import { until } from './until.ts'
 
+/** Nothing asks more of a busy machine. */
+const START_MS = 120_000
+
 export interface ClientOptions {
   /** With the `environment.json` of a cloud in it. */
   readonly dataDir: string
@@ -56,7 +59,14 @@ export async function startClient(options: ClientOptions): Promise<TestClient> {
     const [code] = await ended
     return code
   }
-  await until('the first window', () => starts() > startsBefore)
+  const opened = until('the first window', () => starts() > startsBefore, START_MS)
+  const gone = ended.then(([code]) => {
+    throw new Error(`The client ended with ${code} before its first window`)
+  })
+  await Promise.race([opened, gone]).catch(error => {
+    client.kill('SIGKILL')
+    throw new Error(`${error.message}. Its log: ${log()}`)
+  })
   return {
     process: client,
     page: (file, patience) => pages.findWhere((_id, url) => fileOf(url) === file, file, patience),

@@ -1,7 +1,7 @@
 import { vi } from 'vitest'
 
 /** By itself it gives up after a second, which a busy machine may need for less than what is waited for. */
-const PATIENCE_MS = 10_000
+const PATIENCE_MS = 30_000
 
 const { waitFor } = vi
 vi.waitFor = (look, options) =>

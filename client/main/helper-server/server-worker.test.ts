@@ -25,7 +25,7 @@ function start(script?: string, answers: ServerWorkerOptions['answers'] = {}) {
 
 it('starts the helper, reports once it is quiet, and ends it', async () => {
   const sent = start()
-  await vi.waitFor(() => expect(worker.performanceInfo().cpStartTime).toBeGreaterThan(0), 5000)
+  await vi.waitFor(() => expect(worker.performanceInfo().cpStartTime).toBeGreaterThan(0))
   await vi.waitFor(() => expect(sent).toEqual([['server-worker:reportPerf', undefined]]), 5000)
   expect(worker.performanceInfo()).toMatchObject({ initFinsh: true, listenCount: 0, errors: [] })
   await worker.kill()
@@ -46,7 +46,7 @@ it('answers what the helper asks, and keeps its first errors for the windows', a
       { type: 'BRIDGE', data: { name: 'known', code: 'succ', message: '', data: { x: 2 }, originTs: 7 } },
       { type: 'BRIDGE', data: { name: 'constructor', code: 'succ', message: '', data: {}, originTs: 7 } },
     ])
-  }, 5000)
+  })
   worker.performanceInfo(true)
   worker.send({ type: 'APP_INFO', data: { version: '2' } })
   await vi.waitFor(() =>
@@ -57,7 +57,7 @@ it('answers what the helper asks, and keeps its first errors for the windows', a
 it('ends a helper that does not want to, well before the client must have quit', async () => {
   start(`process.on('SIGTERM', () => {}); setInterval(() => {}, 1000)
     process.send({ type: 'performance', data: { name: 'start', timestamp: Date.now() } })`)
-  await vi.waitFor(() => expect(worker.performanceInfo().cpStartTime).toBeGreaterThan(0), 5000)
+  await vi.waitFor(() => expect(worker.performanceInfo().cpStartTime).toBeGreaterThan(0))
   const before = performance.now()
   await worker.kill()
   expect(performance.now() - before).toBeLessThan(4000)

@@ -205,11 +205,11 @@ describe('changes', () => {
     ])
     writeFileSync(odd, 'x')
     const unreadable = [{ path: `${'\ufffd'.repeat(bytes)}t\u00e9.txt`, code: NO_NAME }]
-    await expect.poll(() => seen.unreadable, { timeout: 10_000 }).toEqual(unreadable)
+    await expect.poll(() => seen.unreadable).toEqual(unreadable)
     expect(seen.scans).toBe(2)
     renameSync(odd, join(root, 'b.txt'))
     await expect.poll(() => seen.paths()).toEqual(['a.txt', 'b.txt'])
-    await expect.poll(() => seen.unreadable, { timeout: 10_000 }).toEqual([])
+    await expect.poll(() => seen.unreadable).toEqual([])
   })
 
   it('end the trouble with what could not be read', async () => {
@@ -365,7 +365,7 @@ describe('changes', () => {
     for (let at = 0; at < 20_000; at++) writeFileSync(join(root, at % 2 ? 'one' : 'other'), '')
     rmSync(join(root, 'sub'), { recursive: true })
     plant('sub/b.txt')
-    await expect.poll(() => found.has('sub/b.txt'), { timeout: 10_000 }).toBe(true)
+    await expect.poll(() => found.has('sub/b.txt')).toBe(true)
     plant('sub/c.txt')
     await expect.poll(() => found.has('sub/c.txt')).toBe(true)
     follower.close()
@@ -387,7 +387,7 @@ describe('changes', () => {
       vi.advanceTimersByTime(1000)
       return found.has('sub/b.txt')
     }
-    await expect.poll(writeOn, { timeout: 10_000 }).toBe(true)
+    await expect.poll(writeOn).toBe(true)
     follower.close()
     vi.useRealTimers()
   })

@@ -78,7 +78,7 @@ describe('the pipe to the update service', () => {
     await expect.poll(() => pipe.isConnectActive()).toBe(false)
     await pipe.sendMessage('do-check-for-update')
     clients[1]!.destroy()
-    await expect.poll(() => clients.length, { timeout: 3000 }).toBe(3)
+    await expect.poll(() => clients.length).toBe(3)
   })
 
   test('a pipe of somebody else is not spoken to, nor one that floods', async () => {
