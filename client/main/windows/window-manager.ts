@@ -7,7 +7,7 @@ import { getMainVersion } from '../log/version.ts'
 import { APP_NAME } from '../start/app-name.ts'
 import { driveFileOf, filmOf } from './drive-site.ts'
 import type { MainWindowsStoreHelper } from './main-windows-store.ts'
-import { appendQuery, type PageName, type PageQuery, PageUrlMap, pageNameOf } from './page-table.ts'
+import { appendQuery, type PageQuery, PageUrlMap, pageNameOf } from './page-table.ts'
 import { besideParent, fromCorner } from './placement.ts'
 
 interface ChildEntry {
@@ -243,25 +243,20 @@ export class WindowManager {
 
   /** By page name or alias; names that designate nothing are dropped. */
   sendToWins(names: readonly string[], channel: string, payload?: unknown): void {
-    this.sendWhere(name => name !== null, names, channel, payload)
+    this.sendWhere(true, names, channel, payload)
   }
 
   sendToOtherWins(excludeNames: readonly string[], channel: string, payload?: unknown): void {
-    this.sendWhere(name => name === null, excludeNames, channel, payload)
+    this.sendWhere(false, excludeNames, channel, payload)
   }
 
-  private sendWhere(
-    wanted: (found: PageName | null) => boolean,
-    names: readonly string[],
-    channel: string,
-    payload: unknown,
-  ): void {
+  private sendWhere(isNamed: boolean, names: readonly string[], channel: string, payload: unknown): void {
     const pages = names.map(pageNameOf).filter(name => name !== null)
     for (const { url, win } of this.store) {
-      if (wanted(pages.find(name => PageUrlMap[name] === url) ?? null)) win.send(channel, payload)
+      if (pages.some(name => PageUrlMap[name] === url) === isNamed) win.send(channel, payload)
     }
     for (const window of this.mainWindows.windows) {
-      if (wanted(pages.find(name => name === window.name) ?? null)) window.relay(channel, payload)
+      if (pages.some(name => name === window.name) === isNamed) window.relay(channel, payload)
     }
   }
 

@@ -11,7 +11,8 @@ import { codeOf, type FileTask, type TaskContext } from '../file-task.ts'
 import type { StoredTask } from '../task-database.ts'
 import { FolderCreateTask } from './folder-create-task.ts'
 import { findDirFidByPath } from './upload-api.ts'
-import { DRIVE_FOLDER_GONE, UploadFileTask } from './upload-file-task.ts'
+import { DRIVE_FOLDER_GONE } from './upload-errors.ts'
+import { UploadFileTask } from './upload-file-task.ts'
 import { type WalkNode, walkUploadDir } from './walk-upload-dir.ts'
 
 const BATCH = 1000

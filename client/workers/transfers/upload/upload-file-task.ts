@@ -4,7 +4,6 @@ import { EOfflineErrorCode, ETaskStatus, ETaskType, EUploadErrorCode } from '#sh
 import { envConfig } from '#shared/env-config.ts'
 import { BizError, EErrorLevel } from '#shared/errors/biz-error.ts'
 import { type ResultPair, retryNTimes, serviceNow } from '#shared/request/index.ts'
-import { NETWORK_TIPS } from '#shared/transfers/task-tables.ts'
 import type { TaskSource } from '../base-task.ts'
 import { isSameFile, noFile, READ_AT_ONCE, wasTouched } from '../bytes/local-file.ts'
 import { fileChanged } from '../bytes/transfer-errors.ts'
@@ -15,7 +14,7 @@ import {
   type HashCheckpoint,
   type UploadParams,
 } from '../bytes/types.ts'
-import { codeOf, FileTask, isCancel, type TaskContext, toBizError } from '../file-task.ts'
+import { FileTask, isCancel, type TaskContext, toBizError } from '../file-task.ts'
 import type { StoredTask } from '../task-database.ts'
 import { readExifShotTime } from './exif-shot-time.ts'
 import {
@@ -30,6 +29,7 @@ import {
   type UploadDescriptor,
   updateUploadHash,
 } from './upload-api.ts'
+import { explain, isForChange } from './upload-errors.ts'
 
 /** The form of a small file is authorised for an hour; one that ends sooner is fetched again. */
 const AUTH_MARGIN_MS = 20_000
@@ -41,38 +41,8 @@ const HASHES_LAST_MS = 2000
 const TASK_UNKNOWN = 14004
 /** The drive no longer has the file that was to get a new version. */
 const ORIGIN_GONE = 14006
-/** Where the file was to go. */
-export const DRIVE_FOLDER_GONE = 14013
 /** After so many failures a big file no longer goes on from where it was. */
 const MOST_FAILURES = 6
-
-const LOCAL_TIPS: Readonly<Record<string, string>> = {
-  ENOENT: '本地文件不存在',
-  EBUSY: '文件被占用请稍后再试',
-  EPERM: '文件没有操作权限',
-  UNKNOWN: '文件无法读取',
-  EACCES: '文件无法读取',
-  EISDIR: '文件无法读取',
-  EINVAL: '文件无法读取',
-  EPIPE: '文件无法读取',
-  EIO: '文件无法读取',
-  ELOOP: '文件无法读取',
-  ENOTDIR: '本地文件不存在',
-}
-const OTHER_TIPS: Readonly<Record<string, string>> = {
-  ...NETWORK_TIPS,
-  AccessDenied: '上传授权过期，请重试',
-  [DRIVE_FOLDER_GONE]: '目标文件夹已被删除',
-}
-const CHANGED_TIP = '文件传输时请勿修改文件'
-const NAME_REFUSED = 14012
-const LONGEST_NAME = 250
-const CHANGED_CODES: readonly unknown[] = [
-  'ContextCompareFailed',
-  'EntityTooLarge',
-  'CallbackFailed',
-  FILE_CHANGED,
-]
 
 export class UploadFileTask extends FileTask {
   readonly dirFid: string
@@ -156,7 +126,7 @@ export class UploadFileTask extends FileTask {
       const isLost =
         error?.code === TASK_UNKNOWN ||
         error?.code === CONTENT_CHANGED ||
-        (this.wasTouched && error && CHANGED_CODES.includes(codeOf(error)))
+        (this.wasTouched && error && isForChange(error))
       if (isLost && !this.isChanged) this.startAfresh()
       const mayRepeat = changes < this.mostChanges
       if ((this.isChanged || isLost || hasEnded) && mayRepeat) continue
@@ -446,30 +416,10 @@ export class UploadFileTask extends FileTask {
 
   protected analysisError(error: BizError): void {
     this.cancel()
-    const code = codeOf(error)
-    const known = String(code)
     if (error.code === EUploadErrorCode.NO_MORE_SPACE) this.context.tell({ name: 'cloudNoSpace' })
-    if (CHANGED_CODES.includes(code) || error.code === FILE_CHANGED) {
-      error.tips = CHANGED_TIP
-      // The next start looks at the file again and takes its new size and time.
-      if (error.code === FILE_CHANGED) error.level = EErrorLevel.Level1
-      this.startAfresh()
-    } else if (error.code === 'RequestTimeTooSkewed') {
-      error.tips = '本地时间与服务器时间差距大'
-      error.level = EErrorLevel.Level1
-    } else if (code === NAME_REFUSED && [...this.name].length > LONGEST_NAME) {
-      error.tips = '文件名过长，请缩短后重试'
-      error.level = EErrorLevel.Level1
-    } else if (known === 'ENOENT' && this.name.includes('\ufffd')) {
-      // The system's names are bytes, and these are no letters of any alphabet.
-      error.tips = '文件名无法识别，请重命名后重试'
-      error.level = EErrorLevel.Level1
-    } else if (LOCAL_TIPS[known]) {
-      error.tips = LOCAL_TIPS[known]
-      error.level = EErrorLevel.Level1
-    } else if (OTHER_TIPS[known]) {
-      error.tips = OTHER_TIPS[known]
-    }
+    explain(error, this.name)
+    // The next start looks at the file again and takes its new size and time.
+    if (isForChange(error)) this.startAfresh()
     this.errorTask(error)
   }
 
