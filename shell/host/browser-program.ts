@@ -96,6 +96,8 @@ export async function startProgram(options: ProgramOptions): Promise<Program> {
     env: {
       ...process.env,
       ...settings,
+      // Its own menus and questions speak as our pages do, where it has the words.
+      LANGUAGE: 'zh_CN',
       ...(options.dumpFolder && { BREAKPAD_DUMP_LOCATION: options.dumpFolder }),
     },
     stdio: ['ignore', 'ignore', 'pipe', 'pipe', 'pipe'],
