@@ -3,7 +3,8 @@ import { generalSearch, getCategoryFiles, getSortedFileList, searchFiles } from 
 import { RecycleApi } from '../api/recycle-bin.ts'
 import type { ListKey } from './file-model-state.ts'
 import { type Loader, pageOf, type Question, readPage } from './list-pages.ts'
-import { filterUnconsumedRecentFolders, LIST_PAGE_SIZE, saveRootList } from './list-view-settings.ts'
+import { LIST_PAGE_SIZE } from './list-state.ts'
+import { filterUnconsumedRecentFolders, saveRootList } from './list-view-settings.ts'
 import { loadRecentSubFiles, loadRecentTab } from './recent-loaders.ts'
 
 const RECENT_FOLDERS = 3

@@ -7,7 +7,7 @@ import type { FileModelContext } from './file-model.ts'
 import { loaders } from './file-model-loaders.ts'
 import { isListKey } from './file-model-state.ts'
 import type { Page, Question } from './list-pages.ts'
-import type { ListState } from './list-view-settings.ts'
+import type { ListState } from './list-state.ts'
 
 /** `fid` is the list's `place`: a folder, a search text. */
 interface ShownList {

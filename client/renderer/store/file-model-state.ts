@@ -1,14 +1,12 @@
 import { EListType } from '#shared/navigation/lists.ts'
 import { mergePageSelection } from '#shared/navigation/page-selection.ts'
 import type { DriveFile } from '../api/drive-file.ts'
+import { createListState, type ListState, type LoadError } from './list-state.ts'
 import {
   createAllListState,
-  createListState,
   type EViewMode,
   getStoredSort,
   initialListType,
-  type ListState,
-  type LoadError,
   readViewMode,
 } from './list-view-settings.ts'
 import { changeFiles, findFile, keyOfRow, keysInRow } from './recent-rows.ts'

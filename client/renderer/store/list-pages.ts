@@ -1,7 +1,7 @@
 import type { DriveFile } from '../api/drive-file.ts'
 import type { PageMetadata, PageRequest } from '../api/files.ts'
 import type { ListKey } from './file-model-state.ts'
-import type { ListState } from './list-view-settings.ts'
+import type { ListState } from './list-state.ts'
 
 /** What a list was asked for; all its pages answer the same. */
 export interface Question {
