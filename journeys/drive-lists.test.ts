@@ -149,6 +149,20 @@ describe('finds its way', () => {
     }
   })
 
+  it('into a folder by a double click beside its name', async () => {
+    await openFolder('/工作')
+    const { right, top } = await main.$eval('.list-row', row => {
+      const { right, top } = row.getBoundingClientRect()
+      return { right, top }
+    })
+    const [first] = await shown()
+    await main.mouse.click(right - 20, top + 20)
+    expect(await selected()).toEqual([first])
+    await main.mouse.click(right - 20, top + 20, { count: 2 })
+    await until('the folder', () => decodeURIComponent(main.url()).endsWith(`-${first}`))
+    expect(await selected()).toEqual([])
+  })
+
   it('to the folder of a file, and marks it', async () => {
     await goTo(main, `/list/search?key=${encodeURIComponent('会议纪要 3月')}&from=enter`)
     await main.locator('.filename-real').hover()

@@ -87,7 +87,6 @@ export function PicturesScreen() {
               <button
                 key={grouping}
                 type="button"
-                tabIndex={-1}
                 aria-pressed={grouping === chosen}
                 className="image-list-grouping"
                 onClick={() => grouping !== chosen && chooseGrouping(grouping)}
@@ -104,7 +103,6 @@ export function PicturesScreen() {
           <button
             key={entry.type}
             type="button"
-            tabIndex={-1}
             aria-pressed={entry === tab}
             className={clsx('timeline-source-item', entry === tab && 'active')}
             onClick={() => chooseTab(entry)}

@@ -41,14 +41,12 @@ export function CommonTitleBar({
         {titleContent}
         <button
           type="button"
-          tabIndex={-1}
           aria-label={`${show ? '隐藏' : '显示'}${titleName}`}
           className={clsx('common-icon', show ? 'icon-show' : 'icon-hide')}
           onClick={onToggleShow}
         />
         <button
           type="button"
-          tabIndex={-1}
           aria-label={`刷新${titleName}`}
           className="common-icon icon-refresh"
           onClick={refresh}

@@ -87,7 +87,6 @@ export function RecycleScreen() {
           <div className="header-left">
             <button
               type="button"
-              tabIndex={-1}
               className="clean-recycle-bin-btn"
               disabled={isEmpty}
               onClick={clearRecycleBin}

@@ -91,7 +91,6 @@ function CrumbLink({ crumb, isFirst, isLast, isHere, isClipped, canDrop }: Crumb
       {!isFirst && <span className="iconArrow" />}
       <button
         type="button"
-        tabIndex={-1}
         title={isClipped ? name : undefined}
         className={clsx(
           'allFiles bcrumb-filename fl-direct',

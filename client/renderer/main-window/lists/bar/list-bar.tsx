@@ -28,13 +28,7 @@ export function ListBar({ list, title, hidesSort, hidesRefresh, children }: List
         {children}
         {!hidesSort && <ListSortMenu list={list} />}
         {!hidesRefresh && (
-          <button
-            type="button"
-            tabIndex={-1}
-            aria-label="刷新"
-            className="fl-refresh"
-            onClick={control.refresh}
-          />
+          <button type="button" aria-label="刷新" className="fl-refresh" onClick={control.refresh} />
         )}
       </GlobalContextWrap>
     </div>

@@ -67,7 +67,7 @@ export function MainOperations() {
   ]
   const takesLinks = linkItems.length > 0 && LINK_LISTS.includes(parseListPath(pathname).type)
   const uploadButton = (
-    <button type="button" tabIndex={-1} className="upload-file-btn" onClick={pickFiles}>
+    <button type="button" className="upload-file-btn" onClick={pickFiles}>
       <img src={upload} width={16} height={16} alt="" />
       <span className="text">上传文件</span>
     </button>
@@ -88,12 +88,7 @@ export function MainOperations() {
         </OperationPopover>
       )}
       {isAllFilesRoute(pathname) && (
-        <button
-          type="button"
-          tabIndex={-1}
-          className="new-folder-btn"
-          onClick={() => createNewFolder({ source: SOURCE })}
-        >
+        <button type="button" className="new-folder-btn" onClick={() => createNewFolder({ source: SOURCE })}>
           <img src={newFolder} width={16} height={16} alt="" />
           <span className="text">新建文件夹</span>
         </button>
@@ -104,7 +99,7 @@ export function MainOperations() {
           items={linkItems}
           onOpenChange={open => open && reportLinkMenu()}
         >
-          <button type="button" tabIndex={-1} className="new-folder-btn">
+          <button type="button" className="new-folder-btn">
             <img src={links} width={16} height={16} alt="" />
             <span className="text">BT/磁力链下载</span>
           </button>
@@ -123,7 +118,7 @@ function AddBackup({ items }: { readonly items: readonly PopoverItem[] }) {
       items={items}
       onOpenChange={open => open && indexAddBackup.addBackupBoardExposure('top')}
     >
-      <button type="button" tabIndex={-1} className="new-folder-btn add-backup-btn" title="添加备份">
+      <button type="button" className="new-folder-btn add-backup-btn" title="添加备份">
         <Glyph name="backup" />
         <span className="text">添加备份</span>
       </button>

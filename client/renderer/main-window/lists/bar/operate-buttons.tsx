@@ -39,7 +39,6 @@ export function OperateButtons({ list: { control, description } }: { readonly li
         <button
           key={key}
           type="button"
-          tabIndex={-1}
           title={TIPS[key]}
           className="operate-button-default-btn"
           onClick={() => control.operate(key, { source: 'toolbar' })}
@@ -55,7 +54,7 @@ export function OperateButtons({ list: { control, description } }: { readonly li
             handleClick: () => control.operate(key, { source: 'toolbar' }),
           }))}
         >
-          <button type="button" tabIndex={-1} aria-label="更多" className="operate-button-default-btn">
+          <button type="button" aria-label="更多" className="operate-button-default-btn">
             <img src={more} width={16} height={16} alt="" />
           </button>
         </OperationPopover>

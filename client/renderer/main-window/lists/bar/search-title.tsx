@@ -26,7 +26,7 @@ export function SearchTitle() {
 
   return (
     <div className="search-title">
-      <button type="button" tabIndex={-1} className="back-icon" aria-label="返回目录" onClick={leave} />
+      <button type="button" className="back-icon" aria-label="返回目录" onClick={leave} />
       <span className="fl-search-key">
         “<span className="search-key">{key}</span>”
       </span>

@@ -49,7 +49,7 @@ export function SortMenu<F extends Pick<SortField, 'field' | 'text'>>(props: Sor
         ],
       }}
     >
-      <button type="button" tabIndex={-1} aria-label="排序" className="fl-sort" />
+      <button type="button" aria-label="排序" className="fl-sort" />
     </Dropdown>
   )
 }

@@ -42,7 +42,6 @@ export function ViewModeMenu() {
           <button
             key={mode}
             type="button"
-            tabIndex={-1}
             aria-label={text}
             aria-pressed={mode === viewMode}
             className={clsx('segmented-item view-type', mode, mode === viewMode && 'active')}

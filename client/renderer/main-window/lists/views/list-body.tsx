@@ -70,14 +70,16 @@ export function ListBody({ list, box, className, rowsIn, children }: ListBodyPro
     // Menus and tooltips of the rows bubble through here too, and lie elsewhere.
     if (!box.current?.contains(target) || target.closest('input')) return
     const record = recordUnder(event)
+    const isPlain = !isAdding(event) && !event.shiftKey
     if (!record) {
       // Trying again to load more leaves what is chosen.
-      if (!isAdding(event) && !event.shiftKey && !target.closest('button')) control.clear()
+      if (isPlain && !target.closest('button')) control.clear()
     } else if (target.closest('.check-btn')) control.tick(record, event)
-    else if (target.closest('[data-opens]') && !isAdding(event) && !event.shiftKey) {
+    else if (isPlain && target.closest('[data-opens]')) {
       // The second click of a double click may already hit a row of the folder that the first one opened.
       if (event.detail < 2) control.open(record)
-    } else control.click(record, event)
+    } else if (isPlain && event.detail === 2 && selection.has(control.keyOf(record))) control.open(record)
+    else control.click(record, event)
   }
 
   function onContextMenu(event: MouseEvent): void {

@@ -84,13 +84,7 @@ export function FastMyShare() {
             onField={({ field }) => sortBy({ ...sort, field })}
             onOrder={order => sortBy({ ...sort, order })}
           />
-          <button
-            type="button"
-            tabIndex={-1}
-            aria-label="刷新"
-            className="fl-refresh"
-            onClick={() => void show(current)}
-          />
+          <button type="button" aria-label="刷新" className="fl-refresh" onClick={() => void show(current)} />
         </div>
       </div>
       <div className="share-task-head">
