@@ -44,7 +44,9 @@ export async function torture(
   while (Date.now() < end && client.process.exitCode === null) {
     await wait(100 + random() * 900)
     const kind = random()
-    if (kind < 0.25) {
+    const hasJoined = client.said.join('').includes('joined')
+    // On a busy machine most kills would meet a client that has hardly begun, and nothing else would ever happen.
+    if (kind < 0.25 && (hasJoined || random() < 0.2)) {
       troubles.kills++
       client.process.kill('SIGKILL')
       await client.ended
@@ -60,7 +62,7 @@ export async function torture(
       await cloud.steer.post('/clock', { offset: 5 * 3_600_000 })
       await wait(200)
       await cloud.steer.post('/clock', { offset: 0 })
-    } else if (!client.said.join('').includes('joined')) {
+    } else if (!hasJoined) {
       // A rival would be the first one, and nothing has been chosen that could change.
     } else if (kind < 0.92) {
       troubles.rivals++
