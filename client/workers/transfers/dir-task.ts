@@ -29,7 +29,7 @@ export abstract class DirTask extends BaseTask {
   private rawNum = 0
   /** Rows in the list "found". */
   protected foundNum = 0
-  private listing: { readonly controller: AbortController; readonly over: Promise<void> } | undefined
+  private listing: AbortController | undefined
   private costAtStart = 0
 
   constructor(record: TaskSource, context: TaskContext, kind: TransferKind) {
@@ -80,17 +80,17 @@ export abstract class DirTask extends BaseTask {
   private startListing(): void {
     if (this.listing) return
     this.listError = undefined
-    const controller = new AbortController()
-    const over = this.list(controller.signal).then(
+    const listing = new AbortController()
+    const { signal } = listing
+    this.listing = listing
+    const over = this.list(signal).then(
       () => {
-        if (!controller.signal.aborted) this.initFinish = true
+        if (!signal.aborted) this.initFinish = true
       },
       (error: BizError) => {
-        if (!controller.signal.aborted) this.listError = error
+        if (!signal.aborted) this.listError = error
       },
     )
-    const listing = { controller, over }
-    this.listing = listing
     void over.then(() => {
       if (this.listing === listing) this.listing = undefined
       if (this.status === ETaskStatus.INIT) this.setStatus(ETaskStatus.RUNNING)
@@ -100,7 +100,7 @@ export abstract class DirTask extends BaseTask {
   }
 
   stopListing(): void {
-    this.listing?.controller.abort()
+    this.listing?.abort()
     this.listing = undefined
     this.listError = undefined
   }

@@ -36,11 +36,6 @@ async function show(activity: ActivityItem): Promise<boolean> {
 }
 
 const activityNoticeScheduler = new ActivityNoticeScheduler({
-  now: Date.now,
-  startTimer(work, ms) {
-    const timer = setTimeout(work, ms)
-    return () => clearTimeout(timer)
-  },
   showCount: key => getShowCount(UID_NOTIFY_STATE, key),
   mayShow,
   show,

@@ -16,11 +16,6 @@ beforeEach(() => {
   noPicture = []
   hasAward = false
   scheduler = new ActivityNoticeScheduler({
-    now: Date.now,
-    startTimer(work, ms) {
-      const timer = setTimeout(work, ms)
-      return () => clearTimeout(timer)
-    },
     showCount: key => seen[key] ?? 0,
     mayShow: ({ backup_activity }) => backup_activity !== '1' || hasAward,
     async show({ activity_key }) {

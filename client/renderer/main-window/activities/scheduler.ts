@@ -8,9 +8,6 @@ const USUAL_WAIT_MINUTES = 60
 const LONGEST_MS = 2 ** 31 - 1
 
 interface SchedulerParts {
-  now(): number
-  /** Returns what stops it. */
-  startTimer(work: () => void, ms: number): () => void
   /** How often this user has seen it. */
   showCount(key: string): number
   /** A part of a reward is meant for those who can have it. */
@@ -24,7 +21,7 @@ export class ActivityNoticeScheduler {
   private readonly parts: SchedulerParts
   /** Those that are still to come. */
   private coming: readonly ActivityItem[] = []
-  private stopTimer: (() => void) | undefined
+  private timer: ReturnType<typeof setTimeout> | undefined
   private dueAt = 0
   private isShowing = false
 
@@ -39,15 +36,15 @@ export class ActivityNoticeScheduler {
       const most = Number(max_frequency)
       return !max_frequency || Number.isNaN(most) || most === 0 || this.parts.showCount(activity_key) < most
     })
-    this.dueAt = this.parts.now() + minutes * MINUTE_MS
+    this.dueAt = Date.now() + minutes * MINUTE_MS
     this.wait(minutes * MINUTE_MS)
   }
 
   /** Another notice is shown: two in a row are too many. */
   noticeRenewal(): void {
     if (this.isShowing || this.coming.length === 0) return
-    if (this.dueAt - this.parts.now() >= MINUTE_MS) return
-    this.dueAt = this.parts.now() + INTERVAL_MS
+    if (this.dueAt - Date.now() >= MINUTE_MS) return
+    this.dueAt = Date.now() + INTERVAL_MS
     this.wait(INTERVAL_MS)
   }
 
@@ -58,16 +55,9 @@ export class ActivityNoticeScheduler {
     this.wait(INTERVAL_MS)
   }
 
-  stop(): void {
-    this.stopTimer?.()
-    this.coming = []
-  }
-
   private wait(ms: number): void {
-    this.stopTimer?.()
-    this.stopTimer = undefined
-    if (this.coming.length === 0) return
-    if (ms <= LONGEST_MS) this.stopTimer = this.parts.startTimer(() => void this.showNext(), ms)
+    clearTimeout(this.timer)
+    if (this.coming.length > 0 && ms <= LONGEST_MS) this.timer = setTimeout(() => void this.showNext(), ms)
   }
 
   /** Those that can't be shown now make room for the next. */
