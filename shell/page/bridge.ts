@@ -30,6 +30,7 @@ const host = globalThis.shellHost
 const waiting = new Map<string, Waiting>()
 const listeners = new Map<string, Set<(payload: any) => void>>()
 const early = new Map<string, unknown[]>()
+let isStarting = true
 let outgoing: string[] = []
 let outgoingSize = 0
 let lastId = 0
@@ -41,7 +42,13 @@ export const pageStart: PageStart | null = host?.start ?? null
 host?.onPacket(packet => {
   for (const entry of packet.split(ENTRY_END)) receive(entry)
 })
-if (host) setTimeout(() => early.clear(), START_MS)
+// From here on: a slow computer may have taken longer than that to load the page's scripts.
+if (host) {
+  setTimeout(() => {
+    isStarting = false
+    early.clear()
+  }, START_MS)
+}
 
 export function call(method: string, args: unknown[]): Promise<any> {
   return begin(FROM_PAGE.call, method, args)
@@ -196,7 +203,7 @@ function deliver(channel: string, payload: unknown): void {
         reportError(error)
       }
     }
-  } else if (performance.now() < START_MS) {
+  } else if (isStarting) {
     const missed = early.get(channel)
     if (missed) missed.push(payload)
     else early.set(channel, [payload])

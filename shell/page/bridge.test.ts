@@ -1,0 +1,29 @@
+import { expect, it, vi } from 'vitest'
+import { ENTRY_END, FIELD_END, TO_PAGE } from '../transport.ts'
+import { encode } from '../wire.ts'
+
+it('keeps for its listeners what came while a slow computer loaded the scripts, and nothing later', async () => {
+  vi.useFakeTimers({ now: 0 })
+  const message = (channel: string) => [TO_PAGE.message, channel, encode('word')].join(FIELD_END)
+  let receive = (_packet: string) => {}
+  vi.stubGlobal('shellHost', {
+    onPacket(listener: typeof receive) {
+      receive = listener
+      listener([message('link'), message('old')].join(ENTRY_END))
+    },
+  })
+  vi.advanceTimersByTime(15_000)
+  const { listen } = await import('./bridge.ts')
+  const heard = vi.fn()
+  listen('link', heard)
+  await null
+  expect(heard).toHaveBeenCalledWith('word')
+
+  vi.advanceTimersByTime(10_000)
+  receive(message('new'))
+  const late = vi.fn()
+  listen('old', late)
+  listen('new', late)
+  await null
+  expect(late).not.toHaveBeenCalled()
+})
