@@ -118,7 +118,7 @@ function AddBackup({ items }: { readonly items: readonly PopoverItem[] }) {
       items={items}
       onOpenChange={open => open && indexAddBackup.addBackupBoardExposure('top')}
     >
-      <button type="button" className="new-folder-btn add-backup-btn" title="添加备份">
+      <button type="button" className="new-folder-btn add-backup-btn">
         <Glyph name="backup" />
         <span className="text">添加备份</span>
       </button>
