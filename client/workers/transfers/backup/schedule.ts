@@ -1,8 +1,7 @@
 import { type BackupOptimize, EBackupMode, type TimeOfDay, timeText } from '#shared/backup/preference.ts'
 
-const HOUR = 3_600_000
-/** The clock may be set meanwhile, and timers can't wait for more than 24 days. */
-const MOST_MS = 60_000
+const MINUTE = 60_000
+const HOUR = 60 * MINUTE
 
 export interface ScheduleHooks {
   /** Files may go up from now on, whoever had stopped them. */
@@ -71,18 +70,22 @@ export class BackupSchedule {
       return
     }
     const { dailyStartSpec: start, dailyEndSpec: end } = this.optimize
-    const [nextStart, nextEnd] = [next(start, now), next(end, now)]
-    if (Number.isNaN(nextStart + nextEnd)) {
+    const [from, to] = [minutesOf(start), minutesOf(end)]
+    if (Number.isNaN(from + to)) {
       this.turn(true)
       return
     }
-    this.turn(nextStart > nextEnd)
-    this.wait(Math.min(nextStart, nextEnd))
+    // By what the clock shows: a day may lack an hour, or have one twice.
+    const date = new Date(now)
+    const time = minutesOf({ hour: date.getHours(), minute: date.getMinutes() })
+    this.turn(from <= to ? from <= time && time < to : from <= time || time < to)
+    this.wait(now - (now % MINUTE) + MINUTE)
   }
 
   private wait(until: number): void {
     clearTimeout(this.timer)
-    const ms = Math.min(Math.max(until - Date.now(), 0), MOST_MS)
+    // The clock may be set meanwhile.
+    const ms = Math.min(Math.max(until - Date.now(), 0), MINUTE)
     this.timer = setTimeout(() => this.look(), ms)
   }
 }
@@ -100,10 +103,7 @@ export function describeTiming(
   }
 }
 
-/** The next time that the clock shows this; none for what is no time. */
-function next({ hour, minute = 0 }: Partial<TimeOfDay> = {}, now: number): number {
-  const date = new Date(now)
-  date.setHours(hour ?? Number.NaN, minute, 0, 0)
-  if (date.getTime() <= now) date.setDate(date.getDate() + 1)
-  return date.getTime()
+/** Of the day; NaN for what is no time. */
+function minutesOf({ hour, minute = 0 }: Partial<TimeOfDay> = {}): number {
+  return 60 * Number(hour ?? Number.NaN) + Number(minute)
 }

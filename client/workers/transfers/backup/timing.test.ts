@@ -90,6 +90,20 @@ describe('files go up', () => {
     schedule.close()
   })
 
+  it('not all day before a night that lacks the hour in which they begin', () => {
+    vi.stubEnv('TZ', 'Europe/Berlin')
+    const optimize = { dailyStartSpec: { hour: 2, minute: 30 }, dailyEndSpec: { hour: 3, minute: 10 } }
+    vi.setSystemTime(new Date(2026, 2, 28, 12))
+    const told: string[] = []
+    const hooks = { start: () => void told.push('start'), stop: () => void told.push('stop') }
+    const schedule = new BackupSchedule('DAILY_UPDATE', optimize, false, hooks)
+    expect(told).toEqual(['stop'])
+    vi.advanceTimersByTime(24 * HOUR)
+    expect(told).toEqual(['stop', 'start', 'stop'])
+    schedule.close()
+    vi.unstubAllEnvs()
+  })
+
   it('while the computer has little to do', () => {
     const { told, schedule } = follow('LOW_ENERGY_UPDATE', {}, 12, true)
     for (const highLoad of [true, false, false, true]) schedule.setHighLoad(highLoad)
