@@ -73,7 +73,7 @@ async function compareScan(root: string): Promise<void> {
           }),
       ),
     )
-    await folders.close()
+    folders.close()
     if (known.size !== FOUND) throw new Error(`${known.size} files were found instead of ${FOUND}`)
     theirs = Math.min(theirs, await timed(() => run('find', [root, '-ls'], { maxBuffer: 1e9 })))
   }

@@ -10,5 +10,8 @@ export const transfers = (main: Main) =>
       'transfer.call': (name, request) => main.transfers.call(name, request) as never,
     },
     start: () => followSession(main),
-    quit: () => main.transfers.stop(),
+    async quit() {
+      await main.transfers.stop()
+      await main.transfers.threadGone
+    },
   }) satisfies Capability

@@ -81,3 +81,32 @@ it('pages hear of an engine that has ended, not of one that could not start: the
   await soon()
   expect(tell).toHaveBeenCalledOnce()
 })
+
+it('the next user does not wait for a thread that has stored everything, only the end of the process does', async () => {
+  canStart = true
+  let uid = 'first'
+  const host = new TransferEngineHost({
+    start: async () => ({}) as never,
+    getUid: () => uid,
+    encrypt: text => text,
+    openRows: () => undefined,
+    tell() {},
+    log,
+  })
+  await host.call('join', undefined)
+  const thread = threads.at(-1)!
+  const ended = host.stop()
+  await soon()
+  thread.say({ op: 'closed' })
+  await ended
+  uid = 'second'
+  await host.call('join', undefined)
+  const gone = vi.fn()
+  void host.threadGone.then(gone)
+  threads.at(-1)!.emit('exit')
+  await soon()
+  expect(gone).not.toHaveBeenCalled()
+  thread.emit('exit')
+  await soon()
+  expect(gone).toHaveBeenCalled()
+})

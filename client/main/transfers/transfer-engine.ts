@@ -36,6 +36,7 @@ interface Running {
   readonly worker: Worker
   readonly calls: Map<number, PromiseWithResolvers<Serialized>>
   readonly ended: Promise<void>
+  readonly end: () => void
   hasAnswered: boolean
   /** Told to. What it still hears belongs to nobody: the next user may be signed in by now. */
   isEnding: boolean
@@ -45,8 +46,10 @@ interface Running {
 export class TransferEngineHost {
   private readonly parts: TransferEngineParts
   private running: Promise<Running> | undefined
-  /** Settles when the last thread has ended. */
+  /** Settles when the last engine has ended. */
   private lastEnd: Promise<void> = Promise.resolve()
+  /** Its thread is gone, too: the process can't end before. */
+  threadGone: Promise<unknown> = Promise.resolve()
   private lastCall = 0
 
   constructor(parts: TransferEngineParts) {
@@ -84,7 +87,7 @@ export class TransferEngineHost {
     if (port) worker.postMessage({ op: 'rows', port } satisfies ToEngine, [port])
   }
 
-  /** Resolves when everything is stored and the thread has ended. With `uid` only if it is this user's. */
+  /** Resolves when everything is stored. With `uid` only if it is this user's. */
   async stop(uid?: string): Promise<void> {
     const known = this.running
     const running = await known
@@ -128,9 +131,12 @@ export class TransferEngineHost {
     createInterface(worker.stdout).on('line', line => log.log('[transfers]', line))
     createInterface(worker.stderr).on('line', line => log.warn('[transfers]', line))
     const calls: Running['calls'] = new Map()
-    const ended = new Promise<void>(resolve => worker.once('exit', () => resolve()))
+    const { promise: ended, resolve: end } = Promise.withResolvers<void>()
+    worker.once('exit', end)
     this.lastEnd = ended
-    const running: Running = { uid, worker, calls, ended, hasAnswered: false, isEnding: false }
+    const gone = new Promise(resolve => worker.once('exit', resolve))
+    this.threadGone = Promise.all([this.threadGone, gone])
+    const running: Running = { uid, worker, calls, ended, end, hasAnswered: false, isEnding: false }
     this.giveRows(running)
     worker.on('message', (message: FromEngine) => this.receive(message, running))
     let failure: unknown
@@ -155,6 +161,9 @@ export class TransferEngineHost {
   private receive(message: FromEngine, running: Running): void {
     const { worker, calls } = running
     switch (message.op) {
+      case 'closed':
+        running.end()
+        return
       case 'event':
         if (!running.isEnding) this.parts.tell(new Serialized(message.event))
         return

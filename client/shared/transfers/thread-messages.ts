@@ -61,3 +61,5 @@ export type FromEngine =
   | { readonly op: 'set-cookies'; readonly url: string; readonly lines: readonly string[] }
   /** The cipher is the main process's. */
   | { readonly op: 'encrypt'; readonly id: number; readonly text: string }
+  /** Everything is stored. The thread may end much later, when one of its own waits for a disk that doesn't answer. */
+  | { readonly op: 'closed' }

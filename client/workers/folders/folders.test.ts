@@ -14,6 +14,7 @@ import { dirname, join } from 'node:path'
 import { afterEach, beforeEach, describe, expect, it, vi } from 'vitest'
 import { backupFileTypeConfig, buildBackupExtFilter } from '#shared/backup/file-types.ts'
 import type { EBackupType } from '#shared/backup/kinds.ts'
+import { mayHangDisk, mountHungDisk } from '../test-hung-disk.ts'
 import { Follower } from './follower.ts'
 import { type FolderRules, Folders, NO_NAME, type Unreadable } from './index.ts'
 
@@ -35,9 +36,9 @@ beforeEach(() => {
   root = join(home, 'root')
   folders = new Folders()
 })
-afterEach(async () => {
+afterEach(() => {
   system.watchesNoMore = false
-  await folders.close()
+  folders.close()
   rmSync(home, { recursive: true, force: true })
 })
 
@@ -401,5 +402,42 @@ describe('changes', () => {
     for (let at = 0; at < count; at++) writeFileSync(join(home, `many/${at}`), '')
     for (let at = 0; at < count; at++) renameSync(join(home, `many/${at}`), join(root, `${at}`))
     await vi.waitFor(() => expect(seen.found.size).toBe(count + 1), 30_000)
+  })
+  it.skipIf(!mayHangDisk())('are told while the disk of another folder does not answer', async () => {
+    vi.useFakeTimers({ toFake: ['setInterval', 'clearInterval'] })
+    const disk = mountHungDisk()
+    try {
+      plant('a.txt')
+      const seen = follow()
+      await seen.scanned()
+      const silent: boolean[] = []
+      const present: boolean[] = []
+      folders.follow(
+        disk.place,
+        {},
+        {
+          files() {},
+          gone() {},
+          scanning() {},
+          unwatched() {},
+          scanned() {},
+          root: isPresent => void present.push(isPresent),
+          silent: isSilent => void silent.push(isSilent),
+        },
+      )
+      const later = () => {
+        vi.advanceTimersByTime(5000)
+        return silent
+      }
+      await expect.poll(later).toEqual([true])
+      plant('b.txt')
+      await expect.poll(() => seen.found.has('b.txt')).toBe(true)
+      disk.end()
+      await expect.poll(() => present).toEqual([false])
+      await expect.poll(later).toEqual([true, false])
+    } finally {
+      disk.end()
+      vi.useRealTimers()
+    }
   })
 })

@@ -54,6 +54,8 @@ export class Follower {
   private readonly forbidden: readonly string[]
   private forbiddenStates: readonly (Stats | undefined)[] = []
   private readonly tell: Tell
+  /** Its disk, which may not answer. */
+  private readonly willAsk: () => void
   private readonly watchers = new Map<string, FSWatcher>()
   private readonly arounds = new Map<string, Around>()
   private parent: FSWatcher | undefined
@@ -78,12 +80,13 @@ export class Follower {
   private isUnwatched = false
   private isClosed = false
 
-  constructor(root: string, rules: FolderRules, tell: Tell, wasMounted = false) {
+  constructor(root: string, rules: FolderRules, tell: Tell, wasMounted = false, willAsk = () => {}) {
     this.root = root
     this.wasMounted = wasMounted
     this.rules = new FileRules(rules)
     this.forbidden = rules.forbidden ?? []
     this.tell = tell
+    this.willAsk = willAsk
     this.look()
   }
 
@@ -97,6 +100,7 @@ export class Follower {
   /** Everything, from the top. What a scan under way has still to do is part of the new one. */
   scan(): void {
     if (!this.rootState) return
+    this.willAsk()
     this.isScan = true
     this.scannedAt = Date.now()
     this.forbiddenStates = this.forbidden.map(folderState)
@@ -110,6 +114,7 @@ export class Follower {
   /** Whether the folder is there, and still the same one. `isMoved`: it was away, if only for a moment. */
   private look(isMoved = false): void {
     if (this.isClosed) return
+    this.willAsk()
     clearTimeout(this.lookTimer)
     const now = Date.now()
     // Or the clock was set.
@@ -203,6 +208,7 @@ export class Follower {
 
   /** Watched before it is listed: nothing may come in between. */
   private list({ dir, around, live }: Waiting): void {
+    this.willAsk()
     const folder = join(this.root, dir)
     this.watch(dir, folder, around)
     const filter = this.rules.folder(dir)
@@ -216,6 +222,7 @@ export class Follower {
     }
     for (const entry of entries) {
       const { name } = entry
+      this.willAsk()
       if (entry.isFile()) {
         if (filter.takesFile(name)) this.find(prefix + name, `${folder}/${name}`, live)
       } else if (entry.isDirectory()) {
@@ -373,6 +380,7 @@ export class Follower {
       const dir = parentOf(path)
       const around = this.arounds.get(dir)
       if (!around) continue
+      this.willAsk()
       // A folder of this name may be another one than before.
       this.unwatch(path)
       // Now it may be: only a scan tells that nothing is left out any more.

@@ -119,6 +119,7 @@ port.on('message', async (message: ToEngine) => {
       // Whoever quits doesn't wait for a collector that says nothing.
       await Promise.race([flushMonitoring(), wait(REPORTING_PATIENCE_MS, null, { ref: false })])
       await clients.close()
+      tell({ op: 'closed' })
       port.close()
   }
 })

@@ -70,6 +70,8 @@ export class BackupDirTask extends BaseTask implements WorkFolder {
   private isLoaded = false
   private isScanned = false
   private isPresent = true
+  /** Its disk doesn't answer, so nobody knows what it holds by now. */
+  private isSilent = false
   /** A disk of its own is there, or was when it was last seen. */
   isMounted: boolean
   private isOpen = true
@@ -154,6 +156,7 @@ export class BackupDirTask extends BaseTask implements WorkFolder {
     this.followed = undefined
     this.isScanned = false
     this.isPresent = true
+    this.isSilent = false
     const { enable, extFilter, rules } = this.setting
     if (takesNothing(extFilter)) this.isScanned = true
     else if (enable && !this.capacityLimit) {
@@ -185,6 +188,11 @@ export class BackupDirTask extends BaseTask implements WorkFolder {
             this.isMounted = mounted
             this.save()
           }
+          this.touch()
+        },
+        silent: isSilent => {
+          this.isSilent = isSilent
+          if (isSilent) this.work.release()
           this.touch()
         },
       }
@@ -291,7 +299,7 @@ export class BackupDirTask extends BaseTask implements WorkFolder {
 
   get pace(): WorkFolder['pace'] {
     if (this.isClosed || !this.isLoaded || !this.isAnnounced) return 'stopped'
-    return this.isOpen && !this.isPaused && !this.obstacle() ? 'running' : 'ending'
+    return this.isOpen && !this.isPaused && !this.isSilent && !this.obstacle() ? 'running' : 'ending'
   }
 
   ended(_key: string, outcome: 'done' | 'failed' | 'gone'): void {
@@ -407,7 +415,7 @@ export class BackupDirTask extends BaseTask implements WorkFolder {
     if (waits > 0) return ETaskStatus.RUNNING
     // What had stopped files that are gone by now must not stop the next ones.
     this.work.setbacks.end()
-    if (!this.isScanned) return ETaskStatus.READY
+    if (!this.isScanned || this.isSilent) return ETaskStatus.READY
     const { failed, held } = this.ledger
     if (this.setting.backupMode === EBackupMode.INTERVAL_UPDATE) this.ledger.isBetweenRuns = true
     if (paused + held.size > 0) return ETaskStatus.PAUSE

@@ -48,6 +48,7 @@ const FIRST_WAIT_MS = 1000
 const MOST_WAIT_MS = 10_000
 /** A program waits for its answer. */
 const OFFICE_WAIT_MS = 10_000
+const DISK_WAIT_MS = 5000
 
 /** All backed-up folders of the user on this computer. */
 export class BackupManager implements BackupHost {
@@ -341,7 +342,7 @@ export class BackupManager implements BackupHost {
     if (!basename(path) || (type !== 'office' && (await this.isOwn(path)))) return refused(type, 'NotSupport')
     if (/^[a-zA-Z]:[/\\]?$/.test(path)) return refused(type, 'DiskRootPath')
     if (path.includes("'")) return refused(type, 'PathSingleQuote')
-    const state = await stat(path).catch(() => undefined)
+    const state = await soon(stat(path))
     if (!state?.isDirectory()) return refused(type, 'PathNotFound')
     const logParams = { source, folder_type: BackupTypeTrackKey[type] }
     const params = { ...logParams, select_folder: basename(path), nodepath: path }
@@ -355,7 +356,7 @@ export class BackupManager implements BackupHost {
 
   /** Also where only a link leads there. */
   private async isOwn(path: string): Promise<boolean> {
-    const place = (path: string) => realpath(path).catch(() => path)
+    const place = async (path: string) => (await soon(realpath(path))) ?? path
     const [real, ...owns] = await Promise.all([path, ...this.surroundings.ownFolders].map(place))
     return owns.some(own => own === real || isInsideFolder(own, real!))
   }
@@ -464,10 +465,15 @@ export class BackupManager implements BackupHost {
     this.isClosed = true
     this.traffic.close()
     this.sniffers.close()
-    await this.folders.close()
+    this.folders.close()
     await Promise.all([...this.tasks.values()].map(task => task.close()))
     await this.rows.close()
   }
+}
+
+/** Nothing, too, where a disk doesn't answer: all changes of folders would wait for it. */
+function soon<T>(look: Promise<T>): Promise<T | undefined> {
+  return Promise.race([look.catch(() => undefined), sleep(DISK_WAIT_MS, undefined, { ref: false })])
 }
 
 function refused(backupType: EBackupType, reason: AddBackupFailure): BackupResult {

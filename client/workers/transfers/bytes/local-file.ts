@@ -1,4 +1,5 @@
 import { closeSync, constants, fstatSync, ftruncateSync, openSync, readSync, writeSync } from 'node:fs'
+import { beat } from '../../pulse.ts'
 import { fileChanged, local } from './transfer-errors.ts'
 import type { FilePort, FilePortSource, LocalFile, PortFile } from './types.ts'
 
@@ -36,14 +37,21 @@ export async function openFilePort(source: FilePortSource | undefined): Promise<
  * and back takes four times as long, and far longer while the processor is busy.
  */
 async function openDirectly(path: string, flags: string): Promise<PortFile> {
+  beat()
   const fd = openSync(path, flags === 'r' ? READ_AT_ONCE : flags)
   if (flags === 'r' && !fstatSync(fd).isFile()) {
     closeSync(fd)
     throw noFile(path)
   }
   return {
-    read: async (...place) => ({ bytesRead: readSync(fd, ...place) }),
-    write: async (...place) => ({ bytesWritten: writeSync(fd, ...place) }),
+    async read(...place) {
+      beat()
+      return { bytesRead: readSync(fd, ...place) }
+    },
+    async write(...place) {
+      beat()
+      return { bytesWritten: writeSync(fd, ...place) }
+    },
     stat: async options => fstatSync(fd, options),
     truncate: async length => ftruncateSync(fd, length),
     close: async () => closeSync(fd),
