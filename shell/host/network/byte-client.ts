@@ -208,7 +208,10 @@ class Connection {
       return true
     }
     body.take(rest)
+    const wasPaused = this.#isPaused
     this.#isPaused = body.isAhead && body.missing > 0
+    // What was decrypted already comes in spite of a pause. If it is the end, nobody else would let the next answer in.
+    if (wasPaused && !this.#isPaused) this.socket.resume()
     if (body.missing === 0) this.#free()
     return !this.#isPaused
   }
