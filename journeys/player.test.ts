@@ -66,13 +66,35 @@ it('a film plays by itself, jumps, and gives its window to the next one; a song 
   await song.click('[title="关闭"]')
 })
 
+const setFolder = (enable: boolean) =>
+  main.evaluate(downloadPosition => store.dispatch.preference.change({ downloadPosition }), {
+    where: running.cloud.dataDir,
+    enable,
+  })
+
+it('a film goes on while it is downloaded by its own menu', async () => {
+  await open('video', '洱海日出.mp4')
+  const player = await running.client.page('player.html')
+  await player.waitForSelector('.player-video[aria-busy="false"]')
+  await setFolder(true)
+  await media(
+    player,
+    'Object.assign(document.createElement("a"), { href: location.href, download: "" }).click()',
+  )
+  await player.waitForSelector('::-p-text(将下载到)')
+  expect(await media(player)).toMatchObject({ paused: false })
+  await until('the file', () =>
+    main.evaluate(() =>
+      store.getState().downloadTask.completeTasks.some(({ name }) => name === '洱海日出.mp4'),
+    ),
+  )
+  await main.evaluate(() => store.dispatch.downloadTask.remove({ from: 'complete' }))
+  await setFolder(false)
+  await player.click('[title="关闭"]')
+})
+
 it('a film that is none says so, and can be downloaded', async () => {
-  const { client, cloud } = running
-  const setFolder = (enable: boolean) =>
-    main.evaluate(downloadPosition => store.dispatch.preference.change({ downloadPosition }), {
-      where: cloud.dataDir,
-      enable,
-    })
+  const { client } = running
   await setFolder(true)
   await open('video', '打不开的视频.mp4')
   const player = await client.page('player.html')

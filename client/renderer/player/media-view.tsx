@@ -13,6 +13,8 @@ interface MediaViewProps {
   readonly address: string
   readonly onPlaying: () => void
   readonly onFailure: (failure: MediaFailure) => void
+  /** By the film's own menu. */
+  readonly onDownload: () => void
 }
 
 // Only where a file itself is the document, the browser begins to play without a click.
@@ -40,24 +42,29 @@ else {
 `
 
 /** The browser's player. Only a foreign site may load what comes in pieces, so it stands in a web view. */
-export function MediaView({ address, onPlaying, onFailure }: MediaViewProps) {
+export function MediaView({ address, onPlaying, onFailure, onDownload }: MediaViewProps) {
   const place = useRef<HTMLDivElement>(null)
-  const listeners = useRef({ onPlaying, onFailure })
-  listeners.current = { onPlaying, onFailure }
+  const listeners = useRef({ onPlaying, onFailure, onDownload })
+  listeners.current = { onPlaying, onFailure, onDownload }
   useEffect(() => {
+    let hasPlayed = false
     const view = shell.createWebView({
       partition: 'player',
       scripts: [{ name: 'player', urlPatterns: ['http://127.0.0.1/*'], code: SCRIPT, runAt: 'document-end' }],
     })
     view.on('message', ({ data }) => {
       if (data === 'playing') {
+        hasPlayed = true
         // Space and arrows are for the film.
         view.element.focus()
         listeners.current.onPlaying()
       } else listeners.current.onFailure(data)
     })
-    // A format that it doesn't know, it would save.
-    view.on('download', () => listeners.current.onFailure({ code: 4, at: 0, status: 200 }))
+    view.on('download', () => {
+      if (hasPlayed) listeners.current.onDownload()
+      // A format that it doesn't know, it would save.
+      else listeners.current.onFailure({ code: 4, at: 0, status: 200 })
+    })
     view.element.className = 'player-media'
     place.current!.append(view.element)
     view.load(address).catch(error => console.error('[player]', error))

@@ -103,6 +103,7 @@ function Player({ start }: { readonly start: PlayerStart }) {
           address={address}
           onPlaying={() => setBusy(false)}
           onFailure={setFailure}
+          onDownload={() => file && download(file)}
         />
       )}
       <PlainToasts />
