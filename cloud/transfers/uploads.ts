@@ -1,4 +1,4 @@
-import { rmSync, statSync } from 'node:fs'
+import { rmSync } from 'node:fs'
 import { Refusal } from '../core/answers.ts'
 import { newId } from '../core/cipher.ts'
 import type { Cloud } from '../core/cloud.ts'
@@ -292,12 +292,8 @@ export class Uploads {
     if (row.obj_key !== textField(body, 'obj_key')) throw new Refusal(14004, 'no such task')
     const isForm = row.upload_id === ''
     if (row.state === State.open && !isForm) throw notWhole()
-    // Nobody has told of a form's object: it lies there, or it hasn't come.
-    if (row.state === State.open) {
-      row.path = this.storage.pathOf(row.obj_key)
-      const held = statSync(row.path, { throwIfNoEntry: false })
-      if (held && held.size < row.size) throw notWhole()
-    }
+    // Nobody has told of a form's object: it lies there whole, or it hasn't come.
+    if (row.state === State.open) row.path = this.storage.pathOf(row.obj_key)
     const file = row.state === State.finished ? this.files.tree.find(uid, row.fid) : this.putStored(row)
     return { data: { fid: row.fid, task_id: row.task_id, finish: true, ...(file && this.thumbnail(file)) } }
   }

@@ -33,8 +33,8 @@ const MOST_LIGHT_ORDERS = 10
 /** With 4 MB for young objects the threads take 16 MB more together, and are no faster. */
 const LIMITS = { maxYoungGenerationSizeMb: 1, maxOldGenerationSizeMb: 32 }
 
-/** A thread at rest keeps some 20 MB; another one is there in 50 ms. */
-const REST_MS = 5000
+/** A thread at rest keeps some 20 MB. Another one is there in 50 ms, but works slowly at first. */
+const REST_MS = 30_000
 
 /** Threads that start when there is work for them, end after it, and are replaced when they break or wait for a disk that doesn't answer. */
 export class ThreadPool<Orders extends OrderTable<Orders>> {
