@@ -3,6 +3,7 @@ import { panRequest } from '#shared/request/index.ts'
 import { appQuenta } from '#shared/tracking/index.ts'
 import { getFileInfoList } from '../../api/files.ts'
 import { bridge } from '../../foundation/bridge.ts'
+import { keepText } from '../../foundation/keep-text.ts'
 import { toast } from '../../foundation/toast.ts'
 import { locateCloudFile, openCloudDir } from '../../store/cloud-location.ts'
 import { dispatch, store } from '../../store/index.ts'
@@ -56,7 +57,7 @@ export function followLink(link: DeeplinkInfo | undefined): void {
     waiting = link
     return
   }
-  localStorage.setItem(FOLLOWED, String(link.tm))
+  keepText(FOLLOWED, String(link.tm))
   appQuenta.event('deeplink_call', { source: link.action, result: link.action })
   void action(link.payload)
 }

@@ -36,7 +36,10 @@ const LIMITS = { maxYoungGenerationSizeMb: 1, maxOldGenerationSizeMb: 32 }
 /** A thread at rest keeps some 20 MB. Another one is there in 50 ms, but works slowly at first. */
 const REST_MS = 30_000
 
-/** Threads that start when there is work for them, end after it, and are replaced when they break or wait for a disk that doesn't answer. */
+/**
+ * Threads that start when there is work for them, end after it, and are replaced when they break or wait for a disk that
+ * doesn't answer.
+ */
 export class ThreadPool<Orders extends OrderTable<Orders>> {
   private readonly options: PoolOptions<keyof Orders>
   private threads: Thread[] = []
