@@ -18,7 +18,7 @@ import type { UpdaterStatus } from './updates.ts'
 import type { UserPreference } from './user-preference.ts'
 
 /** What the main process tells pages without being asked, and what windows relay to one another. */
-export interface PushMessages {
+export interface BridgeMessages {
   /** To an open window that gets new start data; the first is there when its page starts. */
   'browser:init': unknown
   'app:loginStatus:change': { readonly login: boolean; readonly uid: string }
@@ -107,7 +107,7 @@ export interface PushMessages {
   'floating:log': FloatingLogRecord
 }
 
-export type PushChannel = keyof PushMessages
+export type BridgeChannel = keyof BridgeMessages
 
 /** Panels that lie over a window's page, each with what its opener says. */
 export interface OverlayPanels {

@@ -1,4 +1,4 @@
-import type { PushChannel, PushMessages } from '#shared/bridge-messages.ts'
+import type { BridgeChannel, BridgeMessages } from '#shared/bridge-messages.ts'
 import type { WindowTimings } from '#shared/bridge-records.ts'
 import { Emitter } from '#shared/emitter.ts'
 import { BizError } from '#shared/errors/biz-error.ts'
@@ -68,7 +68,7 @@ export class ApplicationManager extends Emitter<{ loginStatusChange: { login: bo
   }
 
   /** To the top-level windows alone. */
-  broadcast<C extends PushChannel>(channel: C, data: PushMessages[C]): void {
+  broadcast<C extends BridgeChannel>(channel: C, data: BridgeMessages[C]): void {
     for (const window of this.windows) window.sendChannel(channel, data)
   }
 

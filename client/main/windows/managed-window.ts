@@ -1,4 +1,4 @@
-import type { PushChannel, PushMessages } from '#shared/bridge-messages.ts'
+import type { BridgeChannel, BridgeMessages } from '#shared/bridge-messages.ts'
 import type { Logger } from '#shared/logger.ts'
 import type { Shell, ShellWindow } from '#shell/host'
 import { memoryStore } from '../stores/stores.ts'
@@ -53,7 +53,7 @@ export class ManagedWindow {
     await this.window.show()
   }
 
-  sendChannel<C extends PushChannel>(channel: C, data: PushMessages[C]): void {
+  sendChannel<C extends BridgeChannel>(channel: C, data: BridgeMessages[C]): void {
     this.relay(channel, data)
   }
 

@@ -1,4 +1,4 @@
-import type { PushChannel, PushMessages } from '#shared/bridge-messages.ts'
+import type { BridgeChannel, BridgeMessages } from '#shared/bridge-messages.ts'
 import { isSecondClick } from '#shared/lock.ts'
 import type { Logger } from '#shared/logger.ts'
 import type { Bounds, Shell, ShellView, ShellWindow, WindowOptions } from '#shell/host'
@@ -224,7 +224,7 @@ export class WindowManager {
   }
 
   /** To all windows. */
-  broadcast<C extends PushChannel>(channel: C, payload: PushMessages[C]): void {
+  broadcast<C extends BridgeChannel>(channel: C, payload: BridgeMessages[C]): void {
     this.relay(channel, payload)
   }
 

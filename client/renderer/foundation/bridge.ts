@@ -1,10 +1,10 @@
-import type { PageMessages, PushChannel, PushMessages } from '#shared/bridge-messages.ts'
+import type { BridgeChannel, BridgeMessages, PageMessages } from '#shared/bridge-messages.ts'
 import type { BridgeMethods } from '#shared/bridge-methods.ts'
 import type { EvokePayload, SqlCall, UserInfoRecord } from '#shared/bridge-records.ts'
 import { shell } from '#shell/page'
 
-type Callback<C extends PushChannel> = (payload: PushMessages[C]) => void
-type Listener<C extends PushChannel> = (event: { readonly channel: C }, payload: PushMessages[C]) => void
+type Callback<C extends BridgeChannel> = (payload: BridgeMessages[C]) => void
+type Listener<C extends BridgeChannel> = (event: { readonly channel: C }, payload: BridgeMessages[C]) => void
 
 /** Asks the main process. Rejects with its error, also when nobody there answers the method. */
 export async function invoke<M extends keyof BridgeMethods>(
@@ -21,7 +21,7 @@ export function send<C extends keyof PageMessages>(channel: C, payload: PageMess
 
 const subscriptions = new Map<string, Map<unknown, () => void>>()
 
-export function on<C extends PushChannel>(channel: C, listener: Listener<C>): void {
+export function on<C extends BridgeChannel>(channel: C, listener: Listener<C>): void {
   const known = subscriptions.get(channel) ?? new Map<unknown, () => void>()
   subscriptions.set(channel, known)
   if (!known.has(listener))
@@ -31,7 +31,7 @@ export function on<C extends PushChannel>(channel: C, listener: Listener<C>): vo
     )
 }
 
-export function once<C extends PushChannel>(channel: C, listener: Listener<C>): void {
+export function once<C extends BridgeChannel>(channel: C, listener: Listener<C>): void {
   const end = wrapEvent(channel, payload => {
     end()
     listener({ channel }, payload)
@@ -39,7 +39,7 @@ export function once<C extends PushChannel>(channel: C, listener: Listener<C>): 
 }
 
 /** Without a listener, all of the channel end, those of other modules too. */
-export function off<C extends PushChannel>(channel: C, listener?: Listener<C>): void {
+export function off<C extends BridgeChannel>(channel: C, listener?: Listener<C>): void {
   const known = subscriptions.get(channel)
   for (const [entry, end] of known ?? []) {
     if (listener && entry !== listener) continue
@@ -49,7 +49,7 @@ export function off<C extends PushChannel>(channel: C, listener?: Listener<C>): 
 }
 
 /** Calls back with the payload alone; returns what ends it. */
-export function wrapEvent<C extends PushChannel>(channel: C, callback: Callback<C>): () => void {
+export function wrapEvent<C extends BridgeChannel>(channel: C, callback: Callback<C>): () => void {
   const wrapper: Listener<C> = (_event, payload) => callback(payload)
   on(channel, wrapper)
   return () => off(channel, wrapper)
@@ -57,15 +57,15 @@ export function wrapEvent<C extends PushChannel>(channel: C, callback: Callback<
 
 /** To windows by name, or to all. Whether it arrived is told to nobody. */
 const relay =
-  <C extends PushChannel>(channel: C, names?: readonly string[]) =>
-  (payload: PushMessages[C]): void => {
+  <C extends BridgeChannel>(channel: C, names?: readonly string[]) =>
+  (payload: BridgeMessages[C]): void => {
     const sent = names
       ? invoke('sys.sendToWins', { names, channel, payload })
       : invoke('sys.broadcast', { channel, payload })
     sent.catch(() => {})
   }
 
-const toMain = <C extends PushChannel>(channel: C) => relay(channel, ['main'])
+const toMain = <C extends BridgeChannel>(channel: C) => relay(channel, ['main'])
 
 /** Has the main window do something. Whether it does is its own affair. */
 const evokeMainWin = (payload: EvokePayload): void => {

@@ -1,4 +1,4 @@
-import type { PushMessages } from '#shared/bridge-messages.ts'
+import type { BridgeMessages } from '#shared/bridge-messages.ts'
 import type { PushedMessage } from '#shared/bridge-records.ts'
 import { Emitter } from '#shared/emitter.ts'
 import { invoke, wrapEvent } from './bridge.ts'
@@ -15,7 +15,7 @@ const zeltClient = {
   unregisterChannel: (channel: string) => invoke('zelt.unregisterChannel', channel),
   onMessage: (callback: (message: PushedMessage) => void) => wrapEvent('zelt:message:received', callback),
   onPing: (callback: (rtt: number) => void) => wrapEvent('zelt:ping:rtt', callback),
-  onStateChanged: (callback: (state: PushMessages['zelt:state:changed']) => void) =>
+  onStateChanged: (callback: (state: BridgeMessages['zelt:state:changed']) => void) =>
     wrapEvent('zelt:state:changed', callback),
 }
 
@@ -25,7 +25,7 @@ export interface MessageChannelEvents {
   /** With the time at which the connection was lost, 0 when it never was. */
   online: number
   offline: undefined
-  'state:changed': PushMessages['zelt:state:changed']
+  'state:changed': BridgeMessages['zelt:state:changed']
   'message:received': PushedMessage
 }
 
@@ -64,7 +64,7 @@ export class MessageChannelService extends Emitter<MessageChannelEvents> {
     this.emit('ping:rtt', { rtt, max, gap: max - Math.min(...samples), count: samples.length })
   }
 
-  private changeState(state: PushMessages['zelt:state:changed']): void {
+  private changeState(state: BridgeMessages['zelt:state:changed']): void {
     if (state === 'disconnected' && this.online !== false) {
       this.online = false
       if (Date.now() - this.lostAt > SAME_DROP_MS) this.lostAt = Date.now()

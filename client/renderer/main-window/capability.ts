@@ -1,6 +1,6 @@
 import type { ComponentType } from 'react'
 import type { RouteObject } from 'react-router'
-import type { PushChannel, PushMessages } from '#shared/bridge-messages.ts'
+import type { BridgeChannel, BridgeMessages } from '#shared/bridge-messages.ts'
 import type { NotificationType } from '#shared/enumeration.ts'
 import type { MenuCommand } from '#shared/navigation/lists.ts'
 import type { PreviewRequest } from '../store/file-actions.ts'
@@ -46,7 +46,7 @@ export interface Capability {
   /** Drawn beside the lists, above the capacity. */
   readonly siderCards?: readonly ComponentType[]
   /** Messages of the main process. */
-  readonly hears?: { readonly [Channel in PushChannel]?: (payload: PushMessages[Channel]) => unknown }
+  readonly hears?: { readonly [Channel in BridgeChannel]?: (payload: BridgeMessages[Channel]) => unknown }
   /** What other windows ask for by these names. */
   readonly commands?: Readonly<Record<string, WindowCommand>>
   /** Where a click on a notice of the desktop leads. */

@@ -1,4 +1,4 @@
-import type { PushChannel } from '#shared/bridge-messages.ts'
+import type { BridgeChannel } from '#shared/bridge-messages.ts'
 import type { EvokePayload } from '#shared/bridge-records.ts'
 import type { DownloadInfo } from '#shared/transfers/commands.ts'
 import { openPayPanel } from '../controls/members/open-pay-panel.ts'
@@ -36,7 +36,7 @@ export function subscribeMainEvents(): void {
   bridge.on('evokeApp:dispatch', runCommand)
   for (const { hears = {} } of capabilities()) {
     for (const [channel, listener] of Object.entries(hears)) {
-      bridge.on(channel as PushChannel, listener as (payload: unknown) => unknown)
+      bridge.on(channel as BridgeChannel, listener as (payload: unknown) => unknown)
     }
   }
   document.addEventListener('visibilitychange', () => {

@@ -25,7 +25,6 @@ export const appInfoModel = defineModel({
     const { app, user } = store.dispatch
     return {
       async init(): Promise<void> {
-        startStep(store, 'search.warmUp')
         startStep(store, 'app.getVersion')
         startStep(store, 'app.getSystemInfo')
         await user.init()

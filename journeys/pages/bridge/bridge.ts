@@ -1,10 +1,10 @@
-import type { PushChannel } from '#shared/bridge-messages.ts'
+import type { BridgeChannel } from '#shared/bridge-messages.ts'
 import { shell } from '#shell/page'
 import { bridge, bridgeApi } from '../../../client/renderer/foundation/bridge.ts'
 import { onStartData } from '../../../client/renderer/foundation/start-data.ts'
 
 // Stands in for the client's windows: what they ask of the main process, a journey asks from outside.
-const heard: Partial<Record<PushChannel, unknown[]>> = {}
+const heard: Partial<Record<BridgeChannel, unknown[]>> = {}
 for (const channel of [
   'browser:toTab',
   'user:update',

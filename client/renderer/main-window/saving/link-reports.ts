@@ -1,4 +1,4 @@
-import type { PushMessages } from '#shared/bridge-messages.ts'
+import type { BridgeMessages } from '#shared/bridge-messages.ts'
 import { appQuenta } from '#shared/tracking/index.ts'
 import { store } from '../../store/index.ts'
 
@@ -27,7 +27,7 @@ function aboutProgram(value: string, known: readonly string[]) {
 }
 
 /** With which programs links opened before this client offered itself. */
-export function reportLinkPrograms({ schemes }: PushMessages['private:preference-log']): void {
+export function reportLinkPrograms({ schemes }: BridgeMessages['private:preference-log']): void {
   for (const { protocol, value } of schemes) {
     appQuenta.event('third_browser_download_link', { r_t: protocol, ...aboutProgram(value, LINK_PROGRAMS) })
   }

@@ -1,4 +1,4 @@
-import type { PushMessages } from '#shared/bridge-messages.ts'
+import type { BridgeMessages } from '#shared/bridge-messages.ts'
 import { AppSource } from '#shared/enumeration.ts'
 import { findCopiedLinks, isDownloadLink } from '#shared/link-saving/links.ts'
 import type { ResourceOpenData } from '#shared/link-saving/open-data.ts'
@@ -50,7 +50,7 @@ export async function followClipboard(): Promise<void> {
 }
 
 /** Another program hands over a link, or the user opens a torrent with the client. */
-export function followActivation({ options, values }: PushMessages['system:activate']): void {
+export function followActivation({ options, values }: BridgeMessages['system:activate']): void {
   const [value] = values
   if (!value) return
   if (options['action'] === 'downloadBT') void openResource({ path: value, source: AppSource.PC_LOCAL })
