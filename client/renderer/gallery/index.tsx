@@ -17,12 +17,7 @@ showUser(getQueryParam('tier') ?? 'NORMAL')
 
 const nothing = () => {}
 provideToFrame({
-  hasScreen: () => true,
-  openSettings: nothing,
   addActions: {
-    uploadFile: nothing,
-    uploadFolder: nothing,
-    createFolder: nothing,
     createBt: nothing,
     createUrl: nothing,
     backups: () => [

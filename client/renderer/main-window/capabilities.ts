@@ -12,7 +12,6 @@ import { monitoring } from './monitoring/index.ts'
 import { recycleBin } from './recycle/index.ts'
 import { saving } from './saving/index.ts'
 import { search } from './search/index.ts'
-import { settings } from './settings/index.ts'
 import { sharing } from './sharing/index.ts'
 import { updates } from './updates/index.ts'
 import { viewers } from './viewers/index.ts'
@@ -30,7 +29,6 @@ export const allCapabilities: readonly Capability[] = Object.values({
   arrivals,
   awards,
   cashier,
-  settings,
   backup,
   floatingBall,
   activities,

@@ -23,7 +23,7 @@ export type WindowCommand = (payload: Readonly<Record<string, any>>) => unknown
  * dialogs and whatever else is seldom needed come by `later(() => import(…))`.
  */
 export interface Capability {
-  /** Its screens, by section: each gets its address, its place in the frame and its entry in the siders. */
+  /** Its screens, by section: each gets its address and its place in the frame. */
   readonly screens?: { readonly [S in Section]?: readonly RouteObject[] }
   /** What can be done with files of any list. Menus and bars that name the command show it. */
   readonly operations?: { readonly [Key in MenuCommand]?: Operation }
@@ -37,7 +37,7 @@ export interface Capability {
   readonly models?: ModelTable
   /** What takes part in the user's coming and going without being a model, by the names of those steps. */
   readonly steps?: Readonly<Record<string, Readonly<Record<string, (payload?: any) => unknown>>>>
-  /** What the frame offers of it: entries of the add menu, the settings button, counts. */
+  /** What the frame offers of it: what can be added, counts of tasks. */
   readonly frame?: Partial<FrameParts>
   /** Drawn with the frame, whatever screen is open. */
   readonly mounted?: readonly ComponentType[]

@@ -4,34 +4,25 @@ import type { PopoverItem } from '../controls/menus/operation-popover.tsx'
 
 export type Section = 'list' | 'transport' | 'backup'
 
-/** What the add menu can begin. */
+/** What the menus offer to add, beside files and folders. */
 export interface AddActions {
-  /** `source` names the menu for analytics. */
-  readonly uploadFile: (source: string) => void
-  readonly uploadFolder: () => void
-  /** Into the folder on screen. */
-  readonly createFolder: () => void
   /** `position` names the menu for analytics. */
   readonly createBt: (position: string) => void
   readonly createUrl: (position: string) => void
-  /** One entry for each kind of folder. `source` names the menu, as above. */
+  /** One entry for each kind of folder. `source` names the menu, too. */
   readonly backups: (source: string) => readonly PopoverItem[]
 }
 
 export type TransportType = 'upload' | 'download' | 'cloud' | 'file_transfer'
 
 export interface FrameParts {
-  /** Whether an address like "/list/video" leads anywhere. */
-  readonly hasScreen: (path: string) => boolean
   readonly addActions: { readonly [Name in keyof AddActions]?: AddActions[Name] | undefined }
-  readonly openSettings?: () => void
   /** Where work is under way, and the number of its tasks. */
   readonly running: { readonly [section in Section]?: { readonly count: number } | undefined }
   readonly transportCounts: Readonly<Partial<Record<TransportType, number>>>
 }
 
 const parts = createStore<FrameParts>(() => ({
-  hasScreen: () => false,
   addActions: {},
   running: {},
   transportCounts: {},
@@ -46,10 +37,6 @@ export function provideToFrame(added: Partial<FrameParts>): void {
     transportCounts: { ...before.transportCounts, ...added.transportCounts },
   }))
 }
-
-/** For what is no component. */
-export const getFramePart = <Name extends keyof FrameParts>(name: Name): FrameParts[Name] =>
-  parts.getState()[name]
 
 export function useFramePart<Name extends keyof FrameParts>(name: Name): FrameParts[Name] {
   return useStore(parts, state => state[name])

@@ -15,16 +15,12 @@ import { followDownloadTrial } from './behaviours/download-trial.ts'
 import { reportFirstLogin } from './behaviours/first-login.ts'
 import { remindInactiveUser } from './behaviours/inactive-user.ts'
 import { stopStrayClicks } from './behaviours/stray-clicks.ts'
-import { provideToFrame } from './frame-parts.ts'
 import { installCapabilities } from './install-capabilities.ts'
 import { keepLastLook } from './last-look/keep.ts'
-import { createNewFolder } from './lists/file-actions.ts'
 import { subscribeMainEvents } from './main-events.ts'
 import { showDesktopNotification } from './notices/show-desktop-notification.ts'
-import { hasScreen } from './routes/screens.ts'
 import { takeUser } from './take-user.ts'
 import { followTransfers } from './transfers/frame-state.ts'
-import { uploadFile, uploadFolder } from './uploads/upload-actions.ts'
 
 startPage({
   onSessionEnded: () => dispatch.user.logout(SESSION_ENDED),
@@ -44,14 +40,6 @@ followDownloadTrial()
 followDownloadStatistics()
 reportFirstLogin()
 remindInactiveUser()
-provideToFrame({
-  hasScreen,
-  addActions: {
-    uploadFile,
-    uploadFolder: () => uploadFolder(),
-    createFolder: () => void createNewFolder({ source: 'upload_float' }),
-  },
-})
 perfMark.mark('win/willRender')
 createRoot(document.getElementById('root')!).render(
   <KitProvider>

@@ -1,7 +1,7 @@
 import { type ActivityItem, commandOf } from '#shared/activities.ts'
 import { appQuenta } from '#shared/tracking/index.ts'
 import { store } from '../../store/index.ts'
-import { runCommand } from '../main-events.ts'
+import { runCommand } from '../commands/run-command.ts'
 
 const SPOT = { c: 'function', d: 'position' }
 /** Of several quick clicks the last one counts. */

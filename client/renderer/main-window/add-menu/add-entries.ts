@@ -5,9 +5,11 @@ import type { PopoverItem } from '../../controls/menus/operation-popover.tsx'
 import type { GlyphName } from '../../pictures/pictures.ts'
 import { isAllFilesRoute } from '../../store/list-route.ts'
 import type { AddActions } from '../frame-parts.ts'
+import { createNewFolder } from '../lists/file-actions.ts'
+import { uploadFile, uploadFolder } from '../uploads/upload-actions.ts'
 
 export interface AddEntry {
-  readonly key: keyof AddActions
+  readonly key: 'uploadFile' | 'uploadFolder' | 'createFolder' | keyof AddActions
   readonly text: string
   readonly glyph: GlyphName
   readonly run?: () => void
@@ -25,31 +27,29 @@ export function getAddEntries(
     appQuenta.click(name, { c: 'function', d: 'upload', source })
     run()
   }
-  const { uploadFile, uploadFolder, createFolder, createBt, createUrl, backups } = actions
+  const { createBt, createUrl, backups } = actions
   const isFloating = source === 'upload_float'
   const saved = (name: string, create: (position: string) => void) =>
     isFloating ? () => create('down') : reported(name, () => create('contextMenu'))
   const entries: (AddEntry | false | undefined)[] = [
-    uploadFile && {
+    {
       key: 'uploadFile',
       text: '上传文件',
       glyph: 'add-file',
       run: reported('upload_file', () => uploadFile(source)),
     },
-    uploadFolder &&
-      !isMac() && {
-        key: 'uploadFolder',
-        text: '上传文件夹',
-        glyph: 'add-folder',
-        run: reported('upload_folder', uploadFolder),
-      },
-    createFolder &&
-      isAllFilesRoute(pathname) && {
-        key: 'createFolder',
-        text: '新建文件夹',
-        glyph: 'new-folder',
-        run: createFolder,
-      },
+    !isMac() && {
+      key: 'uploadFolder',
+      text: '上传文件夹',
+      glyph: 'add-folder',
+      run: reported('upload_folder', () => uploadFolder()),
+    },
+    isAllFilesRoute(pathname) && {
+      key: 'createFolder',
+      text: '新建文件夹',
+      glyph: 'new-folder',
+      run: () => void createNewFolder({ source }),
+    },
     createBt &&
       envConfig.enableNewBtTask && {
         key: 'createBt',

@@ -18,9 +18,6 @@ export function PlusButton() {
   const actions = useFramePart('addActions')
   const [isOpen, setOpen] = useState(false)
   const entries = getAddEntries(actions, pathname)
-  const upload = entries.find(({ key }) => key === 'uploadFile')
-  const hasMenu = entries.length > (upload ? 1 : 0)
-  if (entries.length === 0) return null
 
   function change(open: boolean) {
     setOpen(open)
@@ -32,7 +29,7 @@ export function PlusButton() {
       <Popover
         placement="leftBottom"
         arrow={false}
-        open={isOpen && hasMenu}
+        open={isOpen}
         onOpenChange={change}
         classNames={{ root: 'plus-button-popover', container: 'plus-button-popover-box' }}
         content={<UploadDrawer entries={entries} handleClose={() => setOpen(false)} />}
@@ -40,11 +37,10 @@ export function PlusButton() {
         <button
           type="button"
           className={clsx('plus-button-collection', vipCls)}
-          aria-label={upload ? '上传文件' : '添加'}
+          aria-label="上传文件"
           onClick={() => {
-            if (!upload) return
             setOpen(false)
-            upload.run?.()
+            entries.find(({ key }) => key === 'uploadFile')?.run?.()
           }}
         >
           <span className="plus-button-ico pure-bg" />

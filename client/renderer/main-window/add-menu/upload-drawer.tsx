@@ -39,7 +39,7 @@ export function UploadDrawer({ entries, handleClose }: UploadDrawerProps) {
               <EntryContent entry={entry} />
             </button>
           )}
-          {entry.key === 'uploadFile' && entries.length > 1 && <div className="line" />}
+          {entry.key === 'uploadFile' && <div className="line" />}
         </Fragment>
       ))}
     </div>

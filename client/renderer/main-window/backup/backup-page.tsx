@@ -7,7 +7,6 @@ import { Glyph } from '../../pictures/glyph.tsx'
 import { useCalmSelector } from '../../store/calm-selector.ts'
 import { dispatch, useSelector } from '../../store/index.ts'
 import { askEngine } from '../../store/transfer-commands.ts'
-import { useFramePart } from '../frame-parts.ts'
 import { SimpleMenu } from '../recent/simple-menu.tsx'
 import { TabTitleLabel } from '../transfers/panels/tab-title-label.tsx'
 import { StretchList } from '../transfers/rows/task-list.tsx'
@@ -31,7 +30,6 @@ export function BackupPage() {
   const tasks = useCalmSelector(state => state.backupTask.tasks)
   const restored = useSelector(state => state.backupTask.restored)
   const detailTask = useSelector(state => state.backupTask.detailTask)
-  const canSet = useFramePart('openSettings') !== undefined
   const openId = detailTask?.id
   const folder = tasks.find(({ id }) => id === openId)
   useOpening(tasks)
@@ -54,20 +52,18 @@ export function BackupPage() {
             <div className="backup-common-header-title">
               <TabTitleLabel title="自动备份" dirName={detailTask?.name} onShowRoot={showRoot} />
             </div>
-            {canSet && (
-              <button
-                type="button"
-                className="backup-setting"
-                onClick={() => {
-                  if (openId) backupTabSecond.backupSetClick()
-                  else backupTabFirst.backupSetClick()
-                  openBackupSettings()
-                }}
-              >
-                <Glyph name="settings" />
-                <span className="text">备份设置</span>
-              </button>
-            )}
+            <button
+              type="button"
+              className="backup-setting"
+              onClick={() => {
+                if (openId) backupTabSecond.backupSetClick()
+                else backupTabFirst.backupSetClick()
+                openBackupSettings()
+              }}
+            >
+              <Glyph name="settings" />
+              <span className="text">备份设置</span>
+            </button>
           </div>
           {!detailTask && (
             <BackupTypeButtons

@@ -7,7 +7,6 @@ import { useContextMenuKeys } from '../../controls/menus/use-context-menu-keys.t
 import { useSelector } from '../../store/index.ts'
 import { getAddEntries } from '../add-menu/add-entries.ts'
 import { useFramePart } from '../frame-parts.ts'
-import { createNewFolder } from '../lists/file-actions.ts'
 import { refreshList } from '../refresh-current-view.ts'
 import { changeIsOpenMenu, closeContextMenu } from './context-menu-switch.ts'
 
@@ -22,8 +21,7 @@ export function BlankContextMenu({ children }: { readonly children: ReactElement
   const addActions = useFramePart('addActions')
   useEffect(() => () => changeIsOpenMenu({ open: false }), [])
 
-  const createFolder = () => void createNewFolder({ source: SOURCE })
-  const entries = getAddEntries({ ...addActions, createFolder }, pathname, SOURCE)
+  const entries = getAddEntries(addActions, pathname, SOURCE)
 
   return (
     <Dropdown
@@ -42,7 +40,7 @@ export function BlankContextMenu({ children }: { readonly children: ReactElement
               children: items.map(({ text, disabled }) => ({ key: text, label: text, disabled })),
             }),
           })),
-          { key: REFRESH, label: MENU_TEXTS.refresh, className: entries.length > 0 ? 'split-line' : '' },
+          { key: REFRESH, label: MENU_TEXTS.refresh, className: 'split-line' },
         ],
         onContextMenu: closeContextMenu,
         onClick({ key, domEvent }) {

@@ -1,7 +1,6 @@
 import { envConfig } from '#shared/env-config.ts'
 import { isMac } from '#shared/platform.ts'
 import { GlobalContextWrap } from '../blank-menu/global-context-wrap.tsx'
-import { useFramePart } from '../frame-parts.ts'
 import { HotQueryBar } from '../search/hot-query-bar.tsx'
 import './header-toolbar.css'
 import { WindowsHeaderToolbar } from '../../controls/window-buttons/windows-header-toolbar.tsx'
@@ -10,7 +9,6 @@ import { MemberEntrance } from './member-entrance.tsx'
 
 /** The window moves by it, except where its controls lie. */
 export function HeaderToolbar() {
-  const hasScreen = useFramePart('hasScreen')
   return (
     <div className="head-toolbar-wrap">
       <GlobalContextWrap className="left-content">
@@ -20,7 +18,7 @@ export function HeaderToolbar() {
         <div className="placeholder-box" />
       </GlobalContextWrap>
       <GlobalContextWrap className="main-content">
-        {envConfig.enableSearch && hasScreen('/list/search') && <HotQueryBar />}
+        {envConfig.enableSearch && <HotQueryBar />}
       </GlobalContextWrap>
       <GlobalContextWrap className="right-content">
         <div className="placeholder-box" />

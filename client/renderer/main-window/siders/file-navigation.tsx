@@ -8,7 +8,6 @@ import { Glyph } from '../../pictures/glyph.tsx'
 import type { GlyphName } from '../../pictures/pictures.ts'
 import { dispatch, useSelector } from '../../store/index.ts'
 import { ETipsName } from '../../store/tips-model.ts'
-import { useFramePart } from '../frame-parts.ts'
 import { refreshList } from '../refresh-current-view.ts'
 import './file-navigation.css'
 
@@ -68,63 +67,50 @@ const RECYCLE: FileNavItem = {
 
 /** The drive's lists. */
 export function FileNavigation() {
-  const hasScreen = useFramePart('hasScreen')
   const recent = useSelector(state => state.tips[ETipsName.RECENT_TAB])
   const [isOpen, setOpen] = useState(true)
-  const categories = CATEGORIES.filter(({ path }) => hasScreen(path))
-  const others = [
-    { item: SAVED, wrapper: 'nav-mysave' },
-    { item: SHARES, wrapper: 'nav-myshare' },
-  ].filter(({ item }) => hasScreen(item.path))
   return (
     <nav className="file-list-nav2-box">
       <div className="nav-all-file-box">
         <FileNavEntry item={ALL}>
-          {categories.length > 0 && (
-            <button
-              type="button"
-              className="nav-shrinkage"
-              aria-label={isOpen ? '收起' : '展开'}
-              aria-expanded={isOpen}
-              onClick={() => setOpen(!isOpen)}
-            >
-              <Glyph name="fold" size={12} className={clsx('nav-img', !isOpen && 'nav-shrinkage-ico')} />
-            </button>
-          )}
+          <button
+            type="button"
+            className="nav-shrinkage"
+            aria-label={isOpen ? '收起' : '展开'}
+            aria-expanded={isOpen}
+            onClick={() => setOpen(!isOpen)}
+          >
+            <Glyph name="fold" size={12} className={clsx('nav-img', !isOpen && 'nav-shrinkage-ico')} />
+          </button>
         </FileNavEntry>
-        {categories.length > 0 && (
-          <div className={clsx('nav-ul-list', !isOpen && 'animation-show-list')} inert={!isOpen}>
-            <div className="nav-ul-list-rows">
-              {categories.map(item => (
-                <Fragment key={item.path}>
-                  <FileNavEntry item={item} isChild />
-                  {item === RECENT && recent.show && (
-                    <CommonTips
-                      text={recent.text}
-                      onClose={() => dispatch.tips.close(ETipsName.RECENT_TAB)}
-                      classNameWrap="recent_tab_update_tips"
-                    />
-                  )}
-                </Fragment>
-              ))}
-              <div className="lear-line" />
-            </div>
+        <div className={clsx('nav-ul-list', !isOpen && 'animation-show-list')} inert={!isOpen}>
+          <div className="nav-ul-list-rows">
+            {CATEGORIES.map(item => (
+              <Fragment key={item.path}>
+                <FileNavEntry item={item} isChild />
+                {item === RECENT && recent.show && (
+                  <CommonTips
+                    text={recent.text}
+                    onClose={() => dispatch.tips.close(ETipsName.RECENT_TAB)}
+                    classNameWrap="recent_tab_update_tips"
+                  />
+                )}
+              </Fragment>
+            ))}
+            <div className="lear-line" />
           </div>
-        )}
-      </div>
-      {others.map(({ item, wrapper }) => (
-        <div key={item.path} className={wrapper}>
-          <FileNavEntry item={item} />
         </div>
-      ))}
-      {hasScreen(RECYCLE.path) && (
-        <>
-          {others.length > 0 && <div className="lear-line" />}
-          <div className="nav-recycle">
-            <FileNavEntry item={RECYCLE} />
-          </div>
-        </>
-      )}
+      </div>
+      <div className="nav-mysave">
+        <FileNavEntry item={SAVED} />
+      </div>
+      <div className="nav-myshare">
+        <FileNavEntry item={SHARES} />
+      </div>
+      <div className="lear-line" />
+      <div className="nav-recycle">
+        <FileNavEntry item={RECYCLE} />
+      </div>
     </nav>
   )
 }

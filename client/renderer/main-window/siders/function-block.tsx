@@ -4,11 +4,11 @@ import { type ReactNode, useState } from 'react'
 import { MEMBER_TIER_NAMES } from '#shared/navigation/members.ts'
 import { appQuenta } from '#shared/tracking/index.ts'
 import { shell } from '#shell/page'
+import { bridge } from '../../foundation/bridge.ts'
 import { DEFAULT_AVATAR } from '../../icons/pictures.ts'
 import { Glyph } from '../../pictures/glyph.tsx'
 import { useSelector } from '../../store/index.ts'
 import { useVipDisplayInfo } from '../../store/use-vip-display-info.ts'
-import { useFramePart } from '../frame-parts.ts'
 import { UserInfoPanel } from '../user-panel/user-info-panel.tsx'
 import { PhoneDownloadPanel } from './phone-download-panel.tsx'
 
@@ -16,7 +16,6 @@ import { PhoneDownloadPanel } from './phone-download-panel.tsx'
 export function FunctionBlock() {
   const { nickname, avatarUri } = useSelector(state => state.user.userInfo)
   const { vipCls, vipIcon, vipName } = useVipDisplayInfo()
-  const openSettings = useFramePart('openSettings')
   const [isUserOpen, setUserOpen] = useState(false)
   const [isPhoneOpen, setPhoneOpen] = useState(false)
   const avatar = avatarUri?.startsWith('http') ? shell.pictureUrl(avatarUri) : avatarUri
@@ -38,11 +37,11 @@ export function FunctionBlock() {
           <Glyph name="phone" size={24} className="phone-download-ico" />
         </div>
       </SiderPopover>
-      {openSettings && (
-        <div className="phone-download-box">
-          <SettingsButton onOpen={openSettings} />
-        </div>
-      )}
+      <div className="phone-download-box">
+        <button type="button" className="setting-container" aria-label="设置" onClick={openSettings}>
+          <Glyph name="settings" size={24} />
+        </button>
+      </div>
       <SiderPopover
         name="user-info-box-popover"
         open={isUserOpen}
@@ -74,16 +73,9 @@ export function FunctionBlock() {
   )
 }
 
-function SettingsButton({ onOpen }: { onOpen: () => void }) {
-  function open() {
-    appQuenta.click('function_setting', { c: 'function', d: 'setting' })
-    onOpen()
-  }
-  return (
-    <button type="button" className="setting-container" aria-label="设置" onClick={open}>
-      <Glyph name="settings" size={24} />
-    </button>
-  )
+function openSettings() {
+  appQuenta.click('function_setting', { c: 'function', d: 'setting' })
+  bridge.invoke('sys.openWindow', { name: 'preference', data: {} }).catch(error => console.error(error))
 }
 
 interface SiderPopoverProps {

@@ -39,7 +39,6 @@ const sectionOf = (path: string) => ITEMS.find(({ id }) => id === path.split('/'
 export function PrimarySider() {
   const { pathname, search } = useLocation()
   const navigate = useNavigate()
-  const hasScreen = useFramePart('hasScreen')
   const { vipCls } = useVipDisplayInfo()
   const enableFileBackup = useSelector(state => state.user.enableFileBackup)
   const [selected, setSelected] = useState<Section>(sectionOf(pathname) ?? 'list')
@@ -72,16 +71,14 @@ export function PrimarySider() {
         <img src={logo} alt="" />
       </button>
       <nav className="user-divider">
-        {ITEMS.filter(({ id, start }) => hasScreen(start) && (id !== 'backup' || enableFileBackup)).map(
-          item => (
-            <SectionCard
-              key={item.id}
-              item={item}
-              isSelected={item.id === selected}
-              onClick={() => open(item)}
-            />
-          ),
-        )}
+        {ITEMS.filter(({ id }) => id !== 'backup' || enableFileBackup).map(item => (
+          <SectionCard
+            key={item.id}
+            item={item}
+            isSelected={item.id === selected}
+            onClick={() => open(item)}
+          />
+        ))}
       </nav>
       <FunctionBlock />
     </GlobalContextWrap>

@@ -26,11 +26,8 @@ const ITEMS: readonly TransportItem[] = [
 ]
 
 export function TransportNavigation() {
-  const hasScreen = useFramePart('hasScreen')
   const tip = useSelector(state => state.tips[ETipsName.CLOUD_TAB])
-  const items = ITEMS.filter(
-    ({ type }) => hasScreen(`/transport/${type}`) && (type !== 'cloud' || envConfig.enableCloudModule),
-  )
+  const items = ITEMS.filter(({ type }) => type !== 'cloud' || envConfig.enableCloudModule)
   return (
     <nav className="upload-list-task-box">
       {items.map(item => (

@@ -20,16 +20,15 @@ export function uploadTargetOf(
 interface PickRequest {
   readonly source?: string | undefined
   readonly isFolder: boolean
-  readonly pathname?: string
 }
 
 /** The user picks files or folders of this computer. */
-async function uploadFromDialog({ source, isFolder, pathname = getHashPath() }: PickRequest): Promise<void> {
+async function uploadFromDialog({ source, isFolder }: PickRequest): Promise<void> {
   // One dialog for both is what the system offers there.
   const isEither = isMac() && !isFolder
   const properties = ['multiSelections', 'showHiddenFiles', isFolder ? 'openDirectory' : 'openFile'] as const
   const [error] = await bizActions.bizUpload({
-    ...uploadTargetOf(pathname),
+    ...uploadTargetOf(getHashPath()),
     source,
     folderConfig: isEither ? undefined : { properties },
   })

@@ -5,7 +5,6 @@ import { backupModal } from '#shared/backup/trackers.ts'
 import type { DialogProps } from '../../../modals/dialog.ts'
 import { CommonModal } from '../../../modals/frames.tsx'
 import { dispatch } from '../../../store/index.ts'
-import { useFramePart } from '../../frame-parts.ts'
 import { openBackupSettings } from '../open-settings.ts'
 import './dialogs.css'
 import { KindIcon } from './kind-icon.tsx'
@@ -29,7 +28,6 @@ export function RemoveBackupModal({
   close,
 }: RemoveBackupModalProps) {
   const { backupType } = task ?? {}
-  const canSet = useFramePart('openSettings') !== undefined
   const report = (btn_type: number) => backupModal.backupClosePopClick({ backup_type: backupType, btn_type })
   useEffect(() => {
     if (visible) backupModal.backupClosePopExposure({ backup_type: backupType })
@@ -63,11 +61,9 @@ export function RemoveBackupModal({
           <Button type="primary" className="cancel-btn" onClick={cancel}>
             取消
           </Button>
-          {canSet && (
-            <Button type="primary" className="setting-btn" onClick={change}>
-              更改备份设置
-            </Button>
-          )}
+          <Button type="primary" className="setting-btn" onClick={change}>
+            更改备份设置
+          </Button>
           <Button type="primary" className="close-btn" onClick={confirm}>
             确认关闭
           </Button>

@@ -6,7 +6,6 @@ import type { DialogProps } from '../../../modals/dialog.ts'
 import { CommonModal } from '../../../modals/frames.tsx'
 import { locateCloudFile } from '../../../store/cloud-location.ts'
 import { useSelector } from '../../../store/index.ts'
-import { useFramePart } from '../../frame-parts.ts'
 import { openBackupSettings } from '../open-settings.ts'
 import './dialogs.css'
 import { KindIcon } from './kind-icon.tsx'
@@ -22,7 +21,6 @@ interface ResultProps extends Pick<DialogProps, 'visible' | 'close'> {
 }
 
 function StartResult({ type, result, title, canSet, visible, close, children }: ResultProps) {
-  const hasSettings = useFramePart('openSettings') !== undefined
   const about = { backup_type: type, open_backup_result: result }
   // biome-ignore lint/correctness/useExhaustiveDependencies: once each time it is shown.
   useEffect(() => {
@@ -46,7 +44,7 @@ function StartResult({ type, result, title, canSet, visible, close, children }: 
       onCancel={leave}
       footer={
         <>
-          {hasSettings && canSet && (
+          {canSet && (
             <Button className="setting-btn" onClick={set}>
               去设置
             </Button>

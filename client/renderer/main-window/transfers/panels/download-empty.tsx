@@ -4,7 +4,6 @@ import { EListType } from '#shared/navigation/lists.ts'
 import { getEmptyPicture } from '../../../icons/pictures.ts'
 import { useSelector } from '../../../store/index.ts'
 import type { TransferTab } from '../../../store/transfer-lists.ts'
-import { useFramePart } from '../../frame-parts.ts'
 import type { TransferUserLook } from '../user-look.ts'
 import './download-empty.css'
 
@@ -15,7 +14,6 @@ interface DownloadEmptyProps {
 
 export function DownloadEmpty({ emptyType, user }: DownloadEmptyProps) {
   const spl = useSelector(state => state.downloadTask.privilege.fastDLQuota.spl)
-  const hasRecent = useFramePart('hasScreen')('/list/recent') && envConfig.enableRecentModule
   return (
     <div className={clsx('download-empty', user.vipCls)}>
       <div className="empty-img-wrap">
@@ -23,7 +21,7 @@ export function DownloadEmpty({ emptyType, user }: DownloadEmptyProps) {
       </div>
       <div className="download-empty-title">
         {emptyType === 'running' ? '暂无下载任务' : '暂无已完成任务'}
-        {hasRecent && (
+        {envConfig.enableRecentModule && (
           <>
             ，去看看
             <a className="go-see-recent" href="#/list/recent">
