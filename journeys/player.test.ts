@@ -12,8 +12,6 @@ let main: Page
 beforeAll(async () => {
   running = await startSignedIn({ uid: '1001' })
   main = running.main
-  // Until the service has said who gets the client's own player, films open as web pages.
-  await main.waitForFunction(() => store.getState().user.abResUserMapData !== undefined)
 })
 afterAll(() => running?.[Symbol.asyncDispose]())
 

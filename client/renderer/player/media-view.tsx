@@ -22,9 +22,9 @@ const SCRIPT = `
 const media = document.querySelector('video')
 const isAudio = new URLSearchParams(location.search).has('audio')
 document.documentElement.style.background = isAudio ? '#fff' : '#000'
-// What came instead of a film is told by the window around it.
-if (!media) document.body.hidden = true
 const fail = async () => {
+  // What came instead of a film is told by the window around it.
+  document.body.hidden = !media?.readyState
   const answer = await fetch(location.href, { headers: { range: 'bytes=0-0' } }).catch(() => undefined)
   tell({ code: media?.error?.code ?? (media ? 4 : 2), at: media?.currentTime ?? 0, status: answer?.status ?? 0 })
 }

@@ -1,6 +1,7 @@
 import { afterEach, beforeEach, expect, it, vi } from 'vitest'
 import { configureRequests } from '#shared/request/index.ts'
 import { bindToast } from '../foundation/toast.ts'
+import { userInfo } from '../foundation/user-info-cache.ts'
 import { createStore } from './create-store.ts'
 import { type PreviewRequest, provideFileActions } from './file-actions.ts'
 import type { StoreOf } from './model.ts'
@@ -29,6 +30,7 @@ beforeEach(() => {
   }
   configureRequests({ platform: 'linux', http: { request } })
   store = createStore(models)
+  userInfo.update({ uid: '1' })
 })
 afterEach(() => {
   vi.unstubAllGlobals()
@@ -81,4 +83,15 @@ it('a file that is still being asked about does not cover the next', async () =>
   await store.dispatch.preview.open({ record: { fid: 'next', file_name: 'b.pdf' } })
   await late
   expect(opened.map(({ record }) => record.fid)).toEqual(['next'])
+})
+
+it('a film waits for the record of its user, which says who gets the player; the last one clicked opens', async () => {
+  userInfo.update({})
+  const { open } = store.dispatch.preview
+  const clicks = ['a.mp4', 'b.mp4'].map(file_name => open({ record: { fid: file_name, file_name } }))
+  await new Promise(setImmediate)
+  expect(opened).toEqual([])
+  userInfo.update({ uid: '1' })
+  expect(await Promise.all(clicks)).toEqual([false, true])
+  expect(opened.map(({ record }) => record.fid)).toEqual(['b.mp4'])
 })

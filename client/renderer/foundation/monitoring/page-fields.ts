@@ -19,7 +19,8 @@ export function getPageFields(): MonitorFields {
   return {
     ...getPagePlace(),
     w_spa: true,
-    w_title: document.title,
+    // Before it the player's title names what plays.
+    w_title: document.title.split(' - ').at(-1),
     ua: navigator.userAgent,
     referrer: document.referrer,
     dsp_dpi: devicePixelRatio || 1,

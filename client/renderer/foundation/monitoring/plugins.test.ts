@@ -4,6 +4,7 @@ import type { MonitorRecord } from '#shared/tracking/index.ts'
 import { shell } from '#shell/page'
 import { ACTION, ActionBlocks } from './action-blocks.ts'
 import { getElementPath, getElementText, slowInputs } from './fluency.ts'
+import { getPageFields } from './page-fields.ts'
 import { hidePrivate } from './page-settings.ts'
 import { calculateStages } from './perf.ts'
 
@@ -104,6 +105,16 @@ it('tells neither the way to the pictures nor where they come from', () => {
   expect(hidePrivate(`"${picture}" "${own}"`, '/index.html')).toBe(
     '"/external" "/picture?url=https%3A%2F%2Fdrive.test%2Fa.png"',
   )
+})
+
+it('names the window, not the film in it', () => {
+  const page = { devicePixelRatio: 1, screen: {}, location: { hash: '' } }
+  const titles = ['Vemlo网盘', '家 - 2026.mp4 - 视频播放器'].map(title => {
+    for (const [name, value] of Object.entries({ ...page, document: { title } })) vi.stubGlobal(name, value)
+    return getPageFields()['w_title']
+  })
+  vi.unstubAllGlobals()
+  expect(titles).toEqual(['Vemlo网盘', '视频播放器'])
 })
 
 it('names no site where sites are shown or searched', () => {

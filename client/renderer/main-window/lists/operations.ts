@@ -110,10 +110,6 @@ function openFile(record: DriveFile, list: ListControl, source: CommandSource): 
   }
   const isRecentFolder = list.state?.recentUpdateFolders?.includes(record.fid) ?? false
   trackFileListView({ ...record, isRecentFolder }, { filelist_source: fileListSource })
-  if (!canOpenFile(record)) {
-    toast.error('暂不支持在线预览，我们会持续优化，敬请期待')
-    return
-  }
   if (isFolder(record)) {
     const options = { w_succ1: 1, c2: record.fid, bl3: JSON.stringify(record) }
     rendererTracker.Monitor(CustomMonitor.mainListShow, { forceNew: true, options })

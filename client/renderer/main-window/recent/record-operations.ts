@@ -67,10 +67,6 @@ export function openRecord(
     navigateTo(buildFolderPath(`${currentPath()}/staticdir`, file.fid, file.file_name ?? ''))
     return
   }
-  if (!canOpenFile(file)) {
-    toast.error('暂不支持在线预览，我们会持续优化，敬请期待')
-    return
-  }
   const request = { record: file, list: row.record.files, source, fileListSource: TAB, needLog: false }
   dispatch.preview.open(request).catch(error => {
     console.error('[preview]', error)
