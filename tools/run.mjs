@@ -1,9 +1,10 @@
 // Every command of package.json begins here, on whatever Node.js the machine has. It installs what is missing,
-// then hands over to the pinned Node.js, which runs the TypeScript of the other tools as it is.
+// then runs the TypeScript of the other tools as it is, by the pinned Node.js.
 import { spawn, spawnSync } from 'node:child_process'
-import { accessSync, constants, existsSync, readFileSync } from 'node:fs'
+import { accessSync, constants, existsSync, readFileSync, realpathSync } from 'node:fs'
+import module from 'node:module'
 import { delimiter, join } from 'node:path'
-import { fileURLToPath } from 'node:url'
+import { fileURLToPath, pathToFileURL } from 'node:url'
 
 const root = fileURLToPath(new URL('..', import.meta.url))
 const windows = process.platform === 'win32'
@@ -35,7 +36,19 @@ await installSystemPackages()
 const folder = command === 'start' || command === 'cloud' ? (process.env.INIT_CWD ?? root) : root
 // Modules that were compiled once load in half the time, in each process and thread.
 process.env.NODE_COMPILE_CACHE ??= join(root, 'dist', 'code-cache')
-process.exit(await run([node, '--disable-warning=ExperimentalWarning', script, ...args], folder))
+if (isPinned()) {
+  module.enableCompileCache(process.env.NODE_COMPILE_CACHE)
+  process.argv = [node, script, ...args]
+  process.chdir(folder)
+  await import(pathToFileURL(script).href)
+} else {
+  process.exit(await run([node, script, ...args], folder))
+}
+
+/** npm finds it first, unless it has only just installed it. A second one would cost each start a tenth of a second. */
+function isPinned() {
+  return process.execPath === realpathSync(node)
+}
 
 /**
  * Compares what is wanted with the list that npm keeps of what it installed, so that packages installed by hand or by
@@ -66,7 +79,7 @@ async function installSystemPackages() {
   if (process.platform !== 'linux') return
   const vital = []
   const useful = []
-  if (spawnSync(node, ['--version']).status !== 0) vital.push('libatomic1')
+  if (!isPinned() && spawnSync(node, ['--version']).status !== 0) vital.push('libatomic1')
   if (NEEDS_BROWSER.includes(command)) {
     if (!BROWSERS.some(isOnPath)) vital.push('chromium')
     // The list of fonts takes longer than all the other looks together, so it is only asked for a missing font.

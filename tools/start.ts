@@ -52,10 +52,12 @@ if (!instance.first) {
 }
 for (const signal of ['SIGINT', 'SIGTERM', 'SIGHUP'] as const) process.on(signal, stop)
 
-const doors = await openDoors({ dataDir })
-await buildPages()
+const ready = Promise.withResolvers<void>()
 run(args, process.cwd())
 firstRuns.resolve()
+const doors = await openDoors({ dataDir })
+await buildPages()
+ready.resolve()
 // Loaded while the client starts: its first requests wait a moment.
 const { startCloud } = await import('#cloud')
 const cloud = await startCloud({ dataDir, doors, demo: values.demo })
@@ -75,7 +77,7 @@ function run(args: readonly string[], folder: string): void {
   if (stopping) return
   // Whoever only hands something over is no try of a new version.
   if (clients.size === 0) version = takeVersion(dataDir, root)
-  const client = startClient({ dataDir, args, folder, startCommand, version })
+  const client = startClient({ dataDir, args, folder, startCommand, version, ready: ready.promise })
   clients.add(client)
   client.once('exit', code => {
     clients.delete(client)

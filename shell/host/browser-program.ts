@@ -170,6 +170,8 @@ function programArguments(profile: string, options: ProgramOptions): string[] {
       'IsolatedWebAppDevMode',
       'ControlledFrame',
       'DesktopPWAsAdditionalWindowingControls',
+      // A process of its own for the network takes a seventh of a second to start, and on Linux has no sandbox anyway.
+      ...(process.platform === 'linux' ? ['NetworkServiceInProcess2'] : []),
       `WebAuthenticationFilter:json/${encodeURIComponent(JSON.stringify(NO_SECURITY_KEYS))}`,
     ]}`,
     '--disable-features=Translate,MediaRouter,OptimizationHints,SpareRendererForSitePerProcess',

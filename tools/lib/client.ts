@@ -5,7 +5,7 @@ import { pagesDir } from '../build-pages.ts'
 import { root } from './processes.ts'
 
 interface ClientRun {
-  /** The cloud has written its environment.json there. */
+  /** The cloud writes its environment.json there. */
   readonly dataDir: string
   /** Folders of built pages; the client's own unless said. */
   readonly pageDirs?: readonly string[]
@@ -16,19 +16,19 @@ interface ClientRun {
   readonly startCommand?: readonly string[]
   /** The newest one unless said. */
   readonly version?: ClientVersion
+  /** Until then it only loads its modules: the cloud's addresses or the pages may be missing yet. */
+  readonly ready?: Promise<unknown>
 }
 
 /** The client's process. Ended by SIGTERM, or with its starter, it stores what is open first. */
 export function startClient(run: ClientRun): ChildProcess {
-  const { dataDir, pageDirs = [pagesDir], args = [], folder, startCommand } = run
+  const { dataDir, pageDirs = [pagesDir], args = [], folder, startCommand, ready } = run
   const { version = takeVersion(dataDir, root) } = run
   const options = ['--data', dataDir, ...pageDirs.flatMap(pages => ['--pages', pagesOf(version, pages)])]
+  if (ready) options.push('--await-starter')
   if (startCommand) options.push('--started-by', JSON.stringify(startCommand))
-  const node = [
-    '--disable-warning=ExperimentalWarning',
-    `--import=${import.meta.resolve('./end-with-starter.ts')}`,
-  ]
-  return spawn(
+  const node = [`--import=${import.meta.resolve('./end-with-starter.ts')}`]
+  const client = spawn(
     process.execPath,
     [...node, join(version.folder, 'client/main/index.ts'), ...options, ...args],
     {
@@ -36,6 +36,8 @@ export function startClient(run: ClientRun): ChildProcess {
       stdio: ['inherit', 'inherit', 'inherit', 'ipc'],
     },
   )
+  void ready?.then(() => client.connected && client.send('ready'))
+  return client
 }
 
 /** An update brings its own pages; those that a test adds stay. */

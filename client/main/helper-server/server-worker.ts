@@ -101,7 +101,6 @@ export class ServerWorker extends Emitter<ServerWorkerEvents> {
     this.IPCCostTimes = []
     this.listenInfo = { count: 0, port: '' }
     const child = fork(this.options.script ?? join(import.meta.dirname, 'child.ts'), {
-      execArgv: ['--disable-warning=ExperimentalWarning'],
       stdio: ['ignore', 'ignore', 'inherit', 'ipc'],
     })
     this.child = child

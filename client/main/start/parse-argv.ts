@@ -38,6 +38,8 @@ export function parseArgv(argv: readonly string[] = []): ParsedArgv {
 export interface OwnOptions {
   readonly dataDir: string
   readonly pageDirs: readonly string[]
+  /** It says when all is there that the client reads at its start. */
+  readonly awaitStarter: boolean
   readonly headless: boolean
   /** For journeys. */
   readonly debugPort: boolean
@@ -50,6 +52,7 @@ export function splitCommandLine(args: readonly string[]): { own: OwnOptions; re
   const own = {
     dataDir: '',
     pageDirs: [] as string[],
+    awaitStarter: false,
     headless: false,
     debugPort: false,
     startCommand: undefined as StartCommand | undefined,
@@ -60,6 +63,7 @@ export function splitCommandLine(args: readonly string[]): { own: OwnOptions; re
     if (arg === '--data') own.dataDir = args[++at] ?? ''
     else if (arg === '--pages') own.pageDirs.push(args[++at] ?? '')
     else if (arg === '--started-by') own.startCommand = JSON.parse(args[++at] ?? 'null')
+    else if (arg === '--await-starter') own.awaitStarter = true
     else if (arg === '--headless') own.headless = true
     else if (arg === '--debug-port') own.debugPort = true
     else break

@@ -47,12 +47,13 @@ export class ApplicationManager extends Emitter<{ loginStatusChange: { login: bo
 
   async start(): Promise<void> {
     this.startTime = Date.now()
-    // Transfers go on while the user is away.
-    this.parts.shell.system.preventSuspension()
     perfMark.mark('app/willUpdateLogin')
     await this.updateLoginStatus()
     perfMark.mark('app/createWindow')
-    await this.showWin(this.loginStatus.login ? 'main' : 'login')
+    const shown = this.showWin(this.loginStatus.login ? 'main' : 'login')
+    // Transfers go on while the user is away.
+    this.parts.shell.system.preventSuspension()
+    await shown
   }
 
   async updateLoginStatus(): Promise<LoginStatus> {
