@@ -58,6 +58,8 @@ firstRuns.resolve()
 const doors = await openDoors({ dataDir })
 await buildPages()
 ready.resolve()
+// The client is told before the cloud's modules keep this process busy.
+await ready.promise
 // Loaded while the client starts: its first requests wait a moment.
 const { startCloud } = await import('#cloud')
 const cloud = await startCloud({ dataDir, doors, demo: values.demo })
