@@ -50,10 +50,9 @@ export class ApplicationManager extends Emitter<{ loginStatusChange: { login: bo
     perfMark.mark('app/willUpdateLogin')
     await this.updateLoginStatus()
     perfMark.mark('app/createWindow')
-    const shown = this.showWin(this.loginStatus.login ? 'main' : 'login')
+    await this.showWin(this.loginStatus.login ? 'main' : 'login')
     // Transfers go on while the user is away.
     this.parts.shell.system.preventSuspension()
-    await shown
   }
 
   async updateLoginStatus(): Promise<LoginStatus> {
