@@ -86,7 +86,7 @@ function starterOf(dataDir: string): number {
   const found = readdirSync('/proc').find(pid => {
     try {
       const words = readFileSync(`/proc/${pid}/cmdline`, 'utf8').split('\0')
-      return words.some(word => word.endsWith('tools/start.ts')) && words.includes(dataDir)
+      return words.some(word => word.endsWith('tools/run.mjs')) && words.includes(dataDir)
     } catch {
       return false // no process, or one that has just ended
     }
