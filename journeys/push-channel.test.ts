@@ -72,6 +72,17 @@ it('brings messages, also those of the time when the service was away', async ()
   expect(states).toEqual(['connected', 'disconnected', 'connected'])
 })
 
+it('hears on after a message that nobody could take', async () => {
+  const uid = await signIn()
+  await until('the connection', () => states.length === 1)
+  push.on('message-received', ({ data }) => {
+    if (data.includes('too much')) throw new RangeError('Maximum call stack size exceeded')
+  })
+  await send(uid, 'too much')
+  await send(uid, 'next')
+  await until('the next message', () => titles.includes('next'))
+})
+
 it('notices a connection that has gone silent', async () => {
   await signIn()
   await until('a round trip', () => trips.length > 0)

@@ -44,7 +44,8 @@ export class PushChannel extends Emitter<PushEvents> {
   private waitMs = 0
 
   constructor(options: PushOptions) {
-    super()
+    // One message that can't be handed on would leave the connection deaf, and nothing would open another.
+    super((error, name) => options.log.error(`[push] a listener of "${name}" failed`, error))
     this.options = options
     this.firstWaitMs = options.firstWaitMs ?? FIRST_WAIT_MS
   }
