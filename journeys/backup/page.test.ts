@@ -121,6 +121,9 @@ it('one click backs up what the client knows; the settings say what, when, and e
     for (const box of [one, other]) (box as HTMLElement).click()
   })
   await until('two types less', async () => (await desktopTypes()) === before - 2)
+
+  await settings.keyboard.press('Escape').catch(() => {}) // its page goes
+  await until('the end of the window', () => settings.isClosed())
 })
 
 it('suggestions show what is new; what is unticked stays here until it is taken in', async () => {

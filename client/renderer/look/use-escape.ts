@@ -7,7 +7,7 @@ export function useEscape(close: () => void): void {
     // Before the dialogs hear of it, which are gone then.
     const onKeyDown = ({ key, isComposing }: KeyboardEvent) => {
       if (key !== 'Escape' || isComposing) return
-      const open = [...document.querySelectorAll('[role=dialog], [aria-expanded=true]')]
+      const open = [...document.querySelectorAll('[role=dialog], [aria-haspopup][aria-expanded=true]')]
       if (!open.some(element => element.checkVisibility())) closeNow()
     }
     addEventListener('keydown', onKeyDown, true)

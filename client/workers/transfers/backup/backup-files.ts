@@ -33,32 +33,72 @@ interface Stretch {
   readonly tasks: TaskRecord[]
 }
 
+interface Files<File> {
+  readonly size: number
+  get(key: string): File | undefined
+  values(): Iterable<File>
+}
+
+interface Keys {
+  has(key: string): boolean
+  keys(): Iterable<string>
+}
+
+/** All but those that are shown elsewhere. */
+class Others<File extends FoundFile> {
+  private readonly files: Files<File>
+  private readonly shown: Keys
+
+  constructor(files: Files<File>, shown: Keys) {
+    this.files = files
+    this.shown = shown
+  }
+
+  get size(): number {
+    return countOthers(this.files, this.shown)
+  }
+
+  *values(): Generator<File> {
+    for (const file of this.files.values()) if (!this.shown.has(file.key)) yield file
+  }
+}
+
+function countOthers(files: Files<unknown>, shown: Keys): number {
+  let { size } = files
+  if (size > 0) for (const key of shown.keys()) if (files.get(key)) size--
+  return size
+}
+
 /** The files of one folder as pages see them. Their ids are their places in the folder. */
 export class BackupFiles {
   private readonly folder: Folder
   private readonly active: ReadonlyMap<string, BackupFileTask>
   private readonly known: ReadonlyMap<string, KnownFile>
-  private readonly failed: ReadonlyMap<string, FailedFile>
+  private readonly failed: Others<FailedFile>
+  /** Somebody writes to them. What they were before still stands elsewhere, and isn't shown. */
+  private readonly restless: Files<FoundFile> & Keys
   /** By who holds it. */
-  private readonly waiting: readonly { readonly size: number; values(): Iterable<FoundFile> }[]
+  private readonly waiting: readonly Others<FoundFile>[]
 
   constructor(folder: Folder, { active, ledger }: Pick<FileWork, 'active' | 'ledger'>) {
     const { known, failed, restless, pending, held } = ledger
     this.folder = folder
     this.active = active
     this.known = known
-    this.failed = failed
-    this.waiting = [restless, pending, held]
+    this.restless = restless
+    this.failed = new Others(failed, restless)
+    this.waiting = [new Others(restless, active), new Others(pending, restless), new Others(held, restless)]
   }
 
   counts(isPaused: boolean): BackupFolder['counts'] {
-    const { active, waiting, failed, known } = this
+    const { active, waiting, failed } = this
+    const finish = countOthers(this.known, this.restless)
     let working = 0
     for (const { status } of active.values()) if (status !== ETaskStatus.PAUSE) working++
     const waits = waiting.reduce((sum, { size }) => sum + size, 0)
     return {
-      all: active.size + waits + failed.size + known.size,
-      finish: known.size,
+      all: active.size + waits + failed.size + finish,
+      finish,
       loading: working + (isPaused ? 0 : waits),
       error: failed.size,
     }
@@ -67,7 +107,7 @@ export class BackupFiles {
   /** What is at work first, then what waits, what failed, and what is done, newest first. */
   stretch(tab: EBackupDetailTab, from: number, count: number, isPaused: boolean): Stretch {
     const { ALL, LOADING, ERROR, FINISH } = EBackupDetailTab
-    const { active, waiting, failed, known } = this
+    const { active, waiting, failed, known, restless } = this
     const parts: [size: number, take: (first: number, most: number) => TaskRecord[]][] = []
     if (tab === ALL || tab === LOADING) {
       const tasks = [...active.values()].filter(task => tab === ALL || task.status !== ETaskStatus.PAUSE)
@@ -95,7 +135,7 @@ export class BackupFiles {
       ])
     }
     if (tab === ALL || tab === FINISH) {
-      parts.push([known.size, (first, most) => this.finishedRecords(first, most)])
+      parts.push([countOthers(known, restless), (first, most) => this.finishedRecords(first, most)])
     }
     const tasks: TaskRecord[] = []
     let total = 0
@@ -109,8 +149,8 @@ export class BackupFiles {
   }
 
   private finishedRecords(first: number, most: number): TaskRecord[] {
-    const { known } = this
-    const finished = [...known.keys()]
+    const { known, restless } = this
+    const finished = [...known.keys()].filter(key => !restless.has(key))
     const end = finished.length - first
     const keys = finished.slice(Math.max(0, end - most), end).reverse()
     return keys.map(key => {

@@ -1,6 +1,9 @@
 import { expect, it } from 'vitest'
+import { EBackupDetailTab } from '#shared/backup/commands.ts'
+import { BackupFiles } from './backup-files.ts'
 import { BackupRows } from './backup-rows.ts'
 import { FileLedger, type LedgerOwner } from './file-ledger.ts'
+import { problem } from './setbacks.ts'
 
 const idle: LedgerOwner = {
   task: () => undefined,
@@ -70,4 +73,21 @@ it('takes nothing for done that went into a folder of the drive which is gone', 
   await ledger.load('folder', 'now')
   ledger.accept(['lost', 'kept'].map(foundFile))
   expect(Array.from(ledger.pending.values(), ({ key }) => key)).toEqual(['lost'])
+})
+
+it('lists each file once, also while somebody writes to it', () => {
+  const active = new Map(['active', 'calm'].map(key => [key, { relativePath: key, toRecord: () => ({}) }]))
+  const ledger = new FileLedger(new BackupRows(), idle)
+  ledger.accept(['failed', 'pending'].map(foundFile))
+  ledger.fail(ledger.takeOne('failed')!, problem('ANY', ''))
+  ledger.known.set('known', { id: '1', size: 1, mtimeMs: 1, ctimeMs: 1, fid: '', finishTime: 1 })
+  for (const key of ['active', 'pending', 'failed', 'known', 'new']) {
+    ledger.restless.add({ ...foundFile(key), size: 2 })
+  }
+  const files = new BackupFiles({ id: 'folder', root: '/' }, { active, ledger } as never)
+  const listed = (tab: EBackupDetailTab) => files.stretch(tab, 0, 9, false).tasks.map(({ id }) => id)
+  expect(listed(EBackupDetailTab.ALL)).toEqual(['active', 'calm', 'pending', 'failed', 'known', 'new'])
+  expect(listed(EBackupDetailTab.FINISH)).toEqual([])
+  expect(files.counts(false)).toEqual({ all: 6, finish: 0, loading: 6, error: 0 })
+  ledger.restless.clear()
 })

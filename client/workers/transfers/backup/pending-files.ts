@@ -90,8 +90,16 @@ export class RestlessFiles {
     return this.files.size
   }
 
+  get(key: string): FoundFile | undefined {
+    return this.files.get(key)?.file
+  }
+
   has(key: string): boolean {
     return this.files.has(key)
+  }
+
+  keys(): Iterable<string> {
+    return this.files.keys()
   }
 
   values(): Iterable<FoundFile> {
