@@ -1,3 +1,4 @@
+import { clsx } from 'clsx'
 import { useEffect, useEffectEvent } from 'react'
 import {
   BackupTypeConfig,
@@ -79,8 +80,10 @@ export function SniffingTab({ tasks }: { readonly tasks: FloatingTasksPayload })
       {SNIFF_BACKUP_TYPES.map(type => {
         const count = tasks.newFiles?.[type] ?? 0
         return (
-          <div key={type} className="floating-sniffed">
-            <img src={getIconPicture(BackupTypeConfig[type].fileIcon)} alt="" />
+          <div key={type} className={clsx('floating-sniffed', isOn(type) && 'saved')}>
+            <span className="floating-sniffed-icon">
+              <img src={getIconPicture(BackupTypeConfig[type].fileIcon)} alt="" />
+            </span>
             <span>{BackupTypeLabel[type]}</span>
             <span className="floating-sniffed-text">
               {isOn(type) ? (
