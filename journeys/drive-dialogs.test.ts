@@ -312,6 +312,12 @@ it('shows pictures one after the other, and drops only what was deleted', async 
   await main.keyboard.press('Escape')
   await main.waitForSelector('.image-viewer', { hidden: true })
   expect(await names()).toEqual(pictures.filter((_, index) => index !== 1))
+
+  // One that was searched for stands alone.
+  await open(`/list/search?key=${encodeURIComponent(pictures[2]!)}`)
+  await main.locator('.list-row .filename-text').click()
+  await shown(pictures[2])
+  expect(await main.$$('.viewer-cus :is(.prev, .next)')).toEqual([])
 })
 
 it('says so when it has nothing to show a file with', async () => {
@@ -451,6 +457,30 @@ it('closes a menu when another window comes to the front', async () => {
     await main.evaluate(() => dispatchEvent(new Event('blur')))
     await main.waitForSelector(menu, { hidden: true })
   }
+})
+
+it('opens the commands behind a button by the keyboard, too', async () => {
+  await openFolder(makeFolder('按钮', []))
+  const current = (text: string, where = '') => main.waitForSelector(`${where}:focus::-p-text(${text})`)
+  const command = '.main-operation-popover-item'
+  await main.keyboard.press('Tab')
+  await main.focus('.upload-file-btn')
+  await main.keyboard.press('ArrowDown')
+  await current('上传文件', command)
+  await main.keyboard.press('ArrowDown')
+  await current('上传文件夹', command)
+  await main.keyboard.press('Escape')
+  await current('上传文件', '.upload-file-btn')
+  for (const text of ['新建文件夹', 'BT/磁力链下载']) {
+    await main.keyboard.press('Tab')
+    await current(text)
+  }
+  await main.keyboard.press('Enter')
+  await current('新建 BT 任务', command)
+  await main.keyboard.press('ArrowUp')
+  await current('新建链接任务', command)
+  await main.keyboard.press('Enter')
+  await main.waitForSelector('.magnet-textarea textarea')
 })
 
 it('takes the keyboard in a menu, whose Enter presses nothing in the dialog that opens', async () => {

@@ -1,6 +1,15 @@
 import { Popover } from 'antd'
 import { clsx } from 'clsx'
-import { type ReactNode, useState } from 'react'
+import {
+  cloneElement,
+  type HTMLAttributes,
+  type KeyboardEvent,
+  type ReactElement,
+  type RefObject,
+  useEffect,
+  useRef,
+  useState,
+} from 'react'
 import './menus.css'
 import { useCloseWithWindow } from './use-close-with-window.ts'
 
@@ -16,10 +25,10 @@ interface OperationPopoverProps {
   /** Across and down, in px. */
   readonly offset?: readonly [number, number]
   readonly onOpenChange?: (open: boolean) => void
-  readonly children: ReactNode
+  readonly children: ReactElement<HTMLAttributes<HTMLElement>>
 }
 
-/** A few more commands that open by resting on something. */
+/** A few more commands that open by resting on something, or by the keyboard. */
 export function OperationPopover({
   items,
   placement,
@@ -28,11 +37,26 @@ export function OperationPopover({
   children,
 }: OperationPopoverProps) {
   const [open, setOpen] = useState(false)
+  /** Where the keyboard was; it goes back there. */
+  const [opener, setOpener] = useState<HTMLElement>()
   useCloseWithWindow(open, () => setOpen(false))
   function change(next: boolean) {
     setOpen(next)
     onOpenChange?.(next)
+    if (next) return
+    opener?.focus()
+    setOpener(undefined)
   }
+
+  function onKeyDown(event: KeyboardEvent<HTMLElement>) {
+    const { key, currentTarget } = event
+    const isMeant = key === 'ArrowDown' || (!children.props.onClick && (key === 'Enter' || key === ' '))
+    if (!isMeant || !currentTarget.matches(':focus-visible')) return
+    event.preventDefault()
+    setOpener(currentTarget)
+    change(true)
+  }
+
   return (
     <Popover
       placement={placement}
@@ -41,23 +65,78 @@ export function OperationPopover({
       onOpenChange={change}
       arrow={false}
       classNames={{ root: 'main-operation-popover', container: 'main-operation-popover-box' }}
-      content={items.map(({ text, disabled = false, handleClick }) => (
+      content={
+        <Commands
+          items={items}
+          hasKeys={open && opener !== undefined}
+          onRun={item => {
+            change(false)
+            item.handleClick()
+          }}
+          onLeave={() => change(false)}
+        />
+      }
+    >
+      {cloneElement(children, { onKeyDown })}
+    </Popover>
+  )
+}
+
+interface CommandsProps {
+  readonly items: readonly PopoverItem[]
+  /** The keyboard has opened them. */
+  readonly hasKeys: boolean
+  readonly onRun: (item: PopoverItem) => void
+  readonly onLeave: () => void
+}
+
+const STEPS: Readonly<Record<string, number>> = { ArrowDown: 1, ArrowUp: -1 }
+
+const buttonsOf = ({ current }: RefObject<HTMLElement | null>) => [
+  ...current!.querySelectorAll<HTMLElement>('button:enabled'),
+]
+
+function Commands({ items, hasKeys, onRun, onLeave }: CommandsProps) {
+  const box = useRef<HTMLDivElement>(null)
+  useEffect(() => {
+    if (!hasKeys) return
+    // The kit shows them after this effect.
+    const frame = requestAnimationFrame(() => buttonsOf(box)[0]?.focus({ preventScroll: true }))
+    return () => cancelAnimationFrame(frame)
+  }, [hasKeys])
+
+  function onKeyDown(event: KeyboardEvent) {
+    const step = STEPS[event.key]
+    if (step === undefined) return
+    event.preventDefault()
+    const all = buttonsOf(box)
+    const next = all.indexOf(event.target as HTMLElement) + step
+    all.at(next % all.length)?.focus()
+  }
+
+  return (
+    // biome-ignore lint/a11y/noStaticElementInteractions: the buttons inside have the focus.
+    <div
+      ref={box}
+      onKeyDown={onKeyDown}
+      onBlur={({ relatedTarget }) => {
+        if (hasKeys && !box.current?.contains(relatedTarget)) onLeave()
+      }}
+    >
+      {items.map(item => (
         <button
-          key={text}
+          key={item.text}
           type="button"
-          className={clsx('main-operation-popover-item', disabled && 'operation-item-disabled')}
-          disabled={disabled}
+          className={clsx('main-operation-popover-item', item.disabled && 'operation-item-disabled')}
+          disabled={item.disabled}
           onClick={event => {
             event.stopPropagation()
-            change(false)
-            handleClick()
+            onRun(item)
           }}
         >
-          {text}
+          {item.text}
         </button>
       ))}
-    >
-      {children}
-    </Popover>
+    </div>
   )
 }

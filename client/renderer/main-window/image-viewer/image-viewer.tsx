@@ -62,6 +62,7 @@ export function ImageViewer({
   /** None once it is closed: by then another viewer may be open, which has the same `close`. */
   const latest = useRef<DriveFile | undefined>(record)
   const { file, address } = shown
+  const hasOthers = files.some(other => other.fid !== file.fid && isImage(other))
 
   async function show(next: DriveFile, direction: Direction): Promise<void> {
     latest.current = next
@@ -203,12 +204,16 @@ export function ImageViewer({
         <button type="button" className="close" title="关闭" onClick={quit}>
           <ToolIcon name="close" />
         </button>
-        <button type="button" className="prev" title="上一张" onClick={() => go('before')}>
-          <ToolIcon name="prev" />
-        </button>
-        <button type="button" className="next" title="下一张" onClick={() => go('after')}>
-          <ToolIcon name="next" />
-        </button>
+        {hasOthers && (
+          <>
+            <button type="button" className="prev" title="上一张" onClick={() => go('before')}>
+              <ToolIcon name="prev" />
+            </button>
+            <button type="button" className="next" title="下一张" onClick={() => go('after')}>
+              <ToolIcon name="next" />
+            </button>
+          </>
+        )}
         <div className="viewer-toolbar-cus">
           <Tool
             name="zoom-out"
