@@ -73,8 +73,8 @@ async function noticeSays(text: string): Promise<void> {
   await until('its end', () => notice.isClosed())
 }
 
-/** Drops a file and hands it on as the clipboard does: only the desktop can put one there. */
-async function paste(path: string): Promise<void> {
+/** Drops a file and hands it on as the clipboard does: only the desktop can put one there. `gone` is deleted before. */
+async function paste(path: string, gone: string): Promise<void> {
   // Over a folder it would go into that one.
   await main.mouse.move(0, 0)
   await main.evaluate(() => {
@@ -83,11 +83,15 @@ async function paste(path: string): Promise<void> {
       event.stopPropagation()
       const clipboardData = new DataTransfer()
       for (const file of event.dataTransfer!.files) clipboardData.items.add(file)
-      document.dispatchEvent(new ClipboardEvent('paste', { clipboardData }))
+      const paste = () => document.dispatchEvent(new ClipboardEvent('paste', { clipboardData }))
+      document.addEventListener('copied', paste, { once: true })
     }
     document.addEventListener('drop', take, { capture: true, once: true })
   })
-  await dropOn(main, '.file-list-breadcrumb', [path])
+  await writeFile(gone, 'gone')
+  await dropOn(main, '.file-list-breadcrumb', [path, gone])
+  await rm(gone)
+  await main.evaluate(() => document.dispatchEvent(new Event('copied')))
 }
 
 it('files go up picked, dropped and pasted, come down where the user wants them, and are found', {
@@ -117,7 +121,8 @@ it('files go up picked, dropped and pasted, come down where the user wants them,
   await arrived('/空白处.txt')
   await noticeSays('上传完成')
 
-  await paste(join(folder, '粘贴.txt'))
+  await paste(join(folder, '粘贴.txt'), join(folder, '已删.txt'))
+  await main.waitForSelector('::-p-text(剪贴板中有 1 个文件已不存在，不会上传)')
   await main.locator('.upload-modal .buttom-ok').click()
   await arrived('/粘贴.txt')
   await main.waitForSelector(rowOf('/粘贴.txt'))

@@ -41,7 +41,10 @@ async function pathsOf(files: readonly File[]): Promise<readonly string[]> {
 /** The clipboard still names files that were deleted or moved since. */
 async function whatExists(paths: readonly string[]): Promise<readonly string[]> {
   const isThere = await Promise.all(paths.map(path => safeFiles.pathExistsSafe(path)))
-  return paths.filter((_, index) => isThere[index])
+  const found = paths.filter((_, index) => isThere[index])
+  const missing = paths.length - found.length
+  if (found.length > 0 && missing > 0) toast.error(`剪贴板中有 ${missing} 个文件已不存在，不会上传`)
+  return found
 }
 
 /** The folder under the pointer, else the one on screen. */
