@@ -73,6 +73,11 @@ it('says what is wrong, and never takes a failure for an empty drive', async () 
     await openSearch(main)
   }
   await main.keyboard.press('Escape')
+  await isClosed()
+  // Nor does Tab lead into what nobody sees.
+  await main.focus('.plus-button-collection')
+  await main.keyboard.press('Tab')
+  expect(await main.evaluate(() => document.activeElement!.tagName)).not.toBe('IFRAME')
 })
 
 it('leaves Enter to the input method, until the word is there', async () => {

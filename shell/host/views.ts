@@ -67,6 +67,8 @@ export class PageView extends Events<{ closed: []; blur: [] }> implements ShellV
     return this.#run(`
       const hidden = frame.offsetWidth === 0 || frame.offsetHeight === 0
       Object.assign(frame.style, { left: '${x}px', top: '${y}px', width: '${width}px', height: '${height}px' })
+      // Else the Tab key would lead into it.
+      frame.inert = ${!isShown}
       if (${!isShown}) frame.blur()
       else if (hidden) frame.focus()`)
   }
