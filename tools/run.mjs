@@ -115,6 +115,10 @@ async function install(packages) {
   const apt = [...right, 'env', 'DEBIAN_FRONTEND=noninteractive', 'apt-get', ...quiet]
   // A list that can't be brought up to date may still name the packages.
   await run([...apt, 'update'], root)
+  // Without it the menus of films speak English. Some systems have its words in the browser's own package.
+  const words = 'chromium-l10n'
+  if (packages.includes('chromium') && spawnSync('apt-cache', ['show', words]).status === 0)
+    packages.push(words)
   return (await run([...apt, 'install', '-y', '--no-install-recommends', ...packages], root)) === 0
 }
 
