@@ -65,6 +65,7 @@ interface CachedAccount {
   vaskelUid?: string
   nickname?: string
   avatarUri?: string
+  memberInfo?: { member_type?: string; total_capacity?: number; use_capacity?: number }
   timestamp?: number
   /** "1" once a page has taken note of this sign-in. */
   loginInThisTime?: string

@@ -1,5 +1,6 @@
 import { getQueryParam } from '#shared/url.ts'
 import { userStorage } from '../foundation/user-info-cache.ts'
+import { dispatch } from '../store/index.ts'
 
 /**
  * Says whose window this is before the service has answered: caches are read by this id. The page's address comes from
@@ -10,4 +11,5 @@ export function takeUser(): void {
   const uid = getQueryParam('uid') || cached
   if (cached && String(cached) !== uid) userStorage.clear()
   if (uid) globalThis.user = { uid }
+  dispatch.user.recall()
 }

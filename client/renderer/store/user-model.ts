@@ -84,6 +84,20 @@ export const userModel = defineModel({
         void askUntilKnown()
       },
 
+      /** How he is shown until the service has answered: as he last was. Whether he may do anything, it still has to say. */
+      recall(): void {
+        const { memberInfo, nickname, avatarUri } = userStorage.getInfoLike()
+        if (!memberInfo) return
+        const flags = { ...getMemberFlags(memberInfo), phoneVerified: true }
+        const userInfo = {
+          ...signedOut.userInfo,
+          ...flags,
+          ...(nickname && { nickname }),
+          ...(avatarUri && { avatarUri }),
+        }
+        user.SET_STATE({ memberInfo, userInfo })
+      },
+
       /** Also tells the other windows and the code outside the store. */
       updateUserInfo(part: Partial<UserState>): void {
         const before = store.getState().user
@@ -93,6 +107,9 @@ export const userModel = defineModel({
         user.SET_STATE(state)
         globalThis.user = { ...state }
         userInfo.update(state)
+        const { isLogin, uid, memberInfo } = state
+        if (isLogin && memberInfo)
+          userStorage.append({ uid, memberInfo, avatarUri: state.userInfo.avatarUri })
       },
 
       async updateAllInfo({ checkLoginInTime = false }: { checkLoginInTime?: boolean } = {}): Promise<void> {
