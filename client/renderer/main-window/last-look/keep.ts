@@ -19,8 +19,8 @@ function keep(): void {
   const { hash } = location
   const frame = document.querySelector('.homelayout-wrapper')
   if (!frame?.querySelector('.list-row') || hash !== FIRST_SCREEN || !store.getState().user.isLogin) return
-  // What is chosen now won't be chosen then.
-  if (frame.querySelector('.list-row.selected')) return
+  // What is chosen now, or has failed, won't be so then.
+  if (frame.querySelector('.list-row.selected, [role="alert"]')) return
   const [drawn] = toDrawn(frame)
   // The window's address tells whose it is.
   const uid = new URLSearchParams(location.search).get('uid')
