@@ -98,7 +98,8 @@ export function tellFinished(tasks: readonly TaskRecord[]): void {
   }
 }
 
-const OUTAGE_MS = 60_000
+/** Longer than the pauses between the tries. */
+const OUTAGE_MS = 150_000
 const lastOutages = new Map<ETaskType, number>()
 
 /** Without a network all files fail one after the other, for a reason that the user has heard. */

@@ -15,8 +15,11 @@ export const NETWORK_TIPS = {
   ENOTFOUND: '网络解析失败，请检查网络 或 联系客服',
 } as const
 
-/** Codes of failures for want of a network alone. */
-export const NO_ANSWER: readonly unknown[] = ['NET_ERROR', ...Object.keys(NETWORK_TIPS)]
+/** A file's disk has not answered for a while, as a network share whose server hangs. */
+export const DISK_SILENT = 'DiskSilent'
+
+/** Codes of failures that end by themselves, with the trouble of a network. */
+export const NO_ANSWER: readonly unknown[] = ['NET_ERROR', DISK_SILENT, ...Object.keys(NETWORK_TIPS)]
 
 export const TaskStatusText: Readonly<Record<ETaskStatus, string>> = {
   [ETaskStatus.NEW]: '等待扫描',

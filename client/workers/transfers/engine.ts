@@ -196,6 +196,7 @@ export class TransferEngine {
     this.wake()
     if (event.name === 'finish') {
       this.finished.push(...event.tasks)
+      this.networkReturn.finished(event.tasks)
       // There is one at a time, and a user may have waited for it.
       if (event.tasks.some(({ nodeType }) => nodeType === ETaskNodeType.DIR))
         setImmediate(() => this.tellEnds())

@@ -22,7 +22,7 @@ export async function isForNetwork({ code }: BizError): Promise<boolean> {
 type Resume = (kind: TransferKind, choice: { folder?: string; ids: readonly string[] }) => boolean
 
 /**
- * Lets those tasks go on that failed for want of a network alone, once the service answers again. What the user paused,
+ * Lets those tasks go on that failed for want of an answer alone, once the service answers again. What the user paused,
  * and what the service or the disk refused, stays as it is.
  */
 export class NetworkReturn {
@@ -32,7 +32,7 @@ export class NetworkReturn {
     upload: new Map(),
     download: new Map(),
   }
-  /** How far tasks were when they failed last. */
+  /** How far unfinished tasks were when they failed last. */
   private readonly reached = new Map<string, number>()
   private timer: ReturnType<typeof setTimeout> | undefined
   private pause = FIRST_PAUSE_MS
@@ -52,6 +52,10 @@ export class NetworkReturn {
       this.waiting[kind].set(pid, ids.add(id))
       this.timer ??= setTimeout(() => this.look(), this.pause)
     }
+  }
+
+  finished(tasks: readonly TaskRecord[]): void {
+    if (this.reached.size > 0) for (const { id } of tasks) this.reached.delete(id)
   }
 
   close(): void {

@@ -18,6 +18,7 @@ import { BizError } from '#shared/errors/biz-error.ts'
 import { configureRequests } from '#shared/request/index.ts'
 import type { DownloadInfo, TransferEvent } from '#shared/transfers/commands.ts'
 import { OVER_STATUSES } from '#shared/transfers/task-tables.ts'
+import { lookAt } from './bytes/local-file.ts'
 import type { ByteThreads, DownloadCheckpoint, DownloadHooks, DownloadJob } from './bytes/types.ts'
 import { listDirDownload, parseListing } from './download/download-api.ts'
 import { toLocalName } from './download/local-names.ts'
@@ -171,7 +172,7 @@ describe('an engine', () => {
     new TransferEngine({
       databaseFile: databaseFile(),
       logsFolder: folder,
-      bytes: { close: async () => {}, ...bytes } as ByteThreads,
+      bytes: { close: async () => {}, lookAt: async path => lookAt(path), ...bytes } as ByteThreads,
       encrypt: async text => text,
       tell,
     })

@@ -8,7 +8,7 @@ import { problem } from './setbacks.ts'
 const idle: LedgerOwner = {
   task: () => undefined,
   stopTask() {},
-  isThere: () => true,
+  isThere: async () => true,
   ended() {},
   changed() {},
   found() {},
@@ -90,4 +90,21 @@ it('lists each file once, also while somebody writes to it', () => {
   expect(listed(EBackupDetailTab.FINISH)).toEqual([])
   expect(files.counts(false)).toEqual({ all: 6, finish: 0, loading: 6, error: 0 })
   ledger.restless.clear()
+})
+
+it('asks the disk whether a file is gone whose path in the drive another one would get, and waits for the answer', async () => {
+  const answers = new Map<string, (isThere: boolean) => void>()
+  const ledger = new FileLedger(new BackupRows(), {
+    ...idle,
+    isThere: key => new Promise(answer => answers.set(key, answer)),
+  })
+  const pending = () => Array.from(ledger.pending.values(), ({ key }) => key)
+  ledger.accept(['gone/x', 'kept/x', 'gone./x', 'kept./x', 'other'].map(foundFile))
+  expect(pending()).toEqual(['gone/x', 'kept/x', 'other'])
+  expect(ledger.waiting).toBe(5)
+  answers.get('gone/x')!(false)
+  answers.get('kept/x')!(true)
+  await new Promise(setImmediate)
+  expect(pending()).toEqual(['gone/x', 'kept/x', 'other', 'gone./x'])
+  expect([...ledger.failed.keys()]).toEqual(['kept./x'])
 })

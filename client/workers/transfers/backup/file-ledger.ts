@@ -14,8 +14,8 @@ export interface LedgerOwner {
   task(key: string): Pick<FoundFile, 'size' | 'mtimeMs' | 'ctimeMs'> | undefined
   /** It is gone, or another one by now. */
   stopTask(key: string): void
-  /** What is in the drive may be gone here. */
-  isThere(key: string): boolean
+  /** What is in the drive may be gone here. Rejects where the disk doesn't answer. */
+  isThere(key: string): Promise<boolean>
   /** What has come of a file, unless it waits or is in the drive. */
   ended(key: string, outcome: 'failed' | 'gone'): void
   changed(): void
@@ -43,6 +43,7 @@ export class FileLedger {
   /** The user doesn't want to hear of them until they change. */
   private readonly dismissed = new Map<string, number>()
   private readonly remotePaths = new RemotePaths()
+  private readonly goneRivals = new Set<string>()
   private unseen: Set<string> | undefined
 
   constructor(rows: BackupRows, owner: LedgerOwner) {
@@ -114,12 +115,26 @@ export class FileLedger {
         this.known.delete(key)
       }
       this.forget(key)
-      if (!this.remotePaths.claim(key, other => this.has(other) && this.owner.isThere(other))) {
-        this.fail(file, problem('NAME_TAKEN', '网盘中已有同名文件夹的文件'))
+      const rival = this.remotePaths.claim(key, other => this.has(other) && !this.goneRivals.delete(other))
+      if (rival !== undefined) {
+        this.restless.add(file)
+        void this.lookFor(rival, file)
       } else if (this.isBetweenRuns) this.held.set(key, file)
       else this.pending.set(file)
     }
     if (files.length > 0) this.owner.found()
+    this.owner.changed()
+  }
+
+  private async lookFor(rival: string, file: FoundFile): Promise<void> {
+    const isThere = await this.owner.isThere(rival).catch(() => undefined)
+    // Without an answer it is accepted once more after a while. It may also have changed since, or gone.
+    if (isThere === undefined || !this.restless.delete(file.key)) return
+    if (isThere) this.fail(file, problem('NAME_TAKEN', '网盘中已有同名文件夹的文件'))
+    else {
+      this.goneRivals.add(rival)
+      this.accept([file])
+    }
     this.owner.changed()
   }
 

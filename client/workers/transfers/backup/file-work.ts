@@ -1,8 +1,8 @@
-import { existsSync } from 'node:fs'
 import { stat } from 'node:fs/promises'
 import { basename, join } from 'node:path'
 import { ETaskStatus } from '#shared/enumeration.ts'
 import type { BizError } from '#shared/errors/biz-error.ts'
+import { DISK_SILENT } from '#shared/transfers/task-tables.ts'
 import type { TaskSource } from '../base-task.ts'
 import { TaskQueue } from '../task-queue.ts'
 import type { BackupPlace, Verdict } from './backup-api.ts'
@@ -54,7 +54,14 @@ export class FileWork implements BackupOwner {
     const owner: LedgerOwner = {
       task: key => this.active.get(key),
       stopTask: key => this.stop(this.active.get(key)!),
-      isThere: key => existsSync(join(folder.root, key)),
+      isThere: key =>
+        host.context.bytes.lookAt(join(folder.root, key)).then(
+          () => true,
+          error => {
+            if (error.code === DISK_SILENT) throw error
+            return false
+          },
+        ),
       ended: (key, outcome) => folder.ended(key, outcome),
       changed: () => folder.touch(),
       found: () => this.setbacks.hurry(),

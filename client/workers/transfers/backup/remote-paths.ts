@@ -6,10 +6,10 @@ export class RemotePaths {
   private readonly owners = new Map<string, string>()
   private readonly folders = new Map<string, string>()
 
-  /** Whether the service would take this file for no other one. `isThere` tells of another file. */
-  claim(key: string, isThere: (key: string) => boolean): boolean {
+  /** The other file for which the service would take this one. `isThere` tells whether one still counts. */
+  claim(key: string, isThere: (key: string) => boolean): string | undefined {
     const end = key.lastIndexOf('/')
-    if (end < 0) return true
+    if (end < 0) return undefined
     const dir = key.slice(0, end)
     let remote = this.folders.get(dir)
     if (remote === undefined) {
@@ -17,12 +17,12 @@ export class RemotePaths {
       this.folders.set(dir, remote)
     }
     // Hardly any folder has another name there.
-    if (remote === dir && this.owners.size === 0) return true
+    if (remote === dir && this.owners.size === 0) return undefined
     const path = `${remote}${key.slice(end)}`
     const owner = this.owners.get(path)
     const other = owner ?? path
-    if (other !== key && isThere(other)) return false
+    if (other !== key && isThere(other)) return other
     if (owner !== undefined || remote !== dir) this.owners.set(path, key)
-    return true
+    return undefined
   }
 }

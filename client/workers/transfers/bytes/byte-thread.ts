@@ -11,7 +11,7 @@ import {
   prepareDownload,
   probeLink,
 } from './download-work.ts'
-import { checkUnchanged, openFilePort, readPieces, withBuffer, withFile } from './local-file.ts'
+import { checkUnchanged, lookAt, openFilePort, readPieces, withBuffer, withFile } from './local-file.ts'
 import type { ByteOrders } from './orders.ts'
 import { openRequestPaths, textOf } from './request-paths.ts'
 import { serveOrders } from './serve-orders.ts'
@@ -73,6 +73,8 @@ const tellNews = serveOrders<ByteOrders>(
       // It may be a piece of something larger, which would cross as a whole.
       return { status, headers, body: new Uint8Array(body) }
     },
+
+    lookAt: async ({ path }) => lookAt(path),
 
     hashFile: file =>
       withFile(port, file.path, 'r', async handle => {

@@ -1,8 +1,9 @@
 import { statSync } from 'node:fs'
 import { stat } from 'node:fs/promises'
-import { dirname } from 'node:path'
+import { dirname, sep } from 'node:path'
 import { BizError } from '#shared/errors/biz-error.ts'
-import type { FileIdentity } from './types.ts'
+import { DISK_SILENT } from '#shared/transfers/task-tables.ts'
+import type { ByteThreads, FileIdentity } from './types.ts'
 
 export const FOLDER_GONE = 'FolderGone'
 
@@ -15,7 +16,15 @@ export interface ChosenFolder extends FileIdentity {
  * As it is now. `mountPoint`: where its disk was when the user chose it; the disk's numbers may be others by now. Throws
  * when the folder is not there, or another disk is.
  */
-export async function findChosenFolder(path: string, mountPoint?: string): Promise<ChosenFolder> {
+export async function findChosenFolder(
+  bytes: ByteThreads,
+  path: string,
+  mountPoint?: string,
+): Promise<ChosenFolder> {
+  // Where its disk doesn't answer, the looks below would take the threads that all files of the client share.
+  await bytes.lookAt(path + sep).catch(error => {
+    if (error.code === DISK_SILENT) throw error
+  })
   const { dev, ino } = await stat(path, { bigint: true }).catch(() => Promise.reject(folderGone(path)))
   if (mountPoint && (await findMountPoint(path)) !== mountPoint) throw folderGone(path)
   return { path, dev: String(dev), ino: String(ino) }

@@ -1,4 +1,6 @@
 import { availableParallelism } from 'node:os'
+import { retryThrow } from '#shared/request/retry.ts'
+import { DISK_SILENT } from '#shared/transfers/task-tables.ts'
 import { startAttempt } from './attempt.ts'
 import type { ByteThreadData } from './byte-thread.ts'
 import { DownloadStarter } from './download-starter.ts'
@@ -12,6 +14,9 @@ import { UploadStarter } from './upload-starter.ts'
 const BYTE_THREADS = 4
 /** Each of several large files gets a thread of its own for MD5. SHA-1 is quick, so one thread does it for all. */
 const HASH_THREADS = { md5: availableParallelism(), sha1: 1 }
+
+/** A thread may have been lost to the disk of another file. */
+const again = retryThrow(({ code }) => code !== 'WORKER_FAIL' && code !== DISK_SILENT)
 
 export function openByteThreads({ network, filePort, takeCookies }: ByteThreadOptions): ByteThreads {
   let { cookies } = network
@@ -46,7 +51,9 @@ export function openByteThreads({ network, filePort, takeCookies }: ByteThreadOp
       startAttempt(both(signal), scope =>
         new UploadStarter({ bytes, hashes, userAgent }, scope, job, hooks).start(),
       ),
-    hashFile: (file, signal) => startAttempt(both(signal), scope => scope.run(bytes, 'hashFile', file)),
+    hashFile: (file, signal) =>
+      startAttempt(both(signal), scope => again(() => scope.run(bytes, 'hashFile', file), 1)),
+    lookAt: (path, signal = closing.signal) => again(() => bytes.run('lookAt', { path }, signal), 1),
     async request({ signal = closing.signal, ...request }) {
       try {
         return await requests.run('request', request, signal)

@@ -1,7 +1,18 @@
-import { closeSync, constants, fstatSync, ftruncateSync, openSync, readSync, writeSync } from 'node:fs'
+import {
+  accessSync,
+  closeSync,
+  constants,
+  fstatSync,
+  ftruncateSync,
+  openSync,
+  readSync,
+  statSync,
+  writeSync,
+} from 'node:fs'
+import { sep } from 'node:path'
 import { beat } from '../../pulse.ts'
-import { fileChanged, local } from './transfer-errors.ts'
-import type { FilePort, FilePortSource, LocalFile, PortFile } from './types.ts'
+import { fileChanged, ioError, local } from './transfer-errors.ts'
+import type { FileLook, FilePort, FilePortSource, LocalFile, PortFile } from './types.ts'
 
 /** Fits the processor's own memory, and keeps the file free for the threads that write to its other parts. */
 const BUFFER_BYTES = 256 * 1024
@@ -32,12 +43,21 @@ export async function openFilePort(source: FilePortSource | undefined): Promise<
   return source ? (await import(source.module)).openFilePort(source.data) : { open: openDirectly }
 }
 
+/** A number for the folder of a file. When its disk doesn't answer, that holds for all files in it. */
+export function diskOf(path: string): number {
+  let number = 1
+  for (let at = path.lastIndexOf(sep); at >= 0; at--)
+    number = (Math.imul(number, 31) + path.charCodeAt(at)) | 0
+  return number
+}
+
 /**
  * A thread that has nothing else to do than to move these bytes may wait for them. Handing each piece to another thread
  * and back takes four times as long, and far longer while the processor is busy.
  */
 async function openDirectly(path: string, flags: string): Promise<PortFile> {
-  beat()
+  const disk = diskOf(path)
+  beat(disk)
   const fd = openSync(path, flags === 'r' ? READ_AT_ONCE : flags)
   if (flags === 'r' && !fstatSync(fd).isFile()) {
     closeSync(fd)
@@ -45,16 +65,30 @@ async function openDirectly(path: string, flags: string): Promise<PortFile> {
   }
   return {
     async read(...place) {
-      beat()
+      beat(disk)
       return { bytesRead: readSync(fd, ...place) }
     },
     async write(...place) {
-      beat()
+      beat(disk)
       return { bytesWritten: writeSync(fd, ...place) }
     },
     stat: async options => fstatSync(fd, options),
     truncate: async length => ftruncateSync(fd, length),
     close: async () => closeSync(fd),
+  }
+}
+
+/** What stands there. A file must be readable. */
+export function lookAt(path: string): FileLook {
+  beat(diskOf(path))
+  try {
+    const state = statSync(path)
+    const isFile = state.isFile()
+    if (isFile) accessSync(path, constants.R_OK)
+    const { size, mtimeMs, ctimeMs, birthtimeMs } = state
+    return { size, mtimeMs, ctimeMs, birthtimeMs, isFile }
+  } catch (error) {
+    throw ioError(error as NodeJS.ErrnoException, 'stat')
   }
 }
 

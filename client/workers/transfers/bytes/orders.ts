@@ -1,6 +1,6 @@
 import type { HttpPortRequest, HttpPortResponse } from '#shared/request/index.ts'
 import type { ChosenFolder } from './chosen-folder.ts'
-import type { FileHashes, FileIdentity, LocalFile, RequestType } from './types.ts'
+import type { FileHashes, FileIdentity, FileLook, LocalFile, RequestType } from './types.ts'
 
 /** What a byte thread does when asked. It answers an order when everything that the order had opened is closed. */
 export interface ByteOrders {
@@ -28,6 +28,7 @@ export interface ByteOrders {
   /** Any other request, whatever the service answers. */
   request: { args: HttpPortRequest; event: never; result: HttpPortResponse }
   hashFile: { args: LocalFile; event: never; result: FileHashes }
+  lookAt: { args: { path: string }; event: never; result: FileLook }
 }
 
 export interface HashOrders {

@@ -65,7 +65,7 @@ test.skipIf(!mayHangDisk())(
       vi.advanceTimersByTime(5000)
       return failures
     }
-    await expect.poll(later).toEqual(['WORKER_FAIL', 'WORKER_FAIL'])
+    await expect.poll(later).toEqual(['DiskSilent', 'WORKER_FAIL'])
     expect(await run(file)).toBe(hash('md5', bytes))
     await pool.close()
   },

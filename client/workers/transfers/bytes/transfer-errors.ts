@@ -1,4 +1,5 @@
 import { BizError, type BizErrorOptions, EErrorLevel } from '#shared/errors/biz-error.ts'
+import { DISK_SILENT } from '#shared/transfers/task-tables.ts'
 import { CONTENT_CHANGED, FILE_CHANGED } from './types.ts'
 
 /** An error on its way between threads: a structured copy keeps no own fields of an Error. */
@@ -34,6 +35,10 @@ export function cancelled(): BizError {
 
 export function workerFailed(cause?: unknown): BizError {
   return new BizError({ code: 'WORKER_FAIL', message: 'worker启动失败' }, cause)
+}
+
+export function diskSilent(): BizError {
+  return new BizError({ code: DISK_SILENT, message: 'the disk does not answer', level: EErrorLevel.Level1 })
 }
 
 export function fileChanged(path: string, what: string): BizError {

@@ -14,6 +14,8 @@ export interface ByteThreads {
   upload(job: UploadJob, hooks: UploadHooks, signal: AbortSignal): Attempt<UploadResult>
   /** Digests of a whole small file, needed before its pre-upload. */
   hashFile(file: LocalFile, signal: AbortSignal): Attempt<FileHashes>
+  /** A file, or a folder with a separator behind it. Fails where the disk doesn't answer. */
+  lookAt(path: string, signal?: AbortSignal): Promise<FileLook>
   /** As every `HttpPort` does it. */
   request: HttpPort['request']
   setCookies(cookies: readonly Cookie[]): void
@@ -91,6 +93,14 @@ export interface LocalFile {
   readonly mtimeMs: number
   /** An edit whose time was put back shows by this one alone; a new name or new rights change it as well. */
   readonly ctimeMs?: number | undefined
+}
+
+export interface FileLook {
+  readonly isFile: boolean
+  readonly size: number
+  readonly mtimeMs: number
+  readonly ctimeMs: number
+  readonly birthtimeMs: number
 }
 
 export interface FileHashes {

@@ -4,6 +4,7 @@ import mime from 'mime'
 import { BizError, EErrorLevel } from '#shared/errors/biz-error.ts'
 import { parseXml } from '#shared/request/parse-xml.ts'
 import { isRetryableError, retryThrow } from '#shared/request/retry.ts'
+import { DISK_SILENT } from '#shared/transfers/task-tables.ts'
 import type { AttemptScope } from './attempt.ts'
 import { Gatherer } from './gatherer.ts'
 import { HashCache, type HashThreads } from './hash-cache.ts'
@@ -24,6 +25,7 @@ const RETRY_INTERVAL_MS = 500
 /** The answer would be the same each time. */
 const FINAL_CODES: readonly unknown[] = [
   FILE_CHANGED,
+  DISK_SILENT,
   'NoSuchUpload',
   'ContextCompareFailed',
   'EntityTooLarge',

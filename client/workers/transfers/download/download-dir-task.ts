@@ -3,6 +3,7 @@ import { basename, dirname, join } from 'node:path'
 import { EDriveErrorCode, ETaskNodeType, ETaskStatus, ETaskType, GONE_CODES } from '#shared/enumeration.ts'
 import { BizError, EErrorLevel } from '#shared/errors/biz-error.ts'
 import { isInsideFolder } from '#shared/paths.ts'
+import { DISK_SILENT } from '#shared/transfers/task-tables.ts'
 import { newTaskId, type TaskSource } from '../base-task.ts'
 import { type ChosenFolder, FOLDER_GONE, findChosenFolder } from '../bytes/chosen-folder.ts'
 import { removeFinalSavePath, removeTempSavePath } from '../bytes/download-paths.ts'
@@ -17,7 +18,7 @@ import { ignoresCase, LocalFolders, toLocalName } from './local-names.ts'
 /** The service gives so many links at a time. */
 const AMOUNT = 300
 /** Each further file would fail the same way. */
-const COMMON_CODES: readonly unknown[] = ['ENOSPC', 'EDQUOT', 'EROFS', FOLDER_GONE]
+const COMMON_CODES: readonly unknown[] = ['ENOSPC', 'EDQUOT', 'EROFS', FOLDER_GONE, DISK_SILENT]
 
 /** A folder of the drive with everything in it. */
 export class DownloadDirTask extends DirTask {
@@ -44,7 +45,7 @@ export class DownloadDirTask extends DirTask {
   override async init(): Promise<void> {
     this.setStatus(ETaskStatus.INIT)
     try {
-      this.folder = await findChosenFolder(this.savePath, this.mountPoint)
+      this.folder = await findChosenFolder(this.context.bytes, this.savePath, this.mountPoint)
     } catch (error) {
       if (this.status !== ETaskStatus.INIT) return
       this.pause()

@@ -6,7 +6,7 @@ import { isInsideFolder } from '#shared/paths.ts'
 import { type ResultPair, retryNTimes } from '#shared/request/index.ts'
 import type { TaskRecord } from '#shared/transfers/records.ts'
 import { renewShareDownload, type ShareSource } from '#shared/transfers/share-downloads.ts'
-import { NETWORK_TIPS } from '#shared/transfers/task-tables.ts'
+import { DISK_SILENT, NETWORK_TIPS } from '#shared/transfers/task-tables.ts'
 import type { TaskSource } from '../base-task.ts'
 import { type ChosenFolder, FOLDER_GONE, findChosenFolder } from '../bytes/chosen-folder.ts'
 import { checkDownloadUrlExpired, removeFinalSavePath, removeTempSavePath } from '../bytes/download-paths.ts'
@@ -23,6 +23,7 @@ export const FOLDER_GONE_TIP = '下载目录不存在，请检查磁盘是否已
 
 const LOCAL_TIPS: Readonly<Record<string, string>> = {
   [FOLDER_GONE]: FOLDER_GONE_TIP,
+  [DISK_SILENT]: FOLDER_GONE_TIP,
   ENOSPC: '磁盘空间不足',
   ENOENT: '本地无法写入文件',
   UNKNOWN: '本地无法写入文件',
@@ -152,7 +153,7 @@ export class DownloadFileTask extends FileTask {
   private async findFolder(): Promise<BizError | undefined> {
     if (this.pid || !this.savePath) return undefined
     try {
-      this.folder = await findChosenFolder(this.savePath, this.mountPoint)
+      this.folder = await findChosenFolder(this.context.bytes, this.savePath, this.mountPoint)
       return undefined
     } catch (error) {
       return Object.assign(toBizError(error), { tips: FOLDER_GONE_TIP, level: EErrorLevel.Level1 })

@@ -1,9 +1,9 @@
-import { stat } from 'node:fs/promises'
-import { basename, join } from 'node:path'
+import { basename, join, sep } from 'node:path'
 import { ETaskNodeType, ETaskStatus, ETaskType } from '#shared/enumeration.ts'
 import { BizError, EErrorLevel } from '#shared/errors/biz-error.ts'
 import { normalizePath } from '#shared/paths.ts'
 import { SafeFiles } from '#shared/safe-files.ts'
+import { DISK_SILENT } from '#shared/transfers/task-tables.ts'
 import { fileOperations } from '#shell/threads'
 import { newTaskId, type TaskSource } from '../base-task.ts'
 import { DirTask } from '../dir-task.ts'
@@ -11,7 +11,7 @@ import { codeOf, type FileTask, type TaskContext } from '../file-task.ts'
 import type { StoredTask } from '../task-database.ts'
 import { FolderCreateTask } from './folder-create-task.ts'
 import { findDirFidByPath } from './upload-api.ts'
-import { DRIVE_FOLDER_GONE } from './upload-errors.ts'
+import { DRIVE_FOLDER_GONE, explain } from './upload-errors.ts'
 import { UploadFileTask } from './upload-file-task.ts'
 import { type WalkNode, walkUploadDir } from './walk-upload-dir.ts'
 
@@ -62,15 +62,20 @@ export class UploadDirTask extends DirTask {
   }
 
   protected override async findCommonCause(error: BizError): Promise<BizError | undefined> {
-    if (codeOf(error) === DRIVE_FOLDER_GONE) return error
-    return codeOf(error) === 'ENOENT' ? this.findLocalFolder() : undefined
+    const code = codeOf(error)
+    if (code === DRIVE_FOLDER_GONE || code === DISK_SILENT) return error
+    return code === 'ENOENT' ? this.findLocalFolder() : undefined
   }
 
   private async findLocalFolder(): Promise<BizError | undefined> {
     try {
-      await stat(this.path)
+      await this.context.bytes.lookAt(this.path + sep)
       return undefined
     } catch (error) {
+      if (codeOf(error as BizError) === DISK_SILENT) {
+        explain(error as BizError, this.name)
+        return error as BizError
+      }
       const where = `path:${this.path};${await files.checkPathAccess(this.path)}`
       const about = { code: 'ENOENT:DIR', tips: '本地文件夹被移除', level: EErrorLevel.Level1, where }
       return new BizError(about, error)

@@ -1,5 +1,5 @@
 import { type BizError, EErrorLevel } from '#shared/errors/biz-error.ts'
-import { NETWORK_TIPS } from '#shared/transfers/task-tables.ts'
+import { DISK_SILENT, NETWORK_TIPS } from '#shared/transfers/task-tables.ts'
 import { FILE_CHANGED } from '../bytes/types.ts'
 import { codeOf } from '../file-task.ts'
 
@@ -26,6 +26,7 @@ const LOCAL_TIPS: Readonly<Record<string, string>> = {
   EIO: '文件无法读取',
   ELOOP: '文件无法读取',
   ENOTDIR: '本地文件不存在',
+  [DISK_SILENT]: '文件无法读取',
 }
 const OTHER_TIPS: Readonly<Record<string, string>> = {
   ...NETWORK_TIPS,

@@ -1,4 +1,4 @@
-import { access, constants, open, stat } from 'node:fs/promises'
+import { open } from 'node:fs/promises'
 import mime from 'mime'
 import { EOfflineErrorCode, ETaskStatus, ETaskType, EUploadErrorCode } from '#shared/enumeration.ts'
 import { envConfig } from '#shared/env-config.ts'
@@ -209,8 +209,8 @@ export class UploadFileTask extends FileTask {
   /** A file that changed since it was chosen goes up as it is now, from its beginning. */
   private async lookAtFile(signal: AbortSignal): Promise<void> {
     this.isChanged = false
-    const [state] = await Promise.all([stat(this.path), access(this.path, constants.R_OK)])
-    if (!state.isFile() || (state.size === 0 && (await hidesItsLength(this.path)))) throw noFile(this.path)
+    const state = await this.context.bytes.lookAt(this.path, signal)
+    if (!state.isFile || (state.size === 0 && (await hidesItsLength(this.path)))) throw noFile(this.path)
     const { size, mtimeMs, ctimeMs, birthtimeMs } = state
     const touched = wasTouched(state, this)
     const isSame = isSameFile(state, this) && (this.bigFile || !touched)
@@ -239,8 +239,6 @@ export class UploadFileTask extends FileTask {
   private async askForUpload(signal: AbortSignal): Promise<ResultPair<PreUploadAnswer>> {
     const repeated = this.interrupted
     this.initStart = true
-    if (this.shotAt === undefined) this.shotAt = (await readExifShotTime(this.path, this.name)).shotAt
-    const file = this.descriptor()
     const wish = this.wish(repeated, signal)
     let hashes: FileHashes | undefined
     if (!this.bigFile && this.size > 0) {
@@ -250,6 +248,8 @@ export class UploadFileTask extends FileTask {
       hashes = await (isFresh ? ahead.hashes : this.hash(signal))
       signal.throwIfAborted()
     }
+    if (this.shotAt === undefined) this.shotAt = (await readExifShotTime(this.path, this.name)).shotAt
+    const file = this.descriptor()
     if (!repeated) {
       // On disk before it goes out: a killed client asks for the first answer again, and for no other's.
       this.interrupted = true
@@ -289,7 +289,7 @@ export class UploadFileTask extends FileTask {
    * follow, as the next version. One that is gone by now is safe in the drive.
    */
   protected async checkHeld(): Promise<void> {
-    const now = await stat(this.path).catch(() => undefined)
+    const now = await this.context.bytes.lookAt(this.path).catch(() => undefined)
     if (!now || (isSameFile(now, this) && !wasTouched(now, this))) return
     this.originFid = this.fid
     throw fileChanged(this.path, 'the drive has what it held before')
