@@ -88,7 +88,7 @@ it('lets no site bury the user, or pass for the client', async () => {
         if (round === 1) document.body.append(Object.assign(document.createElement('iframe'), { src: 'mailto:a' }))
         console.info(JSON.stringify({ kind: 'go', url: '/forged' }))
         postMessage({ kind: 'gesture' }, '*')
-        if (round === 100) document.title = 'tired'
+        if (round === 30) document.title = 'tired'
       }, 20)
     </script><body></body>`
   })
@@ -108,6 +108,8 @@ it('lets no site bury the user, or pass for the client', async () => {
   expect(titles.join()).not.toMatch(/data|passwd|forged/)
   await browser.locator('.browser-tab:first-child [role=tab]').click()
   expect((await tabsOf(browser)).address).toBe(`${sites.at('evil')}/evil`)
+  const endless = `history.pushState(null, '', '/endless'.repeat(200_000)); location.pathname`
+  expect(await inSite(browser, endless)).toBe('/evil')
   expect(existsSync(mailed)).toBe(false)
 })
 

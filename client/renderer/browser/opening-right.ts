@@ -7,7 +7,8 @@ const PATIENCE_MS = 1000
  */
 export class OpeningRight {
   #left: 'own' | 'clicked' | undefined
-  #wakes: (() => void)[] = []
+  /** Of the one that waits for a click. No second one could have the same, and each window that waits is a process. */
+  #wake: (() => void) | undefined
 
   /** `isWanted`: the user has opened the site. What opens by itself opens nothing more, or that would never end. */
   constructor(isWanted: boolean) {
@@ -16,15 +17,17 @@ export class OpeningRight {
 
   gesture(): void {
     this.#left = 'clicked'
-    for (const wake of this.#wakes.splice(0)) wake()
+    this.#wake?.()
   }
 
   async take(): Promise<'own' | 'clicked' | undefined> {
     if (!this.#left) {
+      if (this.#wake) return undefined
       await new Promise<void>(resolve => {
-        this.#wakes.push(resolve)
+        this.#wake = resolve
         setTimeout(resolve, PATIENCE_MS)
       })
+      this.#wake = undefined
     }
     const right = this.#left
     this.#left = undefined

@@ -32,9 +32,13 @@ export function siteScript(settings: SiteSettings, tell: (message: SiteMessage) 
     return !searchPrefix || !location.href.startsWith(searchPrefix) || url.startsWith(searchPrefix)
   }
 
+  /** The browser allows 2 MB, and takes seconds for them, in which no window answers. */
+  const longestAddress = 100_000
+
   const { navigation } = globalThis as unknown as { navigation?: EventTarget }
   navigation?.addEventListener('navigate', (event: any) => {
     const { cancelable, hashChange, formData, navigationType, destination } = event
+    if (cancelable && destination.url.length > longestAddress) return event.preventDefault()
     if (!cancelable || hashChange || formData || navigationType === 'traverse' || navigationType === 'reload')
       return
     if (destination.sameDocument || staysHere(destination.url)) return
