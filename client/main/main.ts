@@ -14,7 +14,7 @@ import type { PushChannel } from './push/push-channel.ts'
 import type { Kravo } from './security/security-component.ts'
 import type { ParsedArgv } from './start/parse-argv.ts'
 import type { Stores } from './stores/stores.ts'
-import type { TransferEngineHost } from './transfers/transfer-engine.ts'
+import type { TransferEngineHost } from './transfers/engine-host.ts'
 import type { ApplicationManager } from './windows/application-manager.ts'
 import type { WindowManager } from './windows/window-manager.ts'
 

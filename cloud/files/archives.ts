@@ -1,5 +1,3 @@
-import { open, rm } from 'node:fs/promises'
-import { setImmediate as nextTurn } from 'node:timers/promises'
 import { Refusal } from '../core/answers.ts'
 import type { Cloud } from '../core/cloud.ts'
 import { flagField, listField, numberField, textField } from '../core/fields.ts'
@@ -7,18 +5,14 @@ import { pageOf } from '../core/lists.ts'
 import type { TaskControl, TaskData } from '../core/tasks.ts'
 import type { User } from '../core/users.ts'
 import { Archive, type ArchiveNode } from './archive-reader.ts'
-import type { Fingerprint } from './contents.ts'
 import { type FileRow, ROOT, ServiceFolder } from './file-row.ts'
 import type { Files } from './files.ts'
 import { kindOf } from './kinds.ts'
+import { place, takeOut } from './unpacking.ts'
 
 const KIND = 'unarchive'
 const PASSWORD_MS = 1_800_000
 const FREE_TRIES = 3
-/** Small files that are unpacked without a break. */
-const FILES_A_TURN = 16
-/** Most of the time that a locked file takes is spent outside this thread. */
-const LOCKED_AT_ONCE = 16
 
 interface UnpackWish {
   fid: string
@@ -26,12 +20,6 @@ interface UnpackWish {
   path_no_list: number[] | null
   /** "" for the common folder. */
   to_pdir_fid: string
-}
-
-/** An entry as a file; without its fingerprint while it is being written. */
-interface Draft {
-  readonly draft: string
-  readonly fingerprint?: Fingerprint
 }
 
 /** Looks into archives and unpacks them. */
@@ -147,62 +135,14 @@ export function registerArchives(cloud: Cloud, files: Files): void {
     const size = nodes.reduce((sum, node) => sum + node.size, 0)
     tree.checkRoom(uid, size)
     const wrapper = isWhole ? row.file_name.replace(/\.\w{1,5}$/, '') : ''
-    return async (task: TaskControl): Promise<TaskData> => {
-      const drafts = new Map<number, Draft>()
-      const opened = await Archive.open((await contents.path(row.content))!, row.size)
-      let done = 0
-      const tell = (length: number) => {
-        done += length
-        task.tell({ progress: Math.floor((done / size) * 1000) })
-      }
-      const takeOut = async (node: ArchiveNode): Promise<Draft> => {
-        const bytes = await opened.readSmall(node)
-        if (bytes) {
-          tell(bytes.length)
-          return contents.write(bytes)
-        }
-        const draft = contents.draft()
-        drafts.set(node.no, { draft })
-        const file = await open(draft, 'w')
-        const take = (chunk: Uint8Array) => {
-          tell(chunk.length)
-          return file.writeFile(chunk)
-        }
-        const fingerprint = await opened
-          .extract(node, password, take, task.signal)
-          .finally(() => file.close())
-        return { draft, fingerprint }
-      }
-      const left = nodes.filter(node => !node.isFolder).reverse()
-      let turn = 0
-      const takeOutAll = async () => {
-        try {
-          for (let node = left.pop(); node; node = left.pop()) {
-            drafts.set(node.no, await takeOut(opened.nodes[node.no - 1]!))
-            // Others are served in between.
-            if (++turn % FILES_A_TURN === 0) await nextTurn()
-            task.signal.throwIfAborted()
-          }
-        } catch (error) {
-          left.length = 0
-          throw error
-        }
-      }
-      try {
-        const hands = Array.from({ length: password ? LOCKED_AT_ONCE : 1 }, takeOutAll)
-        // Nobody may still write when the drafts are thrown away.
-        await Promise.allSettled(hands)
-        await Promise.all(hands)
-        const results = db.transaction(() =>
-          unpack(uid, nodes, to ? tree.needFolder(uid, to) : targetFolder(uid), wrapper, drafts),
-        )
-        drafts.clear()
-        return { progress: 1000, unarchive_result: { list: results.map(files.describe) } }
-      } finally {
-        for (const { draft } of drafts.values()) await rm(draft, { force: true })
-        await opened.close()
-      }
-    }
+    return (task: TaskControl): Promise<TaskData> =>
+      takeOut(contents, { row, nodes, password }, task, entries => {
+        const made = db.transaction(() => {
+          const target = to ? tree.needFolder(uid, to) : targetFolder(uid)
+          return place(files, uid, target, wrapper, entries)
+        })
+        return { progress: 1000, unarchive_result: { list: made.map(files.describe) } }
+      })
   }
 
   cloud.drive(
@@ -223,48 +163,6 @@ export function registerArchives(cloud: Cloud, files: Files): void {
     { waits: true },
   )
   cloud.tasks.onRetry(KIND, (uid, wish, extra) => prepare(uid, wish, textField(extra, 'pwd', '')))
-
-  /** Makes the entries in the drive and answers the topmost. */
-  function unpack(
-    uid: string,
-    nodes: readonly ArchiveNode[],
-    target: string,
-    wrapper: string,
-    drafts: ReadonlyMap<number, Draft>,
-  ): FileRow[] {
-    const folder = (pdir: string, name: string) =>
-      tree.createFolder(uid, pdir, name, { clash: 'suffix', file_source: 'UNARCHIVE' })
-    const whole = wrapper ? folder(target, wrapper) : undefined
-    const places = new Map<number, string>()
-    const top: FileRow[] = []
-    for (const node of nodes) {
-      const inner = places.get(node.parent)
-      const pdir = inner ?? whole?.fid ?? target
-      let made: FileRow
-      if (node.isFolder) {
-        made = folder(pdir, node.name)
-        places.set(node.no, made.fid)
-      } else {
-        const { draft, fingerprint } = drafts.get(node.no)!
-        made = tree.addFile(uid, {
-          pdir_fid: pdir,
-          file_name: node.name,
-          content: contents.keep(draft, fingerprint!),
-          file_source: 'UNARCHIVE',
-          l_updated_at: node.modifiedAt,
-          l_created_at: node.modifiedAt,
-        })
-      }
-      if (!inner) top.push(made)
-    }
-    const results = whole ? [tree.need(uid, whole.fid)] : top
-    files.recent.add(
-      uid,
-      'UNZIP',
-      results.map(({ fid }) => fid),
-    )
-    return results
-  }
 }
 
 /** The nodes with these numbers and all below them; parents always come first. */

@@ -11,7 +11,7 @@ import { type Files, ROOT, ServiceFolder } from '../files/index.ts'
 import { kindOf } from '../files/kinds.ts'
 import { safeName } from '../files/names.ts'
 import type { Catalogue, Resource } from './catalogue.ts'
-import type { CloudTask, CloudTasks } from './cloud-tasks.ts'
+import type { CloudTask, CloudTasks, NewTask } from './cloud-tasks.ts'
 import { type FoundFile, openLink } from './fetching.ts'
 import { readLink } from './links.ts'
 import { placeResource } from './saves.ts'
@@ -73,7 +73,10 @@ export function registerOffline(cloud: Cloud, files: Files, catalogue: Catalogue
         referer: textField(body, 'referer', ''),
       })
       const name = safeName(textField(body, 'title', '') || found.name)
-      if (saves) return saveLink(user, body, resource.http, name, found)
+      if (saves) {
+        const link = { link: resource.http, task_title: name, referer: textField(body, 'referer', '') }
+        return saveLink(user, link, found, () => saveFolder(user.uid, body, ServiceFolder.links))
+      }
       found.body.destroy()
       return overview(wish, name, [{ path: name, size: found.size ?? 0 }])
     }
@@ -109,10 +112,9 @@ export function registerOffline(cloud: Cloud, files: Files, catalogue: Catalogue
 
   const saveLink = (
     user: User,
-    body: Record<string, any>,
-    link: string,
-    task_title: string,
+    link: Pick<NewTask, 'link' | 'task_title' | 'referer'>,
     found: FoundFile,
+    findFolder: () => string,
   ) => {
     const { uid } = user
     const size = found.size ?? 0
@@ -121,9 +123,7 @@ export function registerOffline(cloud: Cloud, files: Files, catalogue: Catalogue
       return db.transaction(() => {
         tree.checkRoom(uid, size)
         useAllowance(cloud.users, uid, 'save_link', 32006)
-        const pdir_fid = saveFolder(uid, body, ServiceFolder.links)
-        const referer = textField(body, 'referer', '')
-        const task = tasks.add({ uid, task_title, link, referer, pdir_fid, size, file_num: 1 }, found)
+        const task = tasks.add({ ...link, uid, pdir_fid: findFolder(), size, file_num: 1 }, found)
         return { data: taskReply(task), metadata: { tq_gap: GAP_MS } }
       })
     } catch (error) {
@@ -221,13 +221,8 @@ export function registerOffline(cloud: Cloud, files: Files, catalogue: Catalogue
       // A link in a wrapping of its own may lead to a web server.
       if ('http' in resource) {
         const found = await openLink(cloud, resource.http)
-        return saveLink(
-          user,
-          { save_path: pathOf(user.uid, pdir) },
-          resource.http,
-          safeName(found.name),
-          found,
-        )
+        const link = { link: resource.http, task_title: safeName(found.name) }
+        return saveLink(user, link, found, () => pdir)
       }
       if (resource.isForbidden) throw new Refusal(22001, '资源涉嫌违规')
       if (isFast && !resource.isHeld) throw new Refusal(14002, 'the service does not hold this resource')
@@ -245,12 +240,6 @@ export function registerOffline(cloud: Cloud, files: Files, catalogue: Catalogue
     },
     { waits: true },
   )
-
-  const pathOf = (uid: string, fid: string): string => {
-    if (fid === ROOT) return ''
-    const row = tree.need(uid, fid)
-    return [...tree.fullPath(row), row].map(({ file_name }) => file_name).join('/')
-  }
 
   cloud.drive('GET /1/clouddrive/offline/save_to/target_dir', ({ uid, query }) => {
     const known = tree.child(uid, ROOT, ServiceFolder.links)

@@ -6,7 +6,7 @@ import { decode, type Serialized } from '#shell/messages'
 import type { Cookie } from '#shell/threads'
 import { DbManager } from '../../client/main/database/db-manager.ts'
 import { Kravo, openSecurityComponent } from '../../client/main/security/security-component.ts'
-import { TransferEngineHost } from '../../client/main/transfers/transfer-engine.ts'
+import { TransferEngineHost } from '../../client/main/transfers/engine-host.ts'
 import { Caller } from '../../cloud/testing.ts'
 
 export interface Session {

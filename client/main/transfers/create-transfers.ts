@@ -6,7 +6,7 @@ import type { Main } from '../main.ts'
 import { machineFields } from '../monitoring/machine-fields.ts'
 import { asUserId } from '../stores/user-id.ts'
 import { type LoginStatus, readLoginStatus } from '../windows/login-status.ts'
-import { TransferEngineHost } from './transfer-engine.ts'
+import { TransferEngineHost } from './engine-host.ts'
 
 /** `main` is read when a page first asks, so it may still be in the making. */
 export function createTransfers(main: () => Main): TransferEngineHost {

@@ -31,7 +31,6 @@ const parts = createStore<FrameParts>(() => ({
 /** Screens and engines bring what the frame offers of theirs; its entries appear with it. */
 export function provideToFrame(added: Partial<FrameParts>): void {
   parts.setState(before => ({
-    ...added,
     addActions: { ...before.addActions, ...added.addActions },
     running: { ...before.running, ...added.running },
     transportCounts: { ...before.transportCounts, ...added.transportCounts },

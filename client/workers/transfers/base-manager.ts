@@ -310,6 +310,7 @@ export abstract class BaseManager {
       return
     }
     void this.context.database.putTask(this.kind, task.serialize())
+    task.needUpdate = false
     shown.push(task.toRecord())
   }
 

@@ -275,41 +275,37 @@ export abstract class BaseTask extends Emitter<TaskEvents> {
     return Math.max(0, last.size - first.size) / ((last.ts - first.ts) / 1000)
   }
 
-  /** What the task database keeps. */
+  /** What the task database keeps. Whoever stores it clears `needUpdate`. */
   serialize(): StoredTask {
-    this.needUpdate = false
-    const { id, name, status, raw, fid, path, size, progress, initStart, initFinish, initData } = this
-    const { flashFinish, finishTime, createTime, updateTime, costTime, nodeType, taskType } = this
-    const { logParams, doneSize, displayInfo } = this
     return {
-      id,
-      name,
-      status,
-      raw,
-      fid,
-      path,
-      size,
-      progress,
-      initStart,
-      initFinish,
-      initData,
-      flashFinish,
-      finishTime,
-      createTime,
-      updateTime,
-      costTime,
-      nodeType,
-      taskType,
-      logParams,
-      doneSize,
-      displayInfo,
+      id: this.id,
+      name: this.name,
+      status: this.status,
+      raw: this.raw,
+      fid: this.fid,
+      path: this.path,
+      size: this.size,
+      progress: this.progress,
+      initStart: this.initStart,
+      initFinish: this.initFinish,
+      initData: this.initData,
+      flashFinish: this.flashFinish,
+      finishTime: this.finishTime,
+      createTime: this.createTime,
+      updateTime: this.updateTime,
+      costTime: this.costTime,
+      nodeType: this.nodeType,
+      taskType: this.taskType,
+      logParams: this.logParams,
+      doneSize: this.doneSize,
+      displayInfo: this.displayInfo,
     }
   }
 
   /** What pages see. */
   toRecord(): TaskRecord {
     return {
-      ...withoutState(this.storedFields()),
+      ...withoutState(this.serialize()),
       pid: this.pid,
       instSpeed: this.status === ETaskStatus.RUNNING ? this.instSpeed : 0,
       avgSpeed: this.avgSpeed,
@@ -317,14 +313,6 @@ export abstract class BaseTask extends Emitter<TaskEvents> {
       failTimes: this.failTimes,
       ...(this.errorInfo && this.status === ETaskStatus.ERROR && { errorInfo: toTaskError(this.errorInfo) }),
     } as unknown as TaskRecord
-  }
-
-  /** Leaves the mark "needUpdate" as it is. */
-  private storedFields(): StoredTask {
-    const { changed } = this
-    const record = this.serialize()
-    this.changed = changed
-    return record
   }
 
   destroy(): void {

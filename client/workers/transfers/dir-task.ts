@@ -192,7 +192,9 @@ export abstract class DirTask extends BaseTask {
   /** Stores the children whose progress must not get lost. */
   persistChildren(): void {
     for (const task of this.activeTasks.values()) {
-      if (task.needUpdate) void this.context.database.putChild(task.serialize())
+      if (!task.needUpdate) continue
+      void this.context.database.putChild(task.serialize())
+      task.needUpdate = false
     }
   }
 

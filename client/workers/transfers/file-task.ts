@@ -76,6 +76,7 @@ export abstract class FileTask extends BaseTask {
   /** Resolves when the record is on disk. */
   protected save(): Promise<void> {
     const { database } = this.context
+    this.needUpdate = false
     return this.pid ? database.putChild(this.serialize()) : database.putTask(this.kind, this.serialize())
   }
 }

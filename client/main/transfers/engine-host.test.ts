@@ -28,7 +28,7 @@ const threads: FakeThread[] = []
 let canStart = true
 const log = { log() {}, warn() {}, error() {} }
 vi.doMock('node:worker_threads', () => ({ Worker: FakeThread }))
-const { TransferEngineHost } = await import('./transfer-engine.ts')
+const { TransferEngineHost } = await import('./engine-host.ts')
 
 const soon = () => new Promise(resolve => setImmediate(resolve))
 

@@ -1,0 +1,133 @@
+import { open, rm } from 'node:fs/promises'
+import { setImmediate as nextTurn } from 'node:timers/promises'
+import type { TaskControl } from '../core/tasks.ts'
+import { Archive, type ArchiveNode } from './archive-reader.ts'
+import type { Contents, Fingerprint } from './contents.ts'
+import type { FileRow } from './file-row.ts'
+import type { Files } from './files.ts'
+
+/** Small files that are unpacked without a break. */
+const FILES_A_TURN = 16
+/** Most of the time that a locked file takes is spent outside this thread. */
+const LOCKED_AT_ONCE = 16
+
+/** An entry as a file; without its fingerprint while it is being written. */
+interface Draft {
+  readonly draft: string
+  readonly fingerprint?: Fingerprint
+}
+
+interface Packed {
+  readonly row: FileRow
+  /** What is wanted of it; parents come first. */
+  readonly nodes: readonly ArchiveNode[]
+  readonly password: string
+}
+
+interface Unpacked {
+  readonly nodes: readonly ArchiveNode[]
+  /** Of the files, by the number of their entry. */
+  readonly drafts: ReadonlyMap<number, Draft>
+}
+
+/** Hands over all entries together, or throws away what it has written. */
+export async function takeOut<Result>(
+  contents: Contents,
+  { row, nodes, password }: Packed,
+  task: TaskControl,
+  keep: (unpacked: Unpacked) => Result,
+): Promise<Result> {
+  const drafts = new Map<number, Draft>()
+  const archive = await Archive.open((await contents.path(row.content))!, row.size)
+  const size = nodes.reduce((sum, node) => sum + node.size, 0)
+  let done = 0
+  const tell = (length: number) => {
+    done += length
+    task.tell({ progress: Math.floor((done / size) * 1000) })
+  }
+  const write = async (node: ArchiveNode): Promise<Draft> => {
+    const bytes = await archive.readSmall(node)
+    if (bytes) {
+      tell(bytes.length)
+      return contents.write(bytes)
+    }
+    const draft = contents.draft()
+    drafts.set(node.no, { draft })
+    const file = await open(draft, 'w')
+    const take = (chunk: Uint8Array) => {
+      tell(chunk.length)
+      return file.writeFile(chunk)
+    }
+    const fingerprint = await archive.extract(node, password, take, task.signal).finally(() => file.close())
+    return { draft, fingerprint }
+  }
+  const left = nodes.filter(node => !node.isFolder).reverse()
+  let turn = 0
+  const writeNext = async () => {
+    try {
+      for (let node = left.pop(); node; node = left.pop()) {
+        drafts.set(node.no, await write(archive.nodes[node.no - 1]!))
+        // Others are served in between.
+        if (++turn % FILES_A_TURN === 0) await nextTurn()
+        task.signal.throwIfAborted()
+      }
+    } catch (error) {
+      left.length = 0
+      throw error
+    }
+  }
+  try {
+    const hands = Array.from({ length: password ? LOCKED_AT_ONCE : 1 }, writeNext)
+    // Nobody may still write when the drafts are thrown away.
+    await Promise.allSettled(hands)
+    await Promise.all(hands)
+    const result = keep({ nodes, drafts })
+    drafts.clear()
+    return result
+  } finally {
+    for (const { draft } of drafts.values()) await rm(draft, { force: true })
+    await archive.close()
+  }
+}
+
+/** Makes the entries in the drive, in a folder `wrapper` unless that is "", and answers the topmost. */
+export function place(
+  { tree, contents, recent }: Files,
+  uid: string,
+  target: string,
+  wrapper: string,
+  { nodes, drafts }: Unpacked,
+): FileRow[] {
+  const folder = (pdir: string, name: string) =>
+    tree.createFolder(uid, pdir, name, { clash: 'suffix', file_source: 'UNARCHIVE' })
+  const whole = wrapper ? folder(target, wrapper) : undefined
+  const places = new Map<number, string>()
+  const top: FileRow[] = []
+  for (const node of nodes) {
+    const inner = places.get(node.parent)
+    const pdir = inner ?? whole?.fid ?? target
+    let made: FileRow
+    if (node.isFolder) {
+      made = folder(pdir, node.name)
+      places.set(node.no, made.fid)
+    } else {
+      const { draft, fingerprint } = drafts.get(node.no)!
+      made = tree.addFile(uid, {
+        pdir_fid: pdir,
+        file_name: node.name,
+        content: contents.keep(draft, fingerprint!),
+        file_source: 'UNARCHIVE',
+        l_updated_at: node.modifiedAt,
+        l_created_at: node.modifiedAt,
+      })
+    }
+    if (!inner) top.push(made)
+  }
+  const results = whole ? [tree.need(uid, whole.fid)] : top
+  recent.add(
+    uid,
+    'UNZIP',
+    results.map(({ fid }) => fid),
+  )
+  return results
+}
