@@ -26,9 +26,8 @@ interface LoginEvents {
 }
 export const loginBus = new Eventer<LoginEvents>()
 
-/** Dialogs and previews that any module can ask for without holding a screen. */
+/** Previews that any module can ask for without holding a screen. */
 interface UiActionEvents {
-  openshare: { readonly method: string; readonly data: any }
   /** A kind of previewer and "_preview" or "_preview_close". */
   [preview: `${string}_preview`]: any
 }

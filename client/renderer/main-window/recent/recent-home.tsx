@@ -17,10 +17,10 @@ import { DropSection } from '../uploads/drop-section.tsx'
 import { CommonFolders } from './common-folders.tsx'
 import { CommonTitleBar, HiddenBlockTip } from './common-title-bar.tsx'
 import './recent-home.css'
+import { SimpleMenu } from '../../controls/switches/simple-menu.tsx'
 import { RecordList } from './record-list.tsx'
 import { trackRefresh } from './record-operations.ts'
 import { SeriesBlock } from './series-block.tsx'
-import { SimpleMenu } from './simple-menu.tsx'
 import { useShowFlag } from './use-show-flag.ts'
 
 /** What the service calls the tabs. */

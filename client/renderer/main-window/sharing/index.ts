@@ -1,12 +1,11 @@
 import { NotificationType } from '#shared/enumeration.ts'
 import { appQuenta } from '#shared/tracking/index.ts'
 import { later } from '../../foundation/later.tsx'
-import { uiActionBus } from '../../store/buses.ts'
 import { provideFileActions } from '../../store/file-actions.ts'
 import { canShare } from '../../store/file-kinds.ts'
 import { dispatch } from '../../store/index.ts'
 import type { Capability } from '../capability.ts'
-import { createShareController } from './create/create-share.ts'
+import { openCreateShare } from './create/create-share.ts'
 import './open/open-dialogs.ts'
 import { readClipboardText } from './share-link.ts'
 import { shareModel } from './share-model.ts'
@@ -38,7 +37,7 @@ export const sharing: Capability = {
       isOffered: files => canShare(files),
       run({ files, source }) {
         appQuenta.click('function_share', { c: 'function', d: 'share', source })
-        dispatch.share.openCreateShare(files)
+        openCreateShare(files)
       },
     },
   },
@@ -46,10 +45,7 @@ export const sharing: Capability = {
   hears: { 'clipboard:textChange': followCopiedLink, 'browser:openShareListModal': openCopiedLink },
   notices: { [NotificationType.clipboard]: ({ bizParams }) => openCopiedLink(bizParams?.['text']) },
   start() {
-    uiActionBus.on('openshare', ({ method, data }) => {
-      if (data && Object.hasOwn(createShareController, method)) createShareController[method]!(data)
-    })
-    provideFileActions({ requestCreateShare: dispatch.share.openCreateShare })
+    provideFileActions({ requestCreateShare: openCreateShare })
     // A link that the service said nothing about is asked for again.
     document.addEventListener('visibilitychange', () => {
       if (document.visibilityState === 'visible') void followCopiedLink()

@@ -1,18 +1,14 @@
-import { CustomMonitor, type EShareExpiry } from '#shared/enumeration.ts'
+import type { EShareExpiry } from '#shared/enumeration.ts'
 import type { BizError } from '#shared/errors/biz-error.ts'
 import { spelledName } from '#shared/formats/texts.ts'
 import { getExpiryText } from '#shared/formats/times.ts'
-import { getCurrentRouteName } from '#shared/navigation/routes.ts'
 import { isAnswer } from '#shared/request/index.ts'
-import { rendererTracker } from '#shared/tracking/index.ts'
 import type { DriveFile } from '../../api/drive-file.ts'
 import type { PageMetadata } from '../../api/files.ts'
 import { ALL, type Choice, isChosen, NONE } from '../../controls/choice.ts'
 import { keepText } from '../../foundation/keep-text.ts'
 import { modalBus } from '../../foundation/modal-bus.ts'
-import { uiActionBus } from '../../store/buses.ts'
 import { defineModel, type Store } from '../../store/model.ts'
-import type { BatchShareOutcome } from './create/share-table.ts'
 import { showLinkNotice } from './link-notice.ts'
 import { filesOf, isComplete, type Pages } from './open/pages.ts'
 import {
@@ -96,7 +92,7 @@ const crumbsOf = (dirList = ''): ShareCrumb[] =>
       return dash < 0 ? { fid: item, text: '' } : { fid: item.slice(0, dash), text: item.slice(dash + 1) }
     })
 
-/** The shares of others, from a copied link on, and the beginning of one's own. */
+/** The shares of others, from a copied link on. */
 export const shareModel = defineModel({
   state: initial,
   reducers: {
@@ -272,15 +268,6 @@ export const shareModel = defineModel({
           }
         }
         return chosen
-      },
-
-      openCreateShare(files: readonly DriveFile[]): void {
-        const options = { c2: getCurrentRouteName() }
-        rendererTracker.Monitor(CustomMonitor.mainShare, { forceNew: true, options })
-        uiActionBus.emit('openshare', { method: 'create', data: files })
-      },
-      openShareResult(data: { fileInfos: readonly DriveFile[]; batchShareResult: BatchShareOutcome }): void {
-        uiActionBus.emit('openshare', { method: 'openShareResult', data })
       },
     }
   },

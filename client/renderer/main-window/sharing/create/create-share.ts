@@ -1,6 +1,7 @@
 import { CustomMonitor, EDriveErrorCode, EShareUrlType } from '#shared/enumeration.ts'
 import { formatTimestamp } from '#shared/formats/times.ts'
 import { EListType } from '#shared/navigation/lists.ts'
+import { getCurrentRouteName } from '#shared/navigation/routes.ts'
 import { appQuenta, rendererTracker } from '#shared/tracking/index.ts'
 import type { DriveFile } from '../../../api/drive-file.ts'
 import { openPayPanel } from '../../../controls/members/open-pay-panel.ts'
@@ -38,7 +39,13 @@ export interface ShareWish extends ShareSettings {
 }
 
 /** The user wants a link to these files. */
-export function create(files: readonly DriveFile[]): void {
+export function openCreateShare(files: readonly DriveFile[]): void {
+  const options = { c2: getCurrentRouteName() }
+  rendererTracker.Monitor(CustomMonitor.mainShare, { forceNew: true, options })
+  create(files)
+}
+
+function create(files: readonly DriveFile[]): void {
   const [first] = files
   if (!first) return
   if (store.getState().user.userInfo.phoneVerified === false) {
@@ -140,7 +147,7 @@ async function createBatch({ files }: SharedFiles, wish: ShareWish): Promise<() 
     dl_limit: wish.dl_limit,
     public_search: publicSearchOf(wish),
   })
-  return () => dispatch.share.openShareResult({ fileInfos: files, batchShareResult })
+  return () => openBatchShareResult({ fileInfos: files, batchShareResult })
 }
 
 const publicSearchOf = ({ urlType }: ShareWish) =>
@@ -223,10 +230,4 @@ function tellFailure(code: unknown, closeSettings: () => void): void {
     default:
       toast.error(FAILURES[code as string] ?? '暂无法分享，请稍后重试')
   }
-}
-
-/** What the model's "openshare" messages ask for, by their names. */
-export const createShareController: Readonly<Record<string, (data: any) => void>> = {
-  create,
-  openShareResult: openBatchShareResult,
 }
