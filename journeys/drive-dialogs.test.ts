@@ -460,7 +460,7 @@ it('closes a menu when another window comes to the front', async () => {
 })
 
 it('opens the commands behind a button by the keyboard, too', async () => {
-  await openFolder(makeFolder('按钮', []))
+  await openFolder(makeFolder('按钮', ['石.txt']))
   const current = (text: string, where = '') => main.waitForSelector(`${where}:focus::-p-text(${text})`)
   const command = '.main-operation-popover-item'
   await main.keyboard.press('Tab')
@@ -481,6 +481,16 @@ it('opens the commands behind a button by the keyboard, too', async () => {
   await current('新建链接任务', command)
   await main.keyboard.press('Enter')
   await main.waitForSelector('.magnet-textarea textarea')
+  await main.keyboard.press('Escape')
+  await main.waitForSelector('.magnet-textarea', { hidden: true })
+
+  await main.focus('.fl-sort')
+  await main.keyboard.press('Enter')
+  await current('按文件名', 'li')
+  await main.keyboard.press('ArrowDown')
+  await current('按文件类型', 'li')
+  await main.keyboard.press('Enter')
+  await until('the order', () => main.evaluate(() => store.getState().file.all.sort[0] === 'category:asc'))
 })
 
 it('takes the keyboard in a menu, whose Enter presses nothing in the dialog that opens', async () => {
