@@ -40,6 +40,20 @@ describe('downloads', () => {
     expect(await readFile(join(folder, 'saved/note(1).txt'), 'utf8')).toBe('from the drive')
   })
 
+  it('are remembered, whatever the service has answered for another one', async () => {
+    await put('/odd.txt', { content: 'odd' })
+    await put('/note.txt', { content: 'from the drive' })
+    const link = `"fid":"${find('odd.txt').fid}","file_name":"odd.txt","download_url":"https://a.test/"`
+    const body = `{"code":0,"data":[{${link},"thumbnail":${'['.repeat(2000)}${']'.repeat(2000)}}]}`
+    await fault('/1/clouddrive/file/download', { body }, 3)
+    await client.reaches((await download('odd.txt')).id, ETaskStatus.ERROR)
+    const { id } = await download('note.txt')
+    await client.reaches(id, ETaskStatus.FINISH)
+    await client.transfers.close()
+    await openClient()
+    await client.reaches(id, ETaskStatus.FINISH)
+  })
+
   it('of a folder stand beside a file of its name', async () => {
     await put('/memo/one.txt', { content: '1' })
     await plant('saved/memo', 'my own')

@@ -162,6 +162,9 @@ function addQuery(url: string, query: QueryParams): string {
   return parsed.href
 }
 
+/** No service nests its records so deep. Neither a database nor the way to another window would take what does. */
+const MOST_LEVELS = 100
+
 const decoder = new TextDecoder()
 
 function readBody(body: Uint8Array): unknown {
@@ -169,8 +172,14 @@ function readBody(body: Uint8Array): unknown {
   const text = decoder.decode(body)
   try {
     const value = JSON.parse(text) ?? undefined
-    return typeof value === 'number' || typeof value === 'boolean' ? text : value
+    const isRecord = typeof value !== 'number' && typeof value !== 'boolean' && !isDeeper(value, MOST_LEVELS)
+    return isRecord ? value : text
   } catch {
     return text
   }
+}
+
+function isDeeper(value: unknown, levels: number): boolean {
+  if (typeof value !== 'object' || value === null) return false
+  return levels === 0 || Object.values(value).some(inner => isDeeper(inner, levels - 1))
 }

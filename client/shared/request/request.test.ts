@@ -188,6 +188,15 @@ describe('driveRequest', () => {
       tips: '网络异常',
     },
     {
+      why: 'a record that is nested almost without end',
+      answer: text(`{"code":0,"data":${'['.repeat(2000)}${']'.repeat(2000)}}`),
+      attempts: 3,
+      name: 'DRIVE_ERROR',
+      code: 'UNEXPECT_TYPE',
+      level: Level1,
+      tips: '网络异常',
+    },
+    {
       why: 'a cut connection',
       answer: cut,
       attempts: 3,
