@@ -95,3 +95,12 @@ it('a film waits for the record of its user, which says who gets the player; the
   expect(await Promise.all(clicks)).toEqual([false, true])
   expect(opened.map(({ record }) => record.fid)).toEqual(['b.mp4'])
 })
+
+it('a song says that the network fails, not that songs can not be played', async () => {
+  userInfo.update({})
+  vi.useFakeTimers()
+  const opening = store.dispatch.preview.open({ record: { fid: 'a', file_name: 'a.mp3' } })
+  await vi.runAllTimersAsync()
+  vi.useRealTimers()
+  expect([await opening, toasts, opened]).toEqual([false, ['网络异常，请稍后重试'], []])
+})

@@ -68,6 +68,10 @@ export const previewModel = defineModel({
         const outgoing = { needLog: true, ...request }
         if (key !== EFileTypeKey.IMAGE) await userKnown()
         if (own !== asked) return false
+        if (key === EFileTypeKey.MUSIC && !userInfo.record.uid) {
+          toast.error('网络异常，请稍后重试')
+          return false
+        }
         if (key === EFileTypeKey.IMAGE || record.preview_way === EPreviewWay.imageBit) {
           await dispatch.preview.baseOpen({
             ...outgoing,
