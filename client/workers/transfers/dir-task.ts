@@ -271,7 +271,7 @@ export abstract class DirTask extends BaseTask {
   }
 
   pauseOne(id: string): void {
-    const task = this.activeTasks.get(id) ?? this.wake(id, ChildList.raw)
+    const task = this.activeTasks.get(id) ?? this.revive(id, ChildList.raw)
     task?.pause()
   }
 
@@ -279,7 +279,7 @@ export abstract class DirTask extends BaseTask {
     const live = this.activeTasks.get(id)
     // What is at work would begin its attempt anew.
     if (live && !live.isOvered()) return
-    const task = live ?? this.wake(id, ChildList.failed) ?? this.wake(id, ChildList.raw)
+    const task = live ?? this.revive(id, ChildList.failed) ?? this.revive(id, ChildList.raw)
     if (task) this.queueChild(task)
   }
 
@@ -289,7 +289,7 @@ export abstract class DirTask extends BaseTask {
   }
 
   /** Makes an object of one row. */
-  private wake(id: string, list: ChildList): FileTask | undefined {
+  private revive(id: string, list: ChildList): FileTask | undefined {
     const { database } = this.context
     const row = database.child(this.id, id)
     if (row?.list !== list) return undefined

@@ -42,7 +42,7 @@ export function getAddEntries(
       key: 'uploadFolder',
       text: '上传文件夹',
       glyph: 'add-folder',
-      run: reported('upload_folder', () => uploadFolder()),
+      run: reported('upload_folder', uploadFolder),
     },
     isAllFilesRoute(pathname) && {
       key: 'createFolder',

@@ -36,4 +36,4 @@ async function uploadFromDialog({ source, isFolder }: PickRequest): Promise<void
 }
 
 export const uploadFile = (source?: string) => void uploadFromDialog({ source, isFolder: false })
-export const uploadFolder = (source?: string) => void uploadFromDialog({ source, isFolder: true })
+export const uploadFolder = () => void uploadFromDialog({ isFolder: true })
