@@ -36,16 +36,17 @@ await installSystemPackages()
 const folder = command === 'start' || command === 'cloud' ? (process.env.INIT_CWD ?? root) : root
 // Modules that were compiled once load in half the time, in each process and thread.
 process.env.NODE_COMPILE_CACHE ??= join(root, 'dist', 'code-cache')
-if (isPinned()) {
+if (command === 'start' && isPinned()) {
+  // A second Node.js would cost each start a tenth of a second.
   module.enableCompileCache(process.env.NODE_COMPILE_CACHE)
   process.argv = [node, script, ...args]
   process.chdir(folder)
   await import(pathToFileURL(script).href)
 } else {
-  process.exit(await run([node, script, ...args], folder))
+  process.exit(await run([node, '--disable-warning=ExperimentalWarning', script, ...args], folder))
 }
 
-/** npm finds it first, unless it has only just installed it. A second one would cost each start a tenth of a second. */
+/** npm finds it first, unless it has only just installed it. */
 function isPinned() {
   return process.execPath === realpathSync(node)
 }

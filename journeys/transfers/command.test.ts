@@ -14,7 +14,7 @@ it('the command line brings a file up, goes on after a failure, and brings it do
   let said = ''
   const run = (...args: string[]) =>
     new Promise<number>(resolve => {
-      const all = [SCRIPT, ...args]
+      const all = ['--disable-warning=ExperimentalWarning', SCRIPT, ...args]
       const child = execFile(process.execPath, [...all, '--data', cloud.dataDir, '--account', uid])
       child.stderr!.on('data', text => (said += text))
       // Once all that it said has been read.

@@ -121,7 +121,7 @@ interface Client {
 
 function startClient(work: ClientWork): Client {
   const script = join(import.meta.dirname, 'client.ts')
-  const args = [script, JSON.stringify(work)]
+  const args = ['--disable-warning=ExperimentalWarning', script, JSON.stringify(work)]
   const child = spawn(process.execPath, args, { stdio: ['ignore', 'pipe', 'pipe'] })
   const said: string[] = []
   for (const stream of [child.stdout, child.stderr]) stream.on('data', text => said.push(String(text)))

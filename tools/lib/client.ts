@@ -27,7 +27,10 @@ export function startClient(run: ClientRun): ChildProcess {
   const options = ['--data', dataDir, ...pageDirs.flatMap(pages => ['--pages', pagesOf(version, pages)])]
   if (ready) options.push('--await-starter')
   if (startCommand) options.push('--started-by', JSON.stringify(startCommand))
-  const node = [`--import=${import.meta.resolve('./end-with-starter.ts')}`]
+  const node = [
+    '--disable-warning=ExperimentalWarning',
+    `--import=${import.meta.resolve('./end-with-starter.ts')}`,
+  ]
   const client = spawn(
     process.execPath,
     [...node, join(version.folder, 'client/main/index.ts'), ...options, ...args],

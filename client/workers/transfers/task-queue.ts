@@ -7,11 +7,10 @@ export interface QueueLimits {
   readonly maxRunningQueue: number
 }
 
-/**
- * A task that only waits for the service's last word gives its running place free. Not all of them: while a service hangs,
- * they would pile up.
- */
-const MOST_SENT = 24
+/** In bytes. So little goes out with its request: such a task doesn't work, it waits for answers. */
+const SHORT = 16 * 1024
+/** Tasks that only wait give their places free. Not all of them: while a service hangs, they would pile up. */
+const MOST_WAITING = { init: 9, running: 32 }
 /** In bytes. Those that are on their way wait while it looks. */
 const MOST_AHEAD = 1024 ** 2
 
@@ -59,9 +58,9 @@ export class TaskQueue {
     this.initQueue = this.initQueue.filter(task => task.status === ETaskStatus.INIT)
     this.readyQueue = [...this.readyQueue, ...ready].filter(task => task.status === ETaskStatus.READY)
     this.runningQueue = this.runningQueue.filter(task => task.status === ETaskStatus.RUNNING)
-    const sent = this.runningQueue.filter(({ isSent }) => isSent).length
+    const waiting = this.runningQueue.filter(task => task.isSent || isShort(task)).length
     for (
-      let free = this.maxRunningQueue - this.runningQueue.length + Math.min(sent, MOST_SENT);
+      let free = this.maxRunningQueue - this.runningQueue.length + Math.min(waiting, MOST_WAITING.running);
       free > 0;
       free--
     ) {
@@ -72,7 +71,8 @@ export class TaskQueue {
     }
     this.lookAhead()
     if (this.readyQueue.length > 3 * this.maxRunningQueue) return 0
-    return this.maxInitQueue - this.initQueue.length
+    const asking = this.initQueue.filter(isShort).length
+    return this.maxInitQueue - this.initQueue.length + Math.min(asking, MOST_WAITING.init)
   }
 
   /** At all that a folder has queued at once: each message to a thread costs more than a small file. */
@@ -91,6 +91,11 @@ export class TaskQueue {
     this.readyQueue = []
     this.runningQueue = []
   }
+}
+
+/** Of some, nobody knows the size yet. */
+function isShort({ size }: BaseTask): boolean {
+  return size > 0 && size <= SHORT
 }
 
 /** What nobody expected ends this task, not the engine with all others. One that was paused or removed stays so. */

@@ -31,7 +31,7 @@ export interface PoolOptions<Name> {
 }
 
 /** Waking a thread costs more than a light order, so one thread does them until so many wait for it. */
-const MOST_LIGHT_ORDERS = 10
+const MOST_LIGHT_ORDERS = 40
 
 /** With 4 MB for young objects the threads take 16 MB more together, and are no faster. */
 const LIMITS = { maxYoungGenerationSizeMb: 1, maxOldGenerationSizeMb: 32 }
