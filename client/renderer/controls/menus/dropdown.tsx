@@ -15,7 +15,5 @@ export function Dropdown({ open, onOpenChange, ...rest }: DropdownProps) {
     onOpenChange?.(next)
   }
   useCloseWithWindow(isOpen, () => change(false))
-  // What opens by resting on it must not take the keyboard away from elsewhere.
-  const takesKeys = rest.trigger?.includes('click') === true
-  return <KitDropdown {...rest} autoFocus={takesKeys} open={isOpen} onOpenChange={change} />
+  return <KitDropdown {...rest} open={isOpen} onOpenChange={change} />
 }

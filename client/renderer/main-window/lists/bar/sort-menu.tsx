@@ -40,6 +40,7 @@ export function SortMenu<F extends Pick<SortField, 'field' | 'text'>>(props: Sor
     <Dropdown
       placement="bottomRight"
       trigger={['click']}
+      autoFocus
       menu={{
         className: 'listfile-sort-menu',
         items: [
