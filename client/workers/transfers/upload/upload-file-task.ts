@@ -44,6 +44,17 @@ const ORIGIN_GONE = 14006
 /** After so many failures a big file no longer goes on from where it was. */
 const MOST_FAILURES = 6
 
+/** How much the service and its storage know of the file. */
+type Stage =
+  | 'new'
+  /** The service was asked and hasn't said yes: an answer that got lost may have been one. */
+  | 'asked'
+  /** It has answered in this run: the storage holds nothing yet. */
+  | 'answered'
+  | 'sending'
+  /** The service was told that all is there. Without its answer, the file may be in the drive. */
+  | 'sent'
+
 export class UploadFileTask extends FileTask {
   readonly dirFid: string
   readonly relativePath: string
@@ -53,20 +64,13 @@ export class UploadFileTask extends FileTask {
   mtimeMs: number
   ctimeMs: number
   readonly formatType: string
-  /** The service was asked and hasn't said yes: an answer that got lost may have been one. */
-  private interrupted: boolean
-  /** It was told that all is there. Without an answer, the file may be in the drive. */
-  private finishAsked: boolean
+  private stage: Stage
   /** The drive's file of an earlier content, which gets this one as its next version. */
   protected originFid: string
   /** Somebody touched the file since parts of it were sent. */
-  private wasTouched = false
+  private isTouched = false
   /** The pre-upload answer is on disk. */
   private answerStored: Promise<void> = Promise.resolve()
-  /** The pre-upload answer is of this run: the storage holds nothing yet. */
-  private fresh = false
-  /** An attempt found another file than the one that was chosen. */
-  private isChanged = false
   private hashedAhead: { readonly at: number; readonly hashes: Promise<FileHashes> } | undefined
   protected readonly mostChanges: number = MOST_CHANGES
 
@@ -83,13 +87,12 @@ export class UploadFileTask extends FileTask {
     this.mtimeMs = record['mtimeMs'] || 0
     this.ctimeMs = record['ctimeMs'] || 0
     this.formatType = mime.getType(this.name) ?? 'application/octet-stream'
-    this.interrupted = record['interrupted'] ?? false
+    this.stage = this.initFinish ? 'sent' : record['interrupted'] ? 'asked' : 'new'
     if (this.initData && !isWhole(this.initData)) {
-      // The service still has its answer.
-      this.interrupted = true
       this.resetTask()
+      // The service still has its answer.
+      this.stage = 'asked'
     }
-    this.finishAsked = this.initFinish
     this.originFid = record['originFid'] || ''
   }
 
@@ -112,26 +115,33 @@ export class UploadFileTask extends FileTask {
     const signal = this.startRun()
     this.isSent = false
     this.setStatus(ETaskStatus.RUNNING)
+    let isChanged = false
     for (let changes = 0; ; changes++) {
       // Right after `init` everything is as the attempt itself will find it.
-      const isReady = changes === 0 && this.fresh && !this.needsAnswer()
-      if ((!isReady && (await this.preUpload(signal))) || signal.aborted) return
-      const isOld = !this.fresh
+      const isReady = changes === 0 && this.stage === 'answered' && !this.needsAnswer()
+      if ((!isReady && (await this.preUpload(signal, isChanged))) || signal.aborted) return
+      const isOld = this.stage !== 'answered'
       const [error] = await this.transfer(signal)
       if (signal.aborted) return
-      this.isChanged = error?.code === FILE_CHANGED
-      // The form had ended, though not by a clock that was set back since.
-      const hasEnded = isOld && !this.bigFile && error?.code === 'AccessDenied'
-      if (hasEnded) this.initData.data.auth_info_expried = 0
-      const isLost =
-        error?.code === TASK_UNKNOWN ||
-        error?.code === CONTENT_CHANGED ||
-        (this.wasTouched && error && isForChange(error))
-      if (isLost && !this.isChanged) this.startAfresh()
+      isChanged = error?.code === FILE_CHANGED
       const mayRepeat = changes < this.mostChanges
-      if ((this.isChanged || isLost || hasEnded) && mayRepeat) continue
+      if ((isChanged || this.mend(error, isOld)) && mayRepeat) continue
       if (!(await this.conclude(error, signal, mayRepeat))) return
     }
+  }
+
+  /** True when what made the try fail is out of the way of the next one. `isOld`: it went on with an earlier answer. */
+  private mend(error: BizError | null, isOld: boolean): boolean {
+    if (!error) return false
+    const isLost = error.code === TASK_UNKNOWN || error.code === CONTENT_CHANGED
+    if (isLost || (this.isTouched && isForChange(error))) {
+      this.startAfresh()
+      return true
+    }
+    // The form had ended, though not by a clock that was set back since.
+    const hasEnded = isOld && !this.bigFile && error.code === 'AccessDenied'
+    if (hasEnded) this.initData.data.auth_info_expried = 0
+    return hasEnded
   }
 
   resume(): void {
@@ -143,11 +153,14 @@ export class UploadFileTask extends FileTask {
     this.cancel()
   }
 
-  /** True when the task has ended: it failed, or the drive holds the content already. */
-  private async preUpload(signal: AbortSignal, changes = 0): Promise<boolean> {
+  /**
+   * True when the task has ended: it failed, or the drive holds the content already. `isChanged`: the file was found to
+   * be another than the one that was chosen.
+   */
+  private async preUpload(signal: AbortSignal, isChanged = false, changes = 0): Promise<boolean> {
     try {
       // Small files are compared while they are hashed, which spares each a look of its own.
-      if (this.size === 0 || this.bigFile || this.initFinish || this.isChanged) await this.lookAtFile(signal)
+      if (this.size === 0 || this.bigFile || this.initFinish || isChanged) await this.lookAtFile(signal)
       if (signal.aborted) return true
       if (!this.needsAnswer()) return false
       if (this.initFinish && this.initData) {
@@ -171,16 +184,15 @@ export class UploadFileTask extends FileTask {
       if (signal.aborted) return true
       if (error) throw error
       checkAnswer(answer)
-      this.interrupted = false
+      this.stage = 'new'
       return await this.takeAnswer(answer, signal)
     } catch (error: any) {
       if (signal.aborted || isCancel(error)) return true
       const isChanged = error.code === FILE_CHANGED
       const isOriginGone = error.code === ORIGIN_GONE && this.originFid !== ''
       if ((isChanged || isOriginGone) && changes < this.mostChanges) {
-        this.isChanged = isChanged
         if (isOriginGone) this.originFid = ''
-        return this.preUpload(signal, changes + 1)
+        return this.preUpload(signal, isChanged, changes + 1)
       }
       this.analysisError(toBizError(error))
       return true
@@ -208,7 +220,6 @@ export class UploadFileTask extends FileTask {
 
   /** A file that changed since it was chosen goes up as it is now, from its beginning. */
   private async lookAtFile(signal: AbortSignal): Promise<void> {
-    this.isChanged = false
     const state = await this.context.bytes.lookAt(this.path, signal)
     if (!state.isFile || (state.size === 0 && (await hidesItsLength(this.path)))) throw noFile(this.path)
     const { size, mtimeMs, ctimeMs, birthtimeMs } = state
@@ -217,7 +228,7 @@ export class UploadFileTask extends FileTask {
     const hasArrived = (touched || !isSame) && (await this.learnOrigin(signal))
     // Most likely only its name or its rights: parts that were sent count, unless their hashes turn out to be others.
     if (isSame && !hasArrived) {
-      this.wasTouched ||= touched
+      this.isTouched ||= touched
       this.ctimeMs = ctimeMs
       return
     }
@@ -228,7 +239,7 @@ export class UploadFileTask extends FileTask {
 
   /** The content before may have arrived without our learning of it; then this one must not stand beside it. */
   protected async learnOrigin(signal: AbortSignal): Promise<boolean> {
-    if (!this.finishAsked || !this.initData) return false
+    if (this.stage !== 'sent' || !this.initData) return false
     const [error] = await finishUpload(this.initData)
     signal.throwIfAborted()
     if (error && !isRefusal(error)) throw error
@@ -237,7 +248,7 @@ export class UploadFileTask extends FileTask {
   }
 
   private async askForUpload(signal: AbortSignal): Promise<ResultPair<PreUploadAnswer>> {
-    const repeated = this.interrupted
+    const repeated = this.stage === 'asked'
     this.initStart = true
     const wish = this.wish(repeated, signal)
     let hashes: FileHashes | undefined
@@ -252,7 +263,7 @@ export class UploadFileTask extends FileTask {
     const file = this.descriptor()
     if (!repeated) {
       // On disk before it goes out: a killed client asks for the first answer again, and for no other's.
-      this.interrupted = true
+      this.stage = 'asked'
       await this.save()
       signal.throwIfAborted()
     }
@@ -275,9 +286,8 @@ export class UploadFileTask extends FileTask {
     }
     this.initData = { data, metadata }
     this.initFinish = true
-    this.finishAsked = false
+    this.stage = 'answered'
     this.hashCheckpoint = undefined
-    this.fresh = true
     this.doneSize = 0
     this.setProgress(0)
     this.answerStored = this.save()
@@ -310,8 +320,8 @@ export class UploadFileTask extends FileTask {
         this.requestType = previous ? 'qbs' : 'sorlix'
         this.sorlixError = previous
         this.countFromProgress()
-        const fresh = this.fresh
-        this.fresh = false
+        const fresh = this.stage === 'answered'
+        if (fresh) this.stage = 'sending'
         return this.attempt(signal, () =>
           this.context.bytes.upload(
             {
@@ -334,7 +344,7 @@ export class UploadFileTask extends FileTask {
               sign: authMeta => signUpload(params.data, authMeta),
               reportHash: async hashes => {
                 this.afterHashing()
-                this.finishAsked = true
+                this.stage = 'sent'
                 const answer = await updateUploadHash(params.data, hashes)
                 if (answer.finish) await this.checkHeld()
                 if (answer.finish && answer.thumbnail) this.displayInfo = { thumbnail: answer.thumbnail }
@@ -367,7 +377,7 @@ export class UploadFileTask extends FileTask {
       this.analysisError(error)
       return false
     }
-    this.finishAsked = true
+    this.stage = 'sent'
     if (!this.bigFile) {
       this.isSent = true
       this.emit('stage')
@@ -423,12 +433,17 @@ export class UploadFileTask extends FileTask {
     this.errorTask(error)
   }
 
+  override resetTask(): void {
+    super.resetTask()
+    if (this.stage !== 'asked') this.stage = 'new'
+  }
+
   private startAfresh(): void {
     this.failTimes = 0
     this.resetTask()
     this.resetTransport()
     this.hashCheckpoint = undefined
-    this.wasTouched = false
+    this.isTouched = false
   }
 
   protected descriptor(): UploadDescriptor {
@@ -439,11 +454,11 @@ export class UploadFileTask extends FileTask {
   override serialize(): StoredTask {
     const { dirFid, relativePath, hashCheckpoint, shotAt, birthtimeMs, mtimeMs, ctimeMs } = this
     const own = { dirFid, relativePath, hashCheckpoint, shotAt, birthtimeMs, mtimeMs, ctimeMs }
-    const { interrupted, originFid } = this
+    const { stage, originFid } = this
     return {
       ...super.serialize(),
       ...own,
-      ...(interrupted && { interrupted }),
+      ...(stage === 'asked' && { interrupted: true }),
       ...(originFid && { originFid }),
     }
   }
