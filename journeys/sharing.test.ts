@@ -352,3 +352,21 @@ it('a picture is shared from its viewer, and whoever gets it can report it', asy
   await friend.main.waitForSelector('.report-modal', { hidden: true })
   expect((await cloud.steer.get('/complaints')).body).toHaveLength(1)
 })
+
+it('another page of a long list begins at its top', async () => {
+  const { main } = owner
+  const names = Array.from({ length: 60 }, (_, index) => `${index}.txt`)
+  const fid_list = tree()
+    .children(OWNER, makeFolder('每个都分享', names))
+    .map(({ fid }) => fid)
+  await cloud.signIn({ uid: OWNER }).post('/1/clouddrive/share/batch', { fid_list })
+  await goTo(main, '/list/myshare')
+  const turnPage = async (page: number) => {
+    await main.locator(`.share-pagination [title="${page}"]`).click()
+    await main.waitForSelector(`.share-pagination .ant-pagination-item-active[title="${page}"]`)
+  }
+  await turnPage(2)
+  await main.$eval('.share-task-list', list => list.scrollTo(0, list.scrollHeight))
+  await turnPage(1)
+  expect(await main.$eval('.share-task-list', ({ scrollTop }) => scrollTop)).toBe(0)
+})

@@ -130,7 +130,8 @@ function Detail({ pwdId }: { readonly pwdId: string }) {
           </button>
         ))}
       </nav>
-      <div className="share-detail-files">
+      {/* Another folder or page begins at its top. */}
+      <div className="share-detail-files" key={`${crumbs.at(-1)!.fid} ${open?.metadata._page}`}>
         {open && files.length > 0 && <View files={files} onOpen={openFile} />}
         {open && files.length === 0 && !isLoading && <div className="my-shares-state">此文件夹为空</div>}
         {!open && hasFailed && !isLoading && <PageFailed onRetry={() => void show([ROOT])} />}

@@ -98,7 +98,8 @@ export function FastMyShare() {
           <span>分享历史</span>
         )}
       </div>
-      <div className="share-task-list">
+      {/* Another page, or another order, begins at its top. */}
+      <div className="share-task-list" key={`${current} ${sort.field} ${sort.order}`}>
         {rows.map(task => (
           <ShareTaskRow key={task.pwd_id} task={task} refresh={() => void show(current)} />
         ))}

@@ -76,7 +76,12 @@ export function ShareFileList() {
             <span className="share-td-size">大小</span>
             <span className="share-td-date">修改日期</span>
           </div>
-          <div className="share-rows" style={{ height: hasPages ? 160 : 200 }}>
+          {/* Another folder or page begins at its top. */}
+          <div
+            key={`${breadPaths.at(-1)?.fid} ${_page}`}
+            className="share-rows"
+            style={{ height: hasPages ? 160 : 200 }}
+          >
             {list.length === 0 && !isLoading && <div className="share-empty">此文件夹为空</div>}
             {list.map(file => (
               <div key={file.fid} className={clsx('share-row', isChosen(choice, file.fid) && 'selected')}>
