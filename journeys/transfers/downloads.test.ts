@@ -54,6 +54,20 @@ describe('downloads', () => {
     await client.reaches(id, ETaskStatus.FINISH)
   })
 
+  it('of a folder fail when its listing is neither ready nor under way', async () => {
+    await put('/memo/one.txt', { content: '1' })
+    await fault('/1/clouddrive/download/list', { body: '{"code":0,"data":{"task_id":"t","status":"x"}}' }, 0)
+    await client.reaches((await download('memo')).id, ETaskStatus.ERROR)
+  })
+
+  it('of a folder bring also what the service has listed without a name', async () => {
+    await put('/memo/one.txt', { content: '1' })
+    const { fid } = cloud.files.tree.child(session.uid, find('memo').fid, 'one.txt')!
+    await fault('/1/clouddrive/file/download', { body: JSON.stringify({ code: 0, data: [{ fid }] }) })
+    await client.reaches((await download('memo')).id, ETaskStatus.FINISH)
+    expect(await readFile(join(folder, 'saved/memo/one.txt'), 'utf8')).toBe('1')
+  })
+
   it('of a folder stand beside a file of its name', async () => {
     await put('/memo/one.txt', { content: '1' })
     await plant('saved/memo', 'my own')

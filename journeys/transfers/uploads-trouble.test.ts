@@ -49,8 +49,14 @@ describe('uploads', () => {
     expect(names()).toEqual(['page.txt'])
   })
 
-  it('keep no half answer for the next try', async () => {
-    await fault('/1/clouddrive/file/upload/pre', { body: '{"code":0,"data":{"fid":"f"}}' })
+  const whole = { fid: 'f', task_id: 't', upload_url: 'https://a.test' }
+  it.each([
+    ['half an answer', { data: { fid: 'f' } }],
+    ['one that says neither yes nor no', { data: { fid: 'f', finish: 'no' } }],
+    ['one with parts without end', { data: whole, metadata: { part_size: 0.5 } }],
+    ['one that sends no part at a time', { data: whole, metadata: { part_thread: -1 } }],
+  ])('fail with %s, and keep nothing of it for the next try', async (_what, answer) => {
+    await fault('/1/clouddrive/file/upload/pre', { body: JSON.stringify({ code: 0, ...answer }) })
     const [task] = await upload(await plant('half.bin', bytes(9 * MIB)))
     await client.reaches(task!.id, ETaskStatus.ERROR)
     await client.transfers.call('resume', { kind: 'upload' })

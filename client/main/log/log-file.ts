@@ -23,11 +23,13 @@ export class LogFile {
     this.maxBytes = maxBytes
   }
 
-  /** Never throws: a full disk must not stop what is being logged. */
+  /** Never throws: neither a full disk nor a text too long for the filter may stop what is being logged. */
   write(level: LogLevel, scope: string, args: readonly unknown[]): void {
-    const text = hideSecrets(formatWithOptions({ depth: 5, breakLength: Number.POSITIVE_INFINITY }, ...args))
-    const line = Buffer.from(`${new Date().toISOString()} ${level}${scope && ` (${scope})`} ${text}\n`)
     try {
+      const text = hideSecrets(
+        formatWithOptions({ depth: 5, breakLength: Number.POSITIVE_INFINITY }, ...args),
+      )
+      const line = Buffer.from(`${new Date().toISOString()} ${level}${scope && ` (${scope})`} ${text}\n`)
       if (this.file !== null && this.size > 0 && this.size + line.length > this.maxBytes) this.startAnew()
       this.file ??= this.open()
       this.size += writeSync(this.file, line)

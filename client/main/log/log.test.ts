@@ -24,6 +24,14 @@ it('tells time, level and scope of each line, and removes the oldest files', () 
   )
 })
 
+it('holds nobody up with a text that is too long for it', () => {
+  const file = new LogFile(join(folder, 'main.log'))
+  file.write('info', '', [`token="${'x'.repeat(40_000_000)}"`])
+  file.write('info', '', ['after'])
+  file.close()
+  expect(readFileSync(file.path, 'utf8')).toMatch(/ after\n$/)
+})
+
 it('holds nobody up when its disk fails, and goes on when it can', () => {
   const file = new LogFile(join(folder, 'main.log'))
   file.write('info', '', ['before'])

@@ -47,7 +47,7 @@ export async function fetchDownloadLinks(
     timeout: TIMEOUT_MS,
     ...(signal && { signal }),
   })
-  return error ? [error] : [null, reply.data ?? []]
+  return error ? [error] : [null, Array.isArray(reply.data) ? reply.data : []]
 }
 
 export async function getDownloadFileInfo(
@@ -79,14 +79,16 @@ export async function listDirDownload(dirFid: string, signal: AbortSignal): Prom
   const task_id = data?.task_id
   // Asked without it, the service would never be ready.
   if (!task_id) throw new BizError({ code: 'UNEXPECT_RES', where: path, tips: '获取文件失败' })
-  const gap = metadata?.tq_gap ?? 500
+  const gap = Number(metadata?.tq_gap) || 500
   for (let index = 0; ; index++) {
     const { data: job } = await driveRequest({
       ...call(path),
       params: { task_id, retry_index: index },
       signal,
     })
-    if (job.status === EServerTaskStatus.fail) throw new BizError({ tips: '获取文件失败' })
+    // Another word than the known ones would be asked for again without end.
+    const isKnown = Object.values<unknown>(EServerTaskStatus).includes(job.status)
+    if (!isKnown || job.status === EServerTaskStatus.fail) throw new BizError({ tips: '获取文件失败' })
     if (job.status === EServerTaskStatus.finish) {
       if (job.download_url) break
       throw new BizError({ tips: '没有可下载文件', level: EErrorLevel.Level1 })

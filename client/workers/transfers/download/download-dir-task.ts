@@ -202,7 +202,8 @@ async function fetchLinks(
 ): Promise<Map<string, LinkRecord>> {
   const [error, links] = await fetchDownloadLinks(fids, signal, speedupToken)
   if (!error) {
-    const found = new Map(links.map(link => [link.fid, link]))
+    const named = links.filter(link => link?.file_name && typeof link.file_name === 'string')
+    const found = new Map(named.map(link => [link.fid, link]))
     for (const fid of fids) if (!found.has(fid)) found.set(fid, await withoutLink(fid))
     return found
   }
@@ -220,5 +221,5 @@ async function fetchLinks(
 /** For a child that asks for its own link, and fails with what the service says. */
 async function withoutLink(fid: string): Promise<LinkRecord> {
   const [, reply] = await fetchFileInfo(fid, 0)
-  return { fid, file_name: reply?.data?.file_name ?? fid }
+  return { fid, file_name: String(reply?.data?.file_name || fid) }
 }

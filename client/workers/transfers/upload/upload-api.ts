@@ -106,10 +106,10 @@ export async function signUpload({ task_id, auth_info }: UploadParams['data'], a
 }
 
 export async function updateUploadHash({ task_id }: UploadParams['data'], { md5, sha1 }: FileHashes) {
-  type Answer = DriveReply<{ finish: boolean; thumbnail?: string }>
+  type Answer = DriveReply<{ finish?: boolean; thumbnail?: string } | undefined>
   const [error, reply] = await post<Answer>('/1/clouddrive/file/update/hash', { task_id, md5, sha1 })
   if (error) throw error
-  return reply.data
+  return { ...reply.data, finish: reply.data?.finish === true }
 }
 
 /** Makes the levels of `dirPath` that are missing and answers the last one; existing ones are reused. */

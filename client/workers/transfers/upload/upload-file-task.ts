@@ -277,7 +277,7 @@ export class UploadFileTask extends FileTask {
 
   private async takeAnswer({ data, metadata }: PreUploadAnswer, signal: AbortSignal): Promise<boolean> {
     this.fid = data.fid
-    if (data.finish) {
+    if (data.finish === true) {
       await this.checkHeld()
       if (signal.aborted) return true
       this.flashFinish = true
@@ -466,7 +466,19 @@ export class UploadFileTask extends FileTask {
 
 /** It is kept for later tries, and a half one would make all of them fail. */
 function isWhole({ data, metadata }: Partial<PreUploadAnswer>): boolean {
-  return Boolean(data?.fid && (data.finish || (data.task_id && data.upload_url && metadata)))
+  if (!data?.fid) return false
+  if (data.finish === true) return true
+  return Boolean(data.task_id && data.upload_url && metadata && (data.upload_auth || hasParts(metadata)))
+}
+
+/** Hashes are passed on between parts at whole blocks only. Other numbers mean no part at all, or parts without end. */
+function hasParts({ part_size, part_thread }: PreUploadAnswer['metadata']): boolean {
+  return isCount(part_size, 65_536) && isCount(part_thread, 1)
+}
+
+/** One that is missing has a default. */
+function isCount(value: number | undefined, step: number): boolean {
+  return !value || (Number.isSafeInteger(value) && value > 0 && value % step === 0)
 }
 
 function checkAnswer(answer: PreUploadAnswer): void {
