@@ -56,7 +56,6 @@ export function createUserDetails(context: UserModelContext): UserDetails {
           logger.error('ab位获取异常')
           return undefined
         }
-        context.areResourcesKnown = true
         const map = readResources(resources.userResMap ?? resources.allUserRes)
         const isHit = isAbResDataHasAbtestHit(map) || isAbResDataHasGreyScaleHit(map)
         if (isHit) reportGroups(map)

@@ -208,16 +208,22 @@ it('asks again when the service was out of reach at the start, until it knows th
   expect(done).toEqual([])
 })
 
-it('begins with backups, trials and gifts also when just their service was out of reach at the start', async () => {
+it.each([
+  ['out of reach', undefined],
+  ['silent', new Promise(() => {})],
+])('knows him, and begins with backups, trials and gifts later, when their service is %s at the start', async (_, answer) => {
   const told: boolean[] = []
   const onLogin = ({ enableFileBackup }: { enableFileBackup: boolean }) => void told.push(enableFileBackup)
   loginBus.on('login', onLogin)
-  const { '/api/desktop/ab': groups, ...others } = service
-  service = others
-  const start = store.dispatch.user.init()
+  const groups = service['/api/desktop/ab']
+  service['/api/desktop/ab'] = answer
+  void store.dispatch.user.init()
   await vi.advanceTimersByTimeAsync(4000)
-  await start
-  expect(store.getState().user).toMatchObject({ isLogin: true, enableFileBackup: false })
+  expect(store.getState().user).toMatchObject({
+    isLogin: true,
+    enableFileBackup: false,
+    userInfo: { nickname: '小云', isVip: true },
+  })
   service['/api/desktop/ab'] = groups
   await vi.runAllTimersAsync()
   expect(store.getState().user.enableFileBackup).toBe(true)

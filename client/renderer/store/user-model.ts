@@ -35,6 +35,8 @@ declare global {
 
 const FIRST_PAUSE_MS = 5000
 const LONGEST_PAUSE_MS = 300_000
+/** What is only a detail keeps his name, his membership and his transfers waiting no longer at the start. */
+const DETAILS_MS = 3000
 
 const logger = devLogger('user-model')
 
@@ -116,16 +118,20 @@ export const userModel = defineModel({
         const started = context.session
         const uid = await getUidFromCookies()
         if (!uid) return
+        const inTime = <T>(detail: Promise<T>): Promise<T | undefined> =>
+          checkLoginInTime ? Promise.race([detail, sleep(DETAILS_MS).then(() => undefined)]) : detail
         const [account, isMemberKnown, abTest, insight, localDisksInfo] = await Promise.all([
           user.getUserInfo(),
           user.getMemberInfo().then(Boolean),
-          user.getUserAbTestType(),
-          user.fetchUseInsight(),
-          user.getLocalDisksInfo(),
-          user.fetchFastParentDir(),
+          inTime(user.getUserAbTestType()),
+          inTime(user.fetchUseInsight()),
+          inTime(user.getLocalDisksInfo()),
+          inTime(user.fetchFastParentDir()),
         ])
         // Whoever has left meanwhile, or made room for another, must not come back with this answer.
         if ((await getUidFromCookies()) !== uid || context.session !== started) return
+        // One that came too late for him is asked for again.
+        context.areResourcesKnown ||= abTest !== undefined
         // He may have become a member while the slowest service was still silent.
         const member = isMemberKnown ? latestMember.part : undefined
         try {
