@@ -62,11 +62,12 @@ ready.resolve()
 await ready.promise
 // Loaded while the client starts: its first requests wait a moment.
 const { startCloud } = await import('#cloud')
+if (stopping) process.exit(await allEnded.promise)
 const cloud = await startCloud({ dataDir, doors, demo: values.demo })
 const signIn = values.demo
   ? 'The code in the window is scanned by itself. All else that a phone does is on this page:'
   : 'To sign in, choose on this page who scans the code in the window:'
-console.log(`\n${signIn}\n${cloud.control.address}/#${cloud.control.token}\n`)
+if (!stopping) console.log(`\n${signIn}\n${cloud.control.address}/#${cloud.control.token}\n`)
 const code = stopping && clients.size === 0 ? 0 : await allEnded.promise
 stopping = true
 instance.stopListening()

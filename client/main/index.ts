@@ -8,7 +8,7 @@ import { getMainVersion } from './log/version.ts'
 import type { Environment, Main } from './main.ts'
 import { reportOwnCrashes } from './monitoring/crash-service.ts'
 import { APP_NAME } from './start/app-name.ts'
-import { openShell } from './start/open-shell.ts'
+import { type ClientShell, openShell } from './start/open-shell.ts'
 import { parseArgv, splitCommandLine } from './start/parse-argv.ts'
 import { runQuitSteps, runStartSteps, stepsOf } from './start/steps.ts'
 import { memoryStore } from './stores/stores.ts'
@@ -18,6 +18,7 @@ const QUIT_PATIENCE_MS = 5000
 const CLOSING_PATIENCE_MS = 3000
 
 const { own, rest } = splitCommandLine(process.argv.slice(2))
+let client: ClientShell | undefined
 let main: Main | undefined
 /** Resolves when the first window is there. */
 const started = Promise.withResolvers<Main>()
@@ -36,7 +37,7 @@ for (const signal of ['SIGINT', 'SIGTERM', 'SIGHUP'] as const) process.on(signal
 try {
   if (own.awaitStarter) await once(process, 'message')
   const environment: Environment = JSON.parse(await readFile(join(own.dataDir, 'environment.json'), 'utf8'))
-  const client = openShell(own, environment)
+  client = openShell(own, environment)
   // The browser comes first: these modules load while it starts.
   await client.browserStarting
   const { createMain } = await import('./start/create-main.ts')
@@ -49,11 +50,14 @@ try {
     quit: code => quit(code),
   })
 } catch (error) {
+  await quitting
   log.error('[start] failed', error)
   console.error(error instanceof BrowserError ? error.message : error)
   await instance.release()
   process.exit(1)
 }
+// Whoever has ended it meanwhile wants no windows.
+await quitting
 const { startSteps } = await import('./start/start-steps.ts')
 await runStartSteps(startSteps(main), main, log)
 started.resolve(main)
@@ -89,6 +93,9 @@ function quit(code = 0): Promise<void> {
       await main.shell.close().catch(error => log.error('[quit] the windows did not close', error))
       // Pages could change settings until now.
       await main.stores.flush().catch(() => {}) // has logged it
+    } else {
+      // A browser that is just starting would stay behind, and keep the next one from its profile.
+      await client?.shell.then(shell => shell.close()).catch(() => {})
     }
     if (instance.first) await instance.release()
     if (!allDone) endAtOnce()

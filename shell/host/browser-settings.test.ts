@@ -58,6 +58,14 @@ it.runIf(process.platform === 'linux')(
     await freeProfile(profile)
     expect(await readlink(lock)).toContain('this-machine')
     await rm(lock)
+    // Its client was killed, and it has not noticed.
+    const left = spawn('sh', ['-c', 'read line', '--remote-debugging-pipe', `--user-data-dir=${profile}`])
+    onTestFinished(() => void left.kill('SIGKILL'))
+    await once(left, 'spawn')
+    await symlink(`this-machine-${left.pid}`, lock)
+    await freeProfile(profile)
+    expect(left.signalCode ?? (await once(left, 'exit'))[1]).toBe('SIGKILL')
+    await expect(readlink(lock)).rejects.toThrow('ENOENT')
     // Another program has its number by now.
     await symlink(`former-name-${process.pid}`, lock)
     await freeProfile(profile)

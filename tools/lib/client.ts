@@ -25,8 +25,9 @@ export function startClient(run: ClientRun): ChildProcess {
   const { dataDir, pageDirs = [pagesDir], args = [], folder, startCommand, ready } = run
   const { version = takeVersion(dataDir, root) } = run
   const options = ['--data', dataDir, ...pageDirs.flatMap(pages => ['--pages', pagesOf(version, pages)])]
-  if (ready) options.push('--await-starter')
   if (startCommand) options.push('--started-by', JSON.stringify(startCommand))
+  // The last one: a version made before it was known reads no further.
+  if (ready) options.push('--await-starter')
   const node = [
     '--disable-warning=ExperimentalWarning',
     `--import=${import.meta.resolve('./end-with-starter.ts')}`,
