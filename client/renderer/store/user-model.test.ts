@@ -211,25 +211,28 @@ it('asks again when the service was out of reach at the start, until it knows th
 it.each([
   ['out of reach', undefined],
   ['silent', new Promise(() => {})],
-])('knows him, and begins with backups, trials and gifts later, when their service is %s at the start', async (_, answer) => {
-  const told: boolean[] = []
-  const onLogin = ({ enableFileBackup }: { enableFileBackup: boolean }) => void told.push(enableFileBackup)
-  loginBus.on('login', onLogin)
-  const groups = service['/api/desktop/ab']
-  service['/api/desktop/ab'] = answer
-  void store.dispatch.user.init()
-  await vi.advanceTimersByTimeAsync(4000)
-  expect(store.getState().user).toMatchObject({
-    isLogin: true,
-    enableFileBackup: false,
-    userInfo: { nickname: '小云', isVip: true },
-  })
-  service['/api/desktop/ab'] = groups
-  await vi.runAllTimersAsync()
-  expect(store.getState().user.enableFileBackup).toBe(true)
-  expect(told).toEqual([false, true])
-  loginBus.off('login', onLogin)
-})
+])(
+  'knows him, and begins with backups, trials and gifts later, when their service is %s at the start',
+  async (_, answer) => {
+    const told: boolean[] = []
+    const onLogin = ({ enableFileBackup }: { enableFileBackup: boolean }) => void told.push(enableFileBackup)
+    loginBus.on('login', onLogin)
+    const groups = service['/api/desktop/ab']
+    service['/api/desktop/ab'] = answer
+    void store.dispatch.user.init()
+    await vi.advanceTimersByTimeAsync(4000)
+    expect(store.getState().user).toMatchObject({
+      isLogin: true,
+      enableFileBackup: false,
+      userInfo: { nickname: '小云', isVip: true },
+    })
+    service['/api/desktop/ab'] = groups
+    await vi.runAllTimersAsync()
+    expect(store.getState().user.enableFileBackup).toBe(true)
+    expect(told).toEqual([false, true])
+    loginBus.off('login', onLogin)
+  },
+)
 
 it('starts and ends all that belongs to the user in one order, also what joins later', async () => {
   const steps: string[] = []
