@@ -48,3 +48,27 @@ it.skipIf(!mayHangDisk())(
   },
   200_000,
 )
+
+it.skipIf(!mayHangDisk())(
+  'a folder with such a share in it keeps nothing else waiting while it is read, and goes up once the share is back',
+  async () => {
+    await plant('source/tree/share/below.txt', 'below')
+    await plant('source/tree/beside.txt', 'beside')
+    const disk = mountHungDisk(join(folder, 'source/tree/share'))
+    let id = ''
+    try {
+      const [tree] = await upload(join(folder, 'source/tree'))
+      id = tree!.id
+      const [other] = await upload(await plant('source/other.txt', 'other'))
+      await readFile(import.meta.filename)
+      await client.reaches(id, ETaskStatus.ERROR)
+      await client.reaches(other!.id, ETaskStatus.FINISH)
+    } finally {
+      disk.end()
+    }
+    await client.reaches(id, ETaskStatus.FINISH)
+    const names = (files: Map<string, string>) => [...files.values()].sort()
+    expect(names(driveFiles(cloud, session.uid))).toEqual(names(await localFiles(join(folder, 'source'))))
+  },
+  200_000,
+)

@@ -18,7 +18,7 @@ import { BizError } from '#shared/errors/biz-error.ts'
 import { configureRequests } from '#shared/request/index.ts'
 import type { DownloadInfo, TransferEvent } from '#shared/transfers/commands.ts'
 import { OVER_STATUSES } from '#shared/transfers/task-tables.ts'
-import { lookAt } from './bytes/local-file.ts'
+import { lookAt, readFolder } from './bytes/local-file.ts'
 import type { ByteThreads, DownloadCheckpoint, DownloadHooks, DownloadJob } from './bytes/types.ts'
 import { listDirDownload, parseListing } from './download/download-api.ts'
 import { toLocalName } from './download/local-names.ts'
@@ -27,7 +27,7 @@ import type { TaskContext } from './file-task.ts'
 import { ChildList, TaskDatabase } from './task-database.ts'
 import { parseExifTime } from './upload/exif-shot-time.ts'
 import { FolderCreateTask } from './upload/folder-create-task.ts'
-import { walkUploadDir } from './upload/walk-upload-dir.ts'
+import { type Disk, walkUploadDir } from './upload/walk-upload-dir.ts'
 
 let folder: string
 beforeEach(() => {
@@ -166,13 +166,18 @@ it('gives thousands of files, done at once, no time that is still to come', () =
   vi.useRealTimers()
 })
 
+const disk: Disk = {
+  lookAt: async path => lookAt(path),
+  readFolder: async path => (await Array.fromAsync(readFolder(path))).flat(),
+}
+
 describe('an engine', () => {
   const databaseFile = () => join(folder, 'tasks.db')
   const openEngine = (tell: (event: TransferEvent) => void = () => {}, bytes: Partial<ByteThreads> = {}) =>
     new TransferEngine({
       databaseFile: databaseFile(),
       logsFolder: folder,
-      bytes: { close: async () => {}, lookAt: async path => lookAt(path), ...bytes } as ByteThreads,
+      bytes: { close: async () => {}, ...disk, ...bytes } as ByteThreads,
       encrypt: async text => text,
       tell,
     })
@@ -243,7 +248,7 @@ describe('an engine', () => {
     let now = 0
     const clock = vi.spyOn(performance, 'now').mockImplementation(() => (now += 1000))
     const found: (readonly [files: number, leftFolders: number])[] = []
-    const walk = { minAmount: 1000, signal: new AbortController().signal }
+    const walk = { disk, minAmount: 1000, signal: new AbortController().signal }
     await walkUploadDir(join(folder, 'slow'), walk, async ({ nodes, leaveDirs }) => {
       found.push([nodes.length, leaveDirs.length])
     })
@@ -448,7 +453,12 @@ describe('an engine', () => {
     mkdirSync(join(root, 'there'), { recursive: true })
     const walk = async () => {
       const found: (readonly [path: string, isFile: boolean])[] = []
-      const options = { minAmount: 1000, leaveDirs: ['gone', 'there'], signal: new AbortController().signal }
+      const options = {
+        disk,
+        minAmount: 1000,
+        leaveDirs: ['gone', 'there'],
+        signal: new AbortController().signal,
+      }
       const { unreadable } = await walkUploadDir(root, options, async ({ nodes }) => {
         for (const { relativePath, isFile } of nodes) found.push([relativePath, isFile])
       })

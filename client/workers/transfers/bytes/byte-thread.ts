@@ -11,7 +11,15 @@ import {
   prepareDownload,
   probeLink,
 } from './download-work.ts'
-import { checkUnchanged, lookAt, openFilePort, readPieces, withBuffer, withFile } from './local-file.ts'
+import {
+  checkUnchanged,
+  lookAt,
+  openFilePort,
+  readFolder,
+  readPieces,
+  withBuffer,
+  withFile,
+} from './local-file.ts'
 import type { ByteOrders } from './orders.ts'
 import { openRequestPaths, textOf } from './request-paths.ts'
 import { serveOrders } from './serve-orders.ts'
@@ -75,6 +83,11 @@ const tellNews = serveOrders<ByteOrders>(
     },
 
     lookAt: async ({ path }) => lookAt(path),
+
+    async readFolder({ path }, { tell }) {
+      for await (const entries of readFolder(path)) tell(entries)
+      return null
+    },
 
     hashFile: file =>
       withFile(port, file.path, 'r', async handle => {

@@ -1,4 +1,5 @@
 import { availableParallelism } from 'node:os'
+import { join, sep } from 'node:path'
 import { retryThrow } from '#shared/request/retry.ts'
 import { DISK_SILENT } from '#shared/transfers/task-tables.ts'
 import { startAttempt } from './attempt.ts'
@@ -7,7 +8,7 @@ import { DownloadStarter } from './download-starter.ts'
 import type { HashThreadData } from './hash-thread.ts'
 import type { ByteOrders, HashOrders } from './orders.ts'
 import { ThreadPool } from './thread-pool.ts'
-import type { ByteThreadOptions, ByteThreads } from './types.ts'
+import type { ByteThreadOptions, ByteThreads, FolderEntry } from './types.ts'
 import { UploadStarter } from './upload-starter.ts'
 
 /** A connection of a big download takes all of a thread. */
@@ -54,6 +55,14 @@ export function openByteThreads({ network, filePort, takeCookies }: ByteThreadOp
     hashFile: (file, signal) =>
       startAttempt(both(signal), scope => again(() => scope.run(bytes, 'hashFile', file), 1)),
     lookAt: (path, signal = closing.signal) => again(() => bytes.run('lookAt', { path }, signal), 1),
+    readFolder: (path, signal) =>
+      again(async () => {
+        const found: FolderEntry[] = []
+        await bytes.run('readFolder', { path: join(path, sep) }, signal, entries => {
+          for (const entry of entries) found.push(entry)
+        })
+        return found
+      }, 1),
     async request({ signal = closing.signal, ...request }) {
       try {
         return await requests.run('request', request, signal)

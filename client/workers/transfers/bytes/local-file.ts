@@ -2,17 +2,21 @@ import {
   accessSync,
   closeSync,
   constants,
+  type Dir,
   fstatSync,
   ftruncateSync,
+  opendirSync,
   openSync,
   readSync,
+  type Stats,
   statSync,
   writeSync,
 } from 'node:fs'
-import { sep } from 'node:path'
+import { join, sep } from 'node:path'
+import { setImmediate as breathe } from 'node:timers/promises'
 import { beat } from '../../pulse.ts'
 import { fileChanged, ioError, local } from './transfer-errors.ts'
-import type { FileLook, FilePort, FilePortSource, LocalFile, PortFile } from './types.ts'
+import type { FileLook, FilePort, FilePortSource, FolderEntry, LocalFile, PortFile } from './types.ts'
 
 /** Fits the processor's own memory, and keeps the file free for the threads that write to its other parts. */
 const BUFFER_BYTES = 256 * 1024
@@ -42,6 +46,8 @@ export function noFile(path: string): NodeJS.ErrnoException {
 export async function openFilePort(source: FilePortSource | undefined): Promise<FilePort> {
   return source ? (await import(source.module)).openFilePort(source.data) : { open: openDirectly }
 }
+
+const ENTRIES_AT_ONCE = 64
 
 /** A number for the folder of a file. When its disk doesn't answer, that holds for all files in it. */
 export function diskOf(path: string): number {
@@ -82,13 +88,58 @@ async function openDirectly(path: string, flags: string): Promise<PortFile> {
 export function lookAt(path: string): FileLook {
   beat(diskOf(path))
   try {
-    const state = statSync(path)
-    const isFile = state.isFile()
-    if (isFile) accessSync(path, constants.R_OK)
-    const { size, mtimeMs, ctimeMs, birthtimeMs } = state
-    return { size, mtimeMs, ctimeMs, birthtimeMs, isFile }
+    const look = toLook(statSync(path))
+    if (look.isFile) accessSync(path, constants.R_OK)
+    return look
   } catch (error) {
     throw ioError(error as NodeJS.ErrnoException, 'stat')
+  }
+}
+
+function toLook(state: Stats): FileLook {
+  const { size, mtimeMs, ctimeMs, birthtimeMs, dev, ino } = state
+  const isFile = state.isFile()
+  return {
+    size,
+    mtimeMs,
+    ctimeMs,
+    birthtimeMs,
+    isFile,
+    isFolder: state.isDirectory(),
+    place: `${dev} ${ino}`,
+  }
+}
+
+/** All that stands in a folder, a few at a time: meanwhile the bytes of other files move on. */
+export async function* readFolder(path: string): AsyncGenerator<FolderEntry[]> {
+  const disk = diskOf(path)
+  beat(disk)
+  let folder: Dir | undefined
+  try {
+    folder = opendirSync(path, { bufferSize: ENTRIES_AT_ONCE })
+    for (let entries: FolderEntry[] = []; ; entries = []) {
+      for (let entry = folder.readSync(); entry; entry = folder.readSync()) {
+        const { name } = entry
+        beat(disk)
+        entries.push({ name, isFolder: entry.isDirectory(), ...tryToLook(join(path, name)) })
+        if (entries.length === ENTRIES_AT_ONCE) break
+      }
+      yield entries
+      if (entries.length < ENTRIES_AT_ONCE) return
+      await breathe()
+    }
+  } catch (error) {
+    throw ioError(error as NodeJS.ErrnoException, 'readdir')
+  } finally {
+    folder?.closeSync()
+  }
+}
+
+function tryToLook(path: string): { look?: FileLook } {
+  try {
+    return { look: toLook(statSync(path)) }
+  } catch {
+    return {}
   }
 }
 

@@ -1,6 +1,6 @@
 import type { HttpPortRequest, HttpPortResponse } from '#shared/request/index.ts'
 import type { ChosenFolder } from './chosen-folder.ts'
-import type { FileHashes, FileIdentity, FileLook, LocalFile, RequestType } from './types.ts'
+import type { FileHashes, FileIdentity, FileLook, FolderEntry, LocalFile, RequestType } from './types.ts'
 
 /** What a byte thread does when asked. It answers an order when everything that the order had opened is closed. */
 export interface ByteOrders {
@@ -29,6 +29,8 @@ export interface ByteOrders {
   request: { args: HttpPortRequest; event: never; result: HttpPortResponse }
   hashFile: { args: LocalFile; event: never; result: FileHashes }
   lookAt: { args: { path: string }; event: never; result: FileLook }
+  /** Events bring what stands in it. */
+  readFolder: { args: { path: string }; event: FolderEntry[]; result: null }
 }
 
 export interface HashOrders {

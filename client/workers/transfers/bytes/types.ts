@@ -16,6 +16,8 @@ export interface ByteThreads {
   hashFile(file: LocalFile, signal: AbortSignal): Attempt<FileHashes>
   /** A file, or a folder with a separator behind it. Fails where the disk doesn't answer. */
   lookAt(path: string, signal?: AbortSignal): Promise<FileLook>
+  /** All that stands in a folder. Fails where the disk doesn't answer. */
+  readFolder(path: string, signal: AbortSignal): Promise<FolderEntry[]>
   /** As every `HttpPort` does it. */
   request: HttpPort['request']
   setCookies(cookies: readonly Cookie[]): void
@@ -97,10 +99,21 @@ export interface LocalFile {
 
 export interface FileLook {
   readonly isFile: boolean
+  readonly isFolder: boolean
+  /** The same for all paths that lead to it. */
+  readonly place: string
   readonly size: number
   readonly mtimeMs: number
   readonly ctimeMs: number
   readonly birthtimeMs: number
+}
+
+export interface FolderEntry {
+  readonly name: string
+  /** Missing when it can't be looked at. */
+  readonly look?: FileLook
+  /** As far as its folder knows. */
+  readonly isFolder: boolean
 }
 
 export interface FileHashes {

@@ -83,7 +83,7 @@ export class UploadDirTask extends DirTask {
   }
 
   protected async list(signal: AbortSignal): Promise<void> {
-    const walk = { minAmount: BATCH, leaveDirs: this.leaveDirs, signal }
+    const walk = { disk: this.context.bytes, minAmount: BATCH, leaveDirs: this.leaveDirs, signal }
     const { unreadable } = await walkUploadDir(this.path, walk, async ({ nodes, ignored, leaveDirs }) => {
       this.leaveDirs = leaveDirs
       this.ignoredNum += ignored.length
@@ -91,7 +91,10 @@ export class UploadDirTask extends DirTask {
       await this.addChildren(nodes.map(node => this.toChild(node)))
     })
     const [first] = unreadable
-    if (first) throw new BizError({ tips: '文件夹无法读取', level: EErrorLevel.Level1 }, first.error)
+    if (!first) return
+    // With this code it goes on by itself.
+    const code = codeOf(first.error) === DISK_SILENT ? DISK_SILENT : ''
+    throw new BizError({ code, tips: '文件夹无法读取', level: EErrorLevel.Level1 }, first.error)
   }
 
   private toChild(node: WalkNode): StoredTask {
