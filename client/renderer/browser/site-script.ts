@@ -103,7 +103,17 @@ export function siteScript(settings: SiteSettings, tell: (message: SiteMessage) 
       timer = setTimeout(tellPage, 200) as unknown as number
     }).observe(document.head, { childList: true, subtree: true, characterData: true })
   }
+  // Its head is whole by then; the rest of a slow page may never come. A picture or a list of news has no body.
+  const arrival = new MutationObserver(() => document.body && follow())
+  const follow = () => {
+    arrival.disconnect()
+    document.removeEventListener('DOMContentLoaded', follow)
+    followPage()
+  }
   // On a busy machine the script comes after a small page.
-  if (document.readyState === 'loading') document.addEventListener('DOMContentLoaded', followPage)
-  else followPage()
+  if (document.body || document.readyState !== 'loading') followPage()
+  else {
+    arrival.observe(document, { childList: true, subtree: true })
+    document.addEventListener('DOMContentLoaded', follow)
+  }
 }
