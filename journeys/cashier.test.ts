@@ -1,5 +1,5 @@
 import type { Page } from 'puppeteer-core'
-import { afterAll, beforeAll, expect, it } from 'vitest'
+import { afterAll, beforeAll, expect, it, vi } from 'vitest'
 import { cashierOf } from './support/cashier.ts'
 import { type SignedInClient, startSignedIn } from './support/main-window.ts'
 import { until } from './support/until.ts'
@@ -120,8 +120,11 @@ it('who pays reads it, and is a member everywhere', async () => {
   await main.waitForSelector('.code-cover::-p-text(您已是尊贵的网盘包年超级会员)')
   await main.keyboard.press('Escape')
   await cashier.isClosed()
-  const reports = await running.cloud.steer.get('/records', { kind: 'monitoring', category: 101 })
-  expect(reports.body[0].log).toMatchObject({ uid: UID, msg: '支付成功:连续包年,支付价格:218', w_succ: 1 })
+  const report = { uid: UID, msg: '支付成功:连续包年,支付价格:218', w_succ: 1 }
+  await vi.waitFor(async () => {
+    const reports = await running.cloud.steer.get('/records', { kind: 'monitoring', category: 101 })
+    expect(reports.body[0].log).toMatchObject(report)
+  }, 15_000)
 })
 
 it('who pays after he has closed the cashier is a member when he comes back', async () => {

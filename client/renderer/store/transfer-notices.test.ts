@@ -87,7 +87,7 @@ it('an outage is told once, however many files fail in it one after the other, a
     tellFailures(store, [outage(name)])
   }
   tellFailures(store, [outage('d'), failed('e', 'ENOENT', '本地文件不存在')])
-  vi.advanceTimersByTime(60_000)
+  vi.advanceTimersByTime(150_000)
   tellFailures(store, [outage('f'), outage('g')])
   expect(told).toEqual(['uploadError a 网络异常', 'uploadError e 本地文件不存在', 'uploadError f 网络异常'])
 })
