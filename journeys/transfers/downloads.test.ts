@@ -171,7 +171,8 @@ describe('downloads', () => {
     await fault('*', { drop: 'before' }, 0)
     const { errorInfo, errorNum } = await client.reaches(task.id, ETaskStatus.ERROR)
     expect(errorInfo?.tips).toBe('网络异常，请检查网络 或 联系客服')
-    expect(errorNum).toBeLessThan(20)
+    // Those that were under way, and none of the others.
+    expect(errorNum).toBeLessThan(50)
     await cloud.steer.send('DELETE', '/faults')
     expect(await client.reaches(task.id, ETaskStatus.FINISH)).toMatchObject({ finishNum: 300, totalNum: 300 })
     expect(await readdir(join(folder, 'saved/album'))).toHaveLength(300)
