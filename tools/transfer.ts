@@ -136,7 +136,7 @@ function tell(event: TransferEvent): void {
   }
   for (const task of event.changed) {
     tasks.set(task.id, task)
-    // Of very many, the older ones are told later.
+    // When there are very many, the older ones are told later.
     if (command === 'resume' && task.status !== ETaskStatus.FINISH) wanted.add(task.id)
     if (values.quiet || !wanted.has(task.id) || !process.stdout.isTTY) continue
     const speed = `${formatSize(task.instSpeed)}/s`

@@ -2,7 +2,7 @@ import { randomInt } from 'node:crypto'
 import type { Cloud } from '../core/cloud.ts'
 
 const MOST_TRIES = 5
-/** Of four digits, five tries for each code would find one in no time if there were always another code. */
+/** Codes have four digits: with five tries each, and always another code, one would be found in no time. */
 const MOST_CODES = 10
 const HOUR_MS = 3_600_000
 export const TOO_MANY_CODES = '获取验证码过于频繁，请稍后再试'

@@ -3,7 +3,7 @@ import { newId } from '../core/cipher.ts'
 import type { Cloud } from '../core/cloud.ts'
 import type { FileTree } from '../files/tree.ts'
 
-/** Kinds of folders. Of all but the first a device has one each, and its cloud folder has a fixed name. */
+/** Kinds of folders. A device has one of each but the first, and its cloud folder has a fixed name. */
 const TYPES = {
   FILE_DIR: '',
   WEIXIN: '来自：电脑微信',

@@ -11,7 +11,7 @@ export type SqlValue = SQLInputValue
 const RETRY_MS = 5000
 const SQLITE_BUSY = 5
 const UNREADABLE = [11, 26] // SQLITE_CORRUPT and SQLITE_NOTADB
-/** So many are stored without waiting for more. */
+/** How many are stored without waiting for more. */
 const MOST_SHARING = 50
 /** Between two commits that several share. */
 const PAUSE_MS = 3

@@ -8,8 +8,8 @@ const KEPT_MS = 600_000
 const GAP_MS = 500
 
 /**
- * A password that is missing or wrong, a full drive. Of tasks that can be retried clients hear of these as of refused
- * requests: then they ask the user for what is needed.
+ * A password that is missing or wrong, a full drive. For tasks that can be retried, clients are told these as refused
+ * requests, and ask the user for what is needed.
  */
 const MENDABLE: readonly unknown[] = [27001, 27002, 32003]
 

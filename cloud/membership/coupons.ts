@@ -51,7 +51,7 @@ export class Coupons {
       for (const field of ['product_id', 'discount_id', 'discount_version'] as const) {
         if (textField(body, field) !== OFFER[field]) throw new Refusal(14007, 'no such coupon')
       }
-      // Of two questions the second changes nothing.
+      // Asked twice, it gives one coupon.
       if (this.isOffered(user)) {
         cloud.db.run(
           'INSERT INTO coupons (uid, id, expired_at) VALUES (?, ?, ?)',

@@ -7,7 +7,7 @@ import type { Readable, Writable } from 'node:stream'
  * fits into a core's cache costs more again.
  */
 const STEP_BYTES = 256 * 1024
-/** So much may wait for the disk before the sender has to. */
+/** How much may wait for the disk before the sender has to. */
 const MOST_WAITING = 4 * 1024 * 1024
 
 /** Where the bytes of a body belong. */

@@ -25,7 +25,7 @@ export interface StoredObject extends Fingerprints {
 /** Hears of each object before the sender does. What it throws, the sender gets as a failed callback. */
 type Receiver = (task: string, object: StoredObject) => void
 
-/** So many small objects are no exception: the lanes take them from here on. */
+/** From so many small objects on, the lanes take them. */
 const MANY_FORMS = 50
 /** A file comes in before anybody is told of it. */
 const ARRIVING_MS = 60_000

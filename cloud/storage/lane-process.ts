@@ -10,9 +10,9 @@ import type { LaneAnswer, LaneConnection, LaneOptions, LaneOrder, LaneReport } f
 import { sendFile } from './send-file.ts'
 import { Signatures } from './signature.ts'
 
-// Encrypting and moving bytes takes all of a thread, so transfers get processes of their own. Of a large one they decide
-// nothing: the main process hears of each request and says which file to send or to write. Small objects come by the
-// thousand; their signed policies say all that is to be known.
+// Encrypting and moving bytes takes all of a thread, so transfers get processes of their own. They decide nothing
+// about a large one: the main process hears of each request and says which file to send or to write. Small objects come
+// by the thousand; their signed policies say all that is to be known.
 
 interface Exchange {
   raw: IncomingMessage

@@ -205,7 +205,7 @@ export class Uploads {
       size,
       State.finished,
     )
-    // Of a file that was deleted or replaced since, that is true no more.
+    // It may have been deleted or replaced since.
     return rows.find(({ fid }) => {
       const file = this.files.tree.find(uid, fid)
       return file?.bin === 0 && file.content === sha1

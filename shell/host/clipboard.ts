@@ -54,7 +54,7 @@ export class PageClipboard implements Clipboard {
     this.#page = null
   }
 
-  /** Once the windows are back. What was copied meanwhile, nobody has told: it counts as a change. */
+  /** Once the windows are back. Nobody has told what was copied meanwhile, so the text counts as changed. */
   async resume(): Promise<void> {
     if (!this.#watched) return
     await this.#hold()

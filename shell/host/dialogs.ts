@@ -183,7 +183,7 @@ export function createDialogs(parts: DialogParts): DialogHost {
 
   return {
     async showOpenDialog(options, parent) {
-      // Of a double click the second one comes before the dialog covers its button.
+      // The second half of a double click comes before the dialog covers its button.
       if (picking.has(parent)) return { canceled: true, filePaths: [] }
       picking.add(parent)
       try {

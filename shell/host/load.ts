@@ -99,7 +99,7 @@ async function readMemory(pid: number): Promise<{ memory: number; peakMemory: nu
   return { memory: bytes('VmRSS'), peakMemory: bytes('VmHWM') }
 }
 
-/** Of several, the fullest: as long as one lasts, so does the computer. */
+/** The fullest of several: as long as one lasts, so does the computer. */
 async function readBattery(): Promise<number | null> {
   const names = await readdir(POWER_SUPPLIES).catch(() => [])
   const levels = names

@@ -3,9 +3,9 @@ import { Bridge, type BridgeOwner } from './bridge.ts'
 import type { Browser, OpenedPage, PageFate, Place } from './browser.ts'
 import type { Desktop, DesktopWindow } from './x11.ts'
 
-/** So long a window manager may take to minimise, maximise or bring back a window. */
+/** How long a window manager may take to minimise, maximise or bring back a window. */
 const STATE_MS = 1000
-/** So long a page may take to draw itself before its window is seen all the same. */
+/** How long a page may take to draw itself before its window is seen all the same. */
 const PAINT_MS = 300
 
 type WindowState = 'normal' | 'minimized' | 'maximized'

@@ -248,7 +248,7 @@ export abstract class PlacedWindow extends Events<WindowEvents> {
     return changed
   }
 
-  /** By the window manager: out of its own full screen the browser lets nobody, since it runs as one app. */
+  /** By the window manager: the browser runs as one app, and lets nobody out of its own full screen. */
   async #changeFullScreen(on: boolean): Promise<void> {
     this.refuseWhenDestroyed()
     if (on === (this.#beforeFullScreen !== null)) return

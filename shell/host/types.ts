@@ -54,7 +54,7 @@ export interface ShellOptions {
   readonly headless?: boolean
   /** Opens the browser's debugging port as well, for journeys; its number lands in the profile's DevToolsActivePort. */
   readonly debugPort?: boolean
-  /** Where the browser leaves a dump of each process of its that crashes; it sends them nowhere. */
+  /** Where the browser leaves a dump of each of its processes that crashes; it sends them nowhere. */
   readonly dumpFolder?: string
   /**
    * Pages have WebGL, drawn by software, where the machine has nothing better. The browser calls that unsafe for sites that

@@ -4,7 +4,7 @@ import type { DesktopWindow } from './x11.ts'
 
 /** What the browser draws around each page, in px. */
 const EDGE = 4
-/** So long a page's first picture may take, which needs its files and a process, before the window is seen anyway. */
+/** How long a page's first picture, which needs its files and a process, may take before the window is seen anyway. */
 const FIRST_PICTURE_MS = 3000
 
 interface ShapeParts {
@@ -45,7 +45,7 @@ export class WindowShape {
     this.#firstPicture = Promise.withResolvers()
     void this.setBlank(true)
     await Promise.race([this.#firstPicture.promise, wait(FIRST_PICTURE_MS, null, { ref: false })])
-    // Of a page that names nothing yet, since its scripts still load, all is seen.
+    // A page whose scripts still load has named nothing yet: all of it is seen.
     const { width, height } = this.#parts.bounds()
     if (this.#boxes.length === 0) this.#boxes = [{ x: 0, y: 0, width, height }]
     await this.setBlank(false)

@@ -15,7 +15,7 @@ import { startTestCloud } from '../../cloud/testing.ts'
 import { busiest } from '../lib/busiest.ts'
 
 const FILES = 100_000
-/** So many a page asks for at once. */
+/** How many a page asks for at once. */
 const PORTION = 500
 const LOOK_MS = 5
 const PATIENCE_MS = 120_000

@@ -92,7 +92,7 @@ export function connectionFailure(error: any): MonitorFields {
   return { ...about, c3: DatabaseError.getErrCode(first.reason), bl3: causes }
 }
 
-/** Of the request only its form is told: the rows hold the names of the user's files. */
+/** Tells only the form of the request: its rows hold the names of the user's files. */
 export function reportWorkerError(about: {
   readonly dbId: string
   readonly dbPath: string

@@ -140,7 +140,7 @@ export class DesktopEntries implements DesktopTies {
       'Type=Application',
       `Name=${label}`,
       `Icon=${appIconPath}`,
-      // Of a client that has been deleted the desktop shows nothing.
+      // The desktop shows no entry whose program has been deleted.
       `TryExec=${this.command[0]}`,
       `Exec=${env}${[...this.command, ...args].map(quoted).join(' ')}${field ? ` ${field}` : ''}`,
       ...(types ? [`MimeType=${types.join(';')};`] : []),

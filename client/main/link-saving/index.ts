@@ -27,7 +27,7 @@ export const linkSaving = (main: Main) => {
         try {
           const { status, headers, cancel } = await network.publicHttp.stream({ url, timeout: SIZE_MS })
           cancel()
-          // What an error page is as long as says nothing of the file.
+          // The length of an error page says nothing about the file.
           return status >= 200 && status < 300 ? Number(headers['content-length']) || 0 : 0
         } catch {
           return 0

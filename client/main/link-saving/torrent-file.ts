@@ -8,7 +8,7 @@ const MOST_MARKS = 2_000_000
 /** A pipe would be waited for, and after a few of them no file of the client is opened any more. */
 const READ_AT_ONCE = constants.O_RDONLY | (constants.O_NONBLOCK ?? 0)
 
-/** By the digest of its "info", exactly as it stands in the file, everybody knows a torrent. */
+/** A torrent is known everywhere by the digest of its "info", exactly as that stands in the file. */
 export async function readTorrentLink(path: string): Promise<string> {
   const bytes = await readSmallFile(path)
   const info = findInfo(bytes)

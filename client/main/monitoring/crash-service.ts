@@ -72,7 +72,7 @@ export class CrashService {
     await this.post('/monitor/pv', 'application/json', JSON.stringify({ ...body, ...this.extras('browser') }))
   }
 
-  /** Deletes what the collector has taken. Of the rest the newest are kept for the next time. */
+  /** Deletes what the collector has taken, and keeps the newest of the rest for the next time. */
   async sendAll(): Promise<void> {
     const names = await readdir(this.folder).catch(() => [])
     const files = await Promise.all(

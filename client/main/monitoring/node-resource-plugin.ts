@@ -5,7 +5,7 @@ import { type AppMetric, ELogCategory, type MonitorRecord } from '#shared/tracki
 const PLUGIN_VERSION = '1.0.1'
 const LAUNCH = { everyMs: 5000, samples: 6 } as const
 const RUNNING = { everyMs: 60_000, samples: 5 } as const
-/** So many samples belong to the launch. */
+/** How many samples belong to the launch. */
 const LAUNCH_SAMPLES = 24
 /** After a suspension fewer tell nothing. */
 const LEAST_SAMPLES = 4

@@ -5,7 +5,7 @@ import { fileOperations as files } from '#shell/host'
 import type { Capability } from '../capability.ts'
 import type { Main } from '../main.ts'
 
-/** So long an upload of one may wait for its turn, or for the user's next sign-in. */
+/** How long an upload of one may wait for its turn, or for the user's next sign-in. */
 const KEPT_MS = 30 * 86_400_000
 
 /** Pictures that the clipboard holds as such, of screenshots and of other programs: uploads need a file. */
@@ -31,7 +31,7 @@ export const pastedPictures = ({ shell }: Main) => {
             await writeFile(path, bytes, { flag: 'wx', mode: 0o600 })
             return { path, place }
           } catch (error: any) {
-            // Of several that are pasted together each takes a name of its own.
+            // Several can be pasted in the same moment: the next name is tried.
             if (error.code !== 'EEXIST') throw error
           }
         }

@@ -10,7 +10,7 @@ import type { QuentaSdk } from '#shared/tracking/quenta-sdk.ts'
 import type { FlutterBridge, PlayerKind, PlayerWindowSpec } from './flutter-bridge.ts'
 
 const LOCK_MS = 400
-/** So long a player of the other kind has to go before the next one opens. */
+/** How long a player of the other kind has to go before the next one opens. */
 const FAREWELL_MS = 500
 /** On a small screen a film leaves these pixels free: it begins away from the corner. */
 const TAKEN = 60
@@ -35,7 +35,7 @@ const PLAYER_FROM: Readonly<Record<string, string>> = {
 interface PlayerParts {
   readonly video: FlutterBridge
   readonly audio: FlutterBridge
-  /** Of the desktop: without a player films open on the drive's web page. */
+  /** Whether this desktop has one: else films open on the drive's web page. */
   readonly hasPlayer: boolean
   getResources(): ResourceMap | undefined
   getWorkArea(): Promise<{ readonly width: number; readonly height: number }>

@@ -14,7 +14,7 @@ const CODES: Readonly<Record<number, string>> = {
 /** Others may hold cookies and what signs a link. */
 const TOLD_HEADERS = ['content-range', 'content-length', 'content-type']
 const PROGRESS_MS = 200
-/** Of what the server says to a refusal. */
+/** How much is kept of what a server says to a refusal. */
 const LONGEST_ANSWER = 4096
 
 interface RangeDownloadParts {

@@ -74,7 +74,7 @@ interface FolderRequest extends PageRequest {
   parentDirFid?: string
   /** 1: folders tell whether they hold others. */
   needSubDirs?: number
-  /** So many folders that changed last come beside the list. */
+  /** How many of the folders that changed last come beside the list. */
   recentFileSize?: number
 }
 

@@ -2,12 +2,12 @@
 const PATIENCE_MS = 1000
 
 /**
- * Of windows, magnets and downloads a site may ask for one by itself; each further one needs a click or key in it, or it
- * could bury the user in them.
+ * A site may open one thing by itself: a window, a magnet or a download. Each further one needs a click or key in the
+ * site, or it could bury the user in them.
  */
 export class OpeningRight {
   #left: 'own' | 'clicked' | undefined
-  /** Of the one that waits for a click. No second one could have the same, and each window that waits is a process. */
+  /** Lets the one go on that waits for a click. One is enough: each window that waits is a process. */
   #wake: (() => void) | undefined
 
   /** `isWanted`: the user has opened the site. What opens by itself opens nothing more, or that would never end. */

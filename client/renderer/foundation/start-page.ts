@@ -60,7 +60,7 @@ export function startPage({ onSessionEnded, reports = true, getSpeedLimit }: Pag
 
 // The collectors tell devices apart by the number that a machine got first.
 const DEVICE_NUMBER = 'vemlo-stat-dn'
-/** Of each kind; what goes wrong at every step says no more. */
+/** How many of each kind are kept: what goes wrong at every step says no more. */
 const MOST_SIGNS = 50
 
 function startReports(

@@ -37,7 +37,7 @@ export function useSignInPage(options: SignInPageOptions): {
   // Before the first paint: the code is what the user waits for.
   useLayoutEffect(() => {
     const { origin } = new URL(address)
-    // Of no other page is a word taken: it could sign the user in to an account that is not his.
+    // Any other page could sign the user in to an account that is not his, so none is heard.
     let trusted = false
     /** The browser's own page about the trouble is what is shown; another try that it gives up leaves it there. */
     let failed = false

@@ -12,7 +12,7 @@ import { WindowFrame } from '../look/window-frame.tsx'
 import { evokeMainWindow, type PlayerStart, type Playing, serve } from './main-process.ts'
 import { type MediaFailure, MediaView } from './media-view.tsx'
 
-/** Of the browser's failures the one that says nothing about the file. */
+/** The only failure of the browser's that says nothing about the file. */
 const NETWORK = 2
 const isNetwork = ({ code, status }: MediaFailure) =>
   status === 0 || status >= 500 || (code === NETWORK && status < 300)

@@ -18,7 +18,7 @@ interface SearchFieldProps {
 
 export function SearchField({ input, text, placeholder, hasPreset, ...on }: SearchFieldProps) {
   return (
-    // Of two clicks that open the search, the second one lands beside the input.
+    // The second half of a double click that opens the search lands beside the input.
     <label className="search-field">
       <Glyph name="search" />
       <input

@@ -179,7 +179,7 @@ export function createFileOperations(context: FileModelContext): FileOperations 
 
     async createFolder(folder) {
       const reply = await createDriveFolder(folder).catch(error => {
-        // Of a lost answer nobody knows what it said: the folder may be there.
+        // A lost answer may have said yes: the folder may be there.
         refreshShown()
         throw error
       })

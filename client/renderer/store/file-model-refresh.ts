@@ -27,7 +27,7 @@ export type ListRefresh = {
 
 const REST_MS = 2000
 const PAGES_AT_ONCE = 4
-/** So many times in a row a refresh may be lost on its way: nobody else would tell the same news again. */
+/** How many times in a row a refresh may be lost on its way: nobody else would tell the same news again. */
 const MOST_LOST = 10
 
 type Outcome = 'changed' | 'same' | 'again' | 'lost' | 'failed'

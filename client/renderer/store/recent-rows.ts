@@ -25,7 +25,7 @@ function toRow(record: RecentRecord): RecentRow | undefined {
 export const buildRecentRows = (records: readonly RecentRecord[]): RecentRow[] =>
   records.flatMap(record => toRow(record) ?? [])
 
-/** All files of the group are here. Of a larger one the service tells the first few only. */
+/** All files of the group are here: the service tells only the first few of a larger one. */
 export const isWhole = ({ record }: RecentRow) => record.files.length >= record.total_files
 
 const partId = ({ rowId }: RecentRow, { fid }: DriveFile) => `${rowId}***${fid}`

@@ -111,7 +111,7 @@ function isKnownOutage({ taskType, errorInfo }: TaskRecord): boolean {
   return now - last < OUTAGE_MS
 }
 
-/** Of failures that come together one is told: each notice takes the place of the one before. */
+/** Tells one of the failures that come together: each notice takes the place of the one before. */
 export function tellFailures(store: Store, tasks: readonly TaskRecord[]): void {
   const failed = tasks.filter(task => isFile(task) && !isKnownOutage(task))
   const uploads = failed.filter(({ taskType }) => taskType === ETaskType.UPLOAD)
@@ -121,7 +121,7 @@ export function tellFailures(store: Store, tasks: readonly TaskRecord[]): void {
     tellFailure(isSpeedup ? NotificationType.speedupDownloadError : NotificationType.downloadError, download)
   }
   for (const code of new Set(uploads.map(codeOf))) promptUploadQuotaPurchase(code)
-  // Of a file that is too large the prompt has told, unless no membership would help.
+  // The prompt has told of a file that is too large, unless no membership would help.
   const { isZVip } = store.getState().user.userInfo
   const upload = uploads.find(task => isZVip || codeOf(task) !== EUploadErrorCode.UPLOAD_FILE_TOO_LARGE)
   if (upload) tellFailure(NotificationType.uploadError, upload)

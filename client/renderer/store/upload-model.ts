@@ -68,7 +68,7 @@ export const uploadModel = defineModel({
     async getWinSource({ filePath }: { readonly filePath: string }): Promise<string> {
       if (!isWindows()) return ''
       const disks = store.getState().user.localDisksInfo?.diskList ?? []
-      // Of nested mounts the innermost holds it.
+      // The innermost of nested mounts holds it.
       const [disk] = disks
         .filter(({ mounted }) => filePath.startsWith(mounted))
         .toSorted((one, other) => other.mounted.length - one.mounted.length)

@@ -4,7 +4,7 @@ import type { EBackupType } from './kinds.ts'
 export const EBackupDirState = { NEW: 0, NORMAL: 1, DENIED: 2, NOT_FOUND: 3, EMPTY: 4 } as const
 export type EBackupDirState = (typeof EBackupDirState)[keyof typeof EBackupDirState]
 
-/** Of folders that the user could back up: how many files lie there. */
+/** How many files lie in the folders that the user could back up. */
 export type SniffedFolders = {
   readonly [Type in EBackupType]?: { readonly state: EBackupDirState; readonly count: number }
 }

@@ -159,7 +159,7 @@ function toBizError(error: BizError | HttpFailure, request: RequestOptions, sess
   return new BizError(about, error)
 }
 
-/** Of a reply that came with an HTTP error: often a gateway's page instead of the service's record. */
+/** A reply with an HTTP error often holds a gateway's page instead of the service's record. */
 function bodyOf({ data }: HttpReply): Record<string, any> {
   return data && typeof data === 'object' ? data : {}
 }

@@ -3,7 +3,7 @@ const SMALLEST_GAP_MS = 30_000
 
 let gap = 0
 
-/** Of the header "date" that comes with each answer. */
+/** Takes the header "date" that comes with each answer. */
 export function noteServiceTime(date: string | undefined): void {
   const found = Date.parse(date ?? '') - Date.now()
   if (!Number.isNaN(found)) gap = Math.abs(found) < SMALLEST_GAP_MS ? 0 : found

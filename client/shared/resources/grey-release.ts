@@ -35,7 +35,7 @@ export function getResourceData(key: string, map: MaybeMap): ResourceGroup[] | n
   return isHitThisResource(key, map) ? groupsOf(key, map) : null
 }
 
-/** Of a hit key the first plain group counts, also when it is another one that is in time. */
+/** The first plain group of a hit key counts, also when it is another one that is in time. */
 export function getGreyResourceConfig(key: string, map: MaybeMap): ResourceItem[] | null {
   return getResourceData(key, map)?.find(isGreyGroup)?.items ?? null
 }

@@ -76,7 +76,7 @@ export interface DownloadInfo {
   readonly isFastShare?: boolean
   readonly shareInfo?: ShareSource
   readonly source?: string
-  /** Of a resource that the service has put into the drive to be downloaded from there. */
+  /** For a resource that the service has put into the drive to be downloaded from there. */
   readonly speedupToken?: string
 }
 

@@ -20,7 +20,7 @@ export interface ShareDownload {
 /** What a task keeps of the share that its file is from, to find the file again when its address has ended. */
 export interface ShareSource extends ShareKey {
   readonly title?: string | undefined
-  /** Of the service: the task's own name is one that this disk allows. */
+  /** As the service calls it: the task's own name is one that this disk allows. */
   readonly file_name: string
   /** Files of several folders may have one name. Counts from 0. */
   readonly nth?: number

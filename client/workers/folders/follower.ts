@@ -27,7 +27,7 @@ const GONE_LOOK_MS = 1000
 /** The computer slept, and nobody watched. */
 const GAP_MS = 3 * LOOK_MS
 const UNWATCHED_SCAN_MS = 600_000
-/** Of what other computers write to a shared disk, and programs to mapped memory, the system tells nothing. */
+/** The system tells nothing of what other computers write to a shared disk, and programs to mapped memory. */
 const SCAN_MS = 3_600_000
 const NO_LETTER = '\ufffd'
 

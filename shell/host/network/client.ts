@@ -37,7 +37,7 @@ interface ClientSettings {
   readonly limit?: number
   /** Addresses to which it never connects, whatever name led there. */
   readonly refused?: BlockList
-  /** Of a whole answer, unpacked: a few MB can hold what fills the memory. Usually as much as a text can hold. */
+  /** The largest answer, unpacked: a few MB can hold what fills the memory. Usually as much as a text can hold. */
   readonly mostBytes?: number
 }
 

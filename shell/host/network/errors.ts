@@ -24,7 +24,7 @@ const CODES: Readonly<Record<string, string>> = {
   ETIMEDOUT: 'TIMEOUT',
   UND_ERR_SOCKET: 'ECONNRESET',
   UND_ERR_RES_CONTENT_LENGTH_MISMATCH: 'ECONNRESET',
-  // Of a connection these mean something else than of a file: closed, and forbidden by a firewall.
+  // For a connection these mean something else than for a file: closed, and forbidden by a firewall.
   EPIPE: 'ECONNRESET',
   EACCES: 'ECONNREFUSED',
   EPERM: 'ECONNREFUSED',

@@ -37,7 +37,7 @@ interface ServiceUpdaterParts {
 /** Has the system's update service look for newer versions, and starts or repairs that where it doesn't answer. */
 export class ServiceUpdater {
   private readonly parts: ServiceUpdaterParts
-  /** So often a failed start by hand is forgiven. */
+  /** How often a failed start by hand is still forgiven. */
   private errTimes = 1
   private elevatedArguments = ''
 

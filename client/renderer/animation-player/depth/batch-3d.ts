@@ -73,7 +73,7 @@ const SLACK = 1 / 8
 const LIFT = 0.00002
 
 /**
- * Of what lies in one plane the upper one is seen: each is a little nearer than the one before. Planes that lean need more,
+ * In one plane the upper object is seen: each is a little nearer than the one before. Planes that lean need more,
  * since a corner that is moved a bit has another depth there.
  */
 export class Planes {

@@ -79,7 +79,7 @@ class Completion {
 }
 
 function checkParents(layers: readonly LayerData[]): void {
-  // Of layers with the same number the upper one counts.
+  // The upper one of layers with the same number counts.
   const parents = new Map(layers.map(({ ind, parent }, place) => [ind ?? place, parent] as const).reverse())
   for (const start of parents.keys()) {
     const seen = new Set<number>()

@@ -12,7 +12,7 @@ interface SnifferHooks {
 
 const LAG_MS = 3000
 const START_MS = 20_000
-/** Of hundreds of frames, each with as many links, the window would stand still. */
+/** Hundreds of frames, each with as many links, would bring the window to a standstill. */
 const MOST_FINDS = 500
 const withoutMore = (url: string) => url.split(/[?#]/, 1)[0]!
 

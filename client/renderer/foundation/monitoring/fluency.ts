@@ -69,8 +69,8 @@ function collectLongTasks(report: PluginReporter['report'], blocks: ActionBlocks
 }
 
 /**
- * Of each click or key the longest answer; the browser tells of several events for one. Those from before the plugin was
- * there come whatever threshold it names.
+ * The longest answer to each click or key, since the browser tells of several events for one. Those from before the
+ * plugin was there come whatever threshold it names.
  */
 export function slowInputs<Timing extends Omit<EventTiming, 'name' | 'target'>>(
   entries: readonly Timing[],

@@ -9,7 +9,7 @@ export function beacon(url: string, body?: string): boolean {
   return url.startsWith('https:') && navigator.sendBeacon(url, body)
 }
 
-/** By it anybody on this computer could read the user's pictures from the server of our pages. */
+/** With it, any program on this computer could read the user's pictures from the server of our pages. */
 const secret = shell.pictureUrl('').split('/')[2]
 
 /** Pictures that others have chosen, as the icons of sites, tell where the user has been. */

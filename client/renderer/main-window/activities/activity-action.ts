@@ -4,7 +4,7 @@ import { store } from '../../store/index.ts'
 import { runCommand } from '../commands/run-command.ts'
 
 const SPOT = { c: 'function', d: 'position' }
-/** Of several quick clicks the last one counts. */
+/** The last of several quick clicks counts. */
 const BURST_MS = 200
 let timer: ReturnType<typeof setTimeout> | undefined
 

@@ -174,7 +174,7 @@ function Empty({ text }: { readonly text: React.ReactNode }) {
   )
 }
 
-/** Of a deep folder the first and the last three steps. */
+/** The first and the last three steps to a deep folder. */
 function shortenWay(way: string): string[] {
   const [first = '', ...steps] = way.split('/')
   const shown = steps.map(step => `/${step}`)

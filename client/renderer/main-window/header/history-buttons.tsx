@@ -5,7 +5,7 @@ import { appQuenta } from '#shared/tracking/index.ts'
 import './history-buttons.css'
 import { NavigationHistory } from './navigation-history.ts'
 
-// Of the window: the header may be drawn anew.
+// Here, since it lives as long as the window: the header may be drawn anew.
 const history = new NavigationHistory()
 
 /** Alt with an arrow, and the buttons at the side of a mouse, which the browser would take for steps of its own. */

@@ -19,7 +19,7 @@ import {
   type Selection,
 } from './selection.ts'
 
-/** So often other loads may overtake the pages of a selection of all. */
+/** How often other loads may overtake the pages of a selection of all. */
 const MOST_FRUITLESS = 20
 
 /** Where a command was given: "list" (a row's own icons), "menu", "toolbar", "keyboard". */

@@ -81,7 +81,7 @@ const single = (rows: readonly DriveFile[]): RecentRow | undefined => {
 
 const isOpenable = (file: DriveFile) => canOpenFile(file) && !isHighRisk(file.risk_type)
 
-/** So many that nobody would wait for them. */
+/** Nobody would wait for more. */
 const MOST_TO_SHARE = 100
 
 const isTooManyToShare = (row: DriveFile) => {

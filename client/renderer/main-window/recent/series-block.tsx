@@ -14,7 +14,7 @@ import { useShowFlag } from './use-show-flag.ts'
 
 const HEIGHT_PX = 136
 
-/** Videos that belong together. Of the only series, its videos. */
+/** Series of videos. A single one shows its videos at once. */
 export function SeriesBlock() {
   const { seriesList, hasMore, loading } = useSelector(({ recent }) => recent.recent_series)
   const [isShown, toggleShown] = useShowFlag('series', 'series')

@@ -7,7 +7,6 @@ import { onDesktopNotice, showDesktopNotification } from '../notices/show-deskto
 import type { ShareDetail } from './share-calls.ts'
 import { getShareLogParams } from './share-link.ts'
 
-/** So long it stays. */
 const SHOWN_MS = 10_000
 
 const NEVER = Number.NEGATIVE_INFINITY

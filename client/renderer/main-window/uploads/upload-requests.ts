@@ -22,7 +22,7 @@ const GATHER_MS = 200
 
 let gathered: UploadRequest | undefined
 let isGathering = false
-/** Of the desktop and of other windows: nobody would see that they were lost. */
+/** From the desktop and other windows, where nobody would see that they were lost. */
 const waiting: UploadRequest[] = []
 
 const isOpen = () =>
@@ -37,7 +37,7 @@ export function openUploadModal(request: UploadRequest): void {
     open(request)
     return
   }
-  // Of several reports the one that knows a folder tells most.
+  // The report that knows a folder tells most.
   if (!gathered || request.pFid !== '0') gathered = request
   if (isGathering) return
   isGathering = true

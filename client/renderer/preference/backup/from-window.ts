@@ -1,2 +1,2 @@
-/** Of the floating list's requests this window shows nothing. */
+/** Names this window in its requests, so that it doesn't take the floating list's answers for its own. */
 export const FROM_WINDOW = 'window-preference'

@@ -17,7 +17,7 @@ const DOUBLE_CLICK_MS = 200
 interface RowsProps {
   readonly total: number
   readonly rows: readonly SniffedRow[]
-  /** So many must be known to fill the view. */
+  /** Called with how many must be known to fill the view. */
   readonly onEnd: (count: number) => void
   readonly row: (row: SniffedRow) => ReactNode
 }

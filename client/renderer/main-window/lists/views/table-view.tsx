@@ -92,7 +92,7 @@ export function TableView({ list, lead }: TableViewProps) {
 
 interface SpaceAbove {
   readonly height: number
-  /** So much of it stays on screen. */
+  /** How much of it stays on screen, in px. */
   readonly sticky: number
 }
 

@@ -16,9 +16,9 @@ import { openBatchShareResult, openShareLimit, openShareResult, openShareSetting
 import { type ShareSettings, toExpiry } from './share-settings.ts'
 import { trackCreation } from './track-creation.ts'
 
-/** So many at most can be chosen. */
+/** How many can be chosen at most. */
 const MOST_FILES = 7000
-/** So many one link can lead to. */
+/** How many one link can lead to. */
 export const MOST_IN_LINK = 100
 
 /** How more files than a link holds get into it. */
