@@ -54,20 +54,16 @@ export function isListedSite(url: string, patterns: readonly string[] = []): boo
   })
 }
 
-/** For analytics. */
+/** What analytics call a page whose finds are all of one sort; the first sort that fits counts. */
+const SORTS: readonly (readonly [name: string, isOfIt: (find: Find) => boolean])[] = [
+  ['video', ({ kind }) => kind === 'video'],
+  ['doc', ({ kind }) => kind === 'doc'],
+  ['offline', ({ link }) => linkScheme(link) === ELinkScheme.Magnet],
+  ['BT', ({ kind }) => kind === 'torrent'],
+  ['other', ({ kind }) => kind === 'other'],
+]
+
 export function summarise(finds: readonly Find[]): { sniff_count: number; sniff_file_type: string } {
-  const areAll = (kind: FindKind) => finds.every(find => find.kind === kind)
-  const isMagnet = ({ link }: Find) => linkScheme(link) === ELinkScheme.Magnet
-  const type = areAll('video')
-    ? 'video'
-    : areAll('doc')
-      ? 'doc'
-      : finds.every(isMagnet)
-        ? 'offline'
-        : areAll('torrent')
-          ? 'BT'
-          : areAll('other')
-            ? 'other'
-            : 'mixed'
-  return { sniff_count: finds.length, sniff_file_type: type }
+  const [name = 'mixed'] = SORTS.find(([, isOfIt]) => finds.every(isOfIt)) ?? []
+  return { sniff_count: finds.length, sniff_file_type: name }
 }
