@@ -4,6 +4,7 @@ import { newId } from '../core/cipher.ts'
 import type { Cloud } from '../core/cloud.ts'
 import { flagField, numberField, textField, timeField } from '../core/fields.ts'
 import type { CloudRequest } from '../core/request.ts'
+import type { User } from '../core/users.ts'
 import type { Content, FileRow, Files } from '../files/index.ts'
 import { checkName } from '../files/names.ts'
 import { BUCKET, type Storage, type StoredObject } from '../storage/index.ts'
@@ -13,6 +14,9 @@ const FORM_MS = 3_600_000
 const SWEEP_MS = 3_600_000
 
 const State = { open: 0, stored: 1, finished: 2 } as const
+
+/** A small file goes in one form, any other in parts. */
+type Way = 'parts' | 'form'
 
 /** Where a file wants to go, as the sender has said before sending. */
 interface Wish {
@@ -125,19 +129,10 @@ export class Uploads {
     this.listeners.push(listener)
   }
 
-  private announce({ user, body, query, attempt }: CloudRequest, way: 'parts' | 'form') {
+  private announce({ user, body, query, attempt }: CloudRequest, way: Way) {
     const { tree, contents } = this.files
     const { uid } = user
-    const size = numberField(body, 'size')
-    const fingerprint = { sha1: hashField(body, 'sha1'), md5: hashField(body, 'md5'), size }
-    if (!Number.isSafeInteger(size) || size < 0) throw new Refusal(14007, 'field size is faulty')
-    if (way === 'form' && (size === 0 || !fingerprint.sha1 || !fingerprint.md5))
-      throw new Refusal(14007, 'a form needs bytes and both hashes')
-    const largest = this.cloud.users.largestFile(user)
-    if (size > largest) {
-      throw new Refusal(32004, `[文件大小超限，单个文件不能超过 ${largest / 1024 ** 3}GB]`)
-    }
-
+    const fingerprint = this.readFingerprint(user, body, way)
     const wish = this.readWish(uid, body, 'mi' in query)
     const taken = wish.origin_fid
       ? tree.find(uid, wish.origin_fid)
@@ -145,9 +140,8 @@ export class Uploads {
         ? tree.child(uid, wish.folder, wish.file_name)
         : undefined
     if (wish.origin_fid && taken?.bin !== 0) throw new Refusal(14006, 'the file was deleted')
-    tree.checkRoom(uid, size - (taken?.size ?? 0))
+    tree.checkRoom(uid, fingerprint.size - (taken?.size ?? 0))
 
-    const now = this.cloud.now()
     const fresh: UploadRow = {
       ...fingerprint,
       task_id: newId(),
@@ -158,34 +152,53 @@ export class Uploads {
       wish: JSON.stringify(wish),
       state: State.open,
       path: '',
-      created_at: now,
+      created_at: this.cloud.now(),
     }
-    const known = size === 0 ? contents.add('') : contents.find(fingerprint)
+    const known = fingerprint.size === 0 ? contents.add('') : contents.find(fingerprint)
     const former = known && attempt > 0 ? this.former(fresh) : undefined
     const row = former ?? fresh
     const file = former ? tree.find(uid, former.fid) : known && this.put(row, known)
     if (!known && way === 'parts') {
-      row.upload_id = this.storage.uploads.start(row.obj_key, size, this.partSize())
+      row.upload_id = this.storage.uploads.start(row.obj_key, row.size, this.partSize())
       this.store(row)
     } else if (!known) this.forms.set(row.task_id, row)
     this.sweep()
+    return this.describe(row, file, way)
+  }
 
-    const expires = now + FORM_MS
+  private readFingerprint(user: User, body: Record<string, any>, way: Way) {
+    const size = numberField(body, 'size')
+    const sha1 = hashField(body, 'sha1')
+    const md5 = hashField(body, 'md5')
+    if (!Number.isSafeInteger(size) || size < 0) throw new Refusal(14007, 'field size is faulty')
+    if (way === 'form' && (size === 0 || !sha1 || !md5))
+      throw new Refusal(14007, 'a form needs bytes and both hashes')
+    const largest = this.cloud.users.largestFile(user)
+    if (size > largest) {
+      throw new Refusal(32004, `[文件大小超限，单个文件不能超过 ${largest / 1024 ** 3}GB]`)
+    }
+    return { sha1, md5, size }
+  }
+
+  /** How the sender goes on; with a `file` there is nothing left to send. */
+  private describe(row: UploadRow, file: FileRow | undefined, way: Way) {
+    const { storage } = this
+    const { task_id, obj_key, upload_id, sha1, md5, size } = row
+    const expires = this.cloud.now() + FORM_MS
     return {
       data: {
         fid: file?.fid ?? row.fid,
         finish: file !== undefined,
-        task_id: row.task_id,
-        obj_key: row.obj_key,
+        task_id,
+        obj_key,
         bucket: BUCKET,
-        upload_url:
-          way === 'form' ? this.storage.formAddress() : this.storage.lanes.via(this.cloud.addresses.storage),
+        upload_url: way === 'form' ? storage.formAddress() : storage.lanes.via(this.cloud.addresses.storage),
         auth_info: this.authInfo(row),
-        callback: this.storage.signatures.callback(row.task_id),
+        callback: storage.signatures.callback(task_id),
         ...(way === 'parts'
-          ? { upload_id: row.upload_id }
+          ? { upload_id }
           : {
-              upload_auth: this.storage.signatures.policy({ ...fingerprint, key: row.obj_key, expires }),
+              upload_auth: storage.signatures.policy({ sha1, md5, size, key: obj_key, expires }),
               // The misspelt name is the one that clients read.
               auth_info_expried: expires,
             }),
