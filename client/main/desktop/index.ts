@@ -1,5 +1,6 @@
 import { CustomMonitor } from '#shared/enumeration.ts'
 import { envConfig } from '#shared/env-config.ts'
+import { openLanes } from '#shared/lanes.ts'
 import { tracker } from '#shared/tracking/index.ts'
 import type { UserPreference } from '#shared/user-preference.ts'
 import type { Capability } from '../capability.ts'
@@ -40,10 +41,10 @@ export const desktop = ({
   events,
   windowManager,
 }: Pick<Main, 'desktopEntries' | 'registryService' | 'stores' | 'events' | 'windowManager'>) => {
-  let lastChange: Promise<unknown> = Promise.resolve()
-  /** The system's tools are slow: what is switched off at once would be taken all the same by the step before. */
+  const oneAtATime = openLanes(1)
+  /** The system's tools are slow: a place that is taken and given back at once could end up taken. */
   function inTurn(what: string, change: () => Promise<unknown>): void {
-    lastChange = lastChange.then(change).catch(error => log.warn(`[desktop] ${what}`, error))
+    oneAtATime(change).catch(error => log.warn(`[desktop] ${what}`, error))
   }
   let isUserReady = false
   /** What opened torrents when the client started. */

@@ -38,7 +38,7 @@ interface Running {
   readonly ended: Promise<void>
   readonly end: () => void
   hasAnswered: boolean
-  /** Told to. What it still hears belongs to nobody: the next user may be signed in by now. */
+  /** It has been told to end. What it still hears belongs to nobody: the next user may be signed in by now. */
   isEnding: boolean
 }
 

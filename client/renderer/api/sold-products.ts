@@ -123,7 +123,7 @@ const DISCOUNT_FIELDS = [
   'diff_upgrade_info',
 ] as const satisfies readonly (keyof ProductDiscount)[]
 
-/** What applies to who pays this way; by the first way unless said. */
+/** The discount for those who pay this way; the first way unless said. */
 export function getProductDiscount(product: SoldProduct, payType = product.pay_types[0]): ProductDiscount {
   const name = EXTRA_NAMES[payType ?? '']?.find(name => product.extra?.[name])
   return pickDiscount(name ? product.extra![name]! : product)
