@@ -19,6 +19,6 @@ export function getActLock(key: string, windowMs = 1500): ActLock {
 }
 
 /** Who double-clicks wants it once. */
-export function isSecondClick(key: string): boolean {
+export function isDoubled(key: string): boolean {
   return getActLock(key, 500).locked
 }

@@ -1,6 +1,6 @@
 import { AppSource } from '#shared/enumeration.ts'
 import { type BrowseRequest, isForSaving, isWebPage, type KeptTabs } from '#shared/explorer.ts'
-import { isSecondClick } from '#shared/lock.ts'
+import { isDoubled } from '#shared/lock.ts'
 import type { Capability } from '../capability.ts'
 import type { Main } from '../main.ts'
 import { openNamedWindow } from '../windows/named-windows.ts'
@@ -25,7 +25,7 @@ export const explorer = (main: Main) => {
 
   async function openWindowExplorer(request: BrowseRequest): Promise<void> {
     const { url } = request
-    if (isSecondClick(`explorer ${url}`)) return
+    if (isDoubled(`explorer ${url}`)) return
     if (isForSaving(url)) {
       const data = { url, source: AppSource.INSIDE_BROWSER_LINK }
       return openNamedWindow(main, { name: 'parse_resource', data })

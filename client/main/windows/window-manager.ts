@@ -1,5 +1,5 @@
 import type { BridgeChannel, BridgeMessages } from '#shared/bridge-messages.ts'
-import { isSecondClick } from '#shared/lock.ts'
+import { isDoubled } from '#shared/lock.ts'
 import type { Logger } from '#shared/logger.ts'
 import type { Bounds, Shell, ShellView, ShellWindow, WindowOptions } from '#shell/host'
 import type { PageMessageHub } from '../bridge/page-messages.ts'
@@ -168,7 +168,7 @@ export class WindowManager {
    * https fail.
    */
   async openUrlWindow(url: string, size: SiteSize = {}): Promise<void> {
-    if (this.privacyLinks.includes(url) || isSecondClick(`openUrlWindow ${url}`)) return
+    if (this.privacyLinks.includes(url) || isDoubled(`openUrlWindow ${url}`)) return
     const film = filmOf(url)
     if (film && this.playFilm) {
       try {

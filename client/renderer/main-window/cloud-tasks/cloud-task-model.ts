@@ -1,10 +1,4 @@
-import {
-  EOfflineErrorCode,
-  ETaskNodeType,
-  ETaskStatus,
-  ETaskType,
-  NotificationType,
-} from '#shared/enumeration.ts'
+import { EOfflineErrorCode, ETaskStatus, ETaskType, NotificationType } from '#shared/enumeration.ts'
 import { WORKING_STATUSES } from '#shared/transfers/task-tables.ts'
 import { getCloudSaveErrorInfo } from '../../api/cloud-save-errors.ts'
 import {
@@ -317,8 +311,6 @@ function tellFailed(tasks: readonly CloudTaskItem[]): void {
   showDesktopNotification({ type, content: first.name, description, fid: first.fid }, first)
   for (const task of tasks) trackOfflineTask('error', task)
 }
-
-export const isFolderTask = ({ nodeType }: CloudTaskItem) => nodeType === ETaskNodeType.DIR
 
 declare module '../../store/model.ts' {
   interface Models {

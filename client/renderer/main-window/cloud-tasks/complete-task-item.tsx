@@ -8,10 +8,10 @@ import { toast } from '../../foundation/toast.ts'
 import { locateCloudFile } from '../../store/cloud-location.ts'
 import { dispatch } from '../../store/index.ts'
 import { openTaskCloudLocation } from '../../store/task-location.ts'
-import { getSizeText } from '../transfers/rows/task-texts.ts'
+import { getSizeText, isFolderTask } from '../transfers/rows/task-texts.ts'
 import type { TransferUserLook } from '../transfers/user-look.ts'
 import { type CloudTaskItem, getCloudTaskStatus } from './cloud-task.ts'
-import { isFailed, isFolderTask } from './cloud-task-model.ts'
+import { isFailed } from './cloud-task-model.ts'
 import { cloudTrackParams } from './cloud-track-params.ts'
 
 const report = (event: string, task: CloudTaskItem) =>

@@ -1,4 +1,4 @@
-import { isSecondClick } from '#shared/lock.ts'
+import { isDoubled } from '#shared/lock.ts'
 import { appQuenta, getFilesTrackParams, rendererTracker } from '#shared/tracking/index.ts'
 import type { DownloadInfo } from '#shared/transfers/commands.ts'
 import type { DriveFile } from '../../api/drive-file.ts'
@@ -24,7 +24,7 @@ export async function downloadSelectedFiles(
   files: readonly DriveFile[],
   { source = '' }: { readonly source?: string } = {},
 ): Promise<void> {
-  if (isSecondClick(`download:${files[0]?.fid}:${files.length}`)) return
+  if (isDoubled(`download:${files[0]?.fid}:${files.length}`)) return
 
   appQuenta.click('function_download', {
     c: 'function',

@@ -2,7 +2,7 @@ import { EPreviewWay } from '#shared/enumeration.ts'
 import { envConfig } from '#shared/env-config.ts'
 import { EFileTypeKey } from '#shared/file-types/keys.ts'
 import { getFileTypeKey } from '#shared/file-types/type-key.ts'
-import { isSecondClick } from '#shared/lock.ts'
+import { isDoubled } from '#shared/lock.ts'
 import { getAbResourceConfig } from '#shared/resources/ab-test.ts'
 import { FLUTTER_VIDEO_SWITCH } from '#shared/resources/groups.ts'
 import type { DownloadInfo } from '#shared/transfers/commands.ts'
@@ -82,7 +82,7 @@ export async function playFilm(fid: string): Promise<void> {
 
 /** The player is told where the file goes, or that it goes nowhere. */
 export async function downloadFromPlayer(file: Readonly<Record<string, any>>): Promise<void> {
-  if (isSecondClick(`download:viewer:${file['fid']}`)) return
+  if (isDoubled(`download:viewer:${file['fid']}`)) return
   const info = { file: true, ...file } as unknown as DownloadInfo
   const [, answer] = await bizActions.bizDownload({ infos: [info] })
   const filePath = ('filePaths' in answer && answer.filePaths[0]) || ''
@@ -91,7 +91,7 @@ export async function downloadFromPlayer(file: Readonly<Record<string, any>>): P
 
 /** A page of the drive that can't show a file offers to save it. */
 export async function downloadFromPage(fid: string): Promise<void> {
-  if (isSecondClick(`download:viewer:${fid}`)) return
+  if (isDoubled(`download:viewer:${fid}`)) return
   try {
     const { file_name = '', size, pdir_fid } = await fetchFileInfo(fid)
     const info = { fid, file_name, file: true, ...(size && { size }), ...(pdir_fid && { dir_fid: pdir_fid }) }

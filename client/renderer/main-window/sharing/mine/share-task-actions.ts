@@ -1,6 +1,6 @@
 import { EShareStatus } from '#shared/enumeration.ts'
 import { buildShareText } from '#shared/formats/shares.ts'
-import { isSecondClick } from '#shared/lock.ts'
+import { isDoubled } from '#shared/lock.ts'
 import { copyText } from '../../../foundation/copy-text.ts'
 import { toast } from '../../../foundation/toast.ts'
 import { confirm } from '../../../modals/confirm.ts'
@@ -49,7 +49,7 @@ async function change({ task, refresh, isDetail }: ActionOptions, how: Change): 
 }
 
 /** Further clicks count as the same one. */
-const isRepeated = (action: string, task: ShareTask | undefined) => isSecondClick(`${action}:${task?.pwd_id}`)
+const isRepeated = (action: string, task: ShareTask | undefined) => isDoubled(`${action}:${task?.pwd_id}`)
 
 export async function onStopTaskShare(options: ActionOptions): Promise<void> {
   if (isRepeated('stop', options.task)) return
