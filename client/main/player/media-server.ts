@@ -108,6 +108,8 @@ export class MediaServer {
           // The browser looks into the file for its format, and would save what it has never heard of.
           'content-type': kind === 'video' ? 'video/mp4' : 'audio/mpeg',
           'x-content-type-options': 'nosniff',
+          // Browsers play playlists, too, whatever they are called: one that somebody has shared could ask any address.
+          'content-security-policy': "default-src 'self'",
           'accept-ranges': 'bytes',
           'cache-control': 'no-store',
           'content-length': end - start,
