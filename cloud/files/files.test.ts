@@ -396,6 +396,24 @@ describe('recent records', () => {
 })
 
 describe('pictures', () => {
+  it('that move are shown as they are, unless they would fill the memory', async () => {
+    const user = drive({})
+    // One red point.
+    const small = Buffer.from('R0lGODlhAQABAIAAAP8AAAAAACwAAAAAAQABAAACAkQBADs=', 'base64')
+    const huge = Buffer.from(small)
+    huge.fill(0xff, 6, 10)
+    const answers = []
+    for (const bytes of [small, huge]) {
+      const content = cloud.files.contents.add(bytes)
+      const { fid } = cloud.files.tree.addFile(user.uid, { pdir_fid: '0', file_name: '挥手.gif', content })
+      const { preview_url } = (await user.get(`${DRIVE}/file/info`, { fid })).body.data
+      answers.push(await cloud.guest.send('GET', preview_url))
+    }
+    expect(answers.map(({ status }) => status)).toEqual([200, 404])
+    expect(answers[0]!.headers['content-type']).toBe('image/gif')
+    expect(answers[0]!.bytes.equals(small)).toBe(true)
+  })
+
   it('come small and large under addresses that stay, for those who got them', async () => {
     const user = drive({ 'broken.jpg': 'no picture' })
     await put(user.uid, 'lake.jpg', { size: 60_000 })

@@ -42,7 +42,9 @@ const webpEncoder = once(() => initWebpEncoder(load('webp/codec/enc/webp_enc_sim
 export const MOST_PIXELS = 200_000_000
 
 /** What its head claims; 0 when it claims nothing, or never too much. */
-function countPixels(bytes: Buffer): number {
+export function countPixels(bytes: Buffer): number {
+  if (bytes.length < 24) return 0
+  if (bytes.toString('latin1', 0, 3) === 'GIF') return bytes.readUInt16LE(6) * bytes.readUInt16LE(8)
   if (bytes.readUInt32BE(0) === 0x89504e47) return bytes.readUInt32BE(16) * bytes.readUInt32BE(20)
   if (bytes.readUInt16BE(0) !== 0xffd8) return 0
   // A JPEG file is segments, each with its length; decoders pass over whatever stands between them.
