@@ -172,18 +172,22 @@ it('of a very long text the beginning is shown', async () => {
   await page.click('#close')
 })
 
-it('a text of old is read in its own encoding', async () => {
+it('texts are read in their own encodings', async () => {
   const { files } = running.cloud
-  // "湖水"
-  const content = files.contents.add(Buffer.from('bafecbae', 'hex'))
-  files.tree.addFile('1001', { pdir_fid: '0', file_name: '旧文.txt', content })
+  const fromOldPrograms = { '旧文.txt': 'bafecbae', '记事本.txt': 'fffe566e346c', '大端.txt': 'feff6e566c34' }
+  for (const [file_name, hex] of Object.entries(fromOldPrograms)) {
+    const content = files.contents.add(Buffer.from(hex, 'hex'))
+    files.tree.addFile('1001', { pdir_fid: '0', file_name, content })
+  }
   await goTo(main, '/list/all')
   await main.locator('[aria-label="刷新"]').click()
-  await open('all', '旧文.txt')
-  const page = await running.client.page('shell/page/foreign.html')
-  const text = await until('the text', () => inSite(page, 'document.querySelector("pre")?.textContent'))
-  expect(text).toBe('湖水')
-  await page.click('#close')
+  for (const name of Object.keys(fromOldPrograms)) {
+    await open('all', name)
+    const page = await running.client.page('shell/page/foreign.html')
+    const text = await until('the text', () => inSite(page, 'document.querySelector("pre")?.textContent'))
+    expect(text).toBe('湖水')
+    await page.click('#close')
+  }
 })
 
 it('a document that can not be shown is downloaded from its window, where the client asks for a folder', async () => {

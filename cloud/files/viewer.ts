@@ -82,6 +82,9 @@ const PAGE = webPage({
   const cannotShow = file => offerFile(file, '此文件暂不支持在线预览，请下载后查看。 ')
   /** Old Chinese texts have an encoding of their own: read as UTF-8, most of what isn't ASCII is broken. */
   function decode(bytes) {
+    const [first, second] = new Uint8Array(bytes)
+    if (first === 0xff && second === 0xfe) return new TextDecoder('utf-16le').decode(bytes)
+    if (first === 0xfe && second === 0xff) return new TextDecoder('utf-16be').decode(bytes)
     const text = new TextDecoder().decode(bytes)
     const count = kind => (text.match(kind) ?? []).length
     const isOld = count(/\\ufffd/g) > count(/[^\\0-\\x7f\\ufffd]/g)
