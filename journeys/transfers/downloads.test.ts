@@ -172,7 +172,7 @@ describe('downloads', () => {
     const { errorInfo, errorNum } = await client.reaches(task.id, ETaskStatus.ERROR)
     expect(errorInfo?.tips).toBe('网络异常，请检查网络 或 联系客服')
     // Those that were under way, and none of the others.
-    expect(errorNum).toBeLessThan(50)
+    expect(errorNum).toBeLessThan(60)
     await cloud.steer.send('DELETE', '/faults')
     expect(await client.reaches(task.id, ETaskStatus.FINISH)).toMatchObject({ finishNum: 300, totalNum: 300 })
     expect(await readdir(join(folder, 'saved/album'))).toHaveLength(300)

@@ -27,7 +27,7 @@ function tasksOf(size: number): BaseTask[] {
 it.each([
   { what: 'files with many bytes', size: 1024 ** 2, asking: 3, running: 3 },
   { what: 'files of unknown size', size: 0, asking: 3, running: 3 },
-  { what: 'small files, which only wait for answers', size: 1000, asking: 12, running: 35 },
+  { what: 'small files, which only wait for answers', size: 1000, asking: 15, running: 51 },
 ])('has few $what at work while the service hangs', ({ size, asking, running }) => {
   const queue = new TaskQueue()
   const tasks = tasksOf(size)

@@ -10,7 +10,7 @@ export interface QueueLimits {
 /** In bytes. So little goes out with its request: such a task doesn't work, it waits for answers. */
 const SHORT = 16 * 1024
 /** Tasks that only wait give their places free. Not all of them: while a service hangs, they would pile up. */
-const MOST_WAITING = { init: 9, running: 32 }
+const MOST_WAITING = { init: 12, running: 48 }
 /** In bytes. Those that are on their way wait while it looks. */
 const MOST_AHEAD = 1024 ** 2
 

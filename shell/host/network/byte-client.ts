@@ -305,12 +305,16 @@ class Incoming implements AsyncIterable<Uint8Array> {
 
   take(bytes: Buffer): void {
     for (let from = 0; from < bytes.length; ) {
-      this.#filling ??= spare.pop() ?? Buffer.allocUnsafeSlow(PIECE_BYTES)
+      // Answers of a few bytes come by the dozen at once.
+      this.#filling ??=
+        this.missing < PIECE_BYTES
+          ? Buffer.allocUnsafe(this.missing)
+          : (spare.pop() ?? Buffer.allocUnsafeSlow(PIECE_BYTES))
       const copied = bytes.copy(this.#filling, this.#filled, from)
       from += copied
       this.#filled += copied
       this.missing -= copied
-      if (this.#filled === PIECE_BYTES || this.missing === 0) this.#handOver()
+      if (this.#filled === this.#filling.length) this.#handOver()
     }
     if (this.#filled > 0) this.#timer ??= setTimeout(() => this.#handOver(), MOST_WAIT_MS)
     if (this.missing === 0) this.#wake?.()
@@ -331,7 +335,7 @@ class Incoming implements AsyncIterable<Uint8Array> {
   [Symbol.asyncIterator](): AsyncIterator<Uint8Array> {
     return {
       next: async () => {
-        if (this.#lent) spare.push(this.#lent)
+        if (this.#lent?.length === PIECE_BYTES) spare.push(this.#lent)
         this.#lent = undefined
         while (this.#full.length === 0) {
           if (this.#error) throw this.#error

@@ -31,10 +31,10 @@ export interface PoolOptions<Name> {
 }
 
 /** Waking a thread costs more than a light order, so one thread does them until so many wait for it. */
-const MOST_LIGHT_ORDERS = 40
+const MOST_LIGHT_ORDERS = 100
 
-/** With 4 MB for young objects the threads take 16 MB more together, and are no faster. */
-const LIMITS = { maxYoungGenerationSizeMb: 1, maxOldGenerationSizeMb: 32 }
+/** With 1 MB for young objects, a thread with many small files spends a quarter of its time on clearing them away. */
+const LIMITS = { maxYoungGenerationSizeMb: 3, maxOldGenerationSizeMb: 32 }
 
 /** A thread at rest keeps some 20 MB. Another one is there in 50 ms, but works slowly at first. */
 const REST_MS = 30_000
