@@ -54,10 +54,16 @@ async function hideDesktop(userFile: string, folder: string): Promise<void> {
   const user = await readFile(userFile, 'utf8').catch(() => '')
   const kept = user.split('\n').filter(line => !line.trim().startsWith('XDG_DESKTOP_DIR'))
   await mkdir(folder, { recursive: true })
-  const draft = join(folder, `${USER_FOLDERS}.new`)
-  await writeFile(draft, [...kept, `XDG_DESKTOP_DIR="${join(folder, 'no-desktop')}"`, ''].join('\n'))
-  // In the place of a link to the user's own file, which an earlier version has made.
-  await rename(draft, join(folder, USER_FOLDERS))
+  const lines = [...kept, `XDG_DESKTOP_DIR="${join(folder, 'no-desktop')}"`, '']
+  await replaceText(join(folder, USER_FOLDERS), lines.join('\n'))
+}
+
+/** A full disk takes nothing new, and what is there already need not be written. */
+async function replaceText(file: string, text: string): Promise<void> {
+  if ((await readFile(file, 'utf8').catch(() => null)) === text) return
+  // Not into it: an earlier version has made links to the user's own files.
+  await writeFile(`${file}.new`, text, { mode: 0o600 })
+  await rename(`${file}.new`, file)
 }
 
 async function silenceTools(folder: string): Promise<void> {
@@ -79,11 +85,11 @@ async function writeGtkSettings(userFile: string, folder: string): Promise<void>
     .filter(line => line.includes('=') && !line.startsWith('gtk-decoration-layout'))
   await mkdir(folder, { recursive: true })
   await Promise.all([
-    writeFile(
+    replaceText(
       join(folder, 'settings.ini'),
       ['[Settings]', ...kept, 'gtk-decoration-layout=:', ''].join('\n'),
     ),
-    writeFile(join(folder, 'gtk.css'), COLOURS),
+    replaceText(join(folder, 'gtk.css'), COLOURS),
   ])
 }
 
@@ -135,8 +141,7 @@ async function readRecord(file: string): Promise<Record<string, any>> {
 }
 
 async function replaceRecord(file: string, record: object): Promise<void> {
-  await writeFile(`${file}.new`, JSON.stringify(record), { mode: 0o600 })
-  await rename(`${file}.new`, file)
+  await replaceText(file, JSON.stringify(record))
 }
 
 /**
