@@ -72,3 +72,27 @@ it.skipIf(!mayHangDisk())(
   },
   200_000,
 )
+
+it.skipIf(!mayHangDisk())(
+  'files that are chosen while their share does not answer keep nothing else waiting, and go up once it is back',
+  async () => {
+    const paths: string[] = []
+    for (let number = 0; number < 6; number++)
+      paths.push(await plant(`source/share/${number}.jpg`, bytes(1000)))
+    const disk = mountHungDisk(join(folder, 'source/share'))
+    let chosen: ReturnType<typeof upload>
+    try {
+      chosen = upload(...paths)
+      const [other] = await upload(await plant('source/other.txt', 'other'))
+      await client.reaches(other!.id, ETaskStatus.FINISH)
+      await readFile(import.meta.filename)
+      for (const { id } of await chosen) await client.reaches(id, ETaskStatus.ERROR)
+    } finally {
+      disk.end()
+    }
+    for (const { id } of await chosen) await client.reaches(id, ETaskStatus.FINISH)
+    const names = (files: Map<string, string>) => [...files.values()].sort()
+    expect(names(driveFiles(cloud, session.uid))).toEqual(names(await localFiles(join(folder, 'source'))))
+  },
+  200_000,
+)

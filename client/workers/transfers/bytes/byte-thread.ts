@@ -11,6 +11,7 @@ import {
   prepareDownload,
   probeLink,
 } from './download-work.ts'
+import { readExifShotTime } from './exif-shot-time.ts'
 import {
   checkUnchanged,
   lookAt,
@@ -83,6 +84,7 @@ const tellNews = serveOrders<ByteOrders>(
     },
 
     lookAt: async ({ path }) => lookAt(path),
+    readShotTime: async ({ path }) => readExifShotTime(path),
 
     async readFolder({ path }, { tell }) {
       for await (const entries of readFolder(path)) tell(entries)

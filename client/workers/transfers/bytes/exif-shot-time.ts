@@ -1,5 +1,6 @@
-import { open } from 'node:fs/promises'
-import { READ_AT_ONCE } from '../bytes/local-file.ts'
+import { closeSync, openSync, readSync } from 'node:fs'
+import { beat } from '../../pulse.ts'
+import { diskOf, READ_AT_ONCE } from './local-file.ts'
 
 const HEAD_BYTES = 65_535
 const DATE_TIME_ORIGINAL = 36_867
@@ -9,20 +10,20 @@ const TEXT = 2
 // Cameras tell no zone; the service's users take their photos in this one.
 const CAMERA_ZONE_MS = 28_800_000
 
-/** When a photo was taken, in ms since 1970. Only names of JPEG files are read. */
-export async function readExifShotTime(path: string, name: string): Promise<{ shotAt: number | undefined }> {
-  if (!/\.jpe?g$/i.test(name)) return { shotAt: undefined }
+/** When a photo was taken, in ms since 1970. */
+export function readExifShotTime(path: string): number | undefined {
+  beat(diskOf(path))
   try {
-    const file = await open(path, READ_AT_ONCE)
+    const fd = openSync(path, READ_AT_ONCE)
     try {
-      const { buffer, bytesRead } = await file.read(Buffer.alloc(HEAD_BYTES), 0, HEAD_BYTES, 0)
-      return { shotAt: parseExifTime(findShotTime(buffer.subarray(0, bytesRead))) }
+      const head = Buffer.alloc(HEAD_BYTES)
+      return parseExifTime(findShotTime(head.subarray(0, readSync(fd, head, 0, HEAD_BYTES, 0))))
     } finally {
-      await file.close()
+      closeSync(fd)
     }
   } catch (error) {
     console.log('getExifData error:', error)
-    return { shotAt: undefined }
+    return undefined
   }
 }
 

@@ -55,6 +55,7 @@ export function openByteThreads({ network, filePort, takeCookies }: ByteThreadOp
     hashFile: (file, signal) =>
       startAttempt(both(signal), scope => again(() => scope.run(bytes, 'hashFile', file), 1)),
     lookAt: (path, signal = closing.signal) => again(() => bytes.run('lookAt', { path }, signal), 1),
+    readShotTime: (path, signal) => again(() => bytes.run('readShotTime', { path }, signal), 1),
     readFolder: (path, signal) =>
       again(async () => {
         const found: FolderEntry[] = []

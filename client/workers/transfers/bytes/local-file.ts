@@ -89,10 +89,22 @@ export function lookAt(path: string): FileLook {
   beat(diskOf(path))
   try {
     const look = toLook(statSync(path))
-    if (look.isFile) accessSync(path, constants.R_OK)
+    if (!look.isFile) return look
+    if (look.size > 0) accessSync(path, constants.R_OK)
+    else if (hidesItsLength(path)) throw noFile(path)
     return look
   } catch (error) {
     throw ioError(error as NodeJS.ErrnoException, 'stat')
+  }
+}
+
+/** Some file systems can't tell how long a file is, and call it empty. */
+function hidesItsLength(path: string): boolean {
+  const fd = openSync(path, READ_AT_ONCE)
+  try {
+    return readSync(fd, Buffer.alloc(1)) > 0 && fstatSync(fd).size === 0
+  } finally {
+    closeSync(fd)
   }
 }
 

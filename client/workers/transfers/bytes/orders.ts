@@ -29,6 +29,7 @@ export interface ByteOrders {
   request: { args: HttpPortRequest; event: never; result: HttpPortResponse }
   hashFile: { args: LocalFile; event: never; result: FileHashes }
   lookAt: { args: { path: string }; event: never; result: FileLook }
+  readShotTime: { args: { path: string }; event: never; result: number | undefined }
   /** Events bring what stands in it. */
   readFolder: { args: { path: string }; event: FolderEntry[]; result: null }
 }

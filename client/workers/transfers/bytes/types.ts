@@ -16,6 +16,8 @@ export interface ByteThreads {
   hashFile(file: LocalFile, signal: AbortSignal): Attempt<FileHashes>
   /** A file, or a folder with a separator behind it. Fails where the disk doesn't answer. */
   lookAt(path: string, signal?: AbortSignal): Promise<FileLook>
+  /** When a photo was taken, if it says so. Fails where the disk doesn't answer. */
+  readShotTime(path: string, signal: AbortSignal): Promise<number | undefined>
   /** All that stands in a folder. Fails where the disk doesn't answer. */
   readFolder(path: string, signal: AbortSignal): Promise<FolderEntry[]>
   /** As every `HttpPort` does it. */

@@ -1,11 +1,10 @@
-import { open } from 'node:fs/promises'
 import mime from 'mime'
 import { EOfflineErrorCode, ETaskStatus, ETaskType, EUploadErrorCode } from '#shared/enumeration.ts'
 import { envConfig } from '#shared/env-config.ts'
 import { BizError, EErrorLevel } from '#shared/errors/biz-error.ts'
 import { type ResultPair, retryNTimes, serviceNow } from '#shared/request/index.ts'
 import type { TaskSource } from '../base-task.ts'
-import { isSameFile, noFile, READ_AT_ONCE, wasTouched } from '../bytes/local-file.ts'
+import { isSameFile, noFile, wasTouched } from '../bytes/local-file.ts'
 import { fileChanged } from '../bytes/transfer-errors.ts'
 import {
   CONTENT_CHANGED,
@@ -16,7 +15,6 @@ import {
 } from '../bytes/types.ts'
 import { FileTask, isCancel, type TaskContext, toBizError } from '../file-task.ts'
 import type { StoredTask } from '../task-database.ts'
-import { readExifShotTime } from './exif-shot-time.ts'
 import {
   fetchFileInfo,
   finishUpload,
@@ -221,7 +219,7 @@ export class UploadFileTask extends FileTask {
   /** A file that changed since it was chosen goes up as it is now, from its beginning. */
   private async lookAtFile(signal: AbortSignal): Promise<void> {
     const state = await this.context.bytes.lookAt(this.path, signal)
-    if (!state.isFile || (state.size === 0 && (await hidesItsLength(this.path)))) throw noFile(this.path)
+    if (!state.isFile) throw noFile(this.path)
     const { size, mtimeMs, ctimeMs, birthtimeMs } = state
     const touched = wasTouched(state, this)
     const isSame = isSameFile(state, this) && (this.bigFile || !touched)
@@ -259,7 +257,11 @@ export class UploadFileTask extends FileTask {
       hashes = await (isFresh ? ahead.hashes : this.hash(signal))
       signal.throwIfAborted()
     }
-    if (this.shotAt === undefined) this.shotAt = (await readExifShotTime(this.path, this.name)).shotAt
+    // Only these tell it.
+    if (this.shotAt === undefined && /\.jpe?g$/i.test(this.name)) {
+      this.shotAt = await this.context.bytes.readShotTime(this.path, signal)
+      signal.throwIfAborted()
+    }
     const file = this.descriptor()
     if (!repeated) {
       // On disk before it goes out: a killed client asks for the first answer again, and for no other's.
@@ -485,17 +487,6 @@ function checkAnswer(answer: PreUploadAnswer): void {
   if (isWhole(answer)) return
   const about = { code: 'UNEXPECT_RES', where: 'preUpload', tips: '网络异常', level: EErrorLevel.Level1 }
   throw new BizError(about)
-}
-
-/** Some file systems can't tell how long a file is, and call it empty. */
-async function hidesItsLength(path: string): Promise<boolean> {
-  const file = await open(path, READ_AT_ONCE)
-  try {
-    const { bytesRead } = await file.read(Buffer.alloc(1), 0, 1, 0)
-    return bytesRead > 0 && (await file.stat()).size === 0
-  } finally {
-    await file.close()
-  }
 }
 
 /** The service's own word. A lost answer or an ended session says nothing of the upload. */

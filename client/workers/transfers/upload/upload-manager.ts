@@ -1,4 +1,3 @@
-import { stat } from 'node:fs/promises'
 import { basename } from 'node:path'
 import { ETaskNodeType } from '#shared/enumeration.ts'
 import type { TransferCommands } from '#shared/transfers/commands.ts'
@@ -28,11 +27,12 @@ export class UploadManager extends BaseManager {
     source = 'upload_click',
     winSource = '',
   }: Parameters<TransferCommands['createUploads']>[0]): Promise<TaskRecord[]> {
-    const states = await Promise.all(paths.map(path => stat(path).catch(() => undefined)))
+    const { bytes } = this.context
+    const states = await Promise.all(paths.map(path => bytes.lookAt(path).catch(() => undefined)))
     const tasks = paths.map((path, index) => {
       const state = states[index]
       const base = { name: basename(path), path, dirFid, logParams: { source, win_source: winSource } }
-      if (state?.isDirectory()) return new UploadDirTask(base, this.context)
+      if (state?.isFolder) return new UploadDirTask(base, this.context)
       const { size, mtimeMs, ctimeMs, birthtimeMs } = state ?? {}
       return new UploadFileTask({ ...base, size, mtimeMs, ctimeMs, birthtimeMs }, this.context)
     })
