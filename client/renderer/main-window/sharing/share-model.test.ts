@@ -84,10 +84,20 @@ it('looks at each copied link once, and keeps neither it nor any other text', as
   }
   expect([opened, asked.filter(what => what.startsWith('detail')).length]).toEqual([1, 3])
   expect(state().pwdid).toBe('a')
-  const again = createStore(all)
-  again.dispatch.user.updateUserInfo({ isLogin: true })
-  await again.dispatch.share.onClipboardChange({ text: link('own') })
-  expect(opened).toBe(1)
+})
+
+it('opens after the next sign-in only what that user has not seen', async () => {
+  vi.spyOn(shell.clipboard, 'readText').mockResolvedValue(link('a'))
+  for (const [uid, times] of [
+    ['u1', 1],
+    ['u1', 1],
+    ['u2', 2],
+  ] as const) {
+    const next = createStore(all)
+    next.dispatch.user.updateUserInfo({ isLogin: true, uid })
+    await next.dispatch.share.restore()
+    expect(opened).toBe(times)
+  }
 })
 
 it('asks again about a link that got no answer, but not about a refused one', async () => {

@@ -71,9 +71,9 @@ const ROOT_CRUMB: ShareCrumb = { fid: '0', text: '全部文件' }
 /** More at once only wait for one another. */
 const PAGES_AT_ONCE = 10
 
-/** Copied texts can be secrets, so only the mark of one with a link is kept. */
-async function markOf(text: string): Promise<string> {
-  const digest = await crypto.subtle.digest('SHA-256', new TextEncoder().encode(text))
+/** Copied texts can be secrets, so only the mark of one with a link is kept. What one user has seen is new to the next. */
+async function markOf(text: string, uid: string): Promise<string> {
+  const digest = await crypto.subtle.digest('SHA-256', new TextEncoder().encode(`${uid} ${text}`))
   return new Uint8Array(digest).toHex()
 }
 
@@ -182,13 +182,14 @@ export const shareModel = defineModel({
 
       /** Each text with a link is looked at once, also after a restart. Only an answer of the service counts as a look. */
       async onClipboardChange({ text, notify = true }: { text: string; notify?: boolean }): Promise<void> {
-        if (!store.getState().user.isLogin) return
+        const { isLogin, uid } = store.getState().user
+        if (!isLogin) return
         if (!parseShareLink(text).pwdid) {
           asked = ''
           remember('')
           return
         }
-        const mark = await markOf(text)
+        const mark = await markOf(text, uid)
         if (mark === seen || mark === asked) return
         asked = mark
         const outcome = await share.clipboardChange({ text, notify })
@@ -231,7 +232,7 @@ export const shareModel = defineModel({
 
       /** The user wants to see the share behind a notice now. */
       async reopenModal(text: string): Promise<void> {
-        const mark = await markOf(text)
+        const mark = await markOf(text, store.getState().user.uid)
         if (mark !== seen) await share.onClipboardChange({ text, notify: false })
         const { modals } = store.getState().modal
         const isHidden = modals.some(({ name, visible }) => name === SHARE_LIST && !visible)
