@@ -143,7 +143,8 @@ it('a copied link gets a window, and a refused save says why and what helps', as
   await copyText(main, `看这个：(${linkOf('山谷录音')})`)
   const page = await resourceWindow()
   await page.locator('.target-do').click()
-  await page.waitForSelector('.kit-toast::-p-text(免费离线下载次数已用完，请开通超级会员)')
+  // The main window lies above by now.
+  await main.waitForSelector('.kit-toast::-p-text(免费离线下载次数已用完，请开通超级会员)')
   await page.waitForSelector('.target-do:enabled')
   await main.waitForSelector('.kit-dialog ::-p-text(会员)')
 })

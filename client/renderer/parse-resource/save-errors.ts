@@ -74,10 +74,13 @@ export function saveErrorText(error: any, isSVip: boolean): string {
 
 /** Says why, and opens in the main window what lifts the limit. */
 export async function handleSaveError(error: unknown, occasion: Occasion): Promise<void> {
-  toast.error(saveErrorText(error, occasion.isSVip))
+  const reason = saveErrorText(error, occasion.isSVip)
   const offer = offerFor((error as { code?: unknown } | undefined)?.code, occasion)
-  if (!offer) return
-  // It would lie above what it offers.
+  if (!offer) {
+    toast.error(reason)
+    return
+  }
+  // It would lie above what it offers. The main window then covers it, and has to say why, too.
   await bridge.invoke('private:set-always-on-top', { value: false })
-  await bridge.invoke('sys.evokeMainWindow', { ...offer })
+  await bridge.invoke('sys.evokeMainWindow', { ...offer, reason })
 }

@@ -104,20 +104,22 @@ export const findsModel = defineModel({
 
     const findIn = (tab: number, link: string) => getState().finds[tab]?.list.find(find => find.link === link)
 
-    function offer(name: 'openPay' | 'openCapacity', entry: string): void {
-      const isFresh = Date.now() - lastOffer > OFFER_MS
+    /** Of many saves that were asked for at once, one offers it, however slowly the service refuses them. */
+    function offer(name: 'openPay' | 'openCapacity', entry: string, reason: string, askedAt: number): void {
+      const isFresh = askedAt > lastOffer && Date.now() - lastOffer > OFFER_MS
       lastOffer = Date.now()
-      if (isFresh) bridge.biz.evokeMainWin({ name, entry })
+      // The main window may cover this one, and what it says.
+      if (isFresh) bridge.biz.evokeMainWin({ name, entry, reason })
     }
 
-    function tellFailure(code: unknown, entry: string): void {
+    function tellFailure(code: unknown, entry: string, askedAt: number): void {
       const isSVip = getState().user.userInfo.isSVip ?? false
       const { message, openName } = getCloudSaveErrorInfo(code, isSVip)
       toast.error(message)
       if (!openName) return
       const isTooLarge = code === EOfflineErrorCode.SINGLE_FILE_SIZE_LIMIT
-      if (openName === 'openCapacity') offer(openName, 'space_drivesave')
-      else offer(openName, isTooLarge ? 'drivesave_single_file_size' : entry)
+      if (openName === 'openCapacity') offer(openName, 'space_drivesave', message, askedAt)
+      else offer(openName, isTooLarge ? 'drivesave_single_file_size' : entry, message, askedAt)
     }
 
     async function saveOnce(find: SavedFind, isMultiple: boolean, uid: string) {
@@ -191,7 +193,7 @@ export const findsModel = defineModel({
           console.error('[browser] save', error?.code, error?.message)
           code = error?.code
           // What concerns the last user is not said to the next one.
-          if (code !== undefined && getState().user.uid === uid) tellFailure(code, entry)
+          if (code !== undefined && getState().user.uid === uid) tellFailure(code, entry, startedAt)
         }
         reportFinds(getState(), tab, 'event', 'drivesave_result', {
           ...about,

@@ -13,7 +13,8 @@ function showDownloads(): void {
   goToHash('#/transport/download')
 }
 
-const pay: WindowCommand = ({ entry = 'homepage', hopeTab }) => openPayPanel({ entry, hopeTab })
+const pay: WindowCommand = ({ entry = 'homepage', hopeTab, reason }) =>
+  openPayPanel({ entry, hopeTab, reason })
 
 /** By the name that the other window sends. */
 const commands: Readonly<Record<string, WindowCommand>> = {
