@@ -9,6 +9,8 @@ import type { ScreenClick } from './x11-clicks.ts'
 
 /** Where nobody said how small a window may be. */
 const LEAST_SIDE = 100
+/** Long after a page has usually come, also on a busy machine. */
+const FIRST_PAGE_MS = 5000
 
 export interface WindowParts extends PlaceParts {
   readonly name: string
@@ -199,8 +201,20 @@ export class PageWindow extends PlacedWindow implements ShellWindow {
       prepare: opened => this.#prepare(opened),
     })
     // Closed while it was being opened.
-    if (this.#destroyed) this.opened?.close()
-    else this.wasOpened()
+    if (this.#destroyed) return this.opened?.close()
+    this.wasOpened()
+    this.#insistOnPage(FIRST_PAGE_MS)
+  }
+
+  /** A browser that stood still meanwhile may lose the first page without a word, and the window would stay empty. */
+  #insistOnPage(patience: number): void {
+    const { opened } = this
+    setTimeout(() => {
+      if (!opened || this.opened !== opened || opened.bridge.hasDocument) return
+      this.#parts.log('warn', `The page ${this.#address} has not come and is asked for again`)
+      opened.bridge.session.tell('Page.navigate', { url: `${ORIGIN}/${this.#address}` })
+      this.#insistOnPage(patience * 2)
+    }, patience).unref()
   }
 
   #prepare(opened: OpenedWindow): void {
