@@ -299,6 +299,7 @@ it('shows pictures one after the other, and drops only what was deleted', async 
 
   await fault('delete', { status: 500 })
   await main.locator('.delete-icon').click()
+  await main.waitForSelector(`::-p-text(确认删除“${pictures[1]}”？)`)
   await main.locator('.confirm-default-ok').click()
   await says('删除失败，请重试')
   await shown(pictures[1])

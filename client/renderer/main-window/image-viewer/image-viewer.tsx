@@ -129,7 +129,7 @@ export function ImageViewer({
   }
 
   async function remove() {
-    const outcome = await method.delete?.([file.fid])
+    const outcome = await method.delete?.([file.fid], { name: file.file_name })
     root.current?.focus()
     if (outcome !== 'deleted') return
     const next = neighbour('after') ?? neighbour('before')
