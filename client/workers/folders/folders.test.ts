@@ -146,6 +146,7 @@ describe('what is found', () => {
     symlinkSync(home, join(root, 'a/home'))
     symlinkSync('..', join(root, 'a/b/up'))
     symlinkSync('nowhere', join(root, 'broken.txt'))
+    symlinkSync('circle.txt', join(root, 'circle.txt'))
     symlinkSync('b/x.txt', join(root, 'a/link.txt'))
     execFileSync('mkfifo', [join(root, 'pipe.txt')])
     chmodSync(join(root, 'closed'), 0)
@@ -213,15 +214,31 @@ describe('changes', () => {
     await expect.poll(() => seen.unreadable).toEqual([])
   })
 
-  it('end the trouble with what could not be read', async () => {
-    plant('a.txt')
-    symlinkSync('endless', join(root, 'endless'))
+  it('include folders too deep to be asked for', async () => {
+    const levels = Array(9).fill('x'.repeat(250)).join('/')
+    plant(`${levels}/a.txt`)
     const seen = follow()
     await seen.scanned()
-    expect(seen.unreadable).toEqual([{ path: 'endless', code: 'ELOOP' }])
-    rmSync(join(root, 'endless'))
-    plant('endless/b.txt')
-    await expect.poll(() => seen.found.has('endless/b.txt')).toBe(true)
+    const [elsewhere, within] = [join(home, 'else'), join(root, levels, 'else')]
+    mkdirSync(join(elsewhere, levels), { recursive: true })
+    renameSync(elsewhere, within)
+    try {
+      await expect.poll(() => seen.unreadable).toMatchObject([{ code: 'ENAMETOOLONG' }])
+    } finally {
+      // Nor could it be removed there.
+      renameSync(within, elsewhere)
+    }
+  })
+
+  it('end the trouble with what could not be read', async () => {
+    plant('a.txt')
+    symlinkSync('x'.repeat(300), join(root, 'long'))
+    const seen = follow()
+    await seen.scanned()
+    expect(seen.unreadable).toEqual([{ path: 'long', code: 'ENAMETOOLONG' }])
+    rmSync(join(root, 'long'))
+    plant('long/b.txt')
+    await expect.poll(() => seen.found.has('long/b.txt')).toBe(true)
     await expect.poll(() => seen.unreadable).toEqual([])
   })
 

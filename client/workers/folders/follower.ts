@@ -234,9 +234,15 @@ export class Follower {
   }
 
   private enter(dir: string, around: Around, live: boolean): void {
-    const state = folderState(join(this.root, dir))
+    let state: Stats | undefined
+    try {
+      state = statSync(join(this.root, dir), { throwIfNoEntry: false })
+    } catch (error) {
+      this.fail(dir, error)
+      return
+    }
     if (!state) this.checkName(dir)
-    if (!state || this.forbiddenStates.some(one => one?.ino === state.ino && one.dev === state.dev)) return
+    if (!state?.isDirectory() || this.forbiddenStates.some(one => one?.ino === state.ino && one.dev === state.dev)) return
     this.queue.push({ dir, around: { dev: state.dev, ino: state.ino, next: around }, live })
   }
 
@@ -294,7 +300,8 @@ export class Follower {
 
   private fail(path: string, error: unknown): void {
     const { code = 'UNKNOWN' } = error as NodeJS.ErrnoException
-    if (code === 'ENOENT' || code === 'ENOTDIR') return
+    // A link that leads back to itself leads nowhere, as a broken one does.
+    if (code === 'ENOENT' || code === 'ENOTDIR' || code === 'ELOOP') return
     // What stands for a byte that is no text takes three, so such a name may be too long to ask for.
     this.leaveOut(path, code === 'ENAMETOOLONG' && path.includes(NO_LETTER) ? NO_NAME : code)
   }
