@@ -75,6 +75,16 @@ it('a folder is added, followed, opened, found in the drive, and let go', async 
 
   await main.locator('.primary-navigation-box ::-p-text(备份)').click()
   await main.locator('.backup-common-header-title ::-p-text(自动备份)').click()
+  const setCapacity = (total_capacity: number) =>
+    running.cloud.steer.post(`/accounts/${UID}`, { total_capacity })
+  await setCapacity(1)
+  await main.evaluate(() => store.dispatch.user.fetchMemberInfo())
+  await seen('备份失败，流量不足')
+  await main.locator('.cashier-close').click()
+  await setCapacity(1e12)
+  await main.locator('.backup-item .task-status').hover()
+  await main.locator('.backup-item ::-p-text(重试备份)').click()
+  await seen('备份完成')
   await main.locator('.backup-trash').click()
   await main.locator('.remove-backup-modal .close-btn').click()
   await seen('暂无备份文件')
@@ -92,6 +102,12 @@ it('one click backs up what the client knows; the settings say what, when, and e
   const group = (name: string) => `.backup-group:has(.backup-switch[aria-label="${name}"])`
   await settings.locator(`${group('桌面备份')} .backup-group-title`).click()
   await settings.locator(`${group('桌面备份')} .timing-card:last-child`).click()
+  const end = (part: string) => `${group('桌面备份')} select[aria-label="结束时间：${part}"]`
+  await settings.waitForSelector(end('分'))
+  await settings.select(end('分'), '30')
+  await settings.select(end('时'), '20')
+  // The window begins at 20:00.
+  await settings.waitForSelector(`${end('分')} option[value="0"]:disabled`)
   await settings.locator(`${group('桌面备份')} .timing-row input[aria-label="每隔"]`).click()
   await settings.locator(`${group('桌面备份')} .backup-switch`).click()
   await settings.waitForSelector('::-p-text(桌面备份开启成功)')

@@ -4,7 +4,7 @@ import {
   type BackupResult,
   EBackupDetailTab,
 } from '#shared/backup/commands.ts'
-import type { EBackupType } from '#shared/backup/kinds.ts'
+import { BACKUP_DIR_CAPACITY_CODE, type EBackupType } from '#shared/backup/kinds.ts'
 import type { SniffedFolders } from '#shared/backup/sniffed.ts'
 import {
   baseName,
@@ -228,7 +228,11 @@ export const backupTaskModel = defineModel({
         detail.show(range),
 
       pauseOne: (task: TaskRecord): Promise<void> => askEngine('pauseBackup', choice(task)),
-      resumeOne: (task: TaskRecord): Promise<void> => askEngine('resumeBackup', choice(task)),
+      resumeOne(task: TaskRecord): Promise<void> {
+        // He may have bought more of it on his phone.
+        if (task.errorInfo?.code === BACKUP_DIR_CAPACITY_CODE) void dispatch.user.fetchMemberInfo()
+        return askEngine('resumeBackup', choice(task))
+      },
       /** A failed file, until it changes. */
       removeFile: ({ id, pid }: TaskRecord): Promise<void> =>
         askEngine('removeBackupFiles', { folder: pid, ids: [id] }),

@@ -84,9 +84,9 @@ export function BackupTimingPicker({ type, preference, change }: BackupTimingPic
           <div className={clsx('timing-row', mode !== DAILY_UPDATE && 'dimmed')}>
             {row(DAILY_UPDATE, '每天')}
             每天
-            <TimeField label="开始时间" time={start} onChange={setStart} />
+            <TimeField label="开始时间" time={start} other={end} onChange={setStart} />
             至
-            <TimeField label="结束时间" time={end} onChange={setEnd} />
+            <TimeField label="结束时间" time={end} other={start} onChange={setEnd} />
             进行备份
           </div>
           <div className={clsx('timing-row', mode !== INTERVAL_UPDATE && 'dimmed')}>
@@ -109,10 +109,12 @@ export function BackupTimingPicker({ type, preference, change }: BackupTimingPic
 interface TimeFieldProps {
   readonly label: string
   readonly time: TimeOfDay
+  /** The window's other end, which this one can't be. */
+  readonly other: TimeOfDay
   readonly onChange: (time: TimeOfDay) => void
 }
 
-function TimeField({ label, time, onChange }: TimeFieldProps) {
+function TimeField({ label, time, other, onChange }: TimeFieldProps) {
   return (
     <span className="time-field">
       <NumberField
@@ -127,6 +129,7 @@ function TimeField({ label, time, onChange }: TimeFieldProps) {
         label={`${label}：分`}
         value={time.minute}
         values={numbers(0, 59)}
+        barred={time.hour === other.hour ? other.minute : undefined}
         show={twoDigits}
         onChange={minute => onChange({ ...time, minute })}
       />
@@ -138,15 +141,16 @@ interface NumberFieldProps {
   readonly label: string
   readonly value: number
   readonly values: readonly number[]
+  readonly barred?: number | undefined
   readonly show?: (value: number) => string
   readonly onChange: (value: number) => void
 }
 
-function NumberField({ label, value, values, show = String, onChange }: NumberFieldProps) {
+function NumberField({ label, value, values, barred, show = String, onChange }: NumberFieldProps) {
   return (
     <select aria-label={label} value={value} onChange={({ target }) => onChange(Number(target.value))}>
       {values.map(one => (
-        <option key={one} value={one}>
+        <option key={one} value={one} disabled={one === barred}>
           {show(one)}
         </option>
       ))}
