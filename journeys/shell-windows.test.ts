@@ -129,6 +129,17 @@ it('lets the user draw the edges of a window, down to its smallest size', async 
   await fixed.destroy()
 })
 
+it('opens no larger than its screen, unless its page can not do with less', async () => {
+  const large = { width: 9000, height: 8000 }
+  const { window: fixed } = await test.open({ ...large, resizable: false })
+  expect(fixed.bounds()).toMatchObject(large)
+  await fixed.destroy()
+  const { window: flexible } = await test.open({ ...large, resizable: false, minWidth: 600, minHeight: 300 })
+  const { workArea } = await test.shell.windows.displayAt(flexible.bounds())
+  expect(flexible.bounds()).toEqual(workArea)
+  await flexible.destroy()
+})
+
 it('asks before a window closes that nobody has touched', async () => {
   const { window, page } = await test.open()
   window.once('close', event => {

@@ -13,7 +13,7 @@ export interface PlaceParts {
   /** null without a display, or where the window manager can't be asked. */
   readonly desktop: Desktop | null
   readonly visibleWindows: boolean
-  /** On its screen, and no larger than there is room if the user may size it. */
+  /** On its screen, and no larger than there is room if the user may size it, or if it has a least size. */
   place(options: WindowOptions, size: { width: number; height: number }): Promise<Bounds>
   focused(window: PlacedWindow): void
   hasFocus(window: PlacedWindow): boolean

@@ -139,12 +139,12 @@ export class WindowList
   }
 
   async #place(options: WindowOptions, size: { width: number; height: number }): Promise<Bounds> {
-    const { resizable, minWidth = 0, minHeight = 0 } = options
+    const { resizable, minWidth, minHeight } = options
     const over = options.parent?.bounds()
     const { workArea } = over ? await this.displayAt(over) : (await this.#screens())[0]!
     const around = over ?? workArea
-    const fits = (side: number, room: number, min: number) =>
-      resizable === false ? side : Math.max(min, Math.min(side, room))
+    const fits = (side: number, room: number, min = resizable === false ? side : 0) =>
+      Math.max(min, Math.min(side, room))
     const width = fits(size.width, workArea.width, minWidth)
     const height = fits(size.height, workArea.height, minHeight)
     const middle = (start: number, room: number, taken: number, min: number, max: number) =>

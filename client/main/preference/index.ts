@@ -18,6 +18,9 @@ export async function openModalPreference(
   await windowManager.createSubWindow(PageUrlMap.preference, query, {
     width: 720,
     height: 460,
+    // Its tabs scroll where the screen has less room, as at twice the scale.
+    minWidth: 600,
+    minHeight: 300,
     shaped: true,
     ...(parent && { parent }),
   })
