@@ -242,7 +242,11 @@ export class Follower {
       return
     }
     if (!state) this.checkName(dir)
-    if (!state?.isDirectory() || this.forbiddenStates.some(one => one?.ino === state.ino && one.dev === state.dev)) return
+    if (
+      !state?.isDirectory() ||
+      this.forbiddenStates.some(one => one?.ino === state.ino && one.dev === state.dev)
+    )
+      return
     this.queue.push({ dir, around: { dev: state.dev, ino: state.ino, next: around }, live })
   }
 
