@@ -1,11 +1,13 @@
 import { closeSync, fstatSync, mkdirSync, openSync, renameSync, writeSync } from 'node:fs'
 import { dirname } from 'node:path'
 import { formatWithOptions } from 'node:util'
-import { hideSecrets } from './hide-secrets.ts'
+import { maskSecrets } from '#shared/request/mask.ts'
 
 type LogLevel = 'info' | 'warn' | 'error'
 
 const MAX_BYTES = 5 * 1024 * 1024
+/** Of one line: whole answers of a service tell no more. */
+const MOST_LETTERS = 100_000
 const OLD_FILES = 3
 
 /**
@@ -23,13 +25,12 @@ export class LogFile {
     this.maxBytes = maxBytes
   }
 
-  /** Never throws: neither a full disk nor a text too long for the filter may stop what is being logged. */
+  /** Never throws: a full disk may not stop what is being logged. */
   write(level: LogLevel, scope: string, args: readonly unknown[]): void {
     try {
-      const text = hideSecrets(
-        formatWithOptions({ depth: 5, breakLength: Number.POSITIVE_INFINITY }, ...args),
-      )
-      const line = Buffer.from(`${new Date().toISOString()} ${level}${scope && ` (${scope})`} ${text}\n`)
+      const text = formatWithOptions({ depth: 5, breakLength: Number.POSITIVE_INFINITY }, ...args)
+      const shown = maskSecrets(text.slice(0, MOST_LETTERS))
+      const line = Buffer.from(`${new Date().toISOString()} ${level}${scope && ` (${scope})`} ${shown}\n`)
       if (this.file !== null && this.size > 0 && this.size + line.length > this.maxBytes) this.startAnew()
       this.file ??= this.open()
       this.size += writeSync(this.file, line)

@@ -2,7 +2,6 @@ import { closeSync, mkdtempSync, readdirSync, readFileSync, rmSync } from 'node:
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { afterEach, beforeEach, expect, it } from 'vitest'
-import { hideSecrets } from './hide-secrets.ts'
 import { LogFile } from './log-file.ts'
 
 let folder: string
@@ -24,12 +23,13 @@ it('tells time, level and scope of each line, and removes the oldest files', () 
   )
 })
 
-it('holds nobody up with a text that is too long for it', () => {
+it('cuts endless texts', () => {
   const file = new LogFile(join(folder, 'main.log'))
-  file.write('info', '', [`token="${'x'.repeat(40_000_000)}"`])
-  file.write('info', '', ['after'])
+  file.write('info', '', ['answer', 'x'.repeat(40_000_000)])
   file.close()
-  expect(readFileSync(file.path, 'utf8')).toMatch(/ after\n$/)
+  const written = readFileSync(file.path, 'utf8')
+  expect(written).toMatch(/ answer x+\n$/)
+  expect(written.length).toBeLessThan(1_000_000)
 })
 
 it('holds nobody up when its disk fails, and goes on when it can', () => {
@@ -42,16 +42,32 @@ it('holds nobody up when its disk fails, and goes on when it can', () => {
   expect(readFileSync(file.path, 'utf8').match(/\w+$/gm)).toEqual(['before', 'after'])
 })
 
-it.each([
-  [
-    "{ uid: 'u1', pus: 'k=3', sToken: 'x\\'y', name: 'a' }",
-    "{ uid: 'u1', pus: '***', sToken: '***', name: 'a' }",
-  ],
-  ['{"accessToken":"abc","size":1}', '{"accessToken":"***","size":1}'],
-  ['cookie: __uid=1; __pus=abc', 'cookie: ***'],
-  ['__uid=1; __pus=abc; x=1', '__uid=1; __pus=***; x=1'],
-  ['https://a.test/x?service_ticket=abc&fr=pc', 'https://a.test/x?service_ticket=***&fr=pc'],
-  ['status: 3, list=4', 'status: 3, list=4'],
-])('%s is written as %s', (text, written) => {
-  expect(hideSecrets(text)).toBe(written)
+it('keeps secrets out of the file, however they come', () => {
+  const file = new LogFile(join(folder, 'main.log'))
+  const error = Object.assign(new Error('GET http://me:S1@proxy.test:80/'), {
+    url: 'https://a.test/s/1?pwd=S2',
+  })
+  file.write('info', '', [
+    '[api]',
+    { uid: 'u1', pus: 'S=3', sToken: "S'4", headers: { cookie: 'S=5' }, size: 1 },
+  ])
+  file.write('info', '', [
+    '[copied] 链接 https://a.test/s/1 提取码：S6',
+    'token="S8" count=3',
+    '{"stoken":"S7","size":2}',
+    error,
+  ])
+  file.close()
+  const written = readFileSync(file.path, 'utf8')
+  expect(written).not.toMatch(/S\W?\d/)
+  for (const kept of [
+    "uid: 'u1'",
+    'size: 1',
+    '链接 https://a.test/s/1 ',
+    '"size":2',
+    'count=3',
+    'http://proxy.test:80/',
+  ]) {
+    expect(written).toContain(kept)
+  }
 })

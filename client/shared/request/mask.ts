@@ -17,7 +17,7 @@ const SECRET_NAME = new RegExp(
     '^(mobile)?kps$',
     '^(parse|speedup)_session$',
     '^(sign|signature|policy|credential)$|_signature$|_credential$',
-    '^auth_(key|info)$|accesskeyid$|secret$',
+    '^auth_(key|info)$|accesskeyid$|^cipherkey$|^secret|secret$',
   ].join('|'),
 )
 
@@ -41,7 +41,7 @@ export function maskSecrets<T>(value: T): T {
 /** Keeps the query of the operator's own interfaces without its secrets, and cuts every other. */
 export function maskUrl(url: string): string {
   if (!/[?#@]/.test(url)) return url
-  const bare = url.replace(/^(\w+:\/\/)[^/?#@]*@/, '$1')
+  const bare = url.replace(/^(\w+:\/\/)[^/?#]*@/, '$1')
   const cut = bare.search(/[?#]/)
   if (cut < 0) return bare
   const isOwn = bare.startsWith('/') || isServiceAddress(bare)
@@ -112,9 +112,11 @@ function maskText(text: string): string {
         /\b((?:https?|ftp)%3A%2F%2F[^\s"'<>\\&%]*(?:%(?!3F|23)[^\s"'<>\\&%]*)*)%(?:3F|23)[^\s"'<>\\&]*/gi,
         '$1',
       )
-      .replace(/\b((?:proxy-)?authorization|(?:set-)?cookie):[^\r\n]*/gi, `$1: ${MASK}`)
-      .replace(/"([\w-]+)(\\*"\s*:\s*\\*")(?:\\.|[^"\\])*/g, (all, name, between) =>
-        isSecret(name) ? `"${name}${between}${MASK}` : all,
+      .replace(/\b((?:proxy-)?authorization|(?:set-)?cookie):(?!\s*['"`])[^\r\n]*/gi, `$1: ${MASK}`)
+      // Of JSON, and of records as the log writes them.
+      .replace(
+        /(?<![\w-])([\w-]+)(\\*['"]?\s*[:=]\s*\\*(['"`]))(?:\\.|(?!\3)[^\\])*/g,
+        (all, name, between) => (isSecret(name) ? `${name}${between}${MASK}` : all),
       ),
   )
 }
