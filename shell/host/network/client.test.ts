@@ -4,15 +4,12 @@ import { pipeline, Readable } from 'node:stream'
 import { brotliCompressSync, gzipSync } from 'node:zlib'
 import { afterAll, beforeAll, describe, expect, it } from 'vitest'
 import type { HttpClient, HttpRequest, NetworkHandover } from '../types.ts'
-import { Client } from './client.ts'
-import { CookieStore } from './cookies.ts'
-import { Hooks } from './hooks.ts'
 import { bodyOf, startTestService, type TestService } from './test-service.ts'
 import { openThreadClients, type ThreadClients } from './threads.ts'
 
 const BIG = 64 * 1024 * 1024
 const TEXT = '网盘'.repeat(1000)
-const BOMB = gzipSync(Buffer.alloc(16 * 1024 * 1024))
+const BOMB = Buffer.concat(Array(200).fill(gzipSync(Buffer.alloc(1024 * 1024))))
 
 let service: TestService
 let handover: NetworkHandover
@@ -196,13 +193,8 @@ it('unpacks what was sent in compressed form, unless the caller asked for it tha
 })
 
 it.each(['/bomb', '/endless'])('gives up an answer that would fill the memory: %s', async path => {
-  const log = () => {}
-  const parts = { network: {}, trust: () => undefined, hooks: new Hooks(log) }
-  const cookies = new CookieStore({ hosts: [], log })
-  const client = new Client({ ...parts, cookies }, { connections: 'shared', mostBytes: 1024 * 1024 })
-  const answer = client.request({ url: service.http('localhost') + path, timeout: 5000 })
+  const answer = clients.http.request({ url: service.http('localhost') + path, timeout: 20_000 })
   await expect(answer).rejects.toMatchObject({ code: 'TOO_LARGE' })
-  await client.close()
 })
 
 it('sends a body piece by piece', async () => {

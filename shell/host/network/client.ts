@@ -1,4 +1,3 @@
-import { constants } from 'node:buffer'
 import { createRequire } from 'node:module'
 import type { BlockList } from 'node:net'
 import { pipeline, Readable } from 'node:stream'
@@ -19,6 +18,8 @@ const CONNECT_TIMEOUT_MS = 15_000
 // A service may think long about a big request; a body that has begun should not pause for long.
 const SILENCE_BEFORE_ANSWER_MS = 120_000
 const SILENCE_IN_BODY_MS = 60_000
+/** Of a whole answer, unpacked: a few MB can hold what fills the memory. */
+const MOST_BYTES = 128 * 1024 * 1024
 /** A timer is never that late by itself. */
 const HELD_UP_MS = 500
 
@@ -37,8 +38,6 @@ interface ClientSettings {
   readonly limit?: number
   /** Addresses to which it never connects, whatever name led there. */
   readonly refused?: BlockList
-  /** The largest answer, unpacked: a few MB can hold what fills the memory. Usually as much as a text can hold. */
-  readonly mostBytes?: number
 }
 
 type Body = string | Uint8Array | AsyncIterable<Uint8Array>
@@ -67,14 +66,13 @@ export class Client implements HttpClient {
 
   async request(request: HttpRequest): Promise<HttpResponse> {
     const answer = await this.#send(request, request.method === 'HEAD' ? undefined : 'gzip, br')
-    const { mostBytes = constants.MAX_STRING_LENGTH } = this.#settings
-    const body = await answer.exchange.whole(mostBytes)
+    const body = await answer.exchange.whole(MOST_BYTES)
     const encoding = body.length > 0 ? answer.encoding : undefined
     if (!encoding) return { ...answer.response, body }
     try {
       return {
         ...answer.response,
-        body: await DECODERS[encoding].whole(body, { maxOutputLength: mostBytes }),
+        body: await DECODERS[encoding].whole(body, { maxOutputLength: MOST_BYTES }),
       }
     } catch (error) {
       throw networkError(error, answer.where)
