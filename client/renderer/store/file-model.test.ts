@@ -144,6 +144,15 @@ it('asks again for a page that failed, and keeps the selection over further page
   expect(asked.filter(about => about.includes('_page=2'))).toHaveLength(2)
 })
 
+it.each([null, { fid: 'b9', file_name: {} }])(
+  'says that a list with %j in it failed, and draws none of it',
+  async entry => {
+    drive['b']!.push(entry as unknown as Entry)
+    expect(await open('b')).toBe(false)
+    expect(all()).toMatchObject({ list: [], error: { page: 1 } })
+  },
+)
+
 it('goes on when the next page is wanted at the very moment one has come', async () => {
   const { file } = store.dispatch
   await open('a')

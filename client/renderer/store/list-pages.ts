@@ -46,5 +46,8 @@ export function readPage<Row = DriveFile>({ data, metadata }: ListAnswer<Row>) {
   // A gateway's text in place of the service's record: an empty folder would be a lie.
   if (typeof data !== 'object' || data === null) throw new Error('The answer holds no list')
   const rows = data.list ?? []
+  // One name that is no text would end the page that draws it.
+  if (rows.some(row => typeof ((row as DriveFile).file_name ?? '') !== 'string'))
+    throw new TypeError('A name in the list is no text')
   return { rows, total: metadata?._total ?? rows.length }
 }
