@@ -30,6 +30,8 @@ export abstract class DirTask extends BaseTask {
   /** Rows in the list "found". */
   protected foundNum = 0
   private listing: AbortController | undefined
+  /** Failures of which nobody knows yet whether all others would share them. */
+  private doubts = 0
   private costAtStart = 0
 
   constructor(record: TaskSource, context: TaskContext, kind: TransferKind) {
@@ -121,7 +123,7 @@ export abstract class DirTask extends BaseTask {
   /** One step of its queue; called whenever a child has left its stage. */
   updateQueue(): void {
     if (this.status === ETaskStatus.INIT) return
-    for (let free = this.q.update(); free > 0; free--) {
+    for (let free = this.doubts > 0 ? 0 : this.q.update(); free > 0; free--) {
       if (this.autoReplenish && this.q.needReplenishQueue()) this.replenishQueue()
       const task = this.q.shift()
       if (!task) break
@@ -177,12 +179,15 @@ export abstract class DirTask extends BaseTask {
     this.emit('stage')
   }
 
-  /** Ends with the first failure that all others would share. */
+  /** Ends with the first failure that all others would share; until that is clear, no other child begins. */
   private async stopFor(error: BizError): Promise<void> {
+    this.doubts++
     const cause = (await this.findCommonCause(error)) ?? ((await isForNetwork(error)) ? error : undefined)
-    if (!cause || !WORKING_STATUSES.includes(this.status)) return
-    this.pause()
-    this.errorTask(cause)
+    this.doubts--
+    if (cause && WORKING_STATUSES.includes(this.status)) {
+      this.pause()
+      this.errorTask(cause)
+    } else this.emit('stage')
   }
 
   protected async findCommonCause(_error: BizError): Promise<BizError | undefined> {
@@ -238,7 +243,7 @@ export abstract class DirTask extends BaseTask {
 
   /** No child is at work, and none will be taken by itself. */
   private isOverStatus(): boolean {
-    return this.workingNum === 0 && (this.rawNum === 0 || !this.autoReplenish)
+    return this.workingNum + this.doubts === 0 && (this.rawNum === 0 || !this.autoReplenish)
   }
 
   private childrenFailed(): BizError {

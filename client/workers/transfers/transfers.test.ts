@@ -345,6 +345,40 @@ describe('an engine', () => {
     await engine.close()
   })
 
+  it('begins no further file of a folder until it is clear whether the network is gone for all', async () => {
+    const question = Promise.withResolvers<never>()
+    configureRequests({ http: { request: () => question.promise }, platform: 'linux' })
+    const lost = new BizError({ code: 'NET_ERROR' })
+    const download: ByteThreads['download'] = () => {
+      return { outcome: Promise.resolve([lost]), closed: Promise.resolve() }
+    }
+    const about = { taskType: ETaskType.DOWNLOAD, savePath: folder, size: 9e6 }
+    const dir = { nodeType: ETaskNodeType.DIR, initStart: true, initFinish: true, isListed: true }
+    const database = new TaskDatabase(databaseFile())
+    void database.putTask('download', { ...about, ...dir, id: 'p', name: 'p', path: join(folder, 'p') })
+    const initData = { download_url: 'http://127.0.0.1/f' }
+    const children = Array.from({ length: 9 }, (_, at) => {
+      return { ...about, id: `${at}`, name: `${at}`, path: join(folder, 'p', `${at}`), initData }
+    })
+    void database.addChildren('p', children)
+    database.close()
+    const failed: string[] = []
+    const engine = openEngine(
+      event => {
+        if (event.name === 'error') failed.push(...event.tasks.map(({ id }) => id))
+      },
+      { download },
+    )
+    await engine.call('resume', { kind: 'download' })
+    await vi.waitFor(() => expect(failed).toHaveLength(3))
+    // So long the others would need.
+    await new Promise(done => setTimeout(done, 500))
+    question.reject(new Error('no network'))
+    await vi.waitFor(() => expect(failed).toContain('p'))
+    expect(engine.downloads.records()).toMatchObject([{ errorNum: 3, errorInfo: { code: 'NET_ERROR' } }])
+    await engine.close()
+  })
+
   it('goes on with a file that was replaced in the drive while it came down', async () => {
     const jobs: DownloadJob[] = []
     const download: ByteThreads['download'] = (job, { onProgress }, signal) => {
