@@ -34,11 +34,7 @@ it('a link that is clicked anywhere brings the client, whether it runs, is close
     const words = ['--data', dataDir, '--demo', '--action=save_to', magnet('a')]
     const first = spawn(process.execPath, [script, ...words], { stdio: 'ignore' })
     const ended = once(first, 'exit')
-    await until(
-      'the link, once somebody is signed in',
-      async () => (await parsed().catch(() => 0)) > 0,
-      60_000,
-    )
+    await until('the link, once somebody is signed in', async () => (await parsed().catch(() => 0)) > 0)
     const entry = join(home, 'config/autostart/vemlo-cloud-drive.desktop')
     await until('the entry that starts with the computer', () => existsSync(entry))
     const handler = () =>
@@ -57,19 +53,15 @@ it('a link that is clicked anywhere brings the client, whether it runs, is close
 
     const before = await parsed()
     await click(magnet('b'))
-    await until('a link for the client that runs', async () => (await parsed()) > before, 60_000)
+    await until('a link for the client that runs', async () => (await parsed()) > before)
 
     first.kill('SIGTERM')
     expect(await ended).toEqual([0, null])
     await click(magnet('c'))
-    await until(
-      'the client that the link has started',
-      async () => (await parsed().catch(() => 0)) > 0,
-      60_000,
-    )
+    await until('the client that the link has started', async () => (await parsed().catch(() => 0)) > 0)
     const starter = starterOf(dataDir)
     process.kill(starter, 'SIGTERM')
-    await until('its end', () => !existsSync(`/proc/${starter}`), 30_000)
+    await until('its end', () => !existsSync(`/proc/${starter}`))
   } finally {
     vi.unstubAllEnvs()
     await rm(home, { recursive: true, force: true, maxRetries: 5 })

@@ -53,22 +53,23 @@ const received = (...fid_list: string[]): NotificationPayload => ({
 })
 
 it('further received files join those that are shown, and the window keeps its corner', async () => {
+  const { workArea } = await test.shell.windows.displayAt({ x: 0, y: 0 })
+  const place = { right: workArea.x + workArea.width - 14, bottom: workArea.y + workArea.height - 10 }
   await tell(received('a'))
-  const before = corner()
-  expect(before.height).toBe(178)
-  await tell(received('b'))
   // The page may still tell of the size before.
-  await expect.poll(corner).toEqual({ ...before, height: 298 })
+  await expect.poll(corner).toEqual({ ...place, height: 178 })
+  await tell(received('b'))
+  await expect.poll(corner).toEqual({ ...place, height: 298 })
 })
 
 it('received files wait for another notice to leave, and others are not told late', async () => {
   await tell({ type: 'downloadFinish', content: 'a.txt' })
   for (const notice of [received('a'), { type: 'uploadFinish' } as const, received('b')]) await tell(notice)
   const first = shown()
-  expect(first!.bounds().height).toBe(184)
+  await expect.poll(() => corner().height).toBe(184)
   await first!.close()
   await until('the received files', () => shown() !== first && shown()?.isVisible())
-  expect(shown()!.bounds().height).toBe(298)
+  await expect.poll(() => corner().height).toBe(298)
   const last = shown()
   await last!.close()
   await expect(until('a further notice', () => shown() !== null, 500)).rejects.toThrow()
@@ -77,6 +78,8 @@ it('received files wait for another notice to leave, and others are not told lat
 it('stays while the pointer rests on it, also when there is more to read', async () => {
   await tell({ type: 'uploadFinish', content: 'a.txt' })
   const page = await test.page(shown()!)
+  // It notices no pointer before.
+  await page.waitForSelector('::-p-text(a.txt)')
   // Three seconds are 150 ms here.
   await page.evaluate(() => {
     const { setTimeout } = globalThis

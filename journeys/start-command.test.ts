@@ -30,7 +30,7 @@ function start(folder = dataDir) {
 
 it('runs cloud and client, tells a second start so, ends both, and starts again at once', async () => {
   const first = start()
-  await until('the client', () => first.said().includes('without visible windows'), 45_000)
+  await until('the client', () => first.said().includes('without visible windows'))
   const { control } = JSON.parse(await readFile(join(dataDir, 'environment.json'), 'utf8'))
   const ask = () => fetch(`${control.address}/qr`, { headers: { 'x-control-token': control.token } })
   expect((await ask()).status).toBe(200)
@@ -45,7 +45,7 @@ it('runs cloud and client, tells a second start so, ends both, and starts again 
   // Who is too quick waits until the first one has stored everything.
   const third = start()
   expect(await first.exit).toEqual([0, null])
-  await until('the next client', () => third.said().includes('without visible windows'), 45_000)
+  await until('the next client', () => third.said().includes('without visible windows'))
   third.child.kill('SIGTERM')
   expect(await third.exit).toEqual([0, null])
   await expect(ask()).rejects.toThrow()
@@ -57,7 +57,7 @@ it('a new version that does not start gives way to the one before', async () => 
   await writeFile(join(broken, 'package.json'), '{ "version": "9.9.9", "type": "module" }')
   await writeFile(join(broken, 'client/main/index.ts'), 'throw new Error("broken")')
   const { child, exit, said } = start()
-  await until('the client', () => said().includes('without visible windows'), 45_000)
+  await until('the client', () => said().includes('without visible windows'))
   expect(said()).toContain('Version 9.9.9 does not start')
   child.kill('SIGTERM')
   expect(await exit).toEqual([0, null])

@@ -132,7 +132,7 @@ describe('a folder', () => {
     expect(announced.every(({ url }) => /[?&]mi=(&|$)/.test(url))).toBe(true)
 
     await plant('new.txt')
-    await until('the new file', () => rowOf('new.txt'), 30_000)
+    await until('the new file', () => rowOf('new.txt'))
     await plant('a.txt', 'as it is now')
     await until('the new version', () => rowOf('a.txt')?.content === hash('as it is now'))
     expect(rowOf('a.txt')).toMatchObject({ version: 2 })
@@ -182,7 +182,7 @@ describe('a folder', () => {
     // The client has looked at it by then.
     await wait(3000)
     await cloud.steer.send('DELETE', '/faults')
-    await until('this content', () => rowOf('container.bin')?.content === hash(content), 20_000)
+    await until('this content', () => rowOf('container.bin')?.content === hash(content))
     await client.stands(ETaskStatus.FINISH)
   })
 

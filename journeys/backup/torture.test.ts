@@ -112,7 +112,8 @@ it.each([
       (await user.folders()).filter(({ path, status, counts: { all, finish } }) => {
         return existsSync(path) && (status !== ETaskStatus.FINISH || finish !== all)
       })
-    await until('all folders to be done', async () => (await standing()).length === 0, 20_000).catch(
+    // A file whose last answer got lost is asked for again after as long a pause as any other.
+    await until('all folders to be done', async () => (await standing()).length === 0, PATIENCE_MS).catch(
       async error => {
         throw new Error(`${error.message}: ${JSON.stringify(await standing())}`)
       },
@@ -122,7 +123,7 @@ it.each([
       for (const [path, hash] of await contentsOf(user.desktop)) expect(desktop.get(path), path).toBe(hash)
     }
   },
-  SECONDS * 1000 + PATIENCE_MS + 60_000,
+  SECONDS * 1000 + 2 * PATIENCE_MS + 60_000,
 )
 
 async function start(work: BackupWork): Promise<ChildProcess> {

@@ -2,6 +2,8 @@ import { setTimeout as wait } from 'node:timers/promises'
 
 /** The first start of a browser takes a second, and twenty where many others work. */
 export const PATIENCE_MS = 60_000
+/** Most look for a moment, some wait for seconds themselves. */
+const LONGEST_LOOK_MS = 5000
 
 /** Waits until `look` finds something: anything but null, undefined and false. */
 export async function until<T>(
@@ -9,9 +11,10 @@ export async function until<T>(
   look: () => T | Promise<T>,
   patience = PATIENCE_MS,
 ): Promise<NonNullable<T>> {
-  const end = Date.now() + patience
+  let left = patience
   let last: unknown
-  while (Date.now() < end) {
+  while (left > 0) {
+    const before = Date.now()
     try {
       const found = await look()
       if (found !== null && found !== undefined && found !== false) return found as NonNullable<T>
@@ -20,6 +23,8 @@ export async function until<T>(
       last = error
     }
     await wait(25)
+    // A machine that stood still meanwhile has given nobody time.
+    left -= Math.min(Date.now() - before, LONGEST_LOOK_MS)
   }
   throw new Error(`Waited in vain for ${what}`, { cause: last })
 }
