@@ -33,7 +33,7 @@ async function editSecretly(path: string, position: number, piece: string): Prom
 describe('uploads', () => {
   it('take the file as it is now, when it changed in between', async () => {
     const path = await plant('notes.txt', bytes(12 * MIB))
-    await fault('*', { rate: 4 * MIB }, 0)
+    await fault('*', { rate: 2 * MIB }, 0)
     const [task] = await upload(path)
     await client.reaches(task!.id, ETaskStatus.RUNNING)
     await client.transfers.call('pause', { kind: 'upload' })
@@ -52,7 +52,7 @@ describe('uploads', () => {
     // A time that a file system keeps whole, so that it can be put back.
     await utimes(path, 1_700_000_000, 1_700_000_000)
     let content = await hashFile(path)
-    await fault('*', { rate: 8 * MIB }, 0)
+    await fault('*', { rate: 2 * MIB }, 0)
     const [task] = await upload(path)
     await someProgress()
     await client.transfers.call('pause', { kind: 'upload' })
@@ -71,7 +71,7 @@ describe('uploads', () => {
   it.each([12 * MIB, 5 * MIB])('of %i bytes that change on the way bring the last version', async size => {
     const path = await plant('busy.bin', bytes(size))
     await utimes(path, 1_700_000_000, 1_700_000_000)
-    await fault('*', { rate: 4 * MIB }, 0)
+    await fault('*', { rate: 2 * MIB }, 0)
     const [task] = await upload(path)
     await client.reaches(task!.id, ETaskStatus.RUNNING)
     await new Promise(done => setTimeout(done, 300))
@@ -79,6 +79,18 @@ describe('uploads', () => {
     await cloud.steer.send('DELETE', '/faults')
     await client.reaches(task!.id, ETaskStatus.FINISH)
     expect(names()).toEqual(['busy.bin'])
+    expect(find('busy.bin').content).toBe(content)
+  })
+
+  it('of a file that is edited between its announcement and its sending bring it as it is then', async () => {
+    const path = await plant('busy.bin', bytes(MIB))
+    await utimes(path, 1_700_000_000, 1_700_000_000)
+    await fault('/1/clouddrive/file/formupload/pre', { held: true })
+    const [task] = await upload(path)
+    await until('its announcement', () => cloud.cloud.server.faults.rules.length === 0)
+    const content = await editSecretly(path, 100, 'another beginning')
+    await cloud.steer.send('DELETE', '/faults')
+    await client.reaches(task!.id, ETaskStatus.FINISH)
     expect(find('busy.bin').content).toBe(content)
   })
 

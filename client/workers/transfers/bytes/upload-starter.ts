@@ -22,15 +22,10 @@ const PARTS_AT_ONCE = 3
 const MOST_LISTED = 1000
 const RETRIES = 3
 const RETRY_INTERVAL_MS = 500
+/** The storage got other bytes than those that were hashed. */
+const OTHER_BYTES: readonly unknown[] = ['ContextCompareFailed', 'EntityTooLarge', 'CallbackFailed']
 /** The answer would be the same each time. */
-const FINAL_CODES: readonly unknown[] = [
-  FILE_CHANGED,
-  DISK_SILENT,
-  'NoSuchUpload',
-  'ContextCompareFailed',
-  'EntityTooLarge',
-  'CallbackFailed',
-]
+const FINAL_CODES: readonly unknown[] = [FILE_CHANGED, DISK_SILENT, 'NoSuchUpload', ...OTHER_BYTES]
 
 export interface UploadTools {
   readonly bytes: ThreadPool<ByteOrders>
@@ -71,10 +66,14 @@ export class UploadStarter {
   }
 
   async start(): Promise<UploadResult> {
-    const { size } = this.job.file
-    if (size < BIG_FILE_BYTES) await this.formUpload()
-    else await this.uploadAllPart()
-    return { size }
+    const { file } = this.job
+    const sending = file.size < BIG_FILE_BYTES ? this.formUpload() : this.uploadAllPart()
+    await sending.catch(async error => {
+      // Whoever wrote to it in between may have put its time back, which was all that was compared.
+      if (OTHER_BYTES.includes(error.code)) checkSame(await local('stat', stat(file.path)), file)
+      throw error
+    })
+    return { size: file.size }
   }
 
   private async formUpload(): Promise<void> {
