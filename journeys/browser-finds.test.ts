@@ -79,9 +79,12 @@ it('saves once what is clicked twice, however quick the service is', async () =>
   const before = await saves()
   await inSite(browser, 'location.href = "/one"')
   const ball = await browser.waitForSelector('[aria-label="网页资源 1"]')
-  await ball!.click()
-  await new Promise(done => setTimeout(done, 200))
-  await ball!.click()
+  // By the page's own clock, or the dialog could lie over the ball by then.
+  await ball!.evaluate(ball => {
+    const click = () => (ball as HTMLElement).click()
+    click()
+    setTimeout(click, 200)
+  })
   await browser.waitForSelector('.finds-dialog ::-p-text(提交成功)')
   // So long the ball takes to open its dialog.
   await new Promise(done => setTimeout(done, 500))

@@ -124,7 +124,7 @@ it('who pays reads it, and is a member everywhere', async () => {
   await vi.waitFor(async () => {
     const reports = await running.cloud.steer.get('/records', { kind: 'monitoring', category: 101 })
     expect(reports.body[0].log).toMatchObject(report)
-  }, 15_000)
+  })
 })
 
 it('who pays after he has closed the cashier is a member when he comes back', async () => {

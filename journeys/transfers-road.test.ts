@@ -94,9 +94,7 @@ async function paste(path: string, gone: string): Promise<void> {
   await main.evaluate(() => document.dispatchEvent(new Event('copied')))
 }
 
-it('files go up picked, dropped and pasted, come down where the user wants them, and are found', {
-  timeout: 120_000,
-}, async () => {
+it('files go up picked, dropped and pasted, come down where the user wants them, and are found', async () => {
   await open('#/transport/upload')
   await dropOn(main, '.list-all-empty-container', [join(folder, '空列表.txt')])
   await main.waitForSelector('.show-dragging', { hidden: true })

@@ -55,9 +55,7 @@ const press = (text: string) => main.locator(`::-p-aria([name="${text}"][role="b
 const slow = (rate: number) => running.cloud.steer.post('/faults', { path: '*', times: 0, fault: { rate } })
 const fast = () => running.cloud.steer.send('DELETE', '/faults')
 
-it('uploads go on without their window, come back paused after a restart, and come down as they were', {
-  timeout: 120_000,
-}, async () => {
+it('uploads go on without their window, come back paused after a restart, and come down as they were', async () => {
   const large = bytes(24 * MIB)
   // Large enough for an ordered slow line to hold them up.
   const photos = Array.from({ length: 120 }, () => bytes(70_000))

@@ -78,7 +78,7 @@ const ended = (id: string) =>
     const task = await progress(id)
     expect(task.status).toBeGreaterThan(1)
     return task
-  }, 9000)
+  })
 const contentOf = async (path: string, who: Caller = caller) => {
   const row = cloud.files.tree.byPath(who.uid, path)
   const chunks = row ? await Array.fromAsync(await cloud.files.contents.read(row.content)) : []

@@ -22,7 +22,7 @@ it('nobody waits for a lane that was killed while it got connections', async () 
       answered++
     })
     const ends = Promise.allSettled(calls)
-    await vi.waitFor(() => expect(answered).toBe(10 * (lanes.length - 1)), 10_000)
+    await vi.waitFor(() => expect(answered).toBe(10 * (lanes.length - 1)))
     lane.kill('SIGKILL')
     expect((await ends).filter(({ status }) => status === 'rejected')).toHaveLength(10)
   } finally {

@@ -447,9 +447,7 @@ it('counts downloads and traffic', async () => {
   expect(await offer()).toMatchObject({ qualification_status: 'EFFECTIVE' })
 })
 
-it('killed in the middle of an upload, has every finished file whole and goes on with the rest', {
-  timeout: 60_000,
-}, async () => {
+it('killed in the middle of an upload, has every finished file whole and goes on with the rest', async () => {
   const dataDir = mkdtempSync(join(tmpdir(), 'cloud-kill-'))
   const killed = await startCloudProcess(dataDir)
   const uploader = new Uploader(killed.caller)

@@ -27,10 +27,12 @@ it('the command line brings a file up, goes on after a failure, and brings it do
     await cloud.steer.post('/faults', finish)
     expect(await run('up', path, '--to', '/papers')).toBe(1)
     // Both would go on with the same tasks, and the drive would have the file twice.
-    await cloud.steer.post('/faults', { path: '*', times: 0, fault: { delay: 500 } })
-    expect((await Promise.all([run('resume'), run('resume')])).sort()).toEqual([0, 1])
+    await cloud.steer.post('/faults', { path: '/1/clouddrive/*', times: 0, fault: { held: true } })
+    const both = [run('resume'), run('resume')]
+    expect(await Promise.race(both)).toBe(1)
     expect(said).toMatch(/Another client, process \d+, works with the transfers/)
     await cloud.steer.send('DELETE', '/faults')
+    expect((await Promise.all(both)).sort()).toEqual([0, 1])
     expect(await run('down', '/papers/report.txt', '--to', join(folder, 'down'))).toBe(0)
     expect(await readFile(join(folder, 'down/report.txt'), 'utf8')).toBe('the whole report')
     // Else a script would delete what it takes for saved.

@@ -82,7 +82,7 @@ describe('downloads', () => {
 
   it('continue after a pause, and leave nothing when they are removed', async () => {
     await put('/film.bin', { size: 60 * MIB })
-    await fault('/download/*', { rate: 10 * MIB }, 0)
+    await fault('/download/*', { rate: MIB }, 0)
     const task = await download('film.bin')
     await until('some bytes', async () => (await readdir(join(folder, 'saved'))).length > 0)
     await client.transfers.call('pause', { kind: 'download', ids: [task.id] })
@@ -101,7 +101,8 @@ describe('downloads', () => {
 
   it('go nowhere else when the chosen folder has made room for another one', async () => {
     await put('/album/page.txt', { content: 'page', count: 200 })
-    await fault('/download/*', { delay: 50 }, 0)
+    await fault('/download/*', { delay: 1 }, 10)
+    await fault('/download/*', { held: true }, 0)
     const task = await download('album')
     const saved = join(folder, 'saved')
     await until('a few files', async () => {
@@ -111,13 +112,13 @@ describe('downloads', () => {
     // As under the place of a disk that was unplugged.
     await rename(saved, join(folder, 'away'))
     await mkdir(saved)
+    await cloud.steer.send('DELETE', '/faults')
     const { errorInfo } = await client.reaches(task.id, ETaskStatus.ERROR)
     expect(errorInfo?.tips).toBe('下载目录不存在，请检查磁盘是否已连接')
     expect(await readdir(saved)).toEqual([])
 
     await rm(saved, { recursive: true })
     await rename(join(folder, 'away'), saved)
-    await cloud.steer.send('DELETE', '/faults')
     await client.transfers.call('resume', { kind: 'download' })
     expect(await client.reaches(task.id, ETaskStatus.FINISH)).toMatchObject({ finishNum: 200 })
     const odd = (await readdir(join(saved, 'album'))).filter(name => !/^page_\d+\.txt$/.test(name))
@@ -164,15 +165,13 @@ describe('downloads', () => {
 
   it('of a folder wait together while there is no network, and go on by themselves', async () => {
     await put('/album/page.txt', { content: 'page', count: 300 })
-    await fault('/download/*', { delay: 100 }, 0)
+    await fault('/download/*', { delay: 1 }, 20)
+    for (const path of ['/download/*', '/1/clouddrive/member']) await fault(path, { drop: 'before' }, 0)
     const task = await download('album')
-    await until('a few files', async () => (await readdir(join(folder, 'saved/album'))).length > 5)
-    await cloud.steer.send('DELETE', '/faults')
-    await fault('*', { drop: 'before' }, 0)
     const { errorInfo, errorNum } = await client.reaches(task.id, ETaskStatus.ERROR)
     expect(errorInfo?.tips).toBe('网络异常，请检查网络 或 联系客服')
     // Those that were under way, and none of the others.
-    expect(errorNum).toBeLessThan(60)
+    expect(errorNum).toBeLessThanOrEqual(51)
     await cloud.steer.send('DELETE', '/faults')
     expect(await client.reaches(task.id, ETaskStatus.FINISH)).toMatchObject({ finishNum: 300, totalNum: 300 })
     expect(await readdir(join(folder, 'saved/album'))).toHaveLength(300)
@@ -193,7 +192,7 @@ describe('downloads', () => {
   it('of a folder lose and double none when it is cleared, paused and resumed while it is being listed', async () => {
     await put('/long/page.txt', { content: 'page', count: 310 })
     await fault('/1/clouddrive/file/download', { delay: 1 }, 1)
-    await fault('/1/clouddrive/file/download', { delay: 8000 }, 1)
+    await fault('/1/clouddrive/file/download', { held: true }, 0)
     const { id } = await download('long')
     const chosen = { kind: 'download', folder: id } as const
     await until('the first 300', async () => {
@@ -203,6 +202,7 @@ describe('downloads', () => {
     await client.transfers.call('remove', { ...chosen, from: 'complete' })
     await client.transfers.call('pause', { kind: 'download' })
     await client.transfers.call('resume', { kind: 'download' })
+    await cloud.steer.send('DELETE', '/faults')
     await client.reaches(id, ETaskStatus.FINISH)
     expect(await readdir(join(folder, 'saved/long'))).toHaveLength(310)
   })

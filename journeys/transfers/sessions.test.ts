@@ -65,4 +65,4 @@ it('transfers that lost their session are whole, and there once, after the same 
   await loseSession('download')
   for (const { id } of downloads) await client.reaches(id, ETaskStatus.FINISH)
   expect(await localFiles(savePath)).toEqual(local)
-}, 90_000)
+})

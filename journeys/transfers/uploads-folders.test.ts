@@ -149,7 +149,7 @@ describe('uploads', () => {
 
   it('of a folder that is gone fail with one word, not with one for each file', async () => {
     for (let number = 0; number < 20; number++) await plant(`gone/${number}.txt`, `${number}`)
-    await fault('*', { delay: 1000 }, 0)
+    await fault('*', { held: true }, 0)
     const [task] = await upload(join(folder, 'gone'))
     await until('the files', () =>
       client.events.some(event => event.name === 'tasks' && event.changed.some(one => one.totalNum === 20)),

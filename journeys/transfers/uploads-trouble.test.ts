@@ -166,7 +166,7 @@ describe('uploads', () => {
   })
 
   it('begin afresh when the service has forgotten them over a long pause', async () => {
-    await fault('*', { rate: 10 * MIB }, 0)
+    await fault('*', { rate: 2 * MIB }, 0)
     const [task] = await upload(await plant('old.bin', bytes(20 * MIB)))
     await someProgress()
     await client.transfers.call('pause', { kind: 'upload' })

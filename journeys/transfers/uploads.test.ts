@@ -27,7 +27,7 @@ describe('uploads', () => {
   it('continue where they were after a pause and a new start of the client', async () => {
     const content = bytes(40 * MIB)
     const path = await plant('large.bin', content)
-    await fault('*', { rate: 20 * MIB }, 0)
+    await fault('*', { rate: 4 * MIB }, 0)
     const [task] = await upload(path)
     await someProgress()
     await client.transfers.call('pause', { kind: 'upload' })
@@ -83,7 +83,7 @@ it('leaves all others alone when a folder is gone for which a command was meant'
 it('never begins by itself after a restart', async () => {
   const path = await plant('waiting.txt', 'waiting')
   await utimes(path, 1, 1)
-  await fault('*', { delay: 3000 }, 0)
+  await fault('*', { held: true }, 0)
   const [task] = await upload(path)
   const kinds: TransferKind[] = ['upload', 'download']
   await client.transfers.close()

@@ -44,9 +44,9 @@ it('keeps the computer awake until it may sleep again', async () => {
   system = await createSystem({ name: 'Client', dataDir: folder })
   const allow = system.preventSuspension()
   const read = () => readFile(state, 'utf8')
-  await vi.waitFor(async () => expect(await read()).toMatch(/--what=idle\|.*--who=Client\|.*\|cat\|$/), 5000)
+  await vi.waitFor(async () => expect(await read()).toMatch(/--what=idle\|.*--who=Client\|.*\|cat\|$/))
   allow()
-  await vi.waitFor(async () => expect(await read()).toMatch(/over$/m), 5000)
+  await vi.waitFor(async () => expect(await read()).toMatch(/over$/m))
 })
 
 describe('addresses for the browser outside', () => {

@@ -26,7 +26,7 @@ function start(script?: string, answers: ServerWorkerOptions['answers'] = {}) {
 it('starts the helper, reports once it is quiet, and ends it', async () => {
   const sent = start()
   await vi.waitFor(() => expect(worker.performanceInfo().cpStartTime).toBeGreaterThan(0))
-  await vi.waitFor(() => expect(sent).toEqual([['server-worker:reportPerf', undefined]]), 5000)
+  await vi.waitFor(() => expect(sent).toEqual([['server-worker:reportPerf', undefined]]))
   expect(worker.performanceInfo()).toMatchObject({ initFinsh: true, listenCount: 0, errors: [] })
   await worker.kill()
 })

@@ -173,7 +173,7 @@ describe('changes', () => {
       expect(seen.found.get('sub/b.txt')).toBe(18)
       expect(seen.paths()).toEqual(['a.txt', 'moved/deep/c.txt', 'sub/b.txt', 'z.txt'])
       expect(seen.gone).toEqual(['a.txt'])
-    }, 10_000)
+    })
     writeFileSync(join(root, 'moved/deep/d.txt'), 'd')
     await expect.poll(() => seen.found.has('moved/deep/d.txt')).toBe(true)
   })
@@ -418,7 +418,7 @@ describe('changes', () => {
     mkdirSync(join(home, 'many'))
     for (let at = 0; at < count; at++) writeFileSync(join(home, `many/${at}`), '')
     for (let at = 0; at < count; at++) renameSync(join(home, `many/${at}`), join(root, `${at}`))
-    await vi.waitFor(() => expect(seen.found.size).toBe(count + 1), 30_000)
+    await vi.waitFor(() => expect(seen.found.size).toBe(count + 1))
   })
   it.skipIf(!mayHangDisk())('are told while the disk of another folder does not answer', async () => {
     vi.useFakeTimers({ toFake: ['setInterval', 'clearInterval'] })

@@ -236,7 +236,7 @@ describe('an engine', () => {
 
     const second = openEngine()
     await second.call('resume', { kind: 'upload' })
-    await vi.waitFor(async () => expect(await found(second)).toBe(count), 10_000)
+    await vi.waitFor(async () => expect(await found(second)).toBe(count))
     await second.close()
   })
 
@@ -537,7 +537,7 @@ describe('an engine', () => {
     disk.exec(`CREATE TRIGGER refuse BEFORE INSERT ON task BEGIN SELECT raise(ABORT, 'disk is full'); END`)
     void engine.call('createUploads', { dirFid: '0', paths: [import.meta.filename] })
     const stopped = { status: ETaskStatus.ERROR, errorInfo: { tips: '本地无法写入文件' } }
-    await vi.waitFor(() => expect(engine.uploads.records()).toMatchObject([stopped]), 5000)
+    await vi.waitFor(() => expect(engine.uploads.records()).toMatchObject([stopped]))
     disk.exec('DROP TRIGGER refuse')
     disk.close()
     await engine.close()
@@ -673,7 +673,7 @@ describe('an engine', () => {
     const { upload } = await engine.call('join', undefined)
     expect([upload.length, upload[0]!.id, upload.at(-1)!.id]).toEqual([1000, '1501', '2500'])
     await engine.call('remove', { kind: 'upload', from: 'running', ids: ['1'] })
-    await vi.waitFor(() => expect(told.size + upload.length).toBeGreaterThanOrEqual(2499), 5000)
+    await vi.waitFor(() => expect(told.size + upload.length).toBeGreaterThanOrEqual(2499))
     expect(engine.uploads.records().map(({ id }) => Number(id))).toEqual(
       Array.from({ length: 2499 }, (_, at) => at + 2),
     )
