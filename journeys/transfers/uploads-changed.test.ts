@@ -9,6 +9,7 @@ import {
   cloud,
   fault,
   find,
+  holdAfterOnePart,
   MIB,
   names,
   plant,
@@ -52,7 +53,7 @@ describe('uploads', () => {
     // A time that a file system keeps whole, so that it can be put back.
     await utimes(path, 1_700_000_000, 1_700_000_000)
     let content = await hashFile(path)
-    await fault('*', { rate: 2 * MIB }, 0)
+    await holdAfterOnePart()
     const [task] = await upload(path)
     await someProgress()
     await client.transfers.call('pause', { kind: 'upload' })

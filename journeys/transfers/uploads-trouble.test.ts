@@ -11,6 +11,7 @@ import {
   fault,
   find,
   folder,
+  holdAfterOnePart,
   MIB,
   names,
   openClient,
@@ -166,7 +167,7 @@ describe('uploads', () => {
   })
 
   it('begin afresh when the service has forgotten them over a long pause', async () => {
-    await fault('*', { rate: 2 * MIB }, 0)
+    await holdAfterOnePart()
     const [task] = await upload(await plant('old.bin', bytes(20 * MIB)))
     await someProgress()
     await client.transfers.call('pause', { kind: 'upload' })

@@ -10,6 +10,7 @@ import {
   cloud,
   fault,
   find,
+  holdAfterOnePart,
   MIB,
   names,
   openClient,
@@ -25,9 +26,9 @@ startUserForEachTest()
 
 describe('uploads', () => {
   it('continue where they were after a pause and a new start of the client', async () => {
-    const content = bytes(40 * MIB)
+    const content = bytes(20 * MIB)
     const path = await plant('large.bin', content)
-    await fault('*', { rate: 4 * MIB }, 0)
+    await holdAfterOnePart()
     const [task] = await upload(path)
     await someProgress()
     await client.transfers.call('pause', { kind: 'upload' })

@@ -94,6 +94,12 @@ export async function upload(...paths: string[]): Promise<TaskRecord[]> {
   return client.transfers.call('createUploads', { dirFid: '0', paths })
 }
 
+/** Of a large upload one part arrives; the others wait until the faults are removed. */
+export async function holdAfterOnePart(): Promise<void> {
+  await cloud.steer.post('/faults', { method: 'PUT', times: 1, fault: { delay: 1 } })
+  await cloud.steer.post('/faults', { method: 'PUT', times: 0, fault: { held: true } })
+}
+
 export async function someProgress(): Promise<void> {
   await until('some progress', () =>
     client.events.some(event => event.name === 'tasks' && event.changed.some(one => one.progress > 10)),
