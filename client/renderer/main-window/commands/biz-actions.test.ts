@@ -2,7 +2,10 @@ import { afterEach, expect, it, vi } from 'vitest'
 import { shell } from '#shell/page'
 import { bizActions } from './biz-actions.ts'
 
-afterEach(() => vi.restoreAllMocks())
+afterEach(() => {
+  vi.restoreAllMocks()
+  vi.useRealTimers()
+})
 
 it('files that are given again before their upload has begun go up once, and later again', async () => {
   const answers: (() => void)[] = []
@@ -23,4 +26,19 @@ it('files that are given again before their upload has begun go up once, and lat
   void upload('/home/b')
   await soon()
   expect(answers).toHaveLength(3)
+})
+
+it('a download asks where to, when the disk that he has set for all does not answer', async () => {
+  vi.useFakeTimers()
+  vi.spyOn(shell.files, 'exists').mockReturnValue(new Promise(() => {}))
+  const downloadPosition = { enable: true, where: '/mnt/share' }
+  const call = vi
+    .spyOn(shell, 'call')
+    .mockImplementation(async method =>
+      method === 'user.getUserPreference' ? { downloadPosition } : [null, { canceled: true, filePaths: [] }],
+    )
+  const download = bizActions.bizDownload({ infos: [] })
+  await vi.advanceTimersByTimeAsync(20_000)
+  expect(call).toHaveBeenLastCalledWith('sys.showOpenDialog', expect.anything())
+  expect(await download).toMatchObject([null, { canceled: true }])
 })

@@ -1,4 +1,5 @@
 import type { OpenDialogRequest } from '#shared/bridge-records.ts'
+import { sleep } from '#shared/sleep.ts'
 import type { DownloadInfo } from '#shared/transfers/commands.ts'
 import { checkUploadPosition } from '#shared/transfers/upload-position.ts'
 import { uploadPositionOf } from '#shared/user-preference.ts'
@@ -40,6 +41,8 @@ interface OpenDialogAnswer {
 type Outcome<Value> =
   readonly [error: unknown, value: Record<string, never>] | readonly [error: null, value: Value]
 
+/** So long a disk may take to wake up. */
+const PATIENCE_MS = 10_000
 const NOTHING = {}
 const DONE = [null, NOTHING] as const
 
@@ -69,12 +72,14 @@ async function upload(paths: readonly string[], target: UploadTarget): Promise<v
   }
 }
 
-/** Where downloads go without a question: a folder that is gone or full of locks is no such place. */
+/** Where downloads go without a question: a folder that is gone, locked or silent is no such place. */
 async function rememberedFolder(): Promise<string> {
   const { enable, where } = (await bridge.invoke('user.getUserPreference')).downloadPosition
-  if (!enable || !(await isFolderForDownloads(where))) return ''
-  const [, isWritable] = await safeFiles.probeWritable(where)
-  return isWritable ? where : ''
+  if (!enable) return ''
+  const isUsable = async () =>
+    (await isFolderForDownloads(where)) && (await safeFiles.probeWritable(where))[1]
+  // A network share whose server hangs would keep him waiting for hours, without a word.
+  return (await Promise.race([isUsable(), sleep(PATIENCE_MS)])) ? where : ''
 }
 
 /** What the window does by name, for its own screens and for other windows. */
