@@ -20,6 +20,12 @@ interface ClientRun {
   readonly ready?: Promise<unknown>
 }
 
+/**
+ * For the files and host names of the whole client. Each look at a share that doesn't answer keeps one of them, and with
+ * Node.js's four a user who tries again and again to open a folder there could soon do nothing any more.
+ */
+const FILE_THREADS = 64
+
 /** The client's process. Ended by SIGTERM, or with its starter, it stores what is open first. */
 export function startClient(run: ClientRun): ChildProcess {
   const { dataDir, pageDirs = [pagesDir], args = [], folder, startCommand, ready } = run
@@ -37,6 +43,7 @@ export function startClient(run: ClientRun): ChildProcess {
     [...node, join(version.folder, 'client/main/index.ts'), ...options, ...args],
     {
       cwd: folder,
+      env: { ...process.env, UV_THREADPOOL_SIZE: String(FILE_THREADS) },
       stdio: ['inherit', 'inherit', 'inherit', 'ipc'],
     },
   )
