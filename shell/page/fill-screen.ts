@@ -8,6 +8,27 @@ const FILLING =
 const HINT_LOOK = `position: fixed; inset: 32px 0 auto; margin: 0 auto; border: 0; border-radius: 8px; padding: 12px 20px;
   font: 14px / 20px "Noto Sans CJK SC", "Microsoft YaHei", sans-serif; color: #fff; background: #000c; pointer-events: none`
 
+/** What the site tells of it. */
+export const LEFT_FULL_SCREEN = 'left full screen'
+/** Runs in the site, and gives the keys back their usual meaning. */
+export const FOLLOW_FULL_SCREEN = `
+  document.addEventListener('fullscreenchange', () => {
+    if (self === top && !document.fullscreenElement) tell('${LEFT_FULL_SCREEN}')
+  })
+  addEventListener('keydown', ({ key }) => {
+    if (key === 'Escape' && document.fullscreenElement) document.exitFullscreen()
+  }, true)
+  // The buttons of the browser's own player keep the keys to themselves.
+  for (const name of ['fullscreenchange', 'play', 'pause', 'volumechange', 'seeked']) {
+    document.addEventListener(name, () => {
+      const { activeElement, fullscreenElement } = document
+      if (!fullscreenElement || !(activeElement instanceof HTMLMediaElement)) return
+      activeElement.focus({ preventScroll: true })
+      // A film that is the whole document can't have it.
+      if (!activeElement.matches(':focus')) activeElement.blur()
+    }, true)
+  }`
+
 /**
  * Lays an element over its page and the window over the screen. It must be a popover before the site in it is allowed to
  * fill the screen: the browser's own way, which the user could not leave, then fails, and the site still believes in it.

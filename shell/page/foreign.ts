@@ -1,33 +1,30 @@
 // A foreign site in a window of its own: its title, the buttons of the window, and no address bar.
 import { ask } from './bridge.ts'
 import { shell } from './index.ts'
+import { WEB } from './site-scripts.ts'
+import { showMark } from './web-view.ts'
 
 const url = new URLSearchParams(location.search).get('url')!
 /** Until the site has a name. The rest of its address is nothing to read, and may tell who the user is. */
 const { host } = new URL(url)
 const title = document.getElementById('title')!
-/**
- * Tells the title and the user's clicks over the console, which the site itself can't read. Code that is run in the view
- * would count as a click: the browser would let the site open windows.
- */
-const secret = crypto.randomUUID()
-const tellings = `(() => {
-  const tell = (what, text) => console.debug(${JSON.stringify(secret)} + what + text)
+/** Code that is run in the view to ask for it would count as a click: the browser would let the site open windows. */
+const tellings = `
   for (const name of ['pointerup', 'keydown']) {
-    addEventListener(name, event => event.isTrusted && tell('!', ''), { capture: true })
+    addEventListener(name, event => event.isTrusted && tell({ isClick: true }), { capture: true })
   }
-  if (self !== top) return
-  let last
-  const look = () => {
-    if (document.title !== last) tell('=', (last = document.title))
-  }
-  look()
-  new MutationObserver(look).observe(document, { subtree: true, childList: true, characterData: true })
-})()`
-const scripts = [
-  { name: secret, urlPatterns: ['http://*/*', 'https://*/*'], code: tellings, allFrames: true },
-]
-const view = shell.createWebView({ partition: 'persist:foreign', scripts })
+  if (self === top) {
+    let last
+    const look = () => {
+      if (document.title !== last) tell({ title: (last = document.title) })
+    }
+    look()
+    new MutationObserver(look).observe(document, { subtree: true, childList: true, characterData: true })
+  }`
+const view = shell.createWebView({
+  partition: 'persist:foreign',
+  scripts: [{ name: 'tellings', urlPatterns: WEB, code: tellings, allFrames: true }],
+})
 
 const showTitle = (name: string) => {
   const text = name || host
@@ -35,13 +32,12 @@ const showTitle = (name: string) => {
   title.title = text
   document.title = text
 }
-/** So long after a click the browser takes what a site does for the user's wish. */
+/** For how long after a click the browser takes what a site does for the user's wish. */
 const CLICK_MS = 5000
 let lastClick = Number.NEGATIVE_INFINITY
-view.on('console', ({ message }) => {
-  if (!message.startsWith(secret)) return
-  if (message.at(secret.length) === '!') lastClick = performance.now()
-  else showTitle(message.slice(secret.length + 1))
+view.on('message', ({ data }) => {
+  if (data.isClick) lastClick = performance.now()
+  else showTitle(data.title)
 })
 
 const showLoading = (on: boolean) => document.body.classList.toggle('loading', on)
@@ -87,14 +83,6 @@ view.element.id = 'site'
 document.body.append(view.element)
 title.textContent = host
 // Its storage is there once it shows something, and the site must find the cookies at its first request.
-const mark = crypto.randomUUID()
-const shown = new Promise<void>(done => {
-  const off = view.on('loadstop', () => {
-    off()
-    done()
-  })
-})
-await view.load(`about:blank#${mark}`)
-await shown
+const mark = await showMark(view)
 await ask('foreign.signIn', [mark]).catch(console.error)
 await view.load(url)

@@ -132,7 +132,7 @@ export interface PageShell {
   siteCookies(partition: string, url: string): Promise<string>
   /** Gives the edge that the browser draws around the window the colour of a page that is dimmed, until it is ended. */
   colorEdge(color: string): Off
-  /** Of a window that was opened as `shaped`: the only boxes of the page that are to be seen. */
+  /** For a window that was opened as `shaped`: the only boxes of the page that are to be seen. */
   setOutline(boxes: readonly OutlineBox[]): Promise<void>
   /** The real state of the window, now and at every change. */
   readonly windowState: { readonly maximized: boolean; onChange(listener: (maximized: boolean) => void): Off }

@@ -1,5 +1,7 @@
 import { ask } from './bridge.ts'
-import { fillScreen } from './fill-screen.ts'
+import { fillScreen, LEFT_FULL_SCREEN } from './fill-screen.ts'
+import { SiteLogins } from './site-logins.ts'
+import { runAnew, siteScripts, WEB } from './site-scripts.ts'
 import type { Off, SiteDialog, WebView, WebViewEvents, WebViewOptions } from './types.ts'
 
 /** The browser's element for foreign sites, as far as it is used here. */
@@ -20,7 +22,6 @@ interface ControlledFrame extends HTMLElement {
   stop(): void
 }
 
-const WEB = ['http://*/*', 'https://*/*']
 /** Levels of the console, by their names in the browser's events. */
 const LEVELS: Readonly<Record<string, number>> = { verbose: -1, info: 0, warning: 1, error: 2 }
 
@@ -32,25 +33,6 @@ const PATIENCE_MS = 3000
 
 /** The browser lets sites ask for them only right after a click or a key. */
 const ALLOWED = ['fullscreen', 'clipboardSanitizedWrite']
-
-/** Gives the key back its usual meaning. */
-const FOLLOW_FULL_SCREEN = `
-  document.addEventListener('fullscreenchange', () => {
-    if (self === top && !document.fullscreenElement) tell('left full screen')
-  })
-  addEventListener('keydown', ({ key }) => {
-    if (key === 'Escape' && document.fullscreenElement) document.exitFullscreen()
-  }, true)
-  // The buttons of the browser's own player keep the keys to themselves.
-  for (const name of ['fullscreenchange', 'play', 'pause', 'volumechange', 'seeked']) {
-    document.addEventListener(name, () => {
-      const { activeElement, fullscreenElement } = document
-      if (!fullscreenElement || !(activeElement instanceof HTMLMediaElement)) return
-      activeElement.focus({ preventScroll: true })
-      // A film that is the whole document can't have it.
-      if (!activeElement.matches(':focus')) activeElement.blur()
-    }, true)
-  }`
 
 /** What takes up a window that another site has opened. */
 const adopters = new WeakMap<WebView, (attach: (frame: HTMLElement) => unknown) => Promise<void>>()
@@ -77,28 +59,13 @@ export function createWebView(options: WebViewOptions): WebView {
   frame.partition = options.partition
   frame.style.border = '0'
 
-  const scripts = [
-    { name: 'full-screen', urlPatterns: WEB, code: FOLLOW_FULL_SCREEN, allFrames: true },
-    ...(options.scripts ?? []),
-  ].map(({ name, urlPatterns, code, runAt = 'document-start', allFrames = false }) => {
-    const tell = `const tell = data => console.info('${secret}' + JSON.stringify(data))`
-    const once = `if (!globalThis['ran ${name}']) { globalThis['ran ${name}'] = true; ${tell}; ${code}\n}`
-    return { name, urlPatterns, js: { code: once }, runAt, allFrames }
-  })
+  const scripts = siteScripts(secret, options.scripts)
   const execute = (code: string, allFrames = false) => {
     spendClick()
     return frame.executeScript({ code, allFrames })
   }
   /** The browser forgets the scripts of a view whose site has a process already, for another view. */
-  const runForgotten = () => {
-    const code = scripts.map(({ urlPatterns, js, allFrames }) => {
-      // For scripts, a pattern without a port means any port.
-      const patterns = urlPatterns.map(pattern => pattern.replace(/^([\w*]+:\/\/[^/:]+)\//, '$1:*/'))
-      const fits = `${JSON.stringify(patterns)}.some(pattern => new URLPattern(pattern).test(location.href))`
-      return `if (${allFrames || 'self === top'} && ${fits}) { ${js.code} }`
-    })
-    execute(code.join('\n'), true).catch(() => {})
-  }
+  const runForgotten = () => void execute(runAnew(scripts), true).catch(() => {})
   /** Another site has opened it, and its first page was on its way before anybody could watch its requests. */
   let isAdopted = false
   let isUnwatched = false
@@ -116,7 +83,7 @@ export function createWebView(options: WebViewOptions): WebView {
       if (name === 'loadcommit' && isTopLevel) {
         address = url
         endFullScreen()
-        refuseLogin()
+        logins.refuse()
       }
       if (name === 'loadcommit') {
         clearTimeout(forgottenTimer)
@@ -141,7 +108,7 @@ export function createWebView(options: WebViewOptions): WebView {
       return
     }
     const data = JSON.parse(message.slice(secret.length))
-    if (data === 'left full screen') endFullScreen()
+    if (data === LEFT_FULL_SCREEN) endFullScreen()
     else emit('message', { data })
   })
   frame.addEventListener('newwindow', (event: any) => {
@@ -190,44 +157,12 @@ export function createWebView(options: WebViewOptions): WebView {
     emit('dialog', { kind: messageType, text: messageText, preset: defaultPromptText ?? '', answer })
   })
 
-  let login: { place: string; isPage: boolean; given: Promise<object>; refusal: AbortController } | null =
-    null
-  const refuseLogin = () => {
-    login?.refusal.abort()
-    login = null
-  }
-  const openLogin = (place: string, host: string) => {
-    const { promise: given, resolve } = Promise.withResolvers<object>()
-    const refusal = new AbortController()
-    login = { place, isPage: false, given, refusal }
-    const answer: SiteDialog['answer'] = (isAgreed, username = '', password = '') => {
-      // In a window that a site has opened, the browser itself would ask once more for the page.
-      if (!isAgreed && isAdopted && login?.refusal === refusal && login.isPage) frame.stop()
-      if (login?.refusal === refusal) login = null
-      if (isAgreed) resolve({ username, password })
-      else refusal.abort()
-    }
-    emit('dialog', { kind: 'login', host, text: '', preset: '', answer })
-  }
-  /**
-   * The browser would ask over the whole window, as often as the site likes, and nothing there could be clicked meanwhile.
-   * What a page loads from the same place shares one answer.
-   */
-  const takeLogin = (event: any) => {
-    const { isProxy, realm } = event.response.auth
-    // No site can make a proxy ask.
-    if (isProxy) return
-    const { url, type } = event.request
-    const { host } = new URL(url)
-    const place = `${host} ${realm}`
-    // Where the user wants to go counts more than what the page before it still loads.
-    const isPage = type === 'main-frame'
-    if (isPage && login?.place !== place) refuseLogin()
-    if (!login && listeners.get('dialog')?.size) openLogin(place, host)
-    if (login?.place !== place) return event.preventDefault()
-    login.isPage ||= isPage
-    event.setCredentials(login.given, { signal: login.refusal.signal })
-  }
+  const logins = new SiteLogins({
+    isHeard: () => !!listeners.get('dialog')?.size,
+    ask: dialog => emit('dialog', dialog),
+    // In a window that a site has opened, the browser itself would ask once more for the page.
+    onPageRefused: () => isAdopted && frame.stop(),
+  })
 
   /** The element has its functions only while it stands in a document. */
   let ready: Promise<void> | null = null
@@ -261,7 +196,7 @@ export function createWebView(options: WebViewOptions): WebView {
     async load(url) {
       if (!frame.isConnected) throw new Error('Append the element of the web view first')
       if (!/^(https?:|about:blank(#|$))/.test(url)) throw new TypeError(`A web view can't show ${url}`)
-      if (!ready) watch('authrequired', WEB, takeLogin)
+      if (!ready) watch('authrequired', WEB, request => logins.take(request))
       ready ??= prepare(options.userAgent)
       await ready
       frame.src = url
@@ -299,7 +234,7 @@ export function createWebView(options: WebViewOptions): WebView {
     if (!frame.isConnected) throw new Error('Append the element of the web view first')
     isAdopted = true
     isUnwatched = true
-    watch('authrequired', WEB, takeLogin)
+    watch('authrequired', WEB, request => logins.take(request))
     await attach(frame)
     // Another name for the browser would make the page load twice.
     ready = prepare(undefined)
@@ -317,16 +252,26 @@ function spendClick(): void {
   if (navigator.userActivation.isActive) postMessage(null, toItself)
 }
 
+/** Shows an empty page, by whose address the host finds the view. */
+export async function showMark(view: WebView): Promise<string> {
+  const mark = crypto.randomUUID()
+  const shown = new Promise<void>(done => {
+    const off = view.on('loadstop', () => {
+      off()
+      done()
+    })
+  })
+  await view.load(`about:blank#${mark}`)
+  await shown
+  return mark
+}
+
 export async function siteCookies(partition: string, url: string): Promise<string> {
   const view = createWebView({ partition })
   view.element.style.cssText = 'position: fixed; width: 0; height: 0'
   document.body.append(view.element)
   try {
-    const mark = crypto.randomUUID()
-    const shown = new Promise<void>(done => view.on('loadstop', done))
-    await view.load(`about:blank#${mark}`)
-    await shown
-    return await ask('siteCookies', [mark, url])
+    return await ask('siteCookies', [await showMark(view), url])
   } finally {
     view.close()
   }

@@ -1,0 +1,61 @@
+import type { SiteDialog } from './types.ts'
+
+interface Asker {
+  isHeard(): boolean
+  ask(dialog: SiteDialog): void
+  onPageRefused(): void
+}
+
+/**
+ * The names and passwords that a site wants. The browser would ask over the whole window, as often as the site likes, and
+ * nothing there could be clicked meanwhile. What a page loads from the same place shares one answer.
+ */
+export class SiteLogins {
+  readonly #asker: Asker
+  #login: { place: string; isPage: boolean; given: Promise<object>; refusal: AbortController } | null = null
+
+  constructor(asker: Asker) {
+    this.#asker = asker
+  }
+
+  /** The page that wanted the login is gone. */
+  refuse(): void {
+    this.#login?.refusal.abort()
+    this.#login = null
+  }
+
+  take(event: any): void {
+    const { isProxy, realm } = event.response.auth
+    // No site can make a proxy ask.
+    if (isProxy) return
+    const { url, type } = event.request
+    const { host } = new URL(url)
+    const place = `${host} ${realm}`
+    // Where the user wants to go counts more than what the page before it still loads.
+    const isPage = type === 'main-frame'
+    if (isPage && this.#login?.place !== place) this.refuse()
+    if (!this.#login && this.#asker.isHeard()) this.#open(place, host)
+    const login = this.#login
+    if (login?.place !== place) {
+      event.preventDefault()
+      return
+    }
+    login.isPage ||= isPage
+    event.setCredentials(login.given, { signal: login.refusal.signal })
+  }
+
+  #open(place: string, host: string): void {
+    const { promise: given, resolve } = Promise.withResolvers<object>()
+    const refusal = new AbortController()
+    const login = { place, isPage: false, given, refusal }
+    this.#login = login
+    const answer: SiteDialog['answer'] = (isAgreed, username = '', password = '') => {
+      const isCurrent = this.#login === login
+      if (!isAgreed && isCurrent && login.isPage) this.#asker.onPageRefused()
+      if (isCurrent) this.#login = null
+      if (isAgreed) resolve({ username, password })
+      else refusal.abort()
+    }
+    this.#asker.ask({ kind: 'login', host, text: '', preset: '', answer })
+  }
+}

@@ -1,0 +1,36 @@
+import { FOLLOW_FULL_SCREEN } from './fill-screen.ts'
+import type { WebViewOptions } from './types.ts'
+
+export const WEB = ['http://*/*', 'https://*/*']
+
+interface SiteScript {
+  readonly name: string
+  readonly urlPatterns: readonly string[]
+  readonly js: { readonly code: string }
+  readonly runAt: 'document-start' | 'document-end'
+  readonly allFrames: boolean
+}
+
+/** As the browser takes them. Each runs once in a document, and what it tells begins with `secret`. */
+export function siteScripts(secret: string, given: WebViewOptions['scripts'] = []): SiteScript[] {
+  const scripts: typeof given = [
+    { name: 'full-screen', urlPatterns: WEB, code: FOLLOW_FULL_SCREEN, allFrames: true },
+    ...given,
+  ]
+  return scripts.map(({ name, urlPatterns, code, runAt = 'document-start', allFrames = false }) => {
+    const tell = `const tell = data => console.info('${secret}' + JSON.stringify(data))`
+    const once = `if (!globalThis['ran ${name}']) { globalThis['ran ${name}'] = true; ${tell}; ${code}\n}`
+    return { name, urlPatterns, js: { code: once }, runAt, allFrames }
+  })
+}
+
+/** Code for all frames that runs each script where it belongs and hasn't run. */
+export function runAnew(scripts: readonly SiteScript[]): string {
+  const parts = scripts.map(({ urlPatterns, js, allFrames }) => {
+    // For scripts, a pattern without a port means any port.
+    const patterns = urlPatterns.map(pattern => pattern.replace(/^([\w*]+:\/\/[^/:]+)\//, '$1:*/'))
+    const fits = `${JSON.stringify(patterns)}.some(pattern => new URLPattern(pattern).test(location.href))`
+    return `if (${allFrames || 'self === top'} && ${fits}) { ${js.code} }`
+  })
+  return parts.join('\n')
+}
