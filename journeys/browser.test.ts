@@ -16,6 +16,8 @@ let sites: Sites
 beforeAll(async () => {
   sites = await startSites((path, { headers }) => {
     if (path === '/favicon.ico') return undefined
+    if (path === '/report') return { body: 'numbers', type: 'application/octet-stream' }
+    if (path === '/thanks') return '<title>thanks</title><script>setTimeout(close, 500)</script>'
     const name = path.slice(1)
     return `<title>${name}</title><p>${headers.cookie ?? ''}</p><a id="next" href="/second">n</a>
       <a id="beside" target="_blank" href="/beside">b</a><a id="film" href="/film.mp4?a=1">f</a>
@@ -73,6 +75,21 @@ it('goes where links lead, back and forward, and opens new windows as tabs', asy
   await openAddress(browser)
   await browser.keyboard.press('Enter')
   await tabsAre(browser, ['四季湖光_全网搜索', '湖边小站', TYPED], 2)
+})
+
+it.each(['report', 'thanks'])('shows the page again that has opened a window for /%s', async path => {
+  const { titles } = await tabsOf(browser)
+  await browser.locator('.browser-tab:nth-child(2) [role=tab]').click()
+  await inSite(browser, `location.href = '${sites.at('a')}/opener'`)
+  await tabsAre(browser, titles.with(1, 'opener'), 1)
+  await browser.mouse.click(600, 400)
+  await inSite(browser, `document.getElementById('beside').href = '/${path}'`)
+  await inSite(browser, `document.getElementById('beside').click()`)
+  await until('the window', () => sites.asked.some(line => line.includes(`/${path}`)))
+  await tabsAre(browser, titles.with(1, 'opener'), 1)
+  await browser.locator('[aria-label="后退"]:enabled').click()
+  await tabsAre(browser, titles, 1)
+  await browser.locator('.browser-tab:nth-child(3) [role=tab]').click()
 })
 
 it('answers the questions of a site, and hands what is to be saved to its window', async () => {

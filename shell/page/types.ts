@@ -77,6 +77,8 @@ export interface WebViewEvents {
   download: { url: string }
   /** The site's process has ended; `reload` starts it again. */
   exit: { reason: string }
+  /** The site wants its window closed. */
+  close: undefined
   /** The site fills the screen, or no longer does. */
   fullscreen: { isFull: boolean }
 }

@@ -101,6 +101,7 @@ export function createWebView(options: WebViewOptions): WebView {
     endFullScreen()
     emit('exit', { reason: event.reason })
   })
+  frame.addEventListener('close', () => emit('close', undefined))
   frame.addEventListener('consolemessage', (event: any) => {
     const { level, message, sourceURL, sourceId } = event.consoleMessage ?? event
     if (!message.startsWith(secret)) {

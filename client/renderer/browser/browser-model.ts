@@ -48,7 +48,7 @@ export const browserModel = defineModel({
     const { browser } = dispatch
     let lastId = 0
 
-    function createTab(first: FirstSite & { data?: BrowseRequest['data'] }): TabState {
+    function createTab(first: FirstSite & { data?: BrowseRequest['data']; opener?: number }): TabState {
       const id = ++lastId
       const { uid } = getState().user
       siteTabs.set(
@@ -60,6 +60,12 @@ export const browserModel = defineModel({
           trouble: (kind, src) => dispatch.finds.trouble({ tab: id, kind, src }),
           leave: () => dispatch.finds.leave(id),
           close: () => browser.close(id),
+          giveBack() {
+            const { tabs, selected } = getState().browser
+            const opener = tabs.find(tab => tab.id === first.opener)
+            if (opener && selected === id) browser.select(opener.id)
+            browser.close(id)
+          },
           replace(url) {
             const old = getState().browser.tabs.find(tab => tab.id === id)
             if (!old) return
@@ -85,7 +91,7 @@ export const browserModel = defineModel({
     function openFrom(id: number, asked: FirstSite): void {
       const { tabs } = getState().browser
       if (tabs.length < MOST_TABS) {
-        browser.add(createTab({ ...asked, data: tabs.find(tab => tab.id === id)?.data }))
+        browser.add(createTab({ ...asked, opener: id, data: tabs.find(tab => tab.id === id)?.data }))
         return
       }
       asked.window?.discard()

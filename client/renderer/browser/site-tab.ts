@@ -51,6 +51,8 @@ interface TabHooks {
   leave(): void
   /** The user has pressed its key. */
   close(): void
+  /** Another site has opened it, and it has served. */
+  giveBack(): void
   /** The page lets nobody go: a new tab with this address has to take the place of this one. */
   replace(url: string): void
   getState(): TabState | undefined
@@ -291,9 +293,14 @@ export class SiteTab {
     })
     view.on('message', ({ data }) => this.#hear(data))
     view.on('newwindow', ({ url, hold }) => void this.#takeWindow(url, hold()))
-    view.on('download', ({ url }) => {
+    view.on('download', async ({ url }) => {
       reports.download(url)
-      void this.#handOver(url)
+      await this.#handOver(url)
+      // Opened for the download alone, it would stay empty.
+      if (this.#first.window && !isWebPage(view.url)) this.#hooks.giveBack()
+    })
+    view.on('close', () => {
+      if (this.#first.window) this.#hooks.giveBack()
     })
     view.on('dialog', dialog => {
       // A login may come while the page waits for another answer, which nobody could give any more.
