@@ -530,10 +530,16 @@ describe('trouble', () => {
     await plant('a.txt')
     await add()
     await client.stands(ETaskStatus.FINISH)
-    await client.transfers.call('joinBackups', { isSVip: false, totalCapacity: 1 })
-    expect(await client.stands(ETaskStatus.ERROR)).toMatchObject({
-      errorInfo: { tips: '备份失败，流量不足' },
-    })
+    const offers = () => client.events.filter(({ name }) => name === 'backupQuota')
+    const user = { isSVip: false, totalCapacity: 1 }
+    await client.transfers.call('joinBackups', user)
+    const trouble = { errorInfo: { tips: '备份失败，流量不足' } }
+    expect(await client.stands(ETaskStatus.ERROR)).toMatchObject(trouble)
+    expect(offers()).toHaveLength(1)
+    await client.transfers.close()
+    client = await openClient({}, user)
+    expect(await client.stands(ETaskStatus.ERROR)).toMatchObject(trouble)
+    expect(offers()).toEqual([])
     await plant('b.txt')
     await client.transfers.call('joinBackups', { isSVip: false, totalCapacity: 1e9 })
     await client.stands(ETaskStatus.FINISH)

@@ -79,7 +79,8 @@ export class BackupManager implements BackupHost {
     learn: data => this.learn(data),
     limit: isUsedUp => {
       for (const task of this.tasks.values()) task.setCapacityLimit(isUsedUp)
-      if (isUsedUp) this.context.tell({ name: 'backupQuota', code: 'flow' })
+      // Whoever was told before isn't offered more with each start.
+      if (isUsedUp && this.isRestored) this.context.tell({ name: 'backupQuota', code: 'flow' })
     },
   })
   private openingOffice: Promise<unknown> | undefined
