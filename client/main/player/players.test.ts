@@ -11,6 +11,8 @@ class FakePlayer implements PlayerModule {
   spec: PlayerWindowSpec | undefined
   receive: (message: PlayerMessage) => void = () => {}
   fails = false
+  /** Its window is just going: it hears nothing more. */
+  isClosing = false
 
   async openWindow(spec: PlayerWindowSpec, receive: (message: PlayerMessage) => void) {
     if (this.fails) throw new Error('no window')
@@ -25,6 +27,7 @@ class FakePlayer implements PlayerModule {
   invokeMethod({ channel, text }: PlayerMessage) {
     const { id, event, data, ...rest } = JSON.parse(text)
     if (channel === 'base_res') return void this.answers.push(data ?? rest)
+    if (this.isClosing) return
     this.heard.push(data?.fid ? `${event} ${data.fid}` : event)
     this.receive({ channel: 'base_res', text: JSON.stringify({ id, data: {} }) })
     if (event !== 'window.close') return
@@ -86,6 +89,22 @@ it('the next film goes to the open window, clicks in a row count once, and a son
   await players.handleCloseVideo()
   expect(audio.heard).toEqual(['open song', 'window.close'])
 })
+
+it.each(['video', 'audio'] as const)(
+  'a file for a %s player that is just closing gets a new one',
+  async kind => {
+    const { players, [kind]: player } = setup()
+    const open = (fid: string) =>
+      kind === 'video' ? players.handleOpenVideo({ fid }) : players.handleOpenAudio({ fid })
+    await open('a')
+    later()
+    player.isClosing = true
+    await open('b')
+    player.isClosing = false
+    player.say('base_broadcast', { event: `ON_FLUTTER_WINDOW_${kind.toUpperCase()}_CLOSE` })
+    await vi.waitFor(() => expect(player.heard.at(-1)).toBe('open b'))
+  },
+)
 
 it.each([
   { width: 1441, size: '1360 x 765' },

@@ -57,6 +57,10 @@ export class Players {
 
   async handleOpenVideo(request: VideoRequest): Promise<string> {
     if (getActLock('handleOpenVideoFlutter', LOCK_MS).locked) return ''
+    return this.openVideo(request)
+  }
+
+  private async openVideo(request: VideoRequest): Promise<string> {
     const { video, audio, quenta } = this.parts
     const { fid, filePath = '', type = '', subType = '', from = '', playAuto = 'on' } = request
     const { sourceLang = '', translateLang = '' } = request
@@ -74,7 +78,8 @@ export class Players {
     const about = { playerId, fid, filePath, type, subType, from, playAuto, sourceLang, translateLang }
     if (video.videoActive) {
       this.trackOpening('node_update_flutter', 'video')
-      void video.invoke('window.videoChanged', { ...about, t0: newPlayerId() })
+      const change = video.invoke('window.videoChanged', { ...about, t0: newPlayerId() })
+      this.openUnlessTaken(change, () => this.openVideo(request))
       // The click has brought the list to the front. A song is heard from behind it.
       video.showWindow().catch(() => {}) // its window just closes
       return playerId
@@ -94,6 +99,10 @@ export class Players {
   /** "fail" where nothing can play it. */
   async handleOpenAudio(request: AudioRequest): Promise<string> {
     if (getActLock('handleOpenAudioFlutter', LOCK_MS).locked) return ''
+    return this.openAudio(request)
+  }
+
+  private async openAudio(request: AudioRequest): Promise<string> {
     const { video, audio, quenta } = this.parts
     if (!this.parts.hasPlayer) return 'fail'
     await this.opening
@@ -105,7 +114,8 @@ export class Players {
     const list = PLAYER_FROM[from] ?? ''
     const about = { playerId, fid, filePath: '', type, subType, from: list, playAuto, position }
     if (audio.audioActive) {
-      void audio.invoke('window.audioChanged', { t0: newPlayerId(), ...about })
+      const change = audio.invoke('window.audioChanged', { t0: newPlayerId(), ...about })
+      this.openUnlessTaken(change, () => this.openAudio(request))
       this.trackOpening('node_update_flutter', 'audio')
       return playerId
     }
@@ -137,6 +147,11 @@ export class Players {
     if (!this.parts.hasPlayer) return false
     if (type === '2' && subType === '201' && from === '102002') return true
     return isHitSwitchAbTestConfig(FLUTTER_VIDEO_SWITCH, this.parts.getResources())
+  }
+
+  /** A window that was just closing has gone without an answer: the file needs another one. */
+  private openUnlessTaken(change: Promise<unknown>, open: () => Promise<unknown>): void {
+    change.then(answer => answer === undefined && open()).catch(() => {}) // its failure has been reported
   }
 
   private async farewell(bridge: FlutterBridge): Promise<void> {

@@ -1,4 +1,4 @@
-import { useCallback, useEffect, useState } from 'react'
+import { useCallback, useEffect, useRef, useState } from 'react'
 import { spelledName } from '#shared/formats/texts.ts'
 import type { DriveFile } from '../api/drive-file.ts'
 import { fetchFileInfo } from '../api/files.ts'
@@ -33,7 +33,10 @@ function Player({ start }: { readonly start: PlayerStart }) {
   const [failure, setFailure] = useState<MediaFailure>()
   const file = useFile(playing.fid)
   const name = spelledName(file?.file_name)
+  const endServing = useRef<() => void>(undefined)
   const close = useCallback(() => {
+    // A file that is clicked from now on needs another window.
+    endServing.current?.()
     bridge.invoke('sys.closeWindow', { name: `${action}-player` }).catch(() => {}) // its page goes
   }, [action])
   const play = useCallback((at: number) => {
@@ -41,18 +44,17 @@ function Player({ start }: { readonly start: PlayerStart }) {
     setBusy(true)
     setFrom(({ turn }) => ({ at, turn: turn + 1 }))
   }, [])
-  useEffect(
-    () =>
-      serve({
-        change(next) {
-          setPlaying(next)
-          play(Number(next.position) || 0)
-        },
-        chosen: path => path && toast.success(`将下载到 ${path}`),
-        close,
-      }),
-    [close, play],
-  )
+  useEffect(() => {
+    endServing.current = serve({
+      change(next) {
+        setPlaying(next)
+        play(Number(next.position) || 0)
+      },
+      chosen: path => path && toast.success(`将下载到 ${path}`),
+      close,
+    })
+    return endServing.current
+  }, [close, play])
   useEffect(() => {
     document.title = file ? `${name} - ${start.title}` : start.title
   }, [file, name, start.title])
