@@ -9,7 +9,7 @@ import { startSignedIn } from '#journeys/support/main-window.ts'
 import { until } from '#journeys/support/until.ts'
 import { configureRequests } from '#shared/request/index.ts'
 import type { TransferEvent } from '#shared/transfers/commands.ts'
-import type { ByteThreads } from '../../client/workers/transfers/bytes/types.ts'
+import { openByteThreads } from '../../client/workers/transfers/bytes/index.ts'
 import { TransferEngine } from '../../client/workers/transfers/engine.ts'
 import { startTestCloud } from '../../cloud/testing.ts'
 import { busiest } from '../lib/busiest.ts'
@@ -102,11 +102,13 @@ class Engine {
   private told = 0
 
   constructor(folder: string) {
+    // They look at what is chosen, and nothing comes of the rest.
+    const threads = openByteThreads({ network: { network: {}, cookies: [] } })
     const never = { outcome: new Promise<never>(() => {}), closed: Promise.resolve() }
     this.engine = new TransferEngine({
       databaseFile: join(folder, 'tasks.db'),
       logsFolder: folder,
-      bytes: { close: async () => {}, hashFile: () => never } as Partial<ByteThreads> as ByteThreads,
+      bytes: { ...threads, hashFile: () => never },
       encrypt: async text => text,
       tell: (event: TransferEvent) => {
         if (event.name === 'tasks') this.told += event.changed.length
