@@ -85,7 +85,7 @@ export async function saveShareFiles(folderFid: string, about: QuentaFields): Pr
   } catch (error: any) {
     console.error('[share] saving failed', error)
     track({ result: 'fail', errorcode: error?.code ?? '' })
-    tellSaveFailure(error?.code, about)
+    tellSaveFailure(error?.code, about, isSame)
     return
   }
   fileListBus.emit('SHARE_SAVE_SUCCESS')
@@ -102,11 +102,12 @@ export async function saveShareFiles(folderFid: string, about: QuentaFields): Pr
   else navigateTo('/list/save')
 }
 
-function tellSaveFailure(code: string | number, about: QuentaFields): void {
+function tellSaveFailure(code: string | number, about: QuentaFields, isSame: () => boolean): void {
   const purchase = PURCHASES[code]
-  // The dialog stays beneath: whoever has bought goes on there, and the same link copied again would open nothing.
-  if (purchase) openPayPanel(purchase)
-  else if (code === EShareErrorCode.USER_SAVE_ILLEGAL) {
+  if (purchase) {
+    openPayPanel(purchase)
+    if (isSame()) close()
+  } else if (code === EShareErrorCode.USER_SAVE_ILLEGAL) {
     showViolation(() => appQuenta.exposure('share_ban_save_acc_pc', { c: 'share', d: 'display', ...about }))
   } else if (code === EDriveErrorCode.NEED_NAME_VERIFY) askForPhone()
   else toast.error(SAVE_FAILURES[code] ?? '保存失败')
