@@ -47,7 +47,8 @@ export function startClient(run: ClientRun): ChildProcess {
       stdio: ['inherit', 'inherit', 'inherit', 'ipc'],
     },
   )
-  void ready?.then(() => client.connected && client.send('ready'))
+  // One that ends in this moment can't be told any more, which is no failure of its starter.
+  void ready?.then(() => client.connected && client.send('ready', () => {}))
   return client
 }
 
