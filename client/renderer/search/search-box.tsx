@@ -36,6 +36,7 @@ export function SearchBox(props: OverlayPanels['search']) {
   const scene = props.from ?? 'clouddrive_frame'
   // Right after the start the window that has opened the panel doesn't know it yet.
   const isOffered = useStore(store, ({ user }) => isWebSearchOffered(user.abResUserMapData))
+  const isUserKnown = useStore(store, ({ user }) => user.uid !== '')
   const hasWeb = (props.sug_search ?? isBrowser) || isOffered
   const { placeholder = isBrowser ? '搜索全网内容' : hasWeb ? '搜索网盘文件' : '搜索网盘内容' } = props
   const [text, setText] = useState(() =>
@@ -146,7 +147,8 @@ export function SearchBox(props: OverlayPanels['search']) {
     setSites({ name, from })
   }
 
-  const before = (
+  // What he has searched for is read once.
+  const before = isUserKnown && (
     <>
       <BeforeTyping
         key={type}
