@@ -5,7 +5,7 @@ import { bridge } from '../foundation/bridge.ts'
 import { CLOSE_PICTURE } from '../icons/pictures.ts'
 import { useEscape } from '../look/use-escape.ts'
 import { useOutline } from '../look/use-outline.ts'
-import type { UserState } from '../store/user-state.ts'
+import type { UserState } from '../store/user/user-state.ts'
 import './award-window.css'
 
 const close = () => void bridge.invoke('private:close')

@@ -4,7 +4,7 @@ import { bridge } from '../foundation/bridge.ts'
 import { startPage } from '../foundation/start-page.ts'
 import '../look/base.ts'
 import { createStore } from '../store/create-store.ts'
-import { followedUser } from '../store/followed-user.ts'
+import { followedUser } from '../store/user/followed-user.ts'
 import { AwardWindow } from './award-window.tsx'
 
 startPage()

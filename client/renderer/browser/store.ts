@@ -1,7 +1,7 @@
 import { useStore } from 'zustand'
 import { createStore } from '../store/create-store.ts'
-import { followedUser } from '../store/followed-user.ts'
 import type { StateOf, StoreOf } from '../store/model.ts'
+import { followedUser } from '../store/user/followed-user.ts'
 import { browserModel } from './browser-model.ts'
 import { findsModel } from './finds/finds-model.ts'
 

@@ -1,6 +1,6 @@
 import { DEFAULT_AVATAR } from '../icons/pictures.ts'
 import { dispatch } from '../store/index.ts'
-import { getMemberFlags } from '../store/user-state.ts'
+import { getMemberFlags } from '../store/user/user-state.ts'
 
 const GB = 1024 ** 3
 const TB = 1024 * GB

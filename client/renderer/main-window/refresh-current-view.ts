@@ -1,6 +1,6 @@
 import { fileListBus } from '../store/buses.ts'
 import { dispatch, store } from '../store/index.ts'
-import { getHashPath, parseListPath } from '../store/list-route.ts'
+import { getHashPath, parseListPath } from '../store/lists/list-route.ts'
 import { tellFailedReload } from './lists/list-control.ts'
 
 /** Their screens load themselves anew: some show more than the rows of a list. */

@@ -3,9 +3,9 @@ import type { DeepPartial } from '#shared/bridge-records.ts'
 import type { UserPreference } from '#shared/user-preference.ts'
 import { toast } from '../foundation/toast.ts'
 import { createStore } from '../store/create-store.ts'
-import { followedUser } from '../store/followed-user.ts'
 import { preferenceModel } from '../store/preference-model.ts'
 import { updaterModel } from '../store/updater-model.ts'
+import { followedUser } from '../store/user/followed-user.ts'
 
 const models = { user: followedUser, preference: preferenceModel, updater: updaterModel }
 

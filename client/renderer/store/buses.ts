@@ -1,5 +1,5 @@
 import { Eventer } from '#shared/emitter.ts'
-import type { UserState } from './user-model.ts'
+import type { UserState } from './user/user-model.ts'
 
 /** What happened to files of the drive, and what lists shall do about it. */
 interface FileListEvents {

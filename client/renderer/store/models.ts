@@ -1,17 +1,17 @@
 import { appInfoModel } from './app-model.ts'
-import { downloadModel } from './download-model.ts'
 import { dropdownMenuModel } from './dropdown-menu-model.ts'
-import { fileModel } from './file-model.ts'
+import { fileModel } from './lists/file-model.ts'
+import { previewModel } from './lists/preview-model.ts'
+import { recentModel } from './lists/recent-model.ts'
 import { modalModel } from './modal-model.ts'
 import { popoverModel } from './popover-model.ts'
 import { preferenceModel } from './preference-model.ts'
-import { previewModel } from './preview-model.ts'
-import { recentModel } from './recent-model.ts'
 import { routeModel } from './route-model.ts'
 import { sysModel } from './sys-model.ts'
 import { tipsModel } from './tips-model.ts'
-import { uploadModel } from './upload-model.ts'
-import { userModel } from './user-model.ts'
+import { downloadModel } from './transfers/download-model.ts'
+import { uploadModel } from './transfers/upload-model.ts'
+import { userModel } from './user/user-model.ts'
 
 /** All state that screens share. The names are those of the groups in `dispatch` and in the root state. */
 export const models = {

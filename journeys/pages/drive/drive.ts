@@ -1,7 +1,7 @@
 import '../store/store.ts'
-import * as locations from '../../../client/renderer/store/cloud-location.ts'
-import { provideFileActions } from '../../../client/renderer/store/file-actions.ts'
-import type { ListState } from '../../../client/renderer/store/list-state.ts'
+import * as locations from '../../../client/renderer/store/lists/cloud-location.ts'
+import { provideFileActions } from '../../../client/renderer/store/lists/file-actions.ts'
+import type { ListState } from '../../../client/renderer/store/lists/list-state.ts'
 
 declare global {
   /** The list on screen. */

@@ -3,7 +3,7 @@ import { startPage } from '../../../client/renderer/foundation/start-page.ts'
 import { bindToast } from '../../../client/renderer/foundation/toast.ts'
 import { loginBus } from '../../../client/renderer/store/buses.ts'
 import { store } from '../../../client/renderer/store/index.ts'
-import { SESSION_ENDED } from '../../../client/renderer/store/user-session.ts'
+import { SESSION_ENDED } from '../../../client/renderer/store/user/user-session.ts'
 
 // The main window without its screens: a journey reads the page-global store and calls into it.
 startPage({ onSessionEnded: () => store.dispatch.user.logout(SESSION_ENDED) })

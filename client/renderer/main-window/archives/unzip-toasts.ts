@@ -1,7 +1,7 @@
 import { toast } from '../../foundation/toast.ts'
 import { FILE_TYPE_ICONS } from '../../icons/pictures.ts'
-import type { UserState } from '../../store/user-model.ts'
-import { getVipDisplayInfo } from '../../store/vip-display-info.ts'
+import type { UserState } from '../../store/user/user-model.ts'
+import { getVipDisplayInfo } from '../../store/user/vip-display-info.ts'
 
 type Member = Pick<UserState, 'userInfo' | 'memberInfo'>
 

@@ -4,7 +4,7 @@ import {
   fetchFileTransfers,
   TRANSFERS_A_PAGE,
 } from '../../api/file-transfers.ts'
-import { getHashPath } from '../../store/list-route.ts'
+import { getHashPath } from '../../store/lists/list-route.ts'
 import { defineModel, type Store } from '../../store/model.ts'
 import { provideToFrame } from '../frame-parts.ts'
 

@@ -5,8 +5,8 @@ import { getFileInfoList } from '../../api/files.ts'
 import { bridge } from '../../foundation/bridge.ts'
 import { keepText } from '../../foundation/keep-text.ts'
 import { toast } from '../../foundation/toast.ts'
-import { locateCloudFile, openCloudDir } from '../../store/cloud-location.ts'
 import { dispatch, store } from '../../store/index.ts'
+import { locateCloudFile, openCloudDir } from '../../store/lists/cloud-location.ts'
 
 /** The user picks a folder of this computer for them. */
 export async function offerDownload(fids: readonly string[], extra?: unknown): Promise<void> {

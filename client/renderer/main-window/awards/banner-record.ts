@@ -2,7 +2,7 @@ import { EListType } from '#shared/navigation/lists.ts'
 import type { ResourceMap } from '#shared/resources/groups.ts'
 import { getResourceConfig } from '../../foundation/resource-config.ts'
 import { useSelector } from '../../store/index.ts'
-import { listTypeFromPath } from '../../store/list-route.ts'
+import { listTypeFromPath } from '../../store/lists/list-route.ts'
 
 /** A line over the lists, for an activity or an offer. */
 export interface OperationBannerRecord {

@@ -20,10 +20,10 @@ import { bridge } from '../../foundation/bridge.ts'
 import { toast } from '../../foundation/toast.ts'
 import { startStep } from '../../store/later-steps.ts'
 import { defineModel, type Store } from '../../store/model.ts'
-import { OpenFolder } from '../../store/open-folder.ts'
-import { askEngine } from '../../store/transfer-commands.ts'
-import type { FolderView } from '../../store/transfer-lists.ts'
-import type { UserState } from '../../store/user-model.ts'
+import { OpenFolder } from '../../store/transfers/open-folder.ts'
+import { askEngine } from '../../store/transfers/transfer-commands.ts'
+import type { FolderView } from '../../store/transfers/transfer-lists.ts'
+import type { UserState } from '../../store/user/user-model.ts'
 
 const RETRY_MS = 2000
 

@@ -1,7 +1,7 @@
 import { ETaskStatus, NotificationType } from '#shared/enumeration.ts'
 import { ECloudTaskOperation } from '../../api/cloud-tasks.ts'
-import { locateCloudFile } from '../../store/cloud-location.ts'
 import { dispatch, store } from '../../store/index.ts'
+import { locateCloudFile } from '../../store/lists/cloud-location.ts'
 import type { Capability } from '../capability.ts'
 import { provideToFrame } from '../frame-parts.ts'
 import type { NoticeOpenRequest } from '../notices/notice-click.ts'

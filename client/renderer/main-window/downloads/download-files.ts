@@ -3,8 +3,8 @@ import { appQuenta, getFilesTrackParams, rendererTracker } from '#shared/trackin
 import type { DownloadInfo } from '#shared/transfers/commands.ts'
 import type { DriveFile } from '../../api/drive-file.ts'
 import { toast } from '../../foundation/toast.ts'
-import { provideFileActions } from '../../store/file-actions.ts'
-import { isHighRisk } from '../../store/file-kinds.ts'
+import { provideFileActions } from '../../store/lists/file-actions.ts'
+import { isHighRisk } from '../../store/lists/file-kinds.ts'
 import { bizActions } from '../commands/biz-actions.ts'
 
 /** What can be downloaded of the files, and how much can't. */

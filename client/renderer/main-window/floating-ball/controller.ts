@@ -2,7 +2,7 @@ import { envConfig } from '#shared/env-config.ts'
 import { shell } from '#shell/page'
 import { bridge } from '../../foundation/bridge.ts'
 import { store } from '../../store/index.ts'
-import type { UserState } from '../../store/user-model.ts'
+import type { UserState } from '../../store/user/user-model.ts'
 
 /** The files come first; without them the ball waits this long. */
 const LONGEST_WAIT_MS = 5000

@@ -1,7 +1,7 @@
 import { expect, it } from 'vitest'
 import { ETaskStatus } from '#shared/enumeration.ts'
 import type { TaskRecord } from '#shared/transfers/records.ts'
-import { noPrivilege } from '../../store/download-privilege.ts'
+import { noPrivilege } from '../../store/transfers/download-privilege.ts'
 import { createTaskSummary } from './task-summary.ts'
 
 const task = (id: string, progress: number, more: Partial<TaskRecord> = {}) =>

@@ -1,6 +1,6 @@
 import { expect, it } from 'vitest'
 import type { ProductCoupons, SoldProduct } from '../../api/sold-products.ts'
-import { getMemberFlags } from '../../store/user-state.ts'
+import { getMemberFlags } from '../../store/user/user-state.ts'
 import { getMemberTips } from './member-tips.ts'
 
 const month: SoldProduct = {

@@ -1,7 +1,7 @@
 import { getProductDiscount, priceAfterDiscount } from '../../api/sold-products.ts'
 import { getScene } from '../../foundation/app-channel.ts'
 import { useSelector } from '../../store/index.ts'
-import type { UserState } from '../../store/user-model.ts'
+import type { UserState } from '../../store/user/user-model.ts'
 
 type Buyer = Pick<UserState, 'userInfo' | 'memberInfo' | 'userProducts'>
 

@@ -6,9 +6,9 @@ import type { DriveFile } from '../../api/drive-file.ts'
 import { toast } from '../../foundation/toast.ts'
 import { confirm } from '../../modals/confirm.ts'
 import { fileListBus } from '../../store/buses.ts'
-import { provideFileActions } from '../../store/file-actions.ts'
 import { dispatch, store } from '../../store/index.ts'
-import { getHashPath, parseListPath } from '../../store/list-route.ts'
+import { provideFileActions } from '../../store/lists/file-actions.ts'
+import { getHashPath, parseListPath } from '../../store/lists/list-route.ts'
 
 /** "failed": the files are still there. */
 type DeleteOutcome = 'deleted' | 'cancel' | 'failed'

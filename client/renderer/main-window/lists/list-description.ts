@@ -1,8 +1,8 @@
 import type { ReactNode } from 'react'
 import type { MenuCommand } from '#shared/navigation/lists.ts'
 import type { DriveFile } from '../../api/drive-file.ts'
-import type { ListKey } from '../../store/file-model-state.ts'
-import type { ListState } from '../../store/list-state.ts'
+import type { ListKey } from '../../store/lists/file-model-state.ts'
+import type { ListState } from '../../store/lists/list-state.ts'
 import type { Operations } from './operations.ts'
 import type { FileList } from './use-file-list.ts'
 

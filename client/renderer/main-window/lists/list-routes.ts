@@ -1,5 +1,5 @@
 import { EListType } from '#shared/navigation/lists.ts'
-import { getHashPath } from '../../store/list-route.ts'
+import { getHashPath } from '../../store/lists/list-route.ts'
 
 /** The address on screen, which those of its folders begin with. */
 export const currentPath = () => getHashPath().split('?')[0]!

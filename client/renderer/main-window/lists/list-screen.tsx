@@ -1,7 +1,7 @@
 import type { ReactNode } from 'react'
 import { useLocation } from 'react-router'
 import { EListType } from '#shared/navigation/lists.ts'
-import { listTypeFromPath } from '../../store/list-route.ts'
+import { listTypeFromPath } from '../../store/lists/list-route.ts'
 import { uploadPathsInto } from '../uploads/drop-into-folder.ts'
 import { DropSection } from '../uploads/drop-section.tsx'
 import { Breadcrumb } from './bar/breadcrumb.tsx'

@@ -5,8 +5,8 @@ import { rendererTracker } from '#shared/tracking/index.ts'
 import type { DriveFile } from '../../api/drive-file.ts'
 import { getSortedFileList } from '../../api/files.ts'
 import { toast } from '../../foundation/toast.ts'
-import { isFolder } from '../../store/file-kinds.ts'
 import { dispatch, store } from '../../store/index.ts'
+import { isFolder } from '../../store/lists/file-kinds.ts'
 
 export interface MoveTarget {
   readonly fid: string

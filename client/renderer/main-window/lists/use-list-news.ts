@@ -1,9 +1,9 @@
 import { useEffect } from 'react'
 import { EListType } from '#shared/navigation/lists.ts'
 import { fileListBus } from '../../store/buses.ts'
-import { isFolderList } from '../../store/file-model-state.ts'
 import { dispatch, store } from '../../store/index.ts'
-import { isFolderPlace } from '../../store/recent-loaders.ts'
+import { isFolderList } from '../../store/lists/file-model-state.ts'
+import { isFolderPlace } from '../../store/lists/recent-loaders.ts'
 import { forgetArrivals, type ListControl } from './list-control.ts'
 
 /** What others tell of the list on screen: finished uploads, and that the user is back from elsewhere. */

@@ -1,5 +1,5 @@
 import { dispatch, store } from '../../store/index.ts'
-import type { TransferTab } from '../../store/transfer-lists.ts'
+import type { TransferTab } from '../../store/transfers/transfer-lists.ts'
 import type { CloudTab } from '../cloud-tasks/cloud-task-model.ts'
 import { goToHash } from '../routes/navigate.ts'
 

@@ -5,8 +5,8 @@ import { trackFileListView } from '#shared/tracking/index.ts'
 import type { DriveFile } from '../../api/drive-file.ts'
 import { toast } from '../../foundation/toast.ts'
 import { uiActionBus } from '../../store/buses.ts'
-import { type PreviewRequest, provideFileActions } from '../../store/file-actions.ts'
-import { canOpenFile, isDocument, isFolder, isRichTextPreview } from '../../store/file-kinds.ts'
+import { type PreviewRequest, provideFileActions } from '../../store/lists/file-actions.ts'
+import { canOpenFile, isDocument, isFolder, isRichTextPreview } from '../../store/lists/file-kinds.ts'
 import { contributed } from '../capability.ts'
 
 export const EPreviewHostType = {

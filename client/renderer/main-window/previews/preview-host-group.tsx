@@ -1,5 +1,5 @@
 import { type ComponentType, Suspense, useEffect, useState } from 'react'
-import type { PreviewRequest } from '../../store/file-actions.ts'
+import type { PreviewRequest } from '../../store/lists/file-actions.ts'
 import { contributed, type PreviewerProps } from '../capability.ts'
 import { ImageViewer } from '../image-viewer/image-viewer.tsx'
 import { EPreviewHostType, registerPreviewer } from './open-preview.ts'

@@ -7,7 +7,7 @@ import { FileIcon } from '../../controls/files/file-icon.tsx'
 import { LazyPicture } from '../../controls/files/lazy-picture.tsx'
 import { getFileIcon, getHighQualityThumbnail } from '../../icons/file-icons.ts'
 import { dispatch, store, useSelector } from '../../store/index.ts'
-import { isWhole, partIdsOf, type RecentRow } from '../../store/recent-rows.ts'
+import { isWhole, partIdsOf, type RecentRow } from '../../store/lists/recent-rows.ts'
 import { openRecord } from './record-operations.ts'
 
 const TILES = 5

@@ -1,5 +1,5 @@
 import { useState } from 'react'
-import { type RecentShowFlags, recentSettingsStore } from '../../store/recent-settings.ts'
+import { type RecentShowFlags, recentSettingsStore } from '../../store/lists/recent-settings.ts'
 import { trackToggle } from './record-operations.ts'
 
 /** Whether a block is open, as the user left it, and what opens and closes it. */

@@ -1,5 +1,5 @@
 import { EListType } from '#shared/navigation/lists.ts'
-import { getHashPath, getHashQuery, parseListPath } from '../../store/list-route.ts'
+import { getHashPath, getHashQuery, parseListPath } from '../../store/lists/list-route.ts'
 
 /** What the results on screen were searched for; empty on every other screen. */
 export function getAskedText(path = getHashPath()): string {

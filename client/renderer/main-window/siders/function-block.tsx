@@ -8,7 +8,7 @@ import { bridge } from '../../foundation/bridge.ts'
 import { DEFAULT_AVATAR } from '../../icons/pictures.ts'
 import { Glyph } from '../../pictures/glyph.tsx'
 import { useSelector } from '../../store/index.ts'
-import { useVipDisplayInfo } from '../../store/use-vip-display-info.ts'
+import { useVipDisplayInfo } from '../../store/user/use-vip-display-info.ts'
 import { UserInfoPanel } from '../user-panel/user-info-panel.tsx'
 import { PhoneDownloadPanel } from './phone-download-panel.tsx'
 

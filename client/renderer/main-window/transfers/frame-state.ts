@@ -1,7 +1,7 @@
 import { throttle } from '#shared/throttle.ts'
 import { WORKING_STATUSES } from '#shared/transfers/task-tables.ts'
 import { store } from '../../store/index.ts'
-import { downloadNotifier, uploadNotifier } from '../../store/transfer-notices.ts'
+import { downloadNotifier, uploadNotifier } from '../../store/transfers/transfer-notices.ts'
 import { provideToFrame } from '../frame-parts.ts'
 
 /** The siders count the tasks on every screen, and the notices wait until all have come to rest. */

@@ -1,7 +1,7 @@
 import { appQuenta } from '#shared/tracking/index.ts'
 import { DropEmpty } from '../../controls/drop/drop-empty.tsx'
 import { takeDropped } from '../../controls/drop/dropped-files.ts'
-import { getHashPath } from '../../store/list-route.ts'
+import { getHashPath } from '../../store/lists/list-route.ts'
 import { uploadPathsInto } from './drop-into-folder.ts'
 import { uploadFile, uploadTargetOf } from './upload-actions.ts'
 

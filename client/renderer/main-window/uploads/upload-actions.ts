@@ -1,6 +1,6 @@
 import { EListType } from '#shared/navigation/lists.ts'
 import { isMac } from '#shared/platform.ts'
-import { getHashPath, getRecentSubRequest, parseListPath } from '../../store/list-route.ts'
+import { getHashPath, getRecentSubRequest, parseListPath } from '../../store/lists/list-route.ts'
 import { bizActions, type UploadTarget } from '../commands/biz-actions.ts'
 
 /** The drive's folder that takes what is uploaded from a screen: the one shown, or the one set for uploads. */

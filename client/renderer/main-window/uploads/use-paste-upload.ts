@@ -6,7 +6,7 @@ import { shell } from '#shell/page'
 import { safeFiles } from '../../foundation/files.ts'
 import { toast } from '../../foundation/toast.ts'
 import { store } from '../../store/index.ts'
-import { getFileLevelFromPath, getHashPath, parseListPath } from '../../store/list-route.ts'
+import { getFileLevelFromPath, getHashPath, parseListPath } from '../../store/lists/list-route.ts'
 import { keepPicture } from './pasted-picture.ts'
 import { openUploadModal, type UploadRequest } from './upload-requests.ts'
 

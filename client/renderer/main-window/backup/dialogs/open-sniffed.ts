@@ -2,8 +2,8 @@ import type { SniffedRow } from '#shared/backup/sniffed.ts'
 import { bridge } from '../../../foundation/bridge.ts'
 import { safeFiles } from '../../../foundation/files.ts'
 import { toast } from '../../../foundation/toast.ts'
-import { locateCloudFile } from '../../../store/cloud-location.ts'
 import { dispatch } from '../../../store/index.ts'
+import { locateCloudFile } from '../../../store/lists/cloud-location.ts'
 
 interface Opening {
   readonly root: string | undefined

@@ -3,7 +3,7 @@ import type { EBackupType } from '#shared/backup/kinds.ts'
 import type { SniffedList } from '#shared/backup/sniffed.ts'
 import { useCalmSelector } from '../../../store/calm-selector.ts'
 import { dispatch, store, useSelector } from '../../../store/index.ts'
-import { askEngine } from '../../../store/transfer-commands.ts'
+import { askEngine } from '../../../store/transfers/transfer-commands.ts'
 import { rememberSeen } from '../new-files.ts'
 
 const FIRST_ROWS = 60

@@ -1,7 +1,7 @@
 import { type EFileTypeKey, FILE_TYPE_NAMES } from '#shared/file-types/keys.ts'
 import { spelledName } from '#shared/formats/texts.ts'
 import { EListType, ROUTE_NAV_NAMES } from '#shared/navigation/lists.ts'
-import { getFileLevelFromPath } from '../../../store/list-route.ts'
+import { getFileLevelFromPath } from '../../../store/lists/list-route.ts'
 
 export interface Crumb {
   readonly name: string

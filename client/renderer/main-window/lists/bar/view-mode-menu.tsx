@@ -5,7 +5,7 @@ import { appQuenta } from '#shared/tracking/index.ts'
 import { CommonTips } from '../../../controls/tips/common-tips.tsx'
 import { EStorageKey, getStorage, setStorage } from '../../../foundation/local-storage.ts'
 import { dispatch, useSelector } from '../../../store/index.ts'
-import { EViewMode } from '../../../store/list-view-settings.ts'
+import { EViewMode } from '../../../store/lists/list-view-settings.ts'
 import './view-mode-menu.css'
 
 const MODES = [

@@ -4,8 +4,8 @@ import type { DriveFile } from '../../../api/drive-file.ts'
 import { FileIcon } from '../../../controls/files/file-icon.tsx'
 import { FoundName } from '../../../controls/files/found-name.tsx'
 import { CommonTips } from '../../../controls/tips/common-tips.tsx'
-import { isMiddleOrHighRisk } from '../../../store/file-kinds.ts'
 import { useSelector } from '../../../store/index.ts'
+import { isMiddleOrHighRisk } from '../../../store/lists/file-kinds.ts'
 import { RecentMark } from './recent-mark.tsx'
 
 interface NameProps {

@@ -3,7 +3,7 @@ import { envConfig } from '#shared/env-config.ts'
 import { EListType } from '#shared/navigation/lists.ts'
 import { getEmptyPicture } from '../../../icons/pictures.ts'
 import { useSelector } from '../../../store/index.ts'
-import type { TransferTab } from '../../../store/transfer-lists.ts'
+import type { TransferTab } from '../../../store/transfers/transfer-lists.ts'
 import type { TransferUserLook } from '../user-look.ts'
 import './download-empty.css'
 

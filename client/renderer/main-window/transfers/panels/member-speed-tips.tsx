@@ -1,6 +1,6 @@
 import { clsx } from 'clsx'
 import { openPayPanel } from '../../../controls/members/open-pay-panel.ts'
-import type { TransferTab } from '../../../store/transfer-lists.ts'
+import type { TransferTab } from '../../../store/transfers/transfer-lists.ts'
 import type { TransferUserLook } from '../user-look.ts'
 import './member-speed-tips.css'
 

@@ -1,0 +1,40 @@
+import { afterEach, expect, it, vi } from 'vitest'
+import { configureRequests } from '#shared/request/index.ts'
+import { createStore } from '../create-store.ts'
+import { models } from '../models.ts'
+import { locateCloudFile } from './cloud-location.ts'
+
+afterEach(() => {
+  vi.unstubAllGlobals()
+  vi.restoreAllMocks()
+})
+
+it.each([
+  { why: 'waits', end: '#/list/all/box-a' },
+  { why: 'goes elsewhere', goes: '#/list/img', end: '#/list/img' },
+  { why: 'asks for another file', asks: 'b', end: '#/list/all/box-b' },
+])('leads to the folder of a file; the user $why', async ({ goes, asks, end }) => {
+  vi.spyOn(console, 'log').mockImplementation(() => {})
+  const place = { hash: '#/list/recent', href: 'https://a.test/' }
+  vi.stubGlobal('location', place)
+  vi.stubGlobal('store', createStore(models))
+  const answers: (() => void)[] = []
+  const request = async ({ url }: { url: string }) => {
+    const fid = new URL(url).searchParams.get('fid')
+    await new Promise<void>(resolve => answers.push(resolve))
+    const data = { fid, status: 1, full_path: [{ fid: 'box', file_name: fid }] }
+    return { status: 200, headers: {}, body: new TextEncoder().encode(JSON.stringify({ code: 0, data })) }
+  }
+  configureRequests({ platform: 'linux', http: { request } })
+  const ways = [locateCloudFile({ fid: 'a' })]
+  if (asks) ways.push(locateCloudFile({ fid: asks }))
+  if (goes) place.hash = goes
+  await vi.waitFor(() => expect(answers).toHaveLength(ways.length))
+  // The first question is answered last.
+  for (const answer of answers.reverse()) {
+    answer()
+    await new Promise(resolve => setTimeout(resolve))
+  }
+  await Promise.all(ways)
+  expect(place.hash).toBe(end)
+})

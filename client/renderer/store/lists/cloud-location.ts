@@ -1,0 +1,105 @@
+import { EFileType } from '#shared/enumeration.ts'
+import type { DriveFile, FolderLevel } from '../../api/drive-file.ts'
+import { fetchFileInfo } from '../../api/files.ts'
+import { toast } from '../../foundation/toast.ts'
+import { fileListBus } from '../buses.ts'
+import { buildAllFilesHash } from './list-route.ts'
+
+const ALL_FILES = '#/list/all'
+
+/** What of a task or a file tells where it lies in the drive. */
+export interface CloudItem {
+  readonly fid?: string
+  readonly dirFid?: string
+  readonly pdir_fid?: string
+  readonly dirName?: string
+}
+
+const levelOf = ({ fid, file_name = '' }: DriveFile): FolderLevel => ({ fid, file_name })
+
+/** Undefined when it can't be asked. */
+async function findFile(fid: string): Promise<DriveFile | undefined> {
+  try {
+    return await fetchFileInfo(fid)
+  } catch (error) {
+    console.log('getFileInfoError==>', error)
+    return undefined
+  }
+}
+
+let asked = 0
+
+/** Answers whether the user still waits: he has neither gone elsewhere meanwhile nor asked for another place. */
+export function startWaiting(): () => boolean {
+  const own = ++asked
+  const { hash } = location
+  // While the window starts, its first screen is still to come.
+  const isSomewhere = hash.length > 2
+  return () => own === asked && (!isSomewhere || location.hash === hash)
+}
+
+/** Goes there, or loads the list again when it is there already. */
+function show(hash: string): void {
+  // The address bar writes some characters of a name in its own way.
+  const wanted = new URL(hash, location.href).hash
+  if (location.hash !== wanted) {
+    location.hash = wanted
+    return
+  }
+  void store.dispatch.file.loadTableFiles()
+  fileListBus.emit('SET_SCROLL_TOP', 0)
+}
+
+/** Opens the folder of a file and marks the file; without one, the folder that is named. */
+export async function locateCloudFile({ fid = '', dirFid = '0', dirName = '' }: CloudItem): Promise<void> {
+  if (!fid) {
+    show(dirFid && dirName ? buildAllFilesHash([{ fid: dirFid, file_name: dirName }]) : ALL_FILES)
+    return
+  }
+  const isWaiting = startWaiting()
+  const item = await findFile(fid)
+  if (!isWaiting()) return
+  if (!item) {
+    show(ALL_FILES)
+    return
+  }
+  if (item.status === 0) {
+    toast.error('文件已经被删除')
+    return
+  }
+  store.dispatch.file.changeLocationAnchorInfo({ fid, item })
+  show(item.full_path?.length ? buildAllFilesHash(item.full_path) : ALL_FILES)
+}
+
+/** Opens the folder that the first task went into. */
+export async function openCloudDir(
+  tasks: readonly CloudItem[],
+  dirName = tasks[0]?.dirName ?? '',
+): Promise<void> {
+  const dirFid = tasks[0]?.dirFid
+  if (!dirFid || dirFid === '0') {
+    show(ALL_FILES)
+    return
+  }
+  const isWaiting = startWaiting()
+  const folder = await findFile(dirFid)
+  if (!isWaiting()) return
+  if (folder?.status === 0) {
+    toast.error('云端文件已删除，预览失败')
+    return
+  }
+  const levels = folder
+    ? [...(folder.full_path ?? []), levelOf(folder)]
+    : [{ fid: dirFid, file_name: dirName }]
+  show(buildAllFilesHash(levels))
+}
+
+/** The address of an item's folder; with `withSelf` that of a folder itself. */
+export async function getCloudLocationHash(item: CloudItem, withSelf = true): Promise<string> {
+  const info = item.fid ? await findFile(item.fid) : undefined
+  if (!info) {
+    return buildAllFilesHash([{ fid: item.dirFid || item.pdir_fid || '0', file_name: item.dirName ?? '' }])
+  }
+  const isOpened = withSelf && info.file_type === EFileType.FOLDER
+  return buildAllFilesHash([...(info.full_path ?? []), ...(isOpened ? [levelOf(info)] : [])])
+}

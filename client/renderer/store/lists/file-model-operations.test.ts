@@ -1,0 +1,166 @@
+import { afterEach, beforeEach, expect, it, vi } from 'vitest'
+import { configureRequests } from '#shared/request/index.ts'
+import { createStore } from '../create-store.ts'
+import type { StoreOf } from '../model.ts'
+import { models } from '../models.ts'
+
+let store: StoreOf<typeof models>
+let replies: Record<string, object | undefined>
+let asked: string[]
+
+beforeEach(() => {
+  vi.useFakeTimers()
+  vi.spyOn(console, 'log').mockImplementation(() => {})
+  asked = []
+  const request = async ({ url }: { url: string }) => {
+    const path = new URL(url).pathname.replace('/1/clouddrive/', '')
+    asked.push(path)
+    const body = new TextEncoder().encode(JSON.stringify({ code: 0, ...replies[path] }))
+    return { status: 200, headers: {}, body }
+  }
+  configureRequests({ platform: 'linux', http: { request } })
+  store = createStore(models)
+})
+afterEach(() => {
+  vi.useRealTimers()
+  vi.restoreAllMocks()
+})
+
+async function settle(work: Promise<any>): Promise<unknown> {
+  const end = work.catch(({ name, code, message }) => ({ name, code, message }))
+  await vi.runAllTimersAsync()
+  return end
+}
+
+const ready = { share_id: 's1', status: 2, finish: true }
+const share = { data: { share_url: 'u' } }
+const forbidden = { share_control: { create_forbidden: 'CREATE_FORBIDDEN' } }
+
+it.each([
+  {
+    why: 'done at once',
+    replies: { share: { data: ready }, 'share/password': share },
+    end: { share_url: 'u', taskResult: ready },
+    polls: 0,
+  },
+  {
+    why: 'done behind the first answer',
+    replies: {
+      share: { data: { finish: true, task_id: 't' } },
+      task: { data: ready },
+      'share/password': share,
+    },
+    end: { share_url: 'u', taskResult: ready },
+    polls: 1,
+  },
+  {
+    why: 'not allowed to this user',
+    replies: { share: { data: { task_id: 't' }, metadata: forbidden }, task: { data: ready } },
+    end: { name: 'ApiError', code: 41029, message: '用户封禁创建失败' },
+    polls: 1,
+  },
+  {
+    why: 'refused in the end',
+    replies: { share: { data: { task_id: 't' } }, task: { data: { status: 3, code: 41002 } } },
+    end: { name: 'ApiError', code: 10001, message: '创建分享失败[41002]' },
+    polls: 1,
+  },
+])('a share that is $why', async ({ replies: given, end, polls }) => {
+  replies = given
+  const work = store.dispatch.file.createShare({ fids: ['f1'], title: 'a', urlType: 1, expiredType: 1 })
+  expect(await settle(work)).toEqual(end)
+  expect(asked.filter(path => path === 'task')).toHaveLength(polls)
+})
+
+it('answers for each of several shares, and fails when none was made', async () => {
+  const batch = (...codes: number[]) => ({
+    data: {
+      status: 2,
+      finish: true,
+      batch_share: Object.fromEntries(codes.map((code, n) => [`k${n}`, { code, share_id: `s${n}` }])),
+    },
+  })
+  replies = {
+    'share/batch': batch(0, 41002),
+    'share/password/batch': { data: { shares: { s0: { title: 'a' } } } },
+  }
+  expect(await settle(store.dispatch.file.batchCreateShare({}))).toEqual({
+    k0: { code: 0, share_id: 's0', data: { title: 'a' } },
+    k1: { code: 41002, share_id: 's1' },
+  })
+  replies = { 'share/batch': batch(41002) }
+  expect(await settle(store.dispatch.file.batchCreateShare({}))).toMatchObject({ message: '创建分享失败' })
+})
+
+it('looks whether a new folder is there after all when the service failed to say so', async () => {
+  replies = { file: { code: 14001 } }
+  const work = store.dispatch.file.createFolder({ parentFid: '0', fileName: 'a' })
+  expect(await settle(work)).toMatchObject({ code: 14001 })
+  expect(asked).toEqual(['file', 'file/sort'])
+})
+
+it('the name that was given last is the one that the service hears last', async () => {
+  const heard: string[] = []
+  const answers: (() => void)[] = []
+  const request = async ({ body }: { body?: unknown }) => {
+    heard.push(JSON.parse(String(body)).file_name)
+    await new Promise<void>(resolve => answers.push(resolve))
+    return { status: 200, headers: {}, body: new TextEncoder().encode('{"code":0}') }
+  }
+  configureRequests({ platform: 'linux', http: { request } as never })
+  const names = ['a', 'ab'].map(fileName => store.dispatch.file.rename({ fid: 'f', fileName }))
+  await vi.advanceTimersByTimeAsync(1)
+  expect(heard).toEqual(['a'])
+  answers[0]!()
+  await vi.advanceTimersByTimeAsync(1)
+  answers[1]!()
+  await Promise.all(names)
+  expect(heard).toEqual(['a', 'ab'])
+})
+
+type FileEffects = (typeof store)['dispatch']['file']
+
+it.each([
+  {
+    what: 'comes back from the recycle bin',
+    from: 'recycle',
+    work: (file: FileEffects) => file.recoverRecyleFile({ record_list: ['r1'] }),
+    to: 'all',
+    path: 'file/sort',
+    rows: [[], ['f']],
+  },
+  {
+    what: 'is deleted',
+    from: 'all',
+    work: (file: FileEffects) => file.del({ fids: ['f'] }),
+    to: 'recycle',
+    path: 'file/recycle/list',
+    rows: [[], ['f']],
+  },
+  {
+    what: 'is moved away',
+    from: 'doc',
+    work: (file: FileEffects) => file.move({ fids: ['f'], targetFid: 'other' }),
+    to: 'all',
+    path: 'file/sort',
+    rows: [['f'], []],
+  },
+] as const)('what $what is right in the list that the user has opened meanwhile', async change => {
+  const { from, work, to, path, rows } = change
+  const { file } = store.dispatch
+  const listWith = (fids: readonly string[]) => {
+    const total = fids.length
+    replies[path] = { data: { list: fids.map(fid => ({ fid })), total }, metadata: { _total: total } }
+  }
+  const begun = { data: { task_id: 't' } }
+  const done = { data: { finish: true, status: 2 } }
+  replies = { 'file/recycle/recover': begun, 'file/delete': begun, 'file/move': begun, task: done }
+  file.showList({ listType: from, sort: [] })
+  const ended = work(file)
+  listWith(rows[0])
+  file.showList({ listType: to, sort: [] })
+  await file.loadTableFiles({ listType: to, fid: 'folder' })
+  listWith(rows[1])
+  await settle(ended)
+  expect(store.getState().file[to].list.map(({ fid }) => fid)).toEqual(rows[1])
+})

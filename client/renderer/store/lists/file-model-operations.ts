@@ -1,0 +1,315 @@
+import { EDriveErrorCode, EFileType } from '#shared/enumeration.ts'
+import { EListType } from '#shared/navigation/lists.ts'
+import type { Write } from '#shared/request/index.ts'
+import { ApiError } from '../../api/api-error.ts'
+import type { DriveFile } from '../../api/drive-file.ts'
+import {
+  type BehaviorEvent,
+  createDriveFolder,
+  createShareLink,
+  createShareLinkBatch,
+  deleteFiles,
+  type FileSelection,
+  getSharePassword,
+  getSharePasswordBatch,
+  moveFiles,
+  type NewFolder,
+  renameFile,
+  reportBehaviorEvent,
+  type ShareRequest,
+} from '../../api/files.ts'
+import { RecycleApi } from '../../api/recycle-bin.ts'
+import {
+  isFinished,
+  pollAsyncTask,
+  type ServerTask,
+  SingleWrites,
+  type TaskReply,
+} from '../../api/server-tasks.ts'
+import { ESaveForbidden, pickShareControl } from '../../api/shares.ts'
+import type { FileModelContext } from './file-model.ts'
+import type { ListPlace } from './file-model-changes.ts'
+import { isFolderList } from './file-model-state.ts'
+import { isFolderPlace } from './recent-loaders.ts'
+import { findFile } from './recent-rows.ts'
+
+type BinAnswer = Promise<{ data: ServerTask }>
+type Records = {
+  /** `record_id` of the entries. */
+  readonly record_list: readonly string[]
+}
+
+/**
+ * Changes show at once. When the service refuses, they are taken back and the call rejects, with a `BizError` or,
+ * for what failed behind its first answer, an `ApiError`.
+ */
+export type FileOperations = {
+  del(files: FileSelection): Promise<TaskReply>
+  move(request: FileSelection & { readonly targetFid: string }): Promise<TaskReply>
+  /** The new folder comes first in the open one. */
+  createFolder(folder: NewFolder): ReturnType<typeof createDriveFolder>
+  rename(request: { readonly fid: string; readonly fileName: string }): ReturnType<typeof renameFile>
+  recoverRecyleFile(records: Records): BinAnswer
+  deleteRecycleFile(records: Records): BinAnswer
+  clearRecycleBin(): BinAnswer
+  /** The share with its address and passcode, and what its task tells. */
+  createShare(request: ShareRequest): Promise<any>
+  /** One entry a share; those that failed have a `code` other than 0 and no `data`. */
+  batchCreateShare(body: object): Promise<Record<string, any>>
+  reportUserAct(event: BehaviorEvent): void
+}
+
+export function createFileOperations(context: FileModelContext): FileOperations {
+  const { store, changes } = context
+  const { dispatch } = store
+  const { file } = dispatch
+  const shares = new SingleWrites()
+  /** On their way, by the file. */
+  const names = new Map<string, Promise<unknown>>()
+
+  /** One after the other: on a slow line the first name could arrive last, and stay. */
+  function sendName(name: Parameters<typeof renameFile>[0]): ReturnType<typeof renameFile> {
+    const { fid } = name
+    const sent = (names.get(fid) ?? Promise.resolve()).then(() => renameFile(name))
+    const ended = sent
+      .catch(() => {})
+      .finally(() => {
+        if (names.get(fid) === ended) names.delete(fid)
+      })
+    names.set(fid, ended)
+    return sent
+  }
+
+  const shownList = () => {
+    const state = store.getState().file
+    const { listType } = state
+    return { ...state[listType], listType }
+  }
+  /** The service's own word on what is on screen. */
+  const refreshShown = () => {
+    const { listType, place } = shownList()
+    void file.silentRefreshList({ listType, fid: place })
+  }
+
+  /** Takes rows out of all lists that they are to leave. */
+  function hide(isLeaving: (row: DriveFile) => boolean, concerns: (list: ListPlace) => boolean) {
+    const shown = shownList()
+    const { listType, place, selectedRowKeys } = shown
+    const change = changes.begin({ concerns, apply: row => (isLeaving(row) ? undefined : row) })
+    const rows = concerns(shown)
+      ? shown.list.flatMap((row, index) => (isLeaving(row) ? [{ index, row }] : []))
+      : []
+    file.removeDelItemFromList({ listType, delKeys: rows.map(({ row }) => row.fid) })
+    return {
+      done() {
+        const metAnswers = change.done()
+        const { list, hasMore } = shownList()
+        // All that was loaded is gone, and what follows has nothing to scroll to.
+        if (metAnswers || (list.length === 0 && hasMore)) refreshShown()
+      },
+      giveBack() {
+        change.revoke()
+        file.giveRowsBack({ listType, place, rows, selectedRowKeys })
+        refreshShown()
+      },
+    }
+  }
+
+  async function changeBin(records: readonly string[], failure: string, work: () => BinAnswer): BinAnswer {
+    const ids = new Set(records)
+    const hidden = hide(
+      ({ record_id }) => record_id !== undefined && ids.has(record_id),
+      ({ listType }) => listType === EListType.RECYCLE,
+    )
+    try {
+      const answer = await readableFailure(work(), failure)
+      hidden.done()
+      return answer
+    } catch (error) {
+      hidden.giveBack()
+      throw error
+    }
+  }
+
+  return {
+    async del({ fids, excludes }) {
+      const gone = new Set(fids)
+      const hidden = hide(
+        row => gone.has(row.fid),
+        ({ listType }) => listType !== EListType.RECYCLE,
+      )
+      try {
+        const answer = await endOfTask(await deleteFiles({ fids, excludes }), '删除失败')
+        hidden.done()
+        // Whoever has gone to the recycle bin meanwhile, or into what he deleted, was quicker than the service.
+        const { listType, place } = shownList()
+        if (listType === EListType.RECYCLE || gone.has(place)) refreshShown()
+        return answer
+      } catch (error: any) {
+        if (error?.code === EDriveErrorCode.DELETE_SUCCESS_FILE_RETRY) hidden.done()
+        else hidden.giveBack()
+        throw error
+      }
+    },
+
+    async move({ fids, excludes, targetFid }) {
+      const { listType, place } = shownList()
+      const moved = new Set(fids)
+      const hidden = hide(
+        row => moved.has(row.fid),
+        list =>
+          isFolderList(listType) &&
+          isFolderList(list.listType) &&
+          list.place === place &&
+          isFolderPlace(place) &&
+          place !== targetFid,
+      )
+      try {
+        const answer = await endOfTask(await moveFiles({ fids, excludes, targetFid }), '移动失败')
+        hidden.done()
+        // Whoever has gone elsewhere meanwhile may see the folder that they came from.
+        const now = shownList().place
+        if (now === targetFid || now !== place) refreshShown()
+        return answer
+      } catch (error) {
+        hidden.giveBack()
+        throw error
+      }
+    },
+
+    async createFolder(folder) {
+      const reply = await createDriveFolder(folder).catch(error => {
+        // A lost answer may have said yes: the folder may be there.
+        refreshShown()
+        throw error
+      })
+      const now = Date.now()
+      const added: DriveFile = {
+        fid: reply.data.fid,
+        pdir_fid: folder.parentFid,
+        file_name: folder.fileName,
+        file_type: EFileType.FOLDER,
+        dir: true,
+        file: false,
+        include_items: 0,
+        created_at: now,
+        updated_at: now,
+      }
+      const isParent = ({ listType, place }: ListPlace) =>
+        isFolderList(listType) && place === folder.parentFid
+      const shown = shownList()
+      if (!isParent(shown)) return reply
+      if (folder.dirPath) refreshShown()
+      else {
+        changes.begin({ concerns: isParent, apply: row => row, added }).done()
+        file.addRow({ listType: shown.listType, row: added })
+      }
+      return reply
+    },
+
+    async rename({ fid, fileName }) {
+      const nameOnShow = () => findFile(shownList().list, fid)?.file_name
+      const before = nameOnShow()
+      const apply = (row: DriveFile) => (row.fid === fid ? { ...row, file_name: fileName } : row)
+      const change = changes.begin({ concerns: ({ listType }) => listType !== EListType.RECYCLE, apply })
+      file.changeListFileByFid({ fid, fileData: { file_name: fileName } })
+      try {
+        const reply = await sendName({ fid, fileName })
+        // A search that was made meanwhile went by the old name.
+        if (change.done()) refreshShown()
+        return reply
+      } catch (error) {
+        change.revoke()
+        // Unless the user has already given it a third name.
+        if (before !== undefined && nameOnShow() === fileName) {
+          file.changeListFileByFid({ fid, fileData: { file_name: before } })
+        }
+        refreshShown()
+        throw error
+      }
+    },
+
+    async recoverRecyleFile(records) {
+      const answer = await changeBin(records.record_list, '还原失败', () => RecycleApi.recover(records))
+      // Its folder may be open by now.
+      if (shownList().listType !== EListType.RECYCLE) refreshShown()
+      // What is back in the drive takes its room again.
+      void dispatch.user.fetchMemberInfo()
+      return answer
+    },
+
+    deleteRecycleFile: records =>
+      changeBin(records.record_list, '删除失败', () => RecycleApi.remove(records)),
+
+    async clearRecycleBin() {
+      const answer = await readableFailure(RecycleApi.clearAll(), '清空失败')
+      changes
+        .begin({ concerns: ({ listType }) => listType === EListType.RECYCLE, apply: () => undefined })
+        .done()
+      const nothing = { list: [], total: 0, hasMore: false, selectedRowKeys: [] }
+      file.changeListFile({ listType: EListType.RECYCLE, ...nothing })
+      return answer
+    },
+
+    createShare: request => shares.run(request, write => makeShare(request, write)),
+    batchCreateShare: body => shares.run(body, write => makeShares(body, write)),
+
+    reportUserAct(event) {
+      reportBehaviorEvent(event).catch(() => {})
+    },
+  }
+}
+
+async function makeShare(request: ShareRequest, write: Write) {
+  const first = await createShareLink(request, write)
+  const isAnswer = first.data?.finish && (first.data['share_id'] || !first.data.task_id)
+  const last = isAnswer ? first : await pollAsyncTask(first.data.task_id!, first.metadata?.tq_gap)
+  const control = pickShareControl(first)
+  if (control.share_control?.create_forbidden === ESaveForbidden.FORBIDDEN) {
+    throw new ApiError(EDriveErrorCode.USER_SHARE_ILLEGAL, '用户封禁创建失败')
+  }
+  if (!isFinished(last)) throw shareFailure(last)
+  const share = await getSharePassword({ shareId: last.data['share_id'] })
+  return { ...share.data, taskResult: last.data, ...control }
+}
+
+async function makeShares(body: object, write: Write): Promise<Record<string, any>> {
+  const first = await createShareLinkBatch(body, write)
+  const isAnswer = first.data?.finish && (first.data['batch_share'] || !first.data.task_id)
+  const last = isAnswer ? first : await pollAsyncTask(first.data.task_id!, first.metadata?.tq_gap)
+  const shares: Record<string, any> | undefined = last.data['batch_share']
+  if (!isFinished(last) || !shares) throw shareFailure(last)
+  const isMade = (entry: any) => entry.code === 0
+  const ids = Object.values(shares)
+    .filter(isMade)
+    .map(({ share_id }) => share_id)
+  if (ids.length === 0) throw new ApiError(EDriveErrorCode.TASK_ERROR, '创建分享失败', last)
+  const { data } = await getSharePasswordBatch({ share_ids: ids })
+  return Object.fromEntries(
+    Object.entries(shares).map(([key, entry]) => [
+      key,
+      isMade(entry) ? { ...entry, data: data.shares?.[entry.share_id] } : entry,
+    ]),
+  )
+}
+
+async function endOfTask(first: TaskReply, failure: string): Promise<TaskReply> {
+  if (first.data?.finish) return first
+  const last = await pollAsyncTask(first.data.task_id!, first.metadata?.tq_gap)
+  if (isFinished(last)) return last
+  throw new ApiError(EDriveErrorCode.TASK_ERROR, failure, last)
+}
+
+function shareFailure(last: TaskReply): ApiError {
+  return new ApiError(EDriveErrorCode.TASK_ERROR, `创建分享失败[${last.data['code'] ?? last.code}]`, last)
+}
+
+/** A task that failed rejects with its bare answer; screens read the `code` of errors. */
+async function readableFailure<Answer>(work: Promise<Answer>, failure: string): Promise<Answer> {
+  try {
+    return await work
+  } catch (error: any) {
+    if (error instanceof Error) throw error
+    throw new ApiError(error?.data?.code ?? EDriveErrorCode.TASK_ERROR, failure, error)
+  }
+}

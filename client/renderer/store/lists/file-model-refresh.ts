@@ -1,0 +1,159 @@
+import { GONE_CODES } from '#shared/enumeration.ts'
+import { isAnswer } from '#shared/request/index.ts'
+import { sleep } from '#shared/sleep.ts'
+import type { DriveFile } from '../../api/drive-file.ts'
+import { getSortedFileList } from '../../api/files.ts'
+import type { FileModelContext } from './file-model.ts'
+import { loaders } from './file-model-loaders.ts'
+import { isListKey } from './file-model-state.ts'
+import type { Page, Question } from './list-pages.ts'
+import type { ListState } from './list-state.ts'
+
+/** `fid` is the list's `place`: a folder, a search text. */
+interface ShownList {
+  readonly listType: string
+  readonly fid: string
+}
+
+export type ListRefresh = {
+  /**
+   * Brings the list up to date under the user's hands: selection and place stay. May be called for every news; never
+   * fails. Resolves when nothing more is to be asked.
+   */
+  silentRefreshList(list: ShownList): Promise<void>
+  /** Looks whether a folder has changed; without `isPoll` that is known. */
+  pollLoadSoures(list: ShownList & { readonly isPoll: boolean }): Promise<void>
+}
+
+const REST_MS = 2000
+const PAGES_AT_ONCE = 4
+/** How many times in a row a refresh may be lost on its way: nobody else would tell the same news again. */
+const MOST_LOST = 10
+
+type Outcome = 'changed' | 'same' | 'again' | 'lost' | 'failed'
+
+export function createListRefresh(context: FileModelContext): ListRefresh {
+  const { store, changes, underWay } = context
+  const { file } = store.dispatch
+  // By the list's place: who has gone on to another folder doesn't wait for the one before.
+  const wanted = new Set<string>()
+  const running = new Map<string, Promise<void>>()
+
+  const isShown = ({ listType, fid }: ShownList) => {
+    const state = store.getState().file
+    return state.listType === listType && state[state.listType].place === fid
+  }
+
+  /** An open folder that somebody has deleted: the list says so. */
+  function tellWhenGone(list: ShownList, error: any): void {
+    const { file: lists } = store.getState()
+    const isTold = lists[lists.listType].error?.code === error?.code
+    if (!GONE_CODES.includes(error?.code) || isTold || !isShown(list)) return
+    void file.loadTableFiles({ listType: list.listType, isNotShowLoading: true })
+  }
+
+  async function run(list: ShownList, place: string): Promise<void> {
+    let isSecondLook = false
+    let lost = 0
+    while (wanted.delete(place)) {
+      const outcome = await refresh(list)
+      lost = outcome === 'lost' ? lost + 1 : 0
+      await sleep(REST_MS)
+      // News can be told before the service's own lists know them.
+      const isTooEarly: boolean = outcome === 'same' && !isSecondLook
+      isSecondLook = isTooEarly
+      if (isTooEarly || outcome === 'again' || (lost > 0 && lost < MOST_LOST)) wanted.add(place)
+    }
+  }
+
+  async function refresh(target: ShownList): Promise<Outcome> {
+    const { listType, fid } = target
+    if (!isListKey(listType)) return 'failed'
+    await underWay.get(listType)?.done
+    if (!isShown(target)) return 'failed'
+    const before = store.getState().file[listType]
+    const number = context.nextNumber()
+    const question = context.questionOf(listType)
+    let pages: Page[]
+    try {
+      pages = await askPages(question, before)
+    } catch (error: any) {
+      tellWhenGone(target, error)
+      return isAnswer(error) ? 'failed' : 'lost'
+    }
+    if (!isShown(target)) return 'failed'
+    const state = store.getState().file
+    if (state[listType].request !== before.request || underWay.has(listType)) return 'again'
+
+    const all: readonly DriveFile[] = pages.flatMap(({ rows }) => rows)
+    const { total, hasMore } = pages.at(-1)!
+    const answer = { rows: all, total, recentUpdateFolders: pages[0]!.recentUpdateFolders }
+    const { isOutdated, ...news } = changes.overlay({ listType, place: fid }, number, true, answer)
+    file.refreshRows({
+      listType,
+      request: before.request,
+      page: pages.length,
+      hasMore: hasMore ?? pages.length * question.size < total,
+      ...news,
+    })
+    if (isOutdated || (hasMore === undefined && pages.some(page => page.total !== total))) return 'again'
+    return store.getState().file === state ? 'same' : 'changed'
+  }
+
+  return {
+    async silentRefreshList({ listType, fid }) {
+      if (!isShown({ listType, fid })) return
+      const place = `${listType}/${fid}`
+      wanted.add(place)
+      if (!running.has(place)) {
+        const round = run({ listType, fid }, place).finally(() => running.delete(place))
+        running.set(place, round)
+      }
+      await running.get(place)
+    },
+
+    async pollLoadSoures({ isPoll, listType, fid }) {
+      if (!isListKey(listType) || !isShown({ listType, fid })) return
+      const { total: known, error: failure } = store.getState().file[listType]
+      file.changeRefreshing(true)
+      try {
+        const ask = () => getSortedFileList({ parentDirFid: fid, size: 1, needTotalNum: 1 })
+        // An empty folder, too, has something new to say once the service answers again.
+        if (!isPoll || (await ask()).metadata._total !== known || failure) {
+          void file.silentRefreshList({ listType, fid })
+        }
+      } catch (error) {
+        console.log('[pollLoadSoures][err]:', error)
+        tellWhenGone({ listType, fid }, error)
+      } finally {
+        file.changeRefreshing(false)
+      }
+    },
+  }
+}
+
+/** As many rows as the list shows. */
+async function askPages(question: Question, shown: ListState): Promise<Page[]> {
+  const ask = (page: number, before: readonly DriveFile[] = []) =>
+    loaders[question.listType](question, page, before)
+  const first = await ask(1)
+  const pages = [first]
+  if (first.hasMore !== undefined) {
+    let { rows } = first
+    while (pages.at(-1)!.hasMore && rows.length < shown.list.length) {
+      const next = await ask(pages.length + 1, rows)
+      pages.push(next)
+      rows = [...rows, ...next.rows]
+    }
+    return pages
+  }
+  // What is chosen must still be there, however many new entries come before it.
+  const isHeld = shown.selectedRowKeys.length > 0 || shown.editingRowKey !== ''
+  const wanted = shown.list.length + (isHeld ? Math.max(0, first.total - shown.total) : 0)
+  const last = Math.ceil(Math.min(wanted, first.total) / question.size)
+  while (pages.length < last) {
+    const count = Math.min(PAGES_AT_ONCE, last - pages.length)
+    pages.push(...(await Promise.all(Array.from({ length: count }, (_, n) => ask(pages.length + 1 + n)))))
+  }
+  return pages
+}

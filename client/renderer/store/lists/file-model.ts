@@ -1,0 +1,105 @@
+import type { Store } from '../model.ts'
+import { defineModel } from '../model.ts'
+import { OwnChanges } from './file-model-changes.ts'
+import { placeOf } from './file-model-loaders.ts'
+import { createListLoads, type ListLoads } from './file-model-loads.ts'
+import { createFileOperations, type FileOperations } from './file-model-operations.ts'
+import { createListRefresh, type ListRefresh } from './file-model-refresh.ts'
+import {
+  createFileState,
+  type FileState,
+  type ListKey,
+  type LocationAnchor,
+  listReducers,
+} from './file-model-state.ts'
+import type { Question } from './list-pages.ts'
+import { consumeRecentFolder, type EViewMode, saveViewMode } from './list-view-settings.ts'
+
+export type { FileState, ListKey } from './file-model-state.ts'
+
+/** A page on its way. */
+export interface Load {
+  readonly isFirst: boolean
+  readonly request: number
+  readonly question: Question
+  /** Asks the service, also once more. */
+  ask(): void
+  /** Whether the list shows the answer. */
+  readonly done: Promise<boolean>
+}
+
+/** What loads, operations and refreshes of one store share. */
+export interface FileModelContext {
+  readonly store: Store
+  /** Questions to the service and changes by the user are numbered in one row. */
+  nextNumber(): number
+  readonly changes: OwnChanges
+  /** What the rows on show were asked for; their further pages are asked for in the same way. */
+  readonly answered: Map<ListKey, Question>
+  questionOf(listType: ListKey): Question
+  readonly underWay: Map<ListKey, Load>
+}
+
+type FileEffects = ListLoads &
+  ListRefresh &
+  FileOperations & {
+    changeViewMode(viewMode: EViewMode): void
+    /** The user opens a folder that was marked as changed. */
+    consumeRecentTag(folder: { readonly fid: string }): void
+  }
+
+const initial: FileState = createFileState()
+
+/** The lists of the drive, and all that the user does with their files. */
+export const fileModel = defineModel({
+  state: initial,
+  reducers: {
+    ...listReducers,
+    setViewMode: (state, viewMode: EViewMode) =>
+      state.viewMode === viewMode ? state : { ...state, viewMode },
+    changeRefreshing: (state, refreshing: boolean) => ({ ...state, refreshing }),
+    changeLocationAnchorInfo: (state, anchor: Partial<LocationAnchor>) => ({
+      ...state,
+      locationAnchorInfo: { ...state.locationAnchorInfo, ...anchor },
+    }),
+    changeReceivingFileHoverShowInfo: (
+      state,
+      receivingFileHoverShowInfo: FileState['receivingFileHoverShowInfo'],
+    ) => ({ ...state, receivingFileHoverShowInfo }),
+  },
+  effects: (store: Store): FileEffects => {
+    let lastNumber = 0
+    const nextNumber = () => ++lastNumber
+    const answered = new Map<ListKey, Question>()
+    const context: FileModelContext = {
+      store,
+      nextNumber,
+      changes: new OwnChanges(nextNumber),
+      answered,
+      underWay: new Map(),
+      questionOf(listType) {
+        const { place, sort, size } = store.getState().file[listType]
+        const question = answered.get(listType)
+        if (question && placeOf(question) === place) return question
+        // The root folder as it was last time comes without one.
+        return { listType, fid: place, searchKey: place, filter: place, sort, size }
+      },
+    }
+    return {
+      ...createListLoads(context),
+      ...createListRefresh(context),
+      ...createFileOperations(context),
+      changeViewMode(viewMode) {
+        saveViewMode(viewMode)
+        store.dispatch.file.setViewMode(viewMode)
+      },
+      consumeRecentTag: ({ fid }) => consumeRecentFolder(fid),
+    }
+  },
+})
+
+declare module '../model.ts' {
+  interface Models {
+    file: typeof fileModel
+  }
+}

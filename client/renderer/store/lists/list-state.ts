@@ -1,0 +1,69 @@
+import type { DriveFile } from '../../api/drive-file.ts'
+
+/** How many entries a page of a drive list holds. */
+export const LIST_PAGE_SIZE = 100
+
+/** Why a page did not come. */
+export interface LoadError {
+  /** Which page; 1 is the list itself. */
+  readonly page: number
+  readonly code?: string | number
+  /** For the user. */
+  readonly tips: string
+}
+
+/** One list. Its rows belong to `place`, whatever the address says by now. */
+export interface ListState {
+  readonly list: readonly DriveFile[]
+  /** The folder's id, the search text, or the tab of sources; empty where the list type says it all. */
+  readonly place: string
+  readonly selectedRowKeys: readonly string[]
+  /** Rows that show what they are made of. */
+  readonly openRowKeys?: readonly string[]
+  /** The entry whose name is being edited. */
+  readonly editingRowKey: string
+  /** Whole pages that are here; `loadNextPage` goes on from it. */
+  readonly page: number
+  readonly size: number
+  /** "updated_at:desc" …, most significant first. */
+  readonly sort: readonly string[]
+  /** Of the whole list, as the service counts. */
+  readonly total: number
+  readonly hasMore: boolean
+  /** The first page is on its way. */
+  readonly loading: boolean
+  /** The same, and the user asked for it: a large sign is due. */
+  readonly bigLoading?: boolean
+  /** A further page is on its way. */
+  readonly loadingMore?: boolean
+  /** The last load failed; gone when the next one begins. */
+  readonly error?: LoadError
+  /** A first page has come: from now on "nothing here" is true. */
+  readonly firstFetched?: boolean
+  /** Number of the load that may change the list; the answers of all others are too late. */
+  readonly request: number
+  readonly tagsMenu: readonly { readonly name: string; readonly key: string }[]
+  /** Folders here that have changed since they were last opened. */
+  readonly recentUpdateFolders?: readonly string[]
+  /** A new folder was asked for while a name was being edited. */
+  readonly isAwaitCreateFolder?: boolean
+}
+
+const EMPTY_LIST: ListState = {
+  list: [],
+  place: '',
+  selectedRowKeys: [],
+  editingRowKey: '',
+  page: 1,
+  size: LIST_PAGE_SIZE,
+  sort: [],
+  total: 0,
+  hasMore: true,
+  loading: true,
+  request: 0,
+  tagsMenu: [],
+}
+
+export function createListState(...parts: readonly Partial<ListState>[]): ListState {
+  return Object.assign({}, EMPTY_LIST, ...parts)
+}

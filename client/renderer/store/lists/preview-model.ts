@@ -1,0 +1,125 @@
+import { EPreviewWay } from '#shared/enumeration.ts'
+import { EFileTypeKey } from '#shared/file-types/keys.ts'
+import { getFileTypeKey } from '#shared/file-types/type-key.ts'
+import { EListType } from '#shared/navigation/lists.ts'
+import { sleep } from '#shared/sleep.ts'
+import type { DriveFile } from '../../api/drive-file.ts'
+import { fetchFileInfo } from '../../api/files.ts'
+import { toast } from '../../foundation/toast.ts'
+import { userInfo } from '../../foundation/user-info-cache.ts'
+import type { Store } from '../model.ts'
+import { defineModel } from '../model.ts'
+import { fileActions, type PreviewRequest } from './file-actions.ts'
+import { getHashPath, parseListPath } from './list-route.ts'
+
+const LARGEST_IMAGE = 100 * 1024 * 1024
+
+/** A service that stays silent keeps nobody longer from his file. */
+const PATIENCE_MS = 5000
+
+const REFUSALS: Readonly<Record<string | number, string>> = {
+  14013: '文件已被移除，无法打开',
+  21001: '文件已被移除，无法打开',
+  26003: '文件异常，暂无法打开',
+  26101: '文件异常，暂无法打开',
+}
+
+interface FidRequest {
+  readonly fid: string
+  readonly showToast?: boolean
+  readonly [field: string]: unknown
+}
+
+/** What opens at all, and in which viewer, hangs on the user's record. It may come later than the first list. */
+async function userKnown(): Promise<void> {
+  if (userInfo.record.uid) return
+  await Promise.race([new Promise(done => userInfo.once('update', done)), sleep(PATIENCE_MS)])
+}
+
+/** Opens files of the drive in the viewer that suits them. */
+export const previewModel = defineModel({
+  state: {},
+  effects: ({ dispatch, getState }: Store) => {
+    /** Counts the files asked for: one that comes late must not cover the next. */
+    let asked = 0
+
+    /** What the image viewer needs to find the pictures before and after. */
+    function placeOfImage(): PreviewRequest['otherParams'] {
+      const { type, fid } = parseListPath(getHashPath())
+      if (type === EListType.RECENT) return { showDelete: false }
+      if (type !== EListType.ALL) return {}
+      return { parentDirFid: fid, sort: getState().file.all.sort.at(-1) ?? 'updated_at:desc' }
+    }
+
+    return {
+      /** True when a viewer was asked. */
+      async open(request: PreviewRequest): Promise<boolean> {
+        const own = ++asked
+        const { record, list = [] } = request
+        if (!record.file_name && !record.format_type && !record.file_type) {
+          throw new Error(`[preview open]非标准可用的服务端文件对象${JSON.stringify(record)}`)
+        }
+        const key = getFileTypeKey(record)
+        if (key === EFileTypeKey.IMAGE && (record.size ?? 0) >= LARGEST_IMAGE) {
+          toast.error('暂不支持大体积图片在线预览')
+          return false
+        }
+        const { requestCreateShare, confirmAndDeleteFiles, downloadSelectedFiles } = fileActions()
+        const outgoing = { needLog: true, ...request }
+        if (key !== EFileTypeKey.IMAGE) await userKnown()
+        if (own !== asked) return false
+        if (key === EFileTypeKey.MUSIC && !userInfo.record.uid) {
+          toast.error('网络异常，请稍后重试')
+          return false
+        }
+        if (key === EFileTypeKey.IMAGE || record.preview_way === EPreviewWay.imageBit) {
+          await dispatch.preview.baseOpen({
+            ...outgoing,
+            list,
+            method: {
+              share: requestCreateShare,
+              delete: confirmAndDeleteFiles,
+              download: downloadSelectedFiles,
+            },
+            otherParams: placeOfImage(),
+          })
+        } else if (key === EFileTypeKey.ZIP) {
+          await dispatch.preview.baseOpen({ ...outgoing, method: { download: downloadSelectedFiles } })
+        } else await dispatch.preview.baseOpen(outgoing)
+        return true
+      },
+
+      /** For places that know no more of a file than its id. */
+      async openWithFid({ fid, showToast = true, ...rest }: FidRequest): Promise<void> {
+        if (!fid) throw new Error('[openWithFid] 缺少必传参数fid')
+        const own = ++asked
+        let record: DriveFile
+        try {
+          record = await fetchFileInfo(fid)
+          if (own !== asked) return
+        } catch (error: any) {
+          if (own === asked && showToast) toast.error(REFUSALS[error?.code] ?? '网络异常，请稍后重试')
+          return
+        }
+        if (record.status === 0) {
+          toast.error('云端文件已删除，预览失败')
+          return
+        }
+        await dispatch.preview.open({ ...rest, record, showToast })
+      },
+
+      /** Past all checks. */
+      async baseOpen(request: PreviewRequest): Promise<void> {
+        const { openPreview } = fileActions()
+        if (!openPreview) throw new Error('This window has no viewers')
+        openPreview(request)
+      },
+    }
+  },
+})
+
+declare module '../model.ts' {
+  interface Models {
+    preview: typeof previewModel
+  }
+}

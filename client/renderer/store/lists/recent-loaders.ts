@@ -1,0 +1,95 @@
+import { DURATION_TAGS } from '#shared/navigation/recent.ts'
+import type { DriveFile } from '../../api/drive-file.ts'
+import { getSortedFileList } from '../../api/files.ts'
+import {
+  getNextRecordFiles,
+  getRecentList,
+  getSeriesDetail,
+  getSeriesTagFiles,
+  type RecentRecord,
+  type SeriesTag,
+} from '../../api/recent.ts'
+import { type Loader, pageOf, readPage } from './list-pages.ts'
+import { getFidFromPath, getRecentSubRequest } from './list-route.ts'
+import { buildRecentRows, isRecentRow, keyOfRow } from './recent-rows.ts'
+import { recentSettingsStore } from './recent-settings.ts'
+
+/** Records are asked for by time. Those that come again with a further page are left out. */
+export const loadRecentTab: Loader = async ({ filter, size }, _page, before) => {
+  const last = before.findLast(isRecentRow)?.record.max_tm
+  const reply = await getRecentList({
+    item_size: size,
+    ...Object.fromEntries(new URLSearchParams(filter)),
+    // Records of several devices overlap, so only their newest times are in order.
+    ...(last !== undefined && { max_tm: last + 1 }),
+  })
+  const known = new Set(before.map(keyOfRow))
+  const rows = buildRecentRows(readPage<RecentRecord>({ data: reply.data }).rows).filter(
+    ({ rowId }) => !known.has(rowId),
+  )
+  return { rows, total: before.length + rows.length, hasMore: rows.length > 0 }
+}
+
+/**
+ * What a list below another one belongs to. Folders are known by their ids; the files of a record and the videos of a
+ * series by a kind, "/" and theirs.
+ */
+export function subListPlace(path: string, tag = ''): string {
+  const { subRequestType, lastPath } = getRecentSubRequest(path)
+  if (subRequestType === 'folder') return getFidFromPath(path)
+  return [subRequestType, lastPath, ...(subRequestType === 'series' ? [tag] : [])].join('/')
+}
+
+export const isFolderPlace = (place: string) => !place.includes('/')
+
+/** The fourth part of a record's id is its time. */
+function timeOfRecord(recordId: string): number {
+  const time = Number.parseInt(recordId.split('-')[3] ?? '', 10)
+  return Number.isNaN(time) ? Date.now() : time
+}
+
+export const ALL_TAGS = 'all'
+
+/** Without tags of its own, a series is sorted by how long its videos are. */
+function buildSeriesTagsMenu(tags: readonly SeriesTag[] = []) {
+  const own = tags.map(({ name, tag_id }) => ({ name, key: tag_id }))
+  const lengths = ['0-5分钟', '6-10分钟', '11-30分钟', '31-60分钟', '1小时以上']
+  const others = lengths.map((name, index) => ({ name, key: `durationTag_${index + 1}` }))
+  return [{ name: '全部', key: ALL_TAGS }, ...(own.length > 0 ? own : others)]
+}
+
+const loadRecord = async (recordId: string, before: readonly DriveFile[], file_size: number) => {
+  const { files, total } = await getNextRecordFiles(
+    {
+      ...recentSettingsStore.getRecentQuery(),
+      record_id: recordId,
+      file_size,
+      max_tm: timeOfRecord(recordId) + 1,
+      scene: 'homepage',
+    },
+    before,
+  )
+  return { rows: files, total, hasMore: before.length + files.length < total }
+}
+
+export const loadRecentSubFiles: Loader = async (question, page, before) => {
+  const { fid = '0', size } = question
+  if (isFolderPlace(fid)) {
+    return readPage(await getSortedFileList({ parentDirFid: fid, ...pageOf(question, page) }))
+  }
+  const [kind, id = '', tag = ''] = fid.split('/')
+  if (kind === 'record') return loadRecord(id, before, size)
+
+  const sort = question.sort.at(-1)
+  const lengths = Object.hasOwn(DURATION_TAGS, tag) ? DURATION_TAGS[tag] : undefined
+  if (tag && !lengths) return readPage(await getSeriesTagFiles({ tag_id: tag, page, size, sort }))
+  const reply = await getSeriesDetail({
+    series_id: id,
+    page,
+    size,
+    sort,
+    min_duration: lengths?.min,
+    max_duration: lengths?.max,
+  })
+  return { ...readPage(reply), tagsMenu: buildSeriesTagsMenu(reply.data.tags) }
+}

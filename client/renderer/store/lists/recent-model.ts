@@ -1,0 +1,174 @@
+import { type UploadPosition, uploadPositionOf } from '#shared/user-preference.ts'
+import type { DriveFile } from '../../api/drive-file.ts'
+import { getFilePathList } from '../../api/files.ts'
+import { getRecentDirs, getSeriesDetail, getSeriesList, type Series } from '../../api/recent.ts'
+import type { Store } from '../model.ts'
+import { defineModel } from '../model.ts'
+
+export interface CommonFolder extends DriveFile {
+  /** Always among the first. */
+  readonly isTop?: boolean
+}
+
+/** A series, or a video of the only one. */
+export interface SeriesCard {
+  readonly id: string
+  readonly title: string
+  readonly thumbnail: string
+  readonly isSeries: boolean
+  readonly update_time?: number | undefined
+  /** Videos of a series. */
+  readonly count?: number
+  /** The video itself. */
+  readonly file?: DriveFile
+}
+
+interface RecentState {
+  readonly recent_dirs: {
+    readonly list: readonly CommonFolder[]
+    readonly loading: boolean
+    /** An answer has come, or none will. */
+    readonly firstFetched: boolean
+    readonly hasFailed: boolean
+  }
+  readonly recent_series: {
+    readonly seriesList: readonly SeriesCard[]
+    readonly page: number
+    readonly hasMore: boolean
+    readonly loading: boolean
+    /** The only series: its videos stand in place of it. */
+    readonly singleSeriesId: string
+  }
+}
+
+const PINNED_PATHS = ['/来自：分享', '/云收藏文件']
+const RECENT_FOLDERS = 10
+
+const toSeriesItems = (list: readonly Series[]): SeriesCard[] =>
+  list.map(({ series_id, title, series_cnt, update_time, series_cover_url = '' }) => ({
+    id: series_id,
+    title,
+    thumbnail: series_cover_url,
+    isSeries: true,
+    update_time,
+    count: series_cnt,
+  }))
+
+const toSeriesFileItems = (list: readonly DriveFile[]): SeriesCard[] =>
+  list.map(file => ({
+    id: file.fid,
+    title: file.file_name ?? '',
+    thumbnail: file.big_thumbnail || file.thumbnail || file.preview_url || '',
+    isSeries: false,
+    update_time: file.updated_at,
+    file,
+  }))
+
+/** The folder that the user has chosen for his uploads. */
+function ownPath(position: UploadPosition): string[] {
+  const steps = (position.enable ? position.where : []).filter(({ fid }) => fid !== '0')
+  return steps.length > 0 ? [steps.map(({ name }) => `/${name}`).join('')] : []
+}
+
+const initial: RecentState = {
+  recent_dirs: { list: [], loading: false, firstFetched: false, hasFailed: false },
+  recent_series: { seriesList: [], page: 1, hasMore: false, loading: false, singleSeriesId: '' },
+}
+
+/** What the recent page shows above the records: the user's common folders and his series of videos. */
+export const recentModel = defineModel({
+  state: initial,
+  reducers: {
+    changeDirs: (state, part: Partial<RecentState['recent_dirs']>) => ({
+      ...state,
+      recent_dirs: { ...state.recent_dirs, ...part },
+    }),
+    changeSeries: (state, part: Partial<RecentState['recent_series']>) => ({
+      ...state,
+      recent_series: { ...state.recent_series, ...part },
+    }),
+    renameDir: (state, { fid, file_name }: { fid: string; file_name: string }) => ({
+      ...state,
+      recent_dirs: {
+        ...state.recent_dirs,
+        list: state.recent_dirs.list.map(folder => (folder.fid === fid ? { ...folder, file_name } : folder)),
+      },
+    }),
+  },
+  effects: ({ dispatch, getState }: Store) => {
+    const { recent } = dispatch
+    // Only the last question's answer counts.
+    let dirsAsked = 0
+    let seriesAsked = 0
+
+    async function loadVideos(series_id: string, page: number) {
+      const { data, metadata } = await getSeriesDetail({ series_id, page })
+      const { _page = page, _total = 0, _size = 50, _count = 0 } = metadata ?? {}
+      // One video is no series.
+      const isAlone = _page === 1 && _count < 2
+      const items = isAlone ? [] : toSeriesFileItems(data.list ?? [])
+      return { items, hasMore: _page < Math.ceil(_total / _size), singleSeriesId: series_id }
+    }
+
+    async function loadSeries(page: number) {
+      const { data, metadata } = await getSeriesList({ page })
+      const { _page = page, _total = 0, _size = 30, _count } = metadata ?? {}
+      const items = toSeriesItems(data.series_list ?? [])
+      if (_page === 1 && _count === 1 && items[0]) return loadVideos(items[0].id, 1)
+      return { items, hasMore: _page < Math.ceil(_total / _size), singleSeriesId: '' }
+    }
+
+    return {
+      /** Never rejects: what was there stays. */
+      async loadRecentDirs(): Promise<void> {
+        const asked = ++dirsAsked
+        recent.changeDirs({ loading: true })
+        const { preference, user } = getState()
+        const file_path = [...new Set([...PINNED_PATHS, ...ownPath(uploadPositionOf(preference, user.uid))])]
+        try {
+          const [dirs, pinned] = await Promise.all([getRecentDirs(), getFilePathList({ file_path })])
+          if (asked !== dirsAsked) return
+          const top = pinned.data.map(folder => ({ ...folder, isTop: true }))
+          const fids = new Set(top.map(({ fid }) => fid))
+          const others = (dirs.data.list ?? []).filter(({ fid }) => !fids.has(fid)).slice(0, RECENT_FOLDERS)
+          recent.changeDirs({
+            list: [...top, ...others],
+            loading: false,
+            firstFetched: true,
+            hasFailed: false,
+          })
+        } catch (error) {
+          console.error('[loadRecentDirs][err]:', error)
+          if (asked === dirsAsked) recent.changeDirs({ loading: false, firstFetched: true, hasFailed: true })
+        }
+      },
+
+      /** The first page replaces what is shown, each further one goes on with it. Never rejects. */
+      async loadRecentSeriesList(page = 1): Promise<void> {
+        const asked = ++seriesAsked
+        const { singleSeriesId } = getState().recent.recent_series
+        recent.changeSeries({ loading: true })
+        try {
+          const isMore = page > 1
+          const answer =
+            isMore && singleSeriesId ? await loadVideos(singleSeriesId, page) : await loadSeries(page)
+          if (asked !== seriesAsked) return
+          const before = isMore ? getState().recent.recent_series.seriesList : []
+          const known = new Set(before.map(({ id }) => id))
+          const { items, ...rest } = answer
+          const seriesList = [...before, ...items.filter(({ id }) => !known.has(id))]
+          recent.changeSeries({ ...rest, seriesList, page, loading: false })
+        } catch (error) {
+          console.error('[loadRecentSeriesList][err]:', error)
+          if (asked === seriesAsked) recent.changeSeries({ loading: false })
+        }
+      },
+    }
+  },
+})
+
+declare module '../model.ts' {
+  interface Models {
+    recent: typeof recentModel
+  }
+}

@@ -1,0 +1,75 @@
+import { EFileTypeKey } from '#shared/file-types/keys.ts'
+import { getFileTypeKey } from '#shared/file-types/type-key.ts'
+import type { DriveFile } from '../../api/drive-file.ts'
+import type { RecentRecord } from '../../api/recent.ts'
+
+/** A row of the recent list: the first file of a record, with the record that it stands for. */
+export interface RecentRow extends DriveFile {
+  readonly rowId: string
+  readonly record: RecentRecord
+  /** Several files that are no pictures: it can be opened, and has a row for each of them. */
+  readonly isGroup: boolean
+}
+
+export const isRecentRow = (row: DriveFile): row is RecentRow => 'record' in row
+
+/** Undefined when nothing is left of it. */
+function toRow(record: RecentRecord): RecentRow | undefined {
+  const [first] = record.files
+  if (!first) return undefined
+  const isGroup = record.files.length > 1 && getFileTypeKey(first) !== EFileTypeKey.IMAGE
+  const names = isGroup && { file_name: record.files.map(({ file_name }) => file_name).join('、') }
+  return { ...first, ...names, rowId: record.record_id, record, isGroup }
+}
+
+export const buildRecentRows = (records: readonly RecentRecord[]): RecentRow[] =>
+  records.flatMap(record => toRow(record) ?? [])
+
+/** All files of the group are here: the service tells only the first few of a larger one. */
+export const isWhole = ({ record }: RecentRow) => record.files.length >= record.total_files
+
+const partId = ({ rowId }: RecentRow, { fid }: DriveFile) => `${rowId}***${fid}`
+
+/** The rows below an open group. */
+export function partsOfGroup(row: RecentRow): RecentRow[] {
+  const { record } = row
+  return record.files.map(file => ({
+    ...file,
+    rowId: partId(row, file),
+    record: { ...record, files: [file], total_files: 1 },
+    isGroup: false,
+  }))
+}
+
+/** What a group is in the selection. */
+export const partIdsOf = (row: RecentRow): string[] => row.record.files.map(file => partId(row, file))
+
+/** A list knows its rows by these. */
+export const keyOfRow = ({ rowId, fid }: DriveFile): string => rowId ?? fid
+
+/** All that can be selected in a row. */
+export const keysInRow = (row: DriveFile): string[] =>
+  isRecentRow(row) && row.isGroup && isWhole(row) ? [row.rowId, ...partIdsOf(row)] : [keyOfRow(row)]
+
+/** What becomes of a row when its files change; undefined when it is gone. */
+export function changeFiles(
+  row: DriveFile,
+  change: (file: DriveFile) => DriveFile | undefined,
+): DriveFile | undefined {
+  if (!isRecentRow(row)) return change(row)
+  const { record } = row
+  const files = record.files.flatMap(file => change(file) ?? [])
+  if (files.length === record.files.length && files.every((file, index) => file === record.files[index])) {
+    return row
+  }
+  return toRow({ ...record, files, total_files: record.total_files - (record.files.length - files.length) })
+}
+
+export function findFile(rows: readonly DriveFile[], fid: string): DriveFile | undefined {
+  for (const row of rows) {
+    if (row.fid === fid) return row
+    const file = isRecentRow(row) && row.record.files.find(one => one.fid === fid)
+    if (file) return file
+  }
+  return undefined
+}

@@ -1,0 +1,10 @@
+import { useSelector } from '../index.ts'
+
+/**
+ * For whoever shows what can be done with files: that also depends on the user and on the service's settings, which may
+ * come after the files.
+ */
+export function useFileRules(): void {
+  useSelector(({ sys }) => sys.common_config)
+  useSelector(({ user }) => user)
+}

@@ -1,0 +1,120 @@
+import type { TaskChoice } from '#shared/transfers/commands.ts'
+import type { TaskRecord, TransferKind } from '#shared/transfers/records.ts'
+import { toast } from '../../foundation/toast.ts'
+import type { Store } from '../model.ts'
+import { OpenFolder } from './open-folder.ts'
+import { askEngine } from './transfer-commands.ts'
+import {
+  addNew,
+  type FolderView,
+  listTasks,
+  mergeChanges,
+  type TaskChanges,
+  type TransferLists,
+  type TransferTab,
+} from './transfer-lists.ts'
+
+export interface TransferListState extends TransferLists {
+  readonly name: string
+  readonly activeTab: TransferTab
+  /** Missing while the tasks themselves are shown. */
+  readonly detailTask?: FolderView | undefined
+}
+
+export const noTransfers: TransferListState = {
+  name: '',
+  activeTab: 'running',
+  joined: false,
+  running: false,
+  tasks: [],
+  completeTasks: [],
+}
+
+/** Both models of transfers have these. */
+export const transferReducers = <State extends TransferListState>() => ({
+  /** Everything there is. */
+  setTasks: (state: State, records: readonly TaskRecord[]): State => ({ ...state, ...listTasks(records) }),
+  updateTasks: (state: State, changes: TaskChanges): State => mergeChanges(state, changes),
+  addTasks: (state: State, made: readonly TaskRecord[]): State => addNew(state, made),
+  setDetailTask: (state: State, detailTask: FolderView | undefined): State =>
+    state.detailTask === detailTask ? state : { ...state, detailTask },
+  setActiveTab: (state: State, activeTab: TransferTab): State =>
+    state.activeTab === activeTab ? state : { ...state, activeTab },
+  forgetTasks: (state: State): State => ({ ...state, ...noTransfers, detailTask: undefined }),
+})
+
+/** A task, or with `pid` a child of a folder task. */
+export type TaskKey = Pick<TaskRecord, 'id'> & Partial<Pick<TaskRecord, 'pid'>>
+
+interface RemoveRequest {
+  readonly task: TaskKey
+  readonly fromTab?: TransferTab
+}
+
+/** Empties a list, or that of a folder task. */
+interface RemoveAllRequest {
+  readonly from: TransferTab
+  readonly folder?: string
+}
+
+/** What the user does with his tasks. "All" are those on screen: while a folder is open, its content. */
+export function transferEffects(kind: TransferKind, store: Store) {
+  const name = kind === 'upload' ? 'uploadTask' : 'downloadTask'
+  const model = () => store.getState()[name]
+  const folder = new OpenFolder({
+    getTab: () => model().activeTab,
+    getShown: () => model().detailTask,
+    show: view => store.dispatch[name].setDetailTask(view),
+  })
+  const all = (): TaskChoice => ({ kind, ...(folder.shownId !== undefined && { folder: folder.shownId }) })
+  const one = ({ id, pid }: TaskKey): TaskChoice => ({ kind, ids: [id], ...(pid && { folder: pid }) })
+  async function resume(chosen: TaskChoice): Promise<void> {
+    if (await ask('resume', chosen)) return
+    console.log('不能同时触发多个文件夹任务')
+    toast.error('不能同时触发多个文件夹任务')
+  }
+  function toBack(): void {
+    folder.close()
+  }
+
+  return {
+    /** With every report of the engine. */
+    followFolder: ({ changed, removed }: TaskChanges): void => folder.follow(changed, removed),
+    /** Loads the children that came into view. */
+    showChildren: (range: { readonly from: number; readonly count: number }): Promise<void> =>
+      folder.show(range),
+
+    async intoDirById(id: string): Promise<void> {
+      const { activeTab, completeTasks, tasks } = model()
+      const task = (activeTab === 'complete' ? completeTasks : tasks).find(task => task.id === id)
+      if (task) await folder.open(task)
+    },
+    intoDir: (task: TaskRecord): Promise<void> => folder.open(task),
+    toBack,
+    changeTab(tab: TransferTab): void {
+      toBack()
+      store.dispatch[name].setActiveTab(tab)
+    },
+
+    pause: async (): Promise<void> => void (await ask('pause', all())),
+    pauseOne: async (task: TaskKey): Promise<void> => void (await ask('pause', one(task))),
+    resume: (): Promise<void> => resume(all()),
+    resumeOne: (task: TaskKey): Promise<void> => resume(one(task)),
+    remove: async (what: RemoveAllRequest): Promise<void> => void (await ask('remove', { kind, ...what })),
+    async removeOne({ task, fromTab }: RemoveRequest): Promise<void> {
+      await ask('remove', { ...one(task), from: fromTab ?? model().activeTab })
+    },
+  }
+}
+
+/** For buttons: a command that fails says so, and rejects for nobody. */
+const ask: typeof askEngine = async (name, request) => {
+  try {
+    return await askEngine(name, request)
+  } catch (error: any) {
+    console.error(`[transfers] ${name}`, error)
+    toast.error(error?.tips || '操作失败，请稍后重试')
+    // Neither true nor false: "another folder is at work" would be a second message.
+    return true as never
+  }
+}

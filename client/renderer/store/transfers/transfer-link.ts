@@ -1,0 +1,167 @@
+import { ETaskNodeType, ETaskType } from '#shared/enumeration.ts'
+import { eventBus } from '#shared/event-bus.ts'
+import { sleep } from '#shared/sleep.ts'
+import { appQuenta } from '#shared/tracking/index.ts'
+import type { TransferEvent, TransferUser } from '#shared/transfers/commands.ts'
+import type { TaskRecord } from '#shared/transfers/records.ts'
+import { bridge } from '../../foundation/bridge.ts'
+import { handleNeedRealName } from '../../foundation/real-name.ts'
+import { fileListBus } from '../buses.ts'
+import type { RootState, Store } from '../model.ts'
+import { SESSION_ENDED } from '../user/user-session.ts'
+import { askEngine } from './transfer-commands.ts'
+import { downloadNotifier, tellFailures, tellFinished, uploadNotifier } from './transfer-notices.ts'
+
+const RETRY_MS = 2000
+
+/** Hears the transfer engine for one sign-in, and keeps both models of transfers at what it tells. */
+class TransferLink {
+  readonly opened: Promise<void>
+  private readonly store: Store
+  private readonly endings: (() => void)[]
+  private isClosed = false
+  /** What was heard since the last question for everything: newer than its answer, which may come later. */
+  private waiting: TransferEvent[] | undefined
+  private user: TransferUser | undefined
+
+  constructor(store: Store) {
+    this.store = store
+    this.endings = [
+      bridge.on('transfer:event', event => {
+        if (this.waiting && event.name === 'tasks') this.waiting.push(event)
+        else this.receive(event)
+      }),
+      store.subscribe(state => this.tellUser(state)),
+    ]
+    this.opened = this.join()
+  }
+
+  close(): void {
+    this.isClosed = true
+    for (const end of this.endings) end()
+  }
+
+  private async join(): Promise<void> {
+    if (this.waiting) return
+    this.waiting = []
+    const { uploadTask, downloadTask } = this.store.dispatch
+    while (!this.isClosed) {
+      try {
+        const { upload, download } = await askEngine('join')
+        if (this.isClosed) return
+        uploadTask.setTasks(upload)
+        downloadTask.setTasks(download)
+        break
+      } catch (error) {
+        // Without a network the main process learns late who the user is.
+        console.error('[transfers] the engine does not answer yet', error)
+        await sleep(RETRY_MS)
+      }
+    }
+    if (this.isClosed) return
+    const heard = this.waiting
+    this.waiting = undefined
+    for (const event of heard) this.receive(event)
+    this.user = undefined
+    this.tellUser(this.store.getState())
+  }
+
+  private tellUser({ user, downloadTask }: RootState): void {
+    const memberType = user.memberInfo?.member_type ?? 'NORMAL'
+    const needReportFlow = downloadTask.downloadFlowSwitch
+    const { spl } = downloadTask.privilege.fastDLQuota
+    const { user: known, waiting, isClosed } = this
+    if (waiting || isClosed) return
+    if (known?.memberType === memberType && known.needReportFlow === needReportFlow && known.spl === spl)
+      return
+    this.user = { memberType, needReportFlow, spl }
+    askEngine('setUser', this.user).catch(error => console.error('[transfers] setUser', error))
+  }
+
+  private receive(event: TransferEvent): void {
+    const { uploadTask, downloadTask, user } = this.store.dispatch
+    switch (event.name) {
+      case 'tasks': {
+        const model = event.kind === 'upload' ? uploadTask : downloadTask
+        model.updateTasks(event)
+        model.followFolder(event)
+        return
+      }
+      case 'finish':
+        this.finish(event.tasks)
+        return
+      case 'error':
+        tellFailures(this.store, event.tasks)
+        // A folder of which one file failed is in the drive nevertheless.
+        tellLists(event.tasks.filter(({ finishNum = 0 }) => finishNum > 0))
+        return
+      case 'update:flow':
+        downloadTask.updateDownloadFlow(event.flow)
+        downloadTask.noticeFlowIfNotVip(event.flow)
+        downloadTask.noticeFlowOverIfNotVip(event.flow)
+        return
+      case 'sessionEnded':
+        void user.logout(SESSION_ENDED)
+        return
+      case 'needRealName':
+        handleNeedRealName(event.url, event.data)
+        return
+      case 'quenta':
+        // Twenty at once would hold up a frame.
+        for (const { event: name, params, weak } of event.events) {
+          const send = weak ? appQuenta.eventWeak : appQuenta.event
+          void scheduler.postTask(() => send(name, params), { priority: 'background' })
+        }
+        return
+      case 'restarted':
+        void this.join()
+        return
+      case 'cloudNoSpace':
+        // All uploads are paused by now; the failed one says why.
+        return
+    }
+  }
+
+  private finish(tasks: readonly TaskRecord[]): void {
+    tellFinished(tasks)
+    // The lists may have come to rest before this was heard.
+    const { uploadTask, downloadTask } = this.store.getState()
+    uploadNotifier.updateStatus(uploadTask.tasks)
+    downloadNotifier.updateStatus(downloadTask.tasks)
+    tellLists(tasks)
+    const downloads = tasks.filter(
+      ({ taskType, nodeType }) => taskType === ETaskType.DOWNLOAD && nodeType === ETaskNodeType.FILE,
+    )
+    if (downloads.length > 0) {
+      void this.store.dispatch.downloadTask.updateUploadTimes(downloads.map(({ fid }) => fid))
+    }
+  }
+}
+
+/** Lists of the drive show what has come up. */
+function tellLists(tasks: readonly TaskRecord[]): void {
+  const uploads = tasks.filter(({ taskType, pid }) => taskType === ETaskType.UPLOAD && !pid)
+  if (uploads.length === 0) return
+  eventBus.emit('cloudFileListChange')
+  fileListBus.emit(
+    'UPLOAD_SUCCESS',
+    uploads.map(task => ({ ...task, dirFid: task.dirFid ?? '0' })),
+  )
+}
+
+let link: TransferLink | undefined
+
+/** Both models ask for it at the sign-in; resolves when they hold what there is. */
+export function openTransfers(store: Store): Promise<void> {
+  link ??= new TransferLink(store)
+  return link.opened
+}
+
+/** At the sign-out. The engine itself ends with the session. */
+export function closeTransfers(): void {
+  link?.close()
+  link = undefined
+  // Empty lists are at rest, too: what a paused task has held back would be told to whoever comes next.
+  uploadNotifier.clear()
+  downloadNotifier.clear()
+}

@@ -1,0 +1,30 @@
+import type { UserInfoRecord } from '#shared/bridge-records.ts'
+import { bridge } from '../../foundation/bridge.ts'
+import { userInfo } from '../../foundation/user-info-cache.ts'
+import { defineModel, type StoreOf } from '../model.ts'
+import { signedOut, type UserState } from './user-state.ts'
+
+/**
+ * The signed-in user in every window but the main one, as `user` of its store: the main window brings him in and out,
+ * and the others hear of it.
+ */
+export const followedUser = defineModel({
+  state: signedOut,
+  reducers: {
+    replace: (_state, user: UserState) => user,
+  },
+  effects: ({ dispatch }: StoreOf<any>) => {
+    function take(record: UserInfoRecord): void {
+      const user = { ...signedOut, ...record } as UserState
+      dispatch.user!.replace!(user)
+      userInfo.update(user)
+    }
+    return {
+      /** Called once; resolves when he is known. */
+      async follow(): Promise<void> {
+        bridge.on('user:update', take)
+        take(await bridge.invoke('biz.getUserInfo'))
+      },
+    }
+  },
+})
