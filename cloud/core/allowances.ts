@@ -1,17 +1,24 @@
 import { Refusal } from './answers.ts'
 import type { Users } from './users.ts'
 
-/**
- * What an account may do only so many times. Nothing is counted until a number stands in its quotas:
- * `{ "left": { "share": 3 } }`.
- */
-export type Allowance = 'share' | 'save_share' | 'save_link' | 'offline_download' | 'fast_download'
+/** What an account may do only so many times, with the code that refuses it once more. */
+const REFUSAL_CODES = {
+  share: 32016,
+  save_share: 32017,
+  save_link: 32006,
+  offline_download: 32005,
+  fast_download: 32022,
+} as const
+export type Allowance = keyof typeof REFUSAL_CODES
 
-/** Counts one use; refused with `code` when none is left. Call it in the transaction that does the work. */
-export function useAllowance(users: Users, uid: string, name: Allowance, code: number): void {
+/**
+ * Counts one use. Call it in the transaction that does the work. Nothing is counted until a number stands in the quotas
+ * of the account: `{ "left": { "share": 3 } }`.
+ */
+export function useAllowance(users: Users, uid: string, name: Allowance): void {
   const quotas = users.find(uid)?.quotas ?? {}
   const left: unknown = quotas['left']?.[name]
   if (typeof left !== 'number') return
-  if (left <= 0) throw new Refusal(code, 'used up')
+  if (left <= 0) throw new Refusal(REFUSAL_CODES[name], 'used up')
   users.update(uid, { quotas: { ...quotas, left: { ...quotas['left'], [name]: left - 1 } } })
 }

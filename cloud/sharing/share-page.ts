@@ -88,7 +88,7 @@ export function registerSharePage(cloud: Cloud, files: Files, shares: Shares): v
     tree.checkRoom(user.uid, size)
     if (user.member_type === 'NORMAL' && size > freeSize())
       throw new Refusal(41035, 'more than this membership may save at once')
-    useAllowance(cloud.users, user.uid, 'save_share', 32017)
+    useAllowance(cloud.users, user.uid, 'save_share')
     const reply = cloud.tasks.start(user.uid, 'save', ({ signal }) => {
       const copies = tree.copyInSlices(signal, share.uid, fids, user.uid, to, {
         labels: 'SAVE_AS_TOP_LAYER',

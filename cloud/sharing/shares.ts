@@ -126,7 +126,7 @@ export class Shares {
       download_pv: 0,
     }
     return db.transaction(() => {
-      useAllowance(this.cloud.users, user.uid, 'share', 32016)
+      useAllowance(this.cloud.users, user.uid, 'share')
       db.run(`INSERT INTO shares VALUES (${Object.keys(share).map(() => '?')})`, ...Object.values(share))
       for (const [place, { fid }] of rows.entries())
         db.run('INSERT INTO share_files VALUES (?, ?, ?)', share.share_id, place, fid)
