@@ -72,17 +72,18 @@ export function snifferScript(settings: SnifferSettings, tell: (message: Sniffer
   const sourceOf = (video: HTMLVideoElement) =>
     video.currentSrc || video.src || video.querySelector('source')?.src || ''
 
-  async function collect(): Promise<SniffedLink[]> {
-    const found = new Map<string, LinkType>()
-    const add = (raw: string, known?: LinkType) => {
-      const url = clean(raw)
-      if (!url || url.length > LONGEST_LINK || found.has(url) || found.size >= MOST_LINKS) return
-      found.set(url, known ?? typeOf(url))
-    }
-    const { body, head } = document
-    if (!body) return []
-    pieceStart = performance.now()
+  /** The links of one look at the page. */
+  const found = new Map<string, LinkType>()
+  const hasRoom = () => found.size < MOST_LINKS
+  function add(raw: string, known?: LinkType): void {
+    const url = clean(raw)
+    if (!url || url.length > LONGEST_LINK || found.has(url) || !hasRoom()) return
+    found.set(url, known ?? typeOf(url))
+  }
 
+  async function collect(): Promise<SniffedLink[]> {
+    const { head, body } = document
+    if (!body) return []
     // Pages of the service itself: a player, or the list of a series, whose entries are pages and no files.
     const isOwn = document.getElementById('vemlo_custom_app') !== null
     if (isOwn && document.querySelector('.intro') && document.querySelector('.section_list a[href]'))
@@ -91,21 +92,34 @@ export function snifferScript(settings: SnifferSettings, tell: (message: Sniffer
     const playerVideo = player?.querySelector('video')
     if (playerVideo && sourceOf(playerVideo)) return [{ url: clean(sourceOf(playerVideo)), type: 'video' }]
 
-    if (!player) {
-      for (const video of body.querySelectorAll('video')) {
-        const source = sourceOf(video)
-        if (source && source !== location.href) add(source, 'video')
-      }
+    found.clear()
+    pieceStart = performance.now()
+    if (!player) addVideos(body)
+    await addAnchors()
+    for (const part of [head, body]) await addLinksInText(part)
+    return [...found].map(([url, type]) => ({ url, type }))
+  }
+
+  function addVideos(body: Element): void {
+    for (const video of body.querySelectorAll('video')) {
+      const source = sourceOf(video)
+      if (source && source !== location.href) add(source, 'video')
     }
+  }
+
+  async function addAnchors(): Promise<void> {
     const anchors = document.links
-    for (let at = 0; at < anchors.length && found.size < MOST_LINKS; at++) {
+    for (let at = 0; at < anchors.length && hasRoom(); at++) {
       const url = clean(anchors[at]!.getAttribute('href') ?? '')
       // A relative one counts as the address that it leads to.
       const whole = /^[a-z][a-z\d]*:/i.test(url) ? url : anchors[at]!.href
       if (typeOf(whole)) add(whole)
       if (at % 64 === 63) await breathe()
     }
+  }
 
+  /** Texts and attributes are joined and searched by pieces. */
+  async function addLinksInText(part: Element): Promise<void> {
     let text = ''
     const search = async (isLast: boolean) => {
       while (text.length >= PIECE_LENGTH || (isLast && text)) {
@@ -119,18 +133,15 @@ export function snifferScript(settings: SnifferSettings, tell: (message: Sniffer
         await breathe()
       }
     }
-    for (const part of [head, body]) {
-      const nodes = document.createTreeWalker(part, NodeFilter.SHOW_ELEMENT | NodeFilter.SHOW_TEXT)
-      for (let count = 1, node = nodes.nextNode(); node && found.size < MOST_LINKS; node = nodes.nextNode()) {
-        if (node instanceof Element) {
-          for (const { value } of node.attributes) if (value.includes(':')) text += `"${value}"`
-        } else if ((node as Text).data.includes(':')) text += `>${(node as Text).data}<`
-        if (count++ % 64 === 0) await breathe()
-        if (text.length >= PIECE_LENGTH) await search(false)
-      }
+    const nodes = document.createTreeWalker(part, NodeFilter.SHOW_ELEMENT | NodeFilter.SHOW_TEXT)
+    for (let count = 1, node = nodes.nextNode(); node && hasRoom(); node = nodes.nextNode()) {
+      if (node instanceof Element) {
+        for (const { value } of node.attributes) if (value.includes(':')) text += `"${value}"`
+      } else if ((node as Text).data.includes(':')) text += `>${(node as Text).data}<`
+      if (count++ % 64 === 0) await breathe()
+      if (text.length >= PIECE_LENGTH) await search(false)
     }
     await search(true)
-    return [...found].map(([url, type]) => ({ url, type }))
   }
 
   function pageTitle(): string {
