@@ -14,6 +14,8 @@ import { createLookup } from './hosts.ts'
 import type { EnvironmentProxy } from './proxy.ts'
 
 const MAX_REDIRECTS = 20
+/** Headers that no other site gets to see. */
+const OWN_TO_ORIGIN = ['authorization', 'cookie', 'host', 'origin', 'referer']
 const CONNECT_TIMEOUT_MS = 15_000
 // A service may think long about a big request; a body that has begun should not pause for long.
 const SILENCE_BEFORE_ANSWER_MS = 120_000
@@ -42,6 +44,13 @@ interface ClientSettings {
 
 type Body = string | Uint8Array | AsyncIterable<Uint8Array>
 type StreamRequest = Omit<HttpRequest, 'body'> & { readonly body?: Body }
+/** One of the requests that an address with redirects takes. */
+interface Hop {
+  readonly url: URL
+  readonly method: string
+  readonly headers: Readonly<Record<string, string>>
+  readonly body: Body | undefined
+}
 type StreamResponse = Awaited<ReturnType<HttpClient['stream']>>
 
 /** The certificate joins the usual ones. Built once: a context takes 20 ms. */
@@ -105,35 +114,23 @@ export class Client implements HttpClient {
   }
 
   async #follow(request: StreamRequest, accepted: string | undefined, attempt: Attempt) {
-    const { cookies, hooks } = this.#parts
-    let url = parse(request.url)
-    let method = request.method?.toUpperCase() ?? 'GET'
-    let body = request.body
     const headers = lowerCase(request.headers)
     headers['accept'] ??= '*/*'
     if (this.#parts.network.userAgent) headers['user-agent'] ??= this.#parts.network.userAgent
     const ownEncoding = headers['accept-encoding'] !== undefined
     if (!headers['range'] && accepted) headers['accept-encoding'] ??= accepted
+    const method = request.method?.toUpperCase() ?? 'GET'
+    let hop: Hop = { url: parse(request.url), method, headers, body: request.body }
 
     for (let hops = 0; ; hops++) {
-      const where = `${method} ${url.origin}${url.pathname}`
-      const sent = { ...headers }
-      const known = request.cookies === false ? '' : cookies.header(url.href)
-      if (known) sent['cookie'] ??= known
-      hooks.beforeSend(url, method, sent)
-      const { removals } = cookies
-
+      const { url } = hop
+      const where = `${hop.method} ${url.origin}${url.pathname}`
       const exchange = new Exchange(where)
       attempt.follow(exchange, where)
-      this.#dispatch(exchange, url, method, sent, body)
-      const head = await exchange.head
+      const head = await this.#visit(hop, exchange, request.cookies !== false)
 
-      const setCookies = [head.headers['set-cookie'] ?? []].flat()
-      if (request.cookies !== false && cookies.removals === removals) cookies.receive(url.href, setCookies)
-      hooks.received(url, head.status, setCookies)
-
-      const next = redirect(head, url)
-      if (!next) {
+      const target = redirectTarget(head, url)
+      if (!target) {
         exchange.whenEnded(() => attempt.end())
         const encoding = ownEncoding || head.status === 206 ? undefined : encodingOf(head)
         const response = {
@@ -145,19 +142,28 @@ export class Client implements HttpClient {
         return { exchange, response, encoding, where }
       }
       if (hops === MAX_REDIRECTS) throw this.#refuse(exchange, 'TOO_MANY_REDIRECTS', where)
-      if (head.status === 303 ? method !== 'HEAD' : head.status < 303 && method === 'POST') {
-        method = 'GET'
-        body = undefined
-        for (const name of Object.keys(headers)) if (name.startsWith('content-')) delete headers[name]
-      } else if (body !== undefined && typeof body !== 'string' && !(body instanceof Uint8Array)) {
-        throw this.#refuse(exchange, 'BODY_ALREADY_SENT', where)
-      }
+      const next = nextHop(hop, head.status, target)
+      if (!next) throw this.#refuse(exchange, 'BODY_ALREADY_SENT', where)
       exchange.discard()
-      if (next.origin !== url.origin) {
-        for (const name of ['authorization', 'cookie', 'host', 'origin', 'referer']) delete headers[name]
-      }
-      url = next
+      hop = next
     }
+  }
+
+  /** Sends one request; the cookies and hooks of the client take part. */
+  async #visit(hop: Hop, exchange: Exchange, withCookies: boolean): Promise<Head> {
+    const { cookies, hooks } = this.#parts
+    const { url, method } = hop
+    const headers = { ...hop.headers }
+    const known = withCookies ? cookies.header(url.href) : ''
+    if (known) headers['cookie'] ??= known
+    hooks.beforeSend(url, method, headers)
+    const { removals } = cookies
+    this.#dispatch({ ...hop, headers }, exchange)
+    const head = await exchange.head
+    const setCookies = [head.headers['set-cookie'] ?? []].flat()
+    if (withCookies && cookies.removals === removals) cookies.receive(url.href, setCookies)
+    hooks.received(url, head.status, setCookies)
+    return head
   }
 
   #refuse(exchange: Exchange, code: string, where: string): NetworkError {
@@ -166,13 +172,7 @@ export class Client implements HttpClient {
     return error
   }
 
-  #dispatch(
-    exchange: Exchange,
-    url: URL,
-    method: string,
-    headers: Record<string, string>,
-    body: Body | undefined,
-  ): void {
+  #dispatch({ url, method, headers, body }: Hop, exchange: Exchange): void {
     try {
       if (this.#closed) throw new NetworkError('ABORTED', 'the client is closed')
       this.#agent ??= createAgent(this.#parts, this.#settings)
@@ -293,10 +293,28 @@ function parse(address: string): URL {
 }
 
 /** Other schemes, and addresses that are none, are the caller's to judge: he gets the redirect as the answer. */
-function redirect({ status, headers }: Head, from: URL): URL | undefined {
+function redirectTarget({ status, headers }: Head, from: URL): URL | undefined {
   if (![301, 302, 303, 307, 308].includes(status) || !headers.location) return undefined
   const next = URL.parse(headers.location, from.href)
   return next?.protocol === 'https:' || next?.protocol === 'http:' ? next : undefined
+}
+
+/** What follows a redirect, as browsers send it. Nothing where the body can't be sent once more. */
+function nextHop({ url, method, headers, body }: Hop, status: number, target: URL): Hop | undefined {
+  const becomesGet = status === 303 ? method !== 'HEAD' : status < 303 && method === 'POST'
+  const isStream = body !== undefined && typeof body !== 'string' && !(body instanceof Uint8Array)
+  if (isStream && !becomesGet) return undefined
+  const kept = Object.entries(headers).filter(
+    ([name]) =>
+      !(becomesGet && name.startsWith('content-')) &&
+      !(target.origin !== url.origin && OWN_TO_ORIGIN.includes(name)),
+  )
+  return {
+    url: target,
+    method: becomesGet ? 'GET' : method,
+    headers: Object.fromEntries(kept),
+    body: becomesGet ? undefined : body,
+  }
 }
 
 function lowerCase(headers: Readonly<Record<string, string>> = {}): Record<string, string> {
