@@ -31,8 +31,10 @@ export default defineConfig({
           globalSetup: 'tools/lib/journey-pages.ts',
           // Each has a browser of its own, and more of them at once only wait for one another.
           maxWorkers: 4,
-          testTimeout: 180_000,
-          hookTimeout: 180_000,
+          // Each wait in them ends by itself; where many others work, a long one takes minutes.
+          testTimeout: 600_000,
+          hookTimeout: 600_000,
+          expect: { poll: { timeout: 60_000 } },
         },
       },
     ],

@@ -54,6 +54,8 @@ it('promotes beside the lists, once after the start, and in the corner of the sc
   await main.waitForSelector('.activity-modal-container')
   await main.click('.activity-modal-container')
   await until('its page', async () => (await hash()) === '#/list/video')
+  // On its way out it still lies over the card.
+  await main.waitForSelector('.activity-modal-container', { hidden: true })
   await main.click('.operate-card-container .card-item')
   await until('its page', async () => (await hash()) === '#/list/recycle')
   expect(await main.$$('.operate-card-container .card-item')).toHaveLength(1)

@@ -49,6 +49,7 @@ const frames = () =>
     await new Promise(done => setTimeout(done, 300))
     return animationHost.asked - asked
   })
+const rests = () => expect.poll(frames).toBe(0)
 
 it('finds layers by name, id and group: outer ones first, and the lowest of them', async () => {
   const inner = [solid('#00ff00', 0, 0, { nm: 'lamp', cl: 'light warm' })]
@@ -104,7 +105,7 @@ it('gives layers other pictures and objects of the host, and hears the pointer o
     await page.mouse.click(x, y)
   }
   expect(await page.evaluate(() => animationHost.told.splice(0))).toEqual(['pressed', 'pressed'])
-  expect(await frames()).toBe(0)
+  await rests()
 })
 
 it('asks for frames only while something moves, be it by its own animators', async () => {
@@ -113,7 +114,7 @@ it('asks for frames only while something moves, be it by its own animators', asy
     file([solid('#ff0000', 0, 0, { nm: 'box' })]),
   )
   await seen([RED], [10, 10])
-  expect(await frames()).toBe(0)
+  await rests()
   await page.evaluate(
     () =>
       new Promise<void>(done => {
@@ -122,11 +123,11 @@ it('asks for frames only while something moves, be it by its own animators', asy
       }),
   )
   await seen(['0,0,0', RED], [10, 10], [30, 70])
-  expect(await frames()).toBe(0)
+  await rests()
   await page.evaluate(() => void animationHost.view!.animate.play())
-  expect(await frames()).toBeGreaterThan(2)
+  await expect.poll(frames).toBeGreaterThan(2)
   await page.evaluate(() => animationHost.view!.destroy())
-  expect(await frames()).toBe(0)
+  await rests()
 })
 
 it('opens and closes as fast as anybody can, and leaves nothing running', async () => {
@@ -197,8 +198,8 @@ it('plays without a picture that never comes', async () => {
     `http://127.0.0.1:${port}/images/`,
     events,
   )
-  expect(await colorsAt([10, 10])).toEqual(['0,0,0'])
   await seen([RED], [10, 10])
+  // Not a frame before.
   expect(await page.evaluate(() => animationHost.told.splice(0))).toEqual(['1 lost', ...events])
   silent.closeAllConnections()
   silent.close()

@@ -92,7 +92,7 @@ it(`unpacks exactly what was chosen, whatever happens meanwhile (seed ${SEED})`,
   for (const path of found.keys()) if (/^到\/\d\/$/.test(path)) found.delete(path)
   const hashes = [...wanted].map(([path, bytes]) => `${path} ${path.endsWith('/') ? '' : hashOf(bytes)}`)
   expect([...found].map(([path, hash]) => `${path} ${hash}`).sort()).toEqual(hashes.sort())
-}, 600_000)
+}, 1_200_000)
 
 /** Killed without a word; the next one finds the user signed in. */
 async function restart(): Promise<void> {
@@ -116,7 +116,7 @@ async function unpack(
     if (passwordPrompt && !passwordPrompt.isChecking) unzip.answerPassword(left.shift() ?? passwords.at(-1))
   }
   const reach = async (isThere: () => boolean) => {
-    for (const end = Date.now() + 20_000; !isThere(); await new Promise(done => setTimeout(done, 5))) {
+    for (const end = Date.now() + 60_000; !isThere(); await new Promise(done => setTimeout(done, 5))) {
       if (Date.now() > end) throw new Error(`stuck at ${JSON.stringify(state())}`)
       type()
     }

@@ -1,5 +1,6 @@
 import type { Page } from 'puppeteer-core'
 import { afterAll, beforeAll, expect, it } from 'vitest'
+import type { TaskScript } from '../cloud/core/tasks.ts'
 import type { TestCloud } from '../cloud/testing.ts'
 import { goTo, type SignedInClient, startSignedIn } from './support/main-window.ts'
 import { until } from './support/until.ts'
@@ -67,11 +68,14 @@ it('asks for the password, and goes on in the background, also after the window 
     if (password === '0000') await says('密码错误')
   }
   await entry('日记').wait()
-  await cloud.steer.post('/tasks', { kind: 'unarchive', polls: 8, end: 'finish' })
+  const course: TaskScript = { kind: 'unarchive', polls: 1000, end: 'finish' }
+  cloud.cloud.tasks.plan(course)
   await main.locator('.footer-open-btn::-p-text(解压全部文件)').click()
   await main.locator('.decompressing ::-p-text(后台解压)').click()
   await main.waitForSelector('.unzip ::-p-text(云解压中)')
   await main.reload()
+  await main.waitForSelector('.unzip ::-p-text(云解压中)')
+  course.polls = 0
   await main.waitForSelector('.unzip ::-p-text(已完成)')
   await until('the diary', () => tree().byPath(UID, '来自：云解压/私人日记（密码1234）') !== undefined)
   await main.locator('.unzip [aria-label=打开文件]').click()

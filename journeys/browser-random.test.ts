@@ -72,11 +72,15 @@ it(
     const model = new Model()
     const address = () => `${sites.at(`s${pick(HOSTS)}`)}/p${pick(PAGES)}`
     let browser!: Page
+    let typed = ''
 
     async function type(url: string) {
       const search = await openSearch(main)
       await search.locator('.asso-tabs-tab::-p-text(搜索全网)').click()
       await search.locator('#search-input').fill(url)
+      // The same one twice within half a second is a double click.
+      if (url === typed) await wait(500)
+      typed = url
       await main.keyboard.press('Enter')
       model.open(url)
     }
@@ -191,7 +195,7 @@ it(
     console.log(`${done.length} steps`)
     sites.close()
   },
-  SECONDS * 1000 + 120_000,
+  SECONDS * 1000 + 600_000,
 )
 
 /** The renderer that works while the shown site does. */

@@ -77,7 +77,11 @@ it('shows where the user has been, each visit once, and forgets what he deletes'
 it('opens what the phone has marked, also from the search', async () => {
   const panel = await openPanel('书签')
   await panel.locator('.site-folder::-p-text(学习)').click()
-  await panel.locator('.search-item-open::-p-text(词典)').click({ count: 2 })
+  // Quicker than any machine takes for the first of them.
+  const word = await panel.waitForSelector('.search-item-open::-p-text(词典)')
+  await word!.evaluate(button => {
+    for (let clicks = 0; clicks < 2; clicks++) (button as HTMLElement).click()
+  })
   await tabsAre(browser, ['shore', 'lake', '词典_全网搜索'], 2)
 
   const search = await searchWeb()

@@ -128,8 +128,8 @@ it('says when a site can not be reached, and shows it once it is there', async (
 
 it('has its tabs again when its own page loads anew', async () => {
   await browser.locator('.browser-tab:nth-child(2) [role=tab]').click()
-  // What changes within half a second is kept at its end.
-  await new Promise(done => setTimeout(done, 700))
+  // What changes within half a second is kept at its end, by the page's clock.
+  await browser.evaluate(() => new Promise(done => setTimeout(done, 700)))
   await browser.reload()
   await tabsAre(browser, ['四季湖光_全网搜索', '湖边小站', TYPED, '新标签页'], 1)
 })

@@ -1,5 +1,5 @@
 import type { Page } from 'puppeteer-core'
-import { afterAll, beforeAll, expect, it, vi } from 'vitest'
+import { afterAll, beforeAll, expect, it } from 'vitest'
 import { cashierOf } from './support/cashier.ts'
 import { type SignedInClient, startSignedIn } from './support/main-window.ts'
 import { until } from './support/until.ts'
@@ -49,11 +49,13 @@ it('a coupon ends before his eyes, and its price with it', async () => {
     "SELECT expired_at FROM coupons WHERE uid = ? AND id = 'season-welcome'",
     UID,
   )!
+  let left = 0
   await until('the last seconds of the coupon', async () => {
-    await running.cloud.steer.post('/clock', { offset: expired_at - Date.now() - 3000 })
-    await cashier.open()
-    const clock = await main.waitForSelector('.coupon-clock', { timeout: 3000 }).catch(() => null)
     // Where many others work it may end before it is shown.
+    left += 3000
+    await running.cloud.steer.post('/clock', { offset: expired_at - Date.now() - left })
+    await cashier.open()
+    const clock = await main.waitForSelector('.coupon-clock', { timeout: left }).catch(() => null)
     if (!clock) await cashier.close()
     return clock
   })
@@ -121,10 +123,9 @@ it('who pays reads it, and is a member everywhere', async () => {
   await main.keyboard.press('Escape')
   await cashier.isClosed()
   const report = { uid: UID, msg: '支付成功:连续包年,支付价格:218', w_succ: 1 }
-  await vi.waitFor(async () => {
-    const reports = await running.cloud.steer.get('/records', { kind: 'monitoring', category: 101 })
-    expect(reports.body[0].log).toMatchObject(report)
-  })
+  const told = async () =>
+    (await running.cloud.steer.get('/records', { kind: 'monitoring', category: 101 })).body[0]?.log
+  await expect.poll(told).toMatchObject(report)
 })
 
 it('who pays after he has closed the cashier is a member when he comes back', async () => {

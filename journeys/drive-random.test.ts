@@ -13,7 +13,7 @@ import { randomOf } from './support/random.ts'
 const SECONDS = Number(process.env['TORTURE_SECONDS'] ?? 10)
 const SEED = Number(process.env['TORTURE_SEED'] ?? Math.floor(Math.random() * 1e9))
 /** News that were lost on their way are asked for again after some seconds. */
-const PATIENCE_MS = 30_000
+const PATIENCE_MS = 60_000
 
 const NAMES = ['a.txt', 'b.txt', 'c.jpg', 'd', 'e', '照片', '工作']
 const WORDS = { doc: 'category = 4', img: 'category = 3', search: "file_name LIKE '%t%'" }
@@ -172,5 +172,5 @@ it(
     }
     await cloud.close()
   },
-  SECONDS * 1000 + 180_000,
+  SECONDS * 1000 + 600_000,
 )

@@ -68,7 +68,9 @@ describe.skipIf(!canHaveDisplay())('the ball', () => {
 
   it('shows what runs, and its list comes and goes with the pointer, without taking the keyboard', async () => {
     const { main, cloud } = running
-    await cloud.steer.post('/faults', { path: '*', times: 0, fault: { rate: MIB } })
+    // It has a speed, and no end before all of this is seen.
+    await cloud.steer.post('/faults', { method: 'PUT', times: 4, fault: { rate: MIB / 4 } })
+    await cloud.steer.post('/faults', { method: 'PUT', times: 0, fault: { held: true } })
     const file = join(folder, '会议记录.mp4')
     await writeFile(file, new Uint8Array(30 * MIB).fill(7))
     await main.evaluate(path => store.dispatch.uploadTask.create({ dirFid: '0', paths: [path] }), file)

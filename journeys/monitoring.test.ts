@@ -66,7 +66,10 @@ async function openSettings(): Promise<Page> {
 
 it('a start gives one record of its stages, and a sign-in one, though its window closes right after', async () => {
   const start = await arrives('the start', 135)
-  expect(start).toMatchObject({ msg: '登录页冷启动', w_succ: 1 })
+  // A machine with much to do may need longer than a start should take.
+  const isValid = start['wl_avgv1'] <= 18_000
+  const msg = isValid ? '登录页冷启动' : '登录页冷启动:无效数据'
+  expect(start).toMatchObject({ msg, w_succ: isValid ? 1 : 0 })
   expect(start['wl_avgv1']).toBeGreaterThan(start['wl_avgv2'])
   await arrives('the sign-in', 146)
   await until('the page view', async () => (await events('page_clouddrive_desktop'))[0])

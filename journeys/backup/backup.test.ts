@@ -281,8 +281,8 @@ describe('a folder', () => {
     await client.transfers.call('resumeBackup', { folder: id, ids: [tasks[0]!.id] })
     await client.transfers.call('resumeBackup', { ids: [id] })
     await wait(1000)
+    await client.stands(ETaskStatus.ERROR)
     expect(rowOf('x.txt')).toMatchObject({ version: 1 })
-    expect(client.folder().status).toBe(ETaskStatus.ERROR)
     await rm(join(root, tasks[0]!.id === 'a/x.txt' ? 'a.' : 'a'), { recursive: true })
     await client.transfers.call('resumeBackup', { ids: [id] })
     await client.stands(ETaskStatus.FINISH)
@@ -299,7 +299,7 @@ describe('a folder', () => {
     }
     await cloud.steer.post('/faults', { method: 'PUT', times: held, fault: { held: true } })
     await add()
-    await until('a large file on its way', () => client.folder()?.counts.loading === 5)
+    await until('the large files', () => client.folder()?.counts.all === 5)
     await plant('small.txt')
     await until('those that can arrive', () => uploads() === arrive)
     expect(rowOf('small.txt')).toBeDefined()
@@ -450,7 +450,7 @@ describe('trouble', () => {
     await client.stands(ETaskStatus.FINISH)
     // As a full disk does.
     const list = new DatabaseSync(join(home, 'client/persistence', session.uid, 'backup.db'))
-    list.exec('BEGIN IMMEDIATE')
+    list.exec('PRAGMA busy_timeout = 10000; BEGIN IMMEDIATE')
     await plant('b.txt')
     expect(await client.stands(ETaskStatus.ERROR)).toMatchObject({ errorInfo: { tips: '本地无法写入文件' } })
     list.exec('COMMIT')

@@ -81,8 +81,9 @@ it('a folder is added, followed, opened, found in the drive, and let go', async 
   await main.evaluate(() => store.dispatch.user.fetchMemberInfo())
   await seen('备份失败，流量不足')
   await main.locator('.cashier-close').click()
-  await setCapacity(1e12)
   await main.locator('.backup-item .task-status').hover()
+  // After a while without the pointer its next move asks for what he may have bought meanwhile, and ends the trouble.
+  await setCapacity(1e12)
   await main.locator('.backup-item ::-p-text(重试备份)').click()
   await seen('备份完成')
   await main.locator('.backup-trash').click()

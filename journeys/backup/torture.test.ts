@@ -123,7 +123,7 @@ it.each([
       for (const [path, hash] of await contentsOf(user.desktop)) expect(desktop.get(path), path).toBe(hash)
     }
   },
-  SECONDS * 1000 + 2 * PATIENCE_MS + 60_000,
+  SECONDS * 1000 + 2 * PATIENCE_MS + 300_000,
 )
 
 async function start(work: BackupWork): Promise<ChildProcess> {

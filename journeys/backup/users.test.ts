@@ -23,9 +23,12 @@ it("a user's backup ends when he signs out, touches nobody else's drive, and goe
     await until('the folders', () => page.evaluate(() => store.getState().backupTask.restored))
     return page.evaluate(() => store.getState().backupTask.tasks.map(({ path }) => path))
   }
-  async function changeUser(main: Page, uid: string): Promise<Page> {
+  async function signOut(main: Page): Promise<Page> {
     await main.evaluate(() => void store.dispatch.user.logout())
-    const ways = signInWays(cloud, await client.page('login-window.html'))
+    return client.page('login-window.html')
+  }
+  async function signIn(login: Page, uid: string): Promise<Page> {
+    const ways = signInWays(cloud, login)
     await ways.choose('Vemlo扫码登录')
     await ways.confirm(await ways.code('scan'), uid)
     return client.page('index.html')
@@ -37,15 +40,16 @@ it("a user's backup ends when he signs out, touches nobody else's drive, and goe
   // However fast the line is, some of them are left when he signs out.
   const path = '/1/clouddrive/file/formupload/pre'
   await cloud.steer.post('/faults', { path, times: 0, fault: { held: true } })
-  const other = await changeUser(running.main, '1002')
+  const other = await signIn(await signOut(running.main), '1002')
   await cloud.steer.send('DELETE', '/faults')
   const before = inDrive('1001')
   expect(before).toBeLessThan(FILES)
   expect(await folders(other)).toEqual([])
   await writeFile(join(root, 'new.txt'), 'new')
 
-  const back = await changeUser(other, '1001')
+  const login = await signOut(other)
   expect([inDrive('1001'), inDrive('1002')]).toEqual([before, 0])
+  const back = await signIn(login, '1001')
   expect(await folders(back)).toEqual([root])
   await until('the rest', () => inDrive('1001') === FILES + 1)
   await rm(join(root, '..'), { recursive: true })
