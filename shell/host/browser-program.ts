@@ -4,7 +4,13 @@ import { accessSync, constants } from 'node:fs'
 import { delimiter, join } from 'node:path'
 import type { Readable, Writable } from 'node:stream'
 import { Protocol } from './browser-protocol.ts'
-import { freeProfile, preparePreferences, prepareSecureDns, prepareSettings } from './browser-settings.ts'
+import {
+  freeProfile,
+  preparePreferences,
+  prepareSecureDns,
+  prepareSettings,
+  startedBy,
+} from './browser-settings.ts'
 import type { NetworkOptions } from './types.ts'
 
 /** The name by which the browser knows the server of our pages; only there, and on any port. */
@@ -137,6 +143,7 @@ function programArguments(profile: string, options: ProgramOptions): string[] {
   return [
     '--remote-debugging-pipe',
     `--user-data-dir=${profile}`,
+    startedBy(process.pid),
     '--no-startup-window',
     '--keep-alive-for-test',
     '--no-first-run',

@@ -161,6 +161,13 @@ export async function freeProfile(profile: string): Promise<void> {
     const args = command.split('\0')
     if (!args.includes(`--user-data-dir=${profile}`)) return rm(lock, { force: true })
     if (!args.includes('--remote-debugging-pipe')) return
-    if (Date.now() > deadline) process.kill(owner, 'SIGKILL')
+    if (Date.now() < deadline) continue
+    const state = await readFile(`/proc/${owner}/status`, 'utf8').catch(() => '')
+    // A client that lives keeps its browser.
+    if (args.includes(startedBy(Number(/^PPid:\s*(\d+)/m.exec(state)?.[1])))) return
+    process.kill(owner, 'SIGKILL')
   }
 }
+
+/** The browser knows no such flag. By it we tell whether the client of a running one is still there. */
+export const startedBy = (client: number) => `--started-by=${client}`
