@@ -15,7 +15,7 @@ export interface Fault {
   drop?: 'before' | 'after'
   /** The connection ends after so many bytes of the longer body: the upload's or the answer's. */
   cutAfter?: number
-  /** Bytes a second, in the same direction. */
+  /** Bytes a second, in the same direction, until the faults are removed. */
   rate?: number
   body?: string
   ignoreRange?: boolean
@@ -69,7 +69,7 @@ export async function answerWithFault(
 ): Promise<Answer | undefined> {
   if (fault.ignoreRange) delete request.raw.headers.range
   if (fault.drop === 'before') return cut(request)
-  if (fault.rate !== undefined || fault.cutAfter !== undefined) hinder(fault, request)
+  if (fault.rate !== undefined || fault.cutAfter !== undefined) hinder(fault, request, removed)
   let answer: Answer | undefined
   if (fault.body !== undefined) answer = { status: fault.status ?? 200, body: fault.body }
   else if (fault.code !== undefined || fault.message !== undefined) {
@@ -87,16 +87,16 @@ function cut(request: CloudRequest): undefined {
 }
 
 /** Puts a narrow pipe before the upload's stream and behind the answer's. */
-function hinder(fault: Fault, request: CloudRequest): void {
+function hinder(fault: Fault, request: CloudRequest, removed: Promise<void>): void {
   const { raw, response } = request
   const uploads = raw.method === 'PUT' || Number(raw.headers['content-length']) > 65_536
   if (uploads) {
-    request.stream = raw.pipe(new NarrowPipe(fault, () => raw.socket.destroySoon()))
+    request.stream = raw.pipe(new NarrowPipe(fault, removed, () => raw.socket.destroySoon()))
     return
   }
   const write = response.write.bind(response) as (chunk: Buffer) => boolean
   const end = response.end.bind(response)
-  const pipe = new NarrowPipe(fault, () => raw.socket.destroySoon())
+  const pipe = new NarrowPipe(fault, removed, () => raw.socket.destroySoon())
   pipe.on('data', chunk => write(chunk))
   pipe.on('end', () => end())
   pipe.on('drain', () => response.emit('drain'))
@@ -117,10 +117,14 @@ class NarrowPipe extends Transform {
   private readonly fault: Fault
   private readonly onCut: () => void
   private passed = 0
+  private isSlow = true
 
-  constructor(fault: Fault, onCut: () => void) {
+  constructor(fault: Fault, removed: Promise<void>, onCut: () => void) {
     super({ highWaterMark: 16_384 })
     this.fault = fault
+    void removed.then(() => {
+      this.isSlow = false
+    })
     this.onCut = onCut
   }
 
@@ -134,7 +138,7 @@ class NarrowPipe extends Transform {
     const step = rate ? Math.max(1, Math.round(rate / 10)) : chunk.length
     for (let from = 0; from < chunk.length && !this.destroyed; from += step) {
       const piece = chunk.subarray(from, Math.min(from + step, from + cutAfter - this.passed))
-      if (rate) await sleep((piece.length / rate) * 1000, undefined, { ref: false })
+      if (rate && this.isSlow) await sleep((piece.length / rate) * 1000, undefined, { ref: false })
       this.passed += piece.length
       // A copy: the sender may use its buffer again before the last byte is out.
       this.push(Buffer.from(piece))

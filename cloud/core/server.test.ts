@@ -215,10 +215,11 @@ describe('faults', () => {
       expect(size).toBeGreaterThan(100_000)
       return performance.now() - start
     }
-    await order({ rate: 250_000 }, { path: '/b*', uid: caller.uid })
+    await order({ rate: 1000 }, { path: '/b*', uid: caller.uid })
     const slow = timed(caller)
     expect(await Promise.race([slow, timed(other).then(() => 'the other')])).toBe('the other')
-    expect(await slow).toBeGreaterThan(350)
+    await cloud.steer.send('DELETE', '/faults')
+    await slow
     await order({ rate: 1_000_000 }, { method: 'POST' })
     expect((await post({ body: { text: 'x'.repeat(100_000) } })).status).toBe(200)
     await order({ delay: 300 }, { path: '/big' })
