@@ -48,17 +48,18 @@ async function signIn(): Promise<string> {
 const send = (uid: string, title: string) =>
   cloud.steer.post('/push', { uid, message: { type: 'user_behavior', title } })
 
-beforeEach(() => {
+function openChannel(more: { pingEveryMs?: number } = {}): void {
   push?.disconnect()
   states = []
   titles = []
   trips = []
   const log = { log() {}, warn() {}, error: console.error }
-  push = new PushChannel({ network, url: pushUrl, log, firstWaitMs: 50, pingEveryMs: 200 })
+  push = new PushChannel({ network, url: pushUrl, log, firstWaitMs: 50, ...more })
   push.on('channel-state-changed', state => states.push(state))
   push.on('channel-ping-rtt', rtt => trips.push(rtt))
   push.on('message-received', ({ data }) => titles.push(JSON.parse(data).title))
-})
+}
+beforeEach(() => openChannel())
 
 it('brings messages, also those of the time when the service was away', async () => {
   const uid = await signIn()
@@ -84,6 +85,7 @@ it('hears on after a message that nobody could take', async () => {
 })
 
 it('notices a connection that has gone silent', async () => {
+  openChannel({ pingEveryMs: 200 })
   await signIn()
   await until('a round trip', () => trips.length > 0)
   await cloud.steer.post('/push/delay', { ms: 60_000 })

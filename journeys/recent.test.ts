@@ -165,7 +165,7 @@ describe('what the user touched last', () => {
     await main.locator('.input-edit').fill('新名.txt')
     await main.keyboard.press('Enter')
     await until('the new name', () => tree().find(UID, fid)?.file_name === '新名.txt')
-    expect((await rows())[0]).toBe('新名.txt PC云收藏')
+    await until('its row', async () => (await rows())[0] === '新名.txt PC云收藏')
   })
 
   it.each([
@@ -261,8 +261,9 @@ describe('in trouble', () => {
 
 describe('pictures by date', () => {
   it('stand by year, month and day; a day is selected at once', async () => {
-    await put('/老照片/湖.jpg', { count: 3, from: Date.UTC(2031, 0, 5, 4), to: Date.UTC(2031, 0, 5, 6) })
-    await put('/老照片/山.jpg', { from: Date.UTC(2031, 0, 9, 4), to: Date.UTC(2031, 0, 9, 4) })
+    const noon = (day: number) => new Date(2031, 0, day, 12).getTime()
+    await put('/老照片/湖.jpg', { count: 3, from: noon(5), to: noon(5) + 2 * 3_600_000 })
+    await put('/老照片/山.jpg', { from: noon(9), to: noon(9) })
     await openList(main, '/list/img')
     const dates = () => main.$$eval('.timeline-date', dates => dates.map(date => date.textContent))
     expect((await dates()).slice(0, 2)).toEqual(['2031年01月09日', '2031年01月05日'])

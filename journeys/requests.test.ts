@@ -31,7 +31,7 @@ afterAll(async () => {
 })
 
 const path = '/1/clouddrive/auth/pc/flush'
-const flush = (retry: number, timeout = 5000) =>
+const flush = (retry: number, timeout = 60_000) =>
   tryDriveRequest({ url: envConfig.cloudDriveUrl + path, retry, timeout })
 
 it('reaches drive and gateway as the signed-in user', async () => {
@@ -42,15 +42,21 @@ it('reaches drive and gateway as the signed-in user', async () => {
 it.each([
   { fault: { drop: 'before' }, error: { code: 'NET_ERROR', tips: '网络异常', level: 1 } },
   { fault: { drop: 'after' }, error: { code: 'NET_ERROR', tips: '网络异常', level: 1 } },
-  { fault: { delay: 1000 }, error: { code: 'NET_ERROR', tips: '网络异常', level: 1 } },
+  // On a busy machine an answer that comes may be too late, too.
+  {
+    fault: { delay: 60_000 },
+    timeout: 300,
+    retries: 9,
+    error: { code: 'NET_ERROR', tips: '网络异常', level: 1 },
+  },
   { fault: { status: 500 }, error: { code: '', tips: '任务异常', level: 1, status: 500 } },
   {
     fault: { status: 400, code: 14001, message: 'x' },
     error: { code: 14001, tips: '网络异常，请稍后重试', level: 1 },
   },
   { fault: { status: 400, code: 31001, message: 'x' }, error: { code: 31001, tips: '请重新登录', level: 1 } },
-])('$fault: shows the tip, and a retry gets through', async ({ fault, error }) => {
+])('$fault: shows the tip, and a retry gets through', async ({ fault, error, timeout, retries = 1 }) => {
   await cloud.steer.post('/faults', { path, times: 2, fault })
-  expect(await flush(0, 300)).toMatchObject([error])
-  expect(await flush(1, 300)).toMatchObject([null, { code: 0 }])
+  expect(await flush(0, timeout)).toMatchObject([error])
+  expect(await flush(retries, timeout)).toMatchObject([null, { code: 0 }])
 })

@@ -91,6 +91,12 @@ it('what one user shares with a passcode, another opens by the copied text and s
   const text = await pastedText(main)
   expect(text).toMatch(/^「湖边的 夏天」来自Vemlo网盘分享\n\S+\n密码：\w{4}$/)
 
+  // By itself the dialog comes after some seconds, and takes the notice away.
+  await friend.main.evaluate(() => {
+    const { setTimeout: wait } = window
+    const late = (work: () => void, ms = 0) => wait(work, ms > 3000 ? 100 * ms : ms)
+    Object.assign(window, { setTimeout: late })
+  })
   await copyText(friend.main, text)
   const notice = await friend.client.page('modal-notification.html')
   await notice.waitForSelector('::-p-text(湖边的 夏天)')
@@ -217,14 +223,22 @@ it('a message that comes again stays as long as a new one', async () => {
   await share(main, ['一.txt'])
   await main.locator('.copy-share-link-btn').click()
   await main.waitForSelector('.share-result-main')
-  const copy = () => main.$eval('.share-result-main input', field => field.click())
-  await copy()
-  await says(main, '复制成功')
-  await new Promise(done => setTimeout(done, 2000))
-  const start = performance.now()
-  await copy()
-  await main.waitForSelector('.kit-toast', { hidden: true })
-  expect(performance.now() - start).toBeGreaterThan(2000)
+  // By the page's own clock, which stands still when the toast's does.
+  const restMs = await main.evaluate(async () => {
+    const toastIs = async (wanted: boolean) => {
+      while ((document.querySelector('.kit-toast') !== null) !== wanted)
+        await new Promise(requestAnimationFrame)
+    }
+    const field = document.querySelector<HTMLElement>('.share-result-main input')!
+    field.click()
+    await toastIs(true)
+    await new Promise(done => setTimeout(done, 1000))
+    field.click()
+    const start = performance.now()
+    await toastIs(false)
+    return performance.now() - start
+  })
+  expect(restMs).toBeGreaterThan(2500)
 })
 
 it('each refusal to make a link says what is wrong, and the dialog can be used again', async () => {

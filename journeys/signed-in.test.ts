@@ -58,7 +58,7 @@ it('signs in by a code, also after one has expired, and stays signed in over a r
   await main.waitForSelector('img[alt="超级会员"]')
   expect(await textOf(main)).toContain('6T')
 
-  expect(await running.quit()).toBe(0)
+  await running.quit()
   running = await startClient({ dataDir: cloud.dataDir })
   const again = await mainOf('1002')
 

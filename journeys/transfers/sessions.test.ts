@@ -47,7 +47,7 @@ it('transfers that lost their session are whole, and there once, after the same 
   const paths = [await plant('source/large.bin', bytes(20 * MIB))]
   for (const name of ['a', 'b', 'c']) paths.push(await plant(`source/${name}.bin`, bytes(2 * MIB)))
   for (let at = 0; at < 30; at++) await plant(`source/many/${at % 4}/${at}.bin`, bytes(100_000))
-  await fault('*', { rate: 4e6 }, 1000)
+  await fault('*', { rate: 1e6 }, 1000)
   const uploads = await upload(...paths, join(source, 'many'))
   await loseSession('upload')
   for (const { id } of uploads) await client.reaches(id, ETaskStatus.FINISH)
@@ -60,7 +60,7 @@ it('transfers that lost their session are whole, and there once, after the same 
   })
   const savePath = join(folder, 'saved')
   await mkdir(savePath)
-  await fault('*', { rate: 4e6 }, 1000)
+  await fault('*', { rate: 1e6 }, 1000)
   const downloads = await client.transfers.call('createDownloads', { savePath, infos })
   await loseSession('download')
   for (const { id } of downloads) await client.reaches(id, ETaskStatus.FINISH)

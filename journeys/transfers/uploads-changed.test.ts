@@ -34,7 +34,7 @@ async function editSecretly(path: string, position: number, piece: string): Prom
 describe('uploads', () => {
   it('take the file as it is now, when it changed in between', async () => {
     const path = await plant('notes.txt', bytes(12 * MIB))
-    await fault('*', { rate: 2 * MIB }, 0)
+    await fault('*', { rate: 200_000 }, 0)
     const [task] = await upload(path)
     await client.reaches(task!.id, ETaskStatus.RUNNING)
     await client.transfers.call('pause', { kind: 'upload' })
@@ -72,7 +72,7 @@ describe('uploads', () => {
   it.each([12 * MIB, 5 * MIB])('of %i bytes that change on the way bring the last version', async size => {
     const path = await plant('busy.bin', bytes(size))
     await utimes(path, 1_700_000_000, 1_700_000_000)
-    await fault('*', { rate: 2 * MIB }, 0)
+    await fault('*', { rate: 200_000 }, 0)
     const [task] = await upload(path)
     await client.reaches(task!.id, ETaskStatus.RUNNING)
     await new Promise(done => setTimeout(done, 300))
