@@ -1,4 +1,3 @@
-import { clsx } from 'clsx'
 import { type KeyboardEvent, useEffect, useEffectEvent, useRef, useState } from 'react'
 import { createPortal } from 'react-dom'
 import { EFileAction } from '#shared/enumeration.ts'
@@ -9,23 +8,15 @@ import { shell } from '#shell/page'
 import type { DriveFile } from '../../api/drive-file.ts'
 import { toast } from '../../foundation/toast.ts'
 import { dispatch } from '../../store/index.ts'
-import { canShare } from '../../store/lists/file-kinds.ts'
 import { useFileRules } from '../../store/lists/use-file-rules.ts'
 import type { PreviewerProps } from '../capability.ts'
 import './image-viewer.css'
 import { ImgLightBox } from './light-box.tsx'
 import { PictureLoads } from './picture-loads.ts'
-import {
-  MAX_SCALE,
-  MIN_SCALE,
-  type PictureView,
-  START_VIEW,
-  turnLeft,
-  ZOOM_STEP,
-  zoom,
-} from './picture-view.ts'
+import { START_VIEW, turnLeft, zoom } from './picture-view.ts'
 import { fetchPreviewRecords, forgetPreviewRecord, getPreviewRecord } from './preview-records.ts'
 import { ToolIcon } from './tool-icon.tsx'
+import { reportClick, ViewerToolbar } from './viewer-toolbar.tsx'
 
 /** White under its ground. */
 const DIMMED = '#383838'
@@ -35,7 +26,6 @@ const NOTHING_LEFT_MS = 2000
 
 type Direction = 'before' | 'after'
 
-const click = (name: string) => appQuenta.click(name, { c: 'function', d: 'imgpreview' })
 const isImage = (file: DriveFile) => getFileTypeKey(file) === EFileTypeKey.IMAGE
 const addressOf = (fid: string) => {
   const link = getPreviewRecord(fid)?.preview_url
@@ -104,11 +94,11 @@ export function ImageViewer({
     const next = neighbour(direction)
     if (next) void show(next, direction)
     else toast.error(direction === 'before' ? '当前已是第一张图片' : '当前已是最后一张图片')
-    click(direction === 'before' ? 'img_forward' : 'img_backward')
+    reportClick(direction === 'before' ? 'img_forward' : 'img_backward')
   }
 
   function quit() {
-    click('img_quit')
+    reportClick('img_quit')
     close()
   }
 
@@ -138,23 +128,17 @@ export function ImageViewer({
     // The user has gone on while the service was busy.
     if (latest.current !== file) return
     if (next) return show(next, 'after')
-    click('img_del')
+    reportClick('img_del')
     close()
     setTimeout(() => toast.success('当前没有图片了'), NOTHING_LEFT_MS)
   }
 
   function rotate() {
-    click('img_roating')
     const picture = root.current?.querySelector<HTMLElement>('.real-img')
     const room = picture?.parentElement
     if (!picture || !room) return
     const size = { x: picture.offsetWidth, y: picture.offsetHeight }
     setView(before => turnLeft(before, size, { x: room.clientWidth, y: room.clientHeight }))
-  }
-
-  function zoomBy(share: number, name: string) {
-    click(name)
-    if (address) setView(before => zoom(before, share))
   }
 
   function onKeyDown(event: KeyboardEvent) {
@@ -214,69 +198,17 @@ export function ImageViewer({
             </button>
           </>
         )}
-        <div className="viewer-toolbar-cus">
-          <Tool
-            name="zoom-out"
-            title="缩小"
-            isOff={isAt(view, MIN_SCALE)}
-            onClick={() => zoomBy(-ZOOM_STEP, 'img_zoomout')}
-          />
-          <Tool
-            name="zoom-in"
-            title="放大"
-            isOff={isAt(view, MAX_SCALE)}
-            onClick={() => zoomBy(ZOOM_STEP, 'img_zoomin')}
-          />
-          <Tool name="rotate-left" title="旋转" onClick={rotate} />
-          {method.share && otherParams.showShareButton !== false && canShare([file]) && (
-            <Tool
-              name="share"
-              title="分享"
-              onClick={() => {
-                click('function_share')
-                method.share!([file])
-              }}
-            />
-          )}
-          {method.download && otherParams.showDownload !== false && (
-            <Tool
-              name="down"
-              title="下载"
-              onClick={() => {
-                click('img_download')
-                method.download!([file])
-              }}
-            />
-          )}
-          {method.delete && otherParams.showDelete !== false && (
-            <Tool name="delete" title="删除" onClick={remove} />
-          )}
-        </div>
+        <ViewerToolbar
+          file={file}
+          view={view}
+          method={method}
+          otherParams={otherParams}
+          onZoom={share => address && setView(before => zoom(before, share))}
+          onRotate={rotate}
+          onDelete={remove}
+        />
       </div>
     </div>,
     document.body,
-  )
-}
-
-const isAt = ({ scale }: PictureView, limit: number) => scale === limit
-
-interface ToolProps {
-  readonly name: string
-  readonly title: string
-  /** At its limit. */
-  readonly isOff?: boolean
-  readonly onClick: () => void
-}
-
-function Tool({ name, title, isOff = false, onClick }: ToolProps) {
-  return (
-    <button
-      type="button"
-      title={title}
-      className={clsx('toolbar-item', `${name}-icon`, isOff && 'zoom-disabled')}
-      onClick={onClick}
-    >
-      <ToolIcon name={name} />
-    </button>
   )
 }
