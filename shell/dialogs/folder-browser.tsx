@@ -1,7 +1,8 @@
 import { useCallback, useEffect, useMemo, useRef, useState } from 'react'
 import { shell } from '#shell/page'
 import type { FolderEntry } from '../page/types.ts'
-import { type Sort, spelled } from './entries.ts'
+import type { Sort } from './entries.ts'
+import { FinishBar } from './finish-bar.tsx'
 import { FolderList } from './folder-list.tsx'
 import { Frame } from './frame.tsx'
 import { Icon } from './icon.tsx'
@@ -20,7 +21,6 @@ import { ViewChoices } from './view-choices.tsx'
 import './files.css'
 
 export function FolderBrowser({ job, start }: { readonly job: FilesJob; readonly start: Location }) {
-  const { path, before, after, visit, step } = useVisits(start.folder)
   const [selection, setSelection] = useState<Selection>(start.name ? selectOne(start.name) : NOTHING)
   const [sort, setSort] = useState<Sort>({ by: 'name', descending: false })
   const [hidden, setHidden] = useState(job.showHidden || !!start.name?.startsWith('.'))
@@ -31,6 +31,15 @@ export function FolderBrowser({ job, start }: { readonly job: FilesJob; readonly
   const [problem, setProblem] = useState(start.missing && job.purpose === 'browse' ? GONE : null)
   const list = useRef<HTMLDivElement>(null)
 
+  const arrive = useCallback((name: string | null) => {
+    setSelection(name ? selectOne(name) : NOTHING)
+    setDraft(null)
+    setCreating(false)
+    setProblem(null)
+    list.current?.focus()
+  }, [])
+
+  const { path, visit, back, forward } = useVisits(start.folder, arrive)
   const folder = useFolder(path, turn)
   const wanted = useMemo(
     () => ({ files: job.files, hidden, filter: job.filters[filter] ?? null }),
@@ -41,14 +50,6 @@ export function FolderBrowser({ job, start }: { readonly job: FilesJob; readonly
     () => (selection.names.size ? rows.filter(entry => selection.names.has(entry.name)) : []),
     [rows, selection.names],
   )
-
-  const arrive = useCallback((name: string | null) => {
-    setSelection(name ? selectOne(name) : NOTHING)
-    setDraft(null)
-    setCreating(false)
-    setProblem(null)
-    list.current?.focus()
-  }, [])
 
   const go = useCallback(
     (to: string, name: string | null = null) => {
@@ -72,18 +73,8 @@ export function FolderBrowser({ job, start }: { readonly job: FilesJob; readonly
   useEffect(() => shell.on(SHOW_PATH, wanted => void show(wanted)), [show])
   useEffect(() => list.current?.focus(), [])
 
-  function goBack(by: -1 | 1): void {
-    const to = by < 0 ? before : after
-    if (!to) return
-    step(by)
-    // Back in the folder above, the one we come from is selected.
-    arrive(parentOf(path) === to ? nameOf(path) : null)
-  }
-
-  function goUp(): void {
-    const parent = parentOf(path)
-    if (parent) go(parent, nameOf(path))
-  }
+  const parent = parentOf(path)
+  const up = parent === null ? undefined : () => go(parent, nameOf(path))
 
   const canPick = (entry: FolderEntry) => (entry.isDirectory ? job.folders : job.files)
   const picked = selected.filter(canPick)
@@ -132,13 +123,13 @@ export function FolderBrowser({ job, start }: { readonly job: FilesJob; readonly
   function press(event: React.KeyboardEvent): void {
     const typing = event.target instanceof HTMLInputElement && event.target.type !== 'checkbox'
     const control = event.ctrlKey || event.metaKey
-    if (event.altKey && event.key === 'ArrowUp') goUp()
-    else if (event.altKey && event.key === 'ArrowLeft') goBack(-1)
-    else if (event.altKey && event.key === 'ArrowRight') goBack(1)
+    if (event.altKey && event.key === 'ArrowUp') up?.()
+    else if (event.altKey && event.key === 'ArrowLeft') back?.()
+    else if (event.altKey && event.key === 'ArrowRight') forward?.()
     else if (control && event.key.toLowerCase() === 'l') setDraft(path)
     else if (event.key === 'F5') setTurn(turn + 1)
     else if (typing) return
-    else if (event.key === 'Backspace') goUp()
+    else if (event.key === 'Backspace') up?.()
     else if (event.key === 'Enter' && isUnclaimed(event)) void finish()
     else if (!control && (event.key === '/' || event.key === '~')) setDraft(event.key)
     else return
@@ -163,9 +154,9 @@ export function FolderBrowser({ job, start }: { readonly job: FilesJob; readonly
         }}
       >
         <div className="tools">
-          <ToolButton label="后退" icon="back" enabled={!!before} onClick={() => goBack(-1)} />
-          <ToolButton label="前进" icon="forward" enabled={!!after} onClick={() => goBack(1)} />
-          <ToolButton label="上一级" icon="up" enabled={parentOf(path) !== null} onClick={goUp} />
+          <ToolButton label="后退" icon="back" onClick={back} />
+          <ToolButton label="前进" icon="forward" onClick={forward} />
+          <ToolButton label="上一级" icon="up" onClick={up} />
           <PathBar
             path={path}
             home={job.places[0]?.path ?? '/'}
@@ -181,8 +172,7 @@ export function FolderBrowser({ job, start }: { readonly job: FilesJob; readonly
             <ToolButton
               label="新建文件夹"
               icon="new-folder"
-              enabled={readable}
-              onClick={() => setCreating(true)}
+              onClick={readable ? () => setCreating(true) : undefined}
             />
           )}
         </div>
@@ -226,7 +216,15 @@ export function FolderBrowser({ job, start }: { readonly job: FilesJob; readonly
             )}
           </FolderList>
         </div>
-        <footer className="finish">
+        <FinishBar
+          job={job}
+          path={path}
+          selected={selected}
+          picked={picked}
+          problem={problem}
+          onFinish={canFinish ? () => void finish() : undefined}
+          onCancel={() => tell(null)}
+        >
           <ViewChoices
             filters={job.filters}
             filter={filter}
@@ -234,18 +232,7 @@ export function FolderBrowser({ job, start }: { readonly job: FilesJob; readonly
             onFilter={setFilter}
             onHidden={setHidden}
           />
-          <output className={problem ? 'summary problem' : 'summary'} role={problem ? 'alert' : 'status'}>
-            {problem ?? summary(job, path, selected, picked)}
-          </output>
-          {job.purpose === 'pick' && (
-            <button type="button" className="button" onClick={() => tell(null)}>
-              取消
-            </button>
-          )}
-          <button type="button" className="button main" disabled={!canFinish} onClick={() => void finish()}>
-            {job.button}
-          </button>
-        </footer>
+        </FinishBar>
       </div>
     </Frame>
   )
@@ -256,18 +243,18 @@ const GONE = '此文件已被移走或删除'
 interface ToolButtonProps {
   readonly label: string
   readonly icon: string
-  readonly enabled: boolean
-  readonly onClick: () => void
+  /** Nothing while it can't be done. */
+  readonly onClick: (() => void) | undefined
 }
 
-function ToolButton({ label, icon, enabled, onClick }: ToolButtonProps) {
+function ToolButton({ label, icon, onClick }: ToolButtonProps) {
   return (
     <button
       type="button"
       className="icon-button"
       aria-label={label}
       title={label}
-      disabled={!enabled}
+      disabled={!onClick}
       onClick={onClick}
     >
       <Icon name={icon} />
@@ -278,16 +265,4 @@ function ToolButton({ label, icon, enabled, onClick }: ToolButtonProps) {
 function emptyText(job: FilesJob, filter: number): string {
   if (!job.files) return '没有子文件夹'
   return job.filters[filter] ? '没有符合条件的文件' : '此文件夹为空'
-}
-
-function summary(
-  job: FilesJob,
-  path: string,
-  selected: readonly FolderEntry[],
-  picked: readonly FolderEntry[],
-): string {
-  if (job.purpose === 'browse') return ''
-  if (picked.length > 1) return `已选择 ${picked.length} 项`
-  if (picked[0]) return spelled(picked[0].name)
-  return job.folders && !selected.length ? `当前文件夹：${spelled(nameOf(path))}` : ''
 }

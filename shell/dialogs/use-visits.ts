@@ -1,19 +1,27 @@
 import { useCallback, useState } from 'react'
+import { nameOf, parentOf } from './paths.ts'
 
-/** The folders that were open one after the other, and the way back and forth among them. */
-export function useVisits(first: string) {
+/**
+ * The folders that were open one after the other. `back` and `forward` go among them, where there are any; `arrive` hears
+ * what to select there.
+ */
+export function useVisits(first: string, arrive: (name: string | null) => void) {
   const [{ paths, at }, setVisits] = useState({ paths: [first] as readonly string[], at: 0 })
+  const path = paths[at]!
   const visit = useCallback((to: string) => {
     setVisits(last => {
       if (last.paths[last.at] === to) return last
       return { paths: [...last.paths.slice(0, last.at + 1), to], at: last.at + 1 }
     })
   }, [])
-  return {
-    path: paths[at]!,
-    before: paths[at - 1],
-    after: paths[at + 1],
-    visit,
-    step: (by: -1 | 1) => setVisits({ paths, at: at + by }),
+  const step = (by: -1 | 1) => {
+    const to = paths[at + by]
+    if (!to) return undefined
+    return () => {
+      setVisits({ paths, at: at + by })
+      // Back in the folder above, the one we come from is selected.
+      arrive(parentOf(path) === to ? nameOf(path) : null)
+    }
   }
+  return { path, visit, back: step(-1), forward: step(1) }
 }
