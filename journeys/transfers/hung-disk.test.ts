@@ -3,12 +3,14 @@ import { join } from 'node:path'
 import { expect, it } from 'vitest'
 import { ETaskStatus } from '#shared/enumeration.ts'
 import { mayHangDisk, mountHungDisk } from '../../client/workers/test-hung-disk.ts'
+import { Stick } from './stick.ts'
 import { driveFiles, localFiles } from './trouble.ts'
 import {
   bytes,
   client,
   cloud,
   fault,
+  find,
   folder,
   MIB,
   plant,
@@ -93,6 +95,45 @@ it.skipIf(!mayHangDisk())(
     for (const { id } of await chosen) await client.reaches(id, ETaskStatus.FINISH)
     const names = (files: Map<string, string>) => [...files.values()].sort()
     expect(names(driveFiles(cloud, session.uid))).toEqual(names(await localFiles(join(folder, 'source'))))
+  },
+  200_000,
+)
+
+it.skipIf(!mayHangDisk())(
+  'a folder that is to come down to a share whose server hangs keeps no other download waiting',
+  async () => {
+    const { uid } = session
+    await cloud.steer.post('/files', { uid, path: '/album/page.txt', content: 'page' })
+    await cloud.steer.post('/files', { uid, path: '/other.txt', content: 'other' })
+    const download = async (name: string, savePath: string) => {
+      const { fid, file_name, size, file_type } = find(name)
+      const infos = [{ fid, file_name, size, file_type }]
+      return (await client.transfers.call('createDownloads', { savePath, infos }))[0]!.id
+    }
+    const share = new Stick(folder, join(folder, 'share'), 10)
+    try {
+      await fault('*', { held: true }, 0)
+      const album = await download('album', join(folder, 'share'))
+      await client.transfers.call('pause', { kind: 'download' })
+      await client.reaches(album, ETaskStatus.PAUSE)
+      await cloud.steer.send('DELETE', '/faults')
+      share.unplug()
+
+      const disk = mountHungDisk(join(folder, 'share'))
+      try {
+        await disk.answerOnce()
+        await client.transfers.call('resume', { kind: 'download' })
+        const other = await download('other.txt', folder)
+        await client.reaches(other, ETaskStatus.FINISH)
+        await client.reaches(album, ETaskStatus.ERROR)
+      } finally {
+        disk.end()
+      }
+      share.plugIn()
+      await client.reaches(album, ETaskStatus.FINISH)
+    } finally {
+      share.remove()
+    }
   },
   200_000,
 )
