@@ -24,7 +24,11 @@ let main: Main | undefined
 const started = Promise.withResolvers<Main>()
 let quitting: Promise<void> | undefined
 
-const instance = await takeInstance(own.dataDir, rest, args => void secondInstance(args))
+const instance = await takeInstance(own.dataDir, rest, args => void secondInstance(args)).catch(error => {
+  // There is no log yet, and the user can mend it himself.
+  console.error(`The data folder ${own.dataDir} can't be used: ${error.message}`)
+  process.exit(1)
+})
 if (!instance.first) process.exit(0)
 openLog(join(own.dataDir, 'logs'))
 reportOwnCrashes(own.dataDir)

@@ -49,17 +49,18 @@ it('keeps secrets out of the file, however they come', () => {
   })
   file.write('info', '', [
     '[api]',
-    { uid: 'u1', pus: 'S=3', sToken: "S'4", headers: { cookie: 'S=5' }, size: 1 },
+    { uid: 'u1', pus: 'S=3', sToken: "S'4", headers: { cookie: 'S=5' }, passcode: 7531, size: 1 },
   ])
   file.write('info', '', [
     '[copied] 链接 https://a.test/s/1 提取码：S6',
     'token="S8" count=3',
-    '{"stoken":"S7","size":2}',
+    '{"stoken":"S7","size":2,"sms_code":7532',
+    'passcode: S9',
     error,
   ])
   file.close()
   const written = readFileSync(file.path, 'utf8')
-  expect(written).not.toMatch(/S\W?\d/)
+  expect(written).not.toMatch(/S\W?\d|753/)
   for (const kept of [
     "uid: 'u1'",
     'size: 1',

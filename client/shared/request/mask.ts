@@ -113,10 +113,10 @@ function maskText(text: string): string {
         '$1',
       )
       .replace(/\b((?:proxy-)?authorization|(?:set-)?cookie):(?!\s*['"`])[^\r\n]*/gi, `$1: ${MASK}`)
-      // Of JSON, and of records as the log writes them.
+      // Of JSON, and of records as the log writes them: quoted texts, and bare ones with a digit in them.
       .replace(
-        /(?<![\w-])([\w-]+)(\\*['"]?\s*[:=]\s*\\*(['"`]))(?:\\.|(?!\3)[^\\])*/g,
-        (all, name, between) => (isSecret(name) ? `${name}${between}${MASK}` : all),
+        /(?<![\w-])([\w-]+)(\\*['"]?\s*[:=]\s*)(?:(\\*(['"`]))(?:\\.|(?!\4)[^\\])*|\w*\d\w*)/g,
+        (all, name, between, quote = '') => (isSecret(name) ? `${name}${between}${quote}${MASK}` : all),
       ),
   )
 }
