@@ -2,6 +2,7 @@ import { envConfig } from '#shared/env-config.ts'
 import { getActLock } from '#shared/lock.ts'
 import { driveRequest, panRequest } from '#shared/request/index.ts'
 import type { ResourceMap } from '#shared/resources/groups.ts'
+import { readRecords } from '#shared/resources/read-records.ts'
 import { withoutSessionTokens } from '#shared/session-tokens.ts'
 import { matchPageScheme } from '#shared/url.ts'
 import { bridge } from '../foundation/bridge.ts'
@@ -90,7 +91,9 @@ export async function fetchUserInfoByNode(
   const [error, reply] = await panRequest<AccountRecord>('/desktop/account/userinfo', { retry: 2, params })
   if (!reply?.success) throw reply ?? error
 
-  const record = withoutSessionTokens(reply.data) as AccountRecord
+  // It is kept over the next start, too, so a name that can't be shown would break every window for good.
+  const [data] = readRecords(reply.data, { config: {} })
+  const record = withoutSessionTokens(data!) as AccountRecord
   const account = { ...record, avatarUri: matchPageScheme(record.avatarUri || DEFAULT_AVATAR, 'https:') }
   if (account.uid) {
     const { timestamp, uid, originUid, nickname = '', vaskelUid = '' } = account

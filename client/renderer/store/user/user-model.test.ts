@@ -113,6 +113,13 @@ it('merges what the services know of the user, and tells it to whoever has no st
   expect(store.getState().user.loginInThisTime).toBe(false)
 })
 
+it('neither shows nor keeps a name that is no text', async () => {
+  service['/desktop/account/userinfo'] = { success: true, data: { ...ACCOUNT, nickname: { zh: '小云' } } }
+  await signIn()
+  expect(store.getState().user).toMatchObject({ isLogin: true, userInfo: { nickname: 'Vemlo网盘会员' } })
+  expect(JSON.stringify([...stored])).not.toContain('小云')
+})
+
 it('signs in where web storage has no room', async () => {
   vi.spyOn(localStorage, 'setItem').mockImplementation(() => {
     throw new DOMException('full', 'QuotaExceededError')
