@@ -75,6 +75,7 @@ it('tells how long ago something came, or its date after a day', () => {
 
 it('names neither pretend another ending nor reorder the words around them', () => {
   expect(spelledName('a\u202egpj.exe')).toBe('agpj.exe')
+  expect(spelledName(null)).toBe('')
   expect(quotedName('a\u202egpj.exe')).toBe('“agpj.exe”')
   expect(quotedName('שלום.txt')).toBe('“\u2068שלום.txt\u2069”')
   expect(quotedShortName(`${'😀'.repeat(200)}第二版.txt`)).toBe(

@@ -99,8 +99,8 @@ export function formatShareField(name: string, share: Readonly<Record<string, an
 }
 
 /** The service escapes some characters of titles. Most are names of files, and come from anybody. */
-export function titleOfShare({ title = '' }: ShareRecord): string {
-  return spelledName(unescapeHtml(title))
+export function titleOfShare({ title }: ShareRecord): string {
+  return spelledName(unescapeHtml(title ?? ''))
 }
 
 export function buildShareUrl(pwdId: string, query?: Readonly<Record<string, string>>): string {

@@ -12,9 +12,9 @@ export function unescapeHtml(text: string): string {
 export const TURNING_MARKS = /[\u202a-\u202e\u2066-\u2069]/g
 const RIGHT_TO_LEFT = /[\u0590-\u08ff\u200f\ufb1d-\ufdff\ufe70-\ufefc]/
 
-/** As it is spelled, whatever it would rather look like. */
-export function spelledName(name = ''): string {
-  return name.replace(TURNING_MARKS, '')
+/** As it is spelled, whatever it would rather look like. Services write null for a name that is not there. */
+export function spelledName(name?: string | null): string {
+  return (name ?? '').replace(TURNING_MARKS, '')
 }
 
 /** A name in a sentence. One in Arabic or Hebrew stands apart, or the words behind it would change places. */

@@ -6,6 +6,7 @@ import type { DriveFile } from '../../api/drive-file.ts'
 import type { PageMetadata } from '../../api/files.ts'
 import { isFinished, pollAsyncTask, SingleWrites, type TaskReply } from '../../api/server-tasks.ts'
 import { DEFAULT_AVATAR } from '../../icons/pictures.ts'
+import { readPage } from '../../store/list-pages.ts'
 
 /** A share as its owner's list and its own page have it. */
 export interface ShareTask extends ShareRecord {
@@ -86,7 +87,8 @@ async function getToken({ pwd_id, passcode = '' }: DetailRequest): Promise<Token
   if (known && Date.now() < known.end) return known.reply
   const data = { pwd_id, passcode }
   const { data: reply } = await call<TokenReply>('share/sharepage/token', { method: 'POST', data, retry: 1 })
-  if (pwd_id) tokens.set(pwd_id, { end: Date.now() + TOKEN_MS, reply })
+  // An empty answer would keep the share shut until its time is over.
+  if (pwd_id && reply?.stoken) tokens.set(pwd_id, { end: Date.now() + TOKEN_MS, reply })
   return reply
 }
 
@@ -125,7 +127,7 @@ const lastPage = ({ _total = 0 }: PageMetadata, size = SHARE_PAGE_SIZE) =>
 function fetchShareTaskDetail(request: DetailRequest): Promise<ShareDetail> {
   const { pwd_id, passcode = '', pdir_fid = '0', _page = 1, _size = SHARE_PAGE_SIZE, _sort = '' } = request
   return withToken(request, async ({ stoken, author }) => {
-    const { data, metadata } = await call<DetailReply, PageMetadata>('share/sharepage/detail', {
+    const reply = await call<DetailReply, PageMetadata>('share/sharepage/detail', {
       params: {
         pwd_id,
         pdir_fid,
@@ -141,11 +143,13 @@ function fetchShareTaskDetail(request: DetailRequest): Promise<ShareDetail> {
       },
       retry: 1,
     })
+    const { rows: files } = readPage(reply)
+    const { share, is_owner = 1 } = reply.data
     return {
-      share: asTask(data.share ?? ({} as ShareTask)),
-      is_owner: data.is_owner ?? 1,
-      files: data.list ?? [],
-      _meta: metadata ?? {},
+      share: asTask(share ?? ({} as ShareTask)),
+      is_owner,
+      files,
+      _meta: reply.metadata ?? {},
       stoken,
       author: normalizeSharer(author),
     }
@@ -167,14 +171,15 @@ interface ShareTaskQuery {
 /** The user's own shares. A page that they no longer reach to gives way to the last one. */
 export async function getShareTaskList(query: ShareTaskQuery = {}): Promise<ShareTaskPage> {
   const { _page = 1, _size = SHARE_PAGE_SIZE, _order_field = 'created_at', _order_type = 'desc' } = query
-  const { data, metadata } = await call<{ list?: readonly ShareTask[] }, PageMetadata>(
-    'share/mypage/detail',
-    { params: { _fetch_total: 1, _page, _size, _order_field, _order_type }, retry: 1 },
-  )
-  const list = (data?.list ?? []).map(asTask)
-  const last = lastPage(metadata ?? {}, _size)
+  const reply = await call<{ list?: readonly ShareTask[] }, PageMetadata>('share/mypage/detail', {
+    params: { _fetch_total: 1, _page, _size, _order_field, _order_type },
+    retry: 1,
+  })
+  const list = readPage(reply).rows.map(asTask)
+  const metadata = reply.metadata ?? {}
+  const last = lastPage(metadata, _size)
   if (list.length === 0 && last < _page) return getShareTaskList({ ...query, _page: last })
-  return { list, metadata: metadata ?? {} }
+  return { list, metadata }
 }
 
 /** True when the service has done it. */

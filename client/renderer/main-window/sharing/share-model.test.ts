@@ -113,6 +113,14 @@ it('asks again about a link that got no answer, but not about a refused one', as
   expect([asked, opened]).toEqual([[], 1])
 })
 
+it('opens a link as soon as the service can say more of it than nothing', async () => {
+  trouble = path => (path === 'token' ? { data: null } : undefined)
+  await copy(link('a'))
+  trouble = () => undefined
+  await copy(link('a'))
+  expect(opened).toBe(1)
+})
+
 it('opens the link that was copied before the start, also when the service knows the user only later', async () => {
   vi.spyOn(shell.clipboard, 'readText').mockResolvedValue(link('a'))
   store.dispatch.user.updateUserInfo({ isLogin: false })

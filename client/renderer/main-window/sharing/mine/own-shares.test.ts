@@ -45,6 +45,14 @@ it('a page whose last share was deleted gives way to the one before', async () =
   expect((await getShareTaskList({ _page: 3 })).list).toEqual([])
 })
 
+it.each([null, 'busy'])(
+  'an answer that holds no list, as %j, is not taken for "nothing shared"',
+  async data => {
+    serve = () => ({ data })
+    await expect(getShareTaskList()).rejects.toThrow()
+  },
+)
+
 const pack = 'https://d.test/1?response-content-disposition=attachment%3Bfilename%3Da.zip'
 const share = (pwd_id: string) => ({ pwd_id, title: 'a' }) as ShareTask
 
