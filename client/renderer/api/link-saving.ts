@@ -1,6 +1,7 @@
 import { ETaskConflictMode } from '#shared/enumeration.ts'
 import { envConfig } from '#shared/env-config.ts'
 import { type DriveReply, type DriveRequestOptions, driveRequest, type Write } from '#shared/request/index.ts'
+import { gapOf } from '#shared/sleep.ts'
 import { bridge } from '../foundation/bridge.ts'
 
 /** What a link or torrent is parsed, saved or downloaded for. */
@@ -211,7 +212,7 @@ export async function fetchSaveProgress(
 ): Promise<{ readonly task: SaveTask | undefined; readonly gap: number }> {
   const body = { req_scene: 'poll_wait', task_ids: [taskId], query_times: queryTimes }
   const { data, metadata } = await post<{ list?: SaveTask[] } | undefined>('save_to/progress?api_ver=2', body)
-  return { task: data?.list?.[0], gap: metadata?.tq_gap ?? 1000 }
+  return { task: data?.list?.[0], gap: gapOf(metadata?.tq_gap) }
 }
 
 /** What the client has found out about a saved link. */

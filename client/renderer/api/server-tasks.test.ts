@@ -59,6 +59,12 @@ it('asks until the task has ended, well or badly', async () => {
   expect(polls.at(-1)).toEqual([1900, '0'])
 })
 
+it.each([0, null, 'soon', 1e12])('does not ask without a pause when the service says %j', async gap => {
+  answers = [{ status: 1 }, { status: 2 }]
+  await settle(pollAsyncTask('t1', gap as number))
+  expect(polls.map(([at]) => at)).toEqual(gap === 1e12 ? [60_000, 120_000] : [1000, 2000])
+})
+
 it('tells each answer, and ends with a pause where that is an end', async () => {
   const heard: unknown[] = []
   const onAnswer = (reply: TaskReply) => heard.push(reply.data.status)

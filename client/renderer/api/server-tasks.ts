@@ -2,7 +2,7 @@ import { EServerTaskStatus } from '#shared/enumeration.ts'
 import { envConfig } from '#shared/env-config.ts'
 import type { BizError } from '#shared/errors/biz-error.ts'
 import { type DriveReply, driveRequest, isAnswer, Write } from '#shared/request/index.ts'
-import { sleep } from '#shared/sleep.ts'
+import { gapOf, sleep } from '#shared/sleep.ts'
 import type { DataAndMetadata } from './api-base.ts'
 
 /** What a long operation of the drive tells of itself, in its first answer and in each later one. */
@@ -32,10 +32,11 @@ interface PollOptions {
 /** Waits for the end of a task, good or bad, and answers as the service then does. */
 export async function pollAsyncTask(
   taskId: string,
-  interval = 1000,
+  gap?: number,
   { onAnswer, endsWhenPaused = false, signal }: PollOptions = {},
 ): Promise<TaskReply> {
   const url = `${envConfig.cloudDriveUrl}/1/clouddrive/task`
+  const interval = gapOf(gap)
   let lost = 0
   for (let index = 0; ; index++) {
     await sleep(lost === 0 ? interval : Math.max(interval, Math.min(interval * 2 ** lost, LONGEST_PAUSE_MS)))

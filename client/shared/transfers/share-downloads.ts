@@ -1,6 +1,6 @@
 import { envConfig } from '../env-config.ts'
 import { isAnswer, tryDriveRequest } from '../request/index.ts'
-import { sleep } from '../sleep.ts'
+import { gapOf, sleep } from '../sleep.ts'
 import { parseUrlQuery, safeDecodeURIComponent } from '../url.ts'
 
 /** What opens a share. */
@@ -81,7 +81,7 @@ export async function getFastShareDownInfos(
       continue
     }
     lost = 0
-    const { status, download_urls = [], tq_gap = 1000 } = { ...reply.data, ...reply.metadata }
+    const { status, download_urls = [], tq_gap } = { ...reply.data, ...reply.metadata }
     if (status !== 0) {
       const downloads = download_urls.map(readDownload)
       for (const [id, { at }] of latest) if (performance.now() - at >= KEPT_MS) latest.delete(id)
@@ -89,7 +89,7 @@ export async function getFastShareDownInfos(
       return downloads
     }
     if (poll_times === 0) onPacking?.()
-    await sleep(tq_gap)
+    await sleep(gapOf(tq_gap))
     signal?.throwIfAborted()
   }
 }

@@ -1,6 +1,6 @@
 import { ESelectMode, EUnzipErrorCode } from '#shared/enumeration.ts'
 import { NAV_NAMES } from '#shared/navigation/lists.ts'
-import { sleep } from '#shared/sleep.ts'
+import { gapOf, sleep } from '#shared/sleep.ts'
 import {
   type ArchiveEntry,
   getArchiveRightTimes,
@@ -112,7 +112,7 @@ export const unzipModel = defineModel({
           const hasMore = metadata?._count !== undefined && metadata._count === metadata._size
           return { list: data.file_list ?? [], hasMore }
         }
-        await sleep(metadata?.tq_gap ?? 500)
+        await sleep(gapOf(metadata?.tq_gap, 500))
         if (opening !== current) return undefined
       }
       throw new Error('The archive is still being read')

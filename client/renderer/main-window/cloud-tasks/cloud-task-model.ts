@@ -1,4 +1,5 @@
 import { EOfflineErrorCode, ETaskStatus, ETaskType, NotificationType } from '#shared/enumeration.ts'
+import { gapOf } from '#shared/sleep.ts'
 import { WORKING_STATUSES } from '#shared/transfers/task-tables.ts'
 import { getCloudSaveErrorInfo } from '../../api/cloud-save-errors.ts'
 import {
@@ -165,7 +166,7 @@ export const cloudTaskModel = defineModel({
         const tasks = (data.list ?? []).map(toCloudTask)
         tell(tab, tasks)
         for (const { id, status } of tasks) known.set(id, status)
-        if (metadata?.tq_gap) gap = Math.max(Number(metadata.tq_gap), SHORTEST_GAP_MS)
+        gap = Math.max(gapOf(metadata?.tq_gap, gap), SHORTEST_GAP_MS)
         const finished = tasks.length < size
         cloudTask.changeList({ tab, tasks, finished, inited: true, loading: false, failed: false })
       } catch (error) {

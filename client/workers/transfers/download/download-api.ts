@@ -9,6 +9,7 @@ import {
   type ResultPair,
   tryDriveRequest,
 } from '#shared/request/index.ts'
+import { gapOf } from '#shared/sleep.ts'
 import type { DownloadFlow } from '#shared/transfers/records.ts'
 
 /** One file as the service offers it for download. */
@@ -79,7 +80,7 @@ export async function listDirDownload(dirFid: string, signal: AbortSignal): Prom
   const task_id = data?.task_id
   // Asked without it, the service would never be ready.
   if (!task_id) throw new BizError({ code: 'UNEXPECT_RES', where: path, tips: '获取文件失败' })
-  const gap = Number(metadata?.tq_gap) || 500
+  const gap = gapOf(metadata?.tq_gap, 500)
   for (let index = 0; ; index++) {
     const { data: job } = await driveRequest({
       ...call(path),
