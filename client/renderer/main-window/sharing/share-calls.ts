@@ -6,7 +6,7 @@ import type { DriveFile } from '../../api/drive-file.ts'
 import type { PageMetadata } from '../../api/files.ts'
 import { isFinished, pollAsyncTask, SingleWrites, type TaskReply } from '../../api/server-tasks.ts'
 import { DEFAULT_AVATAR } from '../../icons/pictures.ts'
-import { readPage } from '../../store/list-pages.ts'
+import { readPage } from '../../store/lists/list-pages.ts'
 
 /** A share as its owner's list and its own page have it. */
 export interface ShareTask extends ShareRecord {
