@@ -50,9 +50,10 @@ export function registerBackup(cloud: Cloud, accounts: Accounts, files: Files, t
   cloud.drive('POST /1/clouddrive/pc/backup/setting', request => {
     const { uid } = request.userWithPhone
     const { type, paths, ext } = contentOf(request.body)
+    const { device } = request
     const model = textField(request.body, 'device_model')
-    for (const path of paths) settings.add(uid, request.device, model, type, path, ext)
-    return { data: settings.describe(uid, request.device) }
+    for (const path of paths) settings.add({ uid, device, model }, { type, path }, ext)
+    return { data: settings.describe(uid, device) }
   })
 
   cloud.drive('POST /1/clouddrive/pc/backup/setting/delete', ({ uid, device, body }) => {

@@ -102,11 +102,8 @@ export class BackupSettings {
 
   /** `ext` holds what the client remembers of every folder of this type. */
   add(
-    uid: string,
-    device: string,
-    model: string,
-    type: BackupType,
-    path: string,
+    { uid, device, model }: Pick<Backup, 'uid' | 'device' | 'model'>,
+    { type, path }: Pick<BackupDir, 'type' | 'path'>,
     ext: Record<string, unknown>,
   ): void {
     const { db } = this.cloud

@@ -21,59 +21,23 @@ interface Item {
 
 /** Hands out whole shares: a few files one by one, anything else packed into one archive. */
 export function registerPacking(cloud: Cloud, files: Files, transfers: Transfers, shares: Shares): void {
-  const { db } = cloud
-  const packing = new Map<string, { failed?: unknown }>()
-  cloud.onSeed(() => packing.clear())
-  db.migrate('share-packs', [
-    `CREATE TABLE share_packs (
-      -- Digest of the paths and contents in it.
-      pack TEXT PRIMARY KEY,
-      content TEXT NOT NULL,
-      made_at INTEGER NOT NULL
-    ) WITHOUT ROWID;`,
-  ])
+  const packs = new SharePacks(cloud, files)
 
-  const known = (pack: string): Content | undefined => {
-    const row = db.get<{ content: string }>('SELECT content FROM share_packs WHERE pack = ?', pack)
-    return row && files.contents.get(row.content)
-  }
-
-  /** No file of a drive holds on to these contents, so they go when their time is over. */
-  const sweep = () => {
-    const old = db.all<{ content: string }>(
-      'DELETE FROM share_packs WHERE made_at < ? RETURNING content',
-      Date.now() - KEPT_MS,
-    )
-    if (old.length > 0) files.contents.release(old.map(({ content }) => content))
-  }
-  cloud.everyMinute(sweep)
-
-  const make = async (pack: string, items: readonly Item[]) => {
-    const pipe = new TransformStream<Uint8Array, Uint8Array>()
-    const writer = new ZipWriter(pipe.writable, {
-      // Most of what people share is compressed already.
-      level: 0,
-      useWebWorkers: false,
-      zip64: items.reduce((sum, { row }) => sum + row.size, 0) > 0xf000_0000 || items.length > 0xfff0,
-    })
-    const write = async () => {
-      for (const { path, row } of items) {
-        const lastModDate = new Date(row.l_updated_at)
-        if (row.file_type === 0) await writer.add(`${path}/`, undefined, { directory: true, lastModDate })
-        else {
-          const bytes = Readable.toWeb(await files.contents.read(row.content)) as ReadableStream<Uint8Array>
-          await writer.add(path, bytes, { lastModDate })
-        }
-      }
-      await writer.close()
+  /** Nothing while the archive is being made. */
+  const wantedOf = (
+    share: Share,
+    items: readonly Item[],
+  ): { content: Content; name: string }[] | undefined => {
+    const names = new Set(items.map(({ path }) => path))
+    const isSingle =
+      items.length <= MOST_SINGLE &&
+      names.size === items.length &&
+      items.every(({ row }) => row.file_type === 1)
+    if (isSingle) {
+      return items.map(({ path, row }) => ({ content: files.contents.get(row.content)!, name: path }))
     }
-    const writing = write().catch(error => pipe.writable.abort(error).catch(() => {}))
-    const { draft, fingerprint } = await files.contents.collect(pipe.readable)
-    await writing
-    db.transaction(() => {
-      const { id } = files.contents.keep(draft, fingerprint)
-      db.run('INSERT OR REPLACE INTO share_packs VALUES (?, ?, ?)', pack, id, Date.now())
-    })
+    const content = packs.find(withoutTwins(items.map(({ path, row }) => ({ path: safePath(path), row }))))
+    return content && [{ content, name: `${share.title.replace(/[/\\]/g, '_')}.zip` }]
   }
 
   cloud.drive(
@@ -83,45 +47,105 @@ export function registerPacking(cloud: Cloud, files: Files, transfers: Transfers
       shares.checkPasscode(share, textField(body, 'passcode', ''), user)
       const items = contentsOf(files, shares, share)
       if (items.length === 0) throw new Refusal(41004, 'nothing to download')
-      const names = new Set(items.map(({ path }) => path))
-      const isSingle =
-        items.length <= MOST_SINGLE &&
-        names.size === items.length &&
-        items.every(({ row }) => row.file_type === 1)
-      let wanted: { content: Content; name: string }[]
-      if (isSingle) {
-        wanted = items.map(({ path, row }) => ({ content: files.contents.get(row.content)!, name: path }))
-      } else {
-        const unique = withoutTwins(items.map(({ path, row }) => ({ path: safePath(path), row })))
-        const pack = digest(unique)
-        const content = known(pack)
-        if (!content) {
-          const started = packing.get(pack)
-          if (started?.failed) {
-            packing.delete(pack)
-            throw new Refusal(23005, 'packing failed')
-          }
-          if (!started) {
-            const state: { failed?: unknown } = {}
-            packing.set(pack, state)
-            make(pack, unique).then(
-              () => packing.delete(pack),
-              error => {
-                state.failed = error
-                if (db.isOpen) console.error('Packing a share failed:', error)
-              },
-            )
-          }
-          return { data: { status: 0, download_urls: [] }, metadata: { tq_gap: GAP_MS } }
-        }
-        wanted = [{ content, name: `${share.title.replace(/[/\\]/g, '_')}.zip` }]
-      }
+      const wanted = wantedOf(share, items)
+      if (!wanted) return { data: { status: 0, download_urls: [] }, metadata: { tq_gap: GAP_MS } }
       if (share.uid !== user.uid) shares.countDownload(share)
       const download_urls = await transfers.downloads.saveLinks(user.uid, wanted)
       return { data: { status: 1, download_urls }, metadata: { tq_gap: GAP_MS } }
     },
     { waits: true },
   )
+}
+
+/** Archives of shares, kept for a day: whoever asks for the same files again gets them at once. */
+class SharePacks {
+  private readonly cloud: Cloud
+  private readonly contents: Files['contents']
+  /** Those that are being made, and those that could not be. */
+  private readonly packing = new Map<string, { failed: boolean }>()
+
+  constructor(cloud: Cloud, { contents }: Files) {
+    this.cloud = cloud
+    this.contents = contents
+    cloud.onSeed(() => this.packing.clear())
+    cloud.db.migrate('share-packs', [
+      `CREATE TABLE share_packs (
+      -- Digest of the paths and contents in it.
+      pack TEXT PRIMARY KEY,
+      content TEXT NOT NULL,
+      made_at INTEGER NOT NULL
+    ) WITHOUT ROWID;`,
+    ])
+    cloud.everyMinute(() => this.sweep())
+  }
+
+  /** Begins to pack what isn't there yet, and says once if that has failed. */
+  find(items: readonly Item[]): Content | undefined {
+    const pack = digest(items)
+    const row = this.cloud.db.get<{ content: string }>('SELECT content FROM share_packs WHERE pack = ?', pack)
+    const content = row && this.contents.get(row.content)
+    if (content) return content
+    const started = this.packing.get(pack)
+    if (started?.failed) {
+      this.packing.delete(pack)
+      throw new Refusal(23005, 'packing failed')
+    }
+    if (!started) this.start(pack, items)
+    return undefined
+  }
+
+  private start(pack: string, items: readonly Item[]): void {
+    const state = { failed: false }
+    this.packing.set(pack, state)
+    this.make(pack, items).then(
+      () => this.packing.delete(pack),
+      error => {
+        state.failed = true
+        if (this.cloud.db.isOpen) console.error('Packing a share failed:', error)
+      },
+    )
+  }
+
+  private async make(pack: string, items: readonly Item[]): Promise<void> {
+    const pipe = new TransformStream<Uint8Array, Uint8Array>()
+    const writing = this.write(items, pipe.writable).catch(error =>
+      pipe.writable.abort(error).catch(() => {}),
+    )
+    const { draft, fingerprint } = await this.contents.collect(pipe.readable)
+    await writing
+    const { db } = this.cloud
+    db.transaction(() => {
+      const { id } = this.contents.keep(draft, fingerprint)
+      db.run('INSERT OR REPLACE INTO share_packs VALUES (?, ?, ?)', pack, id, Date.now())
+    })
+  }
+
+  private async write(items: readonly Item[], target: WritableStream<Uint8Array>): Promise<void> {
+    const writer = new ZipWriter(target, {
+      // Most of what people share is compressed already.
+      level: 0,
+      useWebWorkers: false,
+      zip64: items.reduce((sum, { row }) => sum + row.size, 0) > 0xf000_0000 || items.length > 0xfff0,
+    })
+    for (const { path, row } of items) {
+      const lastModDate = new Date(row.l_updated_at)
+      if (row.file_type === 0) await writer.add(`${path}/`, undefined, { directory: true, lastModDate })
+      else {
+        const bytes = Readable.toWeb(await this.contents.read(row.content)) as ReadableStream<Uint8Array>
+        await writer.add(path, bytes, { lastModDate })
+      }
+    }
+    await writer.close()
+  }
+
+  /** No file of a drive holds on to these contents, so they go when their time is over. */
+  private sweep(): void {
+    const old = this.cloud.db.all<{ content: string }>(
+      'DELETE FROM share_packs WHERE made_at < ? RETURNING content',
+      Date.now() - KEPT_MS,
+    )
+    if (old.length > 0) this.contents.release(old.map(({ content }) => content))
+  }
 }
 
 /** Everything in the share with its path there. */

@@ -109,13 +109,14 @@ export class MultipartUploads {
       throw new Refusal('InvalidArgument', `there is no part ${number}`)
     }
     const state = number > 1 ? contextOf(context, start) : undefined
+    const part = { number, start, size, before: state ? digestOf(state) : '' }
     const key = `${upload.upload_id} ${number}`
     // A sender that repeats a part has given up the connection of the first attempt, which may not have ended here.
     const earlier = this.writers.get(key)
     earlier?.abort.abort()
     const abort = new AbortController()
     const work = (earlier?.ended ?? Promise.resolve()).then(() =>
-      this.write(upload, number, start, size, state ? digestOf(state) : '', body, abort.signal),
+      this.write(upload, part, body, abort.signal),
     )
     const writer = { abort, ended: work.catch(() => {}) }
     this.writers.set(key, writer)
@@ -163,10 +164,7 @@ export class MultipartUploads {
 
   private async write(
     upload: MultipartUpload,
-    number: number,
-    start: number,
-    size: number,
-    before: string,
+    { number, start, size, before }: Omit<StoredPart, 'etag'> & { start: number },
     body: BodySource,
     signal: AbortSignal,
   ): Promise<string> {
