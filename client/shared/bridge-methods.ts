@@ -11,7 +11,6 @@ import type {
   OpenDialogRequest,
   OverlayBounds,
   Relay,
-  ResultPair,
   ServerWorkerPerformance,
   SqlAnswer,
   SqlCall,
@@ -27,6 +26,7 @@ import type { ResourceOpenData } from './link-saving/open-data.ts'
 import type { ProbeResult, UrlDetectTask } from './link-saving/probe-messages.ts'
 import type { AudioRequest, VideoRequest } from './player.ts'
 import type { RangeDownload } from './range-download.ts'
+import type { ResultPair } from './request/retry.ts'
 import type { StartupTimers } from './tracking/perf-mark.ts'
 import type { LocalDisk } from './tracking/screen-tracking.ts'
 import type { LatestSysStats, PageProcess, SysStats } from './tracking/system-stats.ts'
@@ -85,14 +85,14 @@ export interface BridgeMethods {
   'user.checkDebugMode': () => boolean
 
   /** Never fails. */
-  'db:sqlCall': (request: SqlCall) => ResultPair<SqlAnswer>
+  'db:sqlCall': (request: SqlCall) => ResultPair<SqlAnswer, any>
 
-  'net:download': (request: RangeDownload) => ResultPair<{ readonly code: 'OK' }>
+  'net:download': (request: RangeDownload) => ResultPair<{ readonly code: 'OK' }, any>
   'net:download:cancel': (reqId: string) => void
   /** Into a new file of this folder. */
   'netlog:start': (folder: string) => void
   'netlog:end': () => void
-  'netlog:islogging': () => ResultPair<boolean>
+  'netlog:islogging': () => ResultPair<boolean, any>
 
   'kravo.encryption': (request: { readonly plainStr: string }) => string
   'kravo.decryption': (request: { readonly secretStr: string }) => string
@@ -104,10 +104,12 @@ export interface BridgeMethods {
   'sys.showItemInFolder': (path: string) => void
   /** With the program that the user has for such files; rejects when there is none. */
   'sys.openPath': (path: string) => void
-  'sys.showOpenDialog': (options: OpenDialogRequest) => ResultPair<{ canceled: boolean; filePaths: string[] }>
+  'sys.showOpenDialog': (
+    options: OpenDialogRequest,
+  ) => ResultPair<{ canceled: boolean; filePaths: string[] }, any>
   /** "name=value" joined by ";". */
-  'sys.cookies': (filter: CookieFilter) => ResultPair<string>
-  'sys.cookiesRaw': (filter: CookieFilter) => ResultPair<CookieRecord[]>
+  'sys.cookies': (filter: CookieFilter) => ResultPair<string, any>
+  'sys.cookiesRaw': (filter: CookieFilter) => ResultPair<CookieRecord[], any>
   /** Fails for a window that this client doesn't have. */
   'sys.openWindow': (request: OpenWindowRequest) => void
   'sys.closeWindow': (request: { readonly name: string }) => void

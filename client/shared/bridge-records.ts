@@ -9,8 +9,6 @@ export interface OverlayBounds {
   readonly width: number
 }
 
-export type ResultPair<T> = readonly [error: any, value?: null] | readonly [error: null, value: T]
-
 export type DeepPartial<T> = {
   [K in keyof T]?: T[K] extends readonly unknown[] ? T[K] : T[K] extends object ? DeepPartial<T[K]> : T[K]
 }

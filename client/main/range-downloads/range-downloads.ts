@@ -1,8 +1,8 @@
 import { type FileHandle, open } from 'node:fs/promises'
 import { setTimeout as wait } from 'node:timers/promises'
-import type { ResultPair } from '#shared/bridge-records.ts'
 import { withoutQuery } from '#shared/link-saving/links.ts'
 import type { DownloadFailure, RangeDownload } from '#shared/range-download.ts'
+import type { ResultPair } from '#shared/request/index.ts'
 import type { HttpClient } from '#shell/host'
 
 const CODES: Readonly<Record<number, string>> = {
@@ -35,7 +35,7 @@ export class RangeDownloads {
     this.parts = parts
   }
 
-  async download(request: RangeDownload): Promise<ResultPair<{ readonly code: 'OK' }>> {
+  async download(request: RangeDownload): Promise<ResultPair<{ readonly code: 'OK' }, DownloadFailure>> {
     const { reqId, url, options } = request
     const { signal } = this.begin(reqId)
     const began = Date.now()
