@@ -3,12 +3,10 @@ import {
   groupsOf,
   isAbTestGroup,
   keysWhere,
+  type MaybeMap,
   type ResourceGroup,
   type ResourceItem,
-  type ResourceMap,
 } from './groups.ts'
-
-type MaybeMap = ResourceMap | null | undefined
 
 export function getAbTestHitResourceKeys(map: MaybeMap): string[] {
   return keysWhere(map, isAbTestGroup)

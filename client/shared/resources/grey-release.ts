@@ -4,12 +4,10 @@ import {
   isGreyGroup,
   isInTime,
   keysWhere,
+  type MaybeMap,
   type ResourceGroup,
   type ResourceItem,
-  type ResourceMap,
 } from './groups.ts'
-
-type MaybeMap = ResourceMap | null | undefined
 
 const isHit = (group: ResourceGroup) => isGreyGroup(group) && isInTime(group)
 

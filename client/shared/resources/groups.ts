@@ -1,5 +1,7 @@
 /** Remote switches, test groups, cards and guides that the service hands a signed-in user, by resource key. */
 export type ResourceMap = Record<string, ResourceGroup[]>
+/** Null or undefined until the service has answered. */
+export type MaybeMap = ResourceMap | null | undefined
 
 export type ResourceItem = Record<string, any>
 
@@ -44,13 +46,10 @@ export function isInTime(group: ResourceGroup): boolean {
   return !hasWindow(group) || (Number(group.start_time) < nowS && nowS < Number(group.end_time))
 }
 
-export function groupsOf(key: string, map: ResourceMap | null | undefined): ResourceGroup[] | null {
+export function groupsOf(key: string, map: MaybeMap): ResourceGroup[] | null {
   return map && Object.hasOwn(map, key) && Array.isArray(map[key]) ? map[key] : null
 }
 
-export function keysWhere(
-  map: ResourceMap | null | undefined,
-  test: (group: ResourceGroup) => boolean,
-): string[] {
+export function keysWhere(map: MaybeMap, test: (group: ResourceGroup) => boolean): string[] {
   return Object.keys(map ?? {}).filter(key => groupsOf(key, map)?.some(test))
 }

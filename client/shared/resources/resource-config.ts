@@ -7,12 +7,10 @@ import {
   isAbTestGroup,
   isGreyGroup,
   isInTime,
+  type MaybeMap,
   type ResourceGroup,
   type ResourceItem,
-  type ResourceMap,
 } from './groups.ts'
-
-type MaybeMap = ResourceMap | null | undefined
 
 export function isHitThisResource(key: string, map: MaybeMap): boolean {
   return abTest.isHitThisResource(key, map) || grey.isHitThisResource(key, map)

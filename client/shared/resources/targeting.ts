@@ -1,6 +1,6 @@
 /** Which items of a resource are meant for this user. */
 import * as grey from './grey-release.ts'
-import { GUIDE_LIST, groupsOf, type ResourceItem, type ResourceMap } from './groups.ts'
+import { GUIDE_LIST, groupsOf, type MaybeMap, type ResourceItem } from './groups.ts'
 import { getNormalResourceConfig } from './resource-config.ts'
 
 /** What of the user record is compared; the flags come from the service's insight into the account. */
@@ -20,8 +20,6 @@ export interface TargetedUser {
   onlyPc?: boolean
   isPcAssets?: boolean
 }
-
-type MaybeMap = ResourceMap | null | undefined
 
 export function matchFlag(flag: string | number | null | undefined, value: boolean | undefined): boolean {
   if (flag === undefined || flag === null || flag === '') return true

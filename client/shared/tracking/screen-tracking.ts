@@ -1,9 +1,9 @@
 import { getFileExt } from '../file-types/extensions.ts'
 import { type FileKindRecord, getFileTypeKey } from '../file-types/type-key.ts'
 import { formatSize } from '../formats/numbers.ts'
-import { PAGE_NAMES, type PageName } from '../navigation/page-names.ts'
 import { getRouteHash } from '../navigation/routes.ts'
 import { appQuenta } from './app-quenta.ts'
+import { PAGE_NAMES, type PageTrackConfig } from './page-names.ts'
 import type { QuentaFields } from './quenta-sdk.ts'
 
 /** What of a drive file goes into its records. */
@@ -16,7 +16,7 @@ interface TrackedFile extends FileKindRecord {
   isRecentFolder?: boolean
 }
 
-export function getPageTrackConfig(pageKey: string): PageName | undefined {
+export function getPageTrackConfig(pageKey: string): PageTrackConfig | undefined {
   return Object.hasOwn(PAGE_NAMES, pageKey) ? PAGE_NAMES[pageKey as keyof typeof PAGE_NAMES] : undefined
 }
 

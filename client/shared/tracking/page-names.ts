@@ -1,4 +1,4 @@
-export interface PageName {
+export interface PageTrackConfig {
   /** Name of the page in page views. */
   readonly page: string
   /** Second part of the page's position. */
@@ -34,4 +34,4 @@ export const PAGE_NAMES = {
   SETUP_PAGE: { page: 'page_clouddrive_sepup', b: 'weballfile' },
   NOTIFICATION: { page: 'page_clouddrive_notice', b: 'notice' },
   NOTICE_BALL: { page: 'page_clouddrive_noticeball', b: 'noticeball' },
-} as const satisfies Readonly<Record<string, PageName>>
+} as const satisfies Readonly<Record<string, PageTrackConfig>>
