@@ -80,6 +80,8 @@ it('a film goes on while it is downloaded by its own menu', async () => {
   const player = await running.client.page('player.html')
   await player.waitForSelector('.player-video[aria-busy="false"]')
   await setFolder(true)
+  // It would have ended by the time when a busy machine has come so far.
+  await media(player, 'document.querySelector("video").loop = true')
   await media(
     player,
     'Object.assign(document.createElement("a"), { href: location.href, download: "" }).click()',

@@ -88,15 +88,13 @@ it('a new window lies over no other before it has its place and its picture', as
   expect(await beside()).toEqual(['00ff00'])
   expect(await within()).toEqual(['00ff00', '0000ff'])
 
-  // So it is with one that nobody hid; only one whose picture takes seconds is shown without.
+  // So it is with one that nobody hid.
+  const first = await watchPlace(200, 200)
+  const start = performance.now()
   const red = { shaped: true, backgroundColor: '#ff0000' }
-  await until('one that comes with its picture', async () => {
-    const first = await watchPlace(200, 200)
-    const { window } = await test.open({ x: 150, y: 150, width: 200, height: 150, ...red })
-    await isSeen('ff0000', 200, 200)
-    const colors = await first()
-    await window.destroy()
-    await isSeen('00ff00', 200, 200)
-    return String(colors) === '00ff00,ff0000'
-  })
+  await test.open({ x: 150, y: 150, width: 200, height: 150, ...red })
+  await isSeen('ff0000', 200, 200)
+  const colors = await first()
+  // One whose picture takes longer is shown without.
+  if (performance.now() - start < 3000) expect(colors).toEqual(['00ff00', 'ff0000'])
 })

@@ -281,9 +281,10 @@ it('lets no site fill the screen, by itself or with windows, or begin downloads 
   const { shell } = fresh
   const led = vi.spyOn(shell.system, 'openExternal').mockResolvedValue(undefined)
   const calm = await shell.windows.openForeign(`${address}calm`)
+  const pictures = Array.from({ length: 7 }, () => shell.windows.openForeign(`${address}picture.svg`))
+  await Promise.all(pictures)
   const eager = await shell.windows.openForeign(`${address}eager`)
   const filled = vi.spyOn(eager, 'setFullScreen')
-  for (let i = 0; i < 7; i++) await shell.windows.openForeign(`${address}picture.svg`)
   await shell.windows.openForeign(`${address}pushy`)
   await until('many tries', () => pushes > 40)
   expect(shell.windows.all()).toHaveLength(10)
@@ -298,7 +299,8 @@ it('lets no site fill the screen, by itself or with windows, or begin downloads 
     return led.mock.calls.length > 0
   })
   expect(led.mock.calls[0]).toEqual([`${address}file.zip`])
-})
+  // Ten windows, of which some never rest.
+}, 400_000)
 
 it('takes a click beside a site for no wish of the site to fill the screen', async () => {
   const window = await test.shell.windows.openForeign(`${address}eager`)

@@ -58,9 +58,11 @@ it('ends a helper that does not want to, well before the client must have quit',
   start(`process.on('SIGTERM', () => {}); setInterval(() => {}, 1000)
     process.send({ type: 'performance', data: { name: 'start', timestamp: Date.now() } })`)
   await vi.waitFor(() => expect(worker.performanceInfo().cpStartTime).toBeGreaterThan(0))
-  const before = performance.now()
-  await worker.kill()
-  expect(performance.now() - before).toBeLessThan(4000)
+  vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] })
+  const ended = worker.kill()
+  await vi.advanceTimersByTimeAsync(4000)
+  vi.useRealTimers()
+  await ended
 })
 
 it.each([

@@ -110,7 +110,7 @@ it('lets the pictures go that nobody has looked at for longest', async () => {
   const get = async (row: number) => {
     await pictures.get(url(`/10k?${row}`))
     // Times on disk must differ.
-    await new Promise(done => setTimeout(done, 5))
+    await new Promise(done => setTimeout(done, 12))
   }
   for (let row = 0; row < 30; row++) {
     await get(row)
