@@ -120,6 +120,19 @@ it('neither shows nor keeps a name that is no text', async () => {
   expect(JSON.stringify([...stored])).not.toContain('小云')
 })
 
+it('traffic is limited until he becomes a member', async () => {
+  service['/1/clouddrive/member'] = { code: 0, data: { member_type: 'NORMAL' } }
+  service['/api/desktop/ab'] = {
+    success: true,
+    data: { userResMap: { download_flow_control: [{ items: [{ open_flow_ctrl: '1' }] }] } },
+  }
+  await signIn()
+  expect(store.getState().downloadTask.downloadFlowSwitch).toBe(true)
+  service['/1/clouddrive/member'] = { code: 0, data: { member_type: 'SUPER_VIP' } }
+  await settle(store.dispatch.user.fetchMemberInfo())
+  expect(store.getState().downloadTask.downloadFlowSwitch).toBe(false)
+})
+
 it('signs in where web storage has no room', async () => {
   vi.spyOn(localStorage, 'setItem').mockImplementation(() => {
     throw new DOMException('full', 'QuotaExceededError')

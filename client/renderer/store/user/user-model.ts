@@ -109,6 +109,8 @@ export const userModel = defineModel({
         user.SET_STATE(state)
         globalThis.user = { ...state }
         userInfo.update(state)
+        // Whose traffic is limited changes with his membership.
+        startStep(store, 'downloadTask.checkFlowABTest', state)
         const { isLogin, uid, memberInfo } = state
         if (isLogin && memberInfo)
           userStorage.append({ uid, memberInfo, avatarUri: state.userInfo.avatarUri })
