@@ -144,6 +144,7 @@ it('sells memberships for fast transfers where the host wants them', async () =>
   await main.locator('button::-p-text(open)').click()
   const url = await cashier.scanned('快传会员 连续包月', '¥</small>12.00')
   expect(await cashier.textOf('.tier-tab[aria-selected=true]')).toBe('快传会员')
+  await main.waitForSelector('.member-nickname::-p-text(收银台)')
   await cashier.press(url, 'pay')
   await main.waitForSelector('.kit-toast::-p-text(支付成功)')
   await cashier.isClosed()

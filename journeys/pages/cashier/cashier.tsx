@@ -1,3 +1,4 @@
+import { useState } from 'react'
 import { createRoot } from 'react-dom/client'
 import { startPage } from '../../../client/renderer/foundation/start-page.ts'
 import { toast } from '../../../client/renderer/foundation/toast.ts'
@@ -5,18 +6,28 @@ import { KitProvider } from '../../../client/renderer/look/kit.tsx'
 import { CashierPanel } from '../../../client/renderer/main-window/cashier/cashier-panel.tsx'
 import { dispatchPageOpen } from '../../../client/renderer/main-window/cashier/page-events.ts'
 
-// The cashier of a host that sells memberships for fast transfers, too.
+/** A host that sells memberships for fast transfers, too, and learns late who its user is. */
+function Host() {
+  const [userInfo, setUserInfo] = useState({})
+  return (
+    <>
+      <CashierPanel
+        userInfo={userInfo}
+        tabTypes={['SUPER_VIP', 'FAST_SVIP']}
+        fastScene="main"
+        toastHandler={({ type, message }) => toast[type](message)}
+        onBizInit={() => setUserInfo({ nickname: '收银台' })}
+      />
+      <button type="button" onClick={() => dispatchPageOpen({ entry: 'homepage', tabOrder: ['FAST_SVIP'] })}>
+        open
+      </button>
+    </>
+  )
+}
+
 startPage({ reports: false })
 createRoot(document.getElementById('root')!).render(
   <KitProvider>
-    <CashierPanel
-      userInfo={{ nickname: '收银台' }}
-      tabTypes={['SUPER_VIP', 'FAST_SVIP']}
-      fastScene="main"
-      toastHandler={({ type, message }) => toast[type](message)}
-    />
-    <button type="button" onClick={() => dispatchPageOpen({ entry: 'homepage', tabOrder: ['FAST_SVIP'] })}>
-      open
-    </button>
+    <Host />
   </KitProvider>,
 )

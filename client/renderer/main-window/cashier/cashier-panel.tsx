@@ -64,6 +64,12 @@ export function CashierPanel(props: CashierPanelProps) {
   const tellInited = useEffectEvent((info: { readonly used: number }) => props.onBizInit?.(info))
   const tell = useEffectEvent((toast: CashierToast) => props.toastHandler?.(toast))
 
+  const { nickname, avatarUri } = props.userInfo
+  // Whoever is quick opens it before the host knows his name.
+  useEffect(
+    () => rootStoreInstance.dispatch.user.updateUseInfo({ nickname, avatarUri }),
+    [nickname, avatarUri],
+  )
   // It mounts with the first wish to buy, and stays.
   useEffect(startCashierMonitor, [])
   useEffect(() => {
@@ -101,7 +107,7 @@ function begin(
   props: CashierPanelProps,
   { entry, logEntry, entry_source = '', source, tabOrder }: OpenRequest,
 ) {
-  const { userInfo, cloudMemberInfo, diskScene, fastScene, commonQueryParams, tabTypes } = props
+  const { cloudMemberInfo, diskScene, fastScene, commonQueryParams, tabTypes } = props
   const { app, user } = rootStoreInstance.dispatch
   setExtraParams({ diskScene, fastScene, commonQueryParams })
   initQuenta(props.baseLogParams)
@@ -116,11 +122,8 @@ function begin(
     entry_product: props.entry_product ?? 'drive',
   })
   app.setAgreementSwitch({ appch: props.appch ?? '', resources: props.cmsDataObj })
-  const { nickname, avatarUri } = userInfo
-  user.SET_STATE({
-    userInfo: { nickname, avatarUri, source: source ?? props.source, entry_source },
-    ...(cloudMemberInfo && { memberInfo: cloudMemberInfo }),
-  })
+  user.updateUseInfo({ source: source ?? props.source, entry_source })
+  if (cloudMemberInfo) user.SET_STATE({ memberInfo: cloudMemberInfo })
   app.onAppOpen()
   void app.init()
   void app.initCustomHeaderConfigs()

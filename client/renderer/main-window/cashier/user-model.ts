@@ -22,6 +22,7 @@ export const userModel = defineModel({
   state: { userInfo: {} } as UserState,
   reducers: {
     SET_STATE: (state, part: Partial<UserState>) => ({ ...state, ...part }),
+    updateUseInfo: (state, part: CashierUser) => ({ ...state, userInfo: { ...state.userInfo, ...part } }),
   },
   effects: ({ dispatch }: CashierStore) => ({
     async initUserAndMemberInfo(): Promise<void> {
