@@ -1,20 +1,22 @@
-/** Widths and heights as the client shows them, and the colour of each. */
-export const SCENES: Readonly<Record<string, [width: number, height: number, hue: number]>> = {
+type Scene = [width: number, height: number, hue: number, words?: string]
+
+/** Widths and heights as the client shows them, the colour of each, and what it says itself. */
+export const SCENES: Readonly<Record<string, Scene>> = {
   modal: [560, 360, 222],
   notice: [368, 236, 205],
   card: [128, 102, 265],
   guide: [300, 160, 212],
-  receive: [480, 292, 35],
+  receive: [480, 292, 35, '备份奖励已到账'],
   'new-version': [720, 360, 222],
   'new-feature': [500, 300, 250],
 }
 
 const CLOUD = 'M-58 34a30 30 0 0 1 4-60 44 44 0 0 1 84-8 36 36 0 0 1 24 68z'
 
-/** A cloud with files around it, to the right: texts lie on the left. */
-export function scene(width: number, height: number, hue: number): string {
-  const size = height / 200
-  const [x, y] = [width - Math.min(width / 2, height * 0.62), height * 0.54]
+/** A cloud with files around it, to the right: texts lie on the left, and above it or, where it has words, below. */
+export function scene(...[width, height, hue, words = '']: Scene): string {
+  const size = height / (words ? 330 : 250)
+  const [x, y] = [width - height / 2, height * (words ? 0.4 : 0.6)]
   const sheet = (dx: number, dy: number, turn: number, colour: string) =>
     `<g transform="translate(${dx} ${dy}) rotate(${turn})"><rect x="-17" y="-21" width="34" height="42" rx="6" fill="${colour}"/><path d="M-8 -7H8M-8 2H8M-8 11H2" stroke="#fff" stroke-opacity=".85" stroke-width="3.5" stroke-linecap="round"/></g>`
   return svg(
@@ -34,7 +36,8 @@ export function scene(width: number, height: number, hue: number): string {
       <path d="${CLOUD}" fill="hsl(${hue} 70% 55%)" opacity=".16" transform="translate(0 12)"/>
       <path d="${CLOUD}" fill="url(#cloud)"/>
       <path d="M0 20V-8M-12 4L0 -9L12 4" fill="none" stroke="hsl(${hue} 88% 60%)" stroke-width="8" stroke-linecap="round" stroke-linejoin="round"/>
-    </g>`,
+    </g>
+    <text x="40" y="${y}" font-family="sans-serif" font-size="24" font-weight="600" fill="#222">${words}</text>`,
   )
 }
 

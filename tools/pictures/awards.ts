@@ -44,8 +44,9 @@ export async function pictures({ folder }: { folder: string }): Promise<void> {
   await main.waitForSelector('.award-modal')
   await save('received')
   await close('.award-modal-wrap')
-  const receive_bg = `${cloud.addresses.drive}/static/pictures/new-version.svg`
-  await open('right_receive', { startTime: Date.now(), endTime: Date.now() + 3e9, picture: receive_bg })
+  const drawn = (name: string) => `${cloud.addresses.drive}/static/pictures/${name}.svg`
+  const validity = { startTime: Date.now(), endTime: Date.now() + 3e9 }
+  await open('right_receive', { ...validity, picture: drawn('receive') })
   await main.waitForSelector('.right-receive')
   await save('for-backups')
   await close('.right-recevie-wrap', '.know-btn')
@@ -62,7 +63,7 @@ export async function pictures({ folder }: { folder: string }): Promise<void> {
   const descText = '传输更快，断点续传更稳\n图片按日期浏览\n修复了若干问题'
   const client_version = {
     ...{ version: '9.0.0', needUpgradeVersion: '9.0.0', winInstallerUrl: 'https://a.localhost/v' },
-    upgradeAlertModal: [{ system: 'others', bgImg: receive_bg, descText }],
+    upgradeAlertModal: [{ system: 'others', bgImg: drawn('new-version'), descText }],
   }
   await cloud.steer.post('/settings', { client_version })
   await main.evaluate(() => store.dispatch.sys.initAll())
