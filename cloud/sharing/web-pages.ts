@@ -117,7 +117,7 @@ const REPORT_PAGE = webPage({
   style: `
     form { padding: 14px 28px; }
     fieldset { display: grid; grid-template-columns: repeat(3, 1fr); gap: 10px; margin: 0 0 12px; padding: 0; border: 0; }
-    legend, .field span { margin-bottom: 6px; font-weight: 600; }
+    legend, .field span { margin-bottom: 6px; padding: 0; font-weight: 600; }
     fieldset label { display: flex; gap: 8px; align-items: center; padding: 8px 12px; border-radius: 8px; background: #f4f6fb; }
     .field { display: flex; flex-direction: column; margin-bottom: 12px; }
     textarea, .field input { padding: 8px 12px; border: 1px solid #d8deea; border-radius: 8px; outline: 0; font: inherit; resize: none; }
