@@ -22,7 +22,7 @@ export interface ActivityItem {
   readonly memberType?: string
 }
 
-export const EActivityActionType = {
+const EActivityActionType = {
   PAY: '0',
   URL: '1',
   ROUTER: '2',

@@ -21,7 +21,7 @@ export interface FileOperations<Stat extends FileState = FileState> {
 const RETRIES = 2
 const INTERVAL_MS = 200
 
-export function reportFsError(operation: string, error: unknown, path?: string): void {
+function reportFsError(operation: string, error: unknown, path?: string): void {
   const [, { errType, action, filePath, oriMsg }] = checkIsFseErr(error)
   rendererTracker.reportJSError(new Error(`fse[${operation}] 异常 ${errType}`), {
     c1: action,

@@ -16,7 +16,7 @@ const DEMO_ACCOUNT = '1001'
 const DEMO_PAUSE_MS = 2000
 
 /** Which backups a user has set up, on any of his devices. 1 is yes. */
-export interface BackupInsight {
+interface BackupInsight {
   backup_status: 'ON' | 'OFF'
   has_pc_pnl: 0 | 1
   only_pc_client: 0 | 1

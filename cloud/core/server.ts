@@ -37,7 +37,7 @@ interface Entry extends EntryOptions {
   handler: Handler
 }
 
-export interface RequestRecord {
+interface RequestRecord {
   at: number
   method: string
   host: string

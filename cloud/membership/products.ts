@@ -1,7 +1,7 @@
 import type { PaidTier, Period } from './tiers.ts'
 
 /** What replaces a product's price; prices in yuan. */
-export interface Discount {
+interface Discount {
   has_discount: boolean
   first_discount_price: number
   discount_id: string

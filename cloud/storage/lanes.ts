@@ -25,7 +25,7 @@ export interface LaneOptions {
 }
 
 /** What a lane needs to take small objects without asking. */
-export interface FormsPlace {
+interface FormsPlace {
   folder: string
   /** Of the signatures, in hexadecimal digits. */
   key: string
@@ -43,7 +43,7 @@ export interface LaneConnection {
   connection: number
 }
 
-export interface LaneRequest {
+interface LaneRequest {
   id: number
   request: { method: string; url: string; headers: IncomingHttpHeaders }
 }
@@ -52,7 +52,7 @@ export interface LaneRequest {
 export type LaneReport = { ready: true } | { taken: number } | LaneRequest | ({ id: number } & BodyReport)
 
 /** How writing or comparing a body went. */
-export interface BodyReport {
+interface BodyReport {
   length?: number
   same?: boolean
   error?: string

@@ -11,7 +11,7 @@ export const accessDenied = (why: string) => new Refusal('AccessDenied', why, { 
 export const callbackFailed = (why: string) => new Refusal('CallbackFailed', why)
 
 /** What a form upload may do: send exactly these bytes. */
-export interface FormPolicy {
+interface FormPolicy {
   key: string
   size: number
   sha1: string

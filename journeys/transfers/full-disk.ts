@@ -1,7 +1,7 @@
 import { open } from 'node:fs/promises'
 import type { FilePort, PortFile } from '../../client/workers/transfers/bytes/types.ts'
 
-export interface DiskWishes {
+interface DiskWishes {
   /** The disk takes so many more bytes and is full then. In shared memory, so that a test can make room. */
   readonly left: Int32Array
   /** As an exFAT stick: no hard links, whole seconds. */

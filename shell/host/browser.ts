@@ -34,7 +34,7 @@ export interface OpenedPage {
 }
 
 /** What the browser and the system call the end of a page's process: "crashed", "oom", "killed" … and its code. */
-export interface PageEnd {
+interface PageEnd {
   readonly reason: string
   readonly exitCode: number
 }

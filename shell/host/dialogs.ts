@@ -43,7 +43,7 @@ const MESSAGE_SIZE: Size = { width: 420, height: 180 }
 const ROOM_FOR_FILES: Size = { width: 720, height: 480 }
 const ROOM_FOR_MESSAGE: Size = { width: 460, height: 300 }
 
-export interface DialogParts {
+interface DialogParts {
   readonly windows: Windows
   readonly system: Pick<System, 'path'>
   readonly lastFolders: LastFolders
@@ -69,7 +69,7 @@ interface Surface {
   resize?(size: Size): Promise<void>
 }
 
-export interface DialogHost extends Dialogs {
+interface DialogHost extends Dialogs {
   /** Answers the "dialogs." calls of the shell's own pages; a page without a job gets nothing. */
   answer(caller: Caller, method: string, args: readonly unknown[]): unknown
   /** Clicks the entry of the application menu that has this accelerator. */

@@ -1,11 +1,11 @@
 import type { ColumnType, DatabaseConfig, TableSchema } from '#shared/database/messages.ts'
 
-export const baseIntegerType: ColumnType = { type: 'INTEGER', notNull: true }
-export const baseIntegerTypeNullable: ColumnType = { type: 'INTEGER' }
-export const baseRealTypeNullable: ColumnType = { type: 'REAL' }
-export const baseTextType: ColumnType = { type: 'TEXT', notNull: true }
-export const baseTextTypeNullable: ColumnType = { type: 'TEXT' }
-export const baseJSONTypeNullable: ColumnType = { type: 'TEXT', json: true }
+const baseIntegerType: ColumnType = { type: 'INTEGER', notNull: true }
+const baseIntegerTypeNullable: ColumnType = { type: 'INTEGER' }
+const baseRealTypeNullable: ColumnType = { type: 'REAL' }
+const baseTextType: ColumnType = { type: 'TEXT', notNull: true }
+const baseTextTypeNullable: ColumnType = { type: 'TEXT' }
+const baseJSONTypeNullable: ColumnType = { type: 'TEXT', json: true }
 
 export const BackupSchema: TableSchema = {
   id: { ...baseTextType, primaryKey: true },

@@ -39,7 +39,7 @@ interface Job {
   readonly reject: (error: DatabaseError) => void
 }
 
-export function resolveWorkerThreadPath(name: string): string {
+function resolveWorkerThreadPath(name: string): string {
   return fileURLToPath(new URL(`../../workers/database/${name}.ts`, import.meta.url))
 }
 

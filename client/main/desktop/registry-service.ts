@@ -2,8 +2,8 @@ import { envConfig } from '#shared/env-config.ts'
 import { type ParsedArgv, parseArgv } from '../start/parse-argv.ts'
 import type { WindowManager } from '../windows/window-manager.ts'
 
-export const RegistrySource = { DOWNLOAD_BT: 'pc_bt', OTHERS: 'default' } as const
-export type RegistrySource = (typeof RegistrySource)[keyof typeof RegistrySource]
+const RegistrySource = { DOWNLOAD_BT: 'pc_bt', OTHERS: 'default' } as const
+type RegistrySource = (typeof RegistrySource)[keyof typeof RegistrySource]
 
 /**
  * What the desktop hands over: torrents, links and files that were opened with the client. Each arrives once, in order;

@@ -8,10 +8,7 @@ export interface LoginStatus {
 }
 
 /** Cookies of the service's site, in the order asked; undefined where one is missing. */
-export async function getCookieByNames(
-  cookies: Cookies,
-  names: readonly string[],
-): Promise<(Cookie | undefined)[]> {
+async function getCookieByNames(cookies: Cookies, names: readonly string[]): Promise<(Cookie | undefined)[]> {
   const found = await cookies.get({ url: envConfig.cloudPanUrl })
   return names.map(name => found.find(cookie => cookie.name === name && cookie.value))
 }

@@ -23,7 +23,7 @@ export const PageUrlMap = {
   explorer: resolveHTMLPath('window-explorer.html'),
 } as const
 
-export type PageName = keyof typeof PageUrlMap
+type PageName = keyof typeof PageUrlMap
 
 /** What pages call some windows besides their page names. */
 const ALIASES: Readonly<Record<string, PageName>> = {

@@ -21,7 +21,7 @@ export interface ClientConfig {
   common_config: CommonConfig
 }
 
-export interface UpgradeAlert {
+interface UpgradeAlert {
   /** "windows", "mac_arm64", "others" … */
   system: string
   bgImg: string

@@ -62,7 +62,7 @@ export interface ParseReply {
   readonly play_info?: { readonly fid?: string; readonly task_id?: string }
 }
 
-export interface SavedFile {
+interface SavedFile {
   readonly fid?: string
   readonly pdir_fid?: string
   readonly file_name?: string

@@ -4,7 +4,7 @@ import type { NotificationPayload } from '#shared/notices/notification-payload.t
 import { FILE_TYPE_ICONS } from '../icons/pictures.ts'
 import speedPicture from '../pictures/notices/speed.svg'
 
-export interface NoticeRow {
+interface NoticeRow {
   readonly title: string
   /** What the line below the text is about. */
   readonly descType: 'speed' | 'error' | 'normal'

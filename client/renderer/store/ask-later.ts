@@ -1,7 +1,7 @@
 const FIRST_PAUSE_MS = 5000
 const LONGEST_PAUSE_MS = 300_000
 
-export interface LaterQuestion {
+interface LaterQuestion {
   /** The service has not answered: it is asked once more, after longer and longer pauses. */
   again(): void
   answered(): void

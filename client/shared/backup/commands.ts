@@ -126,7 +126,7 @@ export interface BackupNotice {
   readonly costTime: number
 }
 
-export interface BackupTrouble {
+interface BackupTrouble {
   readonly id: string
   readonly name: string
   readonly fid: string

@@ -11,7 +11,7 @@ export interface BackupFileOption {
 }
 
 /** Names without their extension. An empty list stands for every extension. */
-export interface FileNameRule {
+interface FileNameRule {
   readonly fileNameReg: string
   readonly extList: readonly string[]
 }

@@ -14,7 +14,7 @@ export const OfficeResultText = {
 } as const
 export type OfficeCode = keyof typeof OfficeResultText
 
-export interface OfficeError {
+interface OfficeError {
   readonly code: OfficeCode
   readonly msg: string
 }

@@ -46,12 +46,12 @@ export interface BackupSetting {
   readonly realtimeState?: number
 }
 
-export interface BackupEntry {
+interface BackupEntry {
   readonly enable?: boolean
   readonly setting?: BackupSetting
 }
 
-export type BackupEntryName = `${EBackupType}Backup`
+type BackupEntryName = `${EBackupType}Backup`
 
 /** Of one user on this computer. */
 export type BackupPreference = { readonly [Name in BackupEntryName]?: BackupEntry } & {

@@ -1,6 +1,6 @@
 /** Short texts of any error, for logs, tips and reports. None of them throws. */
 
-export function getErrCodeOnly(err: any): string {
+function getErrCodeOnly(err: any): string {
   return err?.code ? `ErrorCode: ${err.code}` : ''
 }
 
@@ -80,7 +80,7 @@ interface FseError {
 }
 
 /** Reads "ENOENT: no such file or directory, open '/a/b'". */
-export function parseFseErrStr(text: string): FseError {
+function parseFseErrStr(text: string): FseError {
   const record: FseError = { oriMsg: text }
   const [errType, operation] = text.split(',')
   if (errType) record.errType = errType

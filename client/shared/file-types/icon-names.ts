@@ -44,7 +44,7 @@ export const ICON_NAMES = [
 export type IconName = (typeof ICON_NAMES)[number]
 
 /** Keys that are missing here take the icon of `others`. */
-export const ICON_MAP = {
+const ICON_MAP = {
   video: 'file-video',
   image: 'file-pic',
   folder: 'file-folder',

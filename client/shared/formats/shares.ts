@@ -25,7 +25,7 @@ export interface ShareRecord extends FileKindRecord {
 
 type ShareState = keyof typeof SHARE_STATE_TEXTS
 
-export const SHARE_STATE_TEXTS = {
+const SHARE_STATE_TEXTS = {
   invalid: { sortText: '已失效', longText: '任务已失效' },
   auditFail: { sortText: '审核未通过', longText: '传输内容违反用户协议' },
   uploadFail: { sortText: '上传失败', longText: '上传失败' },

@@ -1,5 +1,5 @@
 /** The verb shown for the action of a recent record. */
-export const RECENT_ACTION_TEXTS: Readonly<Record<string, string>> = {
+const RECENT_ACTION_TEXTS: Readonly<Record<string, string>> = {
   VIEW_PIC: '查看',
   VIEW_FILE: '查看',
   PLAY: '播放',
@@ -42,7 +42,7 @@ export function getActionText(action: string): string | undefined {
 }
 
 /** Labels of `file_source`. Other apps of the operator send their own name, "_" and the platform. */
-export const FILE_SOURCE_DEVICE_NAMES: Readonly<Record<string, string>> = {
+const FILE_SOURCE_DEVICE_NAMES: Readonly<Record<string, string>> = {
   ANDROID: 'Android',
   IPHONE: 'iPhone',
   PC: 'PC',

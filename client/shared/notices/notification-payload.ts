@@ -26,7 +26,7 @@ export interface NotificationPayload {
   readonly windowSize?: NoticeSize
 }
 
-export interface NoticeDetails {
+interface NoticeDetails {
   /** Of a task or a series. */
   readonly localTaskId?: string
   readonly receivingFile?: readonly ReceivingFileRecord[]
@@ -52,7 +52,7 @@ export interface ReceivingFileRecord {
   readonly extra?: { readonly fromwhere?: string }
 }
 
-export interface NoticeSize {
+interface NoticeSize {
   readonly width: number
   readonly height: number
 }

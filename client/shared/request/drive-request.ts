@@ -10,7 +10,7 @@ import { driveQueryParams, requestSettings } from './setup.ts'
 const NET_TROUBLE = '网络异常，请稍后重试'
 
 /** What the user reads for a code of the drive service. */
-export const DRIVE_ERROR_TIPS: Readonly<Record<string | number, string>> = {
+const DRIVE_ERROR_TIPS: Readonly<Record<string | number, string>> = {
   14001: NET_TROUBLE,
   14002: NET_TROUBLE,
   14003: NET_TROUBLE,

@@ -8,7 +8,7 @@ import {
   type ResourceItem,
 } from './groups.ts'
 
-export function getAbTestHitResourceKeys(map: MaybeMap): string[] {
+function getAbTestHitResourceKeys(map: MaybeMap): string[] {
   return keysWhere(map, isAbTestGroup)
 }
 
@@ -16,7 +16,7 @@ export function isAbResDataHasAbtestHit(map: MaybeMap): boolean {
   return getAbTestHitResourceKeys(map).length > 0
 }
 
-export function getAbTestHitValues(map: MaybeMap): ResourceGroup[][] {
+function getAbTestHitValues(map: MaybeMap): ResourceGroup[][] {
   return getAbTestHitResourceKeys(map).map(key => map![key]!)
 }
 

@@ -11,7 +11,7 @@ import {
 
 const isHit = (group: ResourceGroup) => isGreyGroup(group) && isInTime(group)
 
-export function getGreyHitResourceKeys(map: MaybeMap): string[] {
+function getGreyHitResourceKeys(map: MaybeMap): string[] {
   return keysWhere(map, isHit)
 }
 

@@ -26,11 +26,11 @@ export function matchFlag(flag: string | number | null | undefined, value: boole
   return (Number(flag) !== 0) === value
 }
 
-export function mbToBytes(mb: string | number): number {
+function mbToBytes(mb: string | number): number {
   return Number(mb) * 1024 * 1024
 }
 
-export function matchMemberType(types: readonly string[] | null | undefined, user: TargetedUser): boolean {
+function matchMemberType(types: readonly string[] | null | undefined, user: TargetedUser): boolean {
   if (!types) return true
   const applies: Readonly<Record<string, boolean | undefined>> = {
     VIP: user.isVip,

@@ -39,7 +39,7 @@ const running = new Map<string, RunningMonitor>()
 const logger = devLogger('tracker')
 
 /** The one road of monitoring reports. */
-export class Tracker {
+class Tracker {
   private readonly reporter: TrackerReporter
   private readonly getCommonFields: () => MonitorFields
 

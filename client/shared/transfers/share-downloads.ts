@@ -41,7 +41,7 @@ const LONGEST_PAUSE_MS = 30_000
 
 const latest = new Map<string, { readonly at: number; readonly downloads: readonly ShareDownload[] }>()
 
-export function getRangeSize(url: string): number {
+function getRangeSize(url: string): number {
   return Number(parseUrlQuery(url)['range_size']) || RANGE_SIZE
 }
 

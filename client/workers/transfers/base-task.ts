@@ -14,7 +14,7 @@ import { uniqueNow } from '#shared/unique-now.ts'
 import type { StoredTask } from './task-database.ts'
 import type { TaskReporter } from './task-reports.ts'
 
-export interface TaskEvents {
+interface TaskEvents {
   /** It must be stored and shown anew. */
   update: undefined
   /** The queue that holds it may go on. */

@@ -28,7 +28,7 @@ import { TaskReporter } from './task-reports.ts'
 import { UploadDirTask } from './upload/upload-dir-task.ts'
 import { UploadManager } from './upload/upload-manager.ts'
 
-export interface EngineOptions {
+interface EngineOptions {
   /** One file a user. */
   readonly databaseFile: string
   readonly logsFolder: string

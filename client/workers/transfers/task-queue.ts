@@ -2,7 +2,7 @@ import { ETaskStatus } from '#shared/enumeration.ts'
 import type { BaseTask } from './base-task.ts'
 import { toBizError } from './file-task.ts'
 
-export interface QueueLimits {
+interface QueueLimits {
   readonly maxInitQueue: number
   readonly maxRunningQueue: number
 }

@@ -21,7 +21,7 @@ const MAX_AVGSPEED_SNAPSHOOT_LEN = 10
 const MOST_WELL_A_SECOND = 20
 
 /** Analytics events belong to the page, so they are handed up. */
-export type SendQuenta = (event: string, params: Record<string, unknown>) => void
+type SendQuenta = (event: string, params: Record<string, unknown>) => void
 
 /** What the operator learns of each task: one event and one record when it begins, and when it ends. */
 export class TaskReporter {

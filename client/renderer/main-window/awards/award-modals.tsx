@@ -9,7 +9,7 @@ import { BaseModal, CommonButton } from '../../modals/frames.tsx'
 import './award-modals.css'
 import { useBannerText } from './banner-record.ts'
 
-export interface AwardProps extends DialogProps {
+interface AwardProps extends DialogProps {
   readonly title: string
   /** Bytes. */
   readonly capacity: number

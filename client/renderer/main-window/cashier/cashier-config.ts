@@ -4,7 +4,7 @@ import { bridge } from '../../foundation/bridge.ts'
 import { baseParam } from './cashier-quenta.ts'
 
 /** Hosts, links and scenes of the cashier. */
-export interface CashierConfig {
+interface CashierConfig {
   /** Sells memberships of the drive. */
   readonly diskHost: string
   readonly diskScene: string

@@ -5,7 +5,7 @@ import { appModel } from './app-model.ts'
 import { productModel } from './product-model.ts'
 import { userModel } from './user-model.ts'
 
-export interface CashierModels {
+interface CashierModels {
   readonly app: typeof appModel
   readonly product: typeof productModel
   readonly user: typeof userModel

@@ -1,7 +1,7 @@
 /** A part of the page as plain data. */
 export type Drawn = string | DrawnElement
 
-export interface DrawnElement {
+interface DrawnElement {
   readonly name: string
   readonly attributes: Readonly<Record<string, string>>
   readonly inside: readonly Drawn[]

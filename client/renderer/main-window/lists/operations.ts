@@ -23,7 +23,7 @@ import { confirmAndDeleteFiles } from './file-actions.ts'
 import type { CommandSource, ListControl } from './list-control.ts'
 import { currentPath, listTabName } from './list-routes.ts'
 
-export interface OperationRequest {
+interface OperationRequest {
   /** At least one. */
   readonly files: readonly DriveFile[]
   readonly list: ListControl

@@ -38,7 +38,7 @@ export function runningFirst(tasks: readonly TaskRecord[], count = CARDS): TaskR
   return first
 }
 
-export interface NoticeStatus {
+interface NoticeStatus {
   readonly statusStr: string
   readonly statusClassName: '' | 'preparing' | 'running' | 'error'
 }

@@ -9,7 +9,7 @@ import type { Page, Question } from './list-pages.ts'
 import { getHashQuery, getRecentSubRequest } from './list-route.ts'
 import { getStoredSort, toListSort } from './list-view-settings.ts'
 
-export interface LoadRequest extends Partial<Omit<Question, 'listType' | 'size'>> {
+interface LoadRequest extends Partial<Omit<Question, 'listType' | 'size'>> {
   /** The list on screen unless said; without a folder, search text or source it is loaded again as it is. */
   readonly listType?: string
   /** A large sign that the list is loading. */

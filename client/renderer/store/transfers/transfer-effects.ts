@@ -44,7 +44,7 @@ export const transferReducers = <State extends TransferListState>() => ({
 })
 
 /** A task, or with `pid` a child of a folder task. */
-export type TaskKey = Pick<TaskRecord, 'id'> & Partial<Pick<TaskRecord, 'pid'>>
+type TaskKey = Pick<TaskRecord, 'id'> & Partial<Pick<TaskRecord, 'pid'>>
 
 interface RemoveRequest {
   readonly task: TaskKey

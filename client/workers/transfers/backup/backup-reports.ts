@@ -29,7 +29,7 @@ export function reportLostFolders(content: unknown): void {
   })
 }
 
-export interface RestoreTimes {
+interface RestoreTimes {
   readonly startedAt: number
   /** It was known which folders there are. */
   readonly fetchedAt: number

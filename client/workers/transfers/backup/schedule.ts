@@ -3,7 +3,7 @@ import { type BackupOptimize, EBackupMode, type TimeOfDay, timeText } from '#sha
 const MINUTE = 60_000
 const HOUR = 60 * MINUTE
 
-export interface ScheduleHooks {
+interface ScheduleHooks {
   /** Files may go up from now on, whoever had stopped them. */
   start(): void
   /** Until the next start. */

@@ -17,7 +17,7 @@ interface Found {
 }
 
 /** How a file of a backed-up folder stands. */
-export type StatusOf = (path: string) => { readonly status: SniffedStatus; readonly fid?: string } | undefined
+type StatusOf = (path: string) => { readonly status: SniffedStatus; readonly fid?: string } | undefined
 
 interface Stretch {
   readonly from: number

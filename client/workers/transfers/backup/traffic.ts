@@ -1,7 +1,7 @@
 import type { BackupUser } from '#shared/backup/commands.ts'
 import { type BackupSettingData, fetchBackupSetting } from './backup-api.ts'
 
-export interface TrafficHooks {
+interface TrafficHooks {
   /** There is something that could be stopped. */
   isNeeded(): boolean
   /** It grows, or somebody looks at it. */

@@ -39,7 +39,7 @@ export class AttemptScope {
   }
 }
 
-export interface RunOptions<Event> {
+interface RunOptions<Event> {
   /** Ends the order earlier than the attempt. */
   readonly signal?: AbortSignal
   readonly onEvent?: (event: Event) => void

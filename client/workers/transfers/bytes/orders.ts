@@ -91,7 +91,7 @@ export interface FetchState extends RemoteFile {
   readonly received: number
 }
 
-export interface StorageRequest {
+interface StorageRequest {
   readonly where: string
   readonly method: string
   readonly url: string
@@ -99,7 +99,7 @@ export interface StorageRequest {
   readonly requestType: RequestType
 }
 
-export interface SendPartOrder extends StorageRequest {
+interface SendPartOrder extends StorageRequest {
   readonly file: LocalFile
   readonly start: number
   readonly end: number
@@ -113,7 +113,7 @@ export interface SendFormOrder {
   readonly requestType: RequestType
 }
 
-export interface HashOrder {
+interface HashOrder {
   readonly path: string
   readonly partSize: number
   readonly from: number
@@ -123,7 +123,7 @@ export interface HashOrder {
   readonly fileSize: number
 }
 
-export interface HashProgress {
+interface HashProgress {
   readonly offset: number
   readonly state: string
 }

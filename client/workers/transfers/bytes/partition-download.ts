@@ -2,7 +2,7 @@ import { uptime } from 'node:os'
 import type { DownloadBlock, DownloadCheckpoint } from './types.ts'
 
 /** What a download can do; kept in checkpoints. */
-export const EPartitionLevel = {
+const EPartitionLevel = {
   NULL: -2,
   /** Nothing to fetch. */
   UNSUPPORTED: -1,
@@ -13,7 +13,7 @@ export const EPartitionLevel = {
   SUPPORT_PARTITION: 2,
 } as const
 
-export const EBlockStatus = {
+const EBlockStatus = {
   PAUSE: 'PAUSE',
   RUNNING: 'RUNNING',
   FINISH: 'FINISH',

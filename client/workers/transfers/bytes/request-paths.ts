@@ -4,7 +4,7 @@ import type { HttpClient, ThreadClients } from '#shell/threads'
 import { cancelled } from './transfer-errors.ts'
 import type { RequestType } from './types.ts'
 
-export interface TransferRequest {
+interface TransferRequest {
   /** A label for error reports. */
   readonly where: string
   readonly url: string

@@ -3,7 +3,7 @@ import { hash } from 'node:crypto'
 export type Algorithm = 'sha1' | 'md5'
 
 /** A hash that shows its state between two blocks of 64 bytes: then its words and the length so far are all of it. */
-export interface StateHash {
+interface StateHash {
   update(bytes: Uint8Array): void
   /** Hexadecimal digits of the words as they lie in memory. */
   state(): string

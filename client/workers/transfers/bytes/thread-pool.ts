@@ -19,7 +19,7 @@ interface OpenOrder {
   readonly reject: (error: Error) => void
 }
 
-export interface PoolOptions<Name> {
+interface PoolOptions<Name> {
   readonly module: URL
   /** Read for each thread that starts. */
   readonly data: () => object

@@ -178,7 +178,7 @@ export interface DownloadHooks {
   renewLink(): Promise<{ readonly url: string; readonly size?: number | undefined }>
 }
 
-export interface DownloadProgress {
+interface DownloadProgress {
   /** Finished from the start of the file, 0 to 1. */
   readonly progress: number
   /** Written beyond that, 0 to 1. */
@@ -188,7 +188,7 @@ export interface DownloadProgress {
 }
 
 /** Which bytes of a file are there. */
-export interface DownloadedBytes {
+interface DownloadedBytes {
   readonly beginPos: number
   readonly partitionBlocks: readonly DownloadBlock[]
 }

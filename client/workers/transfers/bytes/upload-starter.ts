@@ -27,7 +27,7 @@ const OTHER_BYTES: readonly unknown[] = ['ContextCompareFailed', 'EntityTooLarge
 /** The answer would be the same each time. */
 const FINAL_CODES: readonly unknown[] = [FILE_CHANGED, DISK_SILENT, 'NoSuchUpload', ...OTHER_BYTES]
 
-export interface UploadTools {
+interface UploadTools {
   readonly bytes: ThreadPool<ByteOrders>
   readonly hashes: HashThreads
   readonly userAgent: string

@@ -25,7 +25,7 @@ export interface LinkRecord {
 }
 
 /** One file of a folder's listing, with the path of its folder there: "Photos/2024". */
-export interface ListedFile {
+interface ListedFile {
   readonly fid: string
   readonly folder: string
 }

@@ -21,7 +21,7 @@ export interface WalkNode {
   readonly birthtimeMs: number
 }
 
-export interface WalkBatch {
+interface WalkBatch {
   readonly nodes: readonly WalkNode[]
   /**
    * Still to be read. Stored with the nodes, so that a walk goes on here and reports none twice. Behind a "\0" stands
@@ -32,7 +32,7 @@ export interface WalkBatch {
   readonly ignored: readonly string[]
 }
 
-export interface WalkOptions {
+interface WalkOptions {
   readonly disk: Disk
   /** A folder is read whole, so a batch may hold more. A slow disk gives fewer, rather than keep the transfers waiting. */
   readonly minAmount: number

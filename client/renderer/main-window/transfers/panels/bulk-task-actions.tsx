@@ -30,7 +30,7 @@ export async function askAndRemove(remove: () => unknown): Promise<void> {
   if (await confirm({ title: '提示', content: '确定要删除全部任务？' })) await remove()
 }
 
-export interface BulkItem {
+interface BulkItem {
   readonly text: string
   readonly isBusy?: boolean
   readonly run: () => void

@@ -16,7 +16,7 @@ import type { TransferEvent } from '#shared/transfers/commands.ts'
 import type { OfficeDirTask } from './office-dir-task.ts'
 import { reportOfficeFileTask, reportOfficeRestore } from './office-reports.ts'
 
-export interface OfficeSurroundings {
+interface OfficeSurroundings {
   /** The folder of the documents; nothing when the user doesn't want it. `isWanted`: he has just said so. */
   open(isWanted: boolean): Promise<OfficeDirTask | undefined>
   readonly realtimeState: number
@@ -186,7 +186,7 @@ function nameOfRestored(name: string, time: number): string {
   return `【历史版本】${stem}${formatTimestamp(time, 'YYYYMMDDhhmmss')}${extension}`
 }
 
-export function formatOfficeTime(time: number): string {
+function formatOfficeTime(time: number): string {
   const now = Date.now()
   const clock = formatTimestamp(time, 'hh:mm')
   if (now - time <= 60_000) return `刚刚${clock}`
