@@ -1,6 +1,6 @@
 import { useEffect, useEffectEvent, useRef, useState } from 'react'
 import { envConfig } from '#shared/env-config.ts'
-import { panRequest } from '#shared/request/index.ts'
+import { isOnline, panRequest } from '#shared/request/index.ts'
 import { sleep } from '#shared/sleep.ts'
 import { appQuenta } from '#shared/tracking/index.ts'
 import { LoginErrorMask } from './login-error-mask.tsx'
@@ -20,7 +20,7 @@ export function WechatLogin({ visibility }: { readonly visibility: Visibility })
   const [{ loginTracker, updateTime }] = useState(() =>
     createLoginTrackTools({ key: 'wechat', options: { c1: 'wechat' } }),
   )
-  const [online, setOnline] = useState(() => navigator.onLine)
+  const [online, setOnline] = useState(isOnline)
   const [failed, setFailed] = useState(false)
   const [tips, setTips] = useState(online ? LOADING : NET_TROUBLE)
   const loadedOnce = useRef(false)
@@ -73,8 +73,8 @@ export function WechatLogin({ visibility }: { readonly visibility: Visibility })
   }, [visibility])
 
   const onNetChange = useEffectEvent(() => {
-    setOnline(navigator.onLine)
-    if (navigator.onLine) load()
+    setOnline(isOnline())
+    if (isOnline()) load()
     else setTips(NET_TROUBLE)
   })
   useEffect(() => {

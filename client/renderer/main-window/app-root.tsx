@@ -1,5 +1,6 @@
 import { useEffect, useState } from 'react'
 import { RouterProvider } from 'react-router'
+import { isOnline } from '#shared/request/index.ts'
 import { appQuenta, logPageView, perfMark } from '#shared/tracking/index.ts'
 import { useNetworkReturn } from '../controls/use-network-return.ts'
 import { reportForegroundSwitch } from '../foundation/monitoring/tracking-reports.ts'
@@ -13,7 +14,7 @@ let pageViewReported = false
 
 /** The root of the main window. What its components start comes before its own steps. */
 export function AppRoot() {
-  const [offline] = useState(() => !navigator.onLine)
+  const [offline] = useState(() => !isOnline())
   const [router] = useState(createMainRouter)
 
   useEffect(() => {

@@ -12,5 +12,11 @@ export { isServiceAddress, maskSecrets, maskUrl } from './mask.ts'
 export * from './pan-request.ts'
 export * from './retry.ts'
 export { serviceNow } from './service-clock.ts'
-export { configureRequests, driveQueryParams, type RequestSettings, requestSettings } from './setup.ts'
+export {
+  configureRequests,
+  driveQueryParams,
+  isOnline,
+  type RequestSettings,
+  requestSettings,
+} from './setup.ts'
 export { uploadSwitch } from './upload-switch.ts'

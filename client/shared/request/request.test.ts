@@ -9,6 +9,7 @@ import {
   configureRequests,
   driveRequest,
   type HttpPort,
+  isOnline,
   panRequest,
   type RequestSettings,
   setCommonParams,
@@ -245,6 +246,18 @@ describe('driveRequest', () => {
     answers = [cut]
     expect(await tryDriveRequest({ url: `${base}/x`, retry: 3 })).toMatchObject([{ code: 'NET_ERROR' }])
     expect(seen).toHaveLength(1)
+  })
+
+  it.each([
+    ['https://drive.example', false],
+    ['https://drive.localhost:8443', true],
+  ])('without a network, %s can be reached: %s', (cloudDriveUrl, isThere) => {
+    vi.stubGlobal('navigator', { onLine: false })
+    setLocalEnvironment({ cloudDriveUrl })
+    configureRequests({ http, platform: 'linux' })
+    expect(isOnline()).toBe(isThere)
+    vi.unstubAllGlobals()
+    setLocalEnvironment({ cloudDriveUrl: base, cloudPanUrl: base })
   })
 
   it('gives up after its time-out', async () => {

@@ -1,3 +1,4 @@
+import { envConfig } from '../env-config.ts'
 import type { HttpPort } from './http-port.ts'
 
 export interface RequestSettings {
@@ -37,6 +38,8 @@ export function requestSettings(): RequestSettings {
 
 export function isOnline(): boolean {
   if (settings?.isOnline) return settings.isOnline()
+  // A service on this computer is there without any network.
+  if (new URL(envConfig.cloudDriveUrl).hostname.endsWith('.localhost')) return true
   // Only pages know it; elsewhere the port's "OFFLINE" tells.
   return (globalThis.navigator as { onLine?: boolean } | undefined)?.onLine !== false
 }

@@ -2,6 +2,7 @@ import { Button } from 'antd'
 import { type ReactNode, useEffect } from 'react'
 import { BackupTypeConfig, BackupTypeLabel, type EBackupType } from '#shared/backup/kinds.ts'
 import { backupModal } from '#shared/backup/trackers.ts'
+import { isOnline } from '#shared/request/index.ts'
 import type { DialogProps } from '../../../modals/dialog.ts'
 import { CommonModal } from '../../../modals/frames.tsx'
 import { useSelector } from '../../../store/index.ts'
@@ -96,7 +97,7 @@ interface FailProps extends DialogProps {
 }
 
 export function BackupSniffingFailResult({ clientType: type, visible, close }: FailProps) {
-  const { onLine } = navigator
+  const onLine = isOnline()
   return (
     <StartResult {...{ type, visible, close }} result="fail" title="备份开启失败" canSet={onLine}>
       {() => <div className="fail-backup-text1">{onLine ? failureText(type) : '网络异常，请稍后重试'}</div>}
