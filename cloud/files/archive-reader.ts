@@ -209,7 +209,7 @@ export class Archive {
         compressionMethod === STORED ? packed : inflateRawSync(packed, { maxOutputLength: size + 1 })
       if (bytes.length === size && crc32(bytes) === signature) return bytes
     } catch {
-      // As damaged as one with other bytes.
+      // What can't be unpacked is as damaged as what has another checksum.
     }
     throw new Refusal(26101, 'the archive is damaged')
   }

@@ -139,7 +139,7 @@ export class CloudTasks {
     return this.cloud.db.get('SELECT 1 FROM cloud_tasks WHERE link = ? AND status = 2', link) !== undefined
   }
 
-  /** As clients get it. Each question counts for a task that goes as a tester has ordered. */
+  /** What clients get of a task. One that goes as a tester has ordered gets on by each question. */
   read(uid: string, id: string) {
     this.play(id)
     const task = this.find(uid, id)

@@ -36,7 +36,7 @@ import type {
 const PAGES = 'shell/dialogs/'
 const FILES_SIZE: Size = { width: 860, height: 560 }
 const FILES_LIMITS = { minWidth: 560, minHeight: 360 }
-/** So long a dialog may wait for the folders beside its list. */
+/** How long a dialog waits for the folders beside its list. */
 const PLACE_MS = 1000
 const MESSAGE_SIZE: Size = { width: 420, height: 180 }
 /** A smaller window has no room for a dialog over its page. */

@@ -82,7 +82,7 @@ export class ConnectionTracker {
   }
 }
 
-/** What of an error of opening tells its kind. */
+/** Why databases could not be opened, as far as it tells one kind of failure from another. */
 export function connectionFailure(error: any): MonitorFields {
   const about = { msg: '数据库建联失败', c2: error?.code || error?.rawCode || 'nocode' }
   const failures: { dbId: string; reason: any }[] = error?.content ?? []

@@ -21,7 +21,7 @@ export class RegistryService {
     this.take(parseArgv(argv))
   }
 
-  /** Of a later start. */
+  /** Takes the arguments of a later start, which ends for this one. */
   parseArgvAndBroadcast(task: ParsedArgv): void {
     this.take(task)
     if (this.isHeard) this.handleTasksAndBroadCast()

@@ -57,7 +57,7 @@ export class CrashService {
       this.watcher = watch(this.folder, () => this.sendSoon(WRITING_MS))
       this.watcher.on('error', () => {}) // the next start sends the rest
     } catch {
-      // As above: some systems watch a few folders only.
+      // Some systems watch a few folders only. The next start sends what comes.
     }
   }
 

@@ -84,7 +84,7 @@ export class Stores {
     this.options.broadcast('user:preference:change', record)
   }
 
-  /** For what a change means outside the client. */
+  /** Hears of each change, for what has to follow it outside the client: the start with the system, say. */
   followPreference(listener: PreferenceListener): void {
     this.preferenceListeners.push(listener)
   }

@@ -26,7 +26,7 @@ declare global {
       pivot3d: ObservablePoint3D
     }
     interface Container {
-      /** Whose transform stands in for that of the container around; its opacity does not. */
+      /** Moves with this one instead of the container around it, but fades with that. */
       hierarchy?: import('pixi.js-legacy').Container | undefined
       setTransformHierarchy(object: import('pixi.js-legacy').Container): void
       /** Whether its children are drawn apart, and then fade with it as one. */

@@ -51,7 +51,7 @@ interface TabHooks {
   leave(): void
   /** The user has pressed its key. */
   close(): void
-  /** Another site has opened it, and it has served. */
+  /** Closes a tab that another site has opened, and shows that site again. */
   giveBack(): void
   /** The page lets nobody go: a new tab with this address has to take the place of this one. */
   replace(url: string): void

@@ -1,12 +1,12 @@
 /** The remote resources of this page's user. The functions that take a map lie in #shared/resources. */
-import type { ResourceItem, ResourceMap } from '#shared/resources/groups.ts'
+import type { MaybeMap, ResourceItem } from '#shared/resources/groups.ts'
 import * as resources from '#shared/resources/resource-config.ts'
 import { shell } from '#shell/page'
 import { userInfo } from './user-info-cache.ts'
 
 export function getResourceConfig(
   key: string,
-  map: ResourceMap | null | undefined = userInfo.record.abResUserMapData,
+  map: MaybeMap = userInfo.record.abResUserMapData,
 ): ResourceItem[] | null {
   return resources.getResourceConfig(key, map)
 }

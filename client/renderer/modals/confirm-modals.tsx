@@ -9,7 +9,7 @@ const countUnfinished = ({ uploadTask, downloadTask }: RootState) =>
   uploadTask.tasks.length + downloadTask.tasks.length
 
 interface ConfirmExitModalProps extends DialogProps {
-  /** For whoever must not simply go on as before. */
+  /** Called when the user stays signed in after all. */
   readonly cancel?: () => void
 }
 

@@ -23,7 +23,7 @@ const initial: AppState = {
 /** Why the window closes, for the log. */
 type CloseReason = 'manual' | 'save-succ' | 'download-done' | 'unlogin'
 
-/** As what the service is asked for the resource. */
+/** The service wants to know by which way a resource has come. */
 function parseModeOf(source: AppSource): ESaveEntry {
   switch (source) {
     case AppSource.INSIDE_BT:

@@ -1,4 +1,4 @@
-import { PARSE_RESOURCE_AWARD, type ResourceMap } from './groups.ts'
+import { type MaybeMap, PARSE_RESOURCE_AWARD } from './groups.ts'
 import { getResourceConfig } from './resource-config.ts'
 
 interface ParseAward {
@@ -10,7 +10,7 @@ interface ParseAward {
 }
 
 /** The space that comes with a saved resource, while the service grants it. */
-export function findAward(map: ResourceMap | null | undefined, productId: string): ParseAward | undefined {
+export function findAward(map: MaybeMap, productId: string): ParseAward | undefined {
   const awards = getResourceConfig(PARSE_RESOURCE_AWARD, map) as readonly ParseAward[] | null
   return awards?.find(award => award.productId === productId)
 }

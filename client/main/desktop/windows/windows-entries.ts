@@ -91,7 +91,7 @@ export class WindowsEntries implements DesktopTies {
     })
   }
 
-  /** Who opened such files before stays in the list "Open with". */
+  /** The program that has opened such files so far stays in the list "Open with". */
   private async takeFiles(extension: string, { args = [], label = APP_NAME }: OpenerEntry): Promise<void> {
     const { registry } = this.parts
     const own = `${PRODUCT}${extension}`

@@ -17,10 +17,14 @@ export interface LockedStep<Answer> {
   readonly isWanted?: () => boolean
 }
 
+interface Asking {
+  answer?: (password: string | undefined) => void
+}
+
 /** One prompt, for whichever step needs a password. */
 export class PasswordAsker {
   private readonly show: (prompt: PasswordPrompt | undefined) => void
-  private asking: { answer?: ((password: string | undefined) => void) | undefined } | undefined
+  private asking: Asking | undefined
 
   constructor(show: (prompt: PasswordPrompt | undefined) => void) {
     this.show = show
@@ -41,31 +45,37 @@ export class PasswordAsker {
     password = '',
     isWanted = () => true,
   }: LockedStep<Answer>): Promise<{ readonly answer: Answer; readonly password: string } | undefined> {
-    let own: typeof this.asking
+    const own: Asking = {}
+    let hasAsked = false
     try {
-      for (let typed = password; ; ) {
+      for (let typed: string | undefined = password; typed !== undefined; ) {
         try {
           return { answer: await step(typed), password: typed }
         } catch (error: any) {
           if (!isPasswordCode(error?.code)) throw error
-          if (!isWanted() || (own && own !== this.asking)) return undefined
-          if (!own) this.answer(undefined)
-          own ??= {}
-          this.asking = own
-          const given = new Promise<string | undefined>(resolve => {
-            own!.answer = resolve
-          })
-          this.show({ isWrong: error.code === EUnzipErrorCode.PWD_ERROR, isChecking: false })
-          const next = await given
-          if (next === undefined) return undefined
-          typed = next
+          // Another step has taken the prompt meanwhile.
+          const isReplaced = hasAsked && this.asking !== own
+          if (!isWanted() || isReplaced) return undefined
+          hasAsked = true
+          typed = await this.ask(own, error.code === EUnzipErrorCode.PWD_ERROR)
         }
       }
+      return undefined
     } finally {
-      if (own && own === this.asking) {
+      if (this.asking === own) {
         this.asking = undefined
         this.show(undefined)
       }
     }
+  }
+
+  private ask(own: Asking, isWrong: boolean): Promise<string | undefined> {
+    // Whoever has the prompt gives way.
+    if (this.asking !== own) this.answer(undefined)
+    this.asking = own
+    const given = Promise.withResolvers<string | undefined>()
+    own.answer = given.resolve
+    this.show({ isWrong, isChecking: false })
+    return given.promise
   }
 }

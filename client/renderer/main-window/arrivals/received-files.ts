@@ -69,7 +69,7 @@ export class ReceivedFilesQueue {
   }
 
   private async show(records: readonly ReceivingFileRecord[]): Promise<void> {
-    // Who doesn't see the window has seen the notice.
+    // While the window is minimised, a notice on the desktop tells of them.
     if (await bridge.invoke('app.getIsMinimized').catch(() => false)) return
     if (this.isClosing) {
       this.held.push(...records)

@@ -13,7 +13,7 @@ const TRACK_CATEGORY = {
   PRODUCT_LIST_DISPLAY: 106,
 } as const
 
-/** Under which the monitoring files the cashier, apart from the window around it. */
+/** The monitoring knows the cashier by an id and a version of its own, apart from the window around it. */
 const BUSINESS = { w_bid: 'm7cashr2-v4pq9xkd', w_rel: '0.4.19' }
 
 const reporter = new Reporter()

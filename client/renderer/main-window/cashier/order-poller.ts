@@ -4,7 +4,7 @@ import type { CashierProduct } from './products.ts'
 
 /** What the user is about to pay, and how. */
 export interface OrderOption {
-  /** As it is for who pays this way. */
+  /** With the discount that this way of paying brings. */
   readonly product: CashierProduct
   readonly payType: string
   /** In yuan. */

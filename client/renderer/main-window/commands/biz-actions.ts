@@ -41,7 +41,7 @@ interface OpenDialogAnswer {
 type Outcome<Value> =
   readonly [error: unknown, value: Record<string, never>] | readonly [error: null, value: Value]
 
-/** So long a disk may take to wake up. */
+/** A disk may take that long to wake up. */
 const PATIENCE_MS = 10_000
 const NOTHING = {}
 const DONE = [null, NOTHING] as const

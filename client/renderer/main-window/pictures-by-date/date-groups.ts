@@ -47,7 +47,7 @@ interface Line {
   /** From the top, in px. */
   readonly top: number
   readonly height: number
-  /** None in the line of the date. */
+  /** Empty for the line with the date. */
   readonly files: readonly DriveFile[]
 }
 

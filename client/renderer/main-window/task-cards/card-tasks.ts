@@ -10,7 +10,7 @@ import { getDisplaySpeed, getRemainingTime, isDownload } from '../transfers/rows
 export const RECENT_MS = 5000
 export const CARDS = 3
 
-/** As many as there are cards, of a list with the newest first; those that the user has taken away are left out. */
+/** The tasks for the cards. The list has its newest first; cards that the user has taken away don't come back. */
 export function recentlyFinished(
   completeTasks: readonly TaskRecord[],
   cancelled: ReadonlySet<string>,

@@ -52,7 +52,7 @@ export interface PrepareOrder {
   readonly path: string
   /** The file of the attempt before. */
   readonly known?: FileIdentity
-  /** So long the file must be, or what an earlier attempt has written is lost; 0 begins anew. */
+  /** How many bytes of an earlier attempt the file must hold: with fewer the order fails. 0 begins anew. */
   readonly keep: number
   readonly fileSize: number
   readonly folder: ChosenFolder | undefined

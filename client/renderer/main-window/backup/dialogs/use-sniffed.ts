@@ -8,7 +8,7 @@ import { rememberSeen } from '../new-files.ts'
 
 const FIRST_ROWS = 60
 
-/** As much of the list as was looked at, and again whenever something there has changed. */
+/** Loads as much of the list as the user has looked at, and loads it again whenever something there has changed. */
 export function useSniffed(
   type: EBackupType,
   only: readonly string[] | undefined,
