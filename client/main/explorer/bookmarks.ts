@@ -2,6 +2,7 @@ import { promisify } from 'node:util'
 import { gunzip } from 'node:zlib'
 import { envConfig } from '#shared/env-config.ts'
 import { type Bookmark, siteIconOf } from '#shared/explorer-records.ts'
+import { readRecords } from '#shared/resources/read-records.ts'
 import type { HttpClient } from '#shell/host'
 import { getMainVersion } from '../log/version.ts'
 import type { SecurityComponent } from '../security/security-component.ts'
@@ -69,7 +70,10 @@ export class Bookmarks {
     const text = new TextDecoder().decode(response.body)
     const { code, data } = await this.#unpack(text)
     if (code !== 0) throw new Error(String(code ?? 'unknown_error'))
-    return data
+    if (!data) return undefined
+    // It is kept until the phone changes something: one that can't be shown would hide all of them till then.
+    if (!Array.isArray(data.list)) throw new Error('unreadable_reply')
+    return { ...data, list: readRecords(data.list, {}) as Bookmark[] }
   }
 
   async #unpack(text: string): Promise<{ code?: number; data?: Synchronised }> {

@@ -84,11 +84,16 @@ it('has bookmarks also without a network, and none that it can not read', async 
   answer = () => JSON.stringify({ code: 0 })
   await open().fetch('badge')
   expect(names(open())).toEqual(['a', 'b'])
-  const packed = gzipSync(JSON.stringify({ code: 0, data: { list: [list[1]], newAnchor: 6 } }))
+  for (const list of [undefined, null, 'busy']) {
+    answer = () => JSON.stringify({ code: 0, data: { list, newAnchor: 6 } })
+    await expect(open().fetch('badge')).rejects.toThrow('unreadable_reply')
+    expect(names(open())).toEqual(['a', 'b'])
+  }
+  const packed = gzipSync(JSON.stringify({ code: 0, data: { list: [null, list[1]], newAnchor: 6 } }))
   answer = () => `secret ${packed.toString('base64')}`
   const bookmarks = open()
   await bookmarks.fetch('badge')
   expect(names(bookmarks)).toEqual(['a'])
-  expect(asked).toEqual([0, 5, 5, 5])
+  expect(asked).toEqual([0, 5, 5, 5, 5, 5, 5])
   expect(names(open(openSecurityComponent(randomBytes(32).toString('base64'))))).toEqual([])
 })

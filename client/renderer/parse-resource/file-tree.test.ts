@@ -1,5 +1,7 @@
 import { expect, it } from 'vitest'
+import type { ParseReply } from '../api/link-saving.ts'
 import { choose, FileTree, isFolderNode, numbersBelow, pathTo } from './file-tree.ts'
+import { buildParseView } from './resource.ts'
 
 const file = (file_no: number, path: string, size = 1) => ({
   file_no,
@@ -26,6 +28,12 @@ it('puts files into folders, in the order of the service', () => {
     ['video', [0, 3]],
     ['captions', [1]],
   ])
+})
+
+it('shows also files of which the service knows no folder or name', () => {
+  const files = [null, { file_no: 7, file_name: 'a.mp4', size: 1 }, { file_no: 8, path: null, size: 2 }]
+  const view = buildParseView({ files } as ParseReply, { fid: 'f1' })!
+  expect(numbersBelow(new FileTree(view.files!).root).sort()).toEqual([7, 8])
 })
 
 it('tells of each folder how much of it is chosen', () => {

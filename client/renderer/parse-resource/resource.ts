@@ -2,6 +2,7 @@ import { AppSource } from '#shared/enumeration.ts'
 import { getFileExt, getFileTypeKeyByName } from '#shared/file-types/extensions.ts'
 import { EFileTypeKey } from '#shared/file-types/keys.ts'
 import { ELinkScheme, getLinkFileName, isHttp, isMagnet, linkScheme } from '#shared/link-saving/links.ts'
+import { readRecords } from '#shared/resources/read-records.ts'
 import type { ParseReply, ResourceFile } from '../api/link-saving.ts'
 
 interface ResourceMeta {
@@ -24,7 +25,11 @@ export function buildParseView(
   reply: ParseReply,
   { url = '', fid = '' }: { readonly url?: string; readonly fid?: string },
 ): ResourceView | undefined {
-  const { files = [], file_info } = reply
+  const { file_info } = reply
+  // The service reads them from what strangers have packed, and names or folders may be missing.
+  const files = readRecords(reply.files, {}).map(
+    file => ({ file_name: '', path: '', size: 0, ...file }) as ResourceFile,
+  )
   const first = file_info ?? files[0]
   if (!first) return undefined
   const isMultiFile = (files.length > 1 || isMagnet(url) || fid !== '') && files.length > 0
