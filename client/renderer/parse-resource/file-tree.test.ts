@@ -32,7 +32,7 @@ it('puts files into folders, in the order of the service', () => {
 
 it('shows also files of which the service knows no folder or name', () => {
   const files = [null, { file_no: 7, file_name: 'a.mp4', size: 1 }, { file_no: 8, path: null, size: 2 }]
-  const view = buildParseView({ files } as ParseReply, { fid: 'f1' })!
+  const view = buildParseView({ files } as unknown as ParseReply, { fid: 'f1' })!
   expect(numbersBelow(new FileTree(view.files!).root).sort()).toEqual([7, 8])
 })
 
