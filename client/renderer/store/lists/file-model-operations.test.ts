@@ -93,7 +93,7 @@ it('answers for each of several shares, and fails when none was made', async () 
 })
 
 it('looks whether a new folder is there after all when the service failed to say so', async () => {
-  replies = { file: { code: 14001 } }
+  replies = { file: { code: 14001 }, 'file/sort': { data: { list: [] }, metadata: { _total: 0 } } }
   const work = store.dispatch.file.createFolder({ parentFid: '0', fileName: 'a' })
   expect(await settle(work)).toMatchObject({ code: 14001 })
   expect(asked).toEqual(['file', 'file/sort'])
