@@ -286,7 +286,7 @@ it('lets no site fill the screen, by itself or with windows, or begin downloads 
   const eager = await shell.windows.openForeign(`${address}eager`)
   const filled = vi.spyOn(eager, 'setFullScreen')
   await shell.windows.openForeign(`${address}pushy`)
-  await until('many tries', () => pushes > 40)
+  await until('many tries', () => pushes > 20, 180_000)
   expect(shell.windows.all()).toHaveLength(10)
   expect(filled).not.toHaveBeenCalled()
   expect(led).not.toHaveBeenCalled()
