@@ -69,7 +69,8 @@ it('tells of files that came lately, and only once of each', async () => {
   const request = async ({ url }: { url: string }) => {
     const { pathname, searchParams: query } = new URL(url)
     const [after, until] = [Number(query.get('min_tm')), Number(query.get('max_tm'))]
-    const total = events.filter(({ at }) => at > after && at <= until).length
+    // Some services write null for none.
+    const total = events.filter(({ at }) => at > after && at <= until).length || null
     const min_tm = events.at(-1)!.at
     const records = [
       { record_id: '2', source: 'PLAY', platform: 'PC' },

@@ -124,8 +124,8 @@ export const tipsModel = defineModel({
             max_tm: now,
             q_plat: record.platform,
           })
-          const { total = 0 } = count.data
-          if (total === 0 || !remember(EStorageKey.RECENT_OPERATE_TIME, count.metadata.server_tm!)) return
+          const { total } = count.data
+          if (!total || !remember(EStorageKey.RECENT_OPERATE_TIME, count.metadata.server_tm!)) return
           // Whoever is looking at them needs no word.
           if (store.getState().file.listType === EListType.RECENT) return
           const device =
