@@ -96,11 +96,8 @@ export async function tryDriveRequest<Data = any, Metadata = any>(
   return error === null ? [null, reply as DriveReply<Data, Metadata>] : [toBizError(error, request, session)]
 }
 
-/**
- * The last one is a page that somebody on the way sends with a good status. An answer that couldn't be read leaves an
- * error without a code.
- */
-const NOT_OF_THE_SERVICE: readonly unknown[] = [undefined, '', 'NET_ERROR', 'NULL_BODY', 'UNEXPECT_TYPE']
+/** The last one is a page that somebody on the way sends with a good status. */
+const NOT_OF_THE_SERVICE: readonly unknown[] = ['', 'NET_ERROR', 'NULL_BODY', 'UNEXPECT_TYPE']
 
 /** Whether the service itself refused. A gateway's error page has no code of it. */
 export function isAnswer({ code }: BizError): boolean {

@@ -1,5 +1,5 @@
 import type { EShareExpiry } from '#shared/enumeration.ts'
-import type { BizError } from '#shared/errors/biz-error.ts'
+import { BizError } from '#shared/errors/biz-error.ts'
 import { spelledName } from '#shared/formats/texts.ts'
 import { getExpiryText } from '#shared/formats/times.ts'
 import { isAnswer } from '#shared/request/index.ts'
@@ -226,7 +226,8 @@ export const shareModel = defineModel({
           return 'opened'
         } catch (error) {
           console.error('[getShareToken]error', error)
-          return isAnswer(error as BizError) ? 'nothing' : 'unanswered'
+          // One that can't be read is no answer either.
+          return error instanceof BizError && isAnswer(error) ? 'nothing' : 'unanswered'
         }
       },
 
