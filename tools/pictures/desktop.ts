@@ -47,8 +47,8 @@ export async function pictures({ folder }: { folder: string }): Promise<void> {
     const page = await client.page('shell/page/foreign.html')
     const isShown = 'document.querySelectorAll("pre, iframe").length'
     await until(name, async () => (await ask(page, isShown)) === '1')
-    // The browser's PDF viewer says nothing of when it has drawn.
-    if (name.endsWith('.pdf')) await new Promise(done => setTimeout(done, 3000))
+    // Nothing tells when a page of another process has been drawn.
+    await new Promise(done => setTimeout(done, 3000))
     await save(page, name)
     await page.click('#close')
   }
