@@ -1,20 +1,9 @@
-import type { BizError } from '#shared/errors/biz-error.ts'
-import { isAnswer } from '#shared/request/index.ts'
 import type { ResourceItem } from '#shared/resources/groups.ts'
 import { getResourceData } from '#shared/resources/resource-config.ts'
-import { rendererTracker } from '#shared/tracking/index.ts'
 import type { DownloadInfo } from '#shared/transfers/commands.ts'
 import type { DownloadFlow, TaskRecord } from '#shared/transfers/records.ts'
-import {
-  checkAccelCouponQualification,
-  consumeAccelCoupon,
-  fetchFastDownloadQuota,
-  reportFastDownloadUse,
-} from '../../api/download-quota.ts'
 import { keepText } from '../../foundation/keep-text.ts'
-import { getResourceConfig } from '../../foundation/resource-config.ts'
 import { toast } from '../../foundation/toast.ts'
-import { askLater } from '../ask-later.ts'
 import { openCloudDir } from '../lists/cloud-location.ts'
 import type { Store } from '../model.ts'
 import { defineModel } from '../model.ts'
@@ -22,11 +11,10 @@ import type { UserState } from '../user/user-model.ts'
 import {
   type DownloadPrivilege,
   type FastQuotaNews,
-  isTopMember,
   noPrivilege,
-  readCoupon,
   withFastQuota,
 } from './download-privilege.ts'
+import { privilegeEffects } from './download-privilege-effects.ts'
 import { openTaskFolder } from './task-location.ts'
 import { askEngine, makeTasks } from './transfer-commands.ts'
 import { noTransfers, type TransferListState, transferEffects, transferReducers } from './transfer-effects.ts'
@@ -54,9 +42,6 @@ const FLOW_NOTICES = {
   left: { name: 'notice_download_flow', key: 'notice:download:flowTag:' },
   over: { name: 'notice_download_flowover', key: 'notice:download:flowoverTag:' },
 }
-
-/** The service counts for another membership than this page knows. */
-const MEMBER_CHANGED = 14001
 
 interface TaskList {
   readonly tasks: readonly TaskRecord[]
@@ -87,15 +72,6 @@ export const downloadModel = defineModel({
   effects: (store: Store) => {
     const { downloadTask } = store.dispatch
     const model = () => store.getState().downloadTask
-    const memberType = () => store.getState().user.memberInfo?.member_type ?? 'NORMAL'
-    /** Fast downloads that the service hasn't heard of. */
-    let unreported: string[] = []
-    let reporting = false
-    let isConsuming = false
-    const uid = () => store.getState().user.uid
-    let unanswered: string | undefined
-    // Whoever has signed in meanwhile asks for himself.
-    const later = askLater(() => unanswered === uid() && downloadTask.fetchDownloadAccelCoupon())
 
     /** Once in a cycle for each user. */
     function openFlowNotice({ name, key }: { name: string; key: string }, flow: DownloadFlow): void {
@@ -107,6 +83,7 @@ export const downloadModel = defineModel({
 
     return {
       ...transferEffects('download', store),
+      ...privilegeEffects(store),
 
       async restore({ uid }: Pick<UserState, 'uid'>): Promise<void> {
         if (uid) await openTransfers(store)
@@ -115,8 +92,7 @@ export const downloadModel = defineModel({
         downloadTask.toBack()
         closeTransfers()
         downloadTask.forgetTasks()
-        downloadTask.initPrivilege()
-        unreported = []
+        downloadTask.forgetPrivilege()
       },
 
       /** Answers the tasks, or nothing when the folder takes no files; the user has been told then. */
@@ -161,90 +137,6 @@ export const downloadModel = defineModel({
       },
       noticeFlowOverIfNotVip(flow: DownloadFlow): void {
         if (model().downloadFlowSwitch && flow.used >= flow.total) openFlowNotice(FLOW_NOTICES.over, flow)
-      },
-
-      async checkPrivilegeABTest({ abResUserMapData }: Partial<UserState>): Promise<void> {
-        const [item] = getResourceConfig('download_privilege', abResUserMapData) ?? []
-        if (!item) return
-        downloadTask.updatePrivilegeABTest(item)
-        if (item['open'] === '1') await downloadTask.fetchDownloadAccelCoupon()
-      },
-      async fetchDownloadAccelCoupon(): Promise<void> {
-        if (store.getState().user.userInfo.isSVip) return
-        const asking = uid()
-        try {
-          const coupon = readCoupon(await checkAccelCouponQualification())
-          if (asking !== uid()) return
-          downloadTask.updatePrivilege(coupon)
-          later.answered()
-        } catch (error) {
-          console.error('fetchDownloadAccelCoupon==>error', error)
-          if (asking !== uid()) return
-          downloadTask.updatePrivilege({ ...readCoupon({}), hasTrial: true })
-          if (isAnswer(error as BizError)) return
-          unanswered = asking
-          later.again()
-        }
-      },
-      /** One for several clicks, also in several windows. */
-      async consumeDownloadCoupon(): Promise<void> {
-        const { product_id, duration, isInPrivilege } = model().privilege
-        if (!product_id || !duration || isInPrivilege || isConsuming) return
-        isConsuming = true
-        const asking = uid()
-        try {
-          await consumeAccelCoupon({ product_id, product_last: duration })
-          if (asking !== uid()) return
-          downloadTask.updatePrivilege({ isInPrivilege: true, isShowEntry: false })
-        } catch (error) {
-          console.error('consumeDownloadCoupon===>error', error)
-        } finally {
-          isConsuming = false
-        }
-      },
-
-      async fetchUserFastDLQuota(): Promise<void> {
-        const asking = uid()
-        try {
-          const { quota, showRemainTime, showSpeedLimit } = await fetchFastDownloadQuota()
-          if (!quota || asking !== uid()) return
-          downloadTask.updateFastDownloadPrivilege({
-            fastDLQuota: quota,
-            member_type: memberType(),
-            fullLimitSpeed: quota.spl === 'full',
-            showRemainDownloadTime: showRemainTime,
-            showDownloadSpeedLimit: showSpeedLimit,
-          })
-        } catch (error) {
-          console.error('fetchUserFastDLQuota:error', error)
-        }
-      },
-      /** Takes finished downloads off the quota. Those that end while the service is asked go with the next question. */
-      async updateUploadTimes(fids: readonly string[]): Promise<void> {
-        if (isTopMember(memberType()) || model().privilege.fullLimitSpeed) return
-        unreported.push(...fids)
-        if (reporting) return
-        reporting = true
-        try {
-          while (unreported.length > 0) {
-            const next = unreported
-            unreported = []
-            const asking = uid()
-            const fastDLQuota = await reportFastDownloadUse(next)
-            if (asking !== uid()) continue
-            downloadTask.updateFastDownloadPrivilege({ fastDLQuota, member_type: memberType() })
-          }
-        } catch (error: any) {
-          // The quota on screen stays the last one that the service told.
-          console.error('quota/dlt/report请求异常', error)
-          rendererTracker.reportJSError(new Error('quota/dlt/report请求异常'), {
-            c1: `异常码:${error?.code}`,
-            bl1: `完整异常信息:${error}`,
-          })
-          if (error?.code === MEMBER_CHANGED) void store.dispatch.user.fetchMemberInfo()
-        } finally {
-          reporting = false
-        }
       },
     }
   },
