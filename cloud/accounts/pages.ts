@@ -15,7 +15,7 @@ export function landingPage({ token, state, users }: Landing): string {
     main { max-width: 420px; margin: 0 auto; padding: 48px 20px; }
     h1 { margin: 0 0 4px; font-size: 22px; }
     p { margin: 0 0 24px; color: #6b7485; }
-    button { display: flex; justify-content: space-between; width: 100%; margin: 8px 0; padding: 14px 16px; background: #f4f6fb; color: inherit; }
+    button { display: flex; justify-content: space-between; align-items: baseline; width: 100%; margin: 8px 0; padding: 14px 16px; background: #f4f6fb; color: inherit; }
     button:hover { background: #e6edff; }
     small { color: #6b7485; }
   `

@@ -53,12 +53,16 @@ export class WindowList
     const { protocol, href } = new URL(url)
     if (protocol !== 'https:' && protocol !== 'http:')
       throw new TypeError(`${protocol} addresses open no window`)
-    return this.open({
+    const window = await this.open({
       width: 1200,
       height: 768,
       ...options,
+      // An empty white rectangle tells nobody what is coming.
+      show: false,
       url: `${FOREIGN_PAGE}?url=${encodeURIComponent(href)}`,
     })
+    window.once('ready-to-show', () => window.show().catch(() => {})) // closed meanwhile
+    return window
   }
 
   all(): readonly ShellWindow[] {

@@ -14,6 +14,9 @@ const tellings = `
     addEventListener(name, event => event.isTrusted && tell({ isClick: true }), { capture: true })
   }
   if (self === top) {
+    new PerformanceObserver(paints => {
+      if (paints.getEntriesByName('first-contentful-paint').length > 0) tell({ isDrawn: true })
+    }).observe({ type: 'paint', buffered: true })
     let last
     const look = () => {
       if (document.title !== last) tell({ title: (last = document.title) })
@@ -26,6 +29,8 @@ const view = shell.createWebView({
   scripts: [{ name: 'tellings', urlPatterns: WEB, code: tellings, allFrames: true }],
 })
 
+/** Until there is something to see of the site. */
+const waiting = document.getElementById('waiting')!
 const showTitle = (name: string) => {
   const text = name || host
   title.textContent = text
@@ -37,6 +42,7 @@ const CLICK_MS = 5000
 let lastClick = Number.NEGATIVE_INFINITY
 view.on('message', ({ data }) => {
   if (data.isClick) lastClick = performance.now()
+  else if (data.isDrawn) waiting.hidden = true
   else showTitle(data.title)
 })
 
@@ -57,6 +63,7 @@ view.on('loadabort', ({ isTopLevel, code, url }) => {
 })
 document.getElementById('retry')!.addEventListener('click', () => {
   problem.hidden = true
+  waiting.hidden = false
   void view.load(wanted)
 })
 
@@ -84,5 +91,8 @@ document.body.append(view.element)
 title.textContent = host
 // Its storage is there once it shows something, and the site must find the cookies at its first request.
 const mark = await showMark(view)
+view.on('loadstop', () => {
+  waiting.hidden = true
+})
 await ask('foreign.signIn', [mark]).catch(console.error)
 await view.load(url)

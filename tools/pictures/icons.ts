@@ -23,7 +23,7 @@ export async function pictures(target: { folder: string }): Promise<void> {
 }
 
 function sheet(): string {
-  const groups = ['files', 'small', 'tasks', 'members', 'lists'].map(group => {
+  const groups = ['files', 'small', 'members', 'lists'].map(group => {
     const sizes = group === 'lists' ? [100] : SIZES
     const files = globSync(`${group}/*.svg`, { cwd: folder }).sort()
     return `<h1>${group}</h1><section>${files.map(file => row(file, sizes)).join('')}</section>`

@@ -37,8 +37,9 @@ const TREE_LOOK = {
   },
 }
 
-/** Inside its border, in px. */
-const BOX_WIDTH = 670
+const WIDTH = 720
+/** The tree has this inside its borders; small windows narrow the dialog. */
+const treeRoom = () => Math.min(WIDTH, innerWidth - 32) - 50
 
 export interface PickingProps {
   /** Makes a folder and tells its id. A window that shows the drive makes it there, too. */
@@ -89,7 +90,7 @@ export function FolderPicker({
     <BaseModal
       visible={visible}
       title={modalTitle}
-      width={720}
+      width={WIDTH}
       footer={null}
       mask={needMask && { closable: false }}
       className={clsx('path-selector-modal', className)}
@@ -308,7 +309,7 @@ function widthOf(tree: FolderTree): number {
     for (const character of node.name) width += character > '\u2000' ? 12 : 7.5
     widest = Math.max(widest, width)
   }
-  return widest > BOX_WIDTH ? Math.ceil(widest) : 0
+  return widest > treeRoom() ? Math.ceil(widest) : 0
 }
 
 /** The name of a new folder, all of it marked. */
