@@ -53,16 +53,12 @@ export class WindowList
     const { protocol, href } = new URL(url)
     if (protocol !== 'https:' && protocol !== 'http:')
       throw new TypeError(`${protocol} addresses open no window`)
-    const window = await this.open({
+    return this.open({
       width: 1200,
       height: 768,
       ...options,
-      // An empty white rectangle tells nobody what is coming.
-      show: false,
       url: `${FOREIGN_PAGE}?url=${encodeURIComponent(href)}`,
     })
-    window.once('ready-to-show', () => window.show().catch(() => {})) // closed meanwhile
-    return window
   }
 
   all(): readonly ShellWindow[] {
