@@ -39,6 +39,8 @@ export function OperationPopover({
   const [open, setOpen] = useState(false)
   /** Where the keyboard was; it goes back there. */
   const [opener, setOpener] = useState<HTMLElement>()
+  /** Who clicks as soon as he is on a command would get them once more: the kit opens them a moment after he came. */
+  const isDone = useRef(false)
   useCloseWithWindow(open, () => setOpen(false))
   function change(next: boolean) {
     setOpen(next)
@@ -62,7 +64,9 @@ export function OperationPopover({
       placement={placement}
       align={offset && { offset: [...offset] }}
       open={open}
-      onOpenChange={change}
+      onOpenChange={next => {
+        if (!next || !isDone.current) change(next)
+      }}
       arrow={false}
       classNames={{ root: 'main-operation-popover', container: 'main-operation-popover-box' }}
       content={
@@ -70,6 +74,7 @@ export function OperationPopover({
           items={items}
           hasKeys={open && opener !== undefined}
           onRun={item => {
+            isDone.current = true
             change(false)
             item.handleClick()
           }}
@@ -77,7 +82,12 @@ export function OperationPopover({
         />
       }
     >
-      {cloneElement(children, { onKeyDown })}
+      {cloneElement(children, {
+        onKeyDown,
+        onMouseEnter() {
+          isDone.current = false
+        },
+      })}
     </Popover>
   )
 }
