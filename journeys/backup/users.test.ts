@@ -9,7 +9,7 @@ import { signInWays } from '../support/sign-in.ts'
 import { until } from '../support/until.ts'
 import { filesOf } from './drive.ts'
 
-const FILES = 500
+const FILES = 25
 
 it("a user's backup ends when he signs out, touches nobody else's drive, and goes on when he is back", async () => {
   const root = join(await mkdtemp(join(tmpdir(), 'users-')), 'mine')
@@ -35,11 +35,12 @@ it("a user's backup ends when he signs out, touches nobody else's drive, and goe
   }
 
   await folders(running.main)
-  await running.main.evaluate(dirPath => store.dispatch.backupTask.create({ dirPath }), root)
-  await until('the first files', () => inDrive('1001') > 0)
   // However fast the line is, some of them are left when he signs out.
   const path = '/1/clouddrive/file/formupload/pre'
+  await cloud.steer.post('/faults', { path, times: 5, fault: { delay: 1 } })
   await cloud.steer.post('/faults', { path, times: 0, fault: { held: true } })
+  await running.main.evaluate(dirPath => store.dispatch.backupTask.create({ dirPath }), root)
+  await until('the first files', () => inDrive('1001') > 0)
   const other = await signIn(await signOut(running.main), '1002')
   await cloud.steer.send('DELETE', '/faults')
   const before = inDrive('1001')

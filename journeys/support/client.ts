@@ -10,7 +10,7 @@ import { PageFinder } from './shell.ts'
 import { until } from './until.ts'
 
 /** Nothing asks more of a busy machine. */
-const START_MS = 120_000
+export const START_MS = 120_000
 const NOTICE = 'modal-notification.html'
 
 export interface ClientOptions {
