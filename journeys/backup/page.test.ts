@@ -10,6 +10,7 @@ import { until } from '../support/until.ts'
 import { askClient } from './office-program.ts'
 
 const UID = '1001'
+const MEMBER = '/1/clouddrive/member'
 let running: SignedInClient
 let main: Page
 let home: string
@@ -81,10 +82,12 @@ it('a folder is added, followed, opened, found in the drive, and let go', async 
   await main.evaluate(() => store.dispatch.user.fetchMemberInfo())
   await seen('备份失败，流量不足')
   await main.locator('.cashier-close').click()
-  await main.locator('.backup-item .task-status').hover()
-  // After a while without the pointer its next move asks for what he may have bought meanwhile, and ends the trouble.
+  // The pointer's next move asks for what he may have bought meanwhile, which would end the trouble without him.
+  await running.cloud.steer.post('/faults', { path: MEMBER, times: 0, fault: { held: true } })
   await setCapacity(1e12)
+  await main.locator('.backup-item .task-status').hover()
   await main.locator('.backup-item ::-p-text(重试备份)').click()
+  await running.cloud.steer.send('DELETE', '/faults')
   await seen('备份完成')
   await main.locator('.backup-trash').click()
   await main.locator('.remove-backup-modal .close-btn').click()

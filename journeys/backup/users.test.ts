@@ -9,7 +9,7 @@ import { signInWays } from '../support/sign-in.ts'
 import { until } from '../support/until.ts'
 import { filesOf } from './drive.ts'
 
-const FILES = 25
+const FILES = 100
 
 it("a user's backup ends when he signs out, touches nobody else's drive, and goes on when he is back", async () => {
   const root = join(await mkdtemp(join(tmpdir(), 'users-')), 'mine')
@@ -35,12 +35,11 @@ it("a user's backup ends when he signs out, touches nobody else's drive, and goe
   }
 
   await folders(running.main)
-  // However fast the line is, some of them are left when he signs out.
-  const path = '/1/clouddrive/file/formupload/pre'
-  await cloud.steer.post('/faults', { path, times: 5, fault: { delay: 1 } })
-  await cloud.steer.post('/faults', { path, times: 0, fault: { held: true } })
   await running.main.evaluate(dirPath => store.dispatch.backupTask.create({ dirPath }), root)
   await until('the first files', () => inDrive('1001') > 0)
+  // However fast the line is, some of them are left when he signs out.
+  const path = '/1/clouddrive/file/formupload/pre'
+  await cloud.steer.post('/faults', { path, times: 0, fault: { held: true } })
   const other = await signIn(await signOut(running.main), '1002')
   await cloud.steer.send('DELETE', '/faults')
   const before = inDrive('1001')
@@ -52,6 +51,9 @@ it("a user's backup ends when he signs out, touches nobody else's drive, and goe
   expect([inDrive('1001'), inDrive('1002')]).toEqual([before, 0])
   const back = await signIn(login, '1001')
   expect(await folders(back)).toEqual([root])
-  await until('the rest', () => inDrive('1001') === FILES + 1)
+  // Where many others work, all of them together take minutes.
+  for (let there = before; there < FILES + 1; there = inDrive('1001')) {
+    await until('the next of the rest', () => inDrive('1001') > there)
+  }
   await rm(join(root, '..'), { recursive: true })
 })
