@@ -150,7 +150,7 @@ export async function startTestCloud(options: Partial<CloudOptions> = {}): Promi
     async close() {
       for (const made of callers) made.close()
       await running.close()
-      if (!options.dataDir) rmSync(dataDir, { recursive: true, force: true })
+      if (!options.dataDir) rmSync(dataDir, { recursive: true, force: true, maxRetries: 5 })
     },
   }
   return test

@@ -38,8 +38,7 @@ it('keeps a user signed in to his sites, and shows the next one nothing of it', 
   await tabsAre(await running.client.page('window-explorer.html'), ['nobody'], 0)
   await running.client.quit()
 
-  const client = await startClient({ dataDir: cloud.dataDir })
-  onTestFinished(async () => void (await client.quit()))
+  await using client = await startClient({ dataDir: cloud.dataDir })
   const main = await client.page('index.html')
   for (let tab = 0; tab < 3; tab++) await browse(main, `${sites.at('a')}/${tab}`)
   const browser = await client.page('window-explorer.html')
