@@ -92,10 +92,11 @@ it('what one user shares with a passcode, another opens by the copied text and s
   expect(text).toMatch(/^「湖边的 夏天」来自Vemlo网盘分享\n\S+\n密码：\w{4}$/)
 
   // By itself the dialog comes after some seconds, and takes the notice away.
-  await friend.main.evaluate(() => {
+  const usual = await friend.main.evaluateHandle(() => {
     const { setTimeout: wait } = window
     const late = (work: () => void, ms = 0) => wait(work, ms > 3000 ? 100 * ms : ms)
     Object.assign(window, { setTimeout: late })
+    return wait
   })
   await copyText(friend.main, text)
   const notice = await friend.client.page('modal-notification.html')
@@ -103,6 +104,7 @@ it('what one user shares with a passcode, another opens by the copied text and s
   // The click opens it at once.
   await notice.locator('.notice-buttons button').click()
   const dialog = await friend.main.waitForSelector('.share-list-modal .share-rows')
+  await usual.evaluate(wait => Object.assign(window, { setTimeout: wait }))
   await dialog!.waitForSelector('::-p-text(说明 & <b>.txt)')
   await friend.main.locator('.share-td-name::-p-text(相册)').click()
   await friend.main.waitForSelector('.all-select-label')
