@@ -126,6 +126,9 @@ it.skipIf(!mayHangDisk())(
         const other = await download('other.txt', folder)
         await client.reaches(other, ETaskStatus.FINISH)
         await client.reaches(album, ETaskStatus.ERROR)
+        await expect(download('other.txt', join(folder, 'share'))).rejects.toMatchObject({
+          tips: '下载目录不存在，请检查磁盘是否已连接',
+        })
       } finally {
         disk.end()
       }

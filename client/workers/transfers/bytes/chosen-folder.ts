@@ -7,6 +7,7 @@ import { DISK_SILENT } from '#shared/transfers/task-tables.ts'
 import type { ByteThreads, FileIdentity } from './types.ts'
 
 export const FOLDER_GONE = 'FolderGone'
+export const FOLDER_GONE_TIP = '下载目录不存在，请检查磁盘是否已连接'
 
 /** Where the user wants his downloads. Under the path of a disk that was unplugged lies a folder of another one. */
 export interface ChosenFolder extends FileIdentity {
@@ -22,14 +23,20 @@ export async function findChosenFolder(
   path: string,
   mountPoint?: string,
 ): Promise<ChosenFolder> {
-  // Where its disk doesn't answer, the looks below would take the threads that all files of the client share. The system
-  // may still remember the folder itself, but not a name that nobody has asked for.
-  await bytes.lookAt(join(path, randomUUID())).catch(error => {
-    if (error.code === DISK_SILENT) throw error
-  })
+  await awaitDisk(bytes, path)
   const { dev, ino } = await stat(path, { bigint: true }).catch(() => Promise.reject(folderGone(path)))
   if (mountPoint && (await findMountPoint(path)) !== mountPoint) throw folderGone(path)
   return { path, dev: String(dev), ino: String(ino) }
+}
+
+/**
+ * Throws where the disk of a folder doesn't answer: whoever looks at it would take one of the threads that all files of
+ * the client share. The system may still remember the folder itself, but not a name that nobody has asked for.
+ */
+export async function awaitDisk(bytes: ByteThreads, folder: string): Promise<void> {
+  await bytes.lookAt(join(folder, randomUUID())).catch(error => {
+    if (error.code === DISK_SILENT) throw Object.assign(error, { tips: FOLDER_GONE_TIP })
+  })
 }
 
 export async function findMountPoint(folder: string): Promise<string> {

@@ -8,7 +8,7 @@ import type { TaskRecord } from '#shared/transfers/records.ts'
 import { renewShareDownload, type ShareSource } from '#shared/transfers/share-downloads.ts'
 import { DISK_SILENT, NETWORK_TIPS } from '#shared/transfers/task-tables.ts'
 import type { TaskSource } from '../base-task.ts'
-import { type ChosenFolder, FOLDER_GONE, findChosenFolder } from '../bytes/chosen-folder.ts'
+import { type ChosenFolder, FOLDER_GONE, FOLDER_GONE_TIP, findChosenFolder } from '../bytes/chosen-folder.ts'
 import { checkDownloadUrlExpired, removeFinalSavePath, removeTempSavePath } from '../bytes/download-paths.ts'
 import { PartitionDownload, survivingCheckpoint } from '../bytes/partition-download.ts'
 import type { DownloadCheckpoint, DownloadResult, FileIdentity } from '../bytes/types.ts'
@@ -18,8 +18,6 @@ import { flushPcAuth, getDownloadFileInfo, type LinkRecord } from './download-ap
 
 const MIB = 1024 * 1024
 const MOST_MARGIN_MINUTES = 30
-
-export const FOLDER_GONE_TIP = '下载目录不存在，请检查磁盘是否已连接'
 
 const LOCAL_TIPS: Readonly<Record<string, string>> = {
   [FOLDER_GONE]: FOLDER_GONE_TIP,

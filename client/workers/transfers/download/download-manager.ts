@@ -6,7 +6,7 @@ import type { TaskRecord } from '#shared/transfers/records.ts'
 import { fileOperations } from '#shell/threads'
 import { BaseManager } from '../base-manager.ts'
 import type { BaseTask } from '../base-task.ts'
-import { findMountPoint } from '../bytes/chosen-folder.ts'
+import { awaitDisk, findMountPoint } from '../bytes/chosen-folder.ts'
 import type { TaskContext } from '../file-task.ts'
 import type { StoredTask } from '../task-database.ts'
 import { fetchDownloadQuotaRemain, reportDownloadQuotaUse } from './download-api.ts'
@@ -41,6 +41,7 @@ export class DownloadManager extends BaseManager {
     savePath,
     infos,
   }: Parameters<TransferCommands['createDownloads']>[0]): Promise<TaskRecord[]> {
+    await awaitDisk(this.context.bytes, savePath)
     try {
       await fileOperations.probeWritable(savePath)
     } catch (error) {
