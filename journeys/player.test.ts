@@ -118,7 +118,7 @@ it('a film that is none says so, and can be downloaded', async () => {
   await player.click('[title="关闭"]')
 })
 
-it('a film that is really a list of other places asks none of them', async () => {
+it('a film that is really a list of places is none, and nobody is asked for them', async () => {
   const asked: string[] = []
   const place = createServer((request, response) => {
     asked.push(request.url!)
@@ -127,15 +127,23 @@ it('a film that is really a list of other places asks none of them', async () =>
   onTestFinished(() => void place.close())
   await once(place, 'listening')
   const { port } = place.address() as AddressInfo
-  const content = `#EXTM3U\n#EXT-X-STREAM-INF:BANDWIDTH=1280000\nhttp://127.0.0.1:${port}/list.m3u8\n`
-  await running.cloud.steer.post('/files', { uid: '1001', path: '清单.mp4', content })
+  const lists = {
+    '别处.mp4': `#EXTM3U\n#EXT-X-STREAM-INF:BANDWIDTH=1280000\nhttp://127.0.0.1:${port}/list.m3u8\n`,
+    // The browser would read it again and again.
+    '自己.mp4': '#EXTM3U\n#EXT-X-TARGETDURATION:2\n#EXTINF:2,\n?video&from=0\n',
+  }
+  for (const [path, content] of Object.entries(lists)) {
+    await running.cloud.steer.post('/files', { uid: '1001', path, content })
+  }
   await goTo(main, '/list/all')
   await main.locator('[aria-label="刷新"]').click()
-  await open('all', '清单.mp4')
-  const player = await running.client.page('player.html')
-  await player.waitForSelector('.player-failure ::-p-text(暂不支持播放此文件)')
+  for (const name of Object.keys(lists)) {
+    await open('all', name)
+    const player = await running.client.page('player.html')
+    await player.waitForSelector('.player-failure ::-p-text(暂不支持播放此文件)')
+    await player.click('[title="关闭"]')
+  }
   expect(asked).toEqual([])
-  await player.click('[title="关闭"]')
 })
 
 /** Runs in the document's own page. */

@@ -25,7 +25,8 @@ document.documentElement.style.background = isAudio ? '#fff' : '#000'
 const fail = async () => {
   // What came instead of a film is told by the window around it.
   document.body.hidden = !media?.readyState
-  const answer = await fetch(location.href, { headers: { range: 'bytes=0-0' } }).catch(() => undefined)
+  // By so many bytes the host knows a playlist.
+  const answer = await fetch(location.href, { headers: { range: 'bytes=0-6' } }).catch(() => undefined)
   tell({ code: media?.error?.code ?? (media ? 4 : 2), at: media?.currentTime ?? 0, status: answer?.status ?? 0 })
 }
 if (!media || media.error || media.networkState === media.NETWORK_NO_SOURCE) fail()
