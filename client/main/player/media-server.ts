@@ -105,7 +105,8 @@ export class MediaServer {
     for await (const chunk of this.#read(fid, start, end, gone.signal)) {
       if (!response.headersSent) {
         // One that names itself would keep the browser reading for good.
-        if (start === 0 && Buffer.from(chunk).toString('latin1', 0, 7) === '#EXTM3U') return refuse(response, 415)
+        if (start === 0 && Buffer.from(chunk).toString('latin1', 0, 7) === '#EXTM3U')
+          return refuse(response, 415)
         response.writeHead(range ? 206 : 200, {
           // The browser looks into the file for its format, and would save what it has never heard of.
           'content-type': kind === 'video' ? 'video/mp4' : 'audio/mpeg',

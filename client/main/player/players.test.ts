@@ -90,6 +90,16 @@ it('the next film goes to the open window, clicks in a row count once, and a son
   expect(audio.heard).toEqual(['open song', 'window.close'])
 })
 
+it('of films and songs that are clicked while windows change, the last one plays alone', async () => {
+  const { players, video, audio } = setup()
+  await players.handleOpenVideo({ fid: 'a' })
+  later()
+  const clicks = [players.handleOpenAudio({ fid: 'song' }), players.handleOpenVideo({ fid: 'b' })]
+  await Promise.all(clicks)
+  expect(video.heard.at(-1)).toBe('open b')
+  expect(audio.heard).toEqual(['open song', 'window.close'])
+})
+
 it.each(['video', 'audio'] as const)(
   'a file for a %s player that is just closing gets a new one',
   async kind => {

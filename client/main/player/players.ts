@@ -48,8 +48,7 @@ interface PlayerParts {
 /** One player at a time, whatever is clicked; the next file of its kind goes to the window that is open. */
 export class Players {
   private readonly parts: PlayerParts
-  /** A window that is just being opened takes the next file as well. */
-  private opening: Promise<unknown> = Promise.resolve()
+  private turn: Promise<unknown> = Promise.resolve()
 
   constructor(parts: PlayerParts) {
     this.parts = parts
@@ -57,7 +56,14 @@ export class Players {
 
   async handleOpenVideo(request: VideoRequest): Promise<string> {
     if (getActLock('handleOpenVideoFlutter', LOCK_MS).locked) return ''
-    return this.openVideo(request)
+    return this.inTurn(() => this.openVideo(request))
+  }
+
+  /** What is clicked while windows open and close waits for them, so that the last file plays, and alone. */
+  private inTurn(open: () => Promise<string>): Promise<string> {
+    const opened = this.turn.then(open)
+    this.turn = opened.catch(() => {}) // whoever has clicked hears of it
+    return opened
   }
 
   private async openVideo(request: VideoRequest): Promise<string> {
@@ -69,7 +75,6 @@ export class Players {
       await this.openWebPlayer(fid)
       return playerId
     }
-    await this.opening
     if (audio.audioActive) await this.farewell(audio)
     quenta.baseParam({
       ...{ b_type: type, b_stype: subType, b_from: from },
@@ -99,13 +104,12 @@ export class Players {
   /** "fail" where nothing can play it. */
   async handleOpenAudio(request: AudioRequest): Promise<string> {
     if (getActLock('handleOpenAudioFlutter', LOCK_MS).locked) return ''
-    return this.openAudio(request)
+    return this.inTurn(() => this.openAudio(request))
   }
 
   private async openAudio(request: AudioRequest): Promise<string> {
     const { video, audio, quenta } = this.parts
     if (!this.parts.hasPlayer) return 'fail'
-    await this.opening
     if (video.videoActive) await this.farewell(video)
     const { fid, type = '', subType = '', from = '', source = '', playAuto = 'on', position = '0' } = request
     const playerId = newPlayerId()
@@ -150,8 +154,9 @@ export class Players {
   }
 
   /** A window that was just closing has gone without an answer: the file needs another one. */
-  private openUnlessTaken(change: Promise<unknown>, open: () => Promise<unknown>): void {
-    change.then(answer => answer === undefined && open()).catch(() => {}) // its failure has been reported
+  private openUnlessTaken(change: Promise<unknown>, open: () => Promise<string>): void {
+    const followed = change.then<unknown>(answer => answer === undefined && this.inTurn(open))
+    followed.catch(() => {}) // its failure has been reported
   }
 
   private async farewell(bridge: FlutterBridge): Promise<void> {
@@ -174,10 +179,8 @@ export class Players {
     const { action, fid } = spec.data
     const name = action === 'video' ? '视频' : '音频'
     const about = { category: CustomMonitor.flutter_open, c1: action, c2: from, c3: fid }
-    const opened = bridge.openWindow(spec)
-    this.opening = opened.catch(() => {})
     try {
-      await opened
+      await bridge.openWindow(spec)
       this.parts.report({ ...about, msg: `调起${name}播放器成功`, w_succ: 1 })
       return true
     } catch (error: any) {
