@@ -235,8 +235,11 @@ it('leaves the screen to a film without its ball, and keys and clipboard to the 
           document.onfullscreenchange = () => document.title = document.fullscreenElement ? 'full' : 'film'</script>`
       : path === '/text'
         ? `<title>text</title><body style="margin: 0; font-size: 60px">lake<br>
-            <textarea style="width: 400px; height: 100px"></textarea>`
-        : undefined,
+            <textarea style="width: 400px; height: 100px"></textarea><br>
+            <iframe src="/frame" style="width: 400px; height: 200px"></iframe>`
+        : path === '/frame'
+          ? 'frame'
+          : undefined,
   )
   onTestFinished(() => sites.close())
   await using _display = await startDisplay(1600, 1000, context)
@@ -285,8 +288,7 @@ it('leaves the screen to a film without its ball, and keys and clipboard to the 
   const visited = visits()
   desktop('xdotool', 'key', 'ctrl+plus')
   expect(await scale()).toBe(before)
-  // Nobody turns the wheel in the same moment.
-  desktop('xdotool', 'keydown', 'ctrl', 'sleep', 0.3, 'click', 4, 'keyup', 'ctrl')
+  desktop('xdotool', 'keydown', 'ctrl', 'click', 4, 'keyup', 'ctrl')
   desktop('xdotool', 'key', 'F5')
   await until('the site anew', () => visits() > visited)
   expect(await scale()).toBe(before)
@@ -307,6 +309,10 @@ it('leaves the screen to a film without its ball, and keys and clipboard to the 
     desktop('xdotool', 'key', 'ctrl+a', 'ctrl+v')
     return (await inSite(browser, 'document.querySelector("textarea").value')).trim() === 'lake'
   })
+  // Also over a part of the page that doesn't have the keyboard.
+  desktop('xdotool', 'mousemove_relative', 0, 150, 'keydown', 'ctrl', 'click', 4, 'keyup', 'ctrl')
+  await sleep(500)
+  expect(await scale()).toBe(before)
   desktop('xdotool', 'key', 'ctrl+w')
   await until('the end of the last tab', () => browser.isClosed())
 })

@@ -43,6 +43,17 @@ it('keeps printouts and the like from a profile that is there already, and leave
   expect(JSON.parse(await readFile(file, 'utf8'))).toEqual({ ...fresh, own: 1, printing })
 })
 
+it('shows pages that were enlarged as they are meant again', async () => {
+  const profile = await newProfile()
+  await preparePreferences(profile)
+  const file = join(profile, 'Default/Preferences')
+  const fresh = JSON.parse(await readFile(file, 'utf8'))
+  const partition = { own: 1, per_host_zoom_levels: { x: { 'pages.test': { zoom_level: -1 } }, y: {} } }
+  await writeFile(file, JSON.stringify({ ...fresh, partition }))
+  await preparePreferences(profile)
+  expect(JSON.parse(await readFile(file, 'utf8')).partition).toEqual({ own: 1, per_host_zoom_levels: {} })
+})
+
 it('tells it also when its record is damaged', async () => {
   const profile = await newProfile()
   for (const text of ['', 'null', '{"cut":']) {

@@ -116,6 +116,11 @@ export async function preparePreferences(profile: string): Promise<void> {
   for (const [name, value] of Object.entries(PREFERENCES)) {
     next[name] = typeof value === 'object' ? { ...known[name], ...value } : value
   }
+  // Pages that were enlarged once: nothing in the client makes them smaller again.
+  const { partition } = known
+  const zooms: object[] = Object.values(partition?.per_host_zoom_levels ?? {})
+  if (zooms.some(hosts => Object.keys(hosts).length > 0))
+    next['partition'] = { ...partition, per_host_zoom_levels: {} }
   if (isDeepStrictEqual(next, known)) return
   await mkdir(dirname(file), { recursive: true })
   await replaceRecord(file, next)

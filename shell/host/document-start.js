@@ -46,7 +46,8 @@ function startDocument(boot) {
   const forBrowser = event => {
     const { key, altKey, shiftKey } = event
     const control = (event.ctrlKey || event.metaKey) && !altKey
-    const kept = shiftKey ? /^[vz]$/i : /^[acvxyz]$/i
+    // 0 gives a page its size back that something has enlarged all the same, such as the browser's reader of documents.
+    const kept = shiftKey ? /^[vz]$/i : /^[acvxyz0]$/i
     return (
       (control && key.length === 1 && !kept.test(key)) ||
       (altKey && /^(ArrowLeft|ArrowRight|Home)$/.test(key)) ||

@@ -3,6 +3,15 @@ import type { WebViewOptions } from './types.ts'
 
 export const WEB = ['http://*/*', 'https://*/*']
 
+/**
+ * What a site leaves alone of these reaches the page around it: the browser would enlarge the pages of all windows, and
+ * for good. The wheel turns also over sites that don't have the keyboard, and would not hear of the key.
+ */
+const KEEP_ZOOM = `
+  const keep = event => event.ctrlKey && event.preventDefault()
+  addEventListener('wheel', keep, { passive: false })
+  addEventListener('keydown', event => /^[-+=_]$/.test(event.key) && keep(event), true)`
+
 interface SiteScript {
   readonly name: string
   readonly urlPatterns: readonly string[]
@@ -15,6 +24,7 @@ interface SiteScript {
 export function siteScripts(secret: string, given: WebViewOptions['scripts'] = []): SiteScript[] {
   const scripts: typeof given = [
     { name: 'full-screen', urlPatterns: WEB, code: FOLLOW_FULL_SCREEN, allFrames: true },
+    { name: 'zoom', urlPatterns: WEB, code: KEEP_ZOOM, allFrames: true },
     ...given,
   ]
   return scripts.map(({ name, urlPatterns, code, runAt = 'document-start', allFrames = false }) => {

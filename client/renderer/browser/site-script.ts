@@ -50,7 +50,7 @@ export function siteScript(settings: SiteSettings, tell: (message: SiteMessage) 
     addEventListener(type, event => event.isTrusted && tell({ kind: 'gesture' }), true)
   }
 
-  // What the site leaves alone would reach the client's own page: the browser would enlarge it, or load it anew.
+  // What the site leaves alone would reach the client's own page: the browser would load it anew, or print it.
   const commands: Record<string, TabCommand> = {
     f5: 'reload',
     'control r': 'reload',
@@ -58,21 +58,18 @@ export function siteScript(settings: SiteSettings, tell: (message: SiteMessage) 
     'alt arrowleft': 'back',
     'alt arrowright': 'forward',
   }
-  const keepZoom = (event: WheelEvent) => event.ctrlKey && event.preventDefault()
   addEventListener('keydown', event => {
     const { key, altKey, shiftKey, isTrusted, defaultPrevented } = event
     if (!isTrusted || defaultPrevented) return
-    // Always there, it would make each page scroll worse.
-    if (key === 'Control') addEventListener('wheel', keepZoom, { passive: false })
     const control = (event.ctrlKey || event.metaKey) && !altKey
     const command = commands[(control ? 'control ' : altKey ? 'alt ' : '') + key.toLowerCase()]
     const isBrowserKey =
-      /^F\d+$/.test(key) || (control && key.length === 1 && !(shiftKey ? /^[vz]$/i : /^[acvxyz]$/i).test(key))
+      /^F\d+$/.test(key) ||
+      (control && key.length === 1 && !(shiftKey ? /^[vz]$/i : /^[acvxyz0]$/i).test(key))
     if (!command && !isBrowserKey) return
     event.preventDefault()
     if (command) tell({ kind: 'key', command })
   })
-  addEventListener('keyup', ({ key }) => key === 'Control' && removeEventListener('wheel', keepZoom))
   if (!isTop) return
 
   const fileName = () => {
