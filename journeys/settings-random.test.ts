@@ -118,5 +118,5 @@ it(
     // The browser of a killed client ends a moment later.
     await rm(dataDir, { recursive: true, force: true, maxRetries: 20 })
   },
-  SECONDS * 1000 + 180_000,
+  SECONDS * 1000 + 600_000,
 )

@@ -48,7 +48,6 @@ it.skipIf(!mayHangDisk())(
     const names = (files: Map<string, string>) => [...files.values()].sort()
     expect(names(driveFiles(cloud, session.uid))).toEqual(names(await localFiles(join(folder, 'source'))))
   },
-  200_000,
 )
 
 it.skipIf(!mayHangDisk())(
@@ -72,7 +71,6 @@ it.skipIf(!mayHangDisk())(
     const names = (files: Map<string, string>) => [...files.values()].sort()
     expect(names(driveFiles(cloud, session.uid))).toEqual(names(await localFiles(join(folder, 'source'))))
   },
-  200_000,
 )
 
 it.skipIf(!mayHangDisk())(
@@ -96,7 +94,6 @@ it.skipIf(!mayHangDisk())(
     const names = (files: Map<string, string>) => [...files.values()].sort()
     expect(names(driveFiles(cloud, session.uid))).toEqual(names(await localFiles(join(folder, 'source'))))
   },
-  200_000,
 )
 
 it.skipIf(!mayHangDisk())(
@@ -138,5 +135,4 @@ it.skipIf(!mayHangDisk())(
       share.remove()
     }
   },
-  200_000,
 )
