@@ -70,17 +70,3 @@ export class Emitter<Events extends object = Record<string, any>> {
     return this
   }
 }
-
-// Many parts wait for these at the same time by design.
-const SHARED_EVENTS: readonly unknown[] = ['finish', 'tick', 'timer']
-
-/** An emitter that expects one listener an event and says so when there are more. */
-export class Eventer<Events extends object = Record<string, any>> extends Emitter<Events> {
-  override on<E extends keyof Events>(name: E, listener: Listener<Events[E]>): this {
-    const list = this.listeners(name)
-    if (list.length > 0 && !list.includes(listener) && !SHARED_EVENTS.includes(name)) {
-      console.info('Eventer 多次绑定事件[%s]，请确认是否符合预期', name)
-    }
-    return super.on(name, listener)
-  }
-}

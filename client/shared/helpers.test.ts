@@ -1,7 +1,7 @@
 import { afterEach, beforeEach, describe, expect, it, vi } from 'vitest'
 import { resolveAppChannel } from './app-channel.ts'
 import { deferPromise } from './deferred.ts'
-import { Emitter, Eventer } from './emitter.ts'
+import { Emitter } from './emitter.ts'
 import { assembleEnvConfig } from './env-config.ts'
 import { getActLock } from './lock.ts'
 import { getPlatformName, getShellVersion } from './platform.ts'
@@ -45,13 +45,6 @@ describe('emitter', () => {
     fail = false
     emitter.emit('a', 2).emit('a', 3)
     expect(seen).toEqual([2])
-  })
-
-  it('tells of a second listener where one is expected', () => {
-    const notice = vi.spyOn(console, 'info').mockImplementation(() => {})
-    const eventer = new Eventer()
-    for (const name of ['tick', 'progress']) eventer.on(name, () => {}).on(name, () => {})
-    expect(notice.mock.calls).toEqual([['Eventer 多次绑定事件[%s]，请确认是否符合预期', 'progress']])
   })
 })
 

@@ -1,7 +1,7 @@
 import { EConflictMode, type EFileAction } from '#shared/enumeration.ts'
 import { envConfig } from '#shared/env-config.ts'
 import { EListType } from '#shared/navigation/lists.ts'
-import { type DriveReply, type DriveRequestOptions, driveRequest, type Write } from '#shared/request/index.ts'
+import { type DriveReply, type DriveRequestOptions, driveRequest } from '#shared/request/index.ts'
 import { getScene } from '../foundation/app-channel.ts'
 import type { DriveFile } from './drive-file.ts'
 import { type TaskReply, untilAnswered } from './server-tasks.ts'
@@ -30,7 +30,6 @@ export interface PageRequest {
   sort?: readonly string[]
 }
 
-const ONCE_MORE = { retry: 1, interval: 500 }
 /** A service that restarts is back within a second. */
 const TWICE_MORE = { retry: 2, interval: 500 }
 
@@ -181,49 +180,6 @@ export function moveFiles(request: FileSelection & { targetFid: string }): Promi
 
 export function deleteFiles({ fids, excludes = [] }: FileSelection): Promise<TaskReply> {
   return change('/1/clouddrive/file/delete', { action_type: ASYNC, filelist: fids, exclude_fids: excludes })
-}
-
-export interface ShareRequest {
-  fids: readonly string[]
-  title: string
-  /** `EShareUrlType` */
-  urlType: number
-  passcode?: string
-  /** `EShareExpiry` */
-  expiredType: number
-  dl_limit?: number
-  public_search?: number
-  share_file_param?: unknown
-}
-
-export function createShareLink(request: ShareRequest, write: Write): Promise<TaskReply> {
-  const { fids, title, urlType, passcode, expiredType, dl_limit, public_search, share_file_param } = request
-  const data = {
-    fid_list: fids,
-    title,
-    url_type: urlType,
-    passcode,
-    expired_type: expiredType,
-    dl_limit,
-    public_search,
-    ...(share_file_param !== undefined && { share_file_param }),
-  }
-  return post('/1/clouddrive/share', data, { write })
-}
-
-export function createShareLinkBatch(body: object, write: Write): Promise<TaskReply> {
-  return post('/1/clouddrive/share/batch', body, { write })
-}
-
-/** The whole share, its address and passcode too. */
-export function getSharePassword({ shareId }: { shareId: string }): Promise<DriveReply> {
-  return post('/1/clouddrive/share/password', { share_id: shareId }, ONCE_MORE)
-}
-
-export function getSharePasswordBatch(body: {
-  share_ids: readonly string[]
-}): Promise<DriveReply<{ shares?: Record<string, any> }>> {
-  return post('/1/clouddrive/share/password/batch', body, ONCE_MORE)
 }
 
 interface NeighbourRequest {

@@ -32,66 +32,6 @@ async function settle(work: Promise<any>): Promise<unknown> {
   return end
 }
 
-const ready = { share_id: 's1', status: 2, finish: true }
-const share = { data: { share_url: 'u' } }
-const forbidden = { share_control: { create_forbidden: 'CREATE_FORBIDDEN' } }
-
-it.each([
-  {
-    why: 'done at once',
-    replies: { share: { data: ready }, 'share/password': share },
-    end: { share_url: 'u', taskResult: ready },
-    polls: 0,
-  },
-  {
-    why: 'done behind the first answer',
-    replies: {
-      share: { data: { finish: true, task_id: 't' } },
-      task: { data: ready },
-      'share/password': share,
-    },
-    end: { share_url: 'u', taskResult: ready },
-    polls: 1,
-  },
-  {
-    why: 'not allowed to this user',
-    replies: { share: { data: { task_id: 't' }, metadata: forbidden }, task: { data: ready } },
-    end: { name: 'ApiError', code: 41029, message: '用户封禁创建失败' },
-    polls: 1,
-  },
-  {
-    why: 'refused in the end',
-    replies: { share: { data: { task_id: 't' } }, task: { data: { status: 3, code: 41002 } } },
-    end: { name: 'ApiError', code: 10001, message: '创建分享失败[41002]' },
-    polls: 1,
-  },
-])('a share that is $why', async ({ replies: given, end, polls }) => {
-  replies = given
-  const work = store.dispatch.file.createShare({ fids: ['f1'], title: 'a', urlType: 1, expiredType: 1 })
-  expect(await settle(work)).toEqual(end)
-  expect(asked.filter(path => path === 'task')).toHaveLength(polls)
-})
-
-it('answers for each of several shares, and fails when none was made', async () => {
-  const batch = (...codes: number[]) => ({
-    data: {
-      status: 2,
-      finish: true,
-      batch_share: Object.fromEntries(codes.map((code, n) => [`k${n}`, { code, share_id: `s${n}` }])),
-    },
-  })
-  replies = {
-    'share/batch': batch(0, 41002),
-    'share/password/batch': { data: { shares: { s0: { title: 'a' } } } },
-  }
-  expect(await settle(store.dispatch.file.batchCreateShare({}))).toEqual({
-    k0: { code: 0, share_id: 's0', data: { title: 'a' } },
-    k1: { code: 41002, share_id: 's1' },
-  })
-  replies = { 'share/batch': batch(41002) }
-  expect(await settle(store.dispatch.file.batchCreateShare({}))).toMatchObject({ message: '创建分享失败' })
-})
-
 it('looks whether a new folder is there after all when the service failed to say so', async () => {
   replies = { file: { code: 14001 }, 'file/sort': { data: { list: [] }, metadata: { _total: 0 } } }
   const work = store.dispatch.file.createFolder({ parentFid: '0', fileName: 'a' })

@@ -1,5 +1,4 @@
 import { ETaskNodeType, ETaskType } from '#shared/enumeration.ts'
-import { eventBus } from '#shared/event-bus.ts'
 import { sleep } from '#shared/sleep.ts'
 import { appQuenta } from '#shared/tracking/index.ts'
 import type { TransferEvent, TransferUser } from '#shared/transfers/commands.ts'
@@ -142,7 +141,6 @@ class TransferLink {
 function tellLists(tasks: readonly TaskRecord[]): void {
   const uploads = tasks.filter(({ taskType, pid }) => taskType === ETaskType.UPLOAD && !pid)
   if (uploads.length === 0) return
-  eventBus.emit('cloudFileListChange')
   fileListBus.emit(
     'UPLOAD_SUCCESS',
     uploads.map(task => ({ ...task, dirFid: task.dirFid ?? '0' })),

@@ -14,6 +14,7 @@ export const formatDate = ({ updated_at }: DriveFile) => formatTime(updated_at)
 export const sizeColumn: ListColumn = {
   key: 'size',
   title: '大小',
+  width: 'max(9%, 72px)',
   sort: { field: 'size', order: 'desc' },
   render: record => (isFolder(record) ? '-' : formatSize(record.size ?? 0)),
 }
@@ -21,6 +22,7 @@ export const sizeColumn: ListColumn = {
 export const typeColumn: ListColumn = {
   key: 'type',
   title: '文件类型',
+  width: '13%',
   sort: { field: 'category', order: 'asc' },
   render: record => FILE_TYPE_NAMES[getFileTypeKey(record)],
 }
@@ -28,6 +30,7 @@ export const typeColumn: ListColumn = {
 export const dateColumn: ListColumn = {
   key: 'date',
   title: '修改日期',
+  width: 'max(14%, 124px)',
   sort: { field: 'updated_at', order: 'desc' },
   render: formatDate,
 }
