@@ -39,7 +39,7 @@ const sites = {
   client: {
     output: join(root, 'dist/pages'),
     pages: ['client/renderer/**/*.html', 'shell/dialogs/**/*.html', 'shell/page/**/*.html'],
-    scripts: ['client/renderer/main-window/last-look/last-look.ts'],
+    scripts: ['client/renderer/windows/main-window/last-look/last-look.ts'],
     isApart: true,
     sources: [...COMMON, 'client/renderer'],
   },

@@ -2,7 +2,7 @@ import type { Page } from 'puppeteer-core'
 import { copyText } from '#journeys/support/clipboard.ts'
 import { goTo, startSignedIn } from '#journeys/support/main-window.ts'
 import { sleep } from '#shared/sleep.ts'
-import type {} from '../../client/renderer/main-window/sharing/share-model.ts'
+import type {} from '../../client/renderer/windows/main-window/sharing/share-model.ts'
 import type { Caller, TestCloud } from '../../cloud/testing.ts'
 import { ms } from '../lib/figures.ts'
 

@@ -7,8 +7,8 @@ import { startShellForTest } from '#journeys/support/shell.ts'
 import { until } from '#journeys/support/until.ts'
 import { ETaskStatus } from '#shared/enumeration.ts'
 import type { TaskRecord } from '#shared/transfers/records.ts'
-import { createTaskSummary } from '../../client/renderer/main-window/floating-ball/task-summary.ts'
 import type { Store } from '../../client/renderer/store/model.ts'
+import { createTaskSummary } from '../../client/renderer/windows/main-window/floating-ball/task-summary.ts'
 import { median } from '../lib/median.ts'
 
 declare const store: Store

@@ -5,8 +5,8 @@ import { startSignedIn } from '#journeys/support/main-window.ts'
 import { until } from '#journeys/support/until.ts'
 import type { BackupFolder } from '#shared/backup/commands.ts'
 import { ETaskNodeType, ETaskStatus, ETaskType } from '#shared/enumeration.ts'
-import type {} from '../../client/renderer/main-window/backup/preference-model.ts'
-import type {} from '../../client/renderer/main-window/backup/task-model.ts'
+import type {} from '../../client/renderer/windows/main-window/backup/preference-model.ts'
+import type {} from '../../client/renderer/windows/main-window/backup/task-model.ts'
 import { picturesOf } from '../lib/save-picture.ts'
 
 const NOON = new Date(2026, 4, 12, 12).getTime()

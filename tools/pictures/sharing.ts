@@ -1,6 +1,6 @@
 import { join } from 'node:path'
 import { goTo, startSignedIn } from '#journeys/support/main-window.ts'
-import type {} from '../../client/renderer/main-window/sharing/share-model.ts'
+import type {} from '../../client/renderer/windows/main-window/sharing/share-model.ts'
 import { atRest } from '../lib/at-rest.ts'
 
 const UID = '1001'

@@ -3,8 +3,8 @@ import { createRoot } from 'react-dom/client'
 import { startPage } from '../../../client/renderer/foundation/start-page.ts'
 import { toast } from '../../../client/renderer/foundation/toast.ts'
 import { KitProvider } from '../../../client/renderer/look/kit.tsx'
-import { CashierPanel } from '../../../client/renderer/main-window/cashier/cashier-panel.tsx'
-import { dispatchPageOpen } from '../../../client/renderer/main-window/cashier/page-events.ts'
+import { CashierPanel } from '../../../client/renderer/windows/main-window/cashier/cashier-panel.tsx'
+import { dispatchPageOpen } from '../../../client/renderer/windows/main-window/cashier/page-events.ts'
 
 /** A host that sells memberships for fast transfers, too, and learns late who its user is. */
 function Host() {

@@ -1,9 +1,0 @@
-import { defineDialog } from '../../modals/dialog.ts'
-import { FastDownloadQuotaModal } from './fast-quota-modal.tsx'
-import { DownloadFlowNotice, DownloadFlowOverNotice } from './flow-notices.tsx'
-
-// The store opens these two by their names, once the service tells of the traffic.
-defineDialog('notice_download_flow', DownloadFlowNotice)
-defineDialog('notice_download_flowover', DownloadFlowOverNotice)
-
-export const openFastQuota = defineDialog('search_fast_download_quota', FastDownloadQuotaModal)

@@ -1,0 +1,52 @@
+import { useEffect, useRef } from 'react'
+import offlinePicture from '../../look/pictures/offline.svg'
+import { siteTabs } from './browser-model.ts'
+import { FindsLayer } from './finds/finds-layer.tsx'
+import { SiteQuestion } from './site-question.tsx'
+import { CRASHED, type TabState } from './site-tab.ts'
+
+const NO_NETWORK = -106
+
+/** A site and what lies over it. It goes on while another one is shown. */
+export function SiteView({ tab, isShown }: { readonly tab: TabState; readonly isShown: boolean }) {
+  const box = useRef<HTMLDivElement>(null)
+  const { id, failure, dialog } = tab
+
+  useEffect(() => {
+    const site = siteTabs.get(id)!
+    box.current!.append(site.element)
+    site.start().catch(error => console.error('[browser]', error))
+    return () => site.close()
+  }, [id])
+
+  useEffect(() => {
+    if (isShown) siteTabs.get(id)?.element.focus()
+  }, [id, isShown])
+
+  return (
+    <section className="site-view" style={{ visibility: isShown ? 'visible' : 'hidden' }} inert={!isShown}>
+      <div className="site-place" ref={box} />
+      <FindsLayer tab={id} isFullScreen={tab.isFullScreen ?? false} />
+      {failure && <ErrorPage {...failure} />}
+      {dialog && <SiteQuestion url={tab.url} dialog={dialog} />}
+    </section>
+  )
+}
+
+function ErrorPage({ code, reason }: NonNullable<TabState['failure']>) {
+  const [title, ...lines] =
+    code === NO_NETWORK
+      ? ['你的网络未成功连接', '请开启网络后刷新重试']
+      : code === CRASHED
+        ? ['该网页已停止运行', '请刷新重试']
+        : ['无法访问该网站', '请检查链接是否有拼写错误', `(${reason})`]
+  return (
+    <div className="site-error" role="alert">
+      <img src={offlinePicture} width={140} height={140} alt="" />
+      <h1>{title}</h1>
+      {lines.map(line => (
+        <p key={line}>{line}</p>
+      ))}
+    </div>
+  )
+}

@@ -1,0 +1,34 @@
+import { isWebPage } from '#shared/explorer.ts'
+import type { Visit } from '#shared/explorer-records.ts'
+import { bridge } from '../../foundation/bridge.ts'
+
+/** Records where one tab goes: a page that loads counts once, whatever is learned of it later. */
+export class Visits {
+  readonly #uid: string
+  #url = ''
+  #id: Promise<string> = Promise.resolve('')
+
+  constructor(uid: string) {
+    this.#uid = uid
+  }
+
+  /** A page has come, or has given itself another address: then its name is known, and is not told again. */
+  enter(page: Omit<Visit, 'uid'>, isLoaded: boolean): void {
+    const place = page.url.split('#', 1)[0]!
+    if (!isLoaded && place === this.#url) return
+    this.#url = place
+    this.#id = isWebPage(page.url) ? this.#add(page) : Promise.resolve('')
+  }
+
+  #add(page: Omit<Visit, 'uid'>): Promise<string> {
+    return bridge.invoke('visits.add', { uid: this.#uid, ...page }).catch(error => {
+      console.error('[browser] visit', error)
+      return ''
+    })
+  }
+
+  async describe(name: string, icon_url: string): Promise<void> {
+    const id = await this.#id
+    if (id) await bridge.invoke('visits.describe', { id, name, icon_url })
+  }
+}

@@ -1,0 +1,115 @@
+import { clsx } from 'clsx'
+import { type MouseEvent, useEffect, useEffectEvent, useRef } from 'react'
+import type { FloatingLogRecord } from '#shared/floating-tasks.ts'
+import { formatSize } from '#shared/formats/numbers.ts'
+import { formatDuration } from '#shared/formats/times.ts'
+import { appQuenta } from '#shared/tracking/index.ts'
+import { bridge, bridgeApi } from '../../foundation/bridge.ts'
+import { useOutline } from '../../look/use-outline.ts'
+import './floating-ball.css'
+import { useFileDrop } from './use-file-drop.ts'
+import { useFloatingTasks } from './use-floating-tasks.ts'
+
+/** Between the ball and its list the pointer may leave both for a moment. */
+const HIDE_MS = 200
+const MOST = 99
+const LONGEST_MINUTES = 120
+
+/** How many transfers run, how far and how fast. */
+export function FloatingBall() {
+  const tasks = useFloatingTasks()
+  const { isSVip = false, isShowEntry = false, isInPrivilege = false } = tasks
+  const list = useList({ isSVip, isShowEntry })
+  const drop = useFileDrop(isOver => {
+    bridge.floating.showDraggin({ isDrop: isOver })
+    if (isOver) list.enter()
+    else list.leave()
+  })
+  useOutline()
+  useEffect(() => bridge.on('floating:log', report), [])
+
+  const { isRunning, uploadNum = 0, downloadNum = 0, taskProgress = 0, totalRate = 0, duration = 0 } = tasks
+  const count = uploadNum + downloadNum
+  const isMember = isSVip || isInPrivilege
+  return (
+    // biome-ignore lint/a11y/noStaticElementInteractions: its menu has the same ways for the keyboard in the main window.
+    <div className={clsx('ball-window', isMember && 'member')} onContextMenu={openMenu}>
+      <div data-seen className="ball">
+        <div className="ball-logo" />
+        <div
+          className="ball-content"
+          onPointerEnter={list.enter}
+          onPointerLeave={list.leave}
+          {...drop.handlers}
+        >
+          {isRunning ? (
+            <>
+              <div className="ball-progress" style={{ width: `${taskProgress}%` }} />
+              <span className="ball-speed">{formatSize(totalRate)}/s</span>
+            </>
+          ) : (
+            <span className="ball-name" />
+          )}
+        </div>
+      </div>
+      {isRunning && (
+        <div data-seen className="ball-count">
+          {count > MOST ? `${MOST}+` : count}
+        </div>
+      )}
+      {isInPrivilege ? (
+        <div data-seen className="ball-trial">
+          {formatDuration(duration)}
+        </div>
+      ) : (
+        isSVip && <div data-seen className="ball-member" />
+      )}
+    </div>
+  )
+}
+
+/** The list is there while the pointer, or what it holds, is over the ball or over the list. */
+function useList(start: { readonly isSVip: boolean; readonly isShowEntry: boolean }) {
+  const timer = useRef<ReturnType<typeof setTimeout>>(undefined)
+  function show() {
+    clearTimeout(timer.current)
+    bridge
+      .invoke('sys.openWindow', { name: 'floatingList', data: start })
+      .catch(error => console.error(error))
+  }
+  function leave() {
+    clearTimeout(timer.current)
+    timer.current = setTimeout(() => {
+      bridge.invoke('sys.hideWindow', { name: 'floatingList' }).catch(error => console.error(error))
+    }, HIDE_MS)
+  }
+  const follow = useEffectEvent((isOver: boolean) => (isOver ? show() : leave()))
+  useEffect(() => {
+    const off = bridge.on('floating:show-change', isOver => follow(isOver))
+    return () => {
+      off()
+      clearTimeout(timer.current)
+    }
+  }, [])
+  return {
+    enter() {
+      appQuenta.click('noticeball_click', { c: 'function', d: 'transfer' })
+      show()
+    },
+    leave,
+  }
+}
+
+function openMenu(event: MouseEvent): void {
+  event.preventDefault()
+  bridgeApi.send('floating:menu', { x: event.clientX, y: event.clientY })
+}
+
+/** What happened in its menu. */
+function report({ event_id, arg1, params }: FloatingLogRecord): void {
+  const minutes = Math.min(performance.now() / 60_000, LONGEST_MINUTES)
+  const b_time = Math.round(minutes * 10) / 10
+  const fields = { c: '', ...params, ...(arg1 === 'noticeball_quit' && { b_time }) }
+  if (event_id === '2101') appQuenta.click(arg1, fields)
+  else if (event_id === '2201') appQuenta.exposure(arg1, fields)
+}

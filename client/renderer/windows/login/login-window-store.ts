@@ -1,0 +1,70 @@
+import { useStore } from 'zustand'
+import { getErrString } from '#shared/errors/error-text.ts'
+import { rendererTracker } from '#shared/tracking/index.ts'
+import { fetchClientConfig } from '../../api/client-config.ts'
+import { bridge, bridgeApi } from '../../foundation/bridge.ts'
+import { createStore } from '../../store/create-store.ts'
+import { defineModel, type StoreOf } from '../../store/model.ts'
+
+/** All ways to sign in stay on the page; one of them is seen. */
+export type Visibility = 'visible' | 'hidden'
+
+interface LoginWindowState {
+  /** By what the client was started: "pc_bt" is a torrent file. */
+  readonly source: 'pc_bt' | 'default'
+  /** The user signed out since the client started. */
+  readonly isLogout: boolean
+  /** The service has ended his session; he didn't sign out. */
+  readonly hasEnded: boolean
+  readonly inited: boolean
+  /** The main process knows the addresses of the agreements. */
+  readonly policyUrlReady: boolean
+}
+
+const initial: LoginWindowState = {
+  source: 'default',
+  isLogout: false,
+  hasEnded: false,
+  inited: false,
+  policyUrlReady: false,
+}
+
+const models = {
+  app: defineModel({
+    state: initial,
+    reducers: {
+      update: (state, part: Partial<LoginWindowState>) => ({ ...state, ...part }),
+    },
+    effects: ({ dispatch }: StoreOf<any>) => ({
+      async init(): Promise<void> {
+        const [{ source }, user] = await Promise.all([
+          bridge.invoke('biz.getRegSource'),
+          bridge.invoke('biz.getUserInfo'),
+        ])
+        dispatch.app!.update!({
+          source,
+          isLogout: user?.isLogout ?? false,
+          hasEnded: user?.logoutReason === 'session_ended',
+          inited: true,
+        })
+        bridge.on('launch:source', changed => dispatch.app!.update!(changed))
+      },
+      async getPolicyUrl(): Promise<void> {
+        try {
+          const { common_config = {} } = await fetchClientConfig()
+          const { privacyPolicyUrl = '', agreementPolicyUrl = '' } = common_config
+          bridgeApi.send('privacy-links', [privacyPolicyUrl, agreementPolicyUrl])
+          dispatch.app!.update!({ policyUrlReady: true })
+        } catch (error) {
+          rendererTracker.reportJSError(new Error('获取隐私协议链接异常！'), { c1: getErrString(error) })
+        }
+      },
+    }),
+  }),
+}
+
+export const loginWindowStore = createStore(models)
+
+export function useLoginWindow<Value>(select: (state: LoginWindowState) => Value): Value {
+  return useStore(loginWindowStore, ({ app }) => select(app))
+}

@@ -1,0 +1,36 @@
+import { envConfig } from '#shared/env-config.ts'
+import { BizError } from '#shared/errors/biz-error.ts'
+import { panRequest } from '#shared/request/index.ts'
+import type { AccountRecord } from '../../api/account.ts'
+import { bridge } from '../../foundation/bridge.ts'
+import { userStorage } from '../../foundation/user-info-cache.ts'
+import type { LoginWay } from './track-tools.ts'
+
+/** Trades the ticket of a sign-in page for a session. Rejects when there is none in the end. */
+export async function exchangeTicket(ticket: string): Promise<AccountRecord> {
+  const [error, reply] = await panRequest<AccountRecord>('/desktop/account/login', {
+    params: { st: ticket },
+    retry: 2,
+    interval: 200,
+  })
+  if (error) throw error
+  if (!reply.success) throw new BizError({ code: reply.code, message: reply.msg })
+  // The session lies in these cookies, whatever the reply says.
+  const [failure, cookies = []] = await bridge.invoke('sys.cookiesRaw', { url: envConfig.cloudPanUrl })
+  const names = cookies?.map(({ name }) => name) ?? []
+  if (failure || !names.includes('__pus') || !names.includes('__uid')) {
+    throw new BizError({ name: 'LOGIN_COOKIES_MISSING', message: '登录状态无效' }, failure ?? undefined)
+  }
+  return reply.data
+}
+
+/** Hands over to the main window. This page ends with it. */
+export async function enterMainWindow(account: AccountRecord, login_way: LoginWay): Promise<void> {
+  userStorage.update({ ...account, login_way })
+  try {
+    await bridge.invoke('app.login', { uid: account.uid })
+  } catch (error) {
+    userStorage.clear()
+    throw error
+  }
+}

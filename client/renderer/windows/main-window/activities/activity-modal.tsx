@@ -1,0 +1,45 @@
+import { useEffect, useEffectEvent } from 'react'
+import type { ActivityItem } from '#shared/activities.ts'
+import { appQuenta } from '#shared/tracking/index.ts'
+import { shell } from '#shell/page'
+import { type DialogProps, defineDialog } from '../../../modals/dialog.ts'
+import { CommonModal } from '../../../modals/frames.tsx'
+import './activities.css'
+import { handleActivityAction, memberType } from './activity-action.ts'
+
+interface ActivityModalProps extends DialogProps {
+  readonly modalInfo?: ActivityItem
+}
+
+/** The picture of an activity, once after the start. */
+function ActivityModal({ visible, close, modalInfo }: ActivityModalProps) {
+  const report = useEffectEvent(() => {
+    appQuenta.exposure('position_activity_show', {
+      ...{ c: 'function', d: 'position', source: 'modal_img' },
+      ...{ user_type: memberType(), ertitle: modalInfo?.activity_key },
+    })
+  })
+  useEffect(() => {
+    if (visible) report()
+  }, [visible])
+  return (
+    <CommonModal visible={visible} width={560} className="activity-modal" footer={null} onCancel={close}>
+      {modalInfo?.modal_img && (
+        <button
+          type="button"
+          className="activity-modal-container"
+          aria-label={modalInfo.title}
+          onClick={() => {
+            handleActivityAction(modalInfo, 'modal_img')
+            close()
+          }}
+        >
+          <img src={shell.pictureUrl(modalInfo.modal_img)} alt="" />
+        </button>
+      )}
+    </CommonModal>
+  )
+}
+
+// The prompts open it, in their order.
+defineDialog('activity', ActivityModal)

@@ -1,0 +1,79 @@
+import {
+  countFileTransfers,
+  type FileTransfer,
+  fetchFileTransfers,
+  TRANSFERS_A_PAGE,
+} from '../../../api/file-transfers.ts'
+import { getHashPath } from '../../../store/lists/list-route.ts'
+import { defineModel, type Store } from '../../../store/model.ts'
+import { provideToFrame } from '../frame-parts.ts'
+
+interface FileTransferState {
+  /** The newest first. */
+  readonly list: readonly FileTransfer[]
+  readonly loading: boolean
+  readonly hasMore: boolean
+  readonly failed: boolean
+}
+
+const initial: FileTransferState = { list: [], loading: false, hasMore: true, failed: false }
+
+/** Files that the user has sent himself from his phone. */
+export const fileTransferTaskModel = defineModel({
+  state: initial,
+  reducers: {
+    set: (state, part: Partial<FileTransferState>) => ({ ...state, ...part }),
+    reset: () => initial,
+  },
+  effects: (store: Store<'fileTransferTask'>) => {
+    const { fileTransferTask } = store.dispatch
+    let asked = 0
+
+    async function load(before: readonly FileTransfer[]): Promise<void> {
+      const number = ++asked
+      fileTransferTask.set({ loading: true, failed: false })
+      void fileTransferTask.getFileTransferTotal()
+      try {
+        const page = await fetchFileTransfers(before.at(-1)?.max_tm)
+        if (number !== asked) return
+        const hasMore = page.length === TRANSFERS_A_PAGE
+        fileTransferTask.set({ list: [...before, ...page], hasMore, loading: false })
+      } catch (error) {
+        console.log('loadFileTransferList fetchRecentList error ', error)
+        if (number === asked) fileTransferTask.set({ loading: false, failed: true })
+      }
+    }
+
+    return {
+      /** What is on screen stays until the answer is there. */
+      loadFileTransferList: (): Promise<void> => load([]),
+      async loadMore(): Promise<void> {
+        const { loading, hasMore, list } = store.getState().fileTransferTask
+        if (!loading && hasMore) await load(list)
+      },
+      /** After something has come. */
+      refreshShown(): void {
+        if (getHashPath().startsWith('/transport/file_transfer')) void load([])
+        else void fileTransferTask.getFileTransferTotal()
+      },
+      async getFileTransferTotal(): Promise<void> {
+        try {
+          provideToFrame({ transportCounts: { file_transfer: await countFileTransfers() } })
+        } catch (error) {
+          console.log('getFileTransferTotal fetchRecentCount error', error)
+        }
+      },
+      cleanup(): void {
+        asked++
+        fileTransferTask.reset()
+        provideToFrame({ transportCounts: { file_transfer: 0 } })
+      },
+    }
+  },
+})
+
+declare module '../../../store/model.ts' {
+  interface Models {
+    fileTransferTask: typeof fileTransferTaskModel
+  }
+}

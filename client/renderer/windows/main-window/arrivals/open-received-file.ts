@@ -1,0 +1,14 @@
+import type { DriveFile } from '../../../api/drive-file.ts'
+import { dispatch } from '../../../store/index.ts'
+import { openCloudDir } from '../../../store/lists/cloud-location.ts'
+import { isFolder } from '../../../store/lists/file-kinds.ts'
+
+/** As lists do. It may have been deleted since it came, so the service is asked first. */
+export async function openReceivedFile(
+  record: DriveFile,
+  list: readonly DriveFile[],
+  fileListSource: string,
+): Promise<void> {
+  if (isFolder(record)) await openCloudDir([{ dirFid: record.fid, dirName: record.file_name ?? '' }])
+  else await dispatch.preview.openWithFid({ fid: record.fid, list, fileListSource })
+}

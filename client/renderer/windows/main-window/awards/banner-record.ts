@@ -1,0 +1,52 @@
+import { EListType } from '#shared/navigation/lists.ts'
+import type { ResourceMap } from '#shared/resources/groups.ts'
+import { getResourceConfig } from '../../../foundation/resource-config.ts'
+import { useSelector } from '../../../store/index.ts'
+import { listTypeFromPath } from '../../../store/lists/list-route.ts'
+
+/** A line over the lists, for an activity or an offer. */
+export interface OperationBannerRecord {
+  readonly text?: string
+  /** The address of a picture. */
+  readonly icon?: string
+  /** "list_all", "list_img" …; "all" for every page. */
+  readonly pages?: readonly string[]
+  readonly button?: {
+    readonly text?: string
+    /** "jump", "add_backup" or "pc_act". */
+    readonly click_type?: string
+    readonly click_data?: readonly string[]
+  }
+  readonly act?: { readonly act_id?: string; readonly act_explain?: readonly string[] }
+}
+
+const PAGE_KEYS: Readonly<Record<string, string>> = {
+  [EListType.ALL]: 'list_all',
+  [EListType.VIDEO]: 'list_video',
+  [EListType.IMG]: 'list_img',
+  [EListType.DOC]: 'list_doc',
+  [EListType.MUSIC]: 'list_music',
+  [EListType.BT]: 'list_bt',
+  [EListType.MYSHARE]: 'list_myshare',
+}
+
+export function readOperationBanner(map: ResourceMap | undefined): OperationBannerRecord | undefined {
+  return getResourceConfig('pc_operation_banner', map)?.[0]
+}
+
+/** By which analytics knows the activity. */
+export function useBannerText(): string {
+  return useSelector(state => readOperationBanner(state.user.abResUserMapData)?.text) ?? ''
+}
+
+/** `isTarget`: the banner's activity is for this user. */
+export function isBannerForPage(
+  { text, pages = [], button }: OperationBannerRecord,
+  path: string,
+  isTarget = false,
+): boolean {
+  if (!text || pages.length === 0) return false
+  if (button?.click_type === 'add_backup') return true
+  if (button?.click_type === 'pc_act' && !isTarget) return false
+  return pages.includes('all') || pages.includes(PAGE_KEYS[listTypeFromPath(path)] ?? '')
+}

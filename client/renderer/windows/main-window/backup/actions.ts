@@ -1,0 +1,100 @@
+import type { BackupResult } from '#shared/backup/commands.ts'
+import {
+  type AddBackupFailure,
+  EAddBackupError,
+  type EBackupType,
+  MAX_BACKUP_DIRS,
+} from '#shared/backup/kinds.ts'
+import { entryName } from '#shared/backup/preference.ts'
+import { refusalOf } from '#shared/backup/refusals.ts'
+import { reportBackupEnableFailure } from '#shared/backup/trackers.ts'
+import { pickPaths } from '../../../foundation/local-pick.ts'
+import { toast } from '../../../foundation/toast.ts'
+import { dispatch, store } from '../../../store/index.ts'
+import { openBackupFail, openBackupSuccess } from './open-dialogs.ts'
+
+interface BackupStart {
+  readonly success: boolean
+  readonly msg: string
+}
+
+const countChosen = () =>
+  store.getState().backupTask.tasks.filter(({ backupType }) => backupType === 'specify').length
+
+function reportFailure(
+  backupType: EBackupType,
+  failure: AddBackupFailure,
+  path: string,
+  source: string,
+): void {
+  const { backupPreference: preference } = store.getState()
+  reportBackupEnableFailure({ backupType, failure }, path, { source, preference })
+}
+
+const parentOf = (path: string) => path.slice(0, Math.max(1, path.lastIndexOf('/')))
+
+/** Asks for a folder and backs it up. `beforeOpen` runs when one more is allowed. */
+export async function handleBackupFolder(source: string, beforeOpen?: () => void): Promise<void> {
+  if (countChosen() >= MAX_BACKUP_DIRS) {
+    reportFailure('specify', 'LimitDir', '', source)
+    toast.error(EAddBackupError.LimitDir)
+    return
+  }
+  beforeOpen?.()
+  const first = store.getState().backupTask.tasks.find(({ backupType }) => backupType !== 'office')
+  const [dirPath] = await pickPaths({
+    ...(first && { defaultPath: parentOf(first.path) }),
+    properties: ['openDirectory', 'showHiddenFiles'],
+  })
+  if (dirPath) await createAndTell({ dirPath, source })
+}
+
+export async function createAndTell(request: {
+  readonly dirPath: string
+  readonly type?: EBackupType | undefined
+  readonly source?: string
+  readonly shouldToast?: boolean
+}): Promise<BackupResult> {
+  const { type = 'specify', ...wish } = request
+  const result = await dispatch.backupTask.create({ ...wish, type })
+  if (result.success) openBackupSuccess({ data: { openType: type, name: result.name ?? '', id: result.id } })
+  return result
+}
+
+/** Backs up the folder of a kind that the client knows. */
+export async function startQuickBackup(
+  type: EBackupType,
+  source: string,
+): Promise<BackupStart & { isFolder: boolean }> {
+  const { setting } = store.getState().backupPreference[entryName(type)] ?? {}
+  const { path = '' } = setting ?? {}
+  const refusal = refusalOf(type, setting ?? {})
+  if (refusal) {
+    const isFolder = refusal.failure === 'PathNotFound'
+    if (isFolder) reportFailure(type, refusal.failure, path, source)
+    return { success: false, isFolder, msg: refusal.text }
+  }
+  const result = await createAndTell({ dirPath: path, type, source, shouldToast: false })
+  return { ...result, isFolder: false }
+}
+
+let isStarting = false
+
+/** For buttons: one start at a time, and each failure says why. */
+export async function runQuickBackup(type: EBackupType, source = 'update_click'): Promise<void> {
+  if (isStarting) {
+    toast.warning(EAddBackupError.CreatingTask)
+    return
+  }
+  isStarting = true
+  try {
+    // Folders come and go, and programs are installed.
+    await dispatch.backupPreference.init()
+    const { success, isFolder, msg } = await startQuickBackup(type, source)
+    if (success) return
+    if (isFolder) openBackupFail({ clientType: type })
+    else if (msg) toast.error(msg)
+  } finally {
+    isStarting = false
+  }
+}

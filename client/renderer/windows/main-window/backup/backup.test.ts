@@ -1,0 +1,25 @@
+import { expect, it, vi } from 'vitest'
+import { backup } from './index.ts'
+
+const told = vi.hoisted((): unknown[] => [])
+
+vi.mock(import('../../../foundation/bridge.ts'), async original => {
+  const { bridge, ...others } = await original()
+  const invoke = async (method: string, request: unknown) => {
+    if (method === 'transfer.call') throw new Error('the engine is just starting anew')
+    if (method === 'sys.broadcast') told.push(request)
+  }
+  return { ...others, bridge: Object.assign(Object.create(bridge), { invoke }) }
+})
+
+it('a window that asked for a backup hears of it when the engine does not answer', async () => {
+  vi.spyOn(console, 'error').mockImplementation(() => {})
+  const request = { dirPath: '/home/me/docs', type: 'document', fromWindow: 'preference' } as const
+  await backup.hears!['browser:createBackupDir']!(request as any)
+  expect(told).toMatchObject([
+    {
+      channel: 'browser:finishCreateBackupDir',
+      payload: { success: false, msg: '备份开启失败', fromWindow: 'preference' },
+    },
+  ])
+})

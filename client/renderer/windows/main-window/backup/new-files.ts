@@ -1,0 +1,26 @@
+import type { EBackupType } from '#shared/backup/kinds.ts'
+import type { SniffedFolders } from '#shared/backup/sniffed.ts'
+import { EStorageKey, getStorage, setStorage } from '../../../foundation/local-storage.ts'
+
+type Counts = { readonly [Type in EBackupType]?: number }
+
+const readSeen = () => getStorage<Counts>(EStorageKey.SNIFFING_HISTORY_FILES_COUNT, true) ?? {}
+
+/** Since the user last looked into the folder. */
+export function countNewFiles(sniffed: SniffedFolders): Counts {
+  const seen = readSeen()
+  return Object.fromEntries(
+    Object.entries(sniffed).map(([type, { count }]) => [
+      type,
+      Math.max(0, count - (seen[type as EBackupType] ?? 0)),
+    ]),
+  )
+}
+
+/** What the user has seen is no news any more. False when that was so already. */
+export function rememberSeen(type: EBackupType, files: number): boolean {
+  const seen = readSeen()
+  if (seen[type] === files) return false
+  setStorage(EStorageKey.SNIFFING_HISTORY_FILES_COUNT, { ...seen, [type]: files }, true)
+  return true
+}

@@ -1,0 +1,30 @@
+import { later } from '../../../foundation/later.tsx'
+import { defineDialog } from '../../../modals/dialog.ts'
+
+const load = () => import('./dialogs/index.ts')
+
+export const openRemoveBackup = defineDialog(
+  'remove_backup',
+  later(async () => (await load()).RemoveBackupModal),
+)
+export const openBackupSuccess = defineDialog(
+  'backup_sniffing_success',
+  later(async () => (await load()).BackupSniffingSuccessResult),
+)
+export const openBackupFail = defineDialog(
+  'backup_sniffing_fail',
+  later(async () => (await load()).BackupSniffingFailResult),
+)
+export const openNewFeatureGuide = defineDialog(
+  'new_feature_guide',
+  later(async () => (await load()).NewFeatureGuideModal),
+)
+// The operator's prompts may open it by its name.
+defineDialog(
+  'notice_backup',
+  later(async () => (await load()).BackupNoticeModal),
+)
+export const openBackupSniffing = defineDialog(
+  'backup_sniffing',
+  later(async () => (await load()).BackupSniffingModal),
+)

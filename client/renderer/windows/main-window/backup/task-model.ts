@@ -1,0 +1,247 @@
+import {
+  type BackupEvent,
+  type BackupFolder,
+  type BackupResult,
+  EBackupDetailTab,
+} from '#shared/backup/commands.ts'
+import { BACKUP_DIR_CAPACITY_CODE, type EBackupType } from '#shared/backup/kinds.ts'
+import type { SniffedFolders } from '#shared/backup/sniffed.ts'
+import {
+  baseName,
+  reportBackupEnableFailure,
+  reportBackupEnableSuccess,
+  reportBackupRemove,
+  reportSniffedFolders,
+} from '#shared/backup/trackers.ts'
+import { sleep } from '#shared/sleep.ts'
+import { appQuenta } from '#shared/tracking/index.ts'
+import type { TaskRecord } from '#shared/transfers/records.ts'
+import { bridge } from '../../../foundation/bridge.ts'
+import { toast } from '../../../foundation/toast.ts'
+import { startStep } from '../../../store/later-steps.ts'
+import { defineModel, type Store } from '../../../store/model.ts'
+import { OpenFolder } from '../../../store/transfers/open-folder.ts'
+import { askEngine } from '../../../store/transfers/transfer-commands.ts'
+import type { FolderView } from '../../../store/transfers/transfer-lists.ts'
+import type { UserState } from '../../../store/user/user-model.ts'
+
+const RETRY_MS = 2000
+
+interface BackupTaskState {
+  /** Newest first. */
+  readonly tasks: readonly BackupFolder[]
+  /** Which folders there are is known. */
+  readonly restored: boolean
+  readonly running: boolean
+  readonly deviceName: string
+  readonly rootFid: string
+  /** Folders that could be backed up. */
+  readonly sniffed: SniffedFolders
+  readonly detailPageTab: EBackupDetailTab
+  /** The folder whose files are shown. */
+  readonly detailTask: FolderView | undefined
+}
+
+const initial: BackupTaskState = {
+  tasks: [],
+  restored: false,
+  running: false,
+  deviceName: '',
+  rootFid: '',
+  sniffed: {},
+  detailPageTab: EBackupDetailTab.ALL,
+  detailTask: undefined,
+}
+
+interface CreateBackup {
+  readonly dirPath: string
+  readonly type?: EBackupType
+  /** For analytics. */
+  readonly source?: string
+  readonly shouldToast?: boolean
+}
+
+type FolderEvent = Extract<BackupEvent, { name: 'backups' }>
+
+async function reportChatPrograms(): Promise<void> {
+  const installed = Object.entries(await bridge.invoke('biz.tcInstallInfo'))
+  const names = installed.filter(([, isThere]) => isThere).map(([name]) => name)
+  appQuenta.event('local_s_s', { local_s: names.join(',') })
+}
+
+const newestFirst = (tasks: readonly BackupFolder[]) =>
+  tasks.toSorted((one, other) => other.createTime - one.createTime)
+
+/** The user's backed-up folders. The transfer engine does the work. */
+export const backupTaskModel = defineModel({
+  state: initial,
+  reducers: {
+    updateData: (state: BackupTaskState, part: Partial<BackupTaskState>) => ({ ...state, ...part }),
+    updateTasks(state: BackupTaskState, { changed, removed, running, restored, rootFid }: FolderEvent) {
+      const news = new Map(changed.map(task => [task.id, task]))
+      const known = state.tasks
+        .filter(({ id }) => !removed.includes(id))
+        .map(task => {
+          const fresh = news.get(task.id)
+          news.delete(task.id)
+          return fresh ?? task
+        })
+      return { ...state, tasks: newestFirst([...known, ...news.values()]), running, restored, rootFid }
+    },
+  },
+  effects: (store: Store<'backupTask' | 'backupPreference' | 'user' | 'preview'>) => {
+    const { dispatch } = store
+    const state = () => store.getState().backupTask
+    const update = (part: Partial<BackupTaskState>) => dispatch.backupTask.updateData(part)
+    const detail = new OpenFolder<EBackupDetailTab>({
+      getTab: () => state().detailPageTab,
+      getShown: () => state().detailTask,
+      show: detailTask => update({ detailTask }),
+      keepsEmpty: true,
+      ask: request => askEngine('backupFiles', request),
+    })
+    let joining: object | undefined
+    let hasToldSniffed = false
+    /** Folders, or files of the open one. */
+    const choice = ({ id, pid }: Pick<TaskRecord, 'id' | 'pid'>) => ({
+      ids: [id],
+      ...(pid && { folder: pid }),
+    })
+
+    function fail(result: BackupResult, shouldToast: boolean): BackupResult {
+      if (shouldToast && result.msg) toast.error(result.msg)
+      return result
+    }
+
+    return {
+      /** At the sign-in, and whenever the user's membership has changed. */
+      async restore({ uid, enableFileBackup, userInfo, memberInfo }: UserState): Promise<void> {
+        if (!uid || !enableFileBackup || !memberInfo?.member_type) return
+        const mine = {}
+        joining = mine
+        while (joining === mine) {
+          try {
+            const user = { isSVip: userInfo.isSVip === true, totalCapacity: memberInfo.total_capacity ?? 0 }
+            const { folders, ...known } = await askEngine('joinBackups', user)
+            if (joining === mine) update({ ...known, tasks: folders })
+            return
+          } catch (error) {
+            console.error('[backup] the engine does not answer yet', error)
+            await sleep(RETRY_MS)
+          }
+        }
+      },
+      cleanup(): void {
+        joining = undefined
+        detail.close()
+        update(initial)
+      },
+
+      hear(event: BackupEvent): void {
+        if (!joining) return
+        if (event.name === 'backupSniffed') {
+          update({ sniffed: event.folders })
+          if (!hasToldSniffed && reportSniffedFolders(event.folders)) {
+            hasToldSniffed = true
+            void reportChatPrograms()
+          }
+        }
+        if (event.name !== 'backups') return
+        dispatch.backupTask.updateTasks(event)
+        detail.follow(event.changed, event.removed)
+      },
+
+      async create({
+        dirPath,
+        type = 'specify',
+        source = 'update_click',
+        shouldToast = true,
+      }: CreateBackup): Promise<BackupResult> {
+        const startedAt = Date.now()
+        const result = await askEngine('createBackup', { dirPath, type, source })
+        const { backupPreference: preference } = store.getState()
+        const about = { source, preference, costMs: Date.now() - startedAt }
+        if (!result.success) {
+          reportBackupEnableFailure(result, baseName(dirPath), about)
+          return fail(result, shouldToast)
+        }
+        await dispatch.backupPreference.setBackupEnable({ type, enable: true })
+        if (result.wasThere) return result
+        reportBackupEnableSuccess(result, dirPath, about)
+        startStep(store, 'award.receiveRight')
+        return result
+      },
+
+      /** Its files stay in the drive. */
+      async removeDirTask({
+        task,
+        shouldToast = true,
+      }: {
+        readonly task: Pick<BackupFolder, 'id' | 'path' | 'backupType'>
+        readonly shouldToast?: boolean
+      }): Promise<BackupResult> {
+        const done = toast.loading('关闭中...')
+        const { tasks } = state()
+        const result = await askEngine('removeBackup', { id: task.id }).finally(done)
+        reportBackupRemove(result, task.path, state().deviceName)
+        if (!result.success) return fail(result, shouldToast)
+        const { backupType: type } = task
+        // More folders of the user's own choice may be there; the kind goes with the last of them.
+        const isLastOfKind = !tasks.some(({ id, backupType }) => backupType === type && id !== task.id)
+        if (isLastOfKind) await dispatch.backupPreference.setBackupEnable({ type, enable: false })
+        toast.success('已关闭')
+        if (tasks.length <= 1) startStep(store, 'award.recoveryRight')
+        return result
+      },
+      async removeSpecialDirTask({
+        backupType,
+        shouldToast = true,
+      }: {
+        readonly backupType: EBackupType
+        readonly shouldToast?: boolean
+      }): Promise<BackupResult> {
+        const task = state().tasks.find(task => task.backupType === backupType)
+        if (task) return dispatch.backupTask.removeDirTask({ task, shouldToast })
+        await dispatch.backupPreference.setBackupEnable({ type: backupType, enable: false })
+        const result = { success: false, backupType, msg: '未找到对应类型的备份目录' }
+        reportBackupRemove(result, '', state().deviceName)
+        return fail(result, shouldToast)
+      },
+
+      async intoDir(task: Pick<TaskRecord, 'id' | 'name' | 'nodeType'>): Promise<void> {
+        await detail.open(task)
+      },
+      async intoDirById(id: string): Promise<void> {
+        const task = state().tasks.find(task => task.id === id)
+        if (task) await detail.open(task)
+      },
+      toBack(): void {
+        detail.close()
+        update({ detailPageTab: EBackupDetailTab.ALL })
+      },
+      async updateDetailPageTab(detailPageTab: EBackupDetailTab): Promise<void> {
+        update({ detailPageTab })
+        await detail.reload()
+      },
+      /** Loads the files that came into view. */
+      showFiles: (range: { readonly from: number; readonly count: number }): Promise<void> =>
+        detail.show(range),
+
+      pauseOne: (task: TaskRecord): Promise<void> => askEngine('pauseBackup', choice(task)),
+      resumeOne(task: TaskRecord): Promise<void> {
+        // He may have bought more of it on his phone.
+        if (task.errorInfo?.code === BACKUP_DIR_CAPACITY_CODE) void dispatch.user.fetchMemberInfo()
+        return askEngine('resumeBackup', choice(task))
+      },
+      /** A failed file, until it changes. */
+      removeFile: ({ id, pid }: TaskRecord): Promise<void> =>
+        askEngine('removeBackupFiles', { folder: pid, ids: [id] }),
+    }
+  },
+})
+
+declare module '../../../store/model.ts' {
+  interface Models {
+    backupTask: typeof backupTaskModel
+  }
+}

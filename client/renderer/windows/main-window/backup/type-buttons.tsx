@@ -1,0 +1,59 @@
+import { clsx } from 'clsx'
+import { BackupTypeConfig, MAX_BACKUP_DIRS } from '#shared/backup/kinds.ts'
+import { BackupModeText, EBackupMode, entryName } from '#shared/backup/preference.ts'
+import { backupTabFirst } from '#shared/backup/trackers.ts'
+import { getIconPicture } from '../../../icons/pictures.ts'
+import { useSelector } from '../../../store/index.ts'
+import { runQuickBackup } from './actions.ts'
+import addPicture from './pictures/add.svg'
+import { QUICK_STARTS } from './quick-starts.ts'
+
+interface BackupTypeButtonsProps {
+  /** Folders that the user chose himself. */
+  readonly count: number
+  readonly onSelect: () => void
+}
+
+export function BackupTypeButtons({ count, onSelect }: BackupTypeButtonsProps) {
+  const preference = useSelector(state => state.backupPreference)
+  return (
+    <div className="backup-btn-wrap">
+      <div className="common-flex-content">
+        <button type="button" className="backup-default backup-btn" onClick={onSelect}>
+          <img src={addPicture} alt="" />
+          <span className="backup-type">
+            <span className="backup-type-title">
+              添加备份文件夹 {count}/{MAX_BACKUP_DIRS}
+            </span>
+            <span className="backup-type-method">点击添加</span>
+          </span>
+        </button>
+        {QUICK_STARTS.map(({ type, text }) => {
+          const { enable = false, setting } = preference[entryName(type)] ?? {}
+          const mode = BackupModeText[setting?.backupMode ?? EBackupMode.EAGERLY_UPDATE]
+          return (
+            <button
+              key={type}
+              type="button"
+              disabled={enable}
+              className={clsx('backup-default', enable && 'active')}
+              onClick={() => {
+                backupTabFirst.openBackupClick({ backup_type: type })
+                void runQuickBackup(type, 'webfolderupdate')
+              }}
+            >
+              <img src={getIconPicture(BackupTypeConfig[type].fileIcon)} alt="" />
+              <span className="backup-type">
+                <span className="backup-type-title">{text}</span>
+                <span className={clsx('backup-type-method', enable && 'open')}>
+                  {enable ? mode : '立即开启'}
+                </span>
+              </span>
+              <span className="status" />
+            </button>
+          )
+        })}
+      </div>
+    </div>
+  )
+}

@@ -1,0 +1,102 @@
+import { envConfig } from '#shared/env-config.ts'
+import { setUrlQuery } from '#shared/url.ts'
+import { bridge } from '../../../foundation/bridge.ts'
+import { baseParam } from './cashier-quenta.ts'
+
+/** Hosts, links and scenes of the cashier. */
+interface CashierConfig {
+  /** Sells memberships of the drive. */
+  readonly diskHost: string
+  readonly diskScene: string
+  /** Sells those for fast transfers; empty where there are none. */
+  readonly fastHost: string
+  readonly fastScene: string
+  /** Has the headers that the operator writes for some entries. */
+  readonly skelva: string
+  readonly skelvaModuleKey: string
+  readonly renewalLink: string
+  readonly membersLink: string
+  readonly paymentLink: string
+  readonly allRaiLink: string
+  readonly vemloZVIPRaiLink: {
+    readonly raiLink?: string
+    /** Leads a phone to the mobile app. */
+    readonly appLink?: string
+    readonly brandLottie?: string
+  }
+  readonly commonQueryParams: Readonly<Record<string, unknown>>
+}
+
+export type ExtraParams = Partial<Pick<CashierConfig, 'diskScene' | 'fastScene' | 'commonQueryParams'>>
+
+const HEADERS_KEY = 'vemlo-web-checkout-counter-header'
+
+const DEFAULTS: CashierConfig = {
+  diskHost: 'https://drive.vemlo.example',
+  diskScene: 'pc_main',
+  fastHost: 'https://fast.vemlo.example',
+  fastScene: 'main',
+  skelva: 'https://cms.vemlo.example/aggregation/home',
+  skelvaModuleKey: HEADERS_KEY,
+  renewalLink: 'https://pages.vemlo.example/renewal',
+  membersLink: 'https://pages.vemlo.example/members',
+  paymentLink: 'https://pages.vemlo.example/payment',
+  allRaiLink: 'https://pages.vemlo.example/rights',
+  vemloZVIPRaiLink: {
+    raiLink: 'https://pages.vemlo.example/rights',
+    appLink: 'https://pan.vemlo.example/app?entry=cashier_qrcode',
+    brandLottie: 'https://pages.vemlo.example/animations/brand.json',
+  },
+  commonQueryParams: { fr: 'pc', pr: 'VemloBrowser' },
+}
+
+const ENVIRONMENTS: Readonly<Record<string, Partial<CashierConfig>>> = {
+  daily: {
+    diskHost: 'http://drive.daily.vemlo.example',
+    fastHost: 'http://fast.daily.vemlo.example',
+    skelva: 'http://cms.daily.vemlo.example/aggregation/home',
+  },
+  pre: {
+    diskHost: 'https://drive.pre.vemlo.example',
+    fastHost: 'https://fast.pre.vemlo.example',
+    skelva: 'https://cms.pre.vemlo.example/aggregation/home',
+    skelvaModuleKey: `${HEADERS_KEY}-pre`,
+  },
+}
+
+let env = 'prod'
+let entry = 'no_entry'
+let extra: ExtraParams = {}
+
+/** As it is now: read it for each request. */
+export function getConfig(): CashierConfig & { readonly env: string; readonly entry: string } {
+  const table = { ...DEFAULTS, ...ENVIRONMENTS[env], ...(envConfig.cashier as Partial<CashierConfig>) }
+  return {
+    env,
+    entry,
+    ...table,
+    diskScene: extra.diskScene ?? table.diskScene,
+    fastScene: extra.fastScene ?? table.fastScene,
+    commonQueryParams: { ...table.commonQueryParams, ...extra.commonQueryParams },
+  }
+}
+
+export function setEnv(name = 'prod'): void {
+  env = name
+}
+
+/** Where the wish to buy arose; `logEntry` when analytics knows that place by another name. */
+export function setEntry(name: string, logEntry = name): void {
+  entry = name
+  baseParam({ entry: logEntry })
+}
+
+/** What the host of the cashier wants otherwise. An empty scene sells nothing. */
+export function setExtraParams(params: ExtraParams): void {
+  extra = { ...extra, ...params }
+}
+
+export function openNewWindowPage(link: string): void {
+  const url = setUrlQuery(link, { entry })
+  bridge.invoke('sys.openUrlWindow', { url }).catch(error => console.error('[cashier]', error))
+}

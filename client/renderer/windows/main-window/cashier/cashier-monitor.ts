@@ -1,0 +1,29 @@
+import { type MonitorFields, Reporter } from '#shared/tracking/index.ts'
+import { getUid } from '../../../foundation/identity.ts'
+import { getPageFields } from '../../../foundation/monitoring/page-fields.ts'
+import { pageSettings } from '../../../foundation/monitoring/page-settings.ts'
+
+const TRACK_CATEGORY = {
+  NET_WORK_ERROR: 100,
+  PAY_SUCCESS: 101,
+  QRCODE_STATUS: 102,
+  FREEZE: 103,
+  CHECK_ERROR: 104,
+  QRCODE_UPDATE: 105,
+  PRODUCT_LIST_DISPLAY: 106,
+} as const
+
+/** The monitoring knows the cashier by an id and a version of its own, apart from the window around it. */
+const BUSINESS = { w_bid: 'm7cashr2-v4pq9xkd', w_rel: '0.4.19' }
+
+const reporter = new Reporter()
+
+/** Reports made before are sent now. */
+export function startCashierMonitor(): void {
+  reporter.start({ ...pageSettings(), getUid, getPageFields: () => ({ ...getPageFields(), ...BUSINESS }) })
+  addEventListener('pagehide', () => void reporter.flush())
+}
+
+export function reportCashier(category: keyof typeof TRACK_CATEGORY, fields: MonitorFields): void {
+  reporter.report({ ...fields, category: TRACK_CATEGORY[category] })
+}

@@ -1,0 +1,138 @@
+import { useEffect, useEffectEvent, useRef, useState } from 'react'
+import type { ResourceMap } from '#shared/resources/groups.ts'
+import { getQueryParam } from '#shared/url.ts'
+import type { MemberInfo } from '../../../api/account.ts'
+import { BaseModal } from '../../../modals/frames.tsx'
+import { type ExtraParams, setEntry, setEnv, setExtraParams } from './cashier-config.ts'
+import { startCashierMonitor } from './cashier-monitor.ts'
+import { baseParam, type CashierSite, cashierQuenta, initQuenta } from './cashier-quenta.ts'
+import { rootStoreInstance } from './cashier-store.ts'
+import { type CashierToast, hear, type OpenRequest, type PayResult } from './page-events.ts'
+import { payTree } from './payment.ts'
+import type { CashierUser } from './user-model.ts'
+import { WebModalRoot } from './web-modal-root.tsx'
+
+export interface CashierPanelProps extends ExtraParams {
+  readonly userInfo: CashierUser
+  readonly cloudMemberInfo?: MemberInfo | undefined
+  /** "daily", "pre" or "prod". */
+  readonly env?: string
+  readonly source?: string
+  /** The user's resources, among them whether he must accept the agreement. */
+  readonly cmsDataObj?: ResourceMap | undefined
+  /** Install channel. */
+  readonly appch?: string
+  readonly entry_product?: string
+  readonly baseLogParams?: CashierSite
+  /** Tiers to show; two of the drive unless said. */
+  readonly tabTypes?: readonly string[]
+  readonly appDownloadUrl?: string
+  readonly appDownloadLottie?: string
+  readonly onBizInit?: (info: { readonly used: number }) => void
+  readonly onPayResult?: (result: PayResult & { readonly entry: string }) => void
+  readonly onClose?: (reason: string) => void
+  readonly toastHandler?: (toast: CashierToast) => void
+}
+
+/** The user shall read that he has paid. */
+const CLOSE_DELAY_MS = 300
+
+/** The cashier. It opens and closes by page events, and tells its host by them what came of it. */
+export function CashierPanel(props: CashierPanelProps) {
+  const [request, setRequest] = useState<OpenRequest>()
+  const closing = useRef<ReturnType<typeof setTimeout>>(undefined)
+
+  const show = useEffectEvent((asked: OpenRequest) => {
+    // A purchase that has just ended must not close what the user opens now.
+    clearTimeout(closing.current)
+    if (!request) begin(props, asked)
+    setRequest(asked)
+  })
+  const close = useEffectEvent((reason: string) => {
+    clearTimeout(closing.current)
+    if (!request) return
+    end()
+    setRequest(undefined)
+    props.onClose?.(reason)
+  })
+  const takeResult = useEffectEvent((result: PayResult) => {
+    props.onPayResult?.({ ...result, entry: request?.entry ?? '' })
+    if (!result.result) return
+    clearTimeout(closing.current)
+    closing.current = setTimeout(() => close('pay-success'), CLOSE_DELAY_MS)
+  })
+  const tellInited = useEffectEvent((info: { readonly used: number }) => props.onBizInit?.(info))
+  const tell = useEffectEvent((toast: CashierToast) => props.toastHandler?.(toast))
+
+  const { nickname, avatarUri } = props.userInfo
+  // Whoever is quick opens it before the host knows his name.
+  useEffect(
+    () => rootStoreInstance.dispatch.user.updateUseInfo({ nickname, avatarUri }),
+    [nickname, avatarUri],
+  )
+  // It mounts with the first wish to buy, and stays.
+  useEffect(startCashierMonitor, [])
+  useEffect(() => {
+    const endings = [
+      hear('OPEN', asked => show(asked)),
+      hear('CLOSE', reason => close(reason)),
+      hear('PAY_RESULT', result => takeResult(result)),
+      hear('BIZ_INITED', info => tellInited(info)),
+      hear('SHOW_TOAST', ({ toast }) => tell(toast)),
+      () => clearTimeout(closing.current),
+      end,
+    ]
+    return () => {
+      for (const stop of endings) stop()
+    }
+  }, [])
+
+  return (
+    <BaseModal
+      visible={request !== undefined}
+      className="pay-modal-wrap"
+      width={880}
+      footer={null}
+      closable={false}
+      destroyOnHidden
+      onCancel={() => close('header_close')}
+    >
+      <WebModalRoot />
+    </BaseModal>
+  )
+}
+
+/** Everything that an opening needs, before its first drawing. */
+function begin(
+  props: CashierPanelProps,
+  { entry, logEntry, entry_source = '', source, tabOrder }: OpenRequest,
+) {
+  const { cloudMemberInfo, diskScene, fastScene, commonQueryParams, tabTypes } = props
+  const { app, user } = rootStoreInstance.dispatch
+  setExtraParams({ diskScene, fastScene, commonQueryParams })
+  initQuenta(props.baseLogParams)
+  baseParam({ entry_source })
+  setEntry(entry, logEntry)
+  setEnv(getQueryParam('env') === 'daily' ? 'daily' : props.env)
+  if (tabTypes) app.setTabListByType(tabTypes)
+  app.putFirst(tabOrder ?? [])
+  app.SET_STATE({
+    appDownloadUrl: props.appDownloadUrl,
+    appDownloadLottie: props.appDownloadLottie,
+    entry_product: props.entry_product ?? 'drive',
+  })
+  app.setAgreementSwitch({ appch: props.appch ?? '', resources: props.cmsDataObj })
+  user.updateUseInfo({ source: source ?? props.source, entry_source })
+  if (cloudMemberInfo) user.SET_STATE({ memberInfo: cloudMemberInfo })
+  app.onAppOpen()
+  void app.init()
+  void app.initCustomHeaderConfigs()
+  cashierQuenta.pageView()
+  cashierQuenta.exposure('vip_center_show', { c: 'vip_center', d: 'show' })
+}
+
+function end(): void {
+  payTree.clean()
+  setEntry('')
+  rootStoreInstance.dispatch.app.onAppClose()
+}

@@ -1,0 +1,26 @@
+import { useStore } from 'zustand'
+import { createStore } from '../../../store/create-store.ts'
+import type { StateOf, StoreOf } from '../../../store/model.ts'
+import { appModel } from './app-model.ts'
+import { productModel } from './product-model.ts'
+import { userModel } from './user-model.ts'
+
+interface CashierModels {
+  readonly app: typeof appModel
+  readonly product: typeof productModel
+  readonly user: typeof userModel
+}
+/** The cashier keeps its state to itself: it outlives the panel, so that the next opening shows products at once. */
+export type CashierStore = StoreOf<CashierModels>
+type CashierState = StateOf<CashierModels>
+
+export const rootStoreInstance: CashierStore = createStore({
+  app: appModel,
+  product: productModel,
+  user: userModel,
+})
+
+/** What a component reads. Pick what is there. */
+export function useCashier<Value>(select: (state: CashierState) => Value): Value {
+  return useStore(rootStoreInstance, select)
+}

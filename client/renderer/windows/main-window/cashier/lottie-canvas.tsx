@@ -1,0 +1,69 @@
+import { useEffect, useRef, useState } from 'react'
+import type { LottieView } from '../../../animation-player/index.ts'
+import { getConfig } from './cashier-config.ts'
+import brandPicture from './pictures/brand.svg'
+
+/** The player is large, and few open the box that needs it. */
+const preloadLottie = () => import('../../../animation-player/index.ts')
+
+/** The animation of the mobile app. */
+export function VemloLottie({ lottieUrl }: { readonly lottieUrl?: string | undefined }) {
+  const url = lottieUrl ?? getConfig().vemloZVIPRaiLink.brandLottie
+  return <LottieCanvas poster={brandPicture} jsonUrl={url} width={180} height={200} />
+}
+
+interface LottieCanvasProps {
+  /** Its first frame: it stays where the animation can't be played. */
+  readonly poster: string
+  readonly jsonUrl?: string | undefined
+  readonly width: number
+  readonly height: number
+}
+
+function LottieCanvas({ poster, jsonUrl, width, height }: LottieCanvasProps) {
+  const canvas = useRef<HTMLCanvasElement>(null)
+  const [isPlaying, setPlaying] = useState(false)
+
+  useEffect(() => {
+    let view: LottieView | undefined
+    let isGone = false
+    async function play(path: string) {
+      const { loadAnimation } = await preloadLottie()
+      if (isGone) return
+      view = loadAnimation({
+        view: canvas.current!,
+        path,
+        transparent: true,
+        antialias: true,
+        infinite: true,
+        // The windows have nothing better, and software that draws for it would take five times the work.
+        forceCanvas: true,
+      })
+      view
+        .on('success', ({ animate }: LottieView) => {
+          console.info('lottie-success')
+          if (animate.isImagesLoaded) setPlaying(true)
+          else animate.once('ImageReady', () => setPlaying(true))
+        })
+        .on('error', error => {
+          console.warn('[lottie] load-error !', error)
+          setPlaying(false)
+        })
+    }
+    if (jsonUrl) play(jsonUrl).catch(error => console.warn('[lottie] loadAnimation err!!', error))
+    return () => {
+      isGone = true
+      view?.destroy()
+      setPlaying(false)
+    }
+  }, [jsonUrl])
+
+  return (
+    <div
+      className="lottie-canvas"
+      style={{ width, height, ...(!isPlaying && { backgroundImage: `url("${poster}")` }) }}
+    >
+      <canvas ref={canvas} style={{ width, height, visibility: isPlaying ? 'visible' : 'hidden' }} />
+    </div>
+  )
+}

@@ -1,0 +1,49 @@
+import { formatTimestamp } from '#shared/formats/times.ts'
+import type { ClientVersionConfig } from '../../../api/client-config.ts'
+import { keepText } from '../../../foundation/keep-text.ts'
+
+const SHOWS = 'UpgradeAlertModal'
+
+/** A newer client, as the service tells of it. */
+export interface NewVersion {
+  readonly version: string
+  readonly lines: readonly string[]
+  readonly picture: string
+  readonly address: string
+}
+
+/** What there is to tell on a system: "windows", "mac_arm64", "others" … */
+export function newVersionFor(config: ClientVersionConfig, system: string): NewVersion | undefined {
+  const alert = config.upgradeAlertModal.find(alert => alert?.system === system)
+  const dmg = system === 'mac_arm64' ? config.macArm64DmgUrl : config.macDmgUrl
+  const address = system.startsWith('mac_') ? dmg : config.winInstallerUrl
+  if (!alert || !address) return undefined
+  const lines = String(alert.descText ?? '')
+    .split(/\r?\n/)
+    .map(line => line.trim())
+  return { version: config.version, lines: lines.filter(Boolean), picture: alert.bgImg, address }
+}
+
+export const isOlder = (one: string, other: string) => one.localeCompare(other, 'en', { numeric: true }) < 0
+
+/** The client is one that shall be replaced, and its user hasn't been told often enough today. */
+export function isAlertDue(config: ClientVersionConfig, client: string): boolean {
+  const { version, needUpgradeVersion, maxAlertTimes = 1 } = config
+  if (!client || !needUpgradeVersion || !isOlder(client, version) || isOlder(needUpgradeVersion, client)) {
+    return false
+  }
+  return countOfToday(version) < maxAlertTimes
+}
+
+export function countAlert(version: string): number {
+  const count = countOfToday(version) + 1
+  keepText(SHOWS, `${today()}:${version}:${count}`)
+  return count
+}
+
+function countOfToday(version: string): number {
+  const [day, told, count] = (localStorage.getItem(SHOWS) ?? '').split(':')
+  return day === today() && told === version ? Number(count) || 0 : 0
+}
+
+const today = () => formatTimestamp(Date.now(), 'YYYYMMDD')

@@ -1,0 +1,144 @@
+import { type CustomMonitor, EDriveErrorCode } from '#shared/enumeration.ts'
+import { getErrTextInMessage } from '#shared/errors/error-text.ts'
+import { quotedShortName } from '#shared/formats/texts.ts'
+import { rendererTracker } from '#shared/tracking/index.ts'
+import type { DriveFile } from '../../../api/drive-file.ts'
+import { getSortedFileList } from '../../../api/files.ts'
+import { toast } from '../../../foundation/toast.ts'
+import { dispatch, store } from '../../../store/index.ts'
+import { isFolder } from '../../../store/lists/file-kinds.ts'
+
+export interface MoveTarget {
+  readonly fid: string
+  readonly name: string
+}
+
+/** What stays where it is: its name is taken in the other folder, or it is a folder that the service has made. */
+interface Left {
+  readonly taken: readonly DriveFile[]
+  readonly fixed: readonly DriveFile[]
+}
+
+const NOTHING: Left = { taken: [], fixed: [] }
+const PAGE_SIZE = 500
+
+/**
+ * Moves files into a folder and tells the user how it went. What can't go there stays where it is and stays chosen; all
+ * others go. Answers whether any went.
+ */
+export async function moveFilesTo(
+  files: readonly DriveFile[],
+  target: MoveTarget,
+  about: (typeof CustomMonitor)['mainMove' | 'dragToMove'],
+): Promise<boolean> {
+  const monitor = rendererTracker.Monitor(about)
+  const endLoading = toast.loading('文件移动中')
+  try {
+    const left = await moveWhatFits(files, target.fid)
+    const staying = [...left.taken, ...left.fixed]
+    const moved = files.length - staying.length
+    endLoading()
+    if (staying.length === 0) toast.success(`已移动到${quotedShortName(target.name)}`)
+    else {
+      keepChosen(staying, files)
+      toast.error(textOfLeft(left, moved, target))
+    }
+    monitor.success({ msg: '移动成功', c1: moved, c2: staying.length })
+    return moved > 0
+  } catch (error: any) {
+    endLoading()
+    toast.error(textOf(error))
+    monitor.fail({ msg: '移动失败', c1: error?.code ?? '' })
+    return false
+  }
+}
+
+/** The service moves all or none and doesn't say which it refuses. */
+async function moveWhatFits(files: readonly DriveFile[], targetFid: string): Promise<Left> {
+  const move = (some: readonly DriveFile[]) => {
+    const fids = new Set(some.map(({ fid }) => fid))
+    const others = chosenKeys().filter(key => !fids.has(key))
+    const moving = dispatch.file.move({ fids: [...fids], targetFid })
+    // With the moved rows the list forgets its selection, and by now that may be another one.
+    if (others.length > 0) dispatch.file.changeListFile({ selectedRowKeys: others })
+    return moving
+  }
+  try {
+    await move(files)
+    return NOTHING
+  } catch (error: any) {
+    if (isOfFixed(error) && files.length > 1) return moveApart(files, targetFid)
+    if (error?.code !== EDriveErrorCode.EXIST_NAME_FILE) throw error
+    const taken = await namesIn(targetFid)
+    // Found by a search, two of them may also have the same name.
+    const fitting = files.filter(({ file_name = '' }) => !taken.has(file_name) && taken.add(file_name))
+    if (fitting.length === files.length) throw error
+    if (fitting.length > 0) await move(fitting)
+    return { ...NOTHING, taken: files.filter(file => !fitting.includes(file)) }
+  }
+}
+
+const isOfFixed = (error: any) => error?.code === EDriveErrorCode.MOVE_FILE_UNIVERSITY_FAIL
+
+/** Only folders can be fixed: they are asked for one by one. */
+async function moveApart(files: readonly DriveFile[], targetFid: string): Promise<Left> {
+  const plain = files.filter(file => !isFolder(file))
+  let left = plain.length > 0 ? await moveWhatFits(plain, targetFid) : NOTHING
+  for (const folder of files.filter(isFolder)) {
+    const { taken, fixed } = await moveWhatFits([folder], targetFid).catch(error => {
+      if (!isOfFixed(error)) throw error
+      return { taken: [], fixed: [folder] }
+    })
+    left = { taken: [...left.taken, ...taken], fixed: [...left.fixed, ...fixed] }
+  }
+  return left
+}
+
+async function namesIn(folder: string): Promise<Set<string>> {
+  const names = new Set<string>()
+  for (let page = 1; ; page++) {
+    const { data } = await getSortedFileList({ parentDirFid: folder, page, size: PAGE_SIZE, sort: [] })
+    for (const { file_name = '' } of data.list) names.add(file_name)
+    if (data.list.length < PAGE_SIZE) return names
+  }
+}
+
+function chosenKeys(): readonly string[] {
+  const { file } = store.getState()
+  return file[file.listType].selectedRowKeys
+}
+
+function keepChosen(staying: readonly DriveFile[], files: readonly DriveFile[]): void {
+  const asked = new Set(files.map(({ fid }) => fid))
+  // Whoever has chosen others meanwhile is about to do something with them.
+  if (chosenKeys().some(key => !asked.has(key))) return
+  const { file } = store.getState()
+  const left = new Set(staying.map(({ fid }) => fid))
+  const selectedRowKeys = file[file.listType].list.map(({ fid }) => fid).filter(fid => left.has(fid))
+  if (selectedRowKeys.length > 0) dispatch.file.changeListFile({ selectedRowKeys })
+}
+
+function textOfLeft({ taken, fixed }: Left, moved: number, { name }: MoveTarget): string {
+  const which = (files: readonly DriveFile[]) =>
+    `${quotedShortName(files[0]!.file_name ?? '')}${files.length > 1 ? `等 ${files.length} 项` : ''}`
+  return [
+    taken.length > 0 && `${quotedShortName(name)}中已有同名文件，${which(taken)}未移动`,
+    fixed.length > 0 && `${which(fixed)}暂不支持移动`,
+    moved > 0 && `其余 ${moved} 项已移动`,
+  ]
+    .filter(Boolean)
+    .join('，')
+}
+
+function textOf(error: any): string {
+  switch (error?.code) {
+    case EDriveErrorCode.MOVE_FILE_FAIL:
+      return getErrTextInMessage('移动失败，请稍后重试', error.message)
+    case EDriveErrorCode.MOVE_FILE_UNIVERSITY_FAIL:
+      return '该文件夹暂不支持移动'
+    case EDriveErrorCode.EXIST_NAME_FILE:
+      return '目标文件夹中已有同名文件，未移动'
+    default:
+      return '文件移动失败，请重试'
+  }
+}

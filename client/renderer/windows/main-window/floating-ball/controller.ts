@@ -1,0 +1,60 @@
+import { envConfig } from '#shared/env-config.ts'
+import { shell } from '#shell/page'
+import { bridge } from '../../../foundation/bridge.ts'
+import { store } from '../../../store/index.ts'
+import type { UserState } from '../../../store/user/user-model.ts'
+
+/** The files come first; without them the ball waits this long. */
+const LONGEST_WAIT_MS = 5000
+
+/** Decides when the ball is there: for a signed-in user whose membership is known, while his switch is on. */
+export const floatingWindowController = {
+  inited: false,
+  enable: true,
+
+  open(user: UserState | undefined): void {
+    if (this.inited || !this.enable) return
+    if (!user?.uid || !user.memberInfo?.member_type || !envConfig.enableFloatWindow) return
+    // Nobody sees it, and it would only take time.
+    if (!shell.startRecord['abilities']?.visibleWindows) return
+    this.inited = true
+    const { isSVip = false } = user.userInfo
+    const opening = firstListDrawn().then(async () => {
+      if (this.inited) await bridge.invoke('sys.openFloatingWindow', { isSVip })
+    })
+    opening.catch(error => {
+      console.error('[floating]', error)
+      this.inited = false
+    })
+  },
+
+  close(): void {
+    this.inited = false
+    bridge.invoke('sys.closeWindow', { name: 'floating' }).catch(error => console.error('[floating]', error))
+  },
+
+  updateEnable(enabled: boolean): void {
+    this.enable = enabled
+    if (enabled) this.open(store.getState().user)
+    else this.close()
+  },
+}
+
+async function firstListDrawn(): Promise<void> {
+  const hasList = () =>
+    Object.values(store.getState().file).some(list => (list as { firstFetched?: boolean })?.firstFetched)
+  await new Promise<void>(done => {
+    const timer = setTimeout(end, LONGEST_WAIT_MS)
+    const off = store.subscribe(look)
+    function look() {
+      if (hasList()) end()
+    }
+    function end() {
+      clearTimeout(timer)
+      off()
+      done()
+    }
+    look()
+  })
+  await new Promise(done => requestIdleCallback(done, { timeout: LONGEST_WAIT_MS }))
+}

@@ -1,0 +1,118 @@
+import { Button } from 'antd'
+import { type ReactNode, useEffect, useState } from 'react'
+import type { ResourceItem } from '#shared/resources/groups.ts'
+import { shell } from '#shell/page'
+import { readJsonStorage, UID_NEWPEOPLE_GUIDE_STATE } from '../../../foundation/local-storage.ts'
+import { modalBus } from '../../../foundation/modal-bus.ts'
+import { dispatch, useSelector, useShallow } from '../../../store/index.ts'
+import { handleGuideAction } from '../activities/activity-action.ts'
+import { GuidePopover, type GuidePopoverProps, IconClose } from './guide-popover.tsx'
+
+interface GuideItem extends ResourceItem {
+  readonly activity_key?: string
+  readonly key?: string
+  readonly title?: string
+  readonly subtitle_data?: readonly { readonly subtitle: string }[]
+  readonly img?: string
+  readonly width?: number
+  readonly height?: number
+  /** What its button does; without one it has none. */
+  readonly action_type?: string
+}
+
+interface NewUserGuideProps extends Pick<GuidePopoverProps, 'placement' | 'align' | 'overlayClassName'> {
+  /** The control that the service's guides call by this name. */
+  readonly name: string
+  /** The user follows the guide's button. */
+  readonly onFollow?: () => void
+  readonly children: ReactNode
+}
+
+/** Until somebody has closed one of the guides for new users on this machine. */
+function guidesNewPeople(): boolean {
+  return Object.keys(readJsonStorage(UID_NEWPEOPLE_GUIDE_STATE, true)).length === 0
+}
+
+/** Puts the guide that the service has for a control at that control. */
+export function NewUserGuide({
+  name,
+  overlayClassName = 'guide-container',
+  onFollow,
+  children,
+  ...place
+}: NewUserGuideProps) {
+  const { guideList, newPeopleGuideList } = useSelector(
+    useShallow(({ user }) => ({ guideList: user.guideList, newPeopleGuideList: user.newPeopleGuideList })),
+  )
+  const [chosen, setChosen] = useState<{ list: readonly GuideItem[]; isNewPeople: boolean }>()
+  const hasGuides = guideList.length + newPeopleGuideList.length > 0
+
+  // biome-ignore lint/correctness/useExhaustiveDependencies: the same guides are fetched again every hour.
+  useEffect(() => {
+    if (!hasGuides) return
+    const isNewPeople = guidesNewPeople()
+    setChosen({ list: isNewPeople ? newPeopleGuideList : guideList, isNewPeople })
+    modalBus.emit('open', { name: isNewPeople ? 'newpeoplleend' : 'ordinaryGuide' })
+  }, [guideList.length, newPeopleGuideList.length])
+
+  const items = chosen?.list.filter(({ activity_key }) => activity_key === name) ?? []
+  if (!chosen || !items[0]) return children
+  return (
+    <GuidePopover
+      {...place}
+      name={name}
+      bizLevel={chosen.list.indexOf(items[0])}
+      info={items[0]}
+      isNewPeople={chosen.isNewPeople}
+      overlayClassName={overlayClassName}
+      content={
+        <>
+          <IconClose className="close-btn" onClick={() => void dispatch.popover.closePop({ name })} />
+          {items.map(item => (
+            <GuideText key={item.key} item={item} />
+          ))}
+          {items[0].action_type && (
+            <Button
+              type="primary"
+              block
+              className="guide-container-btn"
+              onClick={async event => {
+                event.stopPropagation()
+                onFollow?.()
+                await dispatch.popover.closePop({ name })
+                handleGuideAction(items[0]!)
+              }}
+            >
+              立即体验
+            </Button>
+          )}
+        </>
+      }
+    >
+      {children}
+    </GuidePopover>
+  )
+}
+
+export function GuideText({ item }: { item: GuideItem }) {
+  const { title, subtitle_data = [], img, width, height } = item
+  return (
+    <>
+      <h4 className="guide-container-title">{title}</h4>
+      <ul className="guide-container-desc">
+        {subtitle_data.map(({ subtitle }) => (
+          <li key={subtitle}>{subtitle}</li>
+        ))}
+      </ul>
+      {img && (
+        <img
+          className="guide-container-image"
+          src={shell.pictureUrl(img)}
+          width={width}
+          height={height}
+          alt=""
+        />
+      )}
+    </>
+  )
+}

@@ -1,0 +1,155 @@
+import { CustomMonitor, EDriveErrorCode } from '#shared/enumeration.ts'
+import { quotedName } from '#shared/formats/texts.ts'
+import { timestampName } from '#shared/formats/times.ts'
+import { appQuenta, type QuentaFields, rendererTracker } from '#shared/tracking/index.ts'
+import type { DriveFile } from '../../../api/drive-file.ts'
+import { toast } from '../../../foundation/toast.ts'
+import { confirm } from '../../../modals/confirm.ts'
+import { fileListBus } from '../../../store/buses.ts'
+import { dispatch, store } from '../../../store/index.ts'
+import { provideFileActions } from '../../../store/lists/file-actions.ts'
+import { getHashPath, parseListPath } from '../../../store/lists/list-route.ts'
+
+/** "failed": the files are still there. */
+type DeleteOutcome = 'deleted' | 'cancel' | 'failed'
+
+/** How long the recycle bin keeps the user's files, in days. */
+export function getRecycleDays(): number {
+  const { userInfo, memberInfo } = store.getState().user
+  const days = memberInfo?.deep_recycle_stat
+  if (userInfo.isZVip) return days?.recycle_zvip_serve_days ?? 60
+  if (userInfo.isSVip) return days?.recycle_svip_serve_days ?? 30
+  return days?.recycle_normal_serve_days ?? 10
+}
+
+const askBeforeDelete = (count: number, name?: string) =>
+  confirm({
+    title: '提示',
+    content: name ? `确认删除${quotedName(name)}？` : `确认删除已选的 ${count} 项？`,
+    desc: `${getRecycleDays()}天内可在回收站中找回文件，已删除文件不占用网盘空间`,
+    confirmText: '确认删除',
+    confirmBtnStyle: { width: 88 },
+  })
+
+/** Into the recycle bin, after a question. */
+export async function confirmAndDeleteFiles(
+  fids: readonly string[],
+  { source = '', name }: { readonly source?: string; readonly name?: string | undefined } = {},
+  trackParams: QuentaFields = {},
+): Promise<DeleteOutcome> {
+  const monitor = rendererTracker.Monitor(CustomMonitor.mainDelete, { forceNew: true })
+  appQuenta.click('function_del', { c: 'function', d: 'del', source, ...trackParams })
+  if (!(await askBeforeDelete(fids.length, name))) {
+    monitor.success({ msg: '删除操作取消' })
+    return 'cancel'
+  }
+  const endLoading = toast.loading('删除中...')
+  try {
+    await dispatch.file.del({ fids })
+  } catch (error: any) {
+    endLoading()
+    return tellDeleteFailure(error?.code)
+  }
+  endLoading()
+  fileListBus.emit('DEL_SUCCESS', { fids })
+  toast.success('删除成功')
+  monitor.success({ msg: '删除成功' })
+  return 'deleted'
+
+  function tellDeleteFailure(code: unknown): DeleteOutcome {
+    if (code === EDriveErrorCode.DELETE_SUCCESS_FILE_RETRY) {
+      toast.error('文件已经删除，请稍后重试')
+      return 'deleted'
+    }
+    toast.error(code === EDriveErrorCode.NOT_EXIST_FILE ? '文件不存在，删除失败' : '删除失败，请重试')
+    monitor.fail({ msg: '删除失败', c1: code, c2: fids.join(',') })
+    return 'failed'
+  }
+}
+
+provideFileActions({ confirmAndDeleteFiles })
+
+/** Characters that no system takes in a name, and "%", which addresses use. */
+const ILLEGAL_IN_NAMES = /[\\:<>|*?,/%]/
+
+const RENAME_FAILURES: Readonly<Record<string | number, string>> = {
+  [EDriveErrorCode.ILLEGAL_TEXT]: '文件名称违规，请重新输入',
+  [EDriveErrorCode.ILLEGAL_FILE]: '文件无法重命名',
+  [EDriveErrorCode.NOT_EXIST_FILE]: '文件不存在，重命名失败',
+  [EDriveErrorCode.EXIST_NAME_FILE]: '存在同名文件，命名失败',
+  [EDriveErrorCode.UNIVERSITY_LINK_RENAME]: '该文件夹暂不支持改名',
+}
+
+const NO_NAME_HELPS: readonly unknown[] = [
+  EDriveErrorCode.ILLEGAL_FILE,
+  EDriveErrorCode.NOT_EXIST_FILE,
+  EDriveErrorCode.UNIVERSITY_LINK_RENAME,
+]
+
+/** False when the name can't be taken as it is, and the user has been told why. */
+export function checkFileName(name: string, isFolder = true): boolean {
+  const monitor = rendererTracker.Monitor(CustomMonitor.mainRename)
+  if (name.trim() === '') {
+    monitor.fail({ msg: '重命名名称不合规', c1: 'filename_notexist' })
+    toast.error(`${isFolder ? '文件夹' : '文件'}名称不能为空，请输入名称`)
+    return false
+  }
+  if (ILLEGAL_IN_NAMES.test(name)) {
+    monitor.fail({ msg: '重命名名称不合规', c1: 'illegal_symbol' })
+    toast.error('文件名不能包含字符：\\  :  < > | *  ?  ,  / % 等')
+    return false
+  }
+  return true
+}
+
+/** Folders whose first name is ours. */
+const unnamed = new Set<string>()
+
+/** False when another name may do, or the same one a moment later. */
+export async function renameFile({ fid }: DriveFile, fileName: string): Promise<boolean> {
+  const monitor = rendererTracker.Monitor(CustomMonitor.mainRename)
+  try {
+    await dispatch.file.rename({ fid, fileName })
+    toast.success(unnamed.delete(fid) ? '新建文件夹成功' : '重命名成功')
+    monitor.success({ msg: '重命名成功' })
+    return true
+  } catch (error: any) {
+    toast.error(RENAME_FAILURES[error?.code] ?? '重命名失败，请重试')
+    monitor.fail({ msg: '重命名失败', c1: error?.code })
+    return NO_NAME_HELPS.includes(error?.code)
+  }
+}
+
+/** A second click while the service is slow asks for no second folder. */
+let isCreating = false
+
+/** In the open folder, with its name ready to be changed. */
+export async function createNewFolder({ source = '' }: { readonly source?: string } = {}): Promise<void> {
+  const monitor = rendererTracker.Monitor(CustomMonitor.mainCreateFolder, { forceNew: true })
+  appQuenta.click('add_newfolder', { c: 'add', d: 'newfolder', source })
+  const { loading, editingRowKey } = store.getState().file.all
+  if (loading || isCreating) return
+  if (editingRowKey) {
+    dispatch.file.changeListFile({ listType: 'all', isAwaitCreateFolder: true })
+    return
+  }
+  const parentFid = parseListPath(getHashPath()).fid
+  isCreating = true
+  try {
+    const { data } = await dispatch.file.createFolder({ parentFid, fileName: timestampName('新建文件夹') })
+    unnamed.add(data.fid)
+    // Whoever has gone elsewhere meanwhile edits nothing there, and who writes another name isn't torn away from it.
+    const { listType, all } = store.getState().file
+    if (listType === 'all' && all.place === parentFid && !all.editingRowKey) {
+      dispatch.file.changeListFile({ listType: 'all', editingRowKey: data.fid })
+    }
+    appQuenta.event('folder_success', {})
+    fileListBus.emit('SET_SCROLL_TOP', 0)
+    monitor.success({ msg: '文件夹创建成功' })
+  } catch (error: any) {
+    toast.error(error?.tips || '新建文件夹失败，请重试')
+    monitor.fail({ msg: '文件夹创建失败', c1: error?.code })
+  } finally {
+    isCreating = false
+  }
+}

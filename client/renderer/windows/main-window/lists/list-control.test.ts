@@ -1,0 +1,136 @@
+import { afterEach, beforeEach, expect, it, vi } from 'vitest'
+import { configureRequests } from '#shared/request/index.ts'
+import type { DriveFile } from '../../../api/drive-file.ts'
+import { store } from '../../../store/index.ts'
+import { install } from '../capability.ts'
+import { recordOperations } from '../recent/record-operations.ts'
+import { ListControl } from './list-control.ts'
+import type { ListDescription } from './list-description.ts'
+import { operations } from './operations.ts'
+
+const ENTRIES = 250
+/** Pages that the service doesn't give. */
+let failing: readonly number[]
+/** Called before each page. */
+let onPage: (page: number) => unknown
+let taken: readonly string[] | undefined
+
+const description: ListDescription = {
+  listType: 'video',
+  request: () => ({}),
+  columns: [],
+  hoverMenu: [],
+  contextMenu: [],
+  renderEmpty: () => null,
+}
+const take = ({ files }: { readonly files: readonly DriveFile[] }) => {
+  taken = files.map(({ fid }) => fid)
+}
+const listOf = (more: Partial<ListDescription> = {}) =>
+  new ListControl(
+    { ...description, ...more },
+    '',
+    {},
+    {
+      down: { run: take },
+      open: { takesRows: true, run: take },
+    },
+  )
+const selected = () => store.getState().file.video.selectedRowKeys.length
+
+beforeEach(async () => {
+  for (const level of ['log', 'warn', 'error'] as const) vi.spyOn(console, level).mockImplementation(() => {})
+  failing = []
+  onPage = () => {}
+  taken = undefined
+  const request = async ({ url }: { url: string }) => {
+    const query = new URL(url).searchParams
+    const page = Number(query.get('_page'))
+    await onPage(page)
+    const list = Array.from({ length: Math.min(100, ENTRIES - (page - 1) * 100) }, (_, n) => ({
+      fid: `${(page - 1) * 100 + n}`,
+    }))
+    const reply = failing.includes(page)
+      ? { code: 31001 }
+      : { code: 0, data: { list }, metadata: { _total: ENTRIES } }
+    return { status: 200, headers: {}, body: new TextEncoder().encode(JSON.stringify(reply)) }
+  }
+  configureRequests({ platform: 'linux', http: { request } })
+  store.dispatch.file.showList({ listType: 'video', sort: [] })
+  await listOf().load()
+})
+afterEach(() => vi.restoreAllMocks())
+
+it('a command for all waits until the whole list is there', async () => {
+  const list = listOf()
+  const seen: number[] = []
+  onPage = () => void seen.push(selected())
+  list.selectAll()
+  await list.operate('down', { source: 'toolbar' })
+  expect([taken?.length, selected(), seen]).toEqual([ENTRIES, ENTRIES, [100, 200]])
+})
+
+it.each([
+  { why: 'a page fails', failingPages: [3], left: 0 },
+  { why: 'the user chooses something else', during: (list: ListControl) => list.select(['7']), left: 1 },
+  { why: 'the user clears the box', during: (list: ListControl) => list.toggleAll(), left: 0 },
+])('nothing is done with a part of the list when $why', async ({ failingPages = [], during, left }) => {
+  const list = listOf()
+  failing = failingPages
+  onPage = page => page === 3 && during?.(list)
+  list.toggleAll()
+  await list.operate('down', { source: 'toolbar' })
+  expect([taken, selected()]).toEqual([undefined, left])
+})
+
+it('of a history only what is loaded is chosen', async () => {
+  const list = listOf({ isEndless: true })
+  list.selectAll()
+  await list.operate('down', { source: 'toolbar' })
+  expect(taken).toHaveLength(100)
+})
+
+it('commands get all files that a row stands for; what opens it gets the row', async () => {
+  const gather = async (rows: readonly DriveFile[]) =>
+    rows.flatMap(({ fid }) => [{ fid }, { fid: `${fid}b` }])
+  const list = listOf({ gather })
+  list.select(['0'])
+  await list.operate('down', { source: 'menu' })
+  expect(taken).toEqual(['0', '0b'])
+  await list.operate('open', { source: 'menu' })
+  expect(taken).toEqual(['0'])
+  taken = undefined
+  await listOf({ gather: async () => undefined }).operate('down', { source: 'menu' })
+  expect(taken).toBeUndefined()
+})
+
+it('what was slow to be done in a folder leaves the one that is open by then alone', async () => {
+  const all = { ...description, listType: 'all' } as const
+  const list = new ListControl(all, 'left', { fid: 'left' }, {})
+  store.dispatch.file.showList({ listType: 'all', sort: [] })
+  await store.dispatch.file.loadTableFiles({ listType: 'all', fid: 'left' })
+  await operations.history!.run({ files: [{ fid: '1' }], list, source: 'menu' })
+  await store.dispatch.file.loadTableFiles({ listType: 'all', fid: 'open' })
+  const { file, modal } = store.getState()
+  modal.modals.find(({ name }) => name === 'version_history')?.modalProps['onRestored']()
+  expect(store.getState().file).toBe(file)
+})
+
+it.each(['down', 'share'] as const)(
+  '%s is carried out once, though it is given again while the files behind a row are on their way',
+  async key => {
+    const gathered = Promise.withResolvers<readonly DriveFile[]>()
+    let runs = 0
+    const operation = { run: () => void runs++ }
+    install([{ operations: { share: operation } }])
+    const records = { ...description, operations: recordOperations, gather: () => gathered.promise }
+    const list = new ListControl(records, '', {}, { down: operation })
+    const files = [{ fid: '1' }]
+    const commands = [1, 2].map(() => list.operate(key, { files, source: 'menu' }))
+    gathered.resolve(files)
+    await Promise.all(commands)
+    expect(runs).toBe(1)
+    await list.operate(key, { files, source: 'menu' })
+    expect(runs).toBe(2)
+  },
+)

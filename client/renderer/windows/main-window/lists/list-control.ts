@@ -1,0 +1,365 @@
+import { CustomMonitor } from '#shared/enumeration.ts'
+import { EListType, type MenuCommand } from '#shared/navigation/lists.ts'
+import { appQuenta, rendererTracker, trackClickFile } from '#shared/tracking/index.ts'
+import type { DriveFile } from '../../../api/drive-file.ts'
+import { toast } from '../../../foundation/toast.ts'
+import { dispatch, store } from '../../../store/index.ts'
+import type { ListChange } from '../../../store/lists/file-model-state.ts'
+import type { ListState } from '../../../store/lists/list-state.ts'
+import { saveSortChoice, toListSort } from '../../../store/lists/list-view-settings.ts'
+import { createNewFolder } from './file-actions.ts'
+import type { ListDescription, ListRequest, SortOrder } from './list-description.ts'
+import type { Operation, Operations } from './operations.ts'
+import {
+  clickRow,
+  isAdding,
+  type Modifiers,
+  moveCursor,
+  NOTHING_SELECTED,
+  type Selection,
+} from './selection.ts'
+
+/** How often other loads may overtake the pages of a selection of all. */
+const MOST_FRUITLESS = 20
+
+/** Where a command was given: "list" (a row's own icons), "menu", "toolbar", "keyboard". */
+export type CommandSource = 'list' | 'menu' | 'toolbar' | 'keyboard' | (string & {})
+
+interface OperateOptions {
+  /** The selected files unless said. */
+  readonly files?: readonly DriveFile[]
+  readonly source: CommandSource
+}
+
+/**
+ * What the user does with one list. It lives as long as its address is open, and reads the store when it is asked:
+ * components hand its functions on without being drawn anew. Once the store holds another list, it has no rows.
+ */
+export class ListControl {
+  readonly description: ListDescription
+  /** What its rows belong to: a folder, a search text. */
+  readonly place: string
+  private readonly request: ListRequest
+  private readonly operations: Operations
+  /** All was chosen, and the missing pages are on their way. */
+  private rest: Promise<boolean> | undefined
+  private choices = 0
+  /** Commands whose files are on their way. */
+  private readonly gathering = new Set<string>()
+  private refused: { readonly fid: string; readonly name: string } | undefined
+  private anchor = ''
+  private cursor = ''
+  /** The view on screen brings a row into sight. */
+  reveal: (index: number) => void = () => {}
+  /** Cards side by side; the arrow keys go by it. */
+  perLine = 1
+  /** From a row to the one above or below it, where lines end early. */
+  lineStep?: ((index: number, direction: 1 | -1) => number) | undefined
+
+  /** `operations`: what can be done with files of any list. */
+  constructor(description: ListDescription, place: string, request: ListRequest, operations: Operations) {
+    this.operations = operations
+    this.description = description
+    this.place = place
+    this.request = request
+  }
+
+  /** Undefined when the store holds another list or folder by now. */
+  get state(): ListState | undefined {
+    const { file } = store.getState()
+    const { listType } = this.description
+    return file.listType === listType && file[listType].place === this.place ? file[listType] : undefined
+  }
+
+  get rows(): readonly DriveFile[] {
+    const { state } = this
+    return state ? (this.description.arrange?.(state) ?? state.list) : []
+  }
+
+  readonly keyOf = (record: DriveFile) => this.description.rowKey?.(record) ?? record.fid
+
+  get keys(): readonly string[] {
+    return this.rows.map(this.keyOf)
+  }
+
+  /** In the order of the list. */
+  get selected(): readonly DriveFile[] {
+    const keys = new Set(this.state?.selectedRowKeys)
+    if (keys.size === 0) return []
+    return this.rows.filter(record => {
+      const parts = this.partsOf(record)
+      // What is made of others stands for them.
+      return parts.every(key => keys.has(key)) && (parts.length === 1 || parts.every(key => keys.delete(key)))
+    })
+  }
+
+  /** What a row is in the selection: itself, unless it is made of others. */
+  private partsOf(record: DriveFile): readonly string[] {
+    return this.description.partsOf?.(record) ?? [this.keyOf(record)]
+  }
+
+  private isSelected(record: DriveFile): boolean {
+    const keys = this.state?.selectedRowKeys ?? []
+    return this.partsOf(record).every(key => keys.includes(key))
+  }
+
+  // Loading
+
+  /** The first page, in place of all rows. */
+  readonly load = (options: { readonly sort?: readonly string[]; readonly bigLoading?: boolean } = {}) =>
+    dispatch.file.loadTableFiles({ ...this.request, listType: this.description.listType, ...options })
+
+  /** After something that took its time. The store may hold another list by now, whose rows would go. */
+  readonly reload = () => void (this.state && this.load())
+
+  readonly refresh = async () => {
+    this.change({ selectedRowKeys: [] })
+    this.reveal(0)
+    await this.load()
+    tellFailedReload(this.state)
+  }
+
+  readonly loadMore = () => void (this.state && dispatch.file.loadNextPage())
+
+  readonly sortBy = async (field: string, order: SortOrder, source = 'button') => {
+    const { listType } = this.description
+    const options = { w_succ2: 1, c2: `${field}_${order}` }
+    rendererTracker.Monitor(CustomMonitor.mainListShow, { forceNew: true, options })
+    appQuenta.click(`sort_by_${field}`, { c: 'function', d: 'sorting', source, order })
+    const choice = `${field}:${order}`
+    saveSortChoice(listType, choice)
+    this.reveal(0)
+    const isSubList = listType === EListType.RECENT_SUBTYPE
+    await this.load({ sort: isSubList ? ['file_type:asc', choice] : toListSort(choice) })
+    tellFailedReload(this.state)
+  }
+
+  // Selection
+
+  private get selection(): Selection {
+    const keys = this.state?.selectedRowKeys ?? []
+    return { keys, anchor: this.anchor, cursor: this.cursor }
+  }
+
+  private set selection({ keys, anchor, cursor }: Selection) {
+    this.anchor = anchor
+    this.cursor = cursor
+    this.select(keys)
+  }
+
+  readonly select = (selectedRowKeys: readonly string[]) => {
+    if (this.state?.editingRowKey) return
+    this.forgetRest()
+    if (selectedRowKeys.length > 0) forgetMarks()
+    this.change({ selectedRowKeys: this.withParts(selectedRowKeys) })
+  }
+
+  private withParts(keys: readonly string[]): readonly string[] {
+    if (!this.description.partsOf || keys.length === 0) return keys
+    const rows = new Map(this.rows.map(record => [this.keyOf(record), record]))
+    return [
+      ...new Set(
+        keys.flatMap(key => {
+          const record = rows.get(key)
+          return record ? this.partsOf(record) : key
+        }),
+      ),
+    ]
+  }
+
+  readonly click = (record: DriveFile, pressed: Modifiers) => {
+    const key = this.keyOf(record)
+    if (this.description.partsOf && isAdding(pressed) && !pressed.shiftKey && this.isSelected(record)) {
+      const parts = this.partsOf(record)
+      const keys = this.selection.keys.filter(other => !parts.includes(other))
+      this.selection = { keys, anchor: key, cursor: key }
+    } else this.selection = clickRow(this.keys, this.selection, key, pressed)
+  }
+
+  readonly tick = (record: DriveFile, { shiftKey }: Modifiers) => {
+    trackClickFile(record)
+    this.click(record, { ctrlKey: true, shiftKey })
+  }
+
+  /** The whole list, also what isn't loaded yet. The selection grows with each page, so the user sees how far it is. */
+  readonly selectAll = () => {
+    this.select(this.keys)
+    if (this.state?.hasMore && !this.description.isEndless) this.rest = this.selectRest()
+  }
+
+  readonly toggleAll = () => {
+    const { state, keys } = this
+    const isAll = !state?.hasMore && this.withParts(keys).every(key => state?.selectedRowKeys.includes(key))
+    if (isAll || this.rest) this.clear()
+    else this.selectAll()
+  }
+
+  private forgetRest(): void {
+    this.choices++
+    this.rest = undefined
+  }
+
+  /** False when it was not to be: the user chose something else meanwhile, or was told of a failure. */
+  private async selectRest(): Promise<boolean> {
+    const choice = this.choices
+    for (let fruitless = 0; this.state?.hasMore; ) {
+      const isLoaded = await dispatch.file.loadNextPage()
+      if (this.choices !== choice || !this.state) return false
+      if (!isLoaded && (this.state.error || ++fruitless === MOST_FRUITLESS)) {
+        this.clear()
+        toast.error('文件没有全部加载，未能全选，请重试')
+        return false
+      }
+      this.change({ selectedRowKeys: this.withParts(this.keys) })
+    }
+    this.rest = undefined
+    return true
+  }
+
+  readonly clear = () => {
+    this.selection = NOTHING_SELECTED
+  }
+
+  /** A command for this row alone, unless it is one of the selected. */
+  readonly selectForMenu = (record: DriveFile) => {
+    const key = this.keyOf(record)
+    if (this.isSelected(record)) return
+    appQuenta.click('right_menu', { c: 'function', d: 'select' })
+    this.selection = { keys: [key], anchor: key, cursor: key }
+  }
+
+  /** The selection goes with the row that is dragged. */
+  readonly selectForDrag = (record: DriveFile) => {
+    const key = this.keyOf(record)
+    const keys = this.state?.selectedRowKeys ?? []
+    // What is still being loaded can't be dragged: the label tells how many rows go along.
+    this.forgetRest()
+    if (!keys.includes(key)) this.select([...keys, key])
+  }
+
+  /** By the keyboard: `step` rows on, `Infinity` to the end. */
+  readonly move = (step: number, extend: boolean) => {
+    const { keys } = this
+    this.selection = moveCursor(keys, this.selection, step, extend)
+    const index = keys.indexOf(this.cursor)
+    if (index >= 0) this.reveal(index)
+  }
+
+  /** To the row above or below. */
+  readonly moveLine = (direction: 1 | -1, extend: boolean) => {
+    const index = this.keys.indexOf(this.cursor)
+    const step = index < 0 ? undefined : this.lineStep?.(index, direction)
+    this.move(step ?? direction * this.perLine, extend)
+  }
+
+  readonly toggleCursor = () => {
+    const record = this.rows.find(row => this.keyOf(row) === this.cursor)
+    if (record) this.click(record, { ctrlKey: true })
+  }
+
+  // Names
+
+  readonly edit = (editingRowKey: string) => {
+    this.change({ editingRowKey })
+    const index = this.keys.indexOf(editingRowKey)
+    if (editingRowKey && index >= 0) this.reveal(index)
+  }
+
+  /** The service has refused this name; a better one begins with it. */
+  readonly editAgain = (record: DriveFile, name: string) => {
+    const { state } = this
+    // Whoever is at work elsewhere isn't called back.
+    if (!state || state.editingRowKey || !this.rows.some(row => row.fid === record.fid)) return
+    this.refused = { fid: record.fid, name }
+    this.edit(this.keyOf(record))
+  }
+
+  readonly refusedName = ({ fid }: DriveFile) => (this.refused?.fid === fid ? this.refused.name : undefined)
+
+  readonly endEditing = () => {
+    this.refused = undefined
+    const isFolderAwaited = this.state?.isAwaitCreateFolder
+    this.change({ editingRowKey: '', isAwaitCreateFolder: false })
+    if (isFolderAwaited) void createNewFolder({ source: 'upload_click' })
+  }
+
+  // Commands
+
+  readonly operationOf = (key: MenuCommand): Operation | undefined =>
+    this.description.operations?.[key] ??
+    (Object.hasOwn(this.operations, key) ? this.operations[key] : undefined)
+
+  private readonly canOperate = (key: MenuCommand): boolean => {
+    const operation = this.operationOf(key)
+    const files = this.selected
+    if (!operation || files.length === 0) return false
+    return operation.isOffered?.(files, this) !== false && operation.isEnabled?.(files, this) !== false
+  }
+
+  readonly open = (record: DriveFile, source: CommandSource = 'list') =>
+    this.operate('open', { files: [record], source })
+
+  readonly operate = async (key: MenuCommand, { files: given, source }: OperateOptions) => {
+    const operation = this.operationOf(key)
+    if (!given && this.rest && !(await this.rest)) return
+    const rows = given ?? this.selected
+    if (!this.state || rows.length === 0 || !operation) return
+    const files = operation.takesRows ? rows : await this.filesOf(rows, key)
+    const target = files?.[0]
+    if (!target) return
+    rendererTracker.Monitor(CustomMonitor.menuAction, { forceNew: true }).success({
+      msg: `${key}:操作`,
+      wl_avgv1: files.length,
+      c1: key,
+      c2: source,
+      c3: this.description.listType,
+      c4: target.fid,
+      c5: target.file_name,
+      bl1: files.map(({ file_name, fid }) => `${file_name}\`${fid}`).join(';'),
+    })
+    await operation.run({ files, list: this, source })
+  }
+
+  /** Nothing, too, for a command that is given again while its files are on their way: they come for the first. */
+  async filesOf(rows: readonly DriveFile[], key: MenuCommand): Promise<readonly DriveFile[] | undefined> {
+    const { gather } = this.description
+    if (!gather) return rows
+    const wish = [key, ...rows.map(this.keyOf)].join()
+    if (this.gathering.has(wish)) return undefined
+    this.gathering.add(wish)
+    return gather(rows).finally(() => this.gathering.delete(wish))
+  }
+
+  /** With a key one reaches what the menu of the selection offers. */
+  readonly runByKey = (key: MenuCommand): boolean => {
+    if (
+      !this.description.contextMenu
+        .flat()
+        .some(entry => entry === key || (entry as { key?: string }).key === key)
+    ) {
+      return false
+    }
+    if (this.canOperate(key)) this.operate(key, { source: 'keyboard' })
+    return true
+  }
+
+  private change(part: ListChange): void {
+    if (this.state) dispatch.file.changeListFile({ listType: this.description.listType, ...part })
+  }
+}
+
+/** The rows are still there, so nothing on screen says that they are old. */
+export function tellFailedReload(state: ListState | undefined): void {
+  if (state?.error && state.list.length > 0) toast.error(state.error.tips)
+}
+
+/** Whoever works with the list has seen what was marked in it. */
+function forgetMarks(): void {
+  if (store.getState().file.locationAnchorInfo.fid) dispatch.file.changeLocationAnchorInfo({ fid: '' })
+  forgetArrivals()
+}
+
+export function forgetArrivals(): void {
+  if (store.getState().file.receivingFileHoverShowInfo.fids.length === 0) return
+  dispatch.file.changeReceivingFileHoverShowInfo({ fids: [], isFinished: false })
+}

@@ -1,0 +1,62 @@
+import { Button, Spin } from 'antd'
+import { useEffect } from 'react'
+import { formatSize } from '#shared/formats/numbers.ts'
+import { useSelector } from '../../../../store/index.ts'
+import { DropBottom } from '../../uploads/drop-bottom.tsx'
+import type { FileList } from '../use-file-list.ts'
+
+interface EndLineProps {
+  readonly list: FileList
+  /** The last row that is here is on screen, or nearly so. */
+  readonly isNear: boolean
+}
+
+/** Below the last row: what is still to come, why it doesn't, or how much there is. */
+export function EndLine({ list, isNear }: EndLineProps) {
+  const { state, rows, control, description } = list
+  const { hasMore, error, loadingMore, loading } = state
+  const isDue = isNear && hasMore && !error && !loadingMore && !loading && rows.length > 0
+  useEffect(() => {
+    if (isDue) control.loadMore()
+  }, [isDue, control])
+  if (rows.length === 0) return null
+  if (error) {
+    return (
+      <div className="list-end" role="alert">
+        <span className="no-more-content">{error.tips}</span>
+        <Button type="link" size="small" onClick={error.page > 1 ? control.loadMore : () => control.load()}>
+          重试
+        </Button>
+      </div>
+    )
+  }
+  if (hasMore) {
+    return (
+      <div className="list-end recent-loading-more">
+        <Spin size="small" />
+      </div>
+    )
+  }
+  if (!description.hasEndLine) return <div className="list-end" />
+  return (
+    <>
+      <Summary count={rows.length} />
+      <DropBottom />
+    </>
+  )
+}
+
+function Summary({ count }: { readonly count: number }) {
+  const member = useSelector(({ user }) => user.memberInfo)
+  const { total_capacity = 0, use_capacity = 0 } = member ?? {}
+  return (
+    <div className="list-end recent-loading-more">
+      <span className="no-more-line" />
+      <span className="no-more-content">
+        共 {count} 项{/* Before the service has told, "0B" would say that the drive is full. */}
+        {member && ` 剩余可用空间 ${formatSize(total_capacity - use_capacity)}`}
+      </span>
+      <span className="no-more-line" />
+    </div>
+  )
+}

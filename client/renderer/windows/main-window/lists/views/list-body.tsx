@@ -1,0 +1,164 @@
+import { clsx } from 'clsx'
+import {
+  type DragEvent,
+  type MouseEvent,
+  type PointerEvent,
+  type ReactNode,
+  type RefObject,
+  type SyntheticEvent,
+  useState,
+} from 'react'
+import type { DriveFile } from '../../../../api/drive-file.ts'
+import { holdsFiles } from '../../../../controls/drop/dropped-files.ts'
+import { isFolder } from '../../../../store/lists/file-kinds.ts'
+import { closeContextMenu } from '../../blank-menu/context-menu-switch.ts'
+import { uploadInto } from '../../uploads/drop-into-folder.ts'
+import { type MenuPoint, SelectionMenu } from '../menus/selection-menu.tsx'
+import { isAdding } from '../selection.ts'
+import type { FileList } from '../use-file-list.ts'
+import { dropInto, refuseDrop, startDrag, takesDropOnRow } from './drag-files.ts'
+import './list-body.css'
+import { RestingTip } from './resting-tip.tsx'
+import { type Area, useRectangle } from './use-rectangle.ts'
+
+/** What the pointer does to rows, by their keys. */
+interface PointerState {
+  /** The row that shows its own icons. */
+  readonly hovered: string
+  /** The folder that would take what is being dragged. */
+  readonly dropTarget: string
+  /** The row over which files of this computer are held. */
+  readonly uploadTarget: string
+}
+
+interface ListBodyProps {
+  readonly list: FileList
+  readonly box: RefObject<HTMLDivElement | null>
+  readonly className: string
+  /** The rows that an area touches, added to those that stay. */
+  readonly rowsIn: (area: Area, kept: readonly string[]) => readonly string[]
+  readonly children: (pointer: PointerState) => ReactNode
+}
+
+/**
+ * The part of a list that scrolls. It hears the pointer for all its rows, which carry `data-row-key`; in a row,
+ * `data-opens` marks what opens the file.
+ */
+export function ListBody({ list, box, className, rowsIn, children }: ListBodyProps) {
+  const { control, state, rows, selection, description } = list
+  const [menu, setMenu] = useState<MenuPoint>()
+  const [hovered, setHovered] = useState('')
+  const [dropTarget, setDropTarget] = useState('')
+  const [uploadTarget, setUploadTarget] = useState('')
+  const isEditing = state.editingRowKey !== ''
+
+  useRectangle(box, {
+    isOff: isEditing || rows.length === 0,
+    selected: () => state.selectedRowKeys,
+    onSelect: (area, kept) => control.select(rowsIn(area, kept)),
+  })
+
+  const keyUnder = ({ target }: SyntheticEvent) =>
+    (target as Element).closest<HTMLElement>('[data-row-key]')?.dataset['rowKey'] ?? ''
+  const recordUnder = (event: SyntheticEvent): DriveFile | undefined => {
+    const key = keyUnder(event)
+    return key ? rows.find(row => control.keyOf(row) === key) : undefined
+  }
+
+  function onClick(event: MouseEvent): void {
+    const target = event.target as Element
+    // Menus and tooltips of the rows bubble through here too, and lie elsewhere.
+    if (!box.current?.contains(target) || target.closest('input')) return
+    const record = recordUnder(event)
+    const isPlain = !isAdding(event) && !event.shiftKey
+    if (!record) {
+      // Trying again to load more leaves what is chosen.
+      if (isPlain && !target.closest('button')) control.clear()
+    } else if (target.closest('.check-btn')) control.tick(record, event)
+    else if (isPlain && target.closest('[data-opens]')) {
+      // The second click of a double click may already hit a row of the folder that the first one opened.
+      if (event.detail < 2) control.open(record)
+    } else if (isPlain && event.detail === 2 && selection.has(control.keyOf(record))) control.open(record)
+    else control.click(record, event)
+  }
+
+  function onContextMenu(event: MouseEvent): void {
+    const record = recordUnder(event)
+    // A right click beside the rows opens the menu of the list itself.
+    if (!record) return
+    event.preventDefault()
+    closeContextMenu()
+    if (isEditing) return
+    control.selectForMenu(record)
+    setMenu({ x: event.clientX, y: event.clientY })
+  }
+
+  function onDragStart(event: DragEvent): void {
+    const record = recordUnder(event)
+    if (!record) return
+    setHovered('')
+    startDrag(event, record, control)
+  }
+
+  function onDragOver(event: DragEvent): void {
+    if (holdsFiles(event)) {
+      setUploadTarget(keyUnder(event))
+      return
+    }
+    const record = recordUnder(event)
+    const isTaken = record !== undefined && takesDropOnRow(record)
+    setDropTarget(isTaken ? control.keyOf(record) : '')
+    if (!isTaken) return
+    event.preventDefault()
+    event.dataTransfer.dropEffect = 'move'
+  }
+
+  function onDragLeave(): void {
+    setDropTarget('')
+    setUploadTarget('')
+  }
+
+  function onDrop(event: DragEvent): void {
+    onDragLeave()
+    const record = recordUnder(event)
+    if (!record) return
+    if (holdsFiles(event)) {
+      // On anything else they go into the folder on screen, as beside the rows.
+      if (isFolder(record)) uploadInto(record.fid, event)
+      return
+    }
+    if (takesDropOnRow(record)) {
+      event.preventDefault()
+      void dropInto({ fid: record.fid, name: record.file_name ?? '' })
+    } else refuseDrop(record)
+  }
+
+  const showsIcons = selection.size <= 1 && !menu && !isEditing
+  return (
+    // biome-ignore lint/a11y/noStaticElementInteractions lint/a11y/useKeyWithClickEvents: use-list-keys.ts has the keyboard.
+    <div
+      ref={box}
+      className={clsx('list-body', className)}
+      data-tooltip-area
+      onClick={onClick}
+      onContextMenu={onContextMenu}
+      onPointerOver={(event: PointerEvent) => {
+        // The menu of a row's icons lies elsewhere, and would go with the row's hover.
+        if (box.current?.contains(event.target as Node)) setHovered(keyUnder(event))
+      }}
+      onPointerLeave={() => setHovered('')}
+      {...(description.canDrag && {
+        onDragStart,
+        // The first move onto an element is told as this alone, and a quick drop has no second one.
+        onDragEnter: onDragOver,
+        onDragOver,
+        onDrop,
+        onDragLeave,
+      })}
+    >
+      {children({ hovered: showsIcons ? hovered : '', dropTarget, uploadTarget })}
+      {menu && <SelectionMenu control={control} at={menu} onClose={() => setMenu(undefined)} />}
+      <RestingTip list={list} box={box} />
+    </div>
+  )
+}

@@ -1,0 +1,69 @@
+import { Input } from 'antd'
+import { type FocusEvent, type KeyboardEvent, useRef } from 'react'
+import { CustomMonitor } from '#shared/enumeration.ts'
+import { FILE_NAME_MAX_LENGTH } from '#shared/file-types/keys.ts'
+import { rendererTracker } from '#shared/tracking/index.ts'
+import type { DriveFile } from '../../../../api/drive-file.ts'
+import { isFolder } from '../../../../store/lists/file-kinds.ts'
+import { checkFileName, renameFile } from '../file-actions.ts'
+import type { ListControl } from '../list-control.ts'
+
+/** "a.b.txt" without ".txt": the part that people change. */
+export function selectNameWithoutExt({ target }: FocusEvent<HTMLInputElement>): void {
+  const dot = target.value.lastIndexOf('.')
+  target.setSelectionRange(0, dot < 0 ? target.value.length : dot)
+}
+
+interface NameEditorProps {
+  readonly record: DriveFile
+  readonly control: ListControl
+  readonly className: string
+}
+
+/** In place of a name. Enter and leaving it take the new one, Escape the old one. */
+export function NameEditor({ record, control, className }: NameEditorProps) {
+  const isOver = useRef(false)
+
+  function end(): void {
+    isOver.current = true
+    control.endEditing()
+  }
+
+  function save(input: HTMLInputElement): void {
+    if (isOver.current) return
+    const name = input.value
+    if (name === record.file_name) {
+      rendererTracker.Monitor(CustomMonitor.mainRename).success({ msg: '重命名名称未改变' })
+      end()
+    } else if (checkFileName(name, isFolder(record))) {
+      end()
+      void renameFile(record, name).then(isTaken => isTaken || control.editAgain(record, name))
+      // What is refused stays open, also when the pointer went elsewhere.
+    } else requestAnimationFrame(() => input.focus())
+  }
+
+  function onKeyDown(event: KeyboardEvent<HTMLInputElement>): void {
+    event.stopPropagation()
+    // Enter and Escape belong to the input method while it is composing.
+    if (event.nativeEvent.isComposing) return
+    if (event.key === 'Enter') save(event.currentTarget)
+    if (event.key === 'Escape') end()
+  }
+
+  return (
+    <Input
+      autoFocus
+      required
+      className={className}
+      spellCheck={false}
+      defaultValue={control.refusedName(record) ?? record.file_name}
+      maxLength={FILE_NAME_MAX_LENGTH}
+      onFocus={selectNameWithoutExt}
+      // A window that loses the focus gives it back later: the user is still writing.
+      onBlur={({ currentTarget }) => document.hasFocus() && save(currentTarget)}
+      onKeyDown={onKeyDown}
+      onClick={event => event.stopPropagation()}
+      onPaste={event => event.stopPropagation()}
+    />
+  )
+}

@@ -1,0 +1,103 @@
+import { type RefObject, useEffect, useState } from 'react'
+import { FILE_FIELD_LABELS } from '#shared/file-types/keys.ts'
+import { formatSize } from '#shared/formats/numbers.ts'
+import { spelledName } from '#shared/formats/texts.ts'
+import type { DriveFile } from '../../../../api/drive-file.ts'
+import { TextTooltip } from '../../../../controls/tooltips/text-tooltip.tsx'
+import { pageScale } from '../../../../foundation/page-scale.ts'
+import { isFolder } from '../../../../store/lists/file-kinds.ts'
+import type { FileList } from '../use-file-list.ts'
+import { formatDate } from './columns.tsx'
+import './resting-tip.css'
+
+const REST_MS = 1500
+
+interface Rested {
+  readonly key: string
+  /** "name": the name in full; "file": size and time too; "picture": no time, since it stands below its date. */
+  readonly tip: string
+  readonly left: number
+  readonly top: number
+}
+
+interface RestingTipProps {
+  readonly list: FileList
+  readonly box: RefObject<HTMLDivElement | null>
+}
+
+/** What shows when the pointer rests on an element with `data-tip`. One for all rows, since thousands pass by. */
+export function RestingTip({ list: { rows, control }, box }: RestingTipProps) {
+  const [rested, setRested] = useState<Rested>()
+
+  useEffect(() => {
+    const element = box.current
+    if (!element) return
+    let timer: ReturnType<typeof setTimeout>
+    let under: Element | null = null
+    const hide = () => {
+      clearTimeout(timer)
+      setRested(undefined)
+    }
+    const show = (target: HTMLElement) => {
+      const { left, bottom } = target.getBoundingClientRect()
+      const key = target.closest<HTMLElement>('[data-row-key]')?.dataset['rowKey'] ?? ''
+      const scale = pageScale()
+      setRested({ key, tip: target.dataset['tip']!, left: left / scale, top: bottom / scale })
+    }
+    const over = ({ target }: Event) => {
+      const next = (target as Element).closest<HTMLElement>('[data-tip]')
+      if (next === under) return
+      under = next
+      hide()
+      if (next) timer = setTimeout(show, REST_MS, next)
+    }
+    const leave = () => {
+      under = null
+      hide()
+    }
+    const ends = ['scroll', 'pointerdown', 'keydown'] as const
+    element.addEventListener('pointerover', over)
+    element.addEventListener('pointerleave', leave)
+    for (const end of ends) element.addEventListener(end, hide)
+    return () => {
+      clearTimeout(timer)
+      element.removeEventListener('pointerover', over)
+      element.removeEventListener('pointerleave', leave)
+      for (const end of ends) element.removeEventListener(end, hide)
+    }
+  }, [box])
+
+  const record = rested && rows.find(row => control.keyOf(row) === rested.key)
+  if (!record) return null
+  const { tip, left, top } = rested
+  if (tip !== 'name') return <FileCard record={record} tip={tip} left={left} top={top} />
+  return (
+    <TextTooltip open title={spelledName(record.file_name)} getPopupContainer={() => document.body}>
+      <span className="list-menu-point" style={{ left, top }} />
+    </TextTooltip>
+  )
+}
+
+interface FileCardProps extends Omit<Rested, 'key'> {
+  readonly record: DriveFile
+}
+
+function FileCard({ record, tip, left, top }: FileCardProps) {
+  const lines = [
+    ['file_name', record.file_name],
+    ['size', isFolder(record) ? '' : formatSize(record.size ?? 0)],
+    ['updated_at', tip === 'file' && formatDate(record)],
+  ] as const
+  return (
+    <div className="file-tooltips" style={{ left, top: top + 4 }}>
+      {lines.map(
+        ([key, value]) =>
+          value && (
+            <div key={key} className="tips-row">
+              {FILE_FIELD_LABELS[key]}：<span>{value}</span>
+            </div>
+          ),
+      )}
+    </div>
+  )
+}

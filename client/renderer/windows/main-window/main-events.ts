@@ -1,0 +1,58 @@
+import type { BridgeChannel } from '#shared/bridge-messages.ts'
+import { bridge } from '../../foundation/bridge.ts'
+import { toast } from '../../foundation/toast.ts'
+import { loginBus } from '../../store/buses.ts'
+import { dispatch, store } from '../../store/index.ts'
+import { capabilities } from './capability.ts'
+import { runCommand } from './commands/run-command.ts'
+import { handleNoticeClick, type NoticeOpenRequest } from './notices/notice-click.ts'
+import { hasScreen } from './routes/screens.ts'
+import { gotoTransportTab, type TabRequest } from './transport-tab.ts'
+import { queueUploadModal, type UploadRequest } from './uploads/upload-requests.ts'
+
+/** Files chosen together come one by one. */
+const GATHER_MS = 200
+
+/** What other windows, and the desktop, ask of this one. */
+export function subscribeMainEvents(): void {
+  bridge.on('browser:toTab', request => {
+    const { hash } = request as TabRequest
+    if (hasScreen(hash.slice(1))) gotoTransportTab(request as TabRequest)
+  })
+  bridge.on('browser:openNotifyTask', notice => handleNoticeClick(notice as NoticeOpenRequest))
+  bridge.on('browser:startUpload', request => queueUploadModal(request as UploadRequest))
+  bridge.on('browser:openRemoteUrl', request => {
+    bridge.invoke('sys.openUrlWindow', request as { url: string }).catch(error => console.error(error))
+  })
+  bridge.on('browser:mainWindowShowMessage', message => {
+    const { type, msg } = message as { type?: string; msg?: string }
+    if (msg && (type === 'error' || type === 'warning' || type === 'success')) toast[type](msg)
+  })
+  bridge.on('evokeApp:dispatch', runCommand)
+  for (const { hears = {} } of capabilities()) {
+    for (const [channel, listener] of Object.entries(hears)) {
+      bridge.on(channel as BridgeChannel, listener as (payload: unknown) => unknown)
+    }
+  }
+  document.addEventListener('visibilitychange', () => {
+    if (document.visibilityState === 'visible') void dispatch.tips.updateAllTips()
+  })
+  followUploadsOfTheDesktop()
+}
+
+function followUploadsOfTheDesktop(): void {
+  let filePaths: string[] = []
+  let timer: ReturnType<typeof setTimeout> | undefined
+  function ask() {
+    if (!store.getState().user.isLogin) return
+    queueUploadModal({ isDefault: true, filePaths, source: 'upload_menu' })
+    filePaths = []
+  }
+  bridge.on('system:activate', ({ options, values }) => {
+    if (options['action'] !== 'upload' || !values[0]) return
+    filePaths.push(values[0])
+    clearTimeout(timer)
+    timer = setTimeout(ask, GATHER_MS)
+  })
+  loginBus.on('login', ask)
+}

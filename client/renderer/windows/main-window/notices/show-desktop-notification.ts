@@ -1,0 +1,70 @@
+import { ETaskNodeType, ETaskType, NotificationType } from '#shared/enumeration.ts'
+import { getFileExt } from '#shared/file-types/extensions.ts'
+import { EFileTypeKey } from '#shared/file-types/keys.ts'
+import { getTaskIconType } from '#shared/file-types/type-key.ts'
+import { type NotificationPayload, noticeSizeOf } from '#shared/notices/notification-payload.ts'
+import type { TaskRecord } from '#shared/transfers/records.ts'
+import { getTaskIcon } from '../../../controls/files/task-icon.tsx'
+import { bridge } from '../../../foundation/bridge.ts'
+import { FILE_TYPE_ICONS } from '../../../icons/pictures.ts'
+import { store } from '../../../store/index.ts'
+
+const MIB = 1024 ** 2
+
+const listeners = new Set<() => void>()
+
+/** Whoever shows something there, too, makes room. */
+export function onDesktopNotice(listener: () => void): void {
+  listeners.add(listener)
+}
+
+/** In the corner of the screen, unless the user has switched notices off. */
+export function showDesktopNotification(payload: NotificationPayload, task?: TaskRecord): void {
+  const { permissionSwitch } = globalThis.preference_store ?? {}
+  if (!permissionSwitch?.notificationEnable && payload.type !== NotificationType.receivingFile) return
+  for (const tell of listeners) tell()
+  const windowSize = noticeSizeOf(payload)
+  const ofTask = task && describeTask(task)
+  const icon = ofTask?.icon || payload.icon
+  const initData: NotificationPayload = {
+    ...payload,
+    ...(icon && { icon }),
+    fileType: ofTask?.fileType ?? payload.fileType ?? EFileTypeKey.OTHERS,
+    logParams: payload.logParams ?? ofTask?.logParams ?? {},
+    commonLogParams: { user_type: store.getState().user.memberInfo?.member_type ?? '' },
+    windowSize,
+  }
+  const shown = bridge.invoke('sys.openNotificationWindow', {
+    name: 'notification',
+    browserOptions: { ...windowSize, alwaysOnTop: true, backgroundColor: '#f9f9f9' },
+    windowOptions: {
+      initData,
+      browserPosition: { right: 14, bottom: 10 },
+      isShowInactive: true,
+      dangerouslySetAlwaysOnTop: true,
+    },
+  })
+  shown.catch(error => console.error('[notice]', error))
+}
+
+function describeTask(task: TaskRecord) {
+  const { name, nodeType, formatType, taskType, size, fid, costTime, avgSpeed, path } = task
+  const isFolder = nodeType === ETaskNodeType.DIR
+  const isPlainFolder = isFolder && taskType !== ETaskType.BACKUP
+  return {
+    // Its name says nothing of its kind.
+    icon: isPlainFolder
+      ? FILE_TYPE_ICONS.folder
+      : getTaskIcon({ fileName: name, nodeType, formatType, taskType }),
+    fileType: getTaskIconType(task),
+    logParams: {
+      size: size / MIB,
+      file_id: fid,
+      costTime,
+      avgspeed: avgSpeed,
+      suffix: isFolder ? `dir:${name}` : getFileExt(name),
+      nodename: name,
+      nodepath: path,
+    },
+  }
+}

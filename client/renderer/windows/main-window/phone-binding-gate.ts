@@ -1,0 +1,67 @@
+import { useEffect } from 'react'
+import { REAL_NAME_EVENTS } from '../../foundation/real-name.ts'
+import { openConfirmExit } from '../../modals/confirm-modals.tsx'
+import { openRealName } from '../../modals/real-name-modal.tsx'
+import { dispatch, store, useSelector } from '../../store/index.ts'
+
+const HELD = 'risk_location'
+
+/** Leaves the user two ways: bind a phone number, or sign out. */
+function holdUntilBound(): void {
+  openRealName({
+    type: HELD,
+    title: '请先绑定手机号，再继续使用网盘',
+    cancelBtnText: '退出登录',
+    isShowCloseIcon: false,
+    onCancel() {
+      dispatch.modal.close({ name: 'real_name' })
+      openConfirmExit({
+        cancel() {
+          dispatch.modal.close({ name: 'confirm_exit' })
+          holdUntilBound()
+        },
+      })
+    },
+  })
+}
+
+/** The number is bound. Who signs out meanwhile keeps his question until the window goes. */
+function letGo(): void {
+  const { user, modal } = store.getState()
+  if (!user.uid) return
+  for (const { name, visible, modalProps } of modal.modals) {
+    const isOfGate = modalProps['type'] === HELD || (name === 'confirm_exit' && modalProps['cancel'])
+    if (visible && isOfGate) dispatch.modal.close({ name })
+  }
+}
+
+function askBeforeSharing(): void {
+  openRealName({ type: 'share', title: '分享文件前请先绑定手机号' })
+}
+
+/** Asks for a phone number where the service refuses to go on without one. */
+export function usePhoneBindingGate(): void {
+  const phoneVerified = useSelector(state => state.user.userInfo.phoneVerified)
+
+  useEffect(() => {
+    if (phoneVerified !== false) return
+    holdUntilBound()
+    // He may bind it on his phone, and come back.
+    const look = () => void dispatch.user.fetchMemberInfo()
+    addEventListener('focus', look)
+    return () => {
+      removeEventListener('focus', look)
+      letGo()
+    }
+  }, [phoneVerified])
+
+  useEffect(() => {
+    const { needBindRealName, needBindRealName4Share } = REAL_NAME_EVENTS
+    document.addEventListener(needBindRealName, holdUntilBound)
+    document.addEventListener(needBindRealName4Share, askBeforeSharing)
+    return () => {
+      document.removeEventListener(needBindRealName, holdUntilBound)
+      document.removeEventListener(needBindRealName4Share, askBeforeSharing)
+    }
+  }, [])
+}

@@ -1,0 +1,110 @@
+import { clsx } from 'clsx'
+import { useState } from 'react'
+import { EFileTypeKey } from '#shared/file-types/keys.ts'
+import { getFileTypeKey } from '#shared/file-types/type-key.ts'
+import type { DriveFile } from '../../../api/drive-file.ts'
+import { FileIcon } from '../../../controls/files/file-icon.tsx'
+import { LazyPicture } from '../../../controls/files/lazy-picture.tsx'
+import { getFileIcon, getHighQualityThumbnail } from '../../../icons/file-icons.ts'
+import { dispatch, store, useSelector } from '../../../store/index.ts'
+import { isWhole, partIdsOf, type RecentRow } from '../../../store/lists/recent-rows.ts'
+import { openRecord } from './record-operations.ts'
+
+const TILES = 5
+
+/** Opens and closes the rows of a group; others have the room it takes. */
+function Expander({ row }: { readonly row: RecentRow }) {
+  const isOpen = useSelector(({ file }) => file.recent.openRowKeys?.includes(row.rowId) ?? false)
+  if (!row.isGroup) return <span className="expand-icon-wrap" />
+  return (
+    <button
+      type="button"
+      tabIndex={-1}
+      aria-label={isOpen ? '收起' : '展开'}
+      aria-expanded={isOpen}
+      className="expand-icon-wrap"
+      onMouseDown={event => event.preventDefault()}
+      onClick={event => {
+        event.stopPropagation()
+        // A list of its own has room for all, and pages.
+        if (isWhole(row)) toggleGroup(row)
+        else openRecord(row, { showsAll: true })
+      }}
+    >
+      <span className={clsx('expand-icon', isOpen && 'expand-hide')} />
+    </button>
+  )
+}
+
+function toggleGroup(row: RecentRow): void {
+  const { openRowKeys = [], selectedRowKeys } = store.getState().file.recent
+  const isOpen = openRowKeys.includes(row.rowId)
+  const parts = partIdsOf(row)
+  // Files that are out of sight stay selected only with their whole record.
+  const isPartly = isOpen && !parts.every(key => selectedRowKeys.includes(key))
+  dispatch.file.changeListFile({
+    listType: 'recent',
+    openRowKeys: isOpen ? openRowKeys.filter(key => key !== row.rowId) : [...openRowKeys, row.rowId],
+    selectedRowKeys: isPartly ? selectedRowKeys.filter(key => !parts.includes(key)) : selectedRowKeys,
+  })
+}
+
+const isPart = ({ rowId, record }: RecentRow) => rowId !== record.record_id
+
+/** Its pictures stand in place of icon and name. */
+export const isPictureRecord = (row: RecentRow) =>
+  !row.isGroup && !isPart(row) && getFileTypeKey(row.record.files[0]!) === EFileTypeKey.IMAGE
+
+/** Before the name. */
+export function RecordIcon({ row }: { readonly row: RecentRow }) {
+  return (
+    <>
+      <Expander row={row} />
+      {isPart(row) && <span className="record-part-indent" />}
+      {isPictureRecord(row) ? (
+        <div className="record-image-wrap">
+          {row.record.files.slice(0, TILES).map((file, index) => (
+            <Tile key={file.fid} row={row} file={file} index={index} />
+          ))}
+        </div>
+      ) : (
+        <FileIcon file={row.record.files[0]!} clzName="mr-16" />
+      )}
+    </>
+  )
+}
+
+interface TileProps {
+  readonly row: RecentRow
+  readonly file: DriveFile
+  readonly index: number
+}
+
+/** One picture of a record. The last one tells how many more there are. */
+function Tile({ row, file, index }: TileProps) {
+  const [hasFailed, setFailed] = useState(false)
+  const { files, total_files } = row.record
+  const shown = Math.min(TILES, files.length)
+  const others = index === shown - 1 ? total_files - shown : 0
+  return (
+    <button
+      type="button"
+      tabIndex={-1}
+      aria-label={others > 0 ? `全部${total_files}张图片` : file.file_name}
+      className="file-item-image"
+      onClick={event => {
+        if (event.ctrlKey || event.metaKey || event.shiftKey) return
+        event.stopPropagation()
+        openRecord(row, { index, showsAll: others > 0 })
+      }}
+    >
+      <LazyPicture
+        className="image"
+        src={getHighQualityThumbnail(file)}
+        fallback={getFileIcon(file, { ignoreThumbnail: true })}
+        onFail={() => setFailed(true)}
+      />
+      {others > 0 && !hasFailed && <span className="image-mask">{others}+</span>}
+    </button>
+  )
+}

@@ -1,0 +1,42 @@
+import type { BridgeMessages } from '#shared/bridge-messages.ts'
+import { appQuenta } from '#shared/tracking/index.ts'
+import { store } from '../../../store/index.ts'
+
+/** Once for each start, as soon as the settings are known. */
+export function reportSetup(): void {
+  const end = store.subscribe(({ preference }, before) => {
+    if (preference === before.preference) return
+    end()
+    const schemes = Object.entries(preference.registerUriSchemeSwitch ?? {}).filter(([, isOn]) => isOn)
+    appQuenta.event('download_setup_state', {
+      clipboard_link: preference.clipboardForDownloadEnable ? 1 : 0,
+      third_browser_link: schemes.length > 0 ? 1 : 0,
+      third_browser_link_type: schemes.map(([name]) => name).join('@'),
+    })
+  })
+}
+
+/** In this order; the numbers are those of the analytics. */
+const LINK_PROGRAMS = ['vemlo', 'Thunder', 'eMule', 'QQDownload', 'IDMan']
+const TORRENT_PROGRAMS = ['vemlo', 'aiduYunGuan', 'Xunl']
+
+function aboutProgram(value: string, known: readonly string[]) {
+  const place = known.findIndex(name => value.toLowerCase().includes(name.toLowerCase()))
+  const program = value === '' ? 'empty' : String(place < 0 ? known.length : place)
+  return { r_o_a: program, r_o: program === '0' ? 0 : 1 }
+}
+
+/** With which programs links opened before this client offered itself. */
+export function reportLinkPrograms({ schemes }: BridgeMessages['private:preference-log']): void {
+  for (const { protocol, value } of schemes) {
+    appQuenta.event('third_browser_download_link', { r_t: protocol, ...aboutProgram(value, LINK_PROGRAMS) })
+  }
+}
+
+export function reportDownloaders(marks: readonly string[]): void {
+  appQuenta.event('software_install_condition', { way: marks.join(',') })
+}
+
+export function reportTorrentProgram(value: string): void {
+  appQuenta.event('torrent_default_open_way', aboutProgram(value, TORRENT_PROGRAMS))
+}

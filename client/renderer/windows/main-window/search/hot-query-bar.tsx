@@ -1,0 +1,123 @@
+import { useEffect, useMemo, useState } from 'react'
+import { useLocation } from 'react-router'
+import { appQuenta } from '#shared/tracking/index.ts'
+import { bridge } from '../../../foundation/bridge.ts'
+import { addSearchHistory } from '../../../foundation/search-history.ts'
+import { searchWeb } from '../../../foundation/web-search.ts'
+import { Glyph } from '../../../pictures/glyph.tsx'
+import { dispatch, store, useSelector } from '../../../store/index.ts'
+import { NewUserGuide } from '../guides/new-user-guide.tsx'
+import { getAskedText } from './asked-text.ts'
+import './hot-query-bar.css'
+import { type HotQuery, readHotQueries } from './hot-queries.ts'
+import { openSearchView } from './open-search-view.ts'
+
+const TURN_MS = 7000
+const SCENE = 'clouddrive_frame'
+const GUIDE = 'smBookmarkGuide'
+
+/** Looks like a field and opens the search over itself. Hot queries pass by; over results it shows what was asked. */
+export function HotQueryBar() {
+  const { pathname, search } = useLocation()
+  const asked = getAskedText(pathname + search)
+  const map = useSelector(state => state.user.abResUserMapData)
+  const { queries, defaultLabel, hasWeb } = useMemo(() => readHotQueries(map), [map])
+  const { turn, setOpen } = useTurns(asked ? 0 : queries.length)
+  // After the last one the field itself speaks.
+  const hotAt = (turn: number) => queries[turn % (queries.length + 1)]
+  const hot = asked ? undefined : hotAt(turn)
+  const label = asked || hot?.label || defaultLabel
+
+  const isKnown = map !== undefined
+  useEffect(() => {
+    if (!isKnown) return
+    const fields = { c: 'search_bar', d: 'click', hotquery_count: queries.length }
+    if (!isShowReported) appQuenta.exposure('search_hotquery_show', fields)
+    isShowReported = true
+  }, [isKnown, queries])
+
+  function open() {
+    setOpen(true)
+    const preset = hot && {
+      defaultSearchValue: hot.value,
+      hotqueryCount: queries.length,
+      method: 'from_hotquery',
+    }
+    openSearchView({
+      // The panel decodes it, as it does with addresses.
+      searchValue: encodeURIComponent(asked),
+      placeholder: hot?.label ?? defaultLabel,
+      sug_search: hasWeb,
+      ...preset,
+    })
+    // Unless it was seen, it doesn't count as closed.
+    if (store.getState().popover.popovers[GUIDE]?.visible) void dispatch.popover.closePop({ name: GUIDE })
+  }
+
+  return (
+    <NewUserGuide
+      name={GUIDE}
+      placement="bottom"
+      overlayClassName="guide-container bookmark-guide"
+      onFollow={() => appQuenta.click('search_notice_active', { c: 'search_bar', d: 'click', scene: SCENE })}
+    >
+      <div className="search-main-input-container">
+        <button
+          type="button"
+          className="notice-open"
+          aria-label={asked ? `搜索：${asked}` : '搜索'}
+          onClick={open}
+        >
+          <Glyph name={hot ? 'hot' : 'search'} className="notice-icon" />
+          <span className="vqxpc-notice-bar__wrap">
+            {/* The old one leaves upwards while the new one comes from below. */}
+            {turn > 0 && !asked && (
+              <span key={`${turn - 1}:`} className="notice-content gone">
+                {hotAt(turn - 1)?.label || defaultLabel}
+              </span>
+            )}
+            <span key={`${turn}:${asked}`} className={asked ? 'notice-content asked' : 'notice-content'}>
+              {label}
+            </span>
+          </span>
+        </button>
+        {hot && (
+          <button type="button" className="notice-right-btn" onClick={() => searchHot(hot, queries.length)}>
+            立即搜索
+          </button>
+        )}
+      </div>
+    </NewUserGuide>
+  )
+}
+
+/** Once for each window. */
+let isShowReported = false
+
+function searchHot({ value }: HotQuery, hotquery_count: number): void {
+  addSearchHistory('sm', value)
+  const fields = { key_word: value, method: 'button_click', hotquery_count }
+  appQuenta.click('search_hotquery_click', { c: 'search_bar', d: 'click', ...fields })
+  const stat = { webview_sequence_source: 'hotquery', webview_sequence_source_content: value }
+  void searchWeb({ query: value, method: 'from_hotquery', scene: SCENE, stat })
+}
+
+/** Counts on as long as somebody can see it and the search doesn't lie over it. */
+function useTurns(count: number) {
+  const [turn, setTurn] = useState(0)
+  const [isOpen, setOpen] = useState(false)
+  const [isSeen, setSeen] = useState(true)
+  useEffect(() => bridge.wrapEvent('dialog:close', () => setOpen(false)), [])
+  useEffect(() => {
+    const look = () => setSeen(document.visibilityState === 'visible')
+    document.addEventListener('visibilitychange', look)
+    return () => document.removeEventListener('visibilitychange', look)
+  }, [])
+  const isTurning = count > 0 && !isOpen && isSeen
+  useEffect(() => {
+    if (!isTurning) return
+    const timer = setInterval(() => setTurn(before => before + 1), TURN_MS)
+    return () => clearInterval(timer)
+  }, [isTurning])
+  return { turn, setOpen }
+}

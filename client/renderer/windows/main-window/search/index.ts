@@ -1,0 +1,54 @@
+import type { DriveSearch, FoundFile } from '#shared/bridge-messages.ts'
+import { trackFileLocation } from '#shared/tracking/index.ts'
+import { bridge } from '../../../foundation/bridge.ts'
+import { toast } from '../../../foundation/toast.ts'
+import { loginBus } from '../../../store/buses.ts'
+import { dispatch } from '../../../store/index.ts'
+import { locateCloudFile, openCloudDir } from '../../../store/lists/cloud-location.ts'
+import { isFolder } from '../../../store/lists/file-kinds.ts'
+import type { Capability } from '../capability.ts'
+import { refreshList } from '../refresh-current-view.ts'
+import { getAskedText } from './asked-text.ts'
+import { openSearchView } from './open-search-view.ts'
+
+/** The first click finds the panel ready; the drive's list comes before it. */
+const WARM_UP_MS = 3000
+
+function showAllFinds({ searchValue, from }: DriveSearch): void {
+  const key = searchValue.trim()
+  if (!key) return
+  // The drive may hold more by now, or the first answer was none.
+  if (getAskedText() === key) void refreshList()
+  else location.hash = `#/list/search?${new URLSearchParams({ key, from })}`
+}
+
+async function openFoundFile({ isWidthTask, ...file }: FoundFile): Promise<void> {
+  if (isWidthTask) {
+    trackFileLocation([file], { source: 'list', tab_source: 'search_tab' })
+    await locateCloudFile(file)
+  } else if (isFolder(file)) await openCloudDir([{ dirFid: file.fid, dirName: String(file['file_name']) }])
+  else await dispatch.preview.open({ record: file, source: 'search', fileListSource: 'search' })
+}
+
+/** The field of the header. What opens over it is a page of its own, in `../../search/`. */
+export const search: Capability = {
+  commands: { search: () => openSearchView({ sug_search: true }) },
+  hears: {
+    'dialog:close': () => {
+      // Else the keyboard would stay with a page that nobody sees.
+      if (document.activeElement instanceof HTMLIFrameElement) document.activeElement.blur()
+    },
+    'modalSearch:enter': showAllFinds,
+    'modalSearch:openfile': file => {
+      openFoundFile(file).catch(error => {
+        console.error('[search]', error)
+        toast.error('文件打开失败，请稍后重试')
+      })
+    },
+  },
+  start() {
+    loginBus.on('login', () => {
+      setTimeout(() => void bridge.invoke('view.warmup.search').catch(() => {}), WARM_UP_MS)
+    })
+  },
+}

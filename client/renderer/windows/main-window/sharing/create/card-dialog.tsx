@@ -1,0 +1,20 @@
+import { CLOSE_PICTURE } from '../../../../icons/pictures.ts'
+
+export function DialogCross() {
+  return <img className="card-dialog-cross" src={CLOSE_PICTURE} alt="关闭" />
+}
+
+interface DialogHeadProps {
+  readonly picture: string
+  readonly text: string
+}
+
+/** The heading on the pale band of the two narrow dialogs. */
+export function DialogHead({ picture, text }: DialogHeadProps) {
+  return (
+    <div className="card-dialog-head">
+      <img src={picture} alt="" />
+      {text}
+    </div>
+  )
+}

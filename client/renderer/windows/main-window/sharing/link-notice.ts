@@ -1,0 +1,43 @@
+import { EFileType, NotificationType } from '#shared/enumeration.ts'
+import { formatSize } from '#shared/formats/numbers.ts'
+import { titleOfShare } from '#shared/formats/shares.ts'
+import { bridge } from '../../../foundation/bridge.ts'
+import { getFileIcon } from '../../../icons/file-icons.ts'
+import { onDesktopNotice, showDesktopNotification } from '../notices/show-desktop-notification.ts'
+import type { ShareDetail } from './share-calls.ts'
+import { getShareLogParams } from './share-link.ts'
+
+const SHOWN_MS = 10_000
+
+const NEVER = Number.NEGATIVE_INFINITY
+let shownAt = NEVER
+// Another one takes its place.
+onDesktopNotice(() => {
+  shownAt = NEVER
+})
+
+/** Tells on the desktop what a copied link leads to. */
+export function showLinkNotice({ share, files }: ShareDetail, expireText: string, text: string): void {
+  const content = titleOfShare(share)
+  const [first] = files
+  if (!content) return
+  const { file_num = 0, first_file } = share
+  const isSingle = first_file?.file_type === EFileType.FILE && file_num === 1
+  const size = first?.size ? formatSize(first.size) : ''
+  showDesktopNotification({
+    type: NotificationType.clipboard,
+    content,
+    ...(first && { icon: getFileIcon(first, { ignoreThumbnail: true }) }),
+    description: `${isSingle ? size : `共 ${file_num} 项`}  ${expireText}  刚刚`,
+    logParams: getShareLogParams(first_file, files),
+    bizParams: { text },
+  })
+  shownAt = performance.now()
+}
+
+/** The dialog tells more, and on a small screen the notice lies over its buttons. */
+export function endLinkNotice(): void {
+  if (performance.now() - shownAt > SHOWN_MS) return
+  shownAt = NEVER
+  bridge.invoke('sys.closeWindow', { name: 'notification' }).catch(() => {})
+}

@@ -1,0 +1,89 @@
+import { titleOfShare } from '#shared/formats/shares.ts'
+import type { DownloadInfo } from '#shared/transfers/commands.ts'
+import { getFastShareDownInfos, type ShareDownload } from '#shared/transfers/share-downloads.ts'
+import type { DriveFile } from '../../../../api/drive-file.ts'
+import { toast } from '../../../../foundation/toast.ts'
+import { loginBus } from '../../../../store/buses.ts'
+import { getShareTaskDetail, SHARE_PAGE_SIZE, type ShareTask } from '../share-calls.ts'
+
+const PACKING = '文件打包未完成，请稍后再试（完成后会自动下载）'
+
+/** Shares whose addresses are asked for. That ends by itself, so nobody has to click again. */
+const waits = new Map<string, { readonly end: AbortController; isPacking: boolean }>()
+loginBus.on('logout', () => {
+  for (const { end } of waits.values()) end.abort()
+  waits.clear()
+})
+
+/** What the engine downloads of a whole share; nothing when it can't, or when an earlier click will bring it. */
+export async function getFastShareDownloadList(share: ShareTask): Promise<readonly DownloadInfo[]> {
+  const { pwd_id } = share
+  const known = waits.get(pwd_id)
+  if (known) {
+    if (known.isPacking) toast.error(PACKING)
+    return []
+  }
+  const wait = { end: new AbortController(), isPacking: false }
+  const { signal } = wait.end
+  waits.set(pwd_id, wait)
+  const onPacking = () => {
+    wait.isPacking = true
+    toast.error(PACKING)
+  }
+  try {
+    const downloads = await getFastShareDownInfos(share, { signal, onPacking })
+    const isPacked = downloads.length === 1 && downloads[0]!.file_name.endsWith('.zip')
+    const files = isPacked ? [] : await filesAtTop(share)
+    signal.throwIfAborted()
+    return toDownloadInfos(share, downloads, files)
+  } catch (error: any) {
+    if (signal.aborted) return []
+    console.error('[taskService] downloadTask[]-req-err', error)
+    toast.error(`获取下载信息失败_${error?.tips || error?.message || ''}`)
+    return []
+  } finally {
+    if (waits.get(pwd_id) === wait) waits.delete(pwd_id)
+  }
+}
+
+async function filesAtTop({ pwd_id, passcode = '' }: ShareTask): Promise<readonly DriveFile[]> {
+  const files: DriveFile[] = []
+  for (let _page = 1; ; _page++) {
+    const detail = await getShareTaskDetail({ pwd_id, passcode, _page })
+    files.push(...detail.files)
+    const { _total = 0, _size = SHARE_PAGE_SIZE } = detail._meta
+    if (_page * _size >= _total || detail.files.length === 0) return files
+  }
+}
+
+/** One for each address, with what the share tells of the file that it leads to. */
+export function toDownloadInfos(
+  share: ShareTask,
+  downloads: readonly ShareDownload[],
+  files: readonly DriveFile[],
+): readonly DownloadInfo[] {
+  const { pwd_id, passcode, first_fid = '' } = share
+  const title = titleOfShare(share)
+  const left = [...files]
+  const seen = new Map<string, number>()
+  return downloads.map(({ file_name, download_url, range_size }): DownloadInfo => {
+    const nth = seen.get(file_name) ?? 0
+    seen.set(file_name, nth + 1)
+    const place = left.findIndex(file => file.file_name === file_name)
+    const [file] = place < 0 ? [] : left.splice(place, 1)
+    const isPacked = downloads.length === 1 && file_name.endsWith('.zip') && !file
+    return {
+      fid: file?.fid ?? (isPacked ? first_fid : ''),
+      file_name: file_name || title,
+      file: true,
+      // That of an archive is known when it comes.
+      ...(file?.size !== undefined && { size: file.size }),
+      ...(file?.pdir_fid && { dir_fid: file.pdir_fid }),
+      ...(file?.thumbnail && { thumbnail: file.thumbnail }),
+      download_url,
+      range_size,
+      isFastShare: true,
+      shareInfo: { pwd_id, passcode, title, file_name, nth },
+    }
+  })
+}

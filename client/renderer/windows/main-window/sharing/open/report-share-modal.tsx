@@ -1,0 +1,49 @@
+import { envConfig } from '#shared/env-config.ts'
+import { setUrlQuery } from '#shared/url.ts'
+import { ServicePage } from '../../../../controls/service-page/service-page.tsx'
+import type { DialogProps } from '../../../../modals/dialog.ts'
+import { CommonModal } from '../../../../modals/frames.tsx'
+import { useSelector } from '../../../../store/index.ts'
+import './report-share-modal.css'
+
+/** The page thanks the user meanwhile. */
+const THANKS_MS = 2000
+
+/** The service's own form for complaints. Its page gets no right but to end the dialog. */
+export function ReportShareModal({ visible, close, pwdid }: DialogProps & { readonly pwdid: string }) {
+  const uid = useSelector(({ user }) => user.uid)
+  const { reportShareUrl = '' } = envConfig
+
+  function hear(message: unknown) {
+    const { closeModal, action } = readMessage(message)
+    if (closeModal) setTimeout(close, action === 'submit' ? THANKS_MS : 0)
+  }
+
+  return (
+    <CommonModal
+      visible={visible}
+      close={close}
+      title="举报"
+      width={720}
+      className="report-modal"
+      footer={null}
+      destroyOnHidden
+    >
+      <ServicePage
+        title="举报"
+        className="report-content"
+        src={setUrlQuery(reportShareUrl, { uid, pwdid })}
+        onMessage={hear}
+      />
+    </CommonModal>
+  )
+}
+
+function readMessage(message: unknown): { closeModal?: unknown; action?: unknown } {
+  try {
+    return JSON.parse(String(message)) ?? {}
+  } catch (error) {
+    console.error('[report] unreadable message', error)
+    return {}
+  }
+}

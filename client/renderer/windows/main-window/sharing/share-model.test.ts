@@ -1,0 +1,177 @@
+import { afterEach, beforeEach, expect, it, vi } from 'vitest'
+import { envConfig } from '#shared/env-config.ts'
+import { configureRequests } from '#shared/request/index.ts'
+import { shell } from '#shell/page'
+import { countChosen, NONE, toggle } from '../../../controls/choice.ts'
+import { modalBus } from '../../../foundation/modal-bus.ts'
+import { stubLocalStorage } from '../../../foundation/test-storage.ts'
+import { createStore } from '../../../store/create-store.ts'
+import type { StoreOf } from '../../../store/model.ts'
+import { models } from '../../../store/models.ts'
+import { shareModel } from './share-model.ts'
+
+const all = { ...models, share: shareModel }
+let store: StoreOf<typeof all>
+let stored: Map<string, string>
+let opened: number
+/** Files at the top of each share. */
+let shares: Record<string, string[]>
+/** What the service does instead of answering; it gets the share and the page. */
+let trouble: (path: string, pwdId: string, page: string) => Promise<object | undefined> | object | undefined
+let asked: string[]
+
+const link = (pwdId: string, query = '') => `看看 ${envConfig.cloudPanUrl}/s/${pwdId}${query}`
+const names = (length: number) => Array.from({ length }, (_, index) => `f${index}`)
+const answer = (record: object) => new TextEncoder().encode(JSON.stringify({ code: 0, ...record }))
+
+async function serve(url: URL, body: any): Promise<object> {
+  const path = url.pathname.split('/').at(-1)!
+  const pwdId = body?.pwd_id ?? url.searchParams.get('pwd_id')
+  const page = url.searchParams.get('_page') ?? ''
+  asked.push(`${path} ${pwdId} ${page}`)
+  const other = await trouble(path, pwdId, page)
+  if (other) return other
+  if (path === 'token') return { data: { stoken: `${asked.length}` } }
+  const size = Number(url.searchParams.get('_size'))
+  const files = shares[pwdId]!
+  return {
+    data: {
+      is_owner: Number(pwdId === 'own'),
+      share: { share_id: pwdId, pwd_id: pwdId, title: '', expired_type: 1 },
+      list: files
+        .slice((Number(page) - 1) * size, Number(page) * size)
+        .map(fid => ({ fid, file_name: fid, file_type: 0, share_fid_token: fid })),
+    },
+    metadata: { _page: Number(page), _size: size, _total: files.length },
+  }
+}
+
+beforeEach(() => {
+  for (const level of ['log', 'error'] as const) vi.spyOn(console, level).mockImplementation(() => {})
+  stored = stubLocalStorage()
+  shares = { a: names(120), b: names(1), own: names(1) }
+  trouble = () => undefined
+  asked = []
+  opened = 0
+  modalBus.on('open', () => opened++)
+  configureRequests({
+    platform: 'linux',
+    http: {
+      async request({ url, body }) {
+        const given = typeof body === 'string' ? JSON.parse(body) : undefined
+        return { status: 200, headers: {}, body: answer(await serve(new URL(url), given)) }
+      },
+    },
+  })
+  store = createStore(all)
+  store.dispatch.user.updateUserInfo({ isLogin: true, uid: 'u1' })
+})
+afterEach(() => {
+  store.dispatch.share.cleanup()
+  modalBus.clearAllListener()
+  vi.unstubAllGlobals()
+  vi.restoreAllMocks()
+})
+
+const state = () => store.getState().share
+const copy = (text: string) => store.dispatch.share.onClipboardChange({ text, notify: false })
+const chosen = async () => (await store.dispatch.share.loadChosen()).map(({ fid }) => fid)
+
+it('looks at each copied link once, and keeps neither it nor any other text', async () => {
+  for (const text of [link('a'), link('a'), link('own'), 'my password', link('own')]) {
+    await copy(text)
+    expect([...stored.values()].join()).not.toContain(text)
+  }
+  expect([opened, asked.filter(what => what.startsWith('detail')).length]).toEqual([1, 3])
+  expect(state().pwdid).toBe('a')
+})
+
+it('opens after the next sign-in only what that user has not seen', async () => {
+  vi.spyOn(shell.clipboard, 'readText').mockResolvedValue(link('a'))
+  for (const [uid, times] of [
+    ['u1', 1],
+    ['u1', 1],
+    ['u2', 2],
+  ] as const) {
+    const next = createStore(all)
+    next.dispatch.user.updateUserInfo({ isLogin: true, uid })
+    await next.dispatch.share.restore()
+    expect(opened).toBe(times)
+  }
+})
+
+it('asks again about a link that got no answer, but not about a refused one', async () => {
+  trouble = () => Promise.reject(Object.assign(new Error('lost'), { code: 'ECONNRESET' }))
+  await copy(link('a'))
+  trouble = () => undefined
+  await copy(link('a'))
+  expect(opened).toBe(1)
+  trouble = () => ({ code: 41012 })
+  await copy(link('b'))
+  asked = []
+  await copy(link('b'))
+  expect([asked, opened]).toEqual([[], 1])
+})
+
+it('opens a link as soon as the service can say more of it than nothing', async () => {
+  trouble = path => (path === 'token' ? { data: null } : undefined)
+  await copy(link('a'))
+  trouble = () => undefined
+  await copy(link('a'))
+  expect(opened).toBe(1)
+})
+
+it('opens the link that was copied before the start, also when the service knows the user only later', async () => {
+  vi.spyOn(shell.clipboard, 'readText').mockResolvedValue(link('a'))
+  store.dispatch.user.updateUserInfo({ isLogin: false })
+  await store.dispatch.share.restore()
+  store.dispatch.user.updateUserInfo({ isLogin: true })
+  await store.dispatch.share.restore()
+  await store.dispatch.share.restore()
+  expect(opened).toBe(1)
+})
+
+it('takes the choice of all pages, whatever has been looked at', async () => {
+  await copy(link('a'))
+  await store.dispatch.share.turnPage(2)
+  store.dispatch.share.choose(toggle(state().choice, 'f60'))
+  await store.dispatch.share.turnPage(1)
+  expect(countChosen(state().choice, 120)).toBe(119)
+  expect(await chosen()).toEqual(names(120).filter(fid => fid !== 'f60'))
+  store.dispatch.share.choose(toggle(toggle(NONE, 'f60'), 'f1'))
+  expect(await chosen()).toEqual(['f1', 'f60'])
+})
+
+it('finds what the link names on any page, and forgets what the share no longer has', async () => {
+  await copy(link('a', '?fid_list=f110,gone,f2&page=abc'))
+  await vi.waitFor(() => expect(state().choice.marked).toEqual(new Set(['f110', 'f2'])))
+  expect(await chosen()).toEqual(['f2', 'f110'])
+})
+
+it('shows the last page of a folder to whose end the link no longer leads', async () => {
+  await copy(link('a', '?page=99'))
+  expect(state().detailInfo?.metadata._page).toBe(3)
+  expect(await chosen()).toEqual(names(120))
+  await copy(link('b', '?page=99'))
+  expect(await chosen()).toEqual(['f0'])
+})
+
+it('drops answers that come after another link was copied', async () => {
+  await copy(link('a'))
+  const late = Promise.withResolvers<undefined>()
+  trouble = (_path, pwdId) => (pwdId === 'a' ? late.promise : undefined)
+  const turning = store.dispatch.share.turnPage(3)
+  await copy(link('b'))
+  late.resolve(undefined)
+  await turning
+  expect([state().pwdid, state().detailInfo?.list.length, state().isLoading]).toEqual(['b', 1, false])
+})
+
+it('goes on with a new token when the old one has ended', async () => {
+  await copy(link('a'))
+  asked = []
+  const isRenewed = () => asked.some(what => what.startsWith('token'))
+  trouble = path => (path === 'detail' && !isRenewed() ? { code: 41016 } : undefined)
+  await store.dispatch.share.turnPage(2)
+  expect(state().detailInfo?.metadata._page).toBe(2)
+})

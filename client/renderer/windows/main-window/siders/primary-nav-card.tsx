@@ -1,0 +1,43 @@
+import { clsx } from 'clsx'
+import { Glyph } from '../../../pictures/glyph.tsx'
+import type { GlyphName } from '../../../pictures/pictures.ts'
+import { RunningArrows } from '../../../pictures/running-arrows.tsx'
+import { useVipDisplayInfo } from '../../../store/user/use-vip-display-info.ts'
+
+interface PrimaryNavCardProps {
+  readonly text: string
+  readonly glyph: GlyphName
+  readonly selected: boolean
+  /** Work is under way there. */
+  readonly showAnimation?: boolean
+  /** A number at the entry; none for 0. */
+  readonly showTips?: number
+  readonly onClick: () => void
+}
+
+export function PrimaryNavCard({
+  text,
+  glyph,
+  selected,
+  showAnimation = false,
+  showTips = 0,
+  onClick,
+}: PrimaryNavCardProps) {
+  const { isSVip, isZVip } = useVipDisplayInfo()
+  return (
+    <button
+      type="button"
+      className={clsx('vemlo-nav-one-card', selected && 'selected')}
+      aria-current={selected ? 'page' : undefined}
+      onClick={onClick}
+    >
+      <span className="vemlo-nav-one-card-warp-icon">
+        {showAnimation ? <RunningArrows kind={glyph} /> : <Glyph name={glyph} />}
+      </span>
+      <span className="vemlo-nav-one-card-text">{text}</span>
+      {showTips > 0 && (
+        <span className={clsx('show-num-tips', isZVip ? 'zvip' : isSVip && 'svip')}>{showTips}</span>
+      )}
+    </button>
+  )
+}

@@ -1,0 +1,36 @@
+import { throttle } from '#shared/throttle.ts'
+import { WORKING_STATUSES } from '#shared/transfers/task-tables.ts'
+import { store } from '../../../store/index.ts'
+import { downloadNotifier, uploadNotifier } from '../../../store/transfers/transfer-notices.ts'
+import { provideToFrame } from '../frame-parts.ts'
+
+/** The siders count the tasks on every screen, and the notices wait until all have come to rest. */
+export function followTransfers(): void {
+  store.subscribe(({ uploadTask, downloadTask, cloudTask }, before) => {
+    if (cloudTask.running.tasks !== before.cloudTask.running.tasks) tellFrame()
+    if (uploadTask === before.uploadTask && downloadTask === before.downloadTask) return
+    if (uploadTask.tasks !== before.uploadTask.tasks) uploadNotifier.updateStatus(uploadTask.tasks)
+    if (downloadTask.tasks !== before.downloadTask.tasks) downloadNotifier.updateStatus(downloadTask.tasks)
+    tellFrame()
+  })
+}
+
+// Nobody reads numbers that change six times a second.
+const FRAME_MS = 500
+let told = ''
+
+const tellFrame = throttle(() => {
+  const { uploadTask, downloadTask, cloudTask } = store.getState()
+  const links = cloudTask.running.tasks
+  const isSaving = links.some(({ status }) => WORKING_STATUSES.includes(status))
+  const count = uploadTask.tasks.length + downloadTask.tasks.length + links.length
+  const transportCounts = {
+    upload: uploadTask.tasks.length + uploadTask.completeTasks.length,
+    download: downloadTask.tasks.length + downloadTask.completeTasks.length,
+  }
+  const transport = uploadTask.running || downloadTask.running || isSaving ? { count } : undefined
+  const news = JSON.stringify([transportCounts, transport])
+  if (news === told) return
+  told = news
+  provideToFrame({ running: { transport }, transportCounts })
+}, FRAME_MS)

@@ -1,0 +1,116 @@
+import { useMemo } from 'react'
+import { ETaskStatus, ETaskType } from '#shared/enumeration.ts'
+import { appQuenta } from '#shared/tracking/index.ts'
+import type { TaskRecord, TransferKind } from '#shared/transfers/records.ts'
+import { toast } from '../../../../foundation/toast.ts'
+import { dispatch, store } from '../../../../store/index.ts'
+import { canPreview } from '../../previews/open-preview.ts'
+import type { TaskActions } from '../rows/task-row.tsx'
+import { isDownload, isFolderTask } from '../rows/task-texts.ts'
+import { askAndRemove } from './bulk-task-actions.tsx'
+
+const SPOT = { c: 'function', d: 'transfer' }
+
+interface PanelActions extends TaskActions {
+  resumeAll(): void
+  pauseAll(): void
+  removeAll(): void
+}
+
+/** What a panel does, and what analytics hears of it. Stable, so that rows need not be drawn again. */
+export function useTaskActions(kind: TransferKind): PanelActions {
+  return useMemo(() => createActions(kind), [kind])
+}
+
+export function createActions(kind: TransferKind): PanelActions {
+  const name = kind === 'upload' ? 'uploadTask' : 'downloadTask'
+  const model = dispatch[name]
+  const state = () => store.getState()[name]
+  const shownTasks = () => {
+    const { activeTab, tasks, completeTasks, detailTask } = state()
+    return detailTask?.tasks ?? (activeTab === 'running' ? tasks : completeTasks)
+  }
+  const place = () => ({
+    transport: kind,
+    tab: state().activeTab === 'running' ? 'going' : 'finished',
+  })
+  const report = (event: string, task: TaskRecord) =>
+    appQuenta.click(event, { ...SPOT, ...place(), ...(isDownload(task) && sourceOf(task)) })
+  const reportAll = (event: string) => {
+    const filecnt = state().detailTask?.total ?? shownTasks().length
+    appQuenta.click(event, { ...SPOT, ...place(), filecnt })
+  }
+
+  function onResume(task: TaskRecord): void {
+    const isRetry = task.status === ETaskStatus.ERROR || task.status === ETaskStatus.CANCEL
+    report(isRetry ? 'click_retry' : 'click_restart', task)
+    void model.resumeOne(task)
+  }
+
+  function onFolder(task: TaskRecord): void {
+    appQuenta.click('filelist_going', { ...place(), c: 'filelist', d: 'going', transport: 'complete' })
+    if (kind === 'download') report('click_local_path', task)
+    void model.openFolder({ tasks: [task] })
+  }
+
+  return {
+    onResume,
+    onFolder,
+    onPause(task) {
+      report('click_pause', task)
+      void model.pauseOne(task)
+    },
+    onRemove(task) {
+      report('click_cancle', task)
+      void model.removeOne({ task })
+    },
+    onOpen(task) {
+      if (isFolderTask(task)) void model.intoDir(task)
+      else if (kind === 'upload' && state().activeTab === 'running') {
+        if (task.status === ETaskStatus.ERROR) onResume(task)
+        else toast.warning('任务进行中，完成后再试')
+      } else if (isDownload(task) && task.status === ETaskStatus.FINISH && !hasViewer(task)) {
+        // It lies on this computer, where other programs can open it.
+        onFolder(task)
+      } else void dispatch.uploadTask.openPreview({ tasks: [task], list: previewList(shownTasks()) })
+    },
+    resumeAll() {
+      reportAll('click_allrestart')
+      void model.resume()
+    },
+    pauseAll() {
+      reportAll('click_allpause')
+      void model.pause()
+    },
+    removeAll() {
+      // A folder closes by itself with its last file: the answer is about what was on screen at the question.
+      const { activeTab: from, detailTask } = state()
+      void askAndRemove(() => {
+        reportAll('click_alldelete')
+        return model.remove({ from, ...(detailTask && { folder: detailTask.id }) })
+      })
+    },
+  }
+}
+
+/** Links can be saved onto this computer, too. */
+const sourceOf = ({ taskType, name }: TaskRecord) =>
+  taskType === ETaskType.SPEEDUP_DOWNLOAD
+    ? { download_task_type: 'from_web', resource_title: name }
+    : { download_task_type: 'from_clouddrive' }
+
+const hasViewer = ({ fid, name, formatType = '' }: TaskRecord) =>
+  canPreview({ fid, file_name: name, format_type: formatType })
+
+/** Each file once, as the viewers know it. */
+function previewList(tasks: readonly TaskRecord[]) {
+  const files = new Map<string, TaskRecord>()
+  for (const task of tasks) if (task.fid && !files.has(task.fid)) files.set(task.fid, task)
+  return [...files.values()].map(({ fid, name, formatType = '', nodeType, displayInfo }) => ({
+    fid,
+    file_name: name,
+    format_type: formatType,
+    file_type: nodeType,
+    ...(displayInfo?.thumbnail && { big_thumbnail: displayInfo.thumbnail }),
+  }))
+}

@@ -1,0 +1,89 @@
+import { useEffect, useState } from 'react'
+import type { UPDATE_STATUS } from '#shared/enumeration.ts'
+import { appQuenta } from '#shared/tracking/index.ts'
+import { bridge } from '../../../foundation/bridge.ts'
+import { useSelector } from '../../../store/index.ts'
+import './update-ready-modal.css'
+
+const SHOWN_MS = 30_000
+const AGAIN_MS = 86_400_000
+const PERMISSION = '更新过程需要你的授权，请选择 [是] 允许授权通过'
+
+interface Offer {
+  readonly title: (version: string) => string
+  readonly tip: (version: string) => string
+  readonly button: string
+  readonly isWarning?: boolean
+}
+
+const OFFERS: { readonly [Status in UPDATE_STATUS]?: Offer } = {
+  IMPROVE_PERMISSION: {
+    title: version => `新版本 ${version} 准备就绪，是否立即更新？`,
+    tip: () => PERMISSION,
+    button: '立即更新',
+  },
+  IMPROVE_PERMISSION_REJECTED: {
+    title: () => '未获得授权，无法继续更新',
+    tip: () => PERMISSION,
+    button: '重新授权',
+    isWarning: true,
+  },
+  FINISHED: {
+    title: () => '更新即将完成，是否立即重启应用？',
+    tip: version => `重启后，应用版本升级为 ${version}`,
+    button: '重启应用',
+  },
+}
+
+const SPOT = { c: 'function', d: 'sepup' }
+
+/** When each version was offered last, in this window's life. */
+const offered = new Map<string, number>()
+
+/** Offers to restart into the version that is there, once a day for a while. */
+export function UpdateReadyModal() {
+  const { status, updateInfo } = useSelector(state => state.updater)
+  // While the window tells of a still newer one.
+  const isOutdated = useSelector(({ modal }) =>
+    modal.modals.some(({ name, visible }) => name === 'version_update' && visible),
+  )
+  const offer = isOutdated ? undefined : OFFERS[status]
+  const version = offer && updateInfo?.version
+  const [shown, setShown] = useState<string>()
+  useEffect(() => {
+    const key = `${status}${version}`
+    if (!version || Date.now() - (offered.get(key) ?? -AGAIN_MS) < AGAIN_MS) return
+    offered.set(key, Date.now())
+    setShown(version)
+    appQuenta.exposure(document.hidden ? 'upgrade_update_show_hidden' : 'upgrade_update_show', SPOT)
+    const timer = setTimeout(setShown, SHOWN_MS, undefined)
+    return () => {
+      clearTimeout(timer)
+      setShown(undefined)
+    }
+  }, [status, version])
+
+  if (!offer || !shown || shown !== version) return null
+  return (
+    <aside className="updated-resume-modal-box">
+      <span className="updated-resume-box-ico">v {version}</span>
+      <div className="updated-resume-text">
+        <p className={`updated-resume-title${offer.isWarning ? ' updated-resume-warning' : ''}`}>
+          {offer.title(shown)}
+        </p>
+        <p className="updated-resume-tip">{offer.tip(shown)}</p>
+      </div>
+      <button
+        type="button"
+        className="updated-resume-button"
+        onClick={() => {
+          appQuenta.click('upgrade_update_con', SPOT)
+          setShown(undefined)
+          bridge.invoke('updater.quitAndInstall').catch(() => {}) // the client ends
+        }}
+      >
+        {offer.button}
+      </button>
+    </aside>
+  )
+}

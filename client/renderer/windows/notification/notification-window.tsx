@@ -1,0 +1,118 @@
+import { type ReactNode, useCallback, useEffect, useEffectEvent, useRef, useState } from 'react'
+import { NotificationType } from '#shared/enumeration.ts'
+import type { NotificationPayload } from '#shared/notices/notification-payload.ts'
+import { appQuenta, logPageView } from '#shared/tracking/index.ts'
+import { onStartData } from '../../foundation/start-data.ts'
+import logo from '../../look/pictures/logo.svg'
+import { useOutline } from '../../look/use-outline.ts'
+import { NoticeBody } from './notice-body.tsx'
+import { closeNotice, type NoticeView } from './notice-requests.ts'
+import { describeNotice, notificationAutoCloseDelay } from './notice-types.ts'
+import { NotificationButtons } from './notification-buttons.tsx'
+import './notification.css'
+import { fetchFidListData, newestFirst } from '../../api/received-files.ts'
+
+/** One notice in the corner of the screen. It leaves by itself, unless the pointer rests on it. */
+export function NotificationWindow() {
+  const view = useNotice()
+  const { hold, release } = useAutoClose(view)
+
+  useOutline()
+  useEffect(() => {
+    if (view) report(view)
+  }, [view])
+
+  return (
+    <div data-seen className="notice" role="alert" onPointerEnter={hold} onPointerLeave={release}>
+      <header className="notice-header">
+        <img src={logo} width={20} height={20} alt="" />
+        <span className="notice-title">{view && titleOf(view)}</span>
+        <button type="button" className="notice-close" aria-label="关闭" onClick={closeNotice} />
+      </header>
+      {view && (
+        <>
+          <NoticeBody view={view} />
+          <NotificationButtons view={view} />
+        </>
+      )}
+    </div>
+  )
+}
+
+function titleOf({ notice: { customTitle, title } }: NoticeView): ReactNode {
+  if (title === undefined) return ''
+  return customTitle || (title ? `Vemlo网盘 - ${title}` : 'Vemlo网盘')
+}
+
+/** There is more of it with each further notice of received files. */
+function useNotice(): NoticeView | undefined {
+  const [view, setView] = useState<NoticeView>()
+  useEffect(() => {
+    let latest: NotificationPayload
+    return onStartData<NotificationPayload>(async payload => {
+      latest = payload
+      let records: NoticeView['records'] = []
+      let entries: NoticeView['entries'] = []
+      if (payload.type === NotificationType.receivingFile) {
+        records = newestFirst((payload.bizParams?.receivingFile ?? []).filter(Boolean))
+        entries = await fetchFidListData(records)
+        // There are more of them by now, and their answer may have come first.
+        if (payload !== latest) return
+        if (entries.length === 0) {
+          closeNotice()
+          return
+        }
+      }
+      setView({ notice: describeNotice(payload), records, entries })
+    })
+  }, [])
+  return view
+}
+
+/** The time begins with what there is to read; until then the service is asked. */
+function useAutoClose(view: NoticeView | undefined) {
+  const timer = useRef<ReturnType<typeof setTimeout>>(undefined)
+  const isHeld = useRef(false)
+  const type = view?.notice.type
+  const stop = useCallback(() => clearTimeout(timer.current), [])
+  const start = () => {
+    stop()
+    if (!isHeld.current) timer.current = setTimeout(closeNotice, notificationAutoCloseDelay(type))
+  }
+  const restart = useEffectEvent(start)
+  useEffect(() => {
+    if (view) restart()
+  }, [view])
+  useEffect(() => {
+    restart()
+    const off = onStartData(stop)
+    return () => {
+      off()
+      stop()
+    }
+  }, [stop])
+  return {
+    hold() {
+      isHeld.current = true
+      stop()
+    },
+    release() {
+      isHeld.current = false
+      if (view) start()
+    },
+  }
+}
+
+function report({ notice }: NoticeView): void {
+  const { type, logSource: source, logParams, commonLogParams } = notice
+  appQuenta.baseParam({ source, ...logParams, ...commonLogParams })
+  logPageView('NOTIFICATION', { notification_type: type })
+  if (type === NotificationType.receivingFile) {
+    appQuenta.exposure('news_show', {
+      c: 'news',
+      d: 'show',
+      news_type: type,
+      notice_type: 'desktop_notice',
+    })
+  }
+}

@@ -1,0 +1,264 @@
+import { EFileType, EOfflineErrorCode } from '#shared/enumeration.ts'
+import { getFileTypeKeyByName } from '#shared/file-types/extensions.ts'
+import { getLinkTitle, isHttp, isMagnet } from '#shared/link-saving/links.ts'
+import { findAward } from '#shared/resources/parse-award.ts'
+import { sleep } from '#shared/sleep.ts'
+import { appQuenta } from '#shared/tracking/index.ts'
+import { fetchFileInfo } from '../../api/files.ts'
+import {
+  createSaveToFolder,
+  ESaveEntry,
+  fetchSaveToTargetDir,
+  type ParseReply,
+  type PredictReply,
+  parseResource,
+  type SubmitReply,
+  saveToPredict,
+  type TargetDir,
+} from '../../api/link-saving.ts'
+import { bridge } from '../../foundation/bridge.ts'
+import { EStorageKey, getStorage, setStorage } from '../../foundation/local-storage.ts'
+import { toast } from '../../foundation/toast.ts'
+import { defineModel } from '../../store/model.ts'
+import { activated, commonQuentaLog, monitorTask } from './reports.ts'
+import { buildParseView, type ResourceView } from './resource.ts'
+import { handleSaveError, saveErrorText } from './save-errors.ts'
+import type { ResourceStore } from './store.ts'
+import { createSubmit, pathOf, ROOT_NAME, roadOf } from './submit.ts'
+
+const TORRENTS_FOLDER = '来自：BT磁力链下载'
+const SECOND_TRY_MS = 2000
+
+interface Parsing {
+  readonly url: string
+  readonly fid: string
+  readonly parseMode: ESaveEntry
+}
+
+interface CloudState {
+  readonly parseMode: ESaveEntry
+  readonly parseResult?: ParseReply
+  readonly predictResult?: PredictReply | undefined
+  readonly view?: ResourceView | undefined
+  /** The service holds the resource: it is in the drive at once, and comes fast to this computer. */
+  readonly isSpeedupValid: boolean
+  readonly isForbidden: boolean
+  /** Why it could not be parsed, as far as that helps the user. */
+  readonly reason: string
+  readonly targetDir: TargetDir
+}
+
+const initial: CloudState = {
+  parseMode: ESaveEntry.clipboard_sniffer,
+  isSpeedupValid: false,
+  isForbidden: false,
+  reason: '',
+  targetDir: { dirFid: '', dirname: '' },
+}
+
+interface DownloadRequest {
+  readonly selectedFiles: readonly number[]
+  /** A folder of this computer. */
+  readonly downloadPath: string
+}
+
+/** What the general words of a failed parse don't say. */
+function reasonOf({ code, tips }: { readonly code?: unknown; readonly tips?: string }): string {
+  if (code === 'NET_ERROR') return `${tips}，请检查网络后重试`
+  return code === EOfflineErrorCode.UNSUPPORTED_DOWNLOAD_LINKS ? '不支持该资源' : ''
+}
+
+export const cloudModel = defineModel({
+  state: initial,
+  reducers: {
+    update: (state, part: Partial<CloudState>) => ({ ...state, ...part }),
+    updateTargetDir: (state, targetDir: TargetDir) => ({ ...state, targetDir }),
+  },
+  effects: ({ dispatch, getState }: ResourceStore) => {
+    const { cloud } = dispatch
+    /** A fast download that is counted, but has not begun here yet. */
+    let counted: { readonly what: string; readonly reply: SubmitReply } | undefined
+
+    const submit = createSubmit({ dispatch, getState })
+    const entry = () => roadOf(getState().app.source)
+
+    async function parse({ url, fid, parseMode }: Parsing): Promise<ParseReply> {
+      if (!isHttp(url)) {
+        return parseResource({
+          entry: entry(),
+          url: url || undefined,
+          fid: fid || undefined,
+          parse_mode: parseMode,
+        })
+      }
+      // The service fetches such a link only to save it, so this computer asks for the size.
+      const title = getLinkTitle(url)
+      const size = await bridge.invoke('resource.getSize', url)
+      const file = { file_no: 0, file_name: title, size, path: url, format_type: getFileTypeKeyByName(title) }
+      return { task_id: '', token: '', title, total_size: size, finished: true, files: [file] }
+    }
+
+    async function predict({ url, parseMode }: Parsing): Promise<PredictReply | undefined> {
+      if (!url) return undefined
+      try {
+        return await saveToPredict({ download_link: url, entry: entry(), parse_mode: parseMode })
+      } catch (error) {
+        if (isHttp(url)) return undefined
+        throw error
+      }
+    }
+
+    async function ask(parsing: Parsing): Promise<void> {
+      const [parseResult, predictResult] = await Promise.all([parse(parsing), predict(parsing)])
+      const { url } = parsing
+      if (!parseResult || (url && !isHttp(url) && !predictResult?.resource_info)) {
+        throw new Error('解析失败，parse/predict返回body为空')
+      }
+      cloud.update({
+        parseResult,
+        predictResult,
+        view: buildParseView(parseResult, parsing),
+        isSpeedupValid: predictResult?.resource_info?.download_task_finish === 1,
+      })
+    }
+
+    async function initTargetDir({ url, fid }: Parsing): Promise<void> {
+      if (getState().cloud.targetDir.dirname) return
+      const isTorrent = fid !== '' || isMagnet(url)
+      cloud.updateTargetDir(await (isTorrent ? createSaveToFolder(TORRENTS_FOLDER) : fetchSaveToTargetDir()))
+    }
+
+    /** The main window does the rest: what the service has put into the drive comes from there. */
+    async function downloadToLocal(reply: SubmitReply, downloadPath: string): Promise<void> {
+      const fid = reply.fid || reply.play_info?.fid || reply.play_info?.task_id || reply.file_info?.fid
+      if (!fid) throw new Error('发起下载失败')
+      const { file_name = '', size = 0, pdir_fid, file_type } = await fetchFileInfo(fid, 0)
+      appQuenta.event('download_start')
+      const speedupToken = reply.speedup_dl_info?.speedup_session ?? ''
+      const info = {
+        fid,
+        dir_fid: pdir_fid,
+        file_name,
+        size,
+        file: file_type !== EFileType.FOLDER,
+        speedupToken,
+      }
+      await bridge.invoke('sys.evokeMainWindow', { name: 'download', infos: [info], downloadPath })
+      await sleep(200)
+      bridge.browser.toTab({ hash: '#/transport/download', tab: 'running' })
+    }
+
+    function showAward({ dir_fid, distribute_info }: SubmitReply): void {
+      const { code, product_id: productId = '' } = distribute_info ?? {}
+      if (!dir_fid || code !== 0 || !findAward(getState().user.abResUserMapData, productId)) return
+      bridge
+        .invoke('sys.openWindow', { name: 'parse_resource_award', data: { productId } })
+        .catch(error => console.error('[parse-resource] award', error))
+    }
+
+    /** The window stays as it is: whatever went wrong, the user can go on. */
+    async function tellFailure(error: any): Promise<void> {
+      console.error('[parse-resource]', error)
+      const { user, app } = getState()
+      const isSVip = user.userInfo.isSVip ?? false
+      if (error?.code) await handleSaveError(error, { isSVip, source: app.source })
+      else toast.error(error?.message || saveErrorText(error, isSVip))
+    }
+
+    /** Makes the target folder, or finds it where it was made before. */
+    async function checkFolder(): Promise<void> {
+      const { targetDir } = getState().cloud
+      const path = pathOf(targetDir)
+      if (!path) {
+        cloud.updateTargetDir({ dirFid: '0', dirname: ROOT_NAME })
+        return
+      }
+      try {
+        const { dirFid } = await createSaveToFolder(path)
+        cloud.updateTargetDir({ ...targetDir, dirFid })
+      } catch (cause) {
+        throw new Error('保存失败', { cause })
+      }
+    }
+
+    return {
+      /** Whether there is something to show. */
+      async parseAndPredict(parsing: Parsing): Promise<boolean> {
+        const startedAt = Date.now()
+        cloud.update({ parseMode: parsing.parseMode, isForbidden: false, reason: '' })
+        activated(getState())
+        let error: any
+        try {
+          await ask(parsing)
+          if (getState().cloud.parseResult?.finished === false) {
+            await sleep(SECOND_TRY_MS)
+            await ask(parsing)
+          }
+          if (!getState().cloud.view) throw new Error('解析失败，files/file为空')
+          await initTargetDir(parsing)
+        } catch (failure: any) {
+          error = failure
+          console.error('[parse-resource] parse', failure)
+          const isForbidden = failure.code === EOfflineErrorCode.TASK_IS_BLACK
+          cloud.update({ isForbidden, reason: reasonOf(failure) })
+        }
+        const duration = Date.now() - startedAt
+        monitorTask(getState(), { stage: 'parse', finished: !error, error, wl_avgv1: duration })
+        commonQuentaLog(getState(), 'event', 'download_resource_result', {
+          result: error ? 'failed' : 'succeeded',
+          failed_msg: error?.code ?? null,
+          duration,
+        })
+        return !error
+      },
+
+      /** The folder of the last save, if it was this user's. */
+      getLocalSaveDir(): void {
+        const known = getStorage<TargetDir & { uid?: string }>(
+          EStorageKey.LOCAL_STORAGE_FOR_CLOUD_COLLECTION_KEY,
+        )
+        const { uid } = getState().user
+        if (!known?.dirname || !known.dirFid || !uid || known.uid !== uid) return
+        cloud.updateTargetDir({ dirFid: String(known.dirFid), dirname: String(known.dirname) })
+      },
+
+      async save({ selectedFiles }: { readonly selectedFiles: readonly number[] }): Promise<void> {
+        try {
+          await checkFolder()
+          const { finished = false } = await submit(ESaveEntry.SAVE_TO, selectedFiles)
+          const { targetDir, isSpeedupValid } = getState().cloud
+          if (finished) {
+            const { uid } = getState().user
+            setStorage(EStorageKey.LOCAL_STORAGE_FOR_CLOUD_COLLECTION_KEY, { ...targetDir, uid })
+          }
+          if (isSpeedupValid && finished) {
+            const folder = { name: 'openCloudFolder', tasks: [targetDir], dirName: targetDir.dirname }
+            await bridge.invoke('sys.evokeMainWindow', folder)
+            bridge.biz.evokeMainWin({ name: 'refreshUserInfo' })
+          } else {
+            bridge.browser.toTab({ hash: '#/transport/cloud', tab: finished ? 'complete' : 'running' })
+          }
+          await dispatch.app.closeCurrWindow('save-succ')
+        } catch (error) {
+          await tellFailure(error)
+        }
+      },
+
+      async download({ selectedFiles, downloadPath }: DownloadRequest): Promise<void> {
+        try {
+          await checkFolder()
+          const what = JSON.stringify([getState().cloud.targetDir.dirFid, selectedFiles])
+          if (counted?.what !== what) {
+            counted = { what, reply: await submit(ESaveEntry.SPEEDUP_DOWNLOAD, selectedFiles) }
+          }
+          bridge.biz.evokeMainWin({ name: 'refreshUserInfo' })
+          showAward(counted.reply)
+          await downloadToLocal(counted.reply, downloadPath)
+          await dispatch.app.closeCurrWindow('download-done')
+        } catch (error) {
+          await tellFailure(error)
+        }
+      },
+    }
+  },
+})

@@ -1,0 +1,108 @@
+import { getFileTypeKeyByName } from '#shared/file-types/extensions.ts'
+import { EFileTypeKey } from '#shared/file-types/keys.ts'
+import type { ResourceFile } from '../../api/link-saving.ts'
+
+export interface FolderNode {
+  readonly name: string
+  readonly parent: FolderNode | undefined
+  /** In the order of the service: a folder where its first file stands. */
+  readonly rows: (FolderNode | ResourceFile)[]
+  readonly folders: Map<string, FolderNode>
+  size: number
+  /** Of files, at any depth. */
+  count: number
+}
+
+export const isFolderNode = (row: FolderNode | ResourceFile): row is FolderNode => 'rows' in row
+
+/** The kinds that can be chosen or left out at once. */
+export const FILTERS = [
+  { type: EFileTypeKey.VIDEO, text: '视频' },
+  { type: EFileTypeKey.CAPTIONS, text: '字幕' },
+  { type: EFileTypeKey.IMAGE, text: '图片' },
+] as const
+type FilterType = (typeof FILTERS)[number]['type']
+
+/** The files of a resource by their folders. Built once; what is chosen is a set of file numbers beside it. */
+export class FileTree {
+  readonly root: FolderNode = folder('', undefined)
+  /** File numbers by kind, of the kinds that occur. */
+  readonly byType = new Map<FilterType, readonly number[]>()
+  readonly #homes = new Map<number, FolderNode>()
+
+  constructor(files: readonly ResourceFile[]) {
+    const byType = new Map<EFileTypeKey, number[]>(FILTERS.map(({ type }) => [type, []]))
+    for (const file of files) {
+      let home = this.root
+      for (const name of file.path.split('/').filter(Boolean).slice(0, -1)) {
+        let next = home.folders.get(name)
+        if (!next) {
+          next = folder(name, home)
+          home.folders.set(name, next)
+          home.rows.push(next)
+        }
+        home = next
+      }
+      home.rows.push(file)
+      this.#homes.set(file.file_no, home)
+      for (let above: FolderNode | undefined = home; above; above = above.parent) {
+        above.size += file.size
+        above.count++
+      }
+      byType.get(getFileTypeKeyByName(file.file_name))?.push(file.file_no)
+    }
+    for (const { type } of FILTERS) {
+      const numbers = byType.get(type)!
+      if (numbers.length > 0) this.byType.set(type, numbers)
+    }
+  }
+
+  /** How many of its files are chosen, for each folder that has any. */
+  countChosen(chosen: ReadonlySet<number>): ReadonlyMap<FolderNode, number> {
+    const counts = new Map<FolderNode, number>()
+    for (const number of chosen) {
+      const home = this.#homes.get(number)
+      if (home) counts.set(home, (counts.get(home) ?? 0) + 1)
+    }
+    for (const [home, count] of [...counts]) {
+      for (let above = home.parent; above; above = above.parent) {
+        counts.set(above, (counts.get(above) ?? 0) + count)
+      }
+    }
+    return counts
+  }
+}
+
+function folder(name: string, parent: FolderNode | undefined): FolderNode {
+  return { name, parent, rows: [], folders: new Map(), size: 0, count: 0 }
+}
+
+export function numbersBelow(top: FolderNode | ResourceFile): number[] {
+  const numbers: number[] = []
+  const waiting = [top]
+  for (let row = waiting.pop(); row; row = waiting.pop()) {
+    if (isFolderNode(row)) for (const below of row.rows) waiting.push(below)
+    else numbers.push(row.file_no)
+  }
+  return numbers
+}
+
+export function choose(
+  chosen: ReadonlySet<number>,
+  numbers: Iterable<number>,
+  isChosen: boolean,
+): ReadonlySet<number> {
+  const next = new Set(chosen)
+  for (const number of numbers) {
+    if (isChosen) next.add(number)
+    else next.delete(number)
+  }
+  return next
+}
+
+/** From the top to the folder itself, without the root. */
+export function pathTo(node: FolderNode): FolderNode[] {
+  const path: FolderNode[] = []
+  for (let at: FolderNode | undefined = node; at?.parent; at = at.parent) path.unshift(at)
+  return path
+}

@@ -1,0 +1,13 @@
+import { createRoot } from 'react-dom/client'
+import type { ResourceOpenData } from '#shared/link-saving/open-data.ts'
+import { shell } from '#shell/page'
+import { startPage } from '../../foundation/start-page.ts'
+import '../../look/base.ts'
+import { ParseWindow } from './parse-window.tsx'
+import { dispatch } from './store.ts'
+
+startPage()
+createRoot(document.getElementById('root')!).render(<ParseWindow />)
+dispatch.app
+  .init(shell.startRecord['initData'] as ResourceOpenData)
+  .catch(error => console.error('[parse-resource]', error))

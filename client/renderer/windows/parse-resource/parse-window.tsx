@@ -1,0 +1,70 @@
+import { lazy, Suspense, useEffect, useRef } from 'react'
+import { AppSource } from '#shared/enumeration.ts'
+import { bridge } from '../../foundation/bridge.ts'
+import { useEscape } from '../../look/use-escape.ts'
+import { useOutline } from '../../look/use-outline.ts'
+import closePicture from '../login/pictures/close.svg'
+import type { AppState } from './app-model.ts'
+import './parse-window.css'
+import { ParsingView } from './parsing-view.tsx'
+import { monitorTask } from './reports.ts'
+import { isFromNewTask } from './resource.ts'
+import { dispatch, store, useSelector } from './store.ts'
+
+/** With the control kit, which would keep the window blank for half a second. */
+const loadReadyView = () => import('./ready-view.tsx')
+const ReadyView = lazy(async () => ({ default: (await loadReadyView()).ReadyView }))
+
+function titleOf({ source, status }: AppState): string {
+  if (source === AppSource.INSIDE_BT) return 'BT种子资源转存或下载'
+  if (isFromNewTask(source)) return '离线链接任务解析'
+  return status === 'ready' ? '使用Vemlo网盘转存或下载' : '资源解析'
+}
+
+export function ParseWindow() {
+  const app = useSelector(state => state.app)
+  const frame = useRef<HTMLElement>(null)
+  useOutline()
+
+  // While the service looks at the link.
+  useEffect(() => void loadReadyView(), [])
+
+  // The window is as high as what it shows.
+  useEffect(() => {
+    let sent = 0
+    const observer = new ResizeObserver(() =>
+      requestAnimationFrame(() => {
+        const height = Math.ceil(frame.current?.getBoundingClientRect().height ?? 0)
+        if (!height || height === sent) return
+        sent = height
+        bridge.invoke('private:set-size', { height }).catch(error => console.error('[set-size]', error))
+      }),
+    )
+    observer.observe(frame.current!)
+    return () => observer.disconnect()
+  }, [])
+
+  function close() {
+    monitorTask(store.getState(), { msg: '关闭窗口', finished: false })
+    void dispatch.app.closeCurrWindow('manual')
+  }
+  useEscape(close)
+
+  return (
+    <main data-seen className="parse-window" ref={frame}>
+      <header className="parse-header">
+        <h1>{titleOf(app)}</h1>
+        <button type="button" title="关闭" onClick={close}>
+          <img src={closePicture} width={22} height={22} alt="" />
+        </button>
+      </header>
+      {app.status === 'ready' ? (
+        <Suspense fallback={<ParsingView />}>
+          <ReadyView />
+        </Suspense>
+      ) : (
+        <ParsingView />
+      )}
+    </main>
+  )
+}

@@ -1,0 +1,30 @@
+import type { ReactNode } from 'react'
+import { EFileTypeKey } from '#shared/file-types/keys.ts'
+import { getIconByType } from '../../icons/file-icons.ts'
+
+interface TargetRowProps {
+  readonly title: string
+  /** The folder, as the user reads it. */
+  readonly path: string
+  readonly disabled: boolean
+  /** What goes there, and why there. */
+  readonly label: string
+  readonly onChange: () => void
+  readonly children: ReactNode
+}
+
+/** One of the ways that a resource can go: where to, and the button that sends it. */
+export function TargetRow({ title, path, disabled, label, onChange, children }: TargetRowProps) {
+  return (
+    <div className="target-row">
+      <span className="target-title">{title}</span>
+      <button type="button" className="target-folder" title={path} disabled={disabled} onClick={onChange}>
+        <img src={getIconByType({ fileType: EFileTypeKey.FOLDER })} alt="" />
+        <span>{path || '选择文件夹'}</span>
+        <span className="target-change">更改</span>
+      </button>
+      {children}
+      <span className="target-label">{label}</span>
+    </div>
+  )
+}

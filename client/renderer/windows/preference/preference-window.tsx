@@ -1,0 +1,52 @@
+import { useEffect, useState } from 'react'
+import { logPageView } from '#shared/tracking/index.ts'
+import { getQueryParam } from '#shared/url.ts'
+import { bridge } from '../../foundation/bridge.ts'
+import { PlainToasts } from '../../look/plain-toasts.tsx'
+import { useEscape } from '../../look/use-escape.ts'
+import { useOutline } from '../../look/use-outline.ts'
+import './preference.css'
+import { useSelector } from './store.ts'
+import { TABS } from './tabs.ts'
+
+export function PreferenceWindow() {
+  useOutline()
+  useEscape(close)
+  const asked = getQueryParam('tab')
+  const [current, setCurrent] = useState(() => TABS.find(({ key }) => key === asked) ?? TABS[0]!)
+  const state = useSelector(state => state)
+  useEffect(() => logPageView('SETUP_PAGE'), [])
+
+  return (
+    <div data-seen className="preference">
+      <header className="preference-header">
+        <h1>设置</h1>
+        <button type="button" className="preference-close" aria-label="关闭" onClick={close} />
+      </header>
+      <div className="preference-tabs" role="tablist">
+        {TABS.filter(({ isListed }) => isListed?.(state) ?? true).map(tab => (
+          <button
+            type="button"
+            role="tab"
+            key={tab.key}
+            aria-selected={tab === current}
+            onClick={() => {
+              tab.onClick?.()
+              setCurrent(tab)
+            }}
+          >
+            {tab.title}
+          </button>
+        ))}
+      </div>
+      <main className="preference-content" role="tabpanel" aria-label={current.title}>
+        <current.Component key={current.key} />
+      </main>
+      <PlainToasts />
+    </div>
+  )
+}
+
+function close(): void {
+  bridge.invoke('sys.closeWindow', { name: 'preference' }).catch(() => {}) // its page goes
+}

@@ -1,0 +1,43 @@
+import type { SearchType } from '../../foundation/search-history.ts'
+import { SITE_TITLES, type SiteList } from './sites/site-pane.tsx'
+
+export const TABS: readonly { readonly type: SearchType; readonly text: string; readonly event: string }[] = [
+  { type: 'file', text: '搜索网盘', event: 'within_clouddrive' },
+  { type: 'sm', text: '搜索全网', event: 'web' },
+]
+
+interface SearchTabsProps {
+  readonly type: SearchType
+  /** Over the in-app browser, there is nothing to choose. */
+  readonly isBrowser: boolean
+  readonly onTab: (type: SearchType) => void
+  readonly onSites: (name: SiteList) => void
+}
+
+/** Where to search, and the sites the user knows. */
+export function SearchTabs({ type, isBrowser, onTab, onSites }: SearchTabsProps) {
+  return (
+    <div className="asso-tabs-nav">
+      <div role="tablist">
+        {TABS.filter(() => !isBrowser).map(tab => (
+          <button
+            key={tab.type}
+            type="button"
+            role="tab"
+            aria-selected={tab.type === type}
+            className="asso-tabs-tab"
+            onClick={() => onTab(tab.type)}
+          >
+            {tab.text}
+          </button>
+        ))}
+      </div>
+      <button type="button" className="asso-btn-text" onClick={() => onSites('bookmark')}>
+        {SITE_TITLES.bookmark}
+      </button>
+      <button type="button" className="asso-btn-text" onClick={() => onSites('history')}>
+        历史记录
+      </button>
+    </div>
+  )
+}

@@ -1,0 +1,92 @@
+import { useEffect, useMemo, useState } from 'react'
+import { getErrCode, getErrString } from '#shared/errors/error-text.ts'
+import type { Bookmark, VisitedPage } from '#shared/explorer-records.ts'
+import { appQuenta } from '#shared/tracking/index.ts'
+import { getUrlHost } from '#shared/url.ts'
+import { bridge } from '../../../foundation/bridge.ts'
+import { searchWeb } from '../../../foundation/web-search.ts'
+import { getPopularSites } from './records.ts'
+
+/** Those known on this computer at once, and soon after what the phone has changed. */
+export function useBookmarks(): { readonly list?: readonly Bookmark[]; readonly isLoading: boolean } {
+  const [list, setList] = useState<readonly Bookmark[]>()
+  const [isLoading, setLoading] = useState(true)
+  useEffect(() => {
+    let isHere = true
+    const take = (list: readonly Bookmark[]) => isHere && setList(list)
+    const load = async () => {
+      take(await bridge.invoke('bookmarks.list'))
+      const startedAt = Date.now()
+      let bookmarks: readonly Bookmark[] = []
+      let error_msg = ''
+      try {
+        bookmarks = await bridge.invoke('bookmarks.fetch')
+        take(bookmarks)
+      } catch (error) {
+        // The message of a lost request names its address.
+        error_msg = String(getErrCode(error) || getErrString(error))
+      }
+      appQuenta.event('bookmark_get_result', {
+        result: bookmarks.length > 0 ? 'succeeded' : 'failed',
+        bookmark_count: bookmarks.filter(one => !one.is_dir).length,
+        duration: Date.now() - startedAt,
+        error_msg,
+      })
+    }
+    load()
+      .catch(error => console.error('[bookmarks]', error))
+      .finally(() => isHere && setLoading(false))
+    return () => {
+      isHere = false
+    }
+  }, [])
+  return { ...(list && { list }), isLoading }
+}
+
+export function useVisits() {
+  const [pages, setPages] = useState<readonly VisitedPage[]>()
+  const actions = useMemo(() => {
+    const after = async (work?: Promise<unknown>) => {
+      try {
+        await work
+        setPages(await bridge.invoke('visits.list'))
+      } catch (error) {
+        console.error('[visits]', error)
+      }
+    }
+    return {
+      load: () => after(),
+      remove: (ids?: readonly string[]) => after(bridge.invoke('visits.remove', ids)),
+      uncount: (url: string) => after(bridge.invoke('visits.uncount', url)),
+    }
+  }, [])
+  useEffect(() => void actions.load(), [actions])
+  return { pages, ...actions }
+}
+
+/** For analytics: which of the quick ways the panel can offer. */
+export async function knownSites() {
+  const [bookmarks, pages] = await Promise.all([
+    bridge.invoke('bookmarks.list'),
+    bridge.invoke('visits.list'),
+  ])
+  return {
+    bookmark_show: bookmarks.length > 0 ? 1 : 0,
+    popular_webview_show: getPopularSites(pages).length > 0 ? 1 : 0,
+  }
+}
+
+/** In a tab of its own. */
+export function openSite(url: string, method: string, scene: string): void {
+  searchWeb({ query: url, method, scene }).catch(error => console.error('[search]', error))
+  void bridge.invoke('view.close')
+}
+
+export const aboutBookmark = ({ name, url = '', is_dir }: Bookmark) =>
+  is_dir
+    ? { folder_title: name }
+    : { bookmark_url: url.split(/[?#]/, 1)[0], bookmark_host: getUrlHost(url), bookmark_title: name }
+
+export const aboutVisit = ({ name, url }: VisitedPage) => {
+  return { webview_url: url.split(/[?#]/, 1)[0], webview_host: getUrlHost(url), webview_title: name }
+}

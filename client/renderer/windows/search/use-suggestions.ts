@@ -1,0 +1,85 @@
+import { useCallback, useEffect, useRef, useState } from 'react'
+import { CustomMonitor } from '#shared/enumeration/monitoring.ts'
+import { appQuenta, rendererTracker } from '#shared/tracking/index.ts'
+import type { DriveFile } from '../../api/drive-file.ts'
+import { searchFiles } from '../../api/files.ts'
+
+/** Of the text that was last answered; later texts change it when their own answer is there. */
+export type Suggestions =
+  | { readonly kind: 'none' }
+  | { readonly kind: 'found'; readonly text: string; readonly list: readonly DriveFile[] }
+  | { readonly kind: 'failed'; readonly text: string }
+
+const SETTLE_MS = 500
+const SHOWN = 5
+const NONE: Suggestions = { kind: 'none' }
+
+/** Typed addresses go without their query: it often signs somebody in. */
+export function reportedText(text: string): string {
+  return text.replace(/^([^\s?#]+\.[^\s?#]+)[?#].*$/s, '$1')
+}
+
+/** The first finds in the drive, while the user types. */
+export function useSuggestions(text: string, isWanted: boolean) {
+  const [suggestions, setSuggestions] = useState(NONE)
+  const [isLoading, setLoading] = useState(false)
+  const [attempt, setAttempt] = useState(0)
+  /** What the box opens with has settled already. */
+  const pause = useRef(0)
+  const isAnswered = suggestions.kind !== 'none' && suggestions.text === text
+
+  // biome-ignore lint/correctness/useExhaustiveDependencies: an answer is no reason to ask, another attempt is.
+  useEffect(() => {
+    const ms = pause.current
+    pause.current = SETTLE_MS
+    if (text.trim() === '') setSuggestions(NONE)
+    if (text.trim() === '' || !isWanted || isAnswered) return
+    let isLate = false
+    const timer = setTimeout(async () => {
+      setLoading(true)
+      const answer = await askDrive(text)
+      // A later text has its own answer, or will have.
+      if (isLate) return
+      setLoading(false)
+      setSuggestions(answer)
+    }, ms)
+    return () => {
+      isLate = true
+      clearTimeout(timer)
+      setLoading(false)
+    }
+  }, [text, isWanted, attempt])
+
+  const retry = useCallback(() => {
+    pause.current = 0
+    setSuggestions(NONE)
+    setAttempt(before => before + 1)
+  }, [])
+  return { suggestions, isLoading, retry }
+}
+
+async function askDrive(text: string): Promise<Suggestions> {
+  const started = performance.now()
+  const typed = reportedText(text)
+  const about = { c: 'search', search_key: typed, method: 'pre_results' }
+  const monitor = rendererTracker.Monitor(CustomMonitor.search_module, { forceNew: true })
+  appQuenta.event('search_request', { ...about, d: 'request' })
+  try {
+    const { data, metadata } = await searchFiles({
+      searchKey: text.trim(),
+      size: SHOWN,
+      sort: ['file_type:desc', 'updated_at'],
+    })
+    const result = metadata?._total ?? 0
+    const duration = Math.round(performance.now() - started)
+    appQuenta.event('search_result', { ...about, d: 'result', result, duration })
+    monitor.success({ w_succ: result > 0 ? 1 : 0, w_succ1: 1, wl_avgv1: result, c1: typed })
+    return { kind: 'found', text, list: data.list.slice(0, SHOWN) }
+  } catch (error: any) {
+    console.error('[search]', error)
+    const fields = { key_word: typed, method: 'pre_results', result: 'failed', error_msg: error?.tips }
+    appQuenta.event('clouddrivesearch_result', fields)
+    monitor.fail({ msg: error?.tips || 'error', w_succ1: 0, c1: typed })
+    return { kind: 'failed', text }
+  }
+}
