@@ -3,6 +3,10 @@ import { closingLines } from './tools/lib/closing-lines.ts'
 
 const report = process.env['TEST_REPORT']
 const OUTSIDE = ['**/node_modules/**', 'dist/**', 'data/**']
+/** Journeys that need no browser, and so needn't wait for one. */
+const WITHOUT_WINDOWS = ['journeys/{backup,service,transfers}/**/*.test.ts']
+// Each wait in them ends by itself; where many others work, a long one takes minutes.
+const PATIENCE = { testTimeout: 600_000, hookTimeout: 600_000, expect: { poll: { timeout: 60_000 } } }
 
 export default defineConfig({
   test: {
@@ -23,18 +27,19 @@ export default defineConfig({
       },
       {
         extends: true,
+        test: { name: 'without windows', include: WITHOUT_WINDOWS, exclude: OUTSIDE, ...PATIENCE },
+      },
+      {
+        extends: true,
         test: {
           name: 'journeys',
           sequence: { groupOrder: 1 },
           include: ['journeys/**/*.test.ts'],
-          exclude: OUTSIDE,
+          exclude: [...OUTSIDE, ...WITHOUT_WINDOWS],
           globalSetup: 'tools/lib/journey-pages.ts',
           // Each has a browser of its own, and more of them at once only wait for one another.
           maxWorkers: 4,
-          // Each wait in them ends by itself; where many others work, a long one takes minutes.
-          testTimeout: 600_000,
-          hookTimeout: 600_000,
-          expect: { poll: { timeout: 60_000 } },
+          ...PATIENCE,
         },
       },
     ],

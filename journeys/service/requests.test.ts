@@ -2,7 +2,7 @@ import { afterAll, beforeAll, expect, it, vi } from 'vitest'
 import { envConfig, setLocalEnvironment } from '#shared/env-config.ts'
 import { configureRequests, driveRequest, panRequest, tryDriveRequest } from '#shared/request/index.ts'
 import { openThreadClients, type ThreadClients } from '#shell/threads'
-import { startTestCloud, type TestCloud } from '../cloud/testing.ts'
+import { startTestCloud, type TestCloud } from '../../cloud/testing.ts'
 
 let cloud: TestCloud
 let clients: ThreadClients

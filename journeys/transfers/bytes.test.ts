@@ -11,18 +11,18 @@ import { tmpdir } from 'node:os'
 import { basename, join } from 'node:path'
 import { afterAll, beforeAll, describe, expect, it, vi } from 'vitest'
 import type { NetworkHandover } from '#shell/threads'
-import { openByteThreads } from '../client/workers/transfers/bytes/index.ts'
+import { openByteThreads } from '../../client/workers/transfers/bytes/index.ts'
 import type {
   ByteThreads,
   HashCheckpoint,
   LocalFile,
   UploadHooks,
   UploadJob,
-} from '../client/workers/transfers/bytes/types.ts'
-import { startTestCloud, type TestCloud } from '../cloud/testing.ts'
-import { type Announced, noise, ok, Uploader } from '../cloud/transfers/testing.ts'
-import { cookiesOf } from '../tools/lib/transfers.ts'
-import { until } from './support/until.ts'
+} from '../../client/workers/transfers/bytes/types.ts'
+import { startTestCloud, type TestCloud } from '../../cloud/testing.ts'
+import { type Announced, noise, ok, Uploader } from '../../cloud/transfers/testing.ts'
+import { cookiesOf } from '../../tools/lib/transfers.ts'
+import { until } from '../support/until.ts'
 
 const MIB = 1024 ** 2
 
@@ -225,7 +225,7 @@ describe('a big upload', () => {
     const bytes = noise(length, 'dying')
     const file = localFile('dying.bin', bytes)
     const lives = new Int32Array(new SharedArrayBuffer(4))
-    const module = new URL('./support/ending-thread.ts', import.meta.url).href
+    const module = new URL('../support/ending-thread.ts', import.meta.url).href
     const mortal = openByteThreads({ network: handover, filePort: { module, data: lives } })
     const announced = await uploader.announce('parts', file.name, { length })
     const attempt = (fresh: boolean) =>

@@ -5,9 +5,9 @@ import type { AddressInfo } from 'node:net'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { afterAll, beforeAll, expect, it } from 'vitest'
-import { serviceRequestHook } from '../client/main/links/service-requests.ts'
-import { ENVIRONMENTS } from '../client/shared/env-config.ts'
-import { createNetwork, type NetworkHost } from '../shell/host/network/index.ts'
+import { serviceRequestHook } from '../../client/main/links/service-requests.ts'
+import { ENVIRONMENTS } from '../../client/shared/env-config.ts'
+import { createNetwork, type NetworkHost } from '../../shell/host/network/index.ts'
 
 const server = createServer((request, answer) => answer.end(JSON.stringify(request.headers)))
 let network: NetworkHost
