@@ -16,7 +16,7 @@ class ProtocolError extends Error {
 export class Session {
   readonly id: string
   readonly #protocol: Protocol
-  readonly #listeners = new Map<string, Listener[]>()
+  readonly #listeners = new Map<string, Set<Listener>>()
 
   constructor(protocol: Protocol, id: string) {
     this.#protocol = protocol
@@ -32,10 +32,11 @@ export class Session {
     this.send(method, params).catch(() => {})
   }
 
-  on(event: string, listener: Listener): void {
-    const known = this.#listeners.get(event)
-    if (known) known.push(listener)
-    else this.#listeners.set(event, [listener])
+  /** Returns what ends it. */
+  on(event: string, listener: Listener): () => void {
+    const known = this.#listeners.get(event) ?? new Set()
+    this.#listeners.set(event, known.add(listener))
+    return () => known.delete(listener)
   }
 
   receive(event: string, params: Params): void {

@@ -107,7 +107,7 @@ export class PageWindow extends PlacedWindow implements ShellWindow {
   async processId(): Promise<number | null> {
     if (!this.opened) return null
     const { session } = this.opened.bridge
-    this.#processId ??= await findProcess(await this.#parts.browser(), session).catch(() => null)
+    this.#processId ??= await findProcess(session).catch(() => null)
     return this.#processId
   }
 
