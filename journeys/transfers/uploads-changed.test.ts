@@ -12,6 +12,7 @@ import {
   holdAfterOnePart,
   MIB,
   names,
+  openClient,
   plant,
   session,
   someProgress,
@@ -95,19 +96,29 @@ describe('uploads', () => {
     expect(find('busy.bin').content).toBe(content)
   })
 
-  it.each([5, 12 * MIB])(
-    'of %i bytes replace the version whose last answer got lost, when the file was edited since',
-    async size => {
-      await fault('/1/clouddrive/file/upload/finish', { drop: 'after' }, 3)
-      const path = await plant('edited.txt', bytes(size))
+  it.each([
+    { size: 5, call: 'upload/finish' },
+    { size: 12 * MIB, call: 'upload/finish' },
+    // The drive knows these bytes, so the file is in it with the first answer.
+    { size: 5, call: 'formupload/pre' },
+    { size: 0, call: 'upload/pre' },
+  ])(
+    'of $size bytes replace the version whose last answer, to "$call", got lost, when the file was edited since',
+    async ({ size, call }) => {
+      const content = bytes(size)
+      if (call === 'formupload/pre') cloud.files.contents.add(Buffer.from(content))
+      await fault(`/1/clouddrive/file/${call}`, { drop: 'after' }, 3)
+      const path = await plant('edited.txt', content)
       await utimes(path, 1_700_000_000, 1_700_000_000)
       const [task] = await upload(path)
       await client.reaches(task!.id, ETaskStatus.ERROR)
-      const content = await editSecretly(path, 0, 'as it')
+      await client.transfers.close()
+      const edited = await editSecretly(path, 0, 'as it')
+      await openClient()
       await client.transfers.call('resume', { kind: 'upload', ids: [task!.id] })
       await client.reaches(task!.id, ETaskStatus.FINISH)
       expect(names()).toEqual(['edited.txt'])
-      expect(find('edited.txt').content).toBe(content)
+      expect(find('edited.txt').content).toBe(edited)
     },
   )
 

@@ -328,7 +328,8 @@ export function toTaskError(error: Partial<BizError>): TaskError {
 /** From where a task goes on is the engine's own, and can be longer than all the rest. */
 function withoutState(record: StoredTask): Record<string, unknown> {
   const { initData: _data, initStart: _start, initFinish: _finish, interrupted: _asked, ...more } = record
-  const { checkpoint: _check, hashCheckpoint: _hash, tempFile: _temp, leaveDirs: _dirs, ...shown } = more
+  const { checkpoint: _check, hashCheckpoint: _hash, askedHashes: _hashes, ...others } = more
+  const { tempFile: _temp, leaveDirs: _dirs, ...shown } = others
   return shown
 }
 

@@ -571,6 +571,32 @@ describe('an engine', () => {
     await engine.close()
   })
 
+  it('asks for the same file again after a pause while it looks whether the drive has the last version', async () => {
+    const asked: (string | undefined)[] = []
+    const request = async ({ headers }: { headers?: Record<string, string> }) => {
+      asked.push(headers?.['x-biz-retry'])
+      const reply = { code: 0, data: { fid: 'f', finish: true } }
+      return { status: 200, headers: {}, body: Buffer.from(JSON.stringify(reply)) }
+    }
+    configureRequests({ http: { request }, platform: 'linux' })
+    const path = join(folder, 'empty')
+    writeFileSync(path, '')
+    let isHeld = true
+    const lookAt: ByteThreads['lookAt'] = async (...args) => {
+      if (isHeld && asked.length > 0) await new Promise(() => {})
+      return disk.lookAt(...args)
+    }
+    const engine = openEngine(undefined, { lookAt })
+    await engine.call('createUploads', { dirFid: '0', paths: [path] })
+    await vi.waitFor(() => expect(asked).toEqual(['0']))
+    await engine.call('pause', { kind: 'upload' })
+    isHeld = false
+    await engine.call('resume', { kind: 'upload' })
+    await vi.waitFor(() => expect(engine.uploads.records()).toMatchObject([{ status: ETaskStatus.FINISH }]))
+    expect(asked).toEqual(['0', '1'])
+    await engine.close()
+  })
+
   it('sends a small file once more that a restarted service has forgotten', async () => {
     const asked: string[] = []
     const request = async ({ url }: { url: string }) => {

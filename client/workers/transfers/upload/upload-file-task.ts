@@ -63,6 +63,8 @@ export class UploadFileTask extends FileTask {
   ctimeMs: number
   readonly formatType: string
   private stage: Stage
+  /** Of the content that the service was asked for, if it is a small file's. */
+  private askedHashes: FileHashes | undefined
   /** The drive's file of an earlier content, which gets this one as its next version. */
   protected originFid: string
   /** Somebody touched the file since parts of it were sent. */
@@ -91,6 +93,7 @@ export class UploadFileTask extends FileTask {
       // The service still has its answer.
       this.stage = 'asked'
     }
+    this.askedHashes = record['askedHashes']
     this.originFid = record['originFid'] || ''
   }
 
@@ -158,7 +161,8 @@ export class UploadFileTask extends FileTask {
   private async preUpload(signal: AbortSignal, isChanged = false, changes = 0): Promise<boolean> {
     try {
       // Small files are compared while they are hashed, which spares each a look of its own.
-      if (this.size === 0 || this.bigFile || this.initFinish || isChanged) await this.lookAtFile(signal)
+      const isBegun = this.initFinish || this.stage === 'asked'
+      if (this.size === 0 || this.bigFile || isBegun || isChanged) await this.lookAtFile(signal)
       if (signal.aborted) return true
       if (!this.needsAnswer()) return false
       if (this.initFinish && this.initData) {
@@ -182,7 +186,6 @@ export class UploadFileTask extends FileTask {
       if (signal.aborted) return true
       if (error) throw error
       checkAnswer(answer)
-      this.stage = 'new'
       return await this.takeAnswer(answer, signal)
     } catch (error: any) {
       if (signal.aborted || isCancel(error)) return true
@@ -237,12 +240,26 @@ export class UploadFileTask extends FileTask {
 
   /** The content before may have arrived without our learning of it; then this one must not stand beside it. */
   protected async learnOrigin(signal: AbortSignal): Promise<boolean> {
+    if (this.stage === 'asked') return this.learnAnswer(signal)
     if (this.stage !== 'sent' || !this.initData) return false
     const [error] = await finishUpload(this.initData)
     signal.throwIfAborted()
     if (error && !isRefusal(error)) throw error
     if (!error) this.originFid = this.fid
     return !error
+  }
+
+  /** Asked once more for the content before, the service says what became of it. */
+  private async learnAnswer(signal: AbortSignal): Promise<boolean> {
+    // Of a big file it has heard no hashes, so it can't have said yes.
+    if (this.bigFile || (this.size > 0 && !this.askedHashes)) return false
+    const [error, answer] = await this.announce(this.askedHashes, this.wish(true, signal))
+    signal.throwIfAborted()
+    if (error && !isRefusal(error)) throw error
+    this.stage = 'new'
+    if (answer?.data.finish !== true) return false
+    this.originFid = answer.data.fid
+    return true
   }
 
   private async askForUpload(signal: AbortSignal): Promise<ResultPair<PreUploadAnswer>> {
@@ -262,13 +279,21 @@ export class UploadFileTask extends FileTask {
       this.shotAt = await this.context.bytes.readShotTime(this.path, signal)
       signal.throwIfAborted()
     }
-    const file = this.descriptor()
     if (!repeated) {
       // On disk before it goes out: a killed client asks for the first answer again, and for no other's.
       this.stage = 'asked'
+      this.askedHashes = hashes
       await this.save()
       signal.throwIfAborted()
     }
+    return this.announce(hashes, wish)
+  }
+
+  private announce(
+    hashes: FileHashes | undefined,
+    wish: PreUploadWish,
+  ): Promise<ResultPair<PreUploadAnswer>> {
+    const file = this.descriptor()
     if (hashes) return formPreUpload(file, hashes, wish)
     return this.bigFile ? preUploadBig(file, wish) : preUploadEmptyFile(file, wish)
   }
@@ -280,6 +305,7 @@ export class UploadFileTask extends FileTask {
   private async takeAnswer({ data, metadata }: PreUploadAnswer, signal: AbortSignal): Promise<boolean> {
     this.fid = data.fid
     if (data.finish === true) {
+      // It stays "asked" meanwhile: whoever pauses it now hears of the same file again, instead of getting a second one.
       await this.checkHeld()
       if (signal.aborted) return true
       this.flashFinish = true
@@ -304,6 +330,7 @@ export class UploadFileTask extends FileTask {
     const now = await this.context.bytes.lookAt(this.path).catch(() => undefined)
     if (!now || (isSameFile(now, this) && !wasTouched(now, this))) return
     this.originFid = this.fid
+    if (this.stage === 'asked') this.stage = 'new'
     throw fileChanged(this.path, 'the drive has what it held before')
   }
 
@@ -406,6 +433,7 @@ export class UploadFileTask extends FileTask {
 
   /** At once: a pause while the service is asked for the picture would send the file a second time. */
   private finish(thumbnail: string | undefined): void {
+    this.stage = 'new'
     this.initData = undefined
     this.hashCheckpoint = undefined
     this.originFid = ''
@@ -456,11 +484,11 @@ export class UploadFileTask extends FileTask {
   override serialize(): StoredTask {
     const { dirFid, relativePath, hashCheckpoint, shotAt, birthtimeMs, mtimeMs, ctimeMs } = this
     const own = { dirFid, relativePath, hashCheckpoint, shotAt, birthtimeMs, mtimeMs, ctimeMs }
-    const { stage, originFid } = this
+    const { stage, askedHashes, originFid } = this
     return {
       ...super.serialize(),
       ...own,
-      ...(stage === 'asked' && { interrupted: true }),
+      ...(stage === 'asked' && { interrupted: true, askedHashes }),
       ...(originFid && { originFid }),
     }
   }
