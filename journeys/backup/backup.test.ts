@@ -268,22 +268,26 @@ describe('a folder', () => {
     expect(uploads()).toBe(7)
   })
 
-  it('keeps apart what is one path to the service', async () => {
-    await plant('a/x.txt', 'first')
-    await plant('a./x.txt', 'second')
+  it.each([
+    { files: ['a/x.txt', 'a./x.txt'], tips: '网盘中已有同名文件夹的文件' },
+    { files: ['alert(1).txt', 'alert（1).txt'], tips: '网盘中已有同名文件' },
+  ])('keeps $files apart, which are one path to the service', async ({ files, tips }) => {
+    for (const file of files) await plant(file)
     await add()
     const { counts, id } = await client.stands(ETaskStatus.ERROR)
     expect(counts).toMatchObject({ finish: 1, error: 1 })
-    expect(rowOf('x.txt')).toMatchObject({ version: 1 })
+    const inDrive = () =>
+      cloud.cloud.db.all('SELECT version FROM files WHERE uid = ? AND file_type = 1', session.uid)
+    expect(inDrive()).toEqual([{ version: 1 }])
     const { tasks } = await client.transfers.call('backupFiles', { id, tab: 'error', from: 0, count: 9 })
-    expect(tasks).toMatchObject([{ name: 'x.txt', errorInfo: { tips: '网盘中已有同名文件夹的文件' } }])
+    expect(tasks).toMatchObject([{ errorInfo: { tips } }])
     // Also when the user wants it, by itself or with the folder.
     await client.transfers.call('resumeBackup', { folder: id, ids: [tasks[0]!.id] })
     await client.transfers.call('resumeBackup', { ids: [id] })
     await wait(1000)
     await client.stands(ETaskStatus.ERROR)
-    expect(rowOf('x.txt')).toMatchObject({ version: 1 })
-    await rm(join(root, tasks[0]!.id === 'a/x.txt' ? 'a.' : 'a'), { recursive: true })
+    expect(inDrive()).toEqual([{ version: 1 }])
+    await rm(join(root, files.find(file => file !== tasks[0]!.id)!))
     await client.transfers.call('resumeBackup', { ids: [id] })
     await client.stands(ETaskStatus.FINISH)
   })

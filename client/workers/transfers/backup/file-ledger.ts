@@ -1,3 +1,4 @@
+import { dirname } from 'node:path'
 import { ETaskStatus } from '#shared/enumeration.ts'
 import { BizError, EErrorLevel } from '#shared/errors/biz-error.ts'
 import { type FoundFiles, isBelow, NO_NAME, type Unreadable } from '../../folders/index.ts'
@@ -130,8 +131,10 @@ export class FileLedger {
     const isThere = await this.owner.isThere(rival).catch(() => undefined)
     // Without an answer it is accepted once more after a while. It may also have changed since, or gone.
     if (isThere === undefined || !this.restless.delete(file.key)) return
-    if (isThere) this.fail(file, problem('NAME_TAKEN', '网盘中已有同名文件夹的文件'))
-    else {
+    if (isThere) {
+      const isNeighbour = dirname(rival) === dirname(file.key)
+      this.fail(file, problem('NAME_TAKEN', `网盘中已有同名文件${isNeighbour ? '' : '夹的文件'}`))
+    } else {
       this.goneRivals.add(rival)
       this.accept([file])
     }
