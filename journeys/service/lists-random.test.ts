@@ -7,13 +7,14 @@ import { models } from '../../client/renderer/store/models.ts'
 import { startTestCloud } from '../../cloud/testing.ts'
 import { readEnvironment } from '../../tools/lib/transfers.ts'
 import { askAs } from '../support/ask-as.ts'
-import { randomOf } from '../support/random.ts'
+import { evidenceFolder, randomOf, SEED } from '../support/random.ts'
 
 /** A longer run, or the same one again: TORTURE_SECONDS=600 TORTURE_SEED=1234 npm test -- journeys/service/lists-random */
 const SECONDS = Number(process.env['TORTURE_SECONDS'] ?? 10)
-const SEED = Number(process.env['TORTURE_SEED'] ?? Math.floor(Math.random() * 1e9))
 /** News that were lost on their way are asked for again after some seconds. */
 const PATIENCE_MS = 60_000
+
+const dataDir = evidenceFolder()
 
 const NAMES = ['a.txt', 'b.txt', 'c.jpg', 'd', 'e', '照片', '工作']
 const WORDS = { doc: 'category = 4', img: 'category = 3', search: "file_name LIKE '%t%'" }
@@ -35,7 +36,7 @@ it(
     const below = (end: number) => Math.floor(random() * end)
     const pick = <T>(all: readonly T[]) => all[below(all.length)]!
 
-    const cloud = await startTestCloud()
+    const cloud = await startTestCloud({ dataDir })
     const caller = cloud.signIn()
     const { uid } = caller
     const { tree, contents } = cloud.files

@@ -60,9 +60,10 @@ it('the next one comes five minutes after the last has closed, and nothing after
     ['a', 'b', 'c'],
     ['a', 'b', 'c'],
   ]) {
+    const before = [...shown]
     scheduler.closeSendNextNotice()
     await pass(4.9)
-    expect(shown).toHaveLength(Math.min(expected.length, shown.length))
+    expect(shown).toEqual(before)
     await pass(0.2)
     expect(shown).toEqual(expected)
   }
