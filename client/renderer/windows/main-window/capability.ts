@@ -4,11 +4,11 @@ import type { BridgeChannel, BridgeMessages } from '#shared/bridge-messages.ts'
 import type { NotificationType } from '#shared/enumeration.ts'
 import type { MenuCommand } from '#shared/navigation/lists.ts'
 import type { PreviewerProps, PreviewRequest } from '../../store/lists/file-actions.ts'
+import type { EPreviewHostType } from '../../store/lists/file-rules.ts'
 import type { ModelTable } from '../../store/model.ts'
 import type { FrameParts, Section } from './frame-parts.ts'
 import type { Operation } from './lists/operations.ts'
 import type { NoticeOpenRequest } from './notices/notice-click.ts'
-import type { EPreviewHostType } from './previews/open-preview.ts'
 import type { CardDeck } from './task-cards/card-tasks.ts'
 
 /** What another window asks of this one by a name; `payload` is whatever it sent. */

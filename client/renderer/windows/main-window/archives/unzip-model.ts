@@ -10,7 +10,7 @@ import {
 } from '../../../api/archives.ts'
 import type { DriveFile } from '../../../api/drive-file.ts'
 import { toast } from '../../../foundation/toast.ts'
-import { isUnzipTooLarge } from '../../../store/lists/file-kinds.ts'
+import { isUnzipTooLarge } from '../../../store/lists/file-rules.ts'
 import { buildAllFilesHash } from '../../../store/lists/list-route.ts'
 import { defineModel, type Store } from '../../../store/model.ts'
 import { type LockedStep, PasswordAsker, type PasswordPrompt } from './password-prompt.ts'

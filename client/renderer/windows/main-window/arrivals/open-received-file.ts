@@ -1,7 +1,7 @@
 import type { DriveFile } from '../../../api/drive-file.ts'
 import { dispatch } from '../../../store/index.ts'
 import { openCloudDir } from '../../../store/lists/cloud-location.ts'
-import { isFolder } from '../../../store/lists/file-kinds.ts'
+import { isFolder } from '../../../store/lists/file-rules.ts'
 
 /** As lists do. It may have been deleted since it came, so the service is asked first. */
 export async function openReceivedFile(

@@ -4,7 +4,7 @@ import type { DownloadInfo } from '#shared/transfers/commands.ts'
 import type { DriveFile } from '../../../api/drive-file.ts'
 import { toast } from '../../../foundation/toast.ts'
 import { provideFileActions } from '../../../store/lists/file-actions.ts'
-import { isHighRisk } from '../../../store/lists/file-kinds.ts'
+import { isHighRisk } from '../../../store/lists/file-rules.ts'
 import { bizActions } from '../commands/biz-actions.ts'
 
 /** What can be downloaded of the files, and how much can't. */

@@ -6,7 +6,7 @@ import type { DriveFile } from '../../../api/drive-file.ts'
 import { getSortedFileList } from '../../../api/files.ts'
 import { toast } from '../../../foundation/toast.ts'
 import { dispatch, store } from '../../../store/index.ts'
-import { isFolder } from '../../../store/lists/file-kinds.ts'
+import { isFolder } from '../../../store/lists/file-rules.ts'
 
 export interface MoveTarget {
   readonly fid: string

@@ -2,7 +2,7 @@ import { clsx } from 'clsx'
 import { appQuenta } from '#shared/tracking/index.ts'
 import type { DriveFile } from '../../../api/drive-file.ts'
 import type { PreviewerProps } from '../../../store/lists/file-actions.ts'
-import { canShare } from '../../../store/lists/file-kinds.ts'
+import { canShare } from '../../../store/lists/file-rules.ts'
 import { MAX_SCALE, MIN_SCALE, type PictureView, ZOOM_STEP } from './picture-view.ts'
 import { ToolIcon } from './tool-icon.tsx'
 

@@ -8,7 +8,7 @@ import { getActionText, getSourceDeviceName } from '#shared/navigation/recent.ts
 import type { DriveFile } from '../../../api/drive-file.ts'
 import type { RecentQuery } from '../../../api/recent.ts'
 import { getEmptyPicture } from '../../../icons/pictures.ts'
-import { isFolder } from '../../../store/lists/file-kinds.ts'
+import { isFolder } from '../../../store/lists/file-rules.ts'
 import type { ListState } from '../../../store/lists/list-state.ts'
 import { isWhole, partIdsOf, partsOfGroup, type RecentRow } from '../../../store/lists/recent-rows.ts'
 import type { ListColumn, ListDescription } from '../lists/list-description.ts'

@@ -13,7 +13,7 @@ import { getResourceConfig } from '../../../foundation/resource-config.ts'
 import { toast } from '../../../foundation/toast.ts'
 import { store } from '../../../store/index.ts'
 import type { PreviewRequest } from '../../../store/lists/file-actions.ts'
-import { isDocument, isRichTextPreview } from '../../../store/lists/file-kinds.ts'
+import { isDocument, isRichTextPreview } from '../../../store/lists/file-rules.ts'
 import { bizActions } from '../commands/biz-actions.ts'
 
 type PageType = 'doc' | 'docpdf' | 'richtext' | 'video'

@@ -2,7 +2,7 @@ import type { MenuProps } from 'antd'
 import { clsx } from 'clsx'
 import { MENU_TEXTS, type MenuCommand } from '#shared/navigation/lists.ts'
 import type { DriveFile } from '../../../../api/drive-file.ts'
-import { isPlayable } from '../../../../store/lists/file-kinds.ts'
+import { isPlayable } from '../../../../store/lists/file-rules.ts'
 import type { ListControl } from '../list-control.ts'
 import type { MenuEntry, MenuEntryOptions } from '../list-description.ts'
 

@@ -3,7 +3,7 @@ import { getFileTypeKey } from '#shared/file-types/type-key.ts'
 import { formatSize } from '#shared/formats/numbers.ts'
 import { formatTimestamp } from '#shared/formats/times.ts'
 import type { DriveFile } from '../../../../api/drive-file.ts'
-import { isFolder } from '../../../../store/lists/file-kinds.ts'
+import { isFolder } from '../../../../store/lists/file-rules.ts'
 import type { ListColumn } from '../list-description.ts'
 
 export const formatTime = (time: number | undefined) =>

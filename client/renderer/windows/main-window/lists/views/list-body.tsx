@@ -10,7 +10,7 @@ import {
 } from 'react'
 import type { DriveFile } from '../../../../api/drive-file.ts'
 import { holdsFiles } from '../../../../controls/drop/dropped-files.ts'
-import { isFolder } from '../../../../store/lists/file-kinds.ts'
+import { isFolder } from '../../../../store/lists/file-rules.ts'
 import { closeContextMenu } from '../../blank-menu/context-menu-switch.ts'
 import { uploadInto } from '../../uploads/drop-into-folder.ts'
 import { type MenuPoint, SelectionMenu } from '../menus/selection-menu.tsx'

@@ -4,7 +4,7 @@ import { CustomMonitor } from '#shared/enumeration.ts'
 import { FILE_NAME_MAX_LENGTH } from '#shared/file-types/keys.ts'
 import { rendererTracker } from '#shared/tracking/index.ts'
 import type { DriveFile } from '../../../../api/drive-file.ts'
-import { isFolder } from '../../../../store/lists/file-kinds.ts'
+import { isFolder } from '../../../../store/lists/file-rules.ts'
 import { checkFileName, renameFile } from '../file-actions.ts'
 import type { ListControl } from '../list-control.ts'
 

@@ -5,7 +5,7 @@ import { FileIcon } from '../../../../controls/files/file-icon.tsx'
 import { FoundName } from '../../../../controls/files/found-name.tsx'
 import { CommonTips } from '../../../../controls/tips/common-tips.tsx'
 import { useSelector } from '../../../../store/index.ts'
-import { isMiddleOrHighRisk } from '../../../../store/lists/file-kinds.ts'
+import { isMiddleOrHighRisk } from '../../../../store/lists/file-rules.ts'
 import { RecentMark } from './recent-mark.tsx'
 
 interface NameProps {

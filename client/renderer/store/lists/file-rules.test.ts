@@ -1,7 +1,8 @@
 import { expect, it } from 'vitest'
+import type { DriveFile } from '../../api/drive-file.ts'
 // The page's store tells what membership the user has.
 import '../index.ts'
-import { canOpenFile, canUnzip, isUnzipTooLarge } from './file-kinds.ts'
+import { canOpenFile, canUnzip, isUnzipTooLarge, previewKindOf } from './file-rules.ts'
 
 const GIB = 1024 ** 3
 const SEVEN_ZIP = 'application/x-7z-compressed'
@@ -26,4 +27,25 @@ it.each([
   { why: 'a program', record: { file_name: 'a.exe' }, opens: false },
 ])('$why', ({ record, opens }) => {
   expect(canOpenFile({ fid: '1', file_type: 1, ...record })).toBe(opens)
+})
+
+const file = (file_name: string, more: Partial<DriveFile> = {}): DriveFile => ({
+  fid: '1',
+  file_type: 1,
+  file_name,
+  ...more,
+})
+
+it.each([
+  { record: file('a', { file_type: 0 }), kind: null },
+  { record: file('a.jpg'), kind: 'image' },
+  { record: file('a.psd', { preview_way: 'image_bit' }), kind: 'image' },
+  { record: file('a.mp4'), kind: 'video' },
+  { record: file('a.mp4', { risk_type: 3 }), kind: null },
+  { record: file('a.jpg', { preview_way: 'doc_pdf' }), kind: 'doc' },
+  { record: file('a.xlsx', { obj_category: 'DOC' }), kind: 'doc' },
+  { record: file('a.md', { obj_category: 'doc', preview_way: 'doc_markdown_text' }), kind: 'richtext' },
+  { record: file('a.unknown'), kind: null },
+])('$record.file_name opens as $kind', ({ record, kind }) => {
+  expect(previewKindOf(record)).toBe(kind)
 })
