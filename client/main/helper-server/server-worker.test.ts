@@ -31,6 +31,15 @@ it('starts the helper, reports once it is quiet, and ends it', async () => {
   await worker.kill()
 })
 
+it('says of a helper that ends before its first word that it has not started', async () => {
+  const sent = start('process.exit(9)')
+  const ended = new Promise(done => worker.on('ended', done))
+  expect(await ended).toEqual({ exitCode: 9, signal: null })
+  await new Promise(done => setTimeout(done, 3100))
+  expect(worker.performanceInfo().initFinsh).toBe(false)
+  expect(sent).toEqual([])
+})
+
 it('answers what the helper asks, and keeps its first errors for the windows', async () => {
   const sent = start(
     `const ask = name => process.send({ type: 'bridge', data: { name, params: { x: 1 }, timestamp: 7 } })

@@ -121,10 +121,11 @@ export class ServerWorker extends Emitter<ServerWorkerEvents> {
     })
     setImmediate(() => this.send({ type: 'APP_INFO', data: { version: getMainVersion() } }))
     this.initedTime = Date.now()
-    this.armReport()
   }
 
   private async hear({ type, data }: FromHelper): Promise<void> {
+    // A process that never says a word has not started.
+    if (!this.reportTimer) this.armReport()
     switch (type) {
       case 'error':
         this.record('server', data)
@@ -150,6 +151,7 @@ export class ServerWorker extends Emitter<ServerWorkerEvents> {
       }
     }
   }
+
   private armReport(): void {
     clearTimeout(this.reportTimer)
     this.reportTimer = setTimeout(() => {
