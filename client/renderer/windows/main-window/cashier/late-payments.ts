@@ -31,9 +31,9 @@ export function followPayments(): void {
     void dispatch.user.fetchMemberInfo()
   }
   const timer = setTimeout(() => end(), left)
-  for (const sign of SIGNS) addEventListener(sign, ask, true)
+  for (const sign of SIGNS) addEventListener(sign, ask)
   end = () => {
     clearTimeout(timer)
-    for (const sign of SIGNS) removeEventListener(sign, ask, true)
+    for (const sign of SIGNS) removeEventListener(sign, ask)
   }
 }

@@ -27,9 +27,9 @@ export interface OrderService {
 
 /** What becomes of orders. */
 export interface OrderEvents {
-  created(option: OrderOption, order: PreOrder): void
-  /** An attempt to get a code. */
-  notCreated(option: OrderOption, failure: CashierFailure): void
+  created(option: OrderOption, order: PreOrder, isReplacement: boolean): void
+  /** An attempt to get a code. After the last one there will be none. */
+  notCreated(option: OrderOption, failure: CashierFailure, isLast: boolean): void
   success(option: OrderOption): void
   /** Its code is gone. A new one comes when the choice is selected again. */
   payError(option: OrderOption): void
@@ -94,7 +94,7 @@ export class OrderPoller {
     this.timer = undefined
   }
 
-  private async create(): Promise<void> {
+  private async create(isReplacement = false): Promise<void> {
     if (this.creating) return
     this.creating = true
     this.show(MAKING)
@@ -104,12 +104,13 @@ export class OrderPoller {
         this.events.answered()
         this.token = order.order_token
         this.show({ kind: 'shown', url: order.order_url })
-        this.events.created(this.option, order)
+        this.events.created(this.option, order, isReplacement)
         break
       } catch (error) {
         const failure = error as CashierFailure
-        if (attempt === ATTEMPTS) this.show({ kind: 'failed', failure })
-        if (this.mode === 'live') this.events.notCreated(this.option, failure)
+        const isLast = attempt === ATTEMPTS
+        if (isLast) this.show({ kind: 'failed', failure })
+        if (this.mode === 'live') this.events.notCreated(this.option, failure, isLast)
       }
     }
     this.creating = false
@@ -146,7 +147,7 @@ export class OrderPoller {
       this.code = MAKING
       if (this.mode !== 'live') return
       events.qrCodeOverdue(option)
-      void this.create()
+      void this.create(true)
       return
     }
     if (status === WAITING) return

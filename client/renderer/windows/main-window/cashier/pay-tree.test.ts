@@ -34,8 +34,8 @@ function startShop() {
   }
   const tell = (event: string) => (option: OrderOption) => void told.push(`${event} ${option.payType}`)
   const events: OrderEvents = {
-    created: tell('created'),
-    notCreated: tell('not created'),
+    created: (option, _order, isReplacement) => tell(isReplacement ? 'replaced' : 'created')(option),
+    notCreated: (option, _failure, isLast) => tell(isLast ? 'not created' : 'not yet created')(option),
     success: tell('paid'),
     payError: tell('failed'),
     qrCodeOverdue: tell('expired'),
@@ -139,7 +139,7 @@ it('an expired order is replaced, but only on the screen', async () => {
   expect(orders.map(({ about }) => about)).toEqual(['a', 'a', 'b'])
   select('a')
   expect(orders.map(({ about }) => about)).toEqual(['a', 'a', 'b', 'a'])
-  expect(told).toEqual(['created a', 'expired a', 'created a'])
+  expect(told).toEqual(['created a', 'expired a', 'replaced a'])
 })
 
 it('a code whose price ends while a phone pays it still counts', async () => {
@@ -183,7 +183,7 @@ it('a code that could not be made is tried once more at once, and again when it 
   expect(code('a')).toBe('making')
   await orders[2]!.answer(order('3'))
   expect(code('a')).toBe('url 3')
-  expect(told).toEqual(['not created a', 'not created a', 'created a'])
+  expect(told).toEqual(['not yet created a', 'not created a', 'created a'])
 })
 
 it('a failed payment takes its own code away, and others that were scanned still count', async () => {

@@ -1,3 +1,4 @@
+import type { MonitorFields } from '#shared/tracking/index.ts'
 import { fetchOrderStatus, preOrder } from './cashier-api.ts'
 import { getConfig } from './cashier-config.ts'
 import type { CashierFailure } from './cashier-http.ts'
@@ -57,30 +58,15 @@ const events: OrderEvents = {
   answered() {
     told = new Set()
   },
-  created(option, { order_url, order_token }) {
+  created(option, { order_url, order_token }, isReplacement) {
     expectPayment()
-    const { payment, product_id, fields } = about(option)
-    const { entry } = getConfig()
-    reportCashier('QRCODE_STATUS', {
-      msg: '获取二维码',
-      w_succ: 1,
-      c1: product_id,
-      c2: payment,
-      c3: order_url.replaceAll(order_token, '***'),
-      c4: entry,
-    })
+    const { fields } = about(option)
+    // That one has expired is a record of its own.
+    if (!isReplacement) reportCode(option, { w_succ: 1, c3: order_url.replaceAll(order_token, '***') })
     cashierQuenta.event('order_create', { c: 'order', d: 'create', ...fields })
   },
-  notCreated(option, failure) {
-    const { payment, product_id } = about(option)
-    const { entry } = getConfig()
-    reportCashier('QRCODE_STATUS', {
-      msg: '获取二维码',
-      w_succ: 0,
-      c1: product_id,
-      c2: payment,
-      c4: entry,
-    })
+  notCreated(option, failure, isLast) {
+    if (isLast) reportCode(option, { w_succ: 0 })
     if (failure.reply) Toast(`${getPreOrderText(failure)}--${failure.code}`, 'error')
     else tellOnce(NO_ANSWER)
   },
@@ -142,6 +128,12 @@ const events: OrderEvents = {
     })
     tellOnce(failure.reply && failure.message ? `${failure.message}--${failure.code}` : NO_ANSWER)
   },
+}
+
+function reportCode(option: OrderOption, result: MonitorFields): void {
+  const { payment, product_id } = about(option)
+  const fields = { msg: '获取二维码', c1: product_id, c2: payment, c4: getConfig().entry }
+  reportCashier('QRCODE_STATUS', { ...fields, ...result })
 }
 
 /**

@@ -25,7 +25,12 @@ export function ProductList() {
   const coupons = useCashier(state => state.product.coupons)
   const appInited = useCashier(state => state.app.appInited)
   const hasFailed = useCashier(state => state.product.hasFailed)
+  const preselected = products.find(({ product_id }) => product_id === chosen?.product_id)
+  const isTaken = useCashier(state => state.product.selectItem?.product_id === preselected?.product_id)
 
+  useEffect(() => {
+    if (preselected && !isTaken) rootStoreInstance.dispatch.product.updateActiveProductData(preselected)
+  }, [preselected, isTaken])
   useEffect(() => {
     const c2 = rootStoreInstance.getState().user.memberInfo?.member_type
     reportCashier('PRODUCT_LIST_DISPLAY', { msg: '收银台曝光', c1: getConfig().entry, c2 })
