@@ -23,9 +23,9 @@ export class EnvironmentProxy {
     const isOwn = isIP(hostname) ? hostname.startsWith('127.') : hostname === '[::1]'
     if (isOwn || isAmong(hostname, this.#loopbackHosts)) return undefined
     if (!this.#agent) {
-      const load = createRequire(import.meta.url)
-      const ProxyAgent: typeof EnvHttpProxyAgent = load('undici/lib/dispatcher/env-http-proxy-agent.js')
-      this.#agent = new ProxyAgent()
+      // Loaded late, since few need it, and whole: its agent alone finds no way to secure addresses.
+      const { EnvHttpProxyAgent: ProxyAgent }: typeof import('undici') = createRequire(import.meta.url)('undici')
+      this.#agent = new ProxyAgent({ allowH2: false })
     }
     return this.#agent
   }
