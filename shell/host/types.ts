@@ -224,10 +224,15 @@ export interface ShellView extends Emitter<{ closed: []; blur: [] }> {
   close(): Promise<void>
 }
 
+export interface ForeignOptions extends WindowOptions {
+  /** Unless the site has a use for the key. */
+  readonly closesOnEscape?: boolean
+}
+
 export interface Windows extends Emitter<{ opened: [window: ShellWindow]; 'all-closed': [] }> {
   open(options: WindowOptions): Promise<ShellWindow>
   /** A foreign http(s) page in a window of its own: no address bar, no rights, no bridge. */
-  openForeign(url: string, options?: WindowOptions): Promise<ShellWindow>
+  openForeign(url: string, options?: ForeignOptions): Promise<ShellWindow>
   all(): readonly ShellWindow[]
   byId(id: number): ShellWindow | null
   /** The window last shown, raised or clicked. */

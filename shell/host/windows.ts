@@ -2,7 +2,7 @@ import type { PageStart } from '../transport.ts'
 import { FOREIGN_PAGE } from './asks.ts'
 import { Events } from './emitter.ts'
 import type { PlacedWindow } from './placed-window.ts'
-import type { Bounds, Screen, ShellWindow, WindowOptions, Windows } from './types.ts'
+import type { Bounds, ForeignOptions, Screen, ShellWindow, WindowOptions, Windows } from './types.ts'
 import { PageWindow, type WindowParts } from './window.ts'
 import type { ScreenClick } from './x11-clicks.ts'
 
@@ -49,15 +49,16 @@ export class WindowList
     return window
   }
 
-  async openForeign(url: string, options: WindowOptions = {}): Promise<ShellWindow> {
+  async openForeign(url: string, options: ForeignOptions = {}): Promise<ShellWindow> {
+    const { closesOnEscape, ...others } = options
     const { protocol, href } = new URL(url)
     if (protocol !== 'https:' && protocol !== 'http:')
       throw new TypeError(`${protocol} addresses open no window`)
     return this.open({
       width: 1200,
       height: 768,
-      ...options,
-      url: `${FOREIGN_PAGE}?url=${encodeURIComponent(href)}`,
+      ...others,
+      url: `${FOREIGN_PAGE}?url=${encodeURIComponent(href)}${closesOnEscape ? '&escape' : ''}`,
     })
   }
 

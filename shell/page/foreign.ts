@@ -4,7 +4,8 @@ import { shell } from './index.ts'
 import { WEB } from './site-scripts.ts'
 import { showMark } from './web-view.ts'
 
-const url = new URLSearchParams(location.search).get('url')!
+const given = new URLSearchParams(location.search)
+const url = given.get('url')!
 /** Until the site has a name. The rest of its address is nothing to read, and may tell who the user is. */
 const { host } = new URL(url)
 const title = document.getElementById('title')!
@@ -13,6 +14,10 @@ const tellings = `
   for (const name of ['pointerup', 'keydown']) {
     addEventListener(name, event => event.isTrusted && tell({ isClick: true }), { capture: true })
   }
+  addEventListener('keydown', event => {
+    const { key, isTrusted, isComposing, defaultPrevented } = event
+    if (key === 'Escape' && isTrusted && !isComposing && !defaultPrevented) tell({ isEscape: true })
+  })
   if (self === top) {
     new PerformanceObserver(paints => {
       if (paints.getEntriesByName('first-contentful-paint').length > 0) tell({ isDrawn: true })
@@ -40,8 +45,17 @@ const showTitle = (name: string) => {
 /** For how long after a click the browser takes what a site does for the user's wish. */
 const CLICK_MS = 5000
 let lastClick = Number.NEGATIVE_INFINITY
+let isFull = false
+view.on('fullscreen', event => {
+  isFull = event.isFull
+})
+function pressEscape(): void {
+  if (given.has('escape') && !isFull) void ask('foreign.close', [])
+}
+addEventListener('keydown', ({ key }) => key === 'Escape' && pressEscape())
 view.on('message', ({ data }) => {
   if (data.isClick) lastClick = performance.now()
+  else if (data.isEscape) pressEscape()
   else if (data.isDrawn) waiting.hidden = true
   else showTitle(data.title)
 })

@@ -10,6 +10,10 @@ export function driveFileOf(url: string): string | undefined {
   return fid && safeDecodeURIComponent(fid)
 }
 
+/** "https://pan.example/list/#docpdf/F1" shows one document, and nothing else. */
+export const isDocumentPage = (url: string): boolean =>
+  /^\/list\/?#\/?(doc|docpdf|richtext)\/./.test(placeInDrive(url))
+
 /** What stands behind the host of the drive's web site; "" for any other site. */
 function placeInDrive(url: string): string {
   const { origin, href = '' } = URL.parse(url) ?? {}

@@ -5,10 +5,10 @@ import type { Bounds, Shell, ShellView, ShellWindow, WindowOptions } from '#shel
 import type { PageMessageHub } from '../bridge/page-messages.ts'
 import { getMainVersion } from '../log/version.ts'
 import { APP_NAME } from '../start/app-name.ts'
-import { driveFileOf, filmOf } from './drive-site.ts'
+import { driveFileOf, filmOf, isDocumentPage } from './drive-site.ts'
 import type { MainWindowsStoreHelper } from './main-windows-store.ts'
 import { appendQuery, type PageQuery, PageUrlMap, pageNameOf } from './page-table.ts'
-import { besideParent, fromCorner } from './placement.ts'
+import { besideParent, fromCorner, stepAside } from './placement.ts'
 
 interface ChildEntry {
   /** Address of the page without query. One window for each. */
@@ -181,15 +181,18 @@ export class WindowManager {
   }
 
   async openSite(url: string, size: SiteSize = {}): Promise<void> {
+    const { width = 1200, height = 768 } = size
     const window = await this.shell.windows.openForeign(url, {
       title: APP_NAME,
-      width: size.width ?? 1200,
-      height: size.height ?? 768,
+      ...(await this.besideMain({ width, height })),
       minWidth: 500,
       minHeight: 500,
       shaped: true,
+      closesOnEscape: isDocumentPage(url),
     })
     this.sites.add(window)
+    // The second half of a double click has raised the window below it.
+    await window.show()
     window.on('download', event => {
       const fid = driveFileOf(event.url)
       if (!fid) return
@@ -317,6 +320,15 @@ export class WindowManager {
     const { x, y } = win.bounds()
     const place = besideParent(parent.bounds(), win.bounds(), workArea)
     if (place.x !== x || place.y !== y) await win.setBounds(place)
+  }
+
+  /** A site that lies exactly over the main window, in its size, seems to have taken its place. */
+  private async besideMain(size: { readonly width: number; readonly height: number }) {
+    const main = this.mainWindows.getWindowByName('main')?.window
+    if (!main?.isVisible() || main.isMinimized()) return size
+    const { workArea } = await this.shell.windows.displayAt(main.bounds())
+    const taken = [main, ...this.sites].map(window => window.bounds())
+    return stepAside(taken, size, workArea)
   }
 
   private async inCorner(

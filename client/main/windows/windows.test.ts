@@ -1,8 +1,8 @@
 import { expect, it } from 'vitest'
 import { envConfig } from '#shared/env-config.ts'
-import { driveFileOf, filmOf } from './drive-site.ts'
+import { driveFileOf, filmOf, isDocumentPage } from './drive-site.ts'
 import { appendQuery, pageNameOf } from './page-table.ts'
-import { besideParent, fromCorner } from './placement.ts'
+import { besideParent, fromCorner, stepAside } from './placement.ts'
 
 const workArea = { x: 100, y: 0, width: 1000, height: 800 }
 const size = { width: 240, height: 265 }
@@ -21,6 +21,28 @@ it('places a window by the given edges alone', () => {
   expect(fromCorner({ bottom: 0 }, size, workArea)).toEqual({ y: 535 })
 })
 
+it.each([
+  { why: 'a step down', taken: [{ x: 200, y: 100 }], at: { x: 232, y: 132, width: 600, height: 500 } },
+  {
+    why: 'past the one before',
+    taken: [200, 232].map(x => ({ x, y: x - 100 })),
+    at: { x: 264, y: 164, width: 600, height: 500 },
+  },
+  {
+    why: 'a step up from the last corner',
+    taken: [{ x: 500, y: 300 }],
+    at: { x: 468, y: 268, width: 600, height: 500 },
+  },
+  {
+    why: 'smaller where all is taken',
+    taken: [{ x: 100, y: 0 }],
+    wanted: { width: 1200, height: 768 },
+    at: { x: 132, y: 32, width: 968, height: 768 },
+  },
+])('opens a window beside others: $why', ({ taken, at, wanted = { width: 600, height: 500 } }) => {
+  expect(stepAside(taken, wanted, workArea)).toEqual(at)
+})
+
 it('reads names and writes addresses', () => {
   const names = ['floatingList', 'activity_notice', 'main', 'constructor', 'award']
   expect(names.map(pageNameOf)).toEqual(['floating-window-list', 'activity-notice', 'main', null, null])
@@ -35,6 +57,11 @@ it("knows films and files of the drive's own site alone", () => {
   const site = new URL(envConfig.cloudPanUrl).origin
   expect(filmOf(`${site}/list#/video/F1?width=1200`)).toBe('F1')
   expect(driveFileOf(`${site}/list/content/F%202/a.pdf?a=1`)).toBe('F 2')
+  expect(['#docpdf/F1', '#doc', '#video/F1'].map(place => isDocumentPage(`${site}/list/${place}`))).toEqual([
+    true,
+    false,
+    false,
+  ])
   for (const other of [`${site}.a.test`, 'https://a.test', '']) {
     const found = [filmOf(`${other}/list#/video/F1`), driveFileOf(`${other}/list/content/F1`)]
     expect(found).toEqual([undefined, undefined])
