@@ -2,19 +2,19 @@ import { readdirSync } from 'node:fs'
 import { join } from 'node:path'
 import { root } from './processes.ts'
 
-/** The scripts of a folder of tools/: all, or those that the command line names. */
+/** The scripts of a folder of journeys/: all, or those that the command line names. */
 export async function loadScripts<Script>(folder: string): Promise<{ name: string; script: Script }[]> {
-  const there = readdirSync(join(root, 'tools', folder))
+  const there = readdirSync(join(root, 'journeys', folder))
     .filter(file => file.endsWith('.ts') && !file.endsWith('.test.ts'))
     .map(file => file.slice(0, -'.ts'.length))
   const wanted = process.argv.slice(2)
   const unknown = wanted.find(name => !there.includes(name))
   if (unknown !== undefined) {
-    console.error(`There is no "${unknown}" in tools/${folder}, only: ${there.join(', ')}`)
+    console.error(`There is no "${unknown}" in journeys/${folder}, only: ${there.join(', ')}`)
     process.exit(2)
   }
   const names = wanted.length ? wanted : there.sort()
   return Promise.all(
-    names.map(async name => ({ name, script: await import(join(root, 'tools', folder, `${name}.ts`)) })),
+    names.map(async name => ({ name, script: await import(join(root, 'journeys', folder, `${name}.ts`)) })),
   )
 }

@@ -55,6 +55,17 @@ export const sysHandlers = (main: Main) => {
       }
       if (pageNameOf(request.name) === 'notification') await notices.open(request as NotificationRequest)
     },
+    // A window's wishes about itself.
+    async 'private:close'() {
+      await shell.windows.byId(this.windowId)?.close()
+    },
+    async 'private:set-size'({ width, height }) {
+      const size = { ...(width && { width }), ...(height && { height }) }
+      await shell.windows.byId(this.windowId)?.setBounds(size)
+    },
+    async 'private:set-always-on-top'({ value }) {
+      await shell.windows.byId(this.windowId)?.setAlwaysOnTop(value)
+    },
     'sys.openUrlWindow': ({ url, ...size }) => windowManager.openUrlWindow(url, size),
     'sys.openExternal': url => shell.system.openExternal(url),
     'sys.hideWindow': async ({ name }) => {

@@ -11,7 +11,7 @@ const SIZE_MS = 5000
 
 /** Saving links, magnets and torrents: their windows, and what their pages can't find out themselves. */
 export const linkSaving = (main: Main) => {
-  const { network, windows } = main.shell
+  const { network } = main.shell
   const parseWindows = new ParseWindows(main)
   const probe = new LinkProbe({
     start: async () => ({ network: await network.handover(), dnsResolver: envConfig.dnsResolver }),
@@ -34,16 +34,6 @@ export const linkSaving = (main: Main) => {
         }
       },
       'resource.probe': task => probe.detectUrl(task),
-      async 'private:close'() {
-        await windows.byId(this.windowId)?.close()
-      },
-      async 'private:set-size'({ width, height }) {
-        const size = { ...(width && { width }), ...(height && { height }) }
-        await windows.byId(this.windowId)?.setBounds(size)
-      },
-      async 'private:set-always-on-top'({ value }) {
-        await windows.byId(this.windowId)?.setAlwaysOnTop(value)
-      },
     },
     quit: () => probe.stop(),
   } satisfies Capability

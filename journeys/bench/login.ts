@@ -1,0 +1,37 @@
+import type { Page } from 'puppeteer-core'
+import { startTestCloud } from '../../cloud/testing.ts'
+import { startClient } from '../support/client.ts'
+import { median } from '../support/median.ts'
+import { signInWays } from '../support/sign-in.ts'
+import { until } from '../support/until.ts'
+
+const STARTS = 7
+
+/** From the beginning of the login window until the code in it can be scanned. */
+export async function bench(): Promise<void> {
+  const cloud = await startTestCloud({ seed: 'default' })
+  const times: number[] = []
+  try {
+    for (let start = 0; start < STARTS; start++) {
+      await using client = await startClient({ dataDir: cloud.dataDir })
+      const login = await client.page('login-window.html')
+      const code = await signInWays(cloud, login).messengerPage()
+      times.push((await firstPicture(code)) - (await login.evaluate(() => performance.timeOrigin)))
+    }
+  } finally {
+    await cloud.close()
+  }
+  console.log(
+    `the code is there ${median(times).toFixed()} ms after the window, at worst ${Math.max(...times).toFixed()} ms (goal 1000)`,
+  )
+}
+
+/** The page comes with the code in it. In ms since 1970. */
+function firstPicture(page: Page): Promise<number> {
+  return until('a picture', () =>
+    page.evaluate(() => {
+      const [paint] = performance.getEntriesByName('first-contentful-paint')
+      return paint && performance.timeOrigin + paint.startTime
+    }),
+  )
+}

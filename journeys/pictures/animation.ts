@@ -1,0 +1,19 @@
+import { join } from 'node:path'
+import type {} from '../pages/animation/animation.ts'
+import { SCENES, SPACE_SCENES } from '../pages/animation/scenes.ts'
+import { startShellForTest } from '../support/shell.ts'
+import { until } from '../support/until.ts'
+
+/** Every scene of the animation player beside what the browser makes of it. */
+export async function pictures({ folder }: { folder: string }): Promise<void> {
+  await using test = await startShellForTest({ answer: () => null, softwareWebGL: true })
+  const { page } = await test.open({ url: 'journeys/pages/animation/index.html', width: 1300, height: 1100 })
+  page.on('console', message => console.log(message.text()))
+  await until('all scenes', () =>
+    page.evaluate(
+      count => scenes.shown.length + scenes.failed.length === count,
+      SCENES.length + SPACE_SCENES.length,
+    ),
+  )
+  await page.screenshot({ path: join(folder, 'scenes.png') })
+}

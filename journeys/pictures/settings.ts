@@ -1,0 +1,41 @@
+import { mkdtemp, rm } from 'node:fs/promises'
+import { tmpdir } from 'node:os'
+import { join } from 'node:path'
+import type { Store } from '../../client/renderer/store/model.ts'
+import { atRest } from '../support/at-rest.ts'
+import { startSignedIn } from '../support/main-window.ts'
+
+declare const store: Store
+
+/** The window of the settings: both tabs, folders that are gone, and the picker of the drive's folder. */
+export async function pictures({ folder }: { folder: string }): Promise<void> {
+  await using signedIn = await startSignedIn()
+  const { client, main } = signedIn
+  await main.locator('aria/设置[role="button"]').click()
+  const page = await client.page('modal-preference.html')
+  const take = async (name: string) => {
+    await atRest(page)
+    await page.screenshot({ path: join(folder, `settings-${name}.png`) })
+  }
+  const downloads = await mkdtemp(join(tmpdir(), '下载-'))
+  const change = (changes: object) =>
+    main.evaluate(changes => store.dispatch.preference.change(changes), changes)
+  await change({ downloadPosition: { where: downloads, enable: true } })
+  await page.waitForFunction(() => document.querySelectorAll('.folder-problem').length === 0)
+  await take('functions')
+
+  await rm(downloads, { recursive: true })
+  const nowhere = { where: [{ fid: 'nobody', name: '已删除的文件夹' }], enable: true, uid: '1001' }
+  await change({ uploadPosition: nowhere })
+  await page.evaluate(() => dispatchEvent(new Event('focus')))
+  await page.waitForFunction(() => document.querySelectorAll('.folder-problem').length === 2)
+  await take('gone')
+
+  await page.locator('[aria-label="上传位置"] .folder-browse').click()
+  await page.locator('text/手机相册').wait()
+  await take('picker')
+  await page.locator('.kit-dialog-close').click()
+
+  await page.locator('aria/关于[role="tab"]').click()
+  await take('about')
+}
