@@ -50,6 +50,8 @@ export class TransferEngineHost {
   private lastEnd: Promise<void> = Promise.resolve()
   /** Its thread is gone, too: the process can't end before. */
   threadGone: Promise<unknown> = Promise.resolve()
+  /** The client ends only to start again: what is at work goes on then by itself. */
+  comesBack = false
   private lastCall = 0
 
   constructor(parts: TransferEngineParts) {
@@ -96,7 +98,7 @@ export class TransferEngineHost {
     if (uid !== undefined && running.uid !== uid) return
     this.running = undefined
     running.isEnding = true
-    send(running.worker, { op: 'close' })
+    send(running.worker, { op: 'close', comesBack: this.comesBack })
     await running.ended
   }
 

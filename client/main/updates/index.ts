@@ -29,13 +29,17 @@ export const updates = (main: Main) => {
       channel: getSubVersion() === 'release' ? 'vemlopan@other_ch' : 'pcjwv@other_ch',
     }),
     tell: status => windowManager.broadcast('updater:update-state', status),
-    restart: () => main.quit(RESTART_CODE),
-    quit: () => main.quit(),
+    restart: () => comeBack(RESTART_CODE),
+    quit: () => comeBack(),
     report: record => tracker.log(record),
     version,
     quenta,
     log,
   })
+  function comeBack(code?: number): Promise<void> {
+    main.transfers.comesBack = true
+    return main.quit(code)
+  }
   return {
     name: 'updates',
     handlers: {

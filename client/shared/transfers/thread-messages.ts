@@ -48,8 +48,8 @@ export type ToEngine =
   /** The way to this user's rows, also when a new one must take the place of the last. */
   | { readonly op: 'rows'; readonly port: unknown }
   | { readonly op: 'backup'; readonly changed: Partial<BackupSurroundings> }
-  /** Pauses everything, stores it and ends the thread. */
-  | { readonly op: 'close' }
+  /** Pauses everything, stores it and ends the thread. `comesBack`: the next one goes on with what is at work now. */
+  | { readonly op: 'close'; readonly comesBack: boolean }
 
 export type FromEngine =
   /** `value` is written for a page already. */

@@ -1,6 +1,5 @@
 import { ETaskStatus } from '#shared/enumeration.ts'
 import type { BizError } from '#shared/errors/biz-error.ts'
-import type { TaskChoice } from '#shared/transfers/commands.ts'
 import type { TaskRecord, TransferKind } from '#shared/transfers/records.ts'
 import { OVER_STATUSES, WORKING_STATUSES } from '#shared/transfers/task-tables.ts'
 import type { BaseTask } from './base-task.ts'
@@ -9,6 +8,7 @@ import type { TaskContext } from './file-task.ts'
 import type { StoredTask } from './task-database.ts'
 import { endWithFault, TaskQueue } from './task-queue.ts'
 import { TransferSnapshots } from './transfer-snapshots.ts'
+import type { Choice, WorkAtHand } from './work-at-hand.ts'
 
 /** In one message. A page has to fetch those above 512 KB, and they would wait behind pictures that don't arrive. */
 const MOST_TOLD = 400
@@ -170,12 +170,12 @@ export abstract class BaseManager {
   }
 
   /** Outside of folders. What was meant for a folder that is gone meanwhile must not hit all others. */
-  private chosen({ folder, ids }: Omit<TaskChoice, 'kind'>): BaseTask[] {
+  private chosen({ folder, ids }: Choice): BaseTask[] {
     if (folder !== undefined) return []
     return ids ? ids.flatMap(id => this.activeTasks.get(id) ?? []) : [...this.activeTasks.values()]
   }
 
-  pause({ folder: folderId, ids }: Omit<TaskChoice, 'kind'>): void {
+  pause({ folder: folderId, ids }: Choice): void {
     const folder = this.folder(folderId)
     if (folder) {
       if (ids) for (const id of ids) folder.pauseOne(id)
@@ -187,7 +187,7 @@ export abstract class BaseManager {
       if (WORKING_STATUSES.includes(task.status)) task.pause()
   }
 
-  resume({ folder: folderId, ids }: Omit<TaskChoice, 'kind'>): boolean {
+  resume({ folder: folderId, ids }: Choice): boolean {
     const folder = this.folder(folderId)
     if (!folder) {
       for (const task of this.chosen({ folder: folderId, ids })) {
@@ -213,6 +213,33 @@ export abstract class BaseManager {
     return true
   }
 
+  /** Those that have begun come first. */
+  workAtHand(): WorkAtHand {
+    const isWaiting = ({ status }: BaseTask) => Number(status === ETaskStatus.NEW)
+    const tasks = [...this.activeTasks.values()]
+      .filter(({ status }) => WORKING_STATUSES.includes(status))
+      .sort((one, other) => isWaiting(one) - isWaiting(other))
+    const resume: Choice[] = []
+    const pause: Choice[] = []
+    const whole: string[] = []
+    for (const task of tasks) {
+      const children = task instanceof DirTask ? [...task.activeTasks.values()] : []
+      const [paused, working] = [true, false].map(isPaused =>
+        children.filter(({ status }) => (status === ETaskStatus.PAUSE) === isPaused).map(({ id }) => id),
+      ) as [string[], string[]]
+      // Of this folder only some children had been resumed.
+      if (task instanceof DirTask && !task.autoReplenish) resume.push({ folder: task.id, ids: working })
+      else whole.push(task.id)
+      if (paused.length > 0) pause.push({ folder: task.id, ids: paused })
+    }
+    return { resume: [...resume, { ids: whole }], pause }
+  }
+
+  goOn({ resume, pause }: WorkAtHand): void {
+    for (const choice of resume) this.resume(choice)
+    for (const choice of pause) this.pause(choice)
+  }
+
   /** Only what still stands as failed. False while another folder is at work. */
   retryFailed(choice: { readonly folder?: string; readonly ids: readonly string[] }): boolean {
     const folder = this.folder(choice.folder)
@@ -224,7 +251,7 @@ export abstract class BaseManager {
   }
 
   async remove(
-    { folder: folderId, ids }: Omit<TaskChoice, 'kind'>,
+    { folder: folderId, ids }: Choice,
     from: 'running' | 'complete',
     removeLocal = false,
   ): Promise<void> {

@@ -27,6 +27,7 @@ import { TaskDatabase } from './task-database.ts'
 import { TaskReporter } from './task-reports.ts'
 import { UploadDirTask } from './upload/upload-dir-task.ts'
 import { UploadManager } from './upload/upload-manager.ts'
+import { keepWork, takeWork } from './work-at-hand.ts'
 
 interface EngineOptions {
   /** One file a user. */
@@ -127,9 +128,12 @@ export class TransferEngine {
     this.sessionEnded = false
   }
 
-  /** Everything pauses and is stored. */
-  async close(): Promise<void> {
+  /** Everything pauses and is stored. After an update, what was at work goes on; otherwise the user decides. */
+  async close({ comesBack = false }: { readonly comesBack?: boolean } = {}): Promise<void> {
     this.isClosed = true
+    const work = { upload: this.uploads.workAtHand(), download: this.downloads.workAtHand() }
+    if (comesBack) keepWork(this.options.databaseFile, work)
+    else takeWork(this.options.databaseFile)
     this.clock.clearAllListener()
     this.networkReturn.close()
     await Promise.all([this.uploads.cleanTasks(), this.downloads.cleanTasks(), this.backups.close()])
@@ -238,6 +242,11 @@ export class TransferEngine {
     setUser: changes => {
       Object.assign(this.user, changes)
       this.reports.spl = this.user.spl
+      // Not before: what a download may do depends on the user.
+      const work = takeWork(this.options.databaseFile)
+      if (!work) return
+      this.uploads.goOn(work.upload)
+      this.downloads.goOn(work.download)
     },
     fetchDownloadFlow: () => this.downloads.fetchDownloadFlow(),
     testSpeed: request => this.speedTest.testDownloadSpeed(request?.force),

@@ -115,7 +115,7 @@ port.on('message', async (message: ToEngine) => {
       engine.backups.setSurroundings(message.changed)
       return
     case 'close':
-      await engine.close()
+      await engine.close(message)
       // Whoever quits doesn't wait for a collector that says nothing.
       await Promise.race([flushMonitoring(), wait(REPORTING_PATIENCE_MS, null, { ref: false })])
       await clients.close()

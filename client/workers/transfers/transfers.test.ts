@@ -318,6 +318,43 @@ describe('an engine', () => {
     await engine.close()
   })
 
+  it('goes on with what was at work when the client comes back by itself, and with nothing after a quit', async () => {
+    configureRequests({ http: { request: () => new Promise(() => {}) }, platform: 'linux' })
+    const database = new TaskDatabase(databaseFile())
+    const about = { status: ETaskStatus.PAUSE, taskType: ETaskType.UPLOAD, size: 9e6 }
+    const file = { ...about, nodeType: ETaskNodeType.FILE, path: import.meta.filename }
+    const dir = { ...about, nodeType: ETaskNodeType.DIR, path: folder, initStart: true, initFinish: true }
+    for (const id of ['paused', 'file']) void database.putTask('upload', { ...file, id, createTime: 1 })
+    void database.putTask('upload', { ...dir, id: 'dir', createTime: 2 })
+    const children = ['a', 'b'].map(id => ({ ...file, id }))
+    void database.addChildren('dir', children, ChildList.active)
+    database.close()
+    const restart = async (engine: TransferEngine, comesBack: boolean) => {
+      await engine.close({ comesBack })
+      const next = openEngine()
+      await next.call('setUser', {})
+      return next
+    }
+    const atWork = async (engine: TransferEngine) => {
+      const { tasks } = await engine.call('children', { id: 'dir', tab: 'running', from: 0, count: 9 })
+      return [...engine.uploads.records(), ...tasks]
+        .filter(({ status }) => !OVER_STATUSES.includes(status))
+        .map(({ id }) => id)
+    }
+
+    let engine = openEngine()
+    await engine.call('resume', { kind: 'upload', ids: ['file', 'dir'] })
+    await engine.call('pause', { kind: 'upload', folder: 'dir', ids: ['a'] })
+    engine = await restart(engine, true)
+    expect(await atWork(engine)).toEqual(['file', 'dir', 'b'])
+    engine = await restart(engine, false)
+    expect(await atWork(engine)).toEqual([])
+    await engine.call('resume', { kind: 'upload', folder: 'dir', ids: ['b'] })
+    engine = await restart(engine, true)
+    expect(await atWork(engine)).toEqual(['dir', 'b'])
+    await engine.close()
+  })
+
   it('starts what stands still in a folder that is at work', async () => {
     configureRequests({ http: { request: () => new Promise(() => {}) }, platform: 'linux' })
     const database = new TaskDatabase(databaseFile())

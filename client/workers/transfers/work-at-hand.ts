@@ -1,0 +1,36 @@
+import { readFileSync, rmSync, writeFileSync } from 'node:fs'
+import type { TaskChoice } from '#shared/transfers/commands.ts'
+import type { TransferKind } from '#shared/transfers/records.ts'
+
+export type Choice = Omit<TaskChoice, 'kind'>
+
+/** What to ask for so that the same tasks are at work again, and what the user had paused in them stands still. */
+export interface WorkAtHand {
+  readonly resume: readonly Choice[]
+  readonly pause: readonly Choice[]
+}
+
+type Work = Readonly<Record<TransferKind, WorkAtHand>>
+
+const fileOf = (databaseFile: string) => `${databaseFile}.at-work`
+
+export function keepWork(databaseFile: string, work: Work): void {
+  try {
+    writeFileSync(fileOf(databaseFile), JSON.stringify(work), { mode: 0o600 })
+  } catch (error) {
+    console.error('[transfers] what is at work will wait for the user', error)
+  }
+}
+
+/** Once: whatever happens next, the following start waits for the user. */
+export function takeWork(databaseFile: string): Work | undefined {
+  const file = fileOf(databaseFile)
+  try {
+    const work = JSON.parse(readFileSync(file, 'utf8')) as Work
+    return work.upload && work.download ? work : undefined
+  } catch {
+    return undefined // there is none
+  } finally {
+    rmSync(file, { force: true })
+  }
+}
