@@ -1,4 +1,4 @@
-// Types and lint rules, the import arrows among them.
+// Types and lint rules, the import arrows among them. With --write it mends what it can by itself.
 import { runAll } from './lib/processes.ts'
 
 export const checks = [
@@ -8,4 +8,7 @@ export const checks = [
   ['tsc', '-p', 'tsconfig.journeys.json'],
 ] as const
 
-if (import.meta.main) process.exit(await runAll(checks))
+if (import.meta.main) {
+  const mended = process.argv.includes('--write') ? await runAll([['biome', 'check', '--write', '.']]) : 0
+  process.exit((await runAll(checks)) || mended)
+}

@@ -24,7 +24,9 @@ export class EnvironmentProxy {
     if (isOwn || isAmong(hostname, this.#loopbackHosts)) return undefined
     if (!this.#agent) {
       // Loaded late, since few need it, and whole: its agent alone finds no way to secure addresses.
-      const { EnvHttpProxyAgent: ProxyAgent }: typeof import('undici') = createRequire(import.meta.url)('undici')
+      const { EnvHttpProxyAgent: ProxyAgent }: typeof import('undici') = createRequire(import.meta.url)(
+        'undici',
+      )
       this.#agent = new ProxyAgent({ allowH2: false })
     }
     return this.#agent
