@@ -100,6 +100,9 @@ describe('answers', () => {
     const from = (site: string) => ({ body: { text: site }, headers: { 'sec-fetch-site': site } })
     expect((await caller.send('POST', '/notes', from('cross-site'))).status).toBe(403)
     expect((await caller.send('POST', '/notes', from('same-origin'))).status).toBe(200)
+    // A window that another site opens: the browser takes it for the user's wish.
+    const opened = { headers: { 'sec-fetch-site': 'none', 'sec-fetch-mode': 'navigate' } }
+    expect((await caller.send('GET', '/notes', opened)).status).toBe(403)
     const { data } = (await caller.get('/notes')).body
     expect([data.includes('cross-site'), data.includes('same-origin')]).toEqual([false, true])
   })

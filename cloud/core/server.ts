@@ -24,7 +24,10 @@ export type Handler = (request: CloudRequest) => unknown
 export interface EntryOptions {
   /** Callers without a login get 31001. */
   login?: boolean
-  /** Refuses what pages of other sites ask for: their requests bring the user's cookies along. */
+  /**
+   * Refuses what pages of other sites ask for, and whatever is opened as a page: such requests bring the user's cookies
+   * along.
+   */
   ownPagesOnly?: boolean
   /** The handler waits for something. It runs outside a transaction and opens its own ones. */
   waits?: boolean
@@ -178,7 +181,8 @@ export class CloudServer {
       ) {
         throw new Refusal('FORBIDDEN', 'x-control-token is missing or wrong', { status: 403 })
       }
-      if (entry.ownPagesOnly && request.raw.headers['sec-fetch-site'] === 'cross-site') {
+      const { 'sec-fetch-site': site, 'sec-fetch-mode': mode } = request.raw.headers
+      if (entry.ownPagesOnly && (site === 'cross-site' || mode === 'navigate')) {
         throw new Refusal('FORBIDDEN', 'no other site may ask for this', { status: 403 })
       }
       if (!entry.stream && request.method !== 'GET')

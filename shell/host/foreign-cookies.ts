@@ -1,6 +1,6 @@
+import { isAmong } from '../hosts.ts'
 import type { Browser } from './browser.ts'
 import type { Session } from './browser-protocol.ts'
-import { isAmong } from './network/hosts.ts'
 import type { Cookie } from './types.ts'
 
 /** Speaks with a web view that shows nothing yet; `mark` ends the address that it shows meanwhile. */

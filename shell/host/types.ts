@@ -227,11 +227,16 @@ export interface ShellView extends Emitter<{ closed: []; blur: [] }> {
 export interface ForeignOptions extends WindowOptions {
   /** Unless the site has a use for the key. */
   readonly closesOnEscape?: boolean
+  /** Addresses of the pages that want the window; the client itself when there are none. */
+  readonly askers?: readonly string[]
 }
 
 export interface Windows extends Emitter<{ opened: [window: ShellWindow]; 'all-closed': [] }> {
   open(options: WindowOptions): Promise<ShellWindow>
-  /** A foreign http(s) page in a window of its own: no address bar, no rights, no bridge. */
+  /**
+   * A foreign http(s) page in a window of its own: no address bar, no rights, no bridge. The operator's pages know the user
+   * there, unless somebody else's page wants the window.
+   */
   openForeign(url: string, options?: ForeignOptions): Promise<ShellWindow>
   all(): readonly ShellWindow[]
   byId(id: number): ShellWindow | null

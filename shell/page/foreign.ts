@@ -6,6 +6,8 @@ import { showMark } from './web-view.ts'
 
 const given = new URLSearchParams(location.search)
 const url = given.get('url')!
+/** The operator's hosts, where his pages know the user; none when another site wants this window. */
+const loginHosts = given.getAll('login')
 /** Until the site has a name. The rest of its address is nothing to read, and may tell who the user is. */
 const { host } = new URL(url)
 const title = document.getElementById('title')!
@@ -30,7 +32,8 @@ const tellings = `
     new MutationObserver(look).observe(document, { subtree: true, childList: true, characterData: true })
   }`
 const view = shell.createWebView({
-  partition: 'persist:foreign',
+  partition: loginHosts.length > 0 ? 'persist:foreign' : 'persist:strangers',
+  loginHosts,
   scripts: [{ name: 'tellings', urlPatterns: WEB, code: tellings, allFrames: true }],
 })
 
@@ -69,19 +72,24 @@ view.on('loadstop', () => showLoading(false))
 /** Another address took its place, or it became a download. */
 const REPLACED = -3
 const problem = document.getElementById('problem')!
-let wanted = url
-view.on('loadabort', ({ isTopLevel, code, url }) => {
-  if (!isTopLevel || code === REPLACED) return
-  wanted = url
-  problem.hidden = false
+view.on('loadabort', ({ isTopLevel, code }) => {
+  if (isTopLevel && code !== REPLACED) problem.hidden = false
 })
 document.getElementById('retry')!.addEventListener('click', () => {
   problem.hidden = true
   waiting.hidden = false
-  void view.load(wanted)
+  // Not by its address, which a site may have chosen: that would count as the user's own wish.
+  view.reload()
 })
 
-view.on('newwindow', event => void ask('foreign.open', [event.url]))
+/** Of all pages and frames that were shown here: nobody tells which of them asks for a window. */
+const origins = new Set<string>()
+view.on('loadcommit', ({ url }) => {
+  const { origin } = new URL(url)
+  // One without an address of its own is the work of another.
+  if (origin !== 'null') origins.add(origin)
+})
+view.on('newwindow', event => void ask('foreign.open', [event.url, [...origins]]))
 view.on('download', event => {
   if (performance.now() - lastClick < CLICK_MS) void ask('foreign.download', [event.url])
 })
@@ -108,5 +116,5 @@ const mark = await showMark(view)
 view.on('loadstop', () => {
   waiting.hidden = true
 })
-await ask('foreign.signIn', [mark]).catch(console.error)
+await ask('foreign.signIn', [mark, loginHosts.length > 0]).catch(console.error)
 await view.load(url)

@@ -40,6 +40,8 @@ export interface WebViewOptions {
   }[]
   /** Address patterns of the requests to tell of; the others cost nothing. */
   watchedRequests?: string[]
+  /** "drive.example", ".example": their pages get no cookies when another site has passed the user on to them. */
+  loginHosts?: readonly string[]
 }
 
 /** A window that a site has opened: it goes on in the view that takes it, with what the site has put into it. */

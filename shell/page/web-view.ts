@@ -1,4 +1,5 @@
 import { ask } from './bridge.ts'
+import { withoutLoginAfterDetours } from './detours.ts'
 import { fillScreen, LEFT_FULL_SCREEN } from './fill-screen.ts'
 import { SiteLogins } from './site-logins.ts'
 import { runAnew, siteScripts, WEB } from './site-scripts.ts'
@@ -9,7 +10,12 @@ interface ControlledFrame extends HTMLElement {
   src: string
   partition: string
   readonly request?: {
-    createWebRequestInterceptor(options: { urlPatterns: URLPattern[]; blocking?: boolean }): EventTarget
+    createWebRequestInterceptor(options: {
+      urlPatterns: URLPattern[]
+      blocking?: boolean
+      resourceTypes?: 'main-frame'[]
+      includeHeaders?: 'all'
+    }): EventTarget
   }
   addContentScripts(scripts: object[]): Promise<void>
   executeScript(script: { code: string; allFrames?: boolean; runAt?: 'document_start' }): Promise<unknown[]>
@@ -169,21 +175,32 @@ export function createWebView(options: WebViewOptions): WebView {
   let ready: Promise<void> | null = null
   /** The browser keeps who watches requests, and with him the whole view, until he leaves. */
   const unwatch: Off[] = []
-  const watch = (name: string, patterns: readonly string[], listener: (event: any) => void) => {
+  const watch = (
+    name: string,
+    patterns: readonly string[],
+    listener: (event: any) => void,
+    only: { resourceTypes?: 'main-frame'[]; includeHeaders?: 'all' } = {},
+  ) => {
     const requests = frame.request?.createWebRequestInterceptor({
       urlPatterns: patterns.map(pattern => new URLPattern(pattern)),
-      blocking: name === 'authrequired',
+      blocking: name !== 'beforerequest',
+      ...only,
     })
     requests?.addEventListener(name, listener)
     unwatch.push(() => requests?.removeEventListener(name, listener))
   }
   const prepare = async (userAgent: string | undefined) => {
-    const { watchedRequests = [] } = options
+    const { watchedRequests = [], loginHosts = [] } = options
     // The browser changes what it gets.
     await frame.addContentScripts(structuredClone(scripts))
     if (userAgent) await frame.setUserAgentOverride?.(userAgent)
     // It may have closed meanwhile.
-    if (watchedRequests.length === 0 || !frame.isConnected) return
+    if (!frame.isConnected) return
+    if (loginHosts.length > 0) {
+      const pages = { resourceTypes: ['main-frame' as const], includeHeaders: 'all' as const }
+      watch('beforesendheaders', WEB, withoutLoginAfterDetours(loginHosts), pages)
+    }
+    if (watchedRequests.length === 0) return
     watch('beforerequest', watchedRequests, ({ request: { url, method } }) =>
       emit('request', { url, method }),
     )

@@ -1,7 +1,7 @@
 import { CookieJar, MemoryCookieStore, type Cookie as ParsedCookie, Cookie as Parser } from 'tough-cookie'
+import { isAmong } from '../../hosts.ts'
 import { Events } from '../emitter.ts'
 import type { Cookie, Cookies } from '../types.ts'
-import { isAmong } from './hosts.ts'
 import type { Log } from './log.ts'
 
 interface CookieStoreOptions {

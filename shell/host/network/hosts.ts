@@ -1,14 +1,6 @@
 import { lookup } from 'node:dns'
 import type { LookupFunction } from 'node:net'
-
-/** "drive.example" stands for that host alone, ".example" for it and everything below it. */
-export function isAmong(host: string, hosts: readonly string[]): boolean {
-  const name = host.toLowerCase()
-  return hosts.some(entry => {
-    const known = entry.toLowerCase()
-    return known.startsWith('.') ? `.${name}`.endsWith(known) : name === known
-  })
-}
+import { isAmong } from '../../hosts.ts'
 
 /** Resolves the names of this machine's own services itself: the system knows "localhost", but no name below it. */
 export function createLookup(loopbackHosts: readonly string[] = []): LookupFunction {

@@ -1,7 +1,7 @@
 import { createRequire } from 'node:module'
 import { isIP } from 'node:net'
 import type { Dispatcher, EnvHttpProxyAgent } from 'undici'
-import { isAmong } from './hosts.ts'
+import { isAmong } from '../../hosts.ts'
 
 /** The way through the proxy that the environment names, as long as it is switched on. */
 export class EnvironmentProxy {

@@ -1,0 +1,63 @@
+import { createServer, type Server } from 'node:http'
+import type { AddressInfo } from 'node:net'
+import { afterAll, afterEach, beforeAll, expect, it } from 'vitest'
+import { startShellForTest, type TestShell } from './support/shell.ts'
+import { until } from './support/until.ts'
+
+/** What the operator's service was asked to do, and by whose login. */
+const asked = new Map<string, string>()
+const servers: Server[] = []
+let service: string
+let stranger: string
+let test: TestShell
+
+async function serve(host: string, answer: (path: string) => string): Promise<string> {
+  const server = createServer(({ url = '', headers }, reply) => {
+    if (host !== '127.0.0.1') asked.set(url, headers.cookie ?? '')
+    const text = answer(url)
+    if (text.startsWith('http')) reply.writeHead(302, { location: text }).end()
+    else reply.writeHead(200, { 'content-type': 'text/html' }).end(text)
+  })
+  servers.push(server)
+  await new Promise<void>(done => server.listen(0, '127.0.0.1', done))
+  return `http://${host}:${(server.address() as AddressInfo).port}`
+}
+
+/** Again and again: the client lets only one window a second through. */
+const opening = (url: string) => `<!doctype html><script>setInterval(() => open('${url}'), 300)</script>`
+
+beforeAll(async () => {
+  service = await serve('drive.localhost', path => {
+    if (path === '/away') return `${stranger}/back`
+    if (path === '/with-frame') return `<!doctype html><iframe src="${stranger}/frame"></iframe>`
+    return path === '/own' ? opening('/act/own') : 'done'
+  })
+  stranger = await serve('127.0.0.1', path =>
+    path === '/back' || path === '/redirect' ? `${service}/act${path}` : opening(`${service}/act${path}`),
+  )
+  test = await startShellForTest({ network: { cookieHosts: ['drive.localhost'], localOrigins: [service] } })
+  await test.shell.network.cookies.set({ url: service, name: '__uid', value: '42' })
+})
+afterEach(async () => {
+  for (const window of test.shell.windows.all()) await window.destroy()
+})
+afterAll(async () => {
+  await test?.close()
+  for (const server of servers) {
+    server.closeAllConnections()
+    server.close()
+  }
+})
+
+it.each([
+  { why: 'opens a window', first: () => `${stranger}/window`, act: '/act/window', login: '' },
+  { why: 'sends its window there', first: () => `${stranger}/redirect`, act: '/act/redirect', login: '' },
+  { why: 'is on the way there', first: () => `${service}/away`, act: '/act/back', login: '' },
+  { why: 'lies in its page', first: () => `${service}/with-frame`, act: '/act/frame', login: '' },
+  { why: 'is the service', first: () => `${service}/own`, act: '/act/own', login: '__uid=42' },
+])('a site that $why acts with the login "$login"', async ({ first, act, login }) => {
+  // Nobody drives its page: for him the browser would hold each window that a site opens.
+  await test.shell.windows.openForeign(first())
+  await until('the request', () => asked.has(act))
+  expect(asked.get(act)).toBe(login)
+})
