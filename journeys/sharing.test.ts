@@ -155,6 +155,10 @@ it('several files get a link each, with a table to keep', async () => {
   await share(main, ['一.txt', '二.txt'])
   await main.locator('[aria-label="分别生成链接"]').click()
   await main.locator('.copy-share-link-btn').click()
+  await main.waitForSelector('.batch-share-result-modal')
+  const told = async () =>
+    (await cloud.steer.get('/records', { kind: 'analytics', category: 'share_model_result' })).body[0].fields
+  await expect.poll(told).toMatchObject({ result: 'success', task_file_num: '2', access_password: '1' })
   await main.locator('.batch-share-result-modal .ant-btn-primary').click()
   await pickIn(main, downloads)
   await says(main, '已保存到')

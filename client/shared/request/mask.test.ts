@@ -13,8 +13,14 @@ it.each([
   },
   {
     why: 'fields of a body, also as text, at any depth',
-    from: { w_body: '{"pwd_id":"id","passcode":"S1","list":[{"share_fid_token":"S2","remember_pwd":true}]}' },
-    to: { w_body: '{"pwd_id":"id","passcode":"***","list":[{"share_fid_token":"***","remember_pwd":true}]}' },
+    from: {
+      w_body:
+        '{"pwd_id":"id","passcode":"S1","list":[{"share_fid_token":"S2","remember_pwd":true,"access_password":1}]}',
+    },
+    to: {
+      w_body:
+        '{"pwd_id":"id","passcode":"***","list":[{"share_fid_token":"***","remember_pwd":true,"access_password":1}]}',
+    },
   },
   {
     why: 'a cut-off body',

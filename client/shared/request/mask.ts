@@ -73,8 +73,9 @@ function mask(value: unknown, above: readonly object[]): unknown {
     const entry = record[name]
     const hidden = isSignIn && /^(params|query|data|body|w_param|w_query|w_body)$/.test(name)
     if (hidden) continue
-    // Flags as "remember_pwd" tell nothing.
-    copy[name] = isSecret(name) && entry && typeof entry !== 'boolean' ? MASK : mask(entry, path)
+    // "remember_pwd" and "access_password" only say whether there is one.
+    const isFlag = !entry || entry === true || entry === 1
+    copy[name] = isSecret(name) && !isFlag ? MASK : mask(entry, path)
   }
   return copy
 }
