@@ -1,6 +1,6 @@
 import { hash, randomUUID } from 'node:crypto'
 import { type BigIntStats, linkSync, unlinkSync, utimesSync } from 'node:fs'
-import { mkdir, open, readdir, rename, rmdir, stat, unlink } from 'node:fs/promises'
+import { mkdir, open, rename, rmdir, stat, unlink } from 'node:fs/promises'
 import { dirname, join, parse } from 'node:path'
 import { BizError } from '#shared/errors/biz-error.ts'
 import { SafeFiles } from '#shared/safe-files.ts'
@@ -28,6 +28,9 @@ const NO_CACHE = 'no-store, no-cache, must-revalidate, proxy-revalidate, max-age
 const WHERE = 'downloadAtomicity'
 /** What systems say when a disk knows no hard links. */
 const NO_LINKS: readonly unknown[] = ['EPERM', 'ENOTSUP', 'EOPNOTSUPP', 'ENOSYS', 'EINVAL', 'EISDIR']
+
+/** So many names before that of a file may have been deleted since it took its own. */
+const MOST_GAPS = 10
 
 const files = new SafeFiles(fileOperations)
 
@@ -221,9 +224,8 @@ function hasLinks(tempPath: string): boolean {
 
 /** The name that a file gets where no link can take it. */
 export async function findFreePath({ path }: { path: string }): Promise<string> {
-  const { dir, name, ext } = parse(path)
   for (let number = 0; ; number++) {
-    const free = number === 0 ? path : join(dir, `${name}(${number})${ext}`)
+    const free = numbered(path, number)
     const state = await stat(free).catch(error => error as NodeJS.ErrnoException)
     if (isMissing(state)) return free
   }
@@ -364,16 +366,19 @@ async function findFinished(
   size: number,
   isIt: (state: BigIntStats) => boolean,
 ): Promise<string | undefined> {
-  const { dir, name, ext, base } = parse(path)
-  const names = await readdir(dir).catch(() => [])
-  for (const entry of names) {
-    const between = entry.slice(name.length, entry.length - ext.length)
-    const isNumbered = entry === `${name}${between}${ext}` && /^\(\d+\)$/.test(between)
-    if (entry !== base && !isNumbered) continue
-    const state = await stat(join(dir, entry), { bigint: true }).catch(() => undefined)
-    if (state?.isFile() && state.size === BigInt(size) && isIt(state)) return join(dir, entry)
+  // The folder isn't listed: a hundred lists of thousands of names at once are more than a thread can hold.
+  for (let number = 0, gaps = 0; gaps <= MOST_GAPS; number++) {
+    const name = numbered(path, number)
+    const state = await stat(name, { bigint: true }).catch(() => undefined)
+    if (state?.isFile() && state.size === BigInt(size) && isIt(state)) return name
+    gaps = state ? 0 : gaps + 1
   }
   return undefined
+}
+
+function numbered(path: string, number: number): string {
+  const { dir, name, ext } = parse(path)
+  return number === 0 ? path : join(dir, `${name}(${number})${ext}`)
 }
 
 function identityOf({ dev, ino }: BigIntStats): FileIdentity {

@@ -452,6 +452,19 @@ it('does not join two versions that its first blocks have met', async () => {
   await expectWhole(new Task())
 })
 
+it('goes on with a hundred files at once in a folder of thousands', async () => {
+  serve(10)
+  for (let number = 0; number < 8000; number++) writeFileSync(join(folder, `${'长'.repeat(80)}${number}`), '')
+  const begun = Array.from({ length: 100 }, (_, number) => {
+    writeFileSync(join(folder, `${number}.jpg`), 'another')
+    const task = new Task({ taskId: `${number}`, path: join(folder, `${number}.jpg`) })
+    task.wasStarted = true
+    return task
+  })
+  const outcomes = await Promise.all(begun.map(task => task.start().outcome))
+  expect(outcomes.filter(([error]) => error)).toEqual([])
+})
+
 it('gives two files that end together different names', async () => {
   serve(SMALL)
   const tasks = ['x-1', 'x-2', 'x-3'].map(taskId => new Task({ taskId }).start().outcome)
