@@ -21,14 +21,19 @@ export type ListRefresh = {
    * fails. Resolves when nothing more is to be asked.
    */
   silentRefreshList(list: ShownList): Promise<void>
+  /** The same without a rest, for whoever needs all rows as they are now. False when they can't be had. */
+  settleList(list: ShownList): Promise<boolean>
   /** Looks whether a folder has changed; without `isPoll` that is known. */
   pollLoadSoures(list: ShownList & { readonly isPoll: boolean }): Promise<void>
 }
 
 const REST_MS = 2000
+const SHORT_REST_MS = 500
 const PAGES_AT_ONCE = 4
 /** How many times in a row a refresh may be lost on its way: nobody else would tell the same news again. */
 const MOST_LOST = 10
+/** The same for somebody who waits, also while others change the list all the time. */
+const MOST_LOOKS = 20
 
 type Outcome = 'changed' | 'same' | 'again' | 'lost' | 'failed'
 
@@ -38,6 +43,7 @@ export function createListRefresh(context: FileModelContext): ListRefresh {
   // By the list's place: who has gone on to another folder doesn't wait for the one before.
   const wanted = new Set<string>()
   const running = new Map<string, Promise<void>>()
+  let shown = 0
 
   const isShown = ({ listType, fid }: ShownList) => {
     const state = store.getState().file
@@ -84,6 +90,9 @@ export function createListRefresh(context: FileModelContext): ListRefresh {
     if (!isShown(target)) return 'failed'
     const state = store.getState().file
     if (state[listType].request !== before.request || underWay.has(listType)) return 'again'
+    // A later look has come back before this one.
+    if (number < shown) return 'same'
+    shown = number
 
     const all: readonly DriveFile[] = pages.flatMap(({ rows }) => rows)
     const { total, hasMore } = pages.at(-1)!
@@ -110,6 +119,16 @@ export function createListRefresh(context: FileModelContext): ListRefresh {
         running.set(place, round)
       }
       await running.get(place)
+    },
+
+    async settleList(list) {
+      for (let looks = 0; looks < MOST_LOOKS; looks++) {
+        const outcome = await refresh(list)
+        if (outcome === 'changed' || outcome === 'same') return true
+        if (outcome === 'failed') return false
+        await sleep(SHORT_REST_MS)
+      }
+      return false
     },
 
     async pollLoadSoures({ isPoll, listType, fid }) {

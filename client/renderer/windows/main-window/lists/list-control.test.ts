@@ -13,6 +13,8 @@ const ENTRIES = 250
 let failing: readonly number[]
 /** Called before each page. */
 let onPage: (page: number) => unknown
+/** By others, at the beginning of the list. */
+let deleted: number
 let taken: readonly string[] | undefined
 
 const description: ListDescription = {
@@ -41,18 +43,20 @@ const selected = () => store.getState().file.video.selectedRowKeys.length
 beforeEach(async () => {
   for (const level of ['log', 'warn', 'error'] as const) vi.spyOn(console, level).mockImplementation(() => {})
   failing = []
+  deleted = 0
   onPage = () => {}
   taken = undefined
   const request = async ({ url }: { url: string }) => {
     const query = new URL(url).searchParams
     const page = Number(query.get('_page'))
     await onPage(page)
-    const list = Array.from({ length: Math.min(100, ENTRIES - (page - 1) * 100) }, (_, n) => ({
-      fid: `${(page - 1) * 100 + n}`,
+    const total = ENTRIES - deleted
+    const list = Array.from({ length: Math.min(100, total - (page - 1) * 100) }, (_, n) => ({
+      fid: `${deleted + (page - 1) * 100 + n}`,
     }))
     const reply = failing.includes(page)
       ? { code: 31001 }
-      : { code: 0, data: { list }, metadata: { _total: ENTRIES } }
+      : { code: 0, data: { list }, metadata: { _total: total } }
     return { status: 200, headers: {}, body: new TextEncoder().encode(JSON.stringify(reply)) }
   }
   configureRequests({ platform: 'linux', http: { request } })
@@ -81,6 +85,16 @@ it.each([
   list.toggleAll()
   await list.operate('down', { source: 'toolbar' })
   expect([taken, selected()]).toEqual([undefined, left])
+})
+
+it('a command for all misses nothing that moves up while others delete', async () => {
+  const list = listOf()
+  onPage = page => {
+    if (page === 3) deleted = 40
+  }
+  list.selectAll()
+  await list.operate('down', { source: 'toolbar' })
+  expect(taken).toEqual(Array.from({ length: ENTRIES - 40 }, (_, n) => `${40 + n}`))
 })
 
 it('of a history only what is loaded is chosen', async () => {

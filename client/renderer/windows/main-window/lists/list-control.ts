@@ -202,14 +202,20 @@ export class ListControl {
   /** False when it was not to be: the user chose something else meanwhile, or was told of a failure. */
   private async selectRest(): Promise<boolean> {
     const choice = this.choices
-    for (let fruitless = 0; this.state?.hasMore; ) {
-      const isLoaded = await dispatch.file.loadNextPage()
+    let fruitless = 0
+    let hasMoved = false
+    for (let { state } = this; state && (state.hasMore || hasMoved); state = this.state) {
+      const { hasMore, total } = state
+      const list = { listType: this.description.listType, fid: this.place }
+      const isDone = await (hasMore ? dispatch.file.loadNextPage() : dispatch.file.settleList(list))
       if (this.choices !== choice || !this.state) return false
-      if (!isLoaded && (this.state.error || ++fruitless === MOST_FRUITLESS)) {
+      if (!isDone && (!hasMore || this.state.error || ++fruitless === MOST_FRUITLESS)) {
         this.clear()
         toast.error('文件没有全部加载，未能全选，请重试')
         return false
       }
+      // Of what others have deleted, the places were taken by entries of later pages: these pages lack them now.
+      hasMoved = hasMore && (hasMoved || this.state.total < total)
       this.change({ selectedRowKeys: this.withParts(this.keys) })
     }
     this.rest = undefined
