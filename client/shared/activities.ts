@@ -1,4 +1,5 @@
-import type { EvokePayload } from './bridge-records.ts'
+import type { EBackupType } from './backup/kinds.ts'
+import type { EvokePayload } from './window-commands.ts'
 
 /** What the service promotes: a picture, and what a click on it does. Numbers come as texts, or not at all. */
 export interface ActivityItem {
@@ -36,7 +37,7 @@ const EActivityActionType = {
   DOW_BACKUP: '10',
 } as const
 
-const BACKUPS: Readonly<Record<string, string>> = {
+const BACKUPS: Readonly<Record<string, EBackupType>> = {
   [EActivityActionType.WECHAT_BACKUP]: 'weixin',
   [EActivityActionType.QQ_BACKUP]: 'qq',
   [EActivityActionType.DESKTOP_BACKUP]: 'desktop',
@@ -48,9 +49,8 @@ const BACKUPS: Readonly<Record<string, string>> = {
 export function commandOf(item: Partial<ActivityItem>, isDefault = true): EvokePayload | undefined {
   const { activity_key = '', url, router_url } = item
   const action_type = String(item.action_type ?? '')
-  if (Object.hasOwn(BACKUPS, action_type)) {
-    return { name: 'backup_qq_wechat', source: 'activity', backup_type: BACKUPS[action_type] }
-  }
+  const backup_type = Object.hasOwn(BACKUPS, action_type) && BACKUPS[action_type]
+  if (backup_type) return { name: 'backup_qq_wechat', source: 'activity', backup_type }
   switch (action_type) {
     case EActivityActionType.PAY:
       return { name: 'openPay', entry: `activity-${activity_key}` }

@@ -4,7 +4,6 @@ import type { BackupPreference } from './backup/preference.ts'
 import type {
   ClickRecord,
   DeeplinkInfo,
-  EvokePayload,
   PushedMessage,
   ServerWorkerError,
   UserInfoRecord,
@@ -16,6 +15,7 @@ import type { ShortcutOffer } from './tracking/system-stats.ts'
 import type { TransferEvent } from './transfers/commands.ts'
 import type { UpdaterStatus } from './updates.ts'
 import type { UserPreference } from './user-preference.ts'
+import type { EvokePayload } from './window-commands.ts'
 
 /** What the main process tells pages without being asked, and what windows relay to one another. */
 export interface BridgeMessages {

@@ -7,7 +7,6 @@ import type {
   CookieRecord,
   DeeplinkInfo,
   DeepPartial,
-  EvokePayload,
   OpenDialogRequest,
   OverlayBounds,
   Relay,
@@ -33,6 +32,7 @@ import type { LatestSysStats, PageProcess, SysStats } from './tracking/system-st
 import type { TransferCommand } from './transfers/commands.ts'
 import type { UpdaterConfig, UpdaterStatus } from './updates.ts'
 import type { UserPreference } from './user-preference.ts'
+import type { EvokePayload } from './window-commands.ts'
 
 /**
  * What pages may ask of the main process: each method with its arguments (two at most) and its answer. Both sides take

@@ -144,12 +144,6 @@ export interface SystemInfo {
   readonly osarch: string
 }
 
-export interface EvokePayload {
-  /** False: the main window stays where it is. */
-  readonly needEvokeMain?: boolean
-  readonly [field: string]: unknown
-}
-
 export interface Relay {
   readonly channel: string
   readonly payload?: unknown

@@ -1,5 +1,5 @@
-import type { EvokePayload } from '#shared/bridge-records.ts'
 import type { QuentaSdk } from '#shared/tracking/quenta-sdk.ts'
+import type { EvokePayload } from '#shared/window-commands.ts'
 import type { Main } from '../main.ts'
 import type { PlayerServedMethods } from './flutter-bridge.ts'
 

@@ -1,6 +1,7 @@
 import type { BridgeChannel, BridgeMessages, PageMessages } from '#shared/bridge-messages.ts'
 import type { BridgeMethods } from '#shared/bridge-methods.ts'
-import type { EvokePayload, SqlCall, UserInfoRecord } from '#shared/bridge-records.ts'
+import type { SqlCall, UserInfoRecord } from '#shared/bridge-records.ts'
+import type { EvokePayload } from '#shared/window-commands.ts'
 import { shell } from '#shell/page'
 
 type Callback<C extends BridgeChannel> = (payload: BridgeMessages[C]) => void

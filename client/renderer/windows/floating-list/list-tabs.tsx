@@ -94,10 +94,11 @@ function SpeedUp({ isShowEntry, isInPrivilege, isSVip }: FloatingTasksPayload) {
   if (isInPrivilege || (isSVip && !isShowEntry)) return null
   function speedUp() {
     appQuenta.click(isShowEntry ? 'noticeball_speedup_click' : 'noticeball_svip_click', SPOT)
-    const command = isShowEntry
-      ? { name: 'downloadPrivilege', needEvokeMain: false }
-      : { name: 'downloadNoPrivilege', entry: 'download_noticeball' }
-    bridge.biz.evokeMainWin(command)
+    bridge.biz.evokeMainWin(
+      isShowEntry
+        ? { name: 'downloadPrivilege', needEvokeMain: false }
+        : { name: 'downloadNoPrivilege', entry: 'download_noticeball' },
+    )
   }
   return (
     <button type="button" className="floating-button speed-up" onClick={speedUp}>

@@ -3,6 +3,7 @@ import type { RouteObject } from 'react-router'
 import type { BridgeChannel, BridgeMessages } from '#shared/bridge-messages.ts'
 import type { NotificationType } from '#shared/enumeration.ts'
 import type { MenuCommand } from '#shared/navigation/lists.ts'
+import type { WindowCommandName, WindowCommands } from '#shared/window-commands.ts'
 import type { PreviewerProps, PreviewRequest } from '../../store/lists/file-actions.ts'
 import type { EPreviewHostType } from '../../store/lists/file-rules.ts'
 import type { ModelTable } from '../../store/model.ts'
@@ -11,8 +12,9 @@ import type { Operation } from './lists/operations.ts'
 import type { NoticeOpenRequest } from './notices/notice-click.ts'
 import type { CardDeck } from './task-cards/card-tasks.ts'
 
-/** What another window asks of this one by a name; `payload` is whatever it sent. */
-export type WindowCommand = (payload: Readonly<Record<string, any>>) => unknown
+export type WindowCommandTable = {
+  readonly [Name in WindowCommandName]?: (payload: WindowCommands[Name]) => unknown
+}
 
 /**
  * All that one capability adds to the window, said in its `index.ts`. That file is loaded with the window: screens,
@@ -44,7 +46,7 @@ export interface Capability {
   /** Messages of the main process. */
   readonly hears?: { readonly [Channel in BridgeChannel]?: (payload: BridgeMessages[Channel]) => unknown }
   /** What other windows ask for by these names. */
-  readonly commands?: Readonly<Record<string, WindowCommand>>
+  readonly commands?: WindowCommandTable
   /** Where a click on a notice of the desktop leads. */
   readonly notices?: { readonly [Type in NotificationType]?: (notice: NoticeOpenRequest) => unknown }
   /** Once, before anything is drawn: what it follows as long as the window lives. */

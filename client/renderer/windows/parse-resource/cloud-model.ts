@@ -232,8 +232,11 @@ export const cloudModel = defineModel({
             setStorage(EStorageKey.LOCAL_STORAGE_FOR_CLOUD_COLLECTION_KEY, { ...targetDir, uid })
           }
           if (isSpeedupValid && finished) {
-            const folder = { name: 'openCloudFolder', tasks: [targetDir], dirName: targetDir.dirname }
-            await bridge.invoke('sys.evokeMainWindow', folder)
+            await bridge.invoke('sys.evokeMainWindow', {
+              name: 'openCloudFolder',
+              tasks: [targetDir],
+              dirName: targetDir.dirname,
+            })
             bridge.biz.evokeMainWin({ name: 'refreshUserInfo' })
           } else {
             bridge.browser.toTab({ hash: '#/transport/cloud', tab: finished ? 'complete' : 'running' })

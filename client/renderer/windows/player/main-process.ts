@@ -1,4 +1,5 @@
 import type { PlayerMessage } from '#shared/player.ts'
+import type { EvokePayload } from '#shared/window-commands.ts'
 import { shell } from '#shell/page'
 
 /** With what the window was opened: the file, how it plays, and where its bytes come from. */
@@ -41,7 +42,7 @@ export function serve({ change, chosen, close }: Handlers): () => void {
 }
 
 /** Asks the main window for something by its name. */
-export function evokeMainWindow(payload: { readonly name: string; readonly [field: string]: unknown }): void {
+export function evokeMainWindow(payload: EvokePayload): void {
   send('base_req', { id: crypto.randomUUID(), event: 'sys.evokeMainWindow', data: payload })
 }
 
