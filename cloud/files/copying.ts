@@ -73,19 +73,17 @@ function* below({ db }: Cloud, tree: TreeWriter, uid: string, fid: string): Gene
   yield top
   const folders = top.file_type === 0 ? [fid] : []
   for (const folder of folders) {
-    let rows: FileRow[] = []
-    do {
-      rows = db.all<FileRow>(
-        `SELECT * FROM files WHERE uid = ? AND pdir_fid = ? AND bin = 0 AND file_name > ?
-         ORDER BY file_name LIMIT ${SLICE}`,
-        uid,
-        folder,
-        rows.at(-1)?.file_name ?? '',
-      )
-      for (const row of rows) {
-        if (row.file_type === 0) folders.push(row.fid)
-        yield row
-      }
-    } while (rows.length === SLICE)
+    // Names and order change between two steps, these numbers don't.
+    const ids = db.all<{ id: number }>(
+      'SELECT id FROM files WHERE uid = ? AND pdir_fid = ? AND bin = 0 ORDER BY file_name',
+      uid,
+      folder,
+    )
+    for (const { id } of ids) {
+      const row = db.get<FileRow>('SELECT * FROM files WHERE id = ? AND bin = 0', id)
+      if (!row) continue
+      if (row.file_type === 0) folders.push(row.fid)
+      yield row
+    }
   }
 }

@@ -134,6 +134,17 @@ describe('the tree of a drive', () => {
     expect(tree.byPath(to, 'all/kept/599(1).txt')).toBeDefined()
   })
 
+  it('copies each file once while its owner renames them', async () => {
+    const [from, to] = [newDrive(10_000), newDrive(10_000)]
+    for (let number = 100; number < 700; number++) put(from, `many/${number}.txt`, 'x')
+    const fids = [tree.byPath(from, 'many')!.fid]
+    const copying = tree.copyInSlices(new AbortController().signal, from, fids, to, '0')
+    tree.rename(from, tree.byPath(from, 'many/100.txt')!.fid, 'last.txt')
+    tree.rename(from, tree.byPath(from, 'many/699.txt')!.fid, '0 first.txt')
+    await copying
+    expect(paths(to)).toEqual(paths(from))
+  })
+
   it('never copies more than fits, also when several copies come at once', async () => {
     const [from, to] = [newDrive(10_000), newDrive(900)]
     for (let number = 0; number < 600; number++) put(from, `many/${number}.txt`, 'x')
