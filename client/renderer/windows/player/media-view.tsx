@@ -33,8 +33,14 @@ if (!media || media.error || media.networkState === media.NETWORK_NO_SOURCE) fai
 else {
   // A file that can't be read at all fails as a source, not as a film.
   media.addEventListener('error', fail, true)
-  media.addEventListener('playing', () => tell('playing'))
-  if (!media.paused && media.readyState > 2) tell('playing')
+  const begin = () => {
+    if (isAudio || media.videoWidth > 0) return tell('playing')
+    // Where the browser doesn't know the format of the pictures, it plays the sound alone.
+    media.pause()
+    fail()
+  }
+  media.addEventListener('playing', begin)
+  if (!media.paused && media.readyState > 2) begin()
   const from = Number(new URLSearchParams(location.search).get('from'))
   if (from) media.currentTime = from
   Object.assign(media.style, { position: 'fixed', inset: 0, width: '100%', height: '100%', maxHeight: 'none' })
