@@ -1,10 +1,7 @@
 import type { Page } from 'puppeteer-core'
 import { expect, it } from 'vitest'
-import type { Store } from '../client/renderer/store/model.ts'
 import { startSignedIn } from './support/main-window.ts'
 import { until } from './support/until.ts'
-
-declare const store: Store
 
 const CRASHES = 10
 

@@ -1,9 +1,6 @@
-import type { Store } from '../../client/renderer/store/model.ts'
 import { promote } from '../support/activities.ts'
 import { startSignedIn } from '../support/main-window.ts'
 import { picturesOf } from '../support/save-picture.ts'
-
-declare const store: Store
 
 const UID = '1001'
 

@@ -1,8 +1,5 @@
-import type { Store } from '../../client/renderer/store/model.ts'
 import { goTo, startSignedIn } from '../support/main-window.ts'
 import { picturesOf } from '../support/save-picture.ts'
-
-declare const store: Store
 
 const UID = '1007'
 

@@ -1,11 +1,8 @@
 import { mkdtemp, rm } from 'node:fs/promises'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
-import type { Store } from '../../client/renderer/store/model.ts'
 import { atRest } from '../support/at-rest.ts'
 import { startSignedIn } from '../support/main-window.ts'
-
-declare const store: Store
 
 /** The window of the settings: both tabs, folders that are gone, and the picker of the drive's folder. */
 export async function pictures({ folder }: { folder: string }): Promise<void> {

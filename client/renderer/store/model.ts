@@ -77,8 +77,3 @@ export interface Store<Name extends keyof Models = keyof Models> {
 }
 export type RootState = StateOf<Models>
 export type Dispatch = DispatchOf<Models>
-
-declare global {
-  /** The page's store, for code that can't import it without a circle. */
-  var store: Store
-}

@@ -1,3 +1,4 @@
+import { store } from '../../../client/renderer/store/index.ts'
 import '../store/store.ts'
 import * as locations from '../../../client/renderer/store/lists/cloud-location.ts'
 import { provideFileActions } from '../../../client/renderer/store/lists/file-actions.ts'

@@ -1,7 +1,9 @@
 import { afterEach, expect, it, vi } from 'vitest'
 import { configureRequests } from '#shared/request/index.ts'
 import { createStore } from '../create-store.ts'
+import type { Store } from '../model.ts'
 import { models } from '../models.ts'
+import { keepStore } from '../page-store.ts'
 import { locateCloudFile } from './cloud-location.ts'
 
 afterEach(() => {
@@ -17,7 +19,7 @@ it.each([
   vi.spyOn(console, 'log').mockImplementation(() => {})
   const place = { hash: '#/list/recent', href: 'https://a.test/' }
   vi.stubGlobal('location', place)
-  vi.stubGlobal('store', createStore(models))
+  keepStore(createStore(models) as unknown as Store)
   const answers: (() => void)[] = []
   const request = async ({ url }: { url: string }) => {
     const fid = new URL(url).searchParams.get('fid')

@@ -3,6 +3,7 @@ import type { DriveFile, FolderLevel } from '../../api/drive-file.ts'
 import { fetchFileInfo } from '../../api/files.ts'
 import { toast } from '../../foundation/toast.ts'
 import { fileListBus } from '../buses.ts'
+import { store } from '../page-store.ts'
 import { buildAllFilesHash } from './list-route.ts'
 
 const ALL_FILES = '#/list/all'

@@ -3,6 +3,7 @@ import { EFileTypeKey } from '#shared/file-types/keys.ts'
 import { getFileTypeKey } from '#shared/file-types/type-key.ts'
 import type { DriveFile } from '../../api/drive-file.ts'
 import { isFlutterAudioSwitchOn } from '../../foundation/resource-config.ts'
+import { store } from '../page-store.ts'
 
 const GIB = 1024 ** 3
 

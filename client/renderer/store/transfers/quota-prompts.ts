@@ -1,6 +1,7 @@
 import { EUploadErrorCode } from '#shared/enumeration.ts'
 import { uploadSwitch } from '#shared/request/index.ts'
 import { openPayPanel, type PayPanelRequest } from '../../controls/members/open-pay-panel.ts'
+import { store } from '../page-store.ts'
 
 const QUIET_MS = 5000
 

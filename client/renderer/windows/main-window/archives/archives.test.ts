@@ -3,7 +3,7 @@ import { configureRequests } from '#shared/request/index.ts'
 import { shell } from '#shell/page'
 import { bindToast } from '../../../foundation/toast.ts'
 import { createStore } from '../../../store/create-store.ts'
-import { store as pageStore } from '../../../store/index.ts'
+import '../../../store/index.ts'
 import type { Store } from '../../../store/model.ts'
 import { models } from '../../../store/models.ts'
 import { unzipModel } from './unzip-model.ts'
@@ -77,7 +77,6 @@ beforeEach(() => {
 })
 afterEach(() => {
   store.dispatch.unzipTask.cleanup()
-  globalThis.store = pageStore
   vi.useRealTimers()
   vi.unstubAllGlobals()
   vi.restoreAllMocks()
