@@ -45,6 +45,7 @@ it('a new release is found, fetched and checked, and a restart brings it with se
     expect(await once(client.process, 'exit')).toEqual([RESTART_CODE, null])
     await cloud.steer.send('DELETE', '/faults')
 
+    await writeFile(join(cloud.dataDir, 'versions/9.5.0.refused'), '')
     await using next = await startClient({ dataDir: cloud.dataDir })
     const again = await next.page('index.html')
     await again.waitForSelector('.list-row')
@@ -52,6 +53,15 @@ it('a new release is found, fetched and checked, and a restart brings it with se
     await until('the upload that had run', () => cloud.files.tree.byPath('1001', 'night.bin'))
     const tasks = await again.evaluate(() => store.getState().uploadTask.tasks)
     expect(tasks.find(({ name }) => name === 'paused.bin')?.status).toBe(ETaskStatus.PAUSE)
+
+    // One that didn't start is told in one place, and not offered again.
+    await cloud.steer.post('/releases', { ...release, version: '9.5.0' })
+    await again.evaluate(() => store.dispatch.sys.initAll())
+    await again.locator('aria/设置[role="button"]').click()
+    const about = await next.page('modal-preference.html')
+    await about.locator('[role="tab"]::-p-text(检查更新)').click()
+    await about.locator('.about-name::-p-text(新版本 9.5.0 无法启动，已恢复到当前版本)').wait()
+    expect(await again.$('.upgrade-alert-modal')).toBeNull()
   } finally {
     await rm(folder, { recursive: true, force: true })
   }

@@ -13,6 +13,8 @@ export interface UpdaterStatus {
   readonly errorCode?: number | undefined
   /** The system's update service does it all. */
   readonly supportWinUpdater?: boolean
+  /** A newer one that was there and didn't start. It isn't offered again. */
+  readonly refusedVersion?: string
 }
 
 /** What the service has configured for all clients. */

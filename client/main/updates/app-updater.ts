@@ -30,12 +30,13 @@ interface AppUpdaterParts {
   report(record: MonitorRecord): void
   /** That runs. */
   readonly version: string
+  readonly refusedVersion?: string | undefined
   readonly log: Logger
 }
 
 /** Looks for a newer version once an hour, or when a window asks, and fetches what it finds. */
 export class AppUpdater {
-  updaterStatus: UpdaterStatus = { status: UPDATE_STATUS.NULL }
+  updaterStatus: UpdaterStatus
   private readonly parts: AppUpdaterParts
   private timer: NodeJS.Timeout | undefined
   private service: AppUpdaterParts['service']
@@ -46,6 +47,7 @@ export class AppUpdater {
 
   constructor(parts: AppUpdaterParts) {
     this.parts = parts
+    this.updaterStatus = this.withRefused({ status: UPDATE_STATUS.NULL })
     this.service = parts.service
     if (parts.service) this.followService(parts.service)
   }
@@ -205,12 +207,17 @@ export class AppUpdater {
 
   private setStatus(next: UpdaterStatus): void {
     const isNews = next.status !== this.updaterStatus.status
-    this.updaterStatus = { ...next, supportWinUpdater: this.service !== undefined }
+    this.updaterStatus = this.withRefused({ ...next, supportWinUpdater: this.service !== undefined })
     if (isNews) {
       this.parts.log.log('[appUpdater]', next.status, next.updateInfo?.version ?? '')
       this.track('updater_status_change')
     }
     this.parts.tell(this.updaterStatus)
+  }
+
+  private withRefused(status: UpdaterStatus): UpdaterStatus {
+    const { refusedVersion } = this.parts
+    return refusedVersion ? { ...status, refusedVersion } : status
   }
 
   private trackSuccess(): void {

@@ -8,7 +8,7 @@ import type { Main } from '../main.ts'
 import { createPageQuenta } from '../monitoring/page-quenta.ts'
 import { AppUpdater } from './app-updater.ts'
 import { GenericUpdater } from './generic-updater.ts'
-import { prove, RESTART_CODE } from './versions.ts'
+import { prove, RESTART_CODE, refusedVersion } from './versions.ts'
 import { openServiceUpdater } from './windows/index.ts'
 
 export const updates = (main: Main) => {
@@ -33,6 +33,7 @@ export const updates = (main: Main) => {
     quit: () => comeBack(),
     report: record => tracker.log(record),
     version,
+    refusedVersion: refusedVersion(dataDir, version),
     quenta,
     log,
   })

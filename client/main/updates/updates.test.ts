@@ -21,7 +21,7 @@ import { setTimeout as wait } from 'node:timers/promises'
 import { afterEach, beforeEach, describe, expect, it } from 'vitest'
 import { GenericUpdater } from './generic-updater.ts'
 import { unpack } from './unpack.ts'
-import { prove, refuse, takeVersion, versionIn } from './versions.ts'
+import { prove, refuse, refusedVersion, takeVersion, versionIn } from './versions.ts'
 
 let dataDir: string
 beforeEach(() => {
@@ -161,6 +161,8 @@ it('a start takes the newest whole version, until that has failed too often', ()
   const left = readdirSync(join(dataDir, 'versions')).toSorted()
   expect(left).toEqual(['1.10.0.refused', '1.11.0.part', '1.9.0', '1.9.0.proven', '1.9.0.tries', '2.0.0'])
   for (let times = 0; times < 5; times++) expect(start().version).toBe('1.9.0')
+  expect(refusedVersion(dataDir, '1.9.0')).toBe('1.10.0')
+  expect(refusedVersion(dataDir, '1.11.0')).toBeUndefined()
   refuse(dataDir, start())
   expect(start()).toEqual({ folder: own, version: '1.8.8', isUpdate: false })
 })

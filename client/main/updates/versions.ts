@@ -78,6 +78,15 @@ export function isRefused(dataDir: string, version: string): boolean {
   return existsSync(note(dataDir, version, 'refused'))
 }
 
+/** The newest that didn't start, if it is newer than what runs. */
+export function refusedVersion(dataDir: string, running: string): string | undefined {
+  return namesIn(dataDir)
+    .flatMap(name => /^([\d.]+)\.refused$/.exec(name)?.[1] ?? [])
+    .filter(version => compareVersions(version, running) > 0)
+    .sort(compareVersions)
+    .at(-1)
+}
+
 /** What `folder` says it is; undefined for one that isn't whole, or no longer. */
 export function versionIn(folder: string): string | undefined {
   try {

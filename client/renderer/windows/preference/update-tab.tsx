@@ -54,7 +54,9 @@ function stageOf({ status, updateInfo, progressInfo, ...about }: UpdaterStatus):
         tip: `重启后，应用版本升级为 ${version}`,
       }
     case UPDATE_STATUS.UPDATE_NOT_AVAILABLE:
-      return { title: '已经是最新版本' }
+      return about.refusedVersion
+        ? { title: `新版本 ${about.refusedVersion} 无法启动，已恢复到当前版本` }
+        : { title: '已经是最新版本' }
     case UPDATE_STATUS.ERROR: {
       if (!about.supportWinUpdater) return { title: `新版本 ${version} 更新异常，请稍后重试！` }
       const [what, retry] = TRY_AGAIN[about.errorCode ?? 0] ?? []

@@ -10,7 +10,7 @@ import { dispatch, store } from '../../../store/index.ts'
 import { versionAtHand } from '../../../store/updater-model.ts'
 import type { Capability } from '../capability.ts'
 import { AddShortcutModal } from './add-shortcut-modal.tsx'
-import { isAlertDue, newVersionFor } from './new-version.ts'
+import { isAlertDue, isSettled, newVersionFor } from './new-version.ts'
 import { SINCE_LAUNCH, SinceLaunchModal } from './since-launch-modal.tsx'
 
 const NAME = 'version_update'
@@ -29,6 +29,7 @@ async function tellOfNewVersion(): Promise<void> {
   const { sys, updater } = store.getState()
   const config = sys.pc_client_config
   // The next start takes the one that is at hand, and another prompt offers that.
+  if (isSettled(updater, config.version)) return
   if (!isAlertDue(config, versionAtHand(updater) ?? shell.startRecord.version)) return
   system ??= await readSystem()
   const news = newVersionFor(config, system)

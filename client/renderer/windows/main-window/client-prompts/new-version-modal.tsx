@@ -8,8 +8,7 @@ import { CLOSE_PICTURE } from '../../../icons/pictures.ts'
 import type { DialogProps } from '../../../modals/dialog.ts'
 import { CommonModal } from '../../../modals/frames.tsx'
 import { useSelector } from '../../../store/index.ts'
-import { versionAtHand } from '../../../store/updater-model.ts'
-import { countAlert, isOlder, type NewVersion } from './new-version.ts'
+import { countAlert, isSettled, type NewVersion } from './new-version.ts'
 import './new-version-modal.css'
 
 const SYSTEM = isMac() ? 'macOS' : isWindows() ? 'Windows' : 'Linux'
@@ -22,9 +21,7 @@ export function NewVersionModal({ visible, close, news }: NewVersionProps) {
   const { version, lines, picture, address } = news
   const fields = { c: 'function', d: 'sepup', target_version: version }
   const current = shell.startRecord.version
-  const atHand = useSelector(({ updater }) => versionAtHand(updater))
-  /** Nobody needs to download it any more: a restart brings it. */
-  const isSettled = atHand !== undefined && !isOlder(atHand, version)
+  const isOver = useSelector(({ updater }) => isSettled(updater, version))
 
   const count = useEffectEvent(() => {
     const alert_times = countAlert(version)
@@ -39,13 +36,13 @@ export function NewVersionModal({ visible, close, news }: NewVersionProps) {
   })
   const giveWay = useEffectEvent(close)
   useEffect(() => {
-    if (visible) isSettled ? giveWay() : count()
-  }, [visible, isSettled])
+    if (visible) isOver ? giveWay() : count()
+  }, [visible, isOver])
 
   return (
     <CommonModal
       isUnasked
-      visible={visible && !isSettled}
+      visible={visible && !isOver}
       width={720}
       wrapClassName="upgrade-alert-modal"
       footer={null}

@@ -1,6 +1,8 @@
 import { formatTimestamp } from '#shared/formats/times.ts'
+import type { UpdaterStatus } from '#shared/updates.ts'
 import type { ClientVersionConfig } from '../../../api/client-config.ts'
 import { keepText } from '../../../foundation/keep-text.ts'
+import { versionAtHand } from '../../../store/updater-model.ts'
 
 const SHOWS = 'UpgradeAlertModal'
 
@@ -25,6 +27,10 @@ export function newVersionFor(config: ClientVersionConfig, system: string): NewV
 }
 
 export const isOlder = (one: string, other: string) => one.localeCompare(other, 'en', { numeric: true }) < 0
+
+/** Nobody needs to download it any more: a restart brings it, or it was there and didn't start. */
+export const isSettled = (updater: UpdaterStatus, version: string) =>
+  [versionAtHand(updater), updater.refusedVersion].some(known => known && !isOlder(known, version))
 
 /** The client is one that shall be replaced, and its user hasn't been told often enough today. */
 export function isAlertDue(config: ClientVersionConfig, client: string): boolean {
