@@ -60,3 +60,6 @@ export interface PageHost {
 
 /** Channel by which the host tells pages of new accelerators. */
 export const ACCELERATORS_CHANNEL = 'shell:accelerators'
+
+/** The origin of the browser's own reader of documents, an extension of it. */
+export const READER = 'chrome-extension://mhjfbmdgcfjbbpaeojofohoefgiehjai'

@@ -10,6 +10,7 @@ import {
   startProgram,
 } from './browser-program.ts'
 import type { Session } from './browser-protocol.ts'
+import { mendReaders } from './document-reader.ts'
 import type { Screen } from './types.ts'
 
 const APP = { manifestId: `${ORIGIN}/` }
@@ -188,10 +189,11 @@ export class Browser {
     ])
     this.#userAgent = version.userAgent.replace('HeadlessChrome', 'Chrome')
     if (!installed) await session.send('PWA.install', { ...APP, installUrlOrBundleUrl: PAGES_ADDRESS })
-    // Else it tells only that a page has crashed, and not how.
+    mendReaders(session, id => this.program.protocol.session(id))
+    // Without the first it tells only that a page has crashed, and not how.
     session.tell('Target.setDiscoverTargets', {
       discover: true,
-      filter: [{ type: 'page' }, { exclude: true }],
+      filter: [{ type: 'page' }, { type: 'iframe' }, { exclude: true }],
     })
     // Not before: what the installation may open is no page of ours.
     await session.send('Target.setAutoAttach', {
@@ -212,8 +214,8 @@ export class Browser {
   }
 
   async #attached(session: Session, target: Target): Promise<void> {
-    // Attached by whoever wants its cookies.
-    if (target.type === 'webview') return
+    // Attached by whoever wants something of it.
+    if (target.type === 'webview' || target.type === 'iframe') return
     const known = this.#arrived.has(target.targetId)
     this.#arrival(target.targetId).resolve(session)
     if (known) return

@@ -3,6 +3,7 @@ import type { PageStart } from '../transport.ts'
 import { FOREIGN_PAGE } from './asks.ts'
 import { Events } from './emitter.ts'
 import type { PlacedWindow } from './placed-window.ts'
+import { stepAside } from './step-aside.ts'
 import type { Bounds, ForeignOptions, Screen, ShellWindow, WindowOptions, Windows } from './types.ts'
 import { PageWindow, type WindowParts } from './window.ts'
 import type { ScreenClick } from './x11-clicks.ts'
@@ -56,7 +57,7 @@ export class WindowList
   }
 
   async openForeign(url: string, options: ForeignOptions = {}): Promise<ShellWindow> {
-    const { askers = [], closesOnEscape, ...others } = options
+    const { askers = [], closesOnEscape, width = 1200, height = 768, ...others } = options
     const { protocol, href } = new URL(url)
     if (protocol !== 'https:' && protocol !== 'http:')
       throw new TypeError(`${protocol} addresses open no window`)
@@ -68,8 +69,10 @@ export class WindowList
       ...(knowsUser ? this.#cookieHosts.map(host => ['login', host]) : []),
     ])
     return this.open({
-      width: 1200,
-      height: 768,
+      minWidth: 500,
+      minHeight: 500,
+      shaped: true,
+      ...(await this.#besideOthers({ width, height })),
       ...others,
       url: `${FOREIGN_PAGE}?${query}`,
     })
@@ -169,6 +172,19 @@ export class WindowList
       width,
       height,
     }
+  }
+
+  /** Exactly over the window that led to it, and in its size, a site would seem to have taken its place. */
+  async #besideOthers(size: { width: number; height: number }): Promise<Partial<Bounds>> {
+    const top = this.#top()
+    if (!top) return size
+    const { workArea } = await this.displayAt(top.bounds())
+    const others = this.all().filter(window => window.isVisible() && !window.isMinimized())
+    return stepAside(
+      [top, ...others].map(window => window.bounds()),
+      size,
+      workArea,
+    )
   }
 
   async #screens(): Promise<readonly Screen[]> {

@@ -56,6 +56,10 @@ function pressEscape(): void {
   if (given.has('escape') && !isFull) void ask('foreign.close', [])
 }
 addEventListener('keydown', ({ key }) => key === 'Escape' && pressEscape())
+view.on('press', ({ key }) => {
+  lastClick = performance.now()
+  if (key === 'Escape') pressEscape()
+})
 view.on('message', ({ data }) => {
   if (data.isClick) lastClick = performance.now()
   else if (data.isEscape) pressEscape()

@@ -1,3 +1,4 @@
+import { READER } from '../transport.ts'
 import { FOLLOW_FULL_SCREEN } from './fill-screen.ts'
 import type { WebViewOptions } from './types.ts'
 
@@ -8,9 +9,19 @@ export const WEB = ['http://*/*', 'https://*/*']
  * for good. The wheel turns also over sites that don't have the keyboard, and would not hear of the key.
  */
 const KEEP_ZOOM = `
-  const keep = event => event.ctrlKey && event.preventDefault()
-  addEventListener('wheel', keep, { passive: false })
-  addEventListener('keydown', event => /^[-+=_]$/.test(event.key) && keep(event), true)`
+  addEventListener('wheel', event => event.ctrlKey && event.preventDefault(), { passive: false })
+  addEventListener('keydown', event => {
+    if (!event.ctrlKey || !/^[-+=_]$/.test(event.key)) return
+    event.preventDefault()
+    const isDocument = document.querySelector('embed[type="application/x-google-chrome-pdf"]')
+    if (isDocument) parent.postMessage({ zoom: event.key }, '${READER}')
+  }, true)`
+
+/** What the user does beside the pages of a document, where no script of ours may run. */
+const HEAR_READER = `
+  addEventListener('message', ({ isTrusted, origin, data }) => {
+    if (isTrusted && origin === '${READER}' && data?.press) tell({ readerPress: data.press })
+  })`
 
 interface SiteScript {
   readonly name: string
@@ -25,6 +36,7 @@ export function siteScripts(secret: string, given: WebViewOptions['scripts'] = [
   const scripts: typeof given = [
     { name: 'full-screen', urlPatterns: WEB, code: FOLLOW_FULL_SCREEN, allFrames: true },
     { name: 'zoom', urlPatterns: WEB, code: KEEP_ZOOM, allFrames: true },
+    { name: 'reader', urlPatterns: WEB, code: HEAR_READER, allFrames: true },
     ...given,
   ]
   return scripts.map(({ name, urlPatterns, code, runAt = 'document-start', allFrames = false }) => {

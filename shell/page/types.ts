@@ -63,6 +63,14 @@ export interface SiteDialog {
   answer(isAgreed: boolean, text?: string, password?: string): void
 }
 
+/** A key of the user; "" for a click. */
+export interface Press {
+  readonly key: string
+  readonly ctrlKey: boolean
+  readonly metaKey: boolean
+  readonly altKey: boolean
+}
+
 export interface WebViewEvents {
   loadstart: { url: string; isTopLevel: boolean }
   loadcommit: { url: string; isTopLevel: boolean }
@@ -71,6 +79,8 @@ export interface WebViewEvents {
   console: { level: number; message: string; url: string }
   /** From a script of `scripts`, and from nobody else. */
   message: { data: any }
+  /** Beside the pages of a document that the browser itself shows: no script of `scripts` hears of it. */
+  press: Press
   /** A pop-up or a link to a new window; it never opens by itself. Held at once, or gone. */
   newwindow: { url: string; hold(): OpenedWindow }
   /** Refused where nobody listens. */

@@ -116,6 +116,7 @@ export function createWebView(options: WebViewOptions): WebView {
     }
     const data = JSON.parse(message.slice(secret.length))
     if (data === LEFT_FULL_SCREEN) endFullScreen()
+    else if (data?.readerPress) emit('press', data.readerPress)
     else emit('message', { data })
   })
   frame.addEventListener('newwindow', (event: any) => {

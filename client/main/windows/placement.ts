@@ -1,8 +1,6 @@
 import type { Bounds } from '#shell/host'
 
 const GAP = 5
-/** Shows the title of the window below. */
-const STEP = 32
 
 type Size = Pick<Bounds, 'width' | 'height'>
 type Point = Pick<Bounds, 'x' | 'y'>
@@ -29,18 +27,4 @@ export function fromCorner(
     ...(right !== undefined && { x: workArea.x + workArea.width - width - right }),
     ...(bottom !== undefined && { y: workArea.y + workArea.height - height - bottom }),
   }
-}
-
-/** A step away from the first of these windows, and over none of them. Smaller where the screen has no room for that. */
-export function stepAside(taken: readonly Point[], wanted: Size, workArea: Bounds): Bounds {
-  const width = Math.min(wanted.width, workArea.width - STEP)
-  const height = Math.min(wanted.height, workArea.height - STEP)
-  const within = (at: number, start: number, room: number) => Math.max(start, Math.min(at, start + room))
-  const places = [1, 2, 3, 4, 5, -1, -2, -3, -4, -5].map(steps => ({
-    x: within(taken[0]!.x + steps * STEP, workArea.x, workArea.width - width),
-    y: within(taken[0]!.y + steps * STEP, workArea.y, workArea.height - height),
-  }))
-  const isFree = ({ x, y }: Point) =>
-    taken.every(one => Math.abs(one.x - x) >= STEP || Math.abs(one.y - y) >= STEP)
-  return { ...(places.find(isFree) ?? places[0]!), width, height }
 }

@@ -8,7 +8,7 @@ import { APP_NAME } from '../start/app-name.ts'
 import { driveFileOf, filmOf, isDocumentPage } from './drive-site.ts'
 import type { MainWindowsStoreHelper } from './main-windows-store.ts'
 import { appendQuery, type PageQuery, PageUrlMap, pageNameOf } from './page-table.ts'
-import { besideParent, fromCorner, stepAside } from './placement.ts'
+import { besideParent, fromCorner } from './placement.ts'
 
 interface ChildEntry {
   /** Address of the page without query. One window for each. */
@@ -181,13 +181,10 @@ export class WindowManager {
   }
 
   async openSite(url: string, size: SiteSize = {}): Promise<void> {
-    const { width = 1200, height = 768 } = size
     const window = await this.shell.windows.openForeign(url, {
       title: APP_NAME,
-      ...(await this.besideMain({ width, height })),
-      minWidth: 500,
-      minHeight: 500,
-      shaped: true,
+      width: size.width ?? 1200,
+      height: size.height ?? 768,
       closesOnEscape: isDocumentPage(url),
     })
     this.sites.add(window)
@@ -320,15 +317,6 @@ export class WindowManager {
     const { x, y } = win.bounds()
     const place = besideParent(parent.bounds(), win.bounds(), workArea)
     if (place.x !== x || place.y !== y) await win.setBounds(place)
-  }
-
-  /** A site that lies exactly over the main window, in its size, seems to have taken its place. */
-  private async besideMain(size: { readonly width: number; readonly height: number }) {
-    const main = this.mainWindows.getWindowByName('main')?.window
-    if (!main?.isVisible() || main.isMinimized()) return size
-    const { workArea } = await this.shell.windows.displayAt(main.bounds())
-    const taken = [main, ...this.sites].map(window => window.bounds())
-    return stepAside(taken, size, workArea)
   }
 
   private async inCorner(

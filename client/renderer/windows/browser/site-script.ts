@@ -1,3 +1,5 @@
+import type { TabCommand, tabCommand } from './tab-command.ts'
+
 /** What the script in a site says to its tab. */
 export type SiteMessage =
   | { readonly kind: 'page'; readonly title: string; readonly icon: string }
@@ -6,8 +8,6 @@ export type SiteMessage =
   | { readonly kind: 'key'; readonly command: TabCommand }
   /** The site wanted to go there, and its tab decides what becomes of it. */
   | { readonly kind: 'go'; readonly url: string }
-
-type TabCommand = 'reload' | 'close' | 'back' | 'forward'
 
 export interface SiteSettings {
   /** Pages of the web search begin with it; their results open beside them. */
@@ -19,7 +19,11 @@ export interface SiteSettings {
 /**
  * Runs in each frame of a site, in a world of its own: its text is sent there, so it can use nothing from outside of it.
  */
-export function siteScript(settings: SiteSettings, tell: (message: SiteMessage) => void): void {
+export function siteScript(
+  settings: SiteSettings,
+  commandOf: typeof tabCommand,
+  tell: (message: SiteMessage) => void,
+): void {
   const isTop = self === top
 
   /** Whether the browser could show it in the place of this page. */
@@ -51,18 +55,11 @@ export function siteScript(settings: SiteSettings, tell: (message: SiteMessage) 
   }
 
   // What the site leaves alone would reach the client's own page: the browser would load it anew, or print it.
-  const commands: Record<string, TabCommand> = {
-    f5: 'reload',
-    'control r': 'reload',
-    'control w': 'close',
-    'alt arrowleft': 'back',
-    'alt arrowright': 'forward',
-  }
   addEventListener('keydown', event => {
     const { key, altKey, shiftKey, isTrusted, defaultPrevented } = event
     if (!isTrusted || defaultPrevented) return
     const control = (event.ctrlKey || event.metaKey) && !altKey
-    const command = commands[(control ? 'control ' : altKey ? 'alt ' : '') + key.toLowerCase()]
+    const command = commandOf(event)
     const isBrowserKey =
       /^F\d+$/.test(key) ||
       (control && key.length === 1 && !(shiftKey ? /^[vz]$/i : /^[acvxyz0]$/i).test(key))

@@ -8,6 +8,7 @@ import { Sniffer } from './finds/sniffer.ts'
 import { type SnifferMessage, type SnifferSettings, snifferScript } from './finds/sniffer-script.ts'
 import { OpeningRight } from './opening-right.ts'
 import { type SiteMessage, type SiteSettings, siteScript } from './site-script.ts'
+import { type TabCommand, tabCommand } from './tab-command.ts'
 import { READ_TIMES, TabReports } from './tab-reports.ts'
 import { Visits } from './visits.ts'
 
@@ -110,7 +111,7 @@ function siteScripts() {
   }
   const sniffer: SnifferSettings = { optOutMarker: envConfig.findsOptOut ?? '' }
   return [
-    { name: 'site', code: `(${siteScript})(${JSON.stringify(settings)}, tell)` },
+    { name: 'site', code: `(${siteScript})(${JSON.stringify(settings)}, ${tabCommand}, tell)` },
     { name: 'sniffer', code: `(${snifferScript})(${JSON.stringify(sniffer)}, tell)` },
   ].map(script => ({ ...script, urlPatterns: WEB, allFrames: true }))
 }
@@ -191,6 +192,11 @@ export class SiteTab {
     this.#failed = ''
     this.#view.reload()
     void this.#leaveHanging(this.#view.url)
+  }
+
+  obey(command: TabCommand): void {
+    if (command === 'close') this.#hooks.close()
+    else this[command]()
   }
 
   back = () => this.#step('back')
@@ -292,6 +298,11 @@ export class SiteTab {
       change({ status: 'error', failure: { code: CRASHED, reason }, dialog: undefined })
     })
     view.on('message', ({ data }) => this.#hear(data))
+    view.on('press', press => {
+      this.#right.gesture()
+      const command = tabCommand(press)
+      if (command) this.obey(command)
+    })
     view.on('newwindow', ({ url, hold }) => void this.#takeWindow(url, hold()))
     view.on('download', async ({ url }) => {
       reports.download(url)
@@ -342,8 +353,7 @@ export class SiteTab {
         this.#right.gesture()
         return
       case 'key':
-        if (message.command === 'close') this.#hooks.close()
-        else this[message.command]()
+        this.obey(message.command)
         return
       case 'go':
         if (isWebPage(message.url) && !isForSaving(message.url)) void this.#openBeside(message.url)

@@ -1,0 +1,24 @@
+import type { Bounds } from './types.ts'
+
+/** Shows the title of the window below. */
+const STEP = 32
+
+type Point = Pick<Bounds, 'x' | 'y'>
+
+/** A step away from the first of these windows, and over none of them. Smaller where the screen has no room for that. */
+export function stepAside(
+  taken: readonly Point[],
+  wanted: Pick<Bounds, 'width' | 'height'>,
+  workArea: Bounds,
+): Bounds {
+  const width = Math.min(wanted.width, workArea.width - STEP)
+  const height = Math.min(wanted.height, workArea.height - STEP)
+  const within = (at: number, start: number, room: number) => Math.max(start, Math.min(at, start + room))
+  const places = [1, 2, 3, 4, 5, -1, -2, -3, -4, -5].map(steps => ({
+    x: within(taken[0]!.x + steps * STEP, workArea.x, workArea.width - width),
+    y: within(taken[0]!.y + steps * STEP, workArea.y, workArea.height - height),
+  }))
+  const isFree = ({ x, y }: Point) =>
+    taken.every(one => Math.abs(one.x - x) >= STEP || Math.abs(one.y - y) >= STEP)
+  return { ...(places.find(isFree) ?? places[0]!), width, height }
+}
