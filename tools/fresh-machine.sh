@@ -1,8 +1,10 @@
 #!/usr/bin/env bash
-# What a newcomer meets: the committed project on a bare Debian that has Node.js, git and nothing else.
+# What a newcomer meets: the committed project on a bare Debian that has Node.js, git, sudo and nothing else.
 #
-#   fresh-machine.sh                 the first start, until the sample drive is in the window, then all tests
-#   fresh-machine.sh COMMAND ARG…    one command in the clone, for example: npm test -- journeys/dialogs
+#   fresh-machine.sh                 the first start, until the sample drive is in the window: as root, then as an
+#                                    ordinary user, who also runs all tests
+#   fresh-machine.sh WORD            the first start in another circumstance; fresh-machine-circumstances.sh lists them
+#   fresh-machine.sh COMMAND ARG…    one command of an ordinary user in his clone: npm test -- journeys/dialogs
 #   fresh-machine.sh --prepare       only makes the bare system; fails, and says why, where there can be none
 #
 # The bare system is a folder, made once and kept. It needs root, the right to mount, and Debian's packages.
@@ -11,7 +13,9 @@ tools=$(cd "$(dirname "${BASH_SOURCE[0]}")" && pwd)
 kept=/var/tmp/fresh-machine
 # Another recipe makes another system.
 base=$kept/$(cksum <"${BASH_SOURCE[0]}" | cut -d ' ' -f 1)
-home='/home/newcomer/cloud drive'
+first_start='node tools/lib/first-start.mjs'
+# shellcheck source=tools/fresh-machine-circumstances.sh
+. "$tools/fresh-machine-circumstances.sh"
 
 no_bare_system() { echo "No bare system can be made here: $1" >&2; exit 1; }
 
@@ -23,7 +27,10 @@ prepare() {
   flock 9
   if [ ! -e "$base/ready" ]; then make_base; fi
   # A look at the packages shows whether the system works, and brings an older one up to date.
-  in_system "$base" apt-get -qq update >"$kept/log" 2>&1 || no_bare_system "$(tail -n 3 "$kept/log")"
+  in_system "$base" root apt-get -qq update >"$kept/log" 2>&1 || no_bare_system "$(tail -n 3 "$kept/log")"
+  # Chromium's sandbox is made of these, and an ordinary user has no browser without it.
+  in_system "$base" newcomer sh -c 'unshare --map-root-user --pid --net --fork true && sudo -n true' >"$kept/log" 2>&1 ||
+    no_bare_system "$(tail -n 3 "$kept/log")"
   flock -u 9
 }
 
@@ -35,56 +42,82 @@ make_base() {
   if ! command -v mmdebstrap >/dev/null; then
     { apt-get -qq update; apt-get -qq install -y mmdebstrap; } >"$kept/log" 2>&1 </dev/null || no_bare_system "$(tail -n 3 "$kept/log")"
   fi
-  local sources path node modules
+  local sources path program
   sources=$(find /etc/apt/sources.list /etc/apt/sources.list.d -type f \( -name '*.list' -o -name '*.sources' \) 2>/dev/null || true)
   # shellcheck disable=SC1091,SC2086
-  (. /etc/os-release && mmdebstrap --variant=minbase --include=ca-certificates,git "$VERSION_CODENAME" "$base" $sources) \
+  (. /etc/os-release && mmdebstrap --variant=minbase --include=ca-certificates,git,sudo "$VERSION_CODENAME" "$base" $sources) \
     >"$kept/log" 2>&1 </dev/null || no_bare_system "$(tail -n 3 "$kept/log")"
-  # Node.js, and the way to the packages, as this machine has them.
-  node=$(readlink -f "$(command -v node)")
-  modules=$(npm root -g)
-  for path in "$node" "$modules/npm" "$(npm config get globalconfig)" "$(npm config get userconfig)" /etc/ssl/certs \
-    /usr/share/ca-certificates /usr/local/share/ca-certificates /etc/apt /usr/share/keyrings; do
-    if [ -e "$path" ]; then
-      # Not into what is there: a link in it may lead out of the folder.
-      rm -rf "$base$path"
-      mkdir -p "$base$(dirname "$path")"
-      cp -rL --preserve=mode "$path" "$base$(dirname "$path")/"
-    fi
+  # The way to the packages, as this machine has it, and Node.js where everybody may use it.
+  for path in /etc/ssl/certs /usr/share/ca-certificates /usr/local/share/ca-certificates /etc/apt /usr/share/keyrings; do
+    copy "$path" "$path"
   done
-  [ -e "$base/usr/bin/node" ] || ln -s "$node" "$base/usr/bin/node"
-  for path in npm npx; do ln -sf "$modules/npm/bin/$path-cli.js" "$base/usr/bin/$path"; done
-  in_system "$base" npm --version >"$kept/log" 2>&1 || no_bare_system "$(tail -n 3 "$kept/log")"
+  copy "$(readlink -f "$(command -v node)")" /usr/local/bin/node
+  copy "$(npm root -g)/npm" /usr/local/lib/node_modules/npm
+  copy "$(npm config get globalconfig)" /usr/local/etc/npmrc
+  for program in npm npx; do ln -s "../lib/node_modules/npm/bin/$program-cli.js" "$base/usr/local/bin/$program"; done
+  chroot "$base" useradd --create-home --shell /bin/bash newcomer
+  echo 'newcomer ALL=(ALL) NOPASSWD: ALL' >"$base/etc/sudoers.d/newcomer"
+  copy "$(npm config get userconfig)" /root/.npmrc
+  copy "$(npm config get userconfig)" /home/newcomer/.npmrc
+  in_system "$base" root sh -c 'chown -R newcomer: /home/newcomer && npm --version' >"$kept/log" 2>&1 ||
+    no_bare_system "$(tail -n 3 "$kept/log")"
   touch "$base/ready"
 }
 
-# Processes and mounts of the command end with it.
+copy() {
+  [ -e "$1" ] || return 0
+  # Not into what is there: a link in it may lead out of the folder.
+  rm -rf "${base:?}$2"
+  mkdir -p "$base$(dirname "$2")"
+  cp -rL --preserve=mode "$1" "$base$2"
+}
+
+# Processes and mounts of the command end with it. A system that is only its root folder, as by chroot alone, may not
+# have the namespaces that Chromium's sandbox is made of.
 in_system() {
-  local root=$1 name keep=()
-  shift
+  local root=$1 user=$2 home name keep=()
+  shift 2
+  home=$(awk -F : -v user="$user" '$1 == user { print $6 }' "$root/etc/passwd")
   for name in CI TERM http_proxy https_proxy no_proxy HTTP_PROXY HTTPS_PROXY NO_PROXY NODE_EXTRA_CA_CERTS SSL_CERT_FILE SSL_CERT_DIR; do
     if [ -n "${!name:-}" ]; then keep+=("$name=${!name}"); fi
   done
   cp -L /etc/resolv.conf /etc/hosts "$root/etc/"
   # shellcheck disable=SC2016
   unshare --mount --pid --fork --kill-child sh -c '
-    root=$1; shift
+    root=$1 user=$2; shift 2
     mount --bind "$root" "$root" && mount -t proc proc "$root/proc" && mount --rbind /sys "$root/sys" && mount --rbind /dev "$root/dev" &&
-      mount -t tmpfs tmpfs "$root/dev/shm" && mount -t tmpfs tmpfs "$root/run" && exec chroot "$root" "$@"' \
-    sh "$root" env -i HOME=/root LANG=C.UTF-8 DEBIAN_FRONTEND=noninteractive \
+      mount -t tmpfs tmpfs "$root/dev/shm" && mount -t tmpfs tmpfs "$root/run" && cd "$root" && pivot_root . . && umount -l . &&
+      exec chroot --userspec="$user" --groups= / "$@"' \
+    sh "$root" "$user" env -i HOME="$home" USER="$user" LANG=C.UTF-8 \
     PATH=/usr/local/sbin:/usr/local/bin:/usr/sbin:/usr/bin:/sbin:/bin "${keep[@]}" "$@"
+}
+
+# try USER SETUP COMMAND ARG…: a system of its own, where the administrator has run SETUP before the user comes.
+try() {
+  local user=$1 setup=$2 clone
+  shift 2
+  system=$(mktemp -d "$kept/run.XXXX")
+  cp -a --reflink=auto "$base/." "$system"
+  if [ -n "$setup" ]; then in_system "$system" root sh -ec "$setup"; fi
+  # shellcheck disable=SC2016
+  clone=$(in_system "$system" "$user" sh -c 'echo "$HOME/cloud drive"')
+  git -c safe.directory='*' clone -q --no-hardlinks "$(dirname "$tools")" "$system$clone"
+  in_system "$system" root chown -R "$user:" "$clone"
+  # shellcheck disable=SC2016
+  in_system "$system" "$user" sh -c 'cd "$0" && exec "$@"' "$clone" "$@"
+  rm -rf --one-file-system "$system"
 }
 
 prepare
 [ "${1:-}" != --prepare ] || exit 0
 
-system=$(mktemp -d "$kept/run.XXXX")
-trap 'rm -rf --one-file-system "$system"' EXIT
-cp -a --reflink=auto "$base/." "$system"
-mkdir -p "$system$(dirname "$home")"
-git -c safe.directory='*' clone -q --no-hardlinks "$(dirname "$tools")" "$system$home"
-if [ $# -gt 0 ]; then
-  in_system "$system" sh -c 'cd "$0" && exec "$@"' "$home" "$@"
+system=
+trap 'if [ -n "$system" ]; then rm -rf --one-file-system "$system"; fi' EXIT
+if [ $# = 0 ]; then
+  try root '' sh -c "$first_start"
+  try newcomer '' sh -c "$first_start && exec npm test"
+elif [ $# = 1 ] && [ -n "${typed[$1]:-}" ]; then
+  try "${user[$1]:-newcomer}" "${setup[$1]:-}" sh -c "${typed[$1]}"
 else
-  in_system "$system" sh -c 'cd "$0" && node tools/lib/first-start.mjs && exec npm test' "$home"
+  try newcomer '' "$@"
 fi

@@ -5,15 +5,21 @@ import { setTimeout as wait } from 'node:timers/promises'
 
 const PATIENCE_MS = 15 * 60_000
 
+/** Typed where "sudo" asks for it, which it does only in a terminal. */
+const password = process.env.NEWCOMER_PASSWORD
+const command = 'npm start -- --demo'
+
 const began = Date.now()
-const client = spawn('npm', ['start', '--', '--demo'], {
+const [program, ...args] = password ? ['script', '-qec', command, '/dev/null'] : ['sh', '-c', command]
+const client = spawn(program, args, {
   detached: true,
-  stdio: ['ignore', 'pipe', 'inherit'],
+  stdio: [password ? 'pipe' : 'ignore', 'pipe', 'inherit'],
 })
 let said = ''
 client.stdout.on('data', text => {
   said += text
   process.stdout.write(text)
+  if (password && /password for .+: $/.test(text)) client.stdin.write(`${password}\n`)
 })
 const ended = new Promise(done => client.once('exit', (code, signal) => done(signal ?? code)))
 let isOver = false
@@ -31,10 +37,11 @@ while (!(await hasDrive())) {
 }
 console.log(`The drive was there after ${Math.round((Date.now() - began) / 1000)} s.`)
 // A terminal signals all that run in it.
-process.kill(-client.pid, 'SIGINT')
+if (password) client.stdin.write('\x03')
+else process.kill(-client.pid, 'SIGINT')
 const end = await Promise.race([ended, wait(60_000, 'nothing', { ref: false })])
-// npm passes on that it was interrupted, when all went well.
-if (end !== 'SIGINT' && end !== 0) fail(`Ctrl+C was answered with ${end}.`)
+// npm passes on that it was interrupted, when all went well, and "script" makes a number of it.
+if (!['SIGINT', 130, 0].includes(end)) fail(`Ctrl+C was answered with ${end}.`)
 
 /** The cloud behind the printed address knows what it was asked for, and how it answered. */
 async function hasDrive() {

@@ -1,0 +1,133 @@
+// Installs what a command lacks: packages of npm and of the system. What can't be had is told, with what to do.
+import { spawn, spawnSync } from 'node:child_process'
+import fs from 'node:fs'
+import { delimiter, dirname } from 'node:path'
+import { isOnPath, missingPrograms, node, packagesAreThere, root, run } from './lib/machine.mjs'
+
+/** What node_modules takes. */
+const PACKAGES_MB = 650
+/** They hide windows from the task bar, and come along when something else is installed. */
+const WINDOW_TOOLS = ['xdotool', 'wmctrl']
+/** Its menus have words of their own, and where users may make no sandbox, it needs the one of the system. */
+const WITH_CHROMIUM = ['chromium-sandbox', 'chromium-l10n']
+/** "sudo" keeps none of them by itself, and apt-get knows them by these names alone. */
+const PROXIES = ['http_proxy', 'https_proxy', 'no_proxy']
+/** Of a long complaint only these say why. */
+const LAST_LINES = 3
+
+const command = process.argv[2]
+let isInterrupted = false
+for (const signal of ['SIGINT', 'SIGTERM', 'SIGHUP']) {
+  process.on(signal, () => {
+    isInterrupted = true
+  })
+}
+
+if (!packagesAreThere()) {
+  console.log('Installing the packages …')
+  await installPackages(process.execPath)
+}
+await installPrograms()
+// npm leaves out what its own Node.js is too old for, but the pinned one can use.
+if (!packagesAreThere()) await installPackages(node)
+
+async function installPackages(nodeOfNpm) {
+  const room = freeMegabytes()
+  // Among the packages lies the pinned Node.js, which may not run yet.
+  const others = process.env.PATH.split(delimiter).filter(folder => !folder.includes('node_modules'))
+  const PATH = [dirname(nodeOfNpm), ...others].join(delimiter)
+  const options = ['--include=dev', '--include=optional', '--no-fund', '--no-audit', '--loglevel=error']
+  // Half a minute in all: then there is no network.
+  const patience = ['retries=5', 'retry-factor=2', 'retry-mintimeout=1000', 'retry-maxtimeout=10000']
+  const fetches = patience.map(option => `--fetch-${option}`)
+  const code = await run(['npm', 'ci', ...options, ...fetches], { cwd: root, env: { ...process.env, PATH } })
+  if (isInterrupted) process.exit(130)
+  if (code === 0) return
+  if (room < PACKAGES_MB) fail(`The packages take ${PACKAGES_MB} MB, and ${root} had room for ${room} MB.`)
+  fail('The packages could not be installed; npm says why above.')
+}
+
+async function installPrograms() {
+  const { vital, useful } = missingPrograms(command)
+  if (vital.length + useful.length === 0) return
+  const tools = WINDOW_TOOLS.filter(name => !isOnPath(name))
+  const extras = vital.includes('chromium') ? WITH_CHROMIUM : []
+  const packages = [...new Set([...vital, ...useful, ...tools, ...extras])]
+  if (isOnPath('apt-get')) await install(packages)
+
+  const left = missingPrograms(command)
+  if (left.vital.length > 0)
+    fail(`${left.vital.join(' and ')} must be installed first. ${adviceFor(packages)}`)
+  if (left.useful.length === 0) return
+  if (left.useful.includes('fonts-noto-cjk'))
+    console.warn('There is no Chinese font, so texts will show as boxes.')
+  if (command === 'test') console.warn(`Tests that need ${left.useful.join(', ')} are skipped.`)
+  console.warn(adviceFor(packages))
+}
+
+async function install(packages) {
+  const right = rightToInstall()
+  if (!right) return
+  console.log(`Installing ${packages.join(', ')} …`)
+  const apt = [...right, 'env', 'DEBIAN_FRONTEND=noninteractive', 'apt-get', '-qq']
+  const patience = ['-o', 'DPkg::Lock::Timeout=300', '-o', 'Acquire::Retries=3']
+  // A list that can't be brought up to date may still name the packages.
+  await runQuietly([...apt, ...patience, 'update'])
+  const options = ['install', '-y', '--no-install-recommends', ...knownToApt(packages)]
+  const { code, words } = await runQuietly([...apt, ...patience, ...options])
+  if (code !== 0) console.error(words.trim().split('\n').slice(-LAST_LINES).join('\n'))
+}
+
+/** What stands before a command of the administrator; null when he can't be asked. */
+function rightToInstall() {
+  if (process.getuid() === 0) return []
+  if (!isOnPath('sudo')) return null
+  const mayAsk = process.stdin.isTTY
+  if (spawnSync('sudo', ['-n', 'true']).status !== 0) {
+    if (!mayAsk) return null
+    console.log('Programs of the system are missing. To install them, sudo asks for your password.')
+  }
+  for (const name of PROXIES) {
+    const value = process.env[name] || process.env[name.toUpperCase()]
+    if (value) process.env[name] = value
+  }
+  const proxies = PROXIES.filter(name => process.env[name])
+  return ['sudo', ...(mayAsk ? [] : ['-n']), ...(proxies.length ? [`--preserve-env=${proxies}`] : [])]
+}
+
+async function runQuietly([program, ...args]) {
+  const child = spawn(program, args, { stdio: ['inherit', 'pipe', 'pipe'] })
+  let words = ''
+  for (const stream of [child.stdout, child.stderr]) stream.on('data', text => (words += text))
+  const code = await new Promise(done => child.on('close', done).on('error', done))
+  // The system's installer finishes what it has begun, whatever the user wants.
+  if (isInterrupted) process.exit(130)
+  return { code, words }
+}
+
+/** One unknown name, and nothing at all would be installed. Without any list all names may be right. */
+function knownToApt(packages) {
+  const { stdout } = spawnSync('apt-cache', ['show', '--no-all-versions', ...packages], { encoding: 'utf8' })
+  const known = packages.filter(name => stdout?.includes(`Package: ${name}\n`))
+  return known.length > 0 ? known : packages
+}
+
+function adviceFor(packages) {
+  if (!isOnPath('apt-get')) return `Your package manager has them; Debian calls them ${packages.join(', ')}.`
+  const known = knownToApt(packages)
+  const line = `apt-get update; apt-get install -y ${known.join(' ')}`
+  const advice = `To install all that is missing: ${isOnPath('sudo') ? 'sudo sh' : 'su'} -c "${line}"`
+  if (!packages.includes('chromium') || known.includes('chromium')) return advice
+  return `This system has no package "chromium"; Google Chrome or another Chromium will do. ${advice}`
+}
+
+function freeMegabytes() {
+  // The oldest Node.js has no such question.
+  const { bavail, bsize } = fs.statfsSync?.(root) ?? { bavail: Infinity, bsize: 1 }
+  return Math.floor((bavail * bsize) / 1024 ** 2)
+}
+
+function fail(message) {
+  console.error(message)
+  process.exit(1)
+}

@@ -1,0 +1,103 @@
+// What the commands need of this machine. It runs on whatever Node.js there is, before any package is installed.
+import { spawn, spawnSync } from 'node:child_process'
+import { accessSync, constants, existsSync, readFileSync, realpathSync } from 'node:fs'
+import { delimiter, join } from 'node:path'
+import { fileURLToPath } from 'node:url'
+
+export const root = fileURLToPath(new URL('../..', import.meta.url))
+// Each system has a package of its own, so that the lock file guards the program by its checksum.
+export const node = join(root, 'node_modules', `node-${process.platform}-${process.arch}`, 'bin/node')
+/** Ours knows no other C library. */
+const LIBC = 'glibc'
+const NEEDS_BROWSER = ['start', 'test', 'pictures', 'gallery', 'bench']
+/** The screen that tests bring along, and who manages its windows. */
+const SCREEN = { Xvfb: 'xvfb', openbox: 'openbox', xdotool: 'xdotool', wmctrl: 'wmctrl' }
+const BROWSERS = ['chromium', 'chromium-browser', 'google-chrome', 'google-chrome-stable']
+
+export function isPinned() {
+  return existsSync(node) && process.execPath === realpathSync(node)
+}
+
+/**
+ * Compares what is wanted with the list that npm keeps of what it installed, so that packages installed by hand or by
+ * another npm count too. Packages for other systems are missing there by right.
+ */
+export function packagesAreThere() {
+  try {
+    const read = file => JSON.parse(readFileSync(join(root, file), 'utf8')).packages
+    const wanted = read('package-lock.json')
+    const installed = read('node_modules/.package-lock.json')
+    return Object.entries(wanted).every(([path, { version, optional, os, cpu, libc }]) => {
+      if (path === '') return true
+      if (installed[path]) return installed[path].version === version
+      const isForUs =
+        os?.includes(process.platform) && cpu?.includes(process.arch) && (!libc || libc.includes(LIBC))
+      return optional && !isForUs
+    })
+  } catch {
+    return false
+  }
+}
+
+/**
+ * Debian's names of what `command` lacks. Without `vital` ones it can't run: a library for the pinned Node.js, and
+ * Chromium, which shows the windows. `useful` are the font of their texts, and the screen of the tests.
+ */
+export function missingPrograms(command) {
+  const vital = []
+  const useful = []
+  if (!isPinned() && existsSync(node) && spawnSync(node, ['--version']).status !== 0) vital.push('libatomic1')
+  if (NEEDS_BROWSER.includes(command)) {
+    if (!BROWSERS.some(isOnPath)) vital.push('chromium')
+    // The list of fonts takes longer than all the other looks together, so it is only asked for a missing font.
+    if (!existsSync('/usr/share/fonts/opentype/noto/NotoSansCJK-Regular.ttc') && !hasChineseFont()) {
+      // Names of files hold more than letters.
+      useful.push('fonts-noto-cjk', 'fonts-noto-color-emoji')
+    }
+  }
+  if (command === 'test') {
+    for (const program in SCREEN) if (!isOnPath(program)) useful.push(SCREEN[program])
+  }
+  return { vital, useful }
+}
+
+export function isOnPath(name) {
+  return (process.env.PATH ?? '').split(delimiter).some(folder => {
+    try {
+      accessSync(join(folder, name), constants.X_OK)
+      return true
+    } catch {
+      return false
+    }
+  })
+}
+
+function hasChineseFont() {
+  const { stdout } = spawnSync('fc-list', [':lang=zh-cn', 'family'], { encoding: 'utf8' })
+  return Boolean(stdout?.trim())
+}
+
+/** Resolves with the exit code. Signals reach the child as well: it ends first, in its own order. */
+export function run([program, ...args], options) {
+  const child = spawn(program, args, { stdio: 'inherit', ...options })
+  const signals = ['SIGINT', 'SIGTERM', 'SIGHUP']
+  const pass = signal => {
+    try {
+      process.kill(child.pid, signal)
+    } catch {
+      // It has just ended, or runs for the administrator, whom only the terminal reaches.
+    }
+  }
+  for (const signal of signals) process.on(signal, pass)
+  return new Promise(done => {
+    const end = code => {
+      for (const signal of signals) process.off(signal, pass)
+      done(code)
+    }
+    child.on('error', error => {
+      console.error(error.message)
+      end(1)
+    })
+    child.on('close', (code, signal) => end(code ?? (signal ? 1 : 0)))
+  })
+}
