@@ -27,7 +27,7 @@ beforeAll(async () => {
   const mainWindows = new MainWindowsStoreHelper()
   const pageMessages = new PageMessageHub()
   windowManager = new WindowManager({ shell: test.shell, log: console, mainWindows, pageMessages })
-  notices = new NotificationWindows(windowManager)
+  notices = new NotificationWindows(windowManager, test.shell.dialogs)
 })
 afterAll(() => test?.close())
 afterEach(() => windowManager.closeAllChildWin())
@@ -96,4 +96,15 @@ it('stays while the pointer rests on it, also when there is more to read', async
     document.querySelector('.notice')!.dispatchEvent(left)
   })
   await until('the end of the notice', () => asked.includes('sys.closeWindow'))
+})
+
+it('makes room for a dialog until the user has answered it', async () => {
+  await tell({ type: 'downloadFinish', content: 'a.txt' })
+  const answer = test.shell.dialogs.showMessage({ message: '保存？' })
+  await until('room for the dialog', () => !shown()!.isVisible())
+  const isDialog = ({ url }: { url: string }) => url.includes('shell/dialogs/message')
+  const dialog = await until('the dialog', () => test.shell.windows.all().find(isDialog))
+  await (await test.page(dialog)).locator('button::-p-text(确定)').click()
+  await answer
+  await until('the notice', () => shown()!.isVisible())
 })

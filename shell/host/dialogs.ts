@@ -16,6 +16,7 @@ import {
   START,
   TELL,
 } from '../dialogs/jobs.ts'
+import { Events } from './emitter.ts'
 import type { LastFolders } from './last-folders.ts'
 import { collectAccelerators, menuEntries, menuSize, placeMenu } from './menus.ts'
 import { Notices } from './notices.ts'
@@ -69,6 +70,8 @@ interface Surface {
   resize?(size: Size): Promise<void>
 }
 
+type Opening = (address: string) => Promise<Surface>
+
 interface DialogHost extends Dialogs {
   /** Answers the "dialogs." calls of the shell's own pages; a page without a job gets nothing. */
   answer(caller: Caller, method: string, args: readonly unknown[]): unknown
@@ -83,6 +86,8 @@ export function createDialogs(parts: DialogParts): DialogHost {
   const accelerators = new Map<string, MenuItem>()
   /** Over them somebody is picking files. */
   const picking = new Set<ShellWindow | undefined>()
+  const asking = new Events<{ changed: [isAsking: boolean] }>()
+  let asked = 0
   let browser: Promise<ShellWindow> | null = null
   let closeMenu: (() => void) | null = null
 
@@ -95,7 +100,7 @@ export function createDialogs(parts: DialogParts): DialogHost {
     page: string,
     job: unknown,
     givenUp: Answer,
-    open: (address: string) => Promise<Surface>,
+    open: Opening,
     opened?: (surface: Surface, giveUp: () => void) => void,
   ): Promise<Answer> {
     const address = newAddress(page)
@@ -116,6 +121,20 @@ export function createDialogs(parts: DialogParts): DialogHost {
       return answer
     } finally {
       jobs.delete(address)
+    }
+  }
+
+  async function askUser<Answer>(
+    page: string,
+    job: unknown,
+    givenUp: Answer,
+    open: Opening,
+  ): Promise<Answer> {
+    if (++asked === 1) asking.emit('changed', true)
+    try {
+      return await ask(page, job, givenUp, open)
+    } finally {
+      if (--asked === 0) asking.emit('changed', false)
     }
   }
 
@@ -195,7 +214,7 @@ export function createDialogs(parts: DialogParts): DialogHost {
         const start = options.defaultPath ?? (await parts.lastFolders.startOf(options))
         const job = filesJob(options, start, await findPlaces(parts.system), over)
         const open = dialog('files', job.title, FILES_SIZE, parent, over)
-        const picked = await ask<FilesAnswer>('files', job, null, open)
+        const picked = await askUser<FilesAnswer>('files', job, null, open)
         if (!picked?.length) return { canceled: true, filePaths: [] }
         await parts.lastFolders.keep(options, picked[0]!)
         return { canceled: false, filePaths: [...picked] }
@@ -208,8 +227,10 @@ export function createDialogs(parts: DialogParts): DialogHost {
       const over = hasRoom(parent, ROOM_FOR_MESSAGE)
       const names = buttons?.length ? buttons : ['确定']
       const job: MessageJob = { title, message, detail, buttons: names, over }
-      return ask<MessageAnswer>('message', job, -1, dialog('message', title, MESSAGE_SIZE, parent, over))
+      return askUser<MessageAnswer>('message', job, -1, dialog('message', title, MESSAGE_SIZE, parent, over))
     },
+
+    onAsking: listener => asking.on('changed', listener),
 
     async popupMenu(items, over, at) {
       closeMenu?.()

@@ -289,6 +289,8 @@ export interface Dialogs {
     options: { title?: string; message: string; detail?: string; buttons?: readonly string[] },
     parent?: ShellWindow,
   ): Promise<number>
+  /** Whether the user is asked by one of the two above. */
+  onAsking(listener: (isAsking: boolean) => void): Off
   /** A context menu at a place of the window's page; resolves when it has closed. */
   popupMenu(items: readonly MenuItem[], over: ShellWindow, at: { x: number; y: number }): Promise<void>
   /** The menu whose accelerators work in every window; a later call replaces it. */

@@ -11,7 +11,7 @@ import { PageUrlMap, pageNameOf } from '../windows/page-table.ts'
 export const sysHandlers = (main: Main) => {
   const { shell, applicationManager, windowManager, events } = main
   const { cookies } = shell.network
-  const notices = new NotificationWindows(windowManager)
+  const notices = new NotificationWindows(windowManager, shell.dialogs)
   events.on('signed-out', () => notices.forgetWaiting())
 
   const openSubWindow = async ({ name, query, browserOptions, windowOptions }: SubWindowRequest) => {

@@ -1,13 +1,23 @@
-import { expect, it } from 'vitest'
+import { expect, it, vi } from 'vitest'
 import { NotificationType } from '#shared/enumeration.ts'
 import type { WindowManager } from '../windows/window-manager.ts'
 import { type NotificationRequest, NotificationWindows } from './notification-windows.ts'
 
 /** One window at a time, as for every page; `close` is what the user or a sign-out does to it. */
 function windowsFor(shown: NotificationType[]) {
+  let ask = (_isAsking: boolean) => {}
+  const dialogs = {
+    onAsking: (listener: typeof ask) => {
+      ask = listener
+      return () => {}
+    },
+  }
   let closed: (() => void) | undefined
+  const seen: boolean[] = []
   const win = {
     isDestroyed: () => false,
+    send: () => {},
+    setSeen: async (isSeen: boolean) => void seen.push(isSeen),
     once: (_event: string, listener: () => void) => {
       closed = listener
     },
@@ -22,7 +32,8 @@ function windowsFor(shown: NotificationType[]) {
     closed = undefined
     tell?.()
   }
-  return { notices: new NotificationWindows({ createSubWindow } as unknown as WindowManager), close }
+  const notices = new NotificationWindows({ createSubWindow } as unknown as WindowManager, dialogs)
+  return { notices, close, seen, ask: (isAsking: boolean) => ask(isAsking) }
 }
 
 const request = (type: NotificationType): NotificationRequest => ({
@@ -41,4 +52,18 @@ it.each([
   if (signsOut) notices.forgetWaiting()
   close()
   expect(shown).toEqual(['downloadFinish', ...(signsOut ? [] : ['receivingFile'])])
+})
+
+it('no notice lies on the buttons of a dialog', async () => {
+  const shown: NotificationType[] = []
+  const { notices, close, seen, ask } = windowsFor(shown)
+  await notices.open(request(NotificationType.downloadFinish))
+  ask(true)
+  await vi.waitFor(() => expect(seen).toEqual([false]))
+  close()
+  await notices.open(request(NotificationType.uploadFinish))
+  expect(shown).toEqual(['downloadFinish'])
+  ask(false)
+  await vi.waitFor(() => expect(shown).toEqual(['downloadFinish', 'uploadFinish']))
+  expect(seen).toEqual([false])
 })

@@ -5,7 +5,7 @@ import {
   NotificationWindowSize,
   noticeSizeOf,
 } from '#shared/notices/notification-payload.ts'
-import type { ShellWindow } from '#shell/host'
+import type { Dialogs, ShellWindow } from '#shell/host'
 import { log } from '../log/loggers.ts'
 import { PageUrlMap } from '../windows/page-table.ts'
 import type { WindowManager } from '../windows/window-manager.ts'
@@ -26,14 +26,21 @@ const MERGEABLE_NOTIFICATION_TYPES: readonly NotificationType[] = [NotificationT
  */
 export class NotificationWindows {
   private readonly windowManager: WindowManager
-  private showing: { readonly type: NotificationType } | undefined
+  private showing: { readonly type: NotificationType; readonly window: ShellWindow } | undefined
   private notificationQueue: NotificationRequest[] = []
+  private isAsking = false
+  private unasked: NotificationRequest[] = []
 
-  constructor(windowManager: WindowManager) {
+  constructor(windowManager: WindowManager, dialogs: Pick<Dialogs, 'onAsking'>) {
     this.windowManager = windowManager
+    dialogs.onAsking(isAsking => this.giveWay(isAsking).catch(error => log.error('[notice]', error)))
   }
 
   async open(request: NotificationRequest): Promise<void> {
+    if (this.isAsking) {
+      this.unasked.push(request)
+      return
+    }
     const { browserOptions, windowOptions } = request
     const { type } = windowOptions.initData
     const { win, firstOpen } = await this.windowManager.createSubWindow(
@@ -42,8 +49,10 @@ export class NotificationWindows {
       { skipTaskbar: true, shaped: true, ...browserOptions },
       windowOptions,
     )
-    if (firstOpen) this.follow(win, type)
-    else if (MERGEABLE_NOTIFICATION_TYPES.includes(type)) {
+    if (firstOpen) {
+      this.follow(win, type)
+      if (this.isAsking) await setSeen(win, false)
+    } else if (MERGEABLE_NOTIFICATION_TYPES.includes(type)) {
       if (this.showing?.type === type) await this.merge(win, windowOptions.initData)
       else this.notificationQueue.push(request)
     }
@@ -52,10 +61,21 @@ export class NotificationWindows {
   /** What waits was meant for a user who has left. */
   forgetWaiting(): void {
     this.notificationQueue = []
+    this.unasked = []
+  }
+
+  /** Where notices come, dialogs have their buttons. */
+  private async giveWay(isAsking: boolean): Promise<void> {
+    this.isAsking = isAsking
+    if (this.showing) await setSeen(this.showing.window, !isAsking)
+    if (this.isAsking) return
+    const requests = this.unasked
+    this.unasked = []
+    for (const request of requests) await this.open(request)
   }
 
   private follow(window: ShellWindow, type: NotificationType): void {
-    this.showing = { type }
+    this.showing = { type, window }
     const end = () => {
       this.showing = undefined
       this.openWaiting().catch(error => log.error('[notice] what has waited can not be shown', error))
@@ -91,6 +111,12 @@ export class NotificationWindows {
       windowOptions: { ...newest.windowOptions, initData: { ...notice, windowSize } },
     })
   }
+}
+
+/** Its time stands still while nobody can read it. */
+async function setSeen(window: ShellWindow, isSeen: boolean): Promise<void> {
+  window.send('sys:window:seen', isSeen)
+  await window.setSeen(isSeen)
 }
 
 /** The newest notice, with the files of all. */

@@ -2,6 +2,7 @@ import { type ReactNode, useCallback, useEffect, useEffectEvent, useRef, useStat
 import { NotificationType } from '#shared/enumeration.ts'
 import type { NotificationPayload } from '#shared/notices/notification-payload.ts'
 import { appQuenta, logPageView } from '#shared/tracking/index.ts'
+import { bridge } from '../../foundation/bridge.ts'
 import { onStartData } from '../../foundation/start-data.ts'
 import logo from '../../look/pictures/logo.svg'
 import { useOutline } from '../../look/use-outline.ts'
@@ -16,8 +17,10 @@ import { fetchFidListData, newestFirst } from '../../api/received-files.ts'
 export function NotificationWindow() {
   const view = useNotice()
   const { hold, release } = useAutoClose(view)
+  const setSeen = useEffectEvent((isSeen: boolean) => (isSeen ? release() : hold()))
 
   useOutline()
+  useEffect(() => bridge.on('sys:window:seen', setSeen), [])
   useEffect(() => {
     if (view) report(view)
   }, [view])
