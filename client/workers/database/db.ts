@@ -1,9 +1,6 @@
 /** The thread of one database: one request at a time, in the order they come. */
-import { parse } from 'node:path'
-import type { DatabaseSync } from 'node:sqlite'
 import { type MessagePort, parentPort, workerData } from 'node:worker_threads'
 import type {
-  JobMessage,
   RowsAnswer,
   RowsRequest,
   ToMaster,
@@ -11,9 +8,8 @@ import type {
   WorkerStartData,
 } from '#shared/database/messages.ts'
 import { ROOM, Serialized, serialize } from '#shell/messages'
-import { openDatabase } from './open-database.ts'
-import { BackupOrm, BaseOrm, inTransaction, RefusedRequest } from './orm.ts'
 import { toRecord } from './sqlite-error.ts'
+import { Store } from './store.ts'
 
 const { dbPath, dbConfig } = workerData as WorkerStartData
 const port = parentPort!
@@ -45,38 +41,34 @@ try {
 }
 
 function serve(): void {
-  const { db, ready } = openDatabase(dbPath, dbConfig, { log, error: reportError })
-  const orm =
-    parse(dbConfig.fileName).name === 'backup'
-      ? new BackupOrm(db, dbConfig.tables)
-      : new BaseOrm(db, dbConfig.tables)
+  const store = new Store(dbPath, dbConfig, { log, error: reportError })
   port.on('message', (message: ToWorker) => {
     switch (message.type) {
       case 'query':
-        answer(() => runSql(db, message.payload))
+        answer(() => store.query(message.payload))
         break
       case 'orm_query':
-        answer(() => orm.call(message.payload.parameters!))
+        answer(() => store.call(message.payload.parameters!))
         break
       case 'connect':
-        serveThread(message.payload as MessagePort, orm)
+        serveThread(message.payload as MessagePort, store)
         break
       case 'shutdown':
-        shutdown(db)
+        shutdown(store)
         break
       default:
         log('Unknown message type: ', (message as { type: unknown }).type)
     }
   })
-  post({ type: 'initialize:ready', payload: ready })
+  post({ type: 'initialize:ready', payload: store.ready })
 }
 
 /** Errors go back to who asked: the main process would take them for answers to requests of its own. */
-function serveThread(asking: MessagePort, orm: BaseOrm): void {
+function serveThread(asking: MessagePort, store: Store): void {
   const reply = (message: RowsAnswer) => asking.postMessage(message)
   asking.on('message', ({ id, parameters }: RowsRequest) => {
     try {
-      const value = orm.call(parameters)
+      const value = store.call(parameters)
       reply({ id, result: toResult(value instanceof Serialized ? value : serialize(value)) })
     } catch (error) {
       const { code, message } = toRecord(error) as { code?: unknown; message?: string }
@@ -106,28 +98,10 @@ function toResult({ text }: Serialized): string | Uint8Array {
   return text.length < SHORT_BYTES ? text : new TextEncoder().encode(text[0] + ROOM + text.slice(1) + ROOM)
 }
 
-function runSql(db: DatabaseSync, { sql, options }: JobMessage): unknown {
-  const statement = db.prepare(sql)
-  // SQLite would leave out the rest and report success.
-  if (sql.slice(statement.sourceSQL.length).trim()) throw new RefusedRequest('MORE_THAN_ONE_STATEMENT')
-  const run = () => {
-    if (statement.columns().length === 0) return statement.run()
-    if (!options.pluck) return statement.all()
-    statement.setReturnArrays(true)
-    return (statement.all() as unknown as unknown[][]).map(row => row[0])
-  }
-  return options.doInTransaction === false ? run() : inTransaction(db, run)
-}
-
-function shutdown(db: DatabaseSync): void {
+function shutdown(store: Store): void {
   log('Begin shutdown database worker')
   try {
-    db.exec('PRAGMA optimize')
-  } catch (error) {
-    reportError(error, 'shutdown')
-  }
-  try {
-    db.close()
+    store.close()
     log('Db closed successfully')
     post({ type: 'exit:ready' })
   } catch (error) {

@@ -7,7 +7,7 @@ import { checkWhole, openReadable } from './readable-file.ts'
 
 const VACUUM_EVERY_MS = 7 * 24 * 60 * 60 * 1000
 
-interface Reports {
+export interface Reports {
   log(...args: unknown[]): void
   /** What went wrong without keeping the database from working. */
   error(error: unknown, where: string): void

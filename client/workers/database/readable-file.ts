@@ -13,16 +13,22 @@ export function openReadable<T>(file: string, open: () => T, tell: (error: unkno
   try {
     return open()
   } catch (error) {
-    const code = (error as { errcode?: number }).errcode! & 0xff
-    const isFolder = code === CANT_OPEN && statSync(file, { throwIfNoEntry: false })?.isDirectory()
-    if (!UNREADABLE.includes(code) && !isFolder) throw error
+    const isFolder = codeOf(error) === CANT_OPEN && statSync(file, { throwIfNoEntry: false })?.isDirectory()
+    if (!isBroken(error) && !isFolder) throw error
     tell(error)
-    const aside = `${file}.unreadable-${Date.now()}`
-    // What its log still holds would be written into the new one.
-    for (const part of ['', '-wal', '-shm'])
-      if (existsSync(file + part)) renameSync(file + part, aside + part)
+    putAside(file)
     return open()
   }
+}
+
+const codeOf = (error: unknown) => (error as { errcode?: number }).errcode! & 0xff
+
+export const isBroken = (error: unknown) => UNREADABLE.includes(codeOf(error))
+
+export function putAside(file: string): void {
+  const aside = `${file}.unreadable-${Date.now()}`
+  // What its log still holds would be written into the new one.
+  for (const part of ['', '-wal', '-shm']) if (existsSync(file + part)) renameSync(file + part, aside + part)
 }
 
 /** Otherwise whoever comes to the broken part would fail, at every start. */
