@@ -1,3 +1,4 @@
+import { serviceNow } from '#shared/request/service-clock.ts'
 import type { UploadParams } from './types.ts'
 
 export interface Signer {
@@ -33,7 +34,8 @@ export async function signQbsRequest(
   { sign, userAgent }: Signer,
 ): Promise<Record<string, string>> {
   const headers: Record<string, string> = {
-    'x-qbs-date': new Date().toUTCString(),
+    // The storage refuses what is dated a quarter of an hour away from its own clock.
+    'x-qbs-date': new Date(serviceNow()).toUTCString(),
     'x-qbs-user-agent': userAgent,
     ...extra,
   }
