@@ -312,9 +312,9 @@ describe('changes', () => {
     await expect.poll(() => seen.found.get('link.txt')).toBe(4)
   })
 
-  it('of which the system tells nothing are found within the hour', async () => {
+  it('of which the system tells nothing are found within two minutes', async () => {
     plant('a.txt')
-    // Written by its other name, as by another computer on a shared disk.
+    // Written by its other name: as silent as mapped memory.
     linkSync(join(root, 'a.txt'), join(home, 'other-name.txt'))
     vi.useFakeTimers({ toFake: ['Date', 'setTimeout', 'clearTimeout'] })
     const sizes: number[] = []
@@ -323,10 +323,34 @@ describe('changes', () => {
     })
     await expect.poll(() => sizes).toEqual([5])
     writeFileSync(join(home, 'other-name.txt'), 'longer than before')
-    vi.advanceTimersByTime(3_700_000)
+    vi.advanceTimersByTime(80_000)
     await expect.poll(() => sizes).toEqual([5, 18])
     follower.close()
     vi.useRealTimers()
+  })
+
+  it('are told although the folder around it was away when they were looked at', async () => {
+    const around = join(home, 'around')
+    root = join(around, 'root')
+    plant('a.txt')
+    const seen = follow()
+    await seen.scanned()
+    writeFileSync(join(root, 'a.txt'), 'longer than before')
+    renameSync(around, `${around}-away`)
+    await expect.poll(() => seen.present.at(-1)).toBe(false)
+    renameSync(`${around}-away`, around)
+    await expect.poll(() => seen.found.get('a.txt')).toBe(18)
+    expect(seen.gone).toEqual([])
+  })
+
+  it('include that a folder is gone when another one has taken its place at once', async () => {
+    plant('sub/a.txt', 'other/b.txt')
+    const seen = follow()
+    await seen.scanned()
+    renameSync(join(root, 'sub'), join(home, 'former'))
+    renameSync(join(root, 'other'), join(root, 'sub'))
+    await expect.poll(() => seen.found.has('sub/b.txt')).toBe(true)
+    expect(seen.gone.toSorted()).toEqual(['other', 'sub'])
   })
 
   it('are found every ten minutes where the system watches no more folders, which is told once', async () => {

@@ -29,6 +29,12 @@ const GAP_MS = 3 * LOOK_MS
 const UNWATCHED_SCAN_MS = 600_000
 /** The system tells nothing of what other computers write to a shared disk, and programs to mapped memory. */
 const SCAN_MS = 3_600_000
+/** What was written to mapped memory shows in a file's times alone, so these are read every now and then. */
+const GLANCE_MS = 60_000
+/** The part of the time that it may take. */
+const GLANCE_SHARE = 1 / 500
+/** A file's time may be a little older than the change. */
+const GLANCE_MARGIN_MS = 10_000
 const NO_LETTER = '\ufffd'
 
 type Tell = (message: DistributiveOmit<FromFolders, 'id'>) => void
@@ -38,8 +44,18 @@ interface Waiting {
   readonly dir: string
   /** Real folders around it, to which a link must not lead back. */
   readonly around: Around
-  readonly live: boolean
+  readonly wanted: Wanted
 }
+
+/** Which files are told, and how. */
+interface Wanted {
+  /** They have just changed. */
+  readonly live: boolean
+  /** Only those that were touched later. */
+  readonly since: number
+}
+const ALL: Wanted = { live: false, since: 0 }
+const CHANGED: Wanted = { live: true, since: 0 }
 
 interface Around {
   readonly dev: number
@@ -67,6 +83,8 @@ export class Follower {
   private queue: Waiting[] = []
   private next = 0
   private isScan = false
+  /** Somewhere below it something was missing, and so was the folder itself. */
+  private wasAway = false
   private stepPlanned = false
   private unreadable: Unreadable[] = []
   private files = new Gatherer()
@@ -77,6 +95,9 @@ export class Follower {
   private lookTimer: ReturnType<typeof setTimeout> | undefined
   private lookedAt = Date.now()
   private scannedAt = 0
+  private glancedAt = 0
+  /** How long it took to look at everything. */
+  private effort = 0
   private isUnwatched = false
   private isClosed = false
 
@@ -106,13 +127,25 @@ export class Follower {
     this.forbiddenStates = this.forbidden.map(folderState)
     this.unreadable = []
     this.tell({ op: 'scanning' })
-    this.queue = [{ dir: '', around: this.aroundRoot(), live: false }]
+    this.begin(ALL)
+  }
+
+  /** For changes that the system told nobody. */
+  private glance(): void {
+    this.begin({ live: true, since: this.glancedAt - GLANCE_MARGIN_MS })
+  }
+
+  private begin(wanted: Wanted): void {
+    this.glancedAt = Date.now()
+    this.effort = 0
+    this.wasAway = false
+    this.queue = [{ dir: '', around: this.aroundRoot(), wanted }]
     this.next = 0
     this.plan()
   }
 
   /** Whether the folder is there, and still the same one. `isMoved`: it was away, if only for a moment. */
-  private look(isMoved = false): void {
+  look(isMoved = false): void {
     if (this.isClosed) return
     this.willAsk()
     clearTimeout(this.lookTimer)
@@ -134,7 +167,9 @@ export class Follower {
     else if (this.burst > BURST && now - this.scannedAt > RESTLESS_SCAN_MS) this.scanAnew()
     else {
       const isDue = now - this.scannedAt > (this.isUnwatched ? UNWATCHED_SCAN_MS : SCAN_MS)
+      const rest = Math.max(GLANCE_MS, this.effort / GLANCE_SHARE)
       if (!isSame || isMoved || slept || isDue) this.scan()
+      else if (this.queue.length === 0 && now - this.glancedAt > rest) this.glance()
     }
     this.watchParent()
     this.lookTimer = setTimeout(() => this.look(), state ? LOOK_MS : GONE_LOOK_MS)
@@ -187,8 +222,15 @@ export class Follower {
   }
 
   private step(): void {
-    const until = performance.now() + STEP_MS
-    while (this.next < this.queue.length && performance.now() < until) this.list(this.queue[this.next++]!)
+    const from = performance.now()
+    while (this.next < this.queue.length && performance.now() < from + STEP_MS)
+      this.list(this.queue[this.next++]!)
+    this.effort += performance.now() - from
+    if (this.wasAway) {
+      this.wasAway = false
+      this.look(true)
+      return
+    }
     if (this.next < this.queue.length) {
       this.plan()
       return
@@ -207,7 +249,7 @@ export class Follower {
   }
 
   /** Watched before it is listed: nothing may come in between. */
-  private list({ dir, around, live }: Waiting): void {
+  private list({ dir, around, wanted }: Waiting): void {
     this.willAsk()
     const folder = join(this.root, dir)
     this.watch(dir, folder, around)
@@ -224,16 +266,16 @@ export class Follower {
       const { name } = entry
       this.willAsk()
       if (entry.isFile()) {
-        if (filter.takesFile(name)) this.find(prefix + name, `${folder}/${name}`, live)
+        if (filter.takesFile(name)) this.find(prefix + name, `${folder}/${name}`, wanted)
       } else if (entry.isDirectory()) {
-        if (filter.entersFolder(name)) this.enter(prefix + name, around, live)
+        if (filter.entersFolder(name)) this.enter(prefix + name, around, wanted)
       } else if (entry.isSymbolicLink()) {
-        this.examine(prefix + name, filter, around, live)
+        this.examine(prefix + name, filter, around, wanted)
       }
     }
   }
 
-  private enter(dir: string, around: Around, live: boolean): void {
+  private enter(dir: string, around: Around, wanted: Wanted): void {
     let state: Stats | undefined
     try {
       state = statSync(join(this.root, dir), { throwIfNoEntry: false })
@@ -241,13 +283,13 @@ export class Follower {
       this.fail(dir, error)
       return
     }
-    if (!state) this.checkName(dir)
+    if (!state) this.miss(dir)
     if (
       !state?.isDirectory() ||
       this.forbiddenStates.some(one => one?.ino === state.ino && one.dev === state.dev)
     )
       return
-    this.queue.push({ dir, around: { dev: state.dev, ino: state.ino, next: around }, live })
+    this.queue.push({ dir, around: { dev: state.dev, ino: state.ino, next: around }, wanted })
   }
 
   /** What the name alone doesn't tell: a link, or something that has just changed. */
@@ -255,7 +297,7 @@ export class Follower {
     path: string,
     filter: ReturnType<FileRules['folder']>,
     around: Around,
-    live: boolean,
+    wanted: Wanted,
   ): void {
     const full = join(this.root, path)
     const name = basename(path)
@@ -269,30 +311,32 @@ export class Follower {
     if (state?.isFile()) {
       if (!filter.takesFile(name)) return
       if (lstatSync(full, { throwIfNoEntry: false })?.isSymbolicLink()) this.watchTarget(path, full)
-      this.add(path, state, live)
+      this.add(path, state, wanted)
     } else if (state?.isDirectory() && filter.entersFolder(name) && !isAround(state, around)) {
-      this.enter(path, around, live)
+      this.enter(path, around, wanted)
     }
   }
 
-  private find(path: string, full: string, live: boolean): void {
+  private find(path: string, full: string, wanted: Wanted): void {
     try {
       const state = statSync(full, { throwIfNoEntry: false })
-      if (state) this.add(path, state, live)
-      else this.checkName(path)
+      if (state) this.add(path, state, wanted)
+      else this.miss(path)
     } catch (error) {
       this.fail(path, error)
     }
   }
 
-  /** The system's names are bytes. What is no text in them can't be asked for, though it is there. */
-  private checkName(path: string): void {
+  private miss(path: string): void {
+    // The system's names are bytes. What is no text in them can't be asked for, though it is there.
     if (path.includes(NO_LETTER)) this.leaveOut(path, NO_NAME)
+    else if (this.rootState) this.wasAway ||= !isSameFolder(this.rootState, folderState(this.root))
   }
 
-  private add(path: string, state: Stats, live: boolean): void {
-    if (live !== this.files.live) this.flush()
-    this.files.live = live
+  private add(path: string, state: Stats, wanted: Wanted): void {
+    if (state.ctimeMs < wanted.since) return
+    if (wanted.live !== this.files.live) this.flush()
+    this.files.live = wanted.live
     this.files.add(path, state)
     if (this.files.paths.length >= BATCH) this.flush()
   }
@@ -304,6 +348,7 @@ export class Follower {
 
   private fail(path: string, error: unknown): void {
     const { code = 'UNKNOWN' } = error as NodeJS.ErrnoException
+    if (code === 'ENOENT' || code === 'ENOTDIR') this.miss(path)
     // A link that leads back to itself leads nowhere, as a broken one does.
     if (code === 'ENOENT' || code === 'ENOTDIR' || code === 'ELOOP') return
     // What stands for a byte that is no text takes three, so such a name may be too long to ask for.
@@ -392,22 +437,28 @@ export class Follower {
       const around = this.arounds.get(dir)
       if (!around) continue
       this.willAsk()
+      const former = this.arounds.get(path)
       // A folder of this name may be another one than before.
       this.unwatch(path)
       // Now it may be: only a scan tells that nothing is left out any more.
       if (this.unreadable.some(one => one.path === path)) this.scanWhenCalm()
       try {
-        if (lstatSync(join(this.root, path), { throwIfNoEntry: false })) {
-          this.examine(path, this.rules.folder(dir), around, true)
+        const full = join(this.root, path)
+        if (lstatSync(full, { throwIfNoEntry: false })) {
+          // What lay in the former one has gone with it.
+          if (former && !isSameFolder(former, folderState(full))) gone.push(path)
+          this.examine(path, this.rules.folder(dir), around, CHANGED)
         } else {
           gone.push(path)
           if (path.includes(NO_LETTER)) this.scanWhenCalm()
+          else this.miss(path)
         }
       } catch (error) {
         this.fail(path, error)
       }
     }
-    if (gone.length > 0) this.tell({ op: 'gone', paths: gone })
+    // Only its next look tells what is left.
+    if (gone.length > 0 && !this.wasAway) this.tell({ op: 'gone', paths: gone })
     this.plan()
   }
 
@@ -430,7 +481,9 @@ function isAround({ dev, ino }: Stats, around: Around | undefined): boolean {
   return false
 }
 
-function isSameFolder(one: Stats | undefined, other: Stats | undefined): boolean {
+type Place = Pick<Stats, 'dev' | 'ino'>
+
+function isSameFolder(one: Place | undefined, other: Place | undefined): boolean {
   return one !== undefined && other !== undefined && one.dev === other.dev && one.ino === other.ino
 }
 

@@ -24,6 +24,8 @@ export interface FolderEvents {
 
 export interface Followed {
   scan(): void
+  /** `root` tells at once if it is away. */
+  look(): void
   /** Nothing is told any more. */
   close(): void
 }
@@ -56,7 +58,7 @@ export class Folders {
 
   /** `wasMounted`: what was last told of it. Where a disk was, an empty folder is no folder without files. */
   follow(root: string, rules: FolderRules, events: FolderEvents, wasMounted = false): Followed {
-    if (this.isClosed) return { scan() {}, close() {} }
+    if (this.isClosed) return { scan() {}, look() {}, close() {} }
     const id = ++this.lastId
     const followed: Follow = {
       start: { op: 'follow', id, root, rules, wasMounted },
@@ -67,6 +69,7 @@ export class Folders {
     send(followed.thread, followed.start)
     return {
       scan: () => this.followed.has(id) && send(followed.thread, { op: 'scan', id }),
+      look: () => this.followed.has(id) && send(followed.thread, { op: 'look', id }),
       close: () => {
         if (!this.followed.delete(id)) return
         if (followed.thread === this.common) send(followed.thread, { op: 'leave', id })

@@ -31,6 +31,8 @@ export type ToFolders =
     }
   /** Looks at everything anew. */
   | { readonly op: 'scan'; readonly id: number }
+  /** Something was missing: is the folder itself there? */
+  | { readonly op: 'look'; readonly id: number }
   | { readonly op: 'leave'; readonly id: number }
 
 export type FromFolders =

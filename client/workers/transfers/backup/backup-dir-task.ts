@@ -263,6 +263,10 @@ export class BackupDirTask extends BaseTask implements WorkFolder {
     if (this.isAnnounced) void this.announce()
   }
 
+  lookForRoot(): void {
+    this.followed?.look()
+  }
+
   learnFolders({ dirFid, deviceFid }: Verdict): void {
     if (dirFid && dirFid !== this.place.fid) this.takePlace({ ...this.place, fid: dirFid })
     if (deviceFid) this.dirFid = deviceFid

@@ -41,6 +41,20 @@ it('remembers of a file that was away for a while that it was written to with it
   expect(ledger.begun.get('a')).toMatchObject({ id: '1', op: 'touch' })
 })
 
+it.each([
+  { why: 'one that was touched earlier stands there again', ctimeMs: 500.5, is: 'touch' },
+  { why: 'nothing has touched it', ctimeMs: 1000.5, is: undefined },
+  { why: 'its row only tells when it was brought up', known: 2000, ctimeMs: 1000.5, is: undefined },
+])(
+  'asks about a file with its former size and time only if need be: $why',
+  ({ known = 1000.5, ctimeMs, is }) => {
+    const ledger = new FileLedger(new BackupRows(), idle)
+    ledger.known.set('a', { id: '1', size: 1, mtimeMs: 1, ctimeMs: known, fid: '', finishTime: 1 })
+    ledger.accept([{ ...foundFile('a'), ctimeMs }])
+    expect(ledger.begun.get('a')?.['op']).toBe(is)
+  },
+)
+
 it('tells once of what can not be read, however often it is looked for, and again after it could', () => {
   const told: string[] = []
   const ledger = new FileLedger(new BackupRows(), {

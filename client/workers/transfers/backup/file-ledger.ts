@@ -264,9 +264,15 @@ export class FileLedger {
   }
 }
 
-/** Encrypted containers, for one, are written to without a new time. */
-function wasTouched(known: Pick<FoundFile, 'ctimeMs'> | undefined, ctimeMs: number): boolean {
-  return known !== undefined && ctimeMs > known.ctimeMs + 1
+/**
+ * Encrypted containers, for one, are written to without a new time. A release that is rolled back by renaming folders
+ * brings files that were touched earlier.
+ */
+export function wasTouched(known: Pick<FoundFile, 'ctimeMs'> | undefined, ctimeMs: number): boolean {
+  if (!known?.ctimeMs || !ctimeMs) return false
+  // Rows of earlier versions tell when the file was brought up, in whole milliseconds: only later ones count.
+  const isExact = !Number.isInteger(known.ctimeMs)
+  return ctimeMs > known.ctimeMs + 1 || (isExact && ctimeMs < known.ctimeMs - 1)
 }
 
 export function isSame(

@@ -49,7 +49,7 @@ afterEach(() => void vi.useRealTimers())
 function begin(...keys: string[]) {
   const nothing = () => {}
   const folder = { root: '/work', path: '/work', place: {}, logParams: {}, pace: 'running' }
-  const hooks = { ended: nothing, tellTrouble: nothing, touch: () => work.planStep() }
+  const hooks = { ended: nothing, lookForRoot: nothing, tellTrouble: nothing, touch: () => work.planStep() }
   const rows = { put: async () => {}, remove: async () => {} }
   const work: FileWork = new FileWork(
     { ...folder, ...hooks } as unknown as WorkFolder,
@@ -70,6 +70,23 @@ it('tries a full drive again now and then, with one file, also while the user ha
   expect(tried).not.toContain('a')
   await vi.advanceTimersByTimeAsync(60_000)
   expect(tried.length).toBe(first + 1)
+})
+
+it('gives a file that is not found another turn, for its disk may be away for a moment', async () => {
+  refusal = { why: 'gone', error: new BizError({ code: 'ENOENT' }) }
+  const { work } = begin('a', 'b')
+  await vi.advanceTimersByTimeAsync(100)
+  expect(work.ledger.waiting).toBe(2)
+  refusal = undefined
+  await vi.advanceTimersByTimeAsync(3000)
+  expect([...work.ledger.known.keys()].sort()).toEqual(['a', 'b'])
+
+  refusal = { why: 'gone', error: new BizError({ code: 'ENOENT' }) }
+  work.ledger.accept([{ key: 'c', size: 1, mtimeMs: 1, ctimeMs: 0, birthtimeMs: 0 }])
+  work.planStep()
+  await vi.advanceTimersByTimeAsync(60_000)
+  expect(tried.filter(key => key === 'c')).toHaveLength(2)
+  expect(work.ledger.waiting).toBe(0)
 })
 
 it('asks a service that fails less and less, but soon for a new file, and ends once it is well', async () => {

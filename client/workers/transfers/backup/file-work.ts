@@ -8,7 +8,7 @@ import { TaskQueue } from '../task-queue.ts'
 import type { BackupPlace, Verdict } from './backup-api.ts'
 import type { BackupHost } from './backup-dir-task.ts'
 import { BackupFileTask, type BackupOwner, type Interruption } from './backup-file-task.ts'
-import { FileLedger, type LedgerOwner } from './file-ledger.ts'
+import { FileLedger, type LedgerOwner, wasTouched } from './file-ledger.ts'
 import type { FoundFile } from './pending-files.ts'
 import { type RowFolder, toFileRow } from './row-formats.ts'
 import { Setbacks } from './setbacks.ts'
@@ -26,6 +26,8 @@ export interface WorkFolder extends RowFolder {
   learnFolders(verdict: Verdict): void
   /** The service doesn't know it any more. */
   forgotten(): void
+  /** A file is missing: is the folder itself still there? */
+  lookForRoot(): void
   tellTrouble(error: BizError): void
   touch(): void
 }
@@ -45,6 +47,8 @@ export class FileWork implements BackupOwner {
   private readonly small = new TaskQueue({ maxInitQueue: 8, maxRunningQueue: 3 })
   /** In one queue with them, a small file could wait for hours. */
   private readonly big = new TaskQueue({ maxInitQueue: 8, maxRunningQueue: 2 })
+  /** Files that were not found when their turn had come, and get another one. */
+  private readonly missed = new Set<string>()
   private stepPlanned = false
   private savedAt = 0
 
@@ -54,14 +58,7 @@ export class FileWork implements BackupOwner {
     const owner: LedgerOwner = {
       task: key => this.active.get(key),
       stopTask: key => this.stop(this.active.get(key)!),
-      isThere: key =>
-        host.context.bytes.lookAt(join(folder.root, key)).then(
-          () => true,
-          error => {
-            if (error.code === DISK_SILENT) throw error
-            return false
-          },
-        ),
+      isThere: key => this.isThere(key),
       ended: (key, outcome) => folder.ended(key, outcome),
       changed: () => folder.touch(),
       found: () => this.setbacks.hurry(),
@@ -71,6 +68,19 @@ export class FileWork implements BackupOwner {
       retry: () => this.planStep(),
       tell: error => folder.tellTrouble(error),
     })
+  }
+
+  private async isThere(key: string): Promise<boolean> {
+    const { bytes } = this.host.context
+    try {
+      await bytes.lookAt(join(this.folder.root, key))
+      return true
+    } catch (error) {
+      if ((error as BizError).code === DISK_SILENT) throw error
+    }
+    // With its folder away nobody knows.
+    await bytes.lookAt(this.folder.path)
+    return false
   }
 
   get place(): BackupPlace {
@@ -125,7 +135,10 @@ export class FileWork implements BackupOwner {
     const begun = this.ledger.begun.get(key)
     this.ledger.begun.delete(key)
     const isContinued = begun && begun['size'] === size && Math.abs(begun['mtimeMs'] - mtimeMs) <= 1
-    const source: TaskSource = isContinued ? begun : { id: begun?.['id'], op: begun?.['op'] }
+    // The drive may have what it held when it was begun, and would take this for the same.
+    const op =
+      isContinued && wasTouched({ ctimeMs: begun['ctimeMs'] }, file.ctimeMs) ? 'touch' : begun?.['op']
+    const source: TaskSource = isContinued ? { ...begun, op } : { id: begun?.['id'], op }
     const { id: pid, path, logParams } = this.folder
     const about = { ...file, pid, name: basename(key), path: join(path, key), relativePath: key }
     const record = { ...source, ...about, logParams, status: ETaskStatus.NEW, createTime: 0 }
@@ -145,6 +158,7 @@ export class FileWork implements BackupOwner {
     if (status === ETaskStatus.FINISH) {
       const { id, fid, finishTime } = task
       this.active.delete(key)
+      this.missed.delete(key)
       this.ledger.known.set(key, { id, size, mtimeMs, ctimeMs, fid, finishTime })
       this.done++
       this.setbacks.end()
@@ -190,6 +204,7 @@ export class FileWork implements BackupOwner {
     this.release()
     for (const task of [...this.active.values()]) this.stop(task)
     this.ledger.clear()
+    this.missed.clear()
   }
 
   /** A run begins, with what the last one has left. */
@@ -209,13 +224,11 @@ export class FileWork implements BackupOwner {
     // Of a folder that stands still the user has let this one go on.
     const isWanted = this.folder.pace === 'ending'
     this.stop(task)
-    if (why === 'gone') {
-      if (task.op !== 'touch') this.ledger.begun.delete(key)
-      this.folder.ended(key, 'gone')
-    } else if (why === 'changed') {
+    if (why === 'gone') this.miss(fileOf(task))
+    else if (why === 'changed') {
       // Without it the folder would look done until then.
       this.ledger.restless.add(fileOf(task))
-      void this.lookAgain(key)
+      void this.lookAgain(fileOf(task))
     } else this.ledger.pending.set(fileOf(task))
     // What was announced for a folder that is gone can't come to an end either.
     if (why === 'afresh' || why === 'forgotten') {
@@ -232,13 +245,29 @@ export class FileWork implements BackupOwner {
     this.planStep()
   }
 
-  private async lookAgain(key: string): Promise<void> {
+  private async lookAgain(file: FoundFile): Promise<void> {
+    const { key } = file
     try {
       const { size, mtimeMs, ctimeMs, birthtimeMs } = await stat(join(this.folder.path, key))
       this.ledger.restless.add({ key, size, mtimeMs, ctimeMs, birthtimeMs })
-      this.folder.touch()
     } catch {
+      // Whoever follows the folder may have told of it meanwhile.
+      if (this.ledger.restless.has(key)) this.miss(file)
+    }
+    this.folder.touch()
+  }
+
+  /** A disk that is away for a moment takes its files along, so only the second time counts. */
+  private miss(file: FoundFile): void {
+    const { key } = file
+    if (this.missed.delete(key)) {
       this.ledger.forget(key)
+      if (this.ledger.begun.get(key)?.['op'] !== 'touch') this.ledger.begun.delete(key)
+      this.folder.ended(key, 'gone')
+    } else {
+      this.missed.add(key)
+      this.ledger.restless.add(file)
+      this.folder.lookForRoot()
     }
   }
 
