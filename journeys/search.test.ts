@@ -138,7 +138,11 @@ it('offers the web as soon as the service has said so, also while it is open', a
   const search = await openSearch(main)
   await search.waitForFunction(() => !document.querySelector('.asso-tabs-tab'))
   await main.evaluate(() => store.dispatch.user.fetchUserAbTestType())
-  await search.waitForSelector('.asso-tabs-tab::-p-text(搜索全网)')
+  await search.locator('.asso-tabs-tab::-p-text(搜索全网)').click()
+  // What is typed goes there.
+  await search.waitForSelector('#search-input[placeholder="搜索全网内容"]')
+  await search.locator('.asso-tabs-tab::-p-text(搜索网盘)').click()
+  await search.waitForSelector('#search-input[placeholder="搜索网盘文件"]')
 })
 
 it('opens over the guide that the service has for it', async () => {

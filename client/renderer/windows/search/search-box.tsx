@@ -38,13 +38,15 @@ export function SearchBox(props: OverlayPanels['search']) {
   const isOffered = useStore(store, ({ user }) => isWebSearchOffered(user.abResUserMapData))
   const isUserKnown = useStore(store, ({ user }) => user.uid !== '')
   const hasWeb = (props.sug_search ?? isBrowser) || isOffered
-  const { placeholder = isBrowser ? '搜索全网内容' : hasWeb ? '搜索网盘文件' : '搜索网盘内容' } = props
   const [text, setText] = useState(() =>
     // The address of the page is whole, or it could be neither copied nor loaded again.
     isBrowser ? readableAddress(searchValue) : safeDecodeURIComponent(searchValue).slice(0, LONGEST_TEXT),
   )
   const [chosen, setChosen] = useState(() => readAssociationConfig().activeType)
   const type = isBrowser || (hasWeb && chosen === 'sm') ? 'sm' : 'file'
+  const { placeholder = hasWeb ? '搜索网盘文件' : '搜索网盘内容' } = props
+  // The tab of the last search comes back, and what is typed goes there.
+  const hint = type === 'sm' && !preset ? '搜索全网内容' : placeholder
   const { event: tab } = TABS.find(tab => tab.type === type)!
   const key_word_type = isUrlLike(text) ? 'link' : 'normal_query'
   const [sites, setSites] = useState<ShownSites>()
@@ -172,7 +174,7 @@ export function SearchBox(props: OverlayPanels['search']) {
       <SearchField
         input={input}
         text={text}
-        placeholder={placeholder}
+        placeholder={hint}
         hasPreset={preset !== ''}
         onText={setText}
         onEnter={() => searchAll('enter')}

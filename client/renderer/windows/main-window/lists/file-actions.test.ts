@@ -1,7 +1,8 @@
 import { afterEach, beforeEach, expect, it, vi } from 'vitest'
 import { configureRequests } from '#shared/request/index.ts'
+import type { DriveFile } from '../../../api/drive-file.ts'
 import { dispatch, store } from '../../../store/index.ts'
-import { createNewFolder } from './file-actions.ts'
+import { createNewFolder, nameInPlace } from './file-actions.ts'
 
 let meanwhile: () => void
 
@@ -9,8 +10,10 @@ beforeEach(async () => {
   for (const level of ['log', 'warn'] as const) vi.spyOn(console, level).mockImplementation(() => {})
   meanwhile = () => {}
   const request = async ({ url }: { url: string }) => {
-    const isNew = new URL(url).pathname.endsWith('/file')
+    const { pathname } = new URL(url)
+    const isNew = pathname.endsWith('/file')
     if (isNew) meanwhile()
+    if (pathname.endsWith('/rename')) throw new Error('refused')
     const data = isNew ? { fid: 'new' } : { list: [{ fid: 'old', file_name: 'a.txt' }] }
     return { status: 200, headers: {}, body: new TextEncoder().encode(JSON.stringify({ code: 0, data })) }
   }
@@ -27,4 +30,15 @@ it.each([
   meanwhile = () => dispatch.file.changeListFile({ editingRowKey: edits })
   await createNewFolder()
   expect(store.getState().file.all.editingRowKey).toBe(edited)
+})
+
+it('a new folder waits while another name may be refused, and then until a better one is found', async () => {
+  const made = vi.fn()
+  meanwhile = made
+  nameInPlace({ fid: 'old' } as DriveFile, 'b.txt', () =>
+    dispatch.file.changeListFile({ editingRowKey: 'old' }),
+  )
+  await createNewFolder()
+  expect(made).not.toHaveBeenCalled()
+  expect(store.getState().file.all).toMatchObject({ editingRowKey: 'old', isAwaitCreateFolder: true })
 })

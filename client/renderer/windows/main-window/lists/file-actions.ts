@@ -120,6 +120,13 @@ export async function renameFile({ fid }: DriveFile, fileName: string): Promise<
   }
 }
 
+/** Settles when the service has taken the name that was typed last, or the user is asked again. */
+let naming: Promise<unknown> = Promise.resolve()
+
+export function nameInPlace(record: DriveFile, name: string, askAgain: () => void): void {
+  naming = renameFile(record, name).then(isTaken => isTaken || askAgain())
+}
+
 /** A second click while the service is slow asks for no second folder. */
 let isCreating = false
 
@@ -127,14 +134,15 @@ let isCreating = false
 export async function createNewFolder({ source = '' }: { readonly source?: string } = {}): Promise<void> {
   const monitor = rendererTracker.Monitor(CustomMonitor.mainCreateFolder, { forceNew: true })
   appQuenta.click('add_newfolder', { c: 'add', d: 'newfolder', source })
-  const { loading, editingRowKey } = store.getState().file.all
-  if (loading || isCreating) return
-  if (editingRowKey) {
+  if (store.getState().file.all.loading || isCreating) return
+  const parentFid = parseListPath(getHashPath()).fid
+  isCreating = true
+  await naming
+  if (store.getState().file.all.editingRowKey) {
+    isCreating = false
     dispatch.file.changeListFile({ listType: 'all', isAwaitCreateFolder: true })
     return
   }
-  const parentFid = parseListPath(getHashPath()).fid
-  isCreating = true
   try {
     const { data } = await dispatch.file.createFolder({ parentFid, fileName: timestampName('新建文件夹') })
     unnamed.add(data.fid)

@@ -6,6 +6,16 @@ import { isFolderList } from '../../../store/lists/file-model-state.ts'
 import { isFolderPlace } from '../../../store/lists/recent-loaders.ts'
 import { forgetArrivals, type ListControl } from './list-control.ts'
 
+/** What comes up may belong to them, whatever folder it goes to. */
+const ACROSS_FOLDERS: readonly string[] = [
+  EListType.RECENT,
+  EListType.IMG,
+  EListType.VIDEO,
+  EListType.DOC,
+  EListType.MUSIC,
+  EListType.BT,
+]
+
 /** What others tell of the list on screen: finished uploads, and that the user is back from elsewhere. */
 export function useListNews(control: ListControl): void {
   useEffect(() => {
@@ -21,7 +31,7 @@ export function useListNews(control: ListControl): void {
       fileListBus.listen('REFRESH_IMG_TAB', () => listType === EListType.IMG && control.refresh()),
       fileListBus.listen('UPLOAD_SUCCESS', uploads => {
         const isHere = isFolder && uploads.some(({ dirFid }) => dirFid === place)
-        if (isHere || listType === EListType.RECENT) refresh()
+        if (isHere || ACROSS_FOLDERS.includes(listType)) refresh()
       }),
     ]
     // He may have changed the folder on another device meanwhile.

@@ -5,7 +5,7 @@ import { FILE_NAME_MAX_LENGTH } from '#shared/file-types/keys.ts'
 import { rendererTracker } from '#shared/tracking/index.ts'
 import type { DriveFile } from '../../../../api/drive-file.ts'
 import { isFolder } from '../../../../store/lists/file-rules.ts'
-import { checkFileName, renameFile } from '../file-actions.ts'
+import { checkFileName, nameInPlace } from '../file-actions.ts'
 import type { ListControl } from '../list-control.ts'
 
 /** "a.b.txt" without ".txt": the part that people change. */
@@ -36,8 +36,9 @@ export function NameEditor({ record, control, className }: NameEditorProps) {
       rendererTracker.Monitor(CustomMonitor.mainRename).success({ msg: '重命名名称未改变' })
       end()
     } else if (checkFileName(name, isFolder(record))) {
+      isOver.current = true
+      nameInPlace(record, name, () => control.editAgain(record, name))
       end()
-      void renameFile(record, name).then(isTaken => isTaken || control.editAgain(record, name))
       // What is refused stays open, also when the pointer went elsewhere.
     } else requestAnimationFrame(() => input.focus())
   }
