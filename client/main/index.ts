@@ -31,7 +31,9 @@ const instance = await takeInstance(own.dataDir, rest, args => void secondInstan
 })
 if (!instance.first) process.exit(0)
 openLog(join(own.dataDir, 'logs'))
+perfMark.mark('app/willCrashInit')
 reportOwnCrashes(own.dataDir)
+perfMark.mark('app/didCrashInit')
 log.log('[start] version', getMainVersion(), 'in', join(import.meta.dirname, '../..'))
 for (const event of ['uncaughtException', 'unhandledRejection'] as const) {
   process.on(event, error => log.error(`[${event}]`, error))

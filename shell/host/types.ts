@@ -130,6 +130,7 @@ export interface PageCrash {
   readonly exitCode: number
   /** null unless somebody has asked for it before. */
   readonly processId: number | null
+  readonly wasLoading: boolean
 }
 
 export interface WindowEvents {

@@ -39,6 +39,8 @@ export class PageWindow extends PlacedWindow implements ShellWindow {
   #processId: number | null = null
   #loaded = Promise.withResolvers<void>()
   #navigating = false
+  /** Between the arrival of a page and its load event. */
+  #loading = false
   /** The page that was asked for last has taken the place of the one before. */
   #hasArrived = false
   #ending = false
@@ -194,7 +196,7 @@ export class PageWindow extends PlacedWindow implements ShellWindow {
           if (this.opened) this.#closed()
         },
         crashed: end => {
-          this.emit('page-crashed', { ...end, processId: this.#processId })
+          this.emit('page-crashed', { ...end, processId: this.#processId, wasLoading: this.#loading })
           this.#processId = null
         },
       },
@@ -222,6 +224,7 @@ export class PageWindow extends PlacedWindow implements ShellWindow {
     const { targetId, bridge } = opened
     const { session } = bridge
     session.on('Page.loadEventFired', () => {
+      this.#loading = false
       if (bridge.hasDocument && this.#hasArrived) this.#wasLoaded()
     })
     session.on('Page.frameStartedNavigating', ({ frameId, navigationType }) => {
@@ -267,6 +270,7 @@ export class PageWindow extends PlacedWindow implements ShellWindow {
       event: (viewId, name, detail) => this.#pageEvent(viewId, name, detail),
       navigated: () => {
         this.#navigating = false
+        this.#loading = true
         this.#hasArrived = true
       },
       viewGone: viewId => this.#views.get(viewId)?.gone(),

@@ -74,7 +74,7 @@ export const monitoring = ({
   }
 
   function watchPage(window: ShellWindow): void {
-    window.on('page-crashed', async ({ reason, exitCode, processId }) => {
+    window.on('page-crashed', async ({ reason, exitCode, processId, wasLoading }) => {
       const about = {
         msg: reason,
         w_url: pageOf(window),
@@ -82,6 +82,9 @@ export const monitoring = ({
         c2: window.id,
         c3: processId,
         c4: window.isFocused(),
+        c5: wasLoading,
+        // What can be heard plays in web views, which have processes of their own.
+        c6: false,
         c7: window.isVisible() && !window.isMinimized(),
       }
       reportEnd(PAGE_ENDED, { ...about, bl1: await resources.appMetrics() })
