@@ -68,10 +68,11 @@ export function registerMembership(cloud: Cloud): void {
     })
   }
 
-  const showsHeader = cloud.settings.define('cashier_header', false)
+  /** The wish to buy that gets a header of its own; "": none. */
+  const headerEntry = cloud.settings.define('cashier_header', '')
   cloud.drive(
     'GET /aggregation/home',
-    () => ({ data: [{ data: { list: showsHeader() ? [header()] : [] } }] }),
+    () => ({ data: [{ data: { list: headerEntry() ? [header()] : [] } }] }),
     {
       login: false,
     },
@@ -83,7 +84,7 @@ export function registerMembership(cloud: Cloud): void {
     desc: '',
     headerBg: '',
     closeImg: '',
-    entry: ['download_speed'],
+    entry: [headerEntry()],
   })
 
   cloud.control('GET /orders', () => orders.waiting())

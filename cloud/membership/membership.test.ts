@@ -304,7 +304,7 @@ it('sells memberships of the fast transfer', async () => {
 it('shows the header that the operator switches on', async () => {
   const read = async () => (await cloud.guest.get('/aggregation/home')).body
   expect(await read()).toMatchObject({ data: [{ data: { list: [] } }] })
-  await cloud.steer.post('/settings', { cashier_header: true })
+  await cloud.steer.post('/settings', { cashier_header: 'download_speed' })
   const { data, timestamp } = await read()
   expect(timestamp).toBeUndefined()
   expect(data[0].data.list[0].entry).toEqual(['download_speed'])

@@ -47,7 +47,6 @@ export async function pictures({ folder }: { folder: string }): Promise<void> {
   await save(main, 'mobile-app')
   await close()
 
-  await cloud.steer.post('/settings', { cashier_header: true })
   await cloud.steer.post('/accounts/1001', {
     resource_map: { pc_vip_terms_confirmed: [{ items: [{ type: 'vemlopan@other_ch=1' }] }] },
   })
@@ -58,10 +57,8 @@ export async function pictures({ folder }: { folder: string }): Promise<void> {
   await save(main, 'agreement')
   await close()
   // The operator has a header for those whose downloads are slow.
-  await main.evaluate(() => {
-    const detail = { entry: 'download_speed', tabOrder: ['SUPER_VIP'] }
-    document.dispatchEvent(new CustomEvent('dvk_open', { detail, bubbles: true }))
-  })
+  await cloud.steer.post('/settings', { cashier_header: 'homepage_top' })
+  await open(main)
   await main.waitForSelector('.custom-header')
   await save(main, 'custom-header')
   await close()

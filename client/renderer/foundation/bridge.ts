@@ -4,9 +4,6 @@ import type { SqlCall, UserInfoRecord } from '#shared/bridge-records.ts'
 import type { EvokePayload } from '#shared/window-commands.ts'
 import { shell } from '#shell/page'
 
-type Callback<C extends BridgeChannel> = (payload: BridgeMessages[C]) => void
-type Listener<C extends BridgeChannel> = (event: { readonly channel: C }, payload: BridgeMessages[C]) => void
-
 /** Asks the main process. Rejects with its error, also when nobody there answers the method. */
 export async function invoke<M extends keyof BridgeMethods>(
   method: M,
@@ -20,40 +17,12 @@ export function send<C extends keyof PageMessages>(channel: C, payload: PageMess
   shell.post(channel, payload)
 }
 
-const subscriptions = new Map<string, Map<unknown, () => void>>()
-
-export function on<C extends BridgeChannel>(channel: C, listener: Listener<C>): void {
-  const known = subscriptions.get(channel) ?? new Map<unknown, () => void>()
-  subscriptions.set(channel, known)
-  if (!known.has(listener))
-    known.set(
-      listener,
-      shell.on(channel, payload => listener({ channel }, payload)),
-    )
-}
-
-export function once<C extends BridgeChannel>(channel: C, listener: Listener<C>): void {
-  const end = wrapEvent(channel, payload => {
-    end()
-    listener({ channel }, payload)
-  })
-}
-
-/** Without a listener, all of the channel end, those of other modules too. */
-export function off<C extends BridgeChannel>(channel: C, listener?: Listener<C>): void {
-  const known = subscriptions.get(channel)
-  for (const [entry, end] of known ?? []) {
-    if (listener && entry !== listener) continue
-    end()
-    known!.delete(entry)
-  }
-}
-
-/** Calls back with the payload alone; returns what ends it. */
-export function wrapEvent<C extends BridgeChannel>(channel: C, callback: Callback<C>): () => void {
-  const wrapper: Listener<C> = (_event, payload) => callback(payload)
-  on(channel, wrapper)
-  return () => off(channel, wrapper)
+/** Hears a channel of the main process until the answer is called. */
+export function on<C extends BridgeChannel>(
+  channel: C,
+  listener: (payload: BridgeMessages[C]) => void,
+): () => void {
+  return shell.on(channel, listener)
 }
 
 /** To windows by name, or to all. Whether it arrived is told to nobody. */
@@ -77,8 +46,8 @@ const app = { getPath: (name: string) => invoke('app.getPath', name) }
 
 export const bridge = {
   invoke,
-  on: wrapEvent,
-  wrapEvent,
+  send,
+  on,
   app,
   biz: {
     getAppInfo: () => invoke('biz.getAppInfo'),
@@ -103,6 +72,3 @@ export const bridge = {
     changeShow: relay('floating:show-change', ['floating']),
   },
 }
-
-/** For services that need nothing but calls and messages. */
-export const bridgeApi = { app, invoke, send, on, once, off, wrapEvent }

@@ -11,7 +11,7 @@ import {
   setStorage,
   UID_GUIDE_STATE,
 } from './local-storage.ts'
-import { handleNeedRealName } from './real-name.ts'
+import { handleNeedRealName, realNameBus } from './real-name.ts'
 import { stubLocalStorage } from './test-storage.ts'
 import { bindToast } from './toast.ts'
 import { applyUnzipNotice, type UnzipRow } from './unzip-notice.ts'
@@ -105,15 +105,12 @@ it.each([
   },
   { url: 'https://d.test/1/backup/setting', body: {}, event: undefined },
 ])('a phone number wanted by $url: $event', ({ url, body, event, detail }) => {
-  const document = new EventTarget()
-  vi.stubGlobal('document', document)
-  const seen: CustomEvent[] = []
-  for (const name of ['needBindRealName', 'needBindRealName4Backup']) {
-    document.addEventListener(name, told => seen.push(told as CustomEvent))
-  }
+  const seen: unknown[] = []
+  const names = ['needBindRealName', 'needBindRealName4Backup'] as const
+  const endings = names.map(name => realNameBus.listen(name, about => void seen.push([name, about])))
   handleNeedRealName(url, body)
-  expect(seen.map(told => told.type)).toEqual(event ? [event] : [])
-  if (detail) expect(seen[0]!.detail).toEqual(detail)
+  for (const end of endings) end()
+  expect(seen).toEqual(event ? [[event, detail]] : [])
 })
 
 describe('a user who has been away', () => {

@@ -1,7 +1,7 @@
 import type { BridgeMessages } from '#shared/bridge-messages.ts'
 import type { PushedMessage } from '#shared/bridge-records.ts'
 import { Emitter } from '#shared/emitter.ts'
-import { invoke, wrapEvent } from './bridge.ts'
+import { invoke, on } from './bridge.ts'
 
 const DRIVE_CHANNEL = 'clouddrive_server_channel_vemlo_pc'
 const SUMMARY_EVERY_MS = 600_000
@@ -13,10 +13,10 @@ const zeltClient = {
   registerChannelWithUserId: (channel: string, userId: string) =>
     invoke('zelt.registerChannelWithUserId', channel, userId),
   unregisterChannel: (channel: string) => invoke('zelt.unregisterChannel', channel),
-  onMessage: (callback: (message: PushedMessage) => void) => wrapEvent('zelt:message:received', callback),
-  onPing: (callback: (rtt: number) => void) => wrapEvent('zelt:ping:rtt', callback),
+  onMessage: (callback: (message: PushedMessage) => void) => on('zelt:message:received', callback),
+  onPing: (callback: (rtt: number) => void) => on('zelt:ping:rtt', callback),
   onStateChanged: (callback: (state: BridgeMessages['zelt:state:changed']) => void) =>
-    wrapEvent('zelt:state:changed', callback),
+    on('zelt:state:changed', callback),
 }
 
 export interface MessageChannelEvents {

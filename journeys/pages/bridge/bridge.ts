@@ -1,6 +1,6 @@
 import type { BridgeChannel } from '#shared/bridge-messages.ts'
 import { shell } from '#shell/page'
-import { bridge, bridgeApi } from '../../../client/renderer/foundation/bridge.ts'
+import { bridge } from '../../../client/renderer/foundation/bridge.ts'
 import { onStartData } from '../../../client/renderer/foundation/start-data.ts'
 
 // Stands in for the client's windows: what they ask of the main process, a journey asks from outside.
@@ -22,6 +22,6 @@ onStartData(data => {
 })
 
 declare global {
-  var client: { shell: typeof shell; bridge: typeof bridge; bridgeApi: typeof bridgeApi; heard: typeof heard }
+  var client: { shell: typeof shell; bridge: typeof bridge; heard: typeof heard }
 }
-globalThis.client = { shell, bridge, bridgeApi, heard }
+globalThis.client = { shell, bridge, heard }

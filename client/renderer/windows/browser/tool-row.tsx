@@ -96,7 +96,7 @@ function useOpenedPanel() {
   const closedAt = useRef(0)
   useEffect(
     () =>
-      bridge.wrapEvent('dialog:close', ({ name }) => {
+      bridge.on('dialog:close', ({ name }) => {
         closedAt.current = Date.now()
         setCurrent(open => (open === name ? undefined : open))
       }),

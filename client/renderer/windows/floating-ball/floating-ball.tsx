@@ -4,7 +4,7 @@ import type { FloatingLogRecord } from '#shared/floating-tasks.ts'
 import { formatSize } from '#shared/formats/numbers.ts'
 import { formatDuration } from '#shared/formats/times.ts'
 import { appQuenta } from '#shared/tracking/index.ts'
-import { bridge, bridgeApi } from '../../foundation/bridge.ts'
+import { bridge } from '../../foundation/bridge.ts'
 import { useOutline } from '../../look/use-outline.ts'
 import './floating-ball.css'
 import { useFileDrop } from './use-file-drop.ts'
@@ -102,7 +102,7 @@ function useList(start: { readonly isSVip: boolean; readonly isShowEntry: boolea
 
 function openMenu(event: MouseEvent): void {
   event.preventDefault()
-  bridgeApi.send('floating:menu', { x: event.clientX, y: event.clientY })
+  bridge.send('floating:menu', { x: event.clientX, y: event.clientY })
 }
 
 /** What happened in its menu. */

@@ -2,7 +2,7 @@ import { useStore } from 'zustand'
 import { getErrString } from '#shared/errors/error-text.ts'
 import { rendererTracker } from '#shared/tracking/index.ts'
 import { fetchClientConfig } from '../../api/client-config.ts'
-import { bridge, bridgeApi } from '../../foundation/bridge.ts'
+import { bridge } from '../../foundation/bridge.ts'
 import { createStore } from '../../store/create-store.ts'
 import { defineModel, type StoreOf } from '../../store/model.ts'
 
@@ -53,7 +53,7 @@ const models = {
         try {
           const { common_config = {} } = await fetchClientConfig()
           const { privacyPolicyUrl = '', agreementPolicyUrl = '' } = common_config
-          bridgeApi.send('privacy-links', [privacyPolicyUrl, agreementPolicyUrl])
+          bridge.send('privacy-links', [privacyPolicyUrl, agreementPolicyUrl])
           dispatch.app!.update!({ policyUrlReady: true })
         } catch (error) {
           rendererTracker.reportJSError(new Error('获取隐私协议链接异常！'), { c1: getErrString(error) })

@@ -1,5 +1,5 @@
 import { useEffect } from 'react'
-import { REAL_NAME_EVENTS } from '../../foundation/real-name.ts'
+import { realNameBus } from '../../foundation/real-name.ts'
 import { openConfirmExit } from '../../modals/confirm-modals.tsx'
 import { openRealName } from '../../modals/real-name-modal.tsx'
 import { dispatch, store, useSelector } from '../../store/index.ts'
@@ -56,12 +56,12 @@ export function usePhoneBindingGate(): void {
   }, [phoneVerified])
 
   useEffect(() => {
-    const { needBindRealName, needBindRealName4Share } = REAL_NAME_EVENTS
-    document.addEventListener(needBindRealName, holdUntilBound)
-    document.addEventListener(needBindRealName4Share, askBeforeSharing)
+    const endings = [
+      realNameBus.listen('needBindRealName', holdUntilBound),
+      realNameBus.listen('needBindRealName4Share', askBeforeSharing),
+    ]
     return () => {
-      document.removeEventListener(needBindRealName, holdUntilBound)
-      document.removeEventListener(needBindRealName4Share, askBeforeSharing)
+      for (const end of endings) end()
     }
   }, [])
 }

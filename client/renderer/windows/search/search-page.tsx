@@ -2,7 +2,7 @@ import { useEffect, useLayoutEffect, useRef, useState } from 'react'
 import { flushSync } from 'react-dom'
 import type { OverlayPanel } from '#shared/bridge-messages.ts'
 import { shell } from '#shell/page'
-import { bridge, send } from '../../foundation/bridge.ts'
+import { bridge } from '../../foundation/bridge.ts'
 import './search-page.css'
 import { SearchBox } from './search-box.tsx'
 import { BookmarkPanel } from './sites/bookmark-panel.tsx'
@@ -16,7 +16,7 @@ interface Opened {
 }
 
 function setHeight(height: number): void {
-  send(`set-bounds-${shell.viewId}`, { height })
+  bridge.send(`set-bounds-${shell.viewId}`, { height })
 }
 
 function Panel({ name, props }: OverlayPanel) {
@@ -52,8 +52,8 @@ export function SearchPage() {
       flushSync(() => setOpened(before => ({ panel, number: (before?.number ?? 0) + 1 })))
     }
     const ends = [
-      bridge.wrapEvent('dialog:open', show),
-      bridge.wrapEvent('dialog:close', () => {
+      bridge.on('dialog:open', show),
+      bridge.on('dialog:close', () => {
         flushSync(() => setOpened(undefined))
         setHeight(0)
       }),

@@ -4,7 +4,7 @@ import { envConfig } from '#shared/env-config.ts'
 import { bridge } from '../../../foundation/bridge.ts'
 import { later } from '../../../foundation/later.tsx'
 import { EStorageKey, setStorage } from '../../../foundation/local-storage.ts'
-import { type BackupToRepeat, REAL_NAME_EVENTS } from '../../../foundation/real-name.ts'
+import { realNameBus } from '../../../foundation/real-name.ts'
 import { openRealName } from '../../../modals/real-name-modal.tsx'
 import { dispatch, store } from '../../../store/index.ts'
 import type { UserState } from '../../../store/user/user-model.ts'
@@ -127,8 +127,7 @@ function followUser(): void {
     const count = backupTask.tasks.length
     if (count !== before.backupTask.tasks.length) setStorage(EStorageKey.BACKUP_DIR_COUNT, String(count))
   })
-  document.addEventListener(REAL_NAME_EVENTS.needBindRealName4Backup, event => {
-    const { dirPath, type } = (event as CustomEvent<BackupToRepeat | undefined>).detail ?? {}
+  realNameBus.on('needBindRealName4Backup', ({ dirPath, type }) => {
     openRealName({
       type: 'backup',
       title: '请先绑定手机号开启备份',

@@ -7,7 +7,7 @@ import { type ExtraParams, setEntry, setEnv, setExtraParams } from './cashier-co
 import { startCashierMonitor } from './cashier-monitor.ts'
 import { baseParam, type CashierSite, cashierQuenta, initQuenta } from './cashier-quenta.ts'
 import { rootStoreInstance } from './cashier-store.ts'
-import { type CashierToast, hear, type OpenRequest, type PayResult } from './page-events.ts'
+import { type CashierToast, type OpenRequest, type PayResult, pageEvents } from './page-events.ts'
 import { payTree } from './payment.ts'
 import type { CashierUser } from './user-model.ts'
 import { WebModalRoot } from './web-modal-root.tsx'
@@ -74,11 +74,11 @@ export function CashierPanel(props: CashierPanelProps) {
   useEffect(startCashierMonitor, [])
   useEffect(() => {
     const endings = [
-      hear('OPEN', asked => show(asked)),
-      hear('CLOSE', reason => close(reason)),
-      hear('PAY_RESULT', result => takeResult(result)),
-      hear('BIZ_INITED', info => tellInited(info)),
-      hear('SHOW_TOAST', ({ toast }) => tell(toast)),
+      pageEvents.listen('OPEN', asked => show(asked)),
+      pageEvents.listen('CLOSE', reason => close(reason)),
+      pageEvents.listen('PAY_RESULT', result => takeResult(result)),
+      pageEvents.listen('BIZ_INITED', info => tellInited(info)),
+      pageEvents.listen('SHOW_TOAST', ({ toast }) => tell(toast)),
       () => clearTimeout(closing.current),
       end,
     ]

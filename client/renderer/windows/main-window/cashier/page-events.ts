@@ -1,13 +1,5 @@
+import { Emitter } from '#shared/emitter.ts'
 import type { CashierProduct } from './products.ts'
-
-/** How the inner screens of the cashier, and its host, talk to the panel around them. */
-const bizEventName = {
-  OPEN: 'dvk_open',
-  CLOSE: 'dvk_close',
-  PAY_RESULT: 'dvk_pay_result',
-  SHOW_TOAST: 'dvk_show_toast',
-  BIZ_INITED: 'dvk_biz_inited',
-} as const
 
 export interface OpenRequest {
   /** Where the wish to buy arose. */
@@ -44,26 +36,15 @@ interface Payloads {
   BIZ_INITED: { readonly used: number }
 }
 
-function fire<Name extends keyof Payloads>(name: Name, detail: Payloads[Name]): void {
-  document.dispatchEvent(new CustomEvent(bizEventName[name], { detail, bubbles: true }))
-}
+/** How the inner screens of the cashier, and its host, talk to the panel around them. */
+export const pageEvents = new Emitter<Payloads>((error, name) => console.error('[cashier]', name, error))
 
-/** Returns what ends it. */
-export function hear<Name extends keyof Payloads>(
-  name: Name,
-  listener: (payload: Payloads[Name]) => void,
-): () => void {
-  const hearEvent = (event: Event) => listener((event as CustomEvent<Payloads[Name]>).detail)
-  window.addEventListener(bizEventName[name], hearEvent)
-  return () => window.removeEventListener(bizEventName[name], hearEvent)
-}
-
-export const dispatchPageOpen = (request: OpenRequest) => fire('OPEN', { ...request })
-export const dispatchPageClose = (reason: string) => fire('CLOSE', reason)
-export const dispatchPayResult = (result: PayResult) => fire('PAY_RESULT', result)
-export const dispatchInitEvt = (info: Payloads['BIZ_INITED']) => fire('BIZ_INITED', info)
+export const dispatchPageOpen = (request: OpenRequest) => pageEvents.emit('OPEN', { ...request })
+export const dispatchPageClose = (reason: string) => pageEvents.emit('CLOSE', reason)
+export const dispatchPayResult = (result: PayResult) => pageEvents.emit('PAY_RESULT', result)
+export const dispatchInitEvt = (info: Payloads['BIZ_INITED']) => pageEvents.emit('BIZ_INITED', info)
 
 /** An empty message shows nothing. */
 export function Toast(message: string, type: CashierToast['type'] = 'warning'): void {
-  if (message) fire('SHOW_TOAST', { toast: { type, message } })
+  if (message) pageEvents.emit('SHOW_TOAST', { toast: { type, message } })
 }

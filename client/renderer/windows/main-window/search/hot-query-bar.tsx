@@ -107,7 +107,7 @@ function useTurns(count: number) {
   const [turn, setTurn] = useState(0)
   const [isOpen, setOpen] = useState(false)
   const [isSeen, setSeen] = useState(true)
-  useEffect(() => bridge.wrapEvent('dialog:close', () => setOpen(false)), [])
+  useEffect(() => bridge.on('dialog:close', () => setOpen(false)), [])
   useEffect(() => {
     const look = () => setSeen(document.visibilityState === 'visible')
     document.addEventListener('visibilitychange', look)

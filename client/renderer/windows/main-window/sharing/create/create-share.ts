@@ -5,7 +5,7 @@ import { getCurrentRouteName } from '#shared/navigation/routes.ts'
 import { appQuenta, rendererTracker } from '#shared/tracking/index.ts'
 import type { DriveFile } from '../../../../api/drive-file.ts'
 import { openPayPanel } from '../../../../controls/members/open-pay-panel.ts'
-import { dispatchRealNameEvent } from '../../../../foundation/real-name.ts'
+import { realNameBus } from '../../../../foundation/real-name.ts'
 import { toast } from '../../../../foundation/toast.ts'
 import { openRealName } from '../../../../modals/real-name-modal.tsx'
 import { fileListBus } from '../../../../store/buses.ts'
@@ -254,7 +254,7 @@ function tellFailure(code: unknown, closeSettings: () => void): void {
   switch (code) {
     case EDriveErrorCode.NEED_NAME_VERIFY:
       closeSettings()
-      dispatchRealNameEvent('needBindRealName4Share')
+      realNameBus.emit('needBindRealName4Share')
       break
     case EDriveErrorCode.SHARE_TIMES_LIMITED:
       closeSettings()
