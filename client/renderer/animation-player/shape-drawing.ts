@@ -64,6 +64,17 @@ export function turnRound(points: Float32Array): Float32Array {
   return turned
 }
 
+/** It leads nowhere. */
+export function isPoint(points: Float32Array): boolean {
+  return points.every((value, index) => value === points[index % 2])
+}
+
+/** Round ends show where a line is, and there must be one: too short to be seen itself. */
+export function toDot([x = 0, y = 0]: Float32Array): Float32Array {
+  const end = x + 0.01
+  return Float32Array.of(x, y, x, y, x, y, end, y, end, y, end, y)
+}
+
 /** One after the other through all vertices, and back to the first when `closed`. */
 export function trace(pen: Pen, points: Float32Array, closed: boolean): void {
   pen.moveTo(points[0]!, points[1]!)

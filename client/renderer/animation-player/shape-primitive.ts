@@ -1,7 +1,7 @@
 import { type CanvasRenderer, Graphics, LINE_CAP, LINE_JOIN } from 'pixi.js-legacy'
 import { Graphics3D } from './depth/objects-3d.ts'
 import type { ShapeStyle } from './frames/shapes-frames.ts'
-import { combine, getPoints, isClockwise, trace } from './shape-drawing.ts'
+import { combine, getPoints, isClockwise, isPoint, toDot, trace } from './shape-drawing.ts'
 
 /** One fill or stroke of a shape layer. */
 export interface Primitive extends Graphics {
@@ -94,12 +94,14 @@ function toOutlines(style: ShapeStyle): Path2D[] {
 }
 
 /** None where there is nothing to see. */
-function pathsOf({ coOp, isStroke, wi, elements }: ShapeStyle) {
+function pathsOf({ coOp, isStroke, wi, cap, elements }: ShapeStyle) {
   if (coOp <= 0 || (isStroke && wi <= 0)) return []
+  const showsPoints = isStroke && cap === 'round'
   return elements
-    .filter(({ path }) => path.v.length > 1)
-    .map(({ path, transforms }) => ({
-      points: getPoints(path.v, transforms.length > 0 ? combine(transforms) : undefined),
-      closed: path.v.closed,
-    }))
+    .filter(({ path }) => path.v.length > (showsPoints ? 0 : 1))
+    .map(({ path, transforms }) => {
+      const points = getPoints(path.v, transforms.length > 0 ? combine(transforms) : undefined)
+      if (showsPoints && isPoint(points)) return { points: toDot(points), closed: false }
+      return { points, closed: path.v.closed }
+    })
 }

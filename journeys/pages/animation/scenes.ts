@@ -360,6 +360,35 @@ export const SCENES: readonly Scene[] = [
     svg: `<clipPath id="a"><path d="M10 30h80v40H10z"/></clipPath><circle clip-path="url(#a)" cx="50" cy="50" r="40" ${blue}/>`,
   },
   {
+    name: 'round ends of lines that lead nowhere',
+    frame: 0,
+    data: file([
+      shapes([
+        group([
+          { ty: 'sh', ks: still(path([[30, 30]])) },
+          {
+            ty: 'sh',
+            ks: still(
+              path(
+                [
+                  [70, 70],
+                  [70, 70],
+                ],
+                false,
+              ),
+            ),
+          },
+          { ty: 'st', c: still([...RED, 1]), o: still(100), w: still(30), lc: 2, lj: 2 },
+        ]),
+        group([
+          { ty: 'sh', ks: still(path([[30, 70]])) },
+          { ty: 'st', c: still([...BLUE, 1]), o: still(100), w: still(30), lc: 1 },
+        ]),
+      ]),
+    ]),
+    svg: `<circle cx="30" cy="30" r="15" ${red}/><circle cx="70" cy="70" r="15" ${red}/>`,
+  },
+  {
     name: 'ring and strokes',
     frame: 0,
     data: file([
