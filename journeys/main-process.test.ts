@@ -134,7 +134,7 @@ it('a preference changed in one window reaches the others and outlives the clien
 
 const become = (page: Page, uid: string) =>
   page.evaluate(
-    uid => client.bridge.biz.updateUser({ uid, isLogin: true, userInfo: { originUid: uid } }),
+    uid => client.bridge.invoke('biz.updateUserInfo', { uid, isLogin: true, userInfo: { originUid: uid } }),
     uid,
   )
 

@@ -1,14 +1,7 @@
-interface Deferred<T> {
+interface StatusDeferred<T> {
   readonly promise: Promise<T>
   readonly resolve: (value: T | PromiseLike<T>) => void
   readonly reject: (reason?: unknown) => void
-}
-
-export function createDeferred<T = void>(): Deferred<T> {
-  return Promise.withResolvers<T>()
-}
-
-interface StatusDeferred<T> extends Deferred<T> {
   /** 0 pending, 1 resolved, -1 rejected. */
   readonly status: 0 | 1 | -1
 }

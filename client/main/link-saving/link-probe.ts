@@ -51,7 +51,7 @@ export class LinkProbe {
     const probe = Promise.withResolvers<ProbeResult>()
     probes.set(messageId, probe)
     await Promise.race([ready, probe.promise])
-    worker.postMessage({ op: 'createTask', messageId, payload: task } satisfies ToProbe)
+    worker.postMessage({ messageId, payload: task } satisfies ToProbe)
     return probe.promise
   }
 
@@ -90,7 +90,6 @@ export class LinkProbe {
     const probe = probes.get(messageId)
     probes.delete(messageId)
     if (status === 'complete') probe?.resolve(message.result)
-    else if (status === 'cancel') probe?.reject(new BizError({ code: 'CANCEL', message: '任务取消' }))
     else probe?.reject(new BizError(message.result))
     if (probes.size > 0) return
     clearTimeout(running.rest)

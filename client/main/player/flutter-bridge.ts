@@ -69,10 +69,6 @@ export class FlutterBridge {
     await this.module.showWindow()
   }
 
-  async destroyWindow(): Promise<void> {
-    await this.module.closeWindow()
-  }
-
   /** Settles with the player's answer, or when its window has gone. */
   invoke(event: string, data: object): Promise<unknown> {
     const id = newId()
@@ -80,10 +76,6 @@ export class FlutterBridge {
       this.taskQueue.push({ id, resolve, reject })
       this.send('base_req', { id, event, data })
     })
-  }
-
-  broadcast(event: string, data: object): void {
-    this.send('base_broadcast', { id: newId(), event, data })
   }
 
   async onMessage({ channel, text }: PlayerMessage): Promise<void> {

@@ -49,12 +49,6 @@ export interface ClientVersionConfig {
   updaterDamageVerList: readonly string[]
 }
 
-export interface ClientAbVersionConfig {
-  enable: boolean
-  version: string
-  channels: Readonly<Record<string, unknown>>
-}
-
 type Options = Omit<DriveRequestOptions, 'url'>
 
 const logger = devLogger('biz-service')
@@ -76,8 +70,4 @@ export function fetchClientConfig(): Promise<ClientConfig> {
 
 export function getPcClientVersionConfig(options?: Options): Promise<ClientVersionConfig> {
   return fetchConfig('/api/client_version', options)
-}
-
-export function fetchClientAbVersionConfig(): Promise<ClientAbVersionConfig> {
-  return fetchConfig('/api/client_ab_version_config')
 }

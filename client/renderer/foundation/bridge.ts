@@ -1,6 +1,6 @@
 import type { BridgeChannel, BridgeMessages, PageMessages } from '#shared/bridge-messages.ts'
 import type { BridgeMethods } from '#shared/bridge-methods.ts'
-import type { SqlCall, UserInfoRecord } from '#shared/bridge-records.ts'
+import type { SqlCall } from '#shared/bridge-records.ts'
 import type { EvokePayload } from '#shared/window-commands.ts'
 import { shell } from '#shell/page'
 
@@ -54,7 +54,6 @@ export const bridge = {
     evokeMainWin,
     focusMainWin: () => invoke('biz.focusMainWin'),
     reshowMainOrLoginWin: () => invoke('biz.reshowMainOrLoginWin'),
-    updateUser: (user: UserInfoRecord) => invoke('biz.updateUserInfo', user),
   },
   db: { sqlCall: (request: SqlCall) => invoke('db:sqlCall', request) },
   browser: {

@@ -142,8 +142,7 @@ it('takes over the configuration of the client whole or not at all, and asks unt
       success: true,
       data: { common_config: { enableShare: true, helpUrl: 'https://h.test' } },
     },
-    '/api/client_version': { success: true, data: { version: '9.9.9' } },
-    '/api/client_ab_version_config': { success: false, code: 50001, msg: 'later' },
+    '/api/client_version': { success: false, code: 50001, msg: 'later' },
   }
   const request = async ({ url }: { url: string }) => {
     const body = new TextEncoder().encode(JSON.stringify(replies[new URL(url).pathname]))
@@ -153,7 +152,7 @@ it('takes over the configuration of the client whole or not at all, and asks unt
   await store.dispatch.sys.initAll()
   expect(store.getState().sys).toBe(store.getInitialState().sys)
 
-  replies['/api/client_ab_version_config'] = { success: true, data: { enable: true } }
+  replies['/api/client_version'] = { success: true, data: { version: '9.9.9' } }
   await vi.advanceTimersByTimeAsync(5000)
   expect(store.getState().sys.common_config.enableShare).toBe(true)
   // Set by hand, and so badly that it would stop who reads it.
@@ -164,7 +163,6 @@ it('takes over the configuration of the client whole or not at all, and asks unt
   expect(store.getState().sys).toMatchObject({
     common_config: { enableShare: true },
     pc_client_config: { version: '9.9.9', maxAlertTimes: 0, upgradeAlertModal: [] },
-    pc_client_ab_config: { enable: true, channels: {} },
   })
   expect(store.getState().sys.common_config).toEqual({ enableShare: true })
 })

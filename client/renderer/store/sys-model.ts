@@ -1,10 +1,8 @@
 import { devLogger } from '#shared/logger.ts'
 import {
-  type ClientAbVersionConfig,
   type ClientConfig,
   type ClientVersionConfig,
   type CommonConfig,
-  fetchClientAbVersionConfig,
   fetchClientConfig,
   getPcClientVersionConfig,
 } from '../api/client-config.ts'
@@ -15,9 +13,7 @@ import { defineModel } from './model.ts'
 
 interface SysState {
   readonly common_config: CommonConfig
-  readonly cloud_drive_config: { readonly enableShare: boolean }
   readonly pc_client_config: ClientVersionConfig
-  readonly pc_client_ab_config: ClientAbVersionConfig
 }
 
 const initial: SysState = {
@@ -34,7 +30,6 @@ const initial: SysState = {
     showRemainDownloadTime: false,
     fullLimitSpeed: false,
   },
-  cloud_drive_config: { enableShare: false },
   pc_client_config: {
     autoUpdate: false,
     version: '',
@@ -51,7 +46,6 @@ const initial: SysState = {
     upgradeAlertModal: [],
     updaterDamageVerList: [],
   },
-  pc_client_ab_config: { enable: false, version: '', channels: {} },
 }
 
 const logger = devLogger('sys-model')
@@ -79,27 +73,18 @@ export const sysModel = defineModel({
       ...state,
       pc_client_config: { ...state.pc_client_config, ...withoutOddities(config, initial.pc_client_config) },
     }),
-    clientAbVersionConfigUpdate: (state, config: Partial<ClientAbVersionConfig>) => ({
-      ...state,
-      pc_client_ab_config: { ...state.pc_client_ab_config, ...config },
-    }),
   },
   effects: (store: Store) => {
     const { sys } = store.dispatch
     const later = askLater(() => sys.initAll())
     return {
-      /** All three or none. Without them nothing can be shared. */
+      /** Both or none. Without them nothing can be shared. */
       async initAll(): Promise<void> {
         try {
-          const [config, version, abVersion] = await Promise.all([
-            fetchClientConfig(),
-            getPcClientVersionConfig(),
-            fetchClientAbVersionConfig(),
-          ])
+          const [config, version] = await Promise.all([fetchClientConfig(), getPcClientVersionConfig()])
           later.answered()
           sys.onInit(config)
           sys.clientVersionConfigUpdate(version)
-          sys.clientAbVersionConfigUpdate(abVersion)
           const { fullLimitSpeed, showRemainDownloadTime } = store.getState().sys.common_config
           if (!fullLimitSpeed && !showRemainDownloadTime) return
           // The user's own quota can have come first: it holds, and so does a limit that only he has.

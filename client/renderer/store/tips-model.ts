@@ -12,7 +12,6 @@ import { defineModel } from './model.ts'
 export const ETipsName = {
   RECENT_TAB: 'recent_tab',
   CLOUD_TAB: 'cloud_tab',
-  GLOBAL_DOUBLE_CLICK: 'global_double_click',
 } as const
 export type ETipsName = (typeof ETipsName)[keyof typeof ETipsName]
 
@@ -40,7 +39,6 @@ interface TipsState extends Readonly<Record<ETipsName, Tip>> {
 const initial: TipsState = {
   recent_tab: { show: false, text: '' },
   cloud_tab: { show: false, text: '' },
-  global_double_click: { show: false, renderFid: '' },
   file_tips: {},
 }
 

@@ -57,13 +57,13 @@ export interface ProbeFault {
   readonly [detail: string]: string
 }
 
-export type ToProbe =
-  | { readonly op: 'createTask'; readonly messageId: string; readonly payload: UrlDetectTask }
-  | { readonly op: 'abortTask'; readonly messageId: string }
+export interface ToProbe {
+  readonly messageId: string
+  readonly payload: UrlDetectTask
+}
 
 export type FromProbe =
   | 'worker:setup'
   | { readonly status: 'complete'; readonly messageId: string; readonly result: ProbeResult }
   | { readonly status: 'error'; readonly messageId: string; readonly result: { readonly message: string } }
-  | { readonly status: 'cancel'; readonly messageId: string }
   | { readonly status: 'url_detect_worker_err'; readonly messageId: string; readonly result: ProbeFault }

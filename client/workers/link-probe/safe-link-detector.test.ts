@@ -74,7 +74,7 @@ afterAll(async () => {
   server.close()
 })
 
-async function probe(path: string, more: Partial<UrlDetectTask> = {}, signal = new AbortController().signal) {
+async function probe(path: string, more: Partial<UrlDetectTask> = {}) {
   const faults: ProbeFault[] = []
   const task = {
     download_url: site + path,
@@ -92,7 +92,7 @@ async function probe(path: string, more: Partial<UrlDetectTask> = {}, signal = n
     resolve: async () => '',
     report: (fault: ProbeFault) => faults.push(fault),
   }
-  return { ...(await new SafeLinkDetector(task, parts, signal).main()), faults }
+  return { ...(await new SafeLinkDetector(task, parts).main()), faults }
 }
 
 it('samples a file at its ends and at three places', async () => {
@@ -178,11 +178,4 @@ it('refuses places that the list does not have', async () => {
   const { faults, download_hash } = await probe('/list/film.m3u8', { ts_hash_required_indices: [4] })
   expect(faults).toMatchObject([{ c1: 'initM3u8Info', c2: '分片segments数量:4' }])
   expect(download_hash).toBe('')
-})
-
-it('ends when it is aborted', async () => {
-  const abort = new AbortController()
-  const found = probe('/endless.m3u8', {}, abort.signal)
-  setTimeout(() => abort.abort(), 20)
-  await expect(found).rejects.toMatchObject({ name: 'AbortError' })
 })

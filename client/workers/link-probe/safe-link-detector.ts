@@ -36,16 +36,13 @@ interface ProbeParts {
 export class SafeLinkDetector {
   readonly #task: UrlDetectTask
   readonly #parts: ProbeParts
-  readonly #signal: AbortSignal
   readonly #segments = new Map<string, Promise<string>>()
 
-  constructor(task: UrlDetectTask, parts: ProbeParts, signal: AbortSignal) {
+  constructor(task: UrlDetectTask, parts: ProbeParts) {
     this.#task = task
     this.#parts = parts
-    this.#signal = signal
   }
 
-  /** Rejects only when it was aborted. */
   async main(): Promise<ProbeResult> {
     const { download_url, body_limit, video_knowledge, startTime } = this.#task
     const { stat, finalUrl } = await this.#probe(download_url, body_limit)
@@ -64,7 +61,6 @@ export class SafeLinkDetector {
     }
     stat.dst_host_port = await this.#serverOf(lastUrl)
     stat.created_gap_ms = stat.finished_gap_ms = Date.now() - startTime
-    this.#signal.throwIfAborted()
     const download_type = isPlaylist ? 'M3U8' : 'WEB'
     return { video_knowledge, download_type, download_hash: '', ...found, probe_network_stat: stat }
   }
@@ -82,7 +78,6 @@ export class SafeLinkDetector {
     }
     let finalUrl = url
     while (stat.probe_times < ATTEMPTS) {
-      this.#signal.throwIfAborted()
       stat.probe_times++
       try {
         const answer = await this.#get(url, ANSWER_MS, code => codes.push(code))
@@ -243,7 +238,7 @@ export class SafeLinkDetector {
     tellCode?: (code: number) => void,
     headers?: Record<string, string>,
   ) {
-    const request = { url, timeout, signal: this.#signal, ...(headers && { headers }) }
+    const request = { url, timeout, ...(headers && { headers }) }
     const answer = await this.#parts.http.stream(request)
     tellCode?.(answer.status)
     if (answer.status === 200 || answer.status === 206) return answer
@@ -261,7 +256,6 @@ export class SafeLinkDetector {
   }
 
   #report(error: unknown, about: { readonly c1: string; readonly [detail: string]: string }): void {
-    if (this.#signal.aborted) return
     const details = Object.entries(about).map(([name, text]) => [name, withoutQuery(text)] as const)
     this.#parts.report({ ...about, ...Object.fromEntries(details), bl2: getErrString(error) })
   }

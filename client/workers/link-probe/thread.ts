@@ -13,7 +13,6 @@ interface ProbeStart {
 const port = parentPort!
 const { network, dnsResolver } = workerData as ProbeStart
 const { http, publicHttp } = openThreadClients(network)
-const running = new Map<string, AbortController>()
 const tell = (message: FromProbe) => port.postMessage(message)
 
 async function resolve(host: string): Promise<string> {
@@ -24,25 +23,17 @@ async function resolve(host: string): Promise<string> {
   return String((Answer.find(({ type }: { type: number }) => type === 1) ?? Answer[0])?.data ?? '')
 }
 
-port.on('message', async (message: ToProbe) => {
-  const { op, messageId } = message
-  if (op === 'abortTask') return running.get(messageId)?.abort()
-  const { payload } = message
+port.on('message', async ({ messageId, payload }: ToProbe) => {
   if (!payload.download_url) {
     return tell({ status: 'error', messageId, result: { message: 'miss download_url' } })
   }
-  const abort = new AbortController()
-  running.set(messageId, abort)
   const report = (result: Extract<FromProbe, { status: 'url_detect_worker_err' }>['result']) =>
     tell({ status: 'url_detect_worker_err', messageId, result })
   try {
-    const detector = new SafeLinkDetector(payload, { http: publicHttp, resolve, report }, abort.signal)
+    const detector = new SafeLinkDetector(payload, { http: publicHttp, resolve, report })
     tell({ status: 'complete', messageId, result: await detector.main() })
   } catch (error) {
-    if (abort.signal.aborted) tell({ status: 'cancel', messageId })
-    else tell({ status: 'error', messageId, result: { message: getErrString(error) } })
-  } finally {
-    running.delete(messageId)
+    tell({ status: 'error', messageId, result: { message: getErrString(error) } })
   }
 })
 tell('worker:setup')

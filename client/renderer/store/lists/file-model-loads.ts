@@ -116,18 +116,14 @@ export function createListLoads(context: FileModelContext): ListLoads {
       reportLoadFileFail(error)
       return false
     }
-    afterPage(listType, isFirst)
+    afterPage(listType)
     return true
   }
 
-  function afterPage(listType: ListKey, isFirst: boolean): void {
+  function afterPage(listType: ListKey): void {
     const { list } = listOf(listType)
     reportLoadFileSucc(list.length)
     if (listType === EListType.ALL && envConfig.enableGuideTips) void store.dispatch.tips.updateTips(list)
-    // Files that have just been received stay marked through one more loading of their list.
-    const { fids, isFinished } = store.getState().file.receivingFileHoverShowInfo
-    if (listType !== EListType.DOC || !isFirst || fids.length === 0) return
-    file.changeReceivingFileHoverShowInfo({ fids: isFinished ? [] : fids, isFinished: !isFinished })
   }
 
   function startSort(listType: ListKey, url: string | undefined): readonly string[] {

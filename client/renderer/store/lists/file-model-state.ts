@@ -51,8 +51,6 @@ export interface FileState extends Readonly<Record<ListKey, ListState>> {
   /** The open folder is being asked for news. */
   readonly refreshing: boolean
   readonly locationAnchorInfo: LocationAnchor
-  /** Files that have just been received; the list of documents marks them. */
-  readonly receivingFileHoverShowInfo: { readonly fids: readonly string[]; readonly isFinished: boolean }
 }
 
 export function createFileState(): FileState {
@@ -74,7 +72,6 @@ export function createFileState(): FileState {
     viewMode: readViewMode(),
     refreshing: false,
     locationAnchorInfo: { fid: '' },
-    receivingFileHoverShowInfo: { fids: [], isFinished: false },
   }
 }
 

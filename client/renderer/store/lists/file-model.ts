@@ -62,10 +62,6 @@ export const fileModel = defineModel({
       ...state,
       locationAnchorInfo: { ...state.locationAnchorInfo, ...anchor },
     }),
-    changeReceivingFileHoverShowInfo: (
-      state,
-      receivingFileHoverShowInfo: FileState['receivingFileHoverShowInfo'],
-    ) => ({ ...state, receivingFileHoverShowInfo }),
   },
   effects: (store: Store): FileEffects => {
     let lastNumber = 0

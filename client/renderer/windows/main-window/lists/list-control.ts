@@ -362,10 +362,4 @@ export function tellFailedReload(state: ListState | undefined): void {
 /** Whoever works with the list has seen what was marked in it. */
 function forgetMarks(): void {
   if (store.getState().file.locationAnchorInfo.fid) dispatch.file.changeLocationAnchorInfo({ fid: '' })
-  forgetArrivals()
-}
-
-export function forgetArrivals(): void {
-  if (store.getState().file.receivingFileHoverShowInfo.fids.length === 0) return
-  dispatch.file.changeReceivingFileHoverShowInfo({ fids: [], isFinished: false })
 }

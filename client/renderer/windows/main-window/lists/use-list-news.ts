@@ -4,7 +4,7 @@ import { fileListBus } from '../../../store/buses.ts'
 import { dispatch, store } from '../../../store/index.ts'
 import { isFolderList } from '../../../store/lists/file-model-state.ts'
 import { isFolderPlace } from '../../../store/lists/recent-loaders.ts'
-import { forgetArrivals, type ListControl } from './list-control.ts'
+import type { ListControl } from './list-control.ts'
 
 /** What comes up may belong to them, whatever folder it goes to. */
 const ACROSS_FOLDERS: readonly string[] = [
@@ -46,7 +46,6 @@ export function useListNews(control: ListControl): void {
     document.addEventListener('visibilitychange', look)
     return () => {
       for (const end of ends) end()
-      forgetArrivals()
       removeEventListener('focus', look)
       removeEventListener('online', refresh)
       document.removeEventListener('visibilitychange', look)

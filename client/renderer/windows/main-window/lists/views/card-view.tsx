@@ -7,10 +7,11 @@ import { selectBetween } from '../selection.ts'
 import type { FileList } from '../use-file-list.ts'
 import { Card } from './card.tsx'
 import './card-view.css'
+import { useSelector } from '../../../../store/index.ts'
 import { CheckBox } from './check-box.tsx'
 import { EndLine } from './end-line.tsx'
 import { ListBody } from './list-body.tsx'
-import { isNearEnd, useMarkedRows, withLine } from './table-view.tsx'
+import { isNearEnd, withLine } from './table-view.tsx'
 import type { Area } from './use-rectangle.ts'
 import { useTilesPerLine } from './use-tiles-per-line.ts'
 
@@ -28,7 +29,7 @@ export function CardView({ list }: { readonly list: FileList }) {
   const card = isVideo ? VIDEO_CARD : CARD
   const box = useRef<HTMLDivElement>(null)
   const perLine = useTilesPerLine(box, card.width, LEFT_PX)
-  const marked = useMarkedRows()
+  const { fid: marked } = useSelector(({ file }) => file.locationAnchorInfo)
   const keys = useMemo(() => rows.map(control.keyOf), [rows, control])
   const virtual = useVirtualizer({
     count: Math.ceil(rows.length / perLine),
@@ -99,7 +100,7 @@ export function CardView({ list }: { readonly list: FileList }) {
                         isDropTarget={dropTarget === key || (uploadTarget === key && isFolder(record))}
                         isFree={selection.size === 0}
                         isEditing={state.editingRowKey === key}
-                        isMarked={marked.has(key)}
+                        isMarked={key === marked}
                         isChanged={state.recentUpdateFolders?.includes(key) ?? false}
                       />
                     )

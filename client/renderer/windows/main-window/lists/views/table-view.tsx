@@ -27,7 +27,7 @@ export function TableView({ list, lead }: TableViewProps) {
   const box = useRef<HTMLDivElement>(null)
   const lines = useRef<HTMLDivElement>(null)
   const above = useSpaceAbove(lines, lead !== undefined)
-  const marked = useMarkedRows()
+  const { fid: marked } = useSelector(({ file }) => file.locationAnchorInfo)
   const keys = useMemo(() => rows.map(control.keyOf), [rows, control])
   const virtual = useVirtualizer({
     count: rows.length,
@@ -77,7 +77,7 @@ export function TableView({ list, lead }: TableViewProps) {
                     isUploadTarget={uploadTarget === key}
                     isFree={selection.size === 0}
                     isEditing={state.editingRowKey === key}
-                    isMarked={marked.has(key)}
+                    isMarked={key === marked}
                   />
                 )
               })}
@@ -129,11 +129,4 @@ export function isNearEnd({ range, options }: Virtualizer<HTMLDivElement, Elemen
 export function withLine(range: Range, line: number): number[] {
   const lines = defaultRangeExtractor(range)
   return line < 0 || lines.includes(line) ? lines : [...lines, line].sort((a, b) => a - b)
-}
-
-/** The file that the user asked for, and files that have just been received. */
-export function useMarkedRows(): ReadonlySet<string> {
-  const { fid } = useSelector(({ file }) => file.locationAnchorInfo)
-  const { fids } = useSelector(({ file }) => file.receivingFileHoverShowInfo)
-  return useMemo(() => new Set([fid, ...fids]), [fid, fids])
 }
