@@ -11,6 +11,7 @@ import type {
 import type { BrowseRequest } from './explorer.ts'
 import type { FloatingLogRecord, FloatingTasksPayload } from './floating-tasks.ts'
 import type { PlayerMessage } from './player.ts'
+import type { MonitorFields } from './tracking/monitor-record.ts'
 import type { ShortcutOffer } from './tracking/system-stats.ts'
 import type { TransferEvent } from './transfers/commands.ts'
 import type { UpdaterStatus } from './updates.ts'
@@ -35,6 +36,8 @@ export interface BridgeMessages {
   'zelt:message:received': PushedMessage
   /** Time to ask for "perf.getSysStats". */
   'pryx:sys:stats': undefined
+  /** The client's place among the drives was wanted or not any more, and what came of it. */
+  'pryx:preference:set': MonitorFields
   /** Nothing on the user's desktop starts the client, and he is offered something that does. */
   'pryx:addShortcutModal:show': ShortcutOffer
   /** Time to ask for "sys.getServerWorkerPerformance". */

@@ -14,11 +14,20 @@ export interface OpenerEntry {
   readonly label?: string
 }
 
+/** A place for the client beside the drives. */
+export interface MyComputer {
+  addToMyComputer(): Promise<void>
+  removeFromMyComputer(): Promise<void>
+  isRegisteredToMyComputer(): Promise<boolean>
+}
+
 /**
  * The ties of a desktop to the client. Several clients may stand side by side, so one belongs to us only when it names our
  * main file and our data folder.
  */
 export interface DesktopTies {
+  /** Missing where the desktop has no such place. */
+  readonly myComputer?: MyComputer
   /** Files and links of these types open with the client; `force` is the user's wish. */
   takeTypes(entry: OpenerEntry, force?: boolean): Promise<void>
   /** Whatever another program has written stays. */

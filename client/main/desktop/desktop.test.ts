@@ -74,3 +74,58 @@ it('whoever switches the start with the computer off while the client takes its 
   await wait(50)
   expect([isOn, preference.permissionSwitch.autoLaunchEnable]).toEqual([false, false])
 })
+
+it('its place among the drives is taken at the first sign-in, and the switch shows what the desktop has', async () => {
+  let preference = defaultSettingGlobal
+  let follow = (_next: UserPreference, _before: UserPreference) => {}
+  const setUserPreference = (changes: object) => {
+    const before = preference
+    preference = mergeChanges(before, changes)
+    follow(preference, before)
+  }
+  let isShown = false
+  let isLocked = false
+  const change = (isWanted: boolean) => async () => {
+    if (isLocked) throw new Error('access denied')
+    isShown = isWanted
+  }
+  const told: object[] = []
+  const events = new Emitter<MainEvents>()
+  desktop({
+    desktopEntries: {
+      setOpenAtLogin: async () => {},
+      getOpenAtLogin: async () => true,
+      myComputer: {
+        addToMyComputer: change(true),
+        removeFromMyComputer: change(false),
+        isRegisteredToMyComputer: async () => isShown,
+      },
+    },
+    stores: {
+      getUserPreference: () => preference,
+      setUserPreference,
+      followPreference(listener: typeof follow) {
+        follow = listener
+      },
+    },
+    registryService: { setUser() {} },
+    windowManager: { broadcast: (_channel: string, { msg, w_succ }: any) => told.push([msg, w_succ]) },
+    events,
+  } as unknown as Parameters<typeof desktop>[0])
+  setLocalEnvironment({ enableRegistry: false })
+  events.emit('user-told', { isLogin: true })
+  await wait(20)
+  expect([isShown, preference.initedSetToMyComputerEnable]).toEqual([true, true])
+  setUserPreference({ permissionSwitch: { setToMyComputerEnable: false } })
+  await wait(20)
+  expect(isShown).toBe(false)
+  isLocked = true
+  setUserPreference({ permissionSwitch: { setToMyComputerEnable: true } })
+  await wait(20)
+  expect(preference.permissionSwitch.setToMyComputerEnable).toBe(false)
+  expect(told).toEqual([
+    ['在我的电脑中展示:开启', 1],
+    ['在我的电脑中展示:关闭', 1],
+    ['在我的电脑中展示:开启', 0],
+  ])
+})

@@ -1,13 +1,13 @@
 import { CustomMonitor } from '#shared/enumeration.ts'
 import { envConfig } from '#shared/env-config.ts'
 import { openLanes } from '#shared/lanes.ts'
-import { tracker } from '#shared/tracking/index.ts'
+import { type MonitorFields, tracker } from '#shared/tracking/index.ts'
 import type { UserPreference } from '#shared/user-preference.ts'
 import type { Capability } from '../capability.ts'
 import { DEEPLINK_SCHEME } from '../links/deeplink.ts'
 import { log } from '../log/loggers.ts'
 import type { Main } from '../main.ts'
-import type { DesktopTies } from './desktop-ties.ts'
+import type { DesktopTies, MyComputer } from './desktop-ties.ts'
 import { windowsRegistry } from './windows/index.ts'
 import { hasSoftware } from './windows/registry.ts'
 
@@ -67,15 +67,24 @@ export const desktop = ({
 
   /** At the first sign-in the client takes its places; later the switch shows what the desktop has. */
   async function initUserStore(entries: DesktopTies): Promise<void> {
-    const { initedAutoLaunchEnable, registerUriSchemeSwitch, permissionSwitch } = stores.getUserPreference()
+    const { myComputer } = entries
+    const before = stores.getUserPreference()
+    const { initedAutoLaunchEnable, initedSetToMyComputerEnable, registerUriSchemeSwitch } = before
     if (!initedAutoLaunchEnable) await entries.setOpenAtLogin(true)
-    const autoLaunchEnable = await entries.getOpenAtLogin()
-    const isSame =
-      stores.getUserPreference().permissionSwitch.autoLaunchEnable === permissionSwitch.autoLaunchEnable
+    if (myComputer && !initedSetToMyComputerEnable) await showInMyComputer(myComputer, true)
+    const found: UserPreference['permissionSwitch'] = {
+      autoLaunchEnable: await entries.getOpenAtLogin(),
+      ...(myComputer && { setToMyComputerEnable: await isShownIn(myComputer) }),
+    }
+    // Whoever has moved a switch meanwhile is served next.
+    const { permissionSwitch } = stores.getUserPreference()
+    for (const name of ['autoLaunchEnable', 'setToMyComputerEnable'] as const) {
+      if (permissionSwitch[name] !== before.permissionSwitch[name]) delete found[name]
+    }
     stores.setUserPreference({
-      // Whoever has moved the switch meanwhile is served next.
-      ...(isSame && { permissionSwitch: { autoLaunchEnable } }),
+      permissionSwitch: found,
       initedAutoLaunchEnable: true,
+      ...(myComputer && { initedSetToMyComputerEnable: true }),
     })
     if (!envConfig.enableRegistry) return
     const schemes: { readonly protocol: string; readonly value: string }[] = []
@@ -92,6 +101,31 @@ export const desktop = ({
     const report = () => windowManager.broadcast('private:torrent-log', torrentDefaultOpenWay)
     setTimeout(report, TORRENT_REPORT_MS).unref()
   }
+
+  async function showInMyComputer(place: MyComputer, isWanted: boolean): Promise<boolean> {
+    const began = Date.now()
+    const tell = (fields: MonitorFields) =>
+      windowManager.broadcast('pryx:preference:set', {
+        msg: `在我的电脑中展示:${isWanted ? '开启' : '关闭'}`,
+        wl_avgv1: Date.now() - began,
+        ...fields,
+      })
+    try {
+      await (isWanted ? place.addToMyComputer() : place.removeFromMyComputer())
+      tell({ w_succ: 1 })
+      return true
+    } catch (error) {
+      log.warn('[在我的电脑中展示]', error)
+      tell({ w_succ: 0, bl1: String(error) })
+      return false
+    }
+  }
+
+  const isShownIn = (place: MyComputer) =>
+    place.isRegisteredToMyComputer().catch(error => {
+      log.warn('isRegisteredToMyComputer error:', error)
+      return false
+    })
 
   async function takeTorrents(entries: DesktopTies): Promise<void> {
     torrentDefaultOpenWay = await entries.handlerOf(TORRENTS.types[0])
@@ -116,6 +150,17 @@ export const desktop = ({
           stores.setAutoLaunchEnable(await entries.getOpenAtLogin())
         }),
       )
+    }
+    const { myComputer } = entries
+    const { setToMyComputerEnable = false } = next.permissionSwitch
+    if (myComputer && setToMyComputerEnable !== (before.permissionSwitch.setToMyComputerEnable ?? false)) {
+      inTurn('place among the drives', async () => {
+        if ((await isShownIn(myComputer)) === setToMyComputerEnable) return
+        if (await showInMyComputer(myComputer, setToMyComputerEnable)) return
+        stores.setUserPreference({
+          permissionSwitch: { setToMyComputerEnable: await isShownIn(myComputer) },
+        })
+      })
     }
     if (!envConfig.enableRegistry) return
     for (const scheme of SCHEMES) {

@@ -115,7 +115,12 @@ export async function createMain({ client, argv, environment, startCommand, quit
   const startRecord: StartRecord = {
     version: getMainVersion(),
     platform: process.platform,
-    abilities: { ...shell.abilities, mediaPlayer: true, desktopEntries: desktopEntries !== null },
+    abilities: {
+      ...shell.abilities,
+      mediaPlayer: true,
+      desktopEntries: desktopEntries !== null,
+      myComputer: desktopEntries?.myComputer !== undefined,
+    },
     ...(environment.override && { override: environment.override }),
     appChannel: installedChannel(stores),
     deviceId: guid,

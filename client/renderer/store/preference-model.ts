@@ -1,6 +1,7 @@
 import type { DeepPartial } from '#shared/bridge-records.ts'
 import { appQuenta } from '#shared/tracking/index.ts'
 import { defaultSettingGlobal, type UserPreference } from '#shared/user-preference.ts'
+import { shell } from '#shell/page'
 import { bridge } from '../foundation/bridge.ts'
 import { copySettings } from '../foundation/settings-copy.ts'
 import { startStep } from './later-steps.ts'
@@ -51,11 +52,12 @@ export const preferenceModel = defineModel({
       async init(): Promise<void> {
         await dispatch.preference.follow()
         const { permissionSwitch = {}, clipboardForDownloadEnable } = copy.known()
+        const { myComputer } = shell.startRecord['abilities'] ?? {}
         appQuenta.event('user_preference', {
           notificationEnable: Number(Boolean(permissionSwitch.notificationEnable)),
           floatingWinEnable: Number(Boolean(permissionSwitch.floatingWinEnable)),
           autoLaunchEnable: Number(Boolean(permissionSwitch.autoLaunchEnable)),
-          setToMyComputerEnable: Number(Boolean(permissionSwitch.setToMyComputerEnable)),
+          setToMyComputerEnable: Number(Boolean(myComputer && permissionSwitch.setToMyComputerEnable)),
           clipboardForDownloadEnable: Number(Boolean(clipboardForDownloadEnable)),
           autoUpgradeEnable: 1,
         })

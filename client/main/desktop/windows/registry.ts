@@ -1,8 +1,13 @@
+/** What programs offer the user of this machine. */
+export const CLASSES = 'HKCU\\Software\\Classes'
+
+export type ValueType = 'REG_SZ' | 'REG_EXPAND_SZ' | 'REG_DWORD'
+
 /** The registry of Windows. Keys begin with their hive: "HKCU\Software". The default value of a key has no name. */
 export interface Registry {
   /** All values of a key; undefined when there is no such key. */
   values(key: string): Promise<ReadonlyMap<string, string> | undefined>
-  set(key: string, name: string, value: string): Promise<void>
+  set(key: string, name: string, value: string, type?: ValueType): Promise<void>
   /** With all that is below it. */
   removeKey(key: string): Promise<void>
   removeValue(key: string, name: string): Promise<void>
@@ -33,8 +38,8 @@ export class WindowsRegistry implements Registry {
     }
   }
 
-  async set(key: string, name: string, value: string): Promise<void> {
-    await this.run('reg', ['add', key, ...named(name), '/t', 'REG_SZ', '/d', value, '/f'])
+  async set(key: string, name: string, value: string, type: ValueType = 'REG_SZ'): Promise<void> {
+    await this.run('reg', ['add', key, ...named(name), '/t', type, '/d', value, '/f'])
   }
 
   async removeKey(key: string): Promise<void> {

@@ -87,6 +87,23 @@ it('starts with the computer until that is switched off', async () => {
   expect(registry.all).toEqual({})
 })
 
+it('stands among the drives until it is taken away, and starts the client', async () => {
+  const registry = new MemoryRegistry()
+  const { myComputer } = entriesOf(registry)
+  expect(await myComputer.isRegisteredToMyComputer()).toBe(false)
+  await myComputer.addToMyComputer()
+  const id = '{24z9iza4-2r2o-4v8a-ri81-v3e8v6o37z29}'
+  const place = 'HKCU\\Software\\Microsoft\\Windows\\CurrentVersion\\Explorer\\MyComputer\\NameSpace'
+  expect(registry.all).toMatchObject({
+    [`${place}\\${id}|`]: 'Vemlo网盘',
+    [`${CLASSES}\\CLSID\\${id}|InfoTip`]: '双击运行Vemlo网盘',
+    [`${CLASSES}\\CLSID\\${id}\\Shell\\Open\\Command|`]: LINE,
+  })
+  expect(await myComputer.isRegisteredToMyComputer()).toBe(true)
+  await myComputer.removeFromMyComputer()
+  expect(registry.all).toEqual({})
+})
+
 it('offers a shortcut where none starts it, whatever folder is missing', async () => {
   const desktop = await mkdtemp(join(tmpdir(), 'desktop-'))
   onTestFinished(() => rm(desktop, { recursive: true }))

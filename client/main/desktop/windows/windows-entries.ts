@@ -1,12 +1,12 @@
 import { readdir } from 'node:fs/promises'
 import { extname, join } from 'node:path'
 import type { ShortcutOffer } from '#shared/tracking/index.ts'
-import { appIconPath } from '../../log/paths.ts'
+import { explorerIconPath } from '../../log/paths.ts'
 import { APP_NAME } from '../../start/app-name.ts'
 import type { DesktopTies, OpenerEntry, StartCommand } from '../desktop-ties.ts'
-import type { Registry, RunProgram } from './registry.ts'
+import { MyComputerFolder } from './my-computer.ts'
+import { CLASSES, type Registry, type RunProgram } from './registry.ts'
 
-const CLASSES = 'HKCU\\Software\\Classes'
 const RUN = 'HKCU\\Software\\Microsoft\\Windows\\CurrentVersion\\Run'
 /** What the user has chosen in the "Open with" dialog stands above everything else. */
 const CHOICES = 'HKCU\\Software\\Microsoft\\Windows\\CurrentVersion\\Explorer\\FileExts'
@@ -33,10 +33,13 @@ interface WindowsEntriesParts {
 
 /** The ties of Windows to the client: keys of the registry, and shortcuts. */
 export class WindowsEntries implements DesktopTies {
+  readonly myComputer: MyComputerFolder
   private readonly parts: WindowsEntriesParts
 
   constructor(parts: WindowsEntriesParts) {
     this.parts = parts
+    const { registry } = parts
+    this.myComputer = new MyComputerFolder({ registry, command: this.commandLine(), icon: explorerIconPath })
   }
 
   async takeTypes(entry: OpenerEntry): Promise<void> {
@@ -101,9 +104,9 @@ export class WindowsEntries implements DesktopTies {
     if (await this.read(choice)) await registry.removeKey(choice)
     const [, action] = /^--action=(\w+)/.exec(args[0] ?? '') ?? []
     const verb = `${CLASSES}\\${own}\\shell\\${PRODUCT}.${action ?? 'open'}`
-    await registry.set(`${CLASSES}\\${own}\\DefaultIcon`, '', appIconPath)
+    await registry.set(`${CLASSES}\\${own}\\DefaultIcon`, '', explorerIconPath)
     await registry.set(verb, '', label)
-    await registry.set(verb, 'Icon', appIconPath)
+    await registry.set(verb, 'Icon', explorerIconPath)
     await registry.set(`${verb}\\command`, '', this.commandLine(args, '%1'))
     for (const opener of [own, before]) {
       if (opener) await registry.set(`${CLASSES}\\${extension}\\OpenWithProgids`, opener, '')

@@ -53,6 +53,10 @@ export const SETTING_ROWS: readonly SettingRow[] = [
         ...permission('autoLaunchEnable', '开机自启动', 'sepup_unction_open'),
         isListed: () => shell.startRecord['abilities']?.desktopEntries === true,
       },
+      {
+        ...permission('setToMyComputerEnable', '在我的电脑中展示', 'sepup_unction_disk'),
+        isListed: () => shell.startRecord['abilities']?.myComputer === true,
+      },
     ],
   },
   {

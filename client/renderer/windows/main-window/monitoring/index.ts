@@ -24,6 +24,8 @@ export const monitoring: Capability = {
     'deeplink:dispatch': reportDeeplinkWake,
     'pryx:sys:stats': reportSysStats,
     'pryx:addShortcutModal:show': reportAddShortcutModalShow,
+    'pryx:preference:set': fields =>
+      rendererTracker.log({ category: CustomMonitor.set_preference, ...fields }),
   },
   start() {
     reportColdBootPerf('main', '首页冷启动')

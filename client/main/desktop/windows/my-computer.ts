@@ -1,0 +1,64 @@
+import { installFolder } from '../../log/paths.ts'
+import { APP_NAME } from '../../start/app-name.ts'
+import type { MyComputer } from '../desktop-ties.ts'
+import { CLASSES, type Registry, type ValueType } from './registry.ts'
+
+/** By which Windows knows the folder. */
+const ID = '{24z9iza4-2r2o-4v8a-ri81-v3e8v6o37z29}'
+const CLASS = `${CLASSES}\\CLSID\\${ID}`
+const PLACE = `HKCU\\Software\\Microsoft\\Windows\\CurrentVersion\\Explorer\\MyComputer\\NameSpace\\${ID}`
+const HINT = `双击运行${APP_NAME}`
+/** A folder that leads to another one. */
+const LINKED_FOLDER = '{0AFACED1-E828-11D1-9187-B532F1E9575D}'
+/** What can be done with it, as the Explorer counts it. */
+const ATTRIBUTES = String(0x48800108)
+
+type Entry = readonly [key: string, name: string, value: string, type?: ValueType]
+
+interface Parts {
+  readonly registry: Registry
+  /** Starts the client. */
+  readonly command: string
+  readonly icon: string
+}
+
+/** The client among the drives of "This PC". */
+export class MyComputerFolder implements MyComputer {
+  private readonly registry: Registry
+  private readonly entries: readonly Entry[]
+
+  constructor({ registry, command, icon }: Parts) {
+    this.registry = registry
+    this.entries = [
+      [CLASS, '', APP_NAME],
+      [CLASS, 'LocalizedString', APP_NAME],
+      [CLASS, 'InfoTip', HINT],
+      [CLASS, 'TileInfo', 'prop:System.ItemAuthors'],
+      [CLASS, 'System.ItemAuthors', HINT],
+      [`${CLASS}\\DefaultIcon`, '', icon, 'REG_EXPAND_SZ'],
+      [`${CLASS}\\InprocServer32`, '', '%SystemRoot%\\system32\\shdocvw.dll', 'REG_EXPAND_SZ'],
+      [`${CLASS}\\InprocServer32`, 'ThreadingModel', 'Apartment'],
+      [`${CLASS}\\Instance`, 'CLSID', LINKED_FOLDER],
+      [`${CLASS}\\Instance\\InitPropertyBag`, 'Target', `${installFolder}\\`],
+      [`${CLASS}\\Shell\\Open\\Command`, '', command],
+      [`${CLASS}\\ShellFolder`, 'Attributes', ATTRIBUTES, 'REG_DWORD'],
+      [`${CLASS}\\ShellFolder`, 'PinToNameSpaceTree', ''],
+      [`${CLASS}\\ShellFolder`, 'QueryForOverlay', ''],
+      [`${CLASS}\\ShellFolder`, 'wantsFORPARSING', ''],
+    ]
+  }
+
+  async addToMyComputer(): Promise<void> {
+    for (const entry of this.entries) await this.registry.set(...entry)
+    // Last, so that the Explorer never shows something half written.
+    await this.registry.set(PLACE, '', APP_NAME)
+  }
+
+  async removeFromMyComputer(): Promise<void> {
+    for (const key of [PLACE, CLASS]) if (await this.registry.values(key)) await this.registry.removeKey(key)
+  }
+
+  async isRegisteredToMyComputer(): Promise<boolean> {
+    return Boolean((await this.registry.values(PLACE))?.get(''))
+  }
+}
