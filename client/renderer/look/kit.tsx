@@ -126,10 +126,10 @@ export function KitProvider({ children }: { children: ReactNode }) {
 /** Counts the toasts. */
 let shown = 0
 /**
- * The same text again renews the one that is there. The kit starts the time anew only for another duration; without
- * that, one that is renewed in the moment when it ends stays for ever.
+ * There is one, which the next replaces: several would lie over the buttons of the list. The kit starts the time anew only
+ * for another duration; without that, one that is replaced in the moment when it ends stays for ever.
  */
-const about = (text: string) => ({ key: text, duration: 3 + (++shown % 1000) / 100_000 })
+const next = () => ({ key: 'toast', duration: 3 + (++shown % 1000) / 100_000 })
 
 function ToastHost() {
   const { message } = App.useApp()
@@ -137,13 +137,20 @@ function ToastHost() {
     bindToast({
       success: (text, look) =>
         void message.success({
-          ...about(text),
+          ...next(),
           content: <span className={look?.className}>{text}</span>,
           ...(look?.picture && { icon: <img src={look.picture} width={30} height={30} alt="" /> }),
         }),
-      warning: text => void message.warning({ ...about(text), content: text }),
-      error: text => void message.error({ ...about(text), content: text }),
-      loading: text => message.loading(text, 0),
+      warning: text => void message.warning({ ...next(), content: text }),
+      error: text => void message.error({ ...next(), content: text }),
+      loading(text) {
+        const { key } = next()
+        const own = shown
+        void message.loading({ key, duration: 0, content: text })
+        return () => {
+          if (shown === own) message.destroy(key)
+        }
+      },
     })
   }, [message])
   return null

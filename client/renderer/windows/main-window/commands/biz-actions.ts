@@ -5,7 +5,7 @@ import { checkUploadPosition } from '#shared/transfers/upload-position.ts'
 import { uploadPositionOf } from '#shared/user-preference.ts'
 import { bridge } from '../../../foundation/bridge.ts'
 import { safeFiles } from '../../../foundation/files.ts'
-import { isFolderForDownloads } from '../../../foundation/local-pick.ts'
+import { askForPaths, isFolderForDownloads, type OpenDialogAnswer } from '../../../foundation/local-pick.ts'
 import { toast } from '../../../foundation/toast.ts'
 import { dispatch, store } from '../../../store/index.ts'
 
@@ -30,11 +30,6 @@ interface PickDownload {
   /** Asks nobody. */
   readonly downloadPath?: string | undefined
   readonly folderConfig?: OpenDialogRequest | undefined
-}
-
-interface OpenDialogAnswer {
-  readonly canceled: boolean
-  readonly filePaths: readonly string[]
 }
 
 /** The command failed, or its answer. */
@@ -82,15 +77,30 @@ async function rememberedFolder(): Promise<string> {
   return (await Promise.race([isUsable(), sleep(PATIENCE_MS)])) ? where : ''
 }
 
+/** Without a question where the user has set a folder for all downloads. */
+export async function whereToSave({
+  downloadPath,
+  folderConfig,
+}: Omit<PickDownload, 'infos'> = {}): Promise<Outcome<OpenDialogAnswer>> {
+  const known = downloadPath || (await rememberedFolder())
+  if (known) return [null, { canceled: false, filePaths: [known] }]
+  const { enable, where } = store.getState().preference.downloadPosition
+  const defaultPath = enable && where && { defaultPath: where }
+  const [error, answer] = await askForPaths(
+    folderConfig ?? { properties: ['openDirectory'], buttonLabel: '保存', ...defaultPath },
+  )
+  if (!answer) return [error, NOTHING]
+  return [null, { ...answer, filePaths: answer.canceled ? [] : answer.filePaths.slice(0, 1) }]
+}
+
 /** What the window does by name, for its own screens and for other windows. */
 export const bizActions = {
   async bizUpload({ folderConfig, ...target }: PickUploads): Promise<Outcome<object>> {
-    const [error, answer] = await bridge.invoke(
-      'sys.showOpenDialog',
+    const [error, answer] = await askForPaths(
       folderConfig ?? { properties: ['openFile', 'openDirectory', 'multiSelections', 'showHiddenFiles'] },
     )
-    if (error) return [error, NOTHING]
-    if (answer && !answer.canceled && answer.filePaths.length > 0) await upload(answer.filePaths, target)
+    if (!answer) return [error, NOTHING]
+    if (!answer.canceled && answer.filePaths.length > 0) await upload(answer.filePaths, target)
     return DONE
   },
 
@@ -100,25 +110,10 @@ export const bizActions = {
     return DONE
   },
 
-  async bizDownload({ infos, downloadPath, folderConfig }: PickDownload): Promise<Outcome<OpenDialogAnswer>> {
-    let answer: OpenDialogAnswer = { canceled: false, filePaths: [] }
-    let savePath = downloadPath || (await rememberedFolder())
-    if (!savePath) {
-      const { enable, where } = store.getState().preference.downloadPosition
-      const [error, picked] = await bridge.invoke(
-        'sys.showOpenDialog',
-        folderConfig ?? {
-          properties: ['openDirectory'],
-          buttonLabel: '保存',
-          ...(enable && where && { defaultPath: where }),
-        },
-      )
-      if (error || !picked) return [error, NOTHING]
-      answer = picked
-      savePath = picked.canceled ? '' : (picked.filePaths[0] ?? '')
-    }
-    if (!savePath) return [null, answer]
-    await dispatch.downloadTask.createDownTask({ infos, savePath })
-    return [null, { ...answer, filePaths: [savePath] }]
+  async bizDownload({ infos, ...where }: PickDownload): Promise<Outcome<OpenDialogAnswer>> {
+    const picked = await whereToSave(where)
+    const [savePath] = picked[1].filePaths ?? []
+    if (savePath) await dispatch.downloadTask.createDownTask({ infos, savePath })
+    return picked
   },
 }

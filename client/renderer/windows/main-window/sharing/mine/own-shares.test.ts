@@ -4,7 +4,7 @@ import { bindToast } from '../../../../foundation/toast.ts'
 import { fileListBus, loginBus } from '../../../../store/buses.ts'
 import { store } from '../../../../store/index.ts'
 import { getShareTaskList, type ShareTask } from '../share-calls.ts'
-import { getFastShareDownloadList } from './share-download-infos.ts'
+import { getFastShareDownloadList, isAlreadyAsked } from './share-download-infos.ts'
 import { onStopTaskShare } from './share-task-actions.ts'
 
 let serve: (path: string, fields: any) => object
@@ -14,7 +14,14 @@ beforeEach(() => {
   vi.useFakeTimers()
   for (const level of ['log', 'error'] as const) vi.spyOn(console, level).mockImplementation(() => {})
   said = []
-  bindToast({ success: text => said.push(text), error: text => said.push(text) })
+  bindToast({
+    success: text => said.push(text),
+    error: text => said.push(text),
+    loading(text) {
+      said.push(text)
+      return () => said.push(`no longer ${text}`)
+    },
+  })
   configureRequests({
     platform: 'linux',
     http: {
@@ -64,10 +71,12 @@ it('however often a share is asked for while it is packed, it comes once', async
   }
   const first = getFastShareDownloadList(share('p1'))
   await vi.advanceTimersByTimeAsync(1500)
-  expect(await getFastShareDownloadList(share('p1'))).toEqual([])
+  expect([isAlreadyAsked(share('p1')), isAlreadyAsked(share('p2'))]).toEqual([true, false])
   await vi.advanceTimersByTimeAsync(5000)
   expect(await first).toMatchObject([{ file_name: 'a.zip' }])
-  expect([polls, said]).toEqual([3, Array(2).fill(expect.stringContaining('文件打包未完成，请稍后再试'))])
+  const packing = '文件打包中，完成后会自动下载...'
+  const over = `no longer ${packing}`
+  expect([polls, said]).toEqual([3, [packing, over, packing, over]])
 })
 
 it('a share that is being packed comes also when the line is lost meanwhile', async () => {

@@ -6,32 +6,41 @@ import { toast } from '../../../../foundation/toast.ts'
 import { loginBus } from '../../../../store/buses.ts'
 import { getShareTaskDetail, SHARE_PAGE_SIZE, type ShareTask } from '../share-calls.ts'
 
-const PACKING = '文件打包未完成，请稍后再试（完成后会自动下载）'
+const PACKING = '文件打包中，完成后会自动下载...'
+
+interface Wait {
+  readonly end: AbortController
+  /** While the service packs. */
+  endLoading?: () => void
+}
 
 /** Shares whose addresses are asked for. That ends by itself, so nobody has to click again. */
-const waits = new Map<string, { readonly end: AbortController; isPacking: boolean }>()
+const waits = new Map<string, Wait>()
 loginBus.on('logout', () => {
   for (const { end } of waits.values()) end.abort()
   waits.clear()
 })
 
-/** What the engine downloads of a whole share; nothing when it can't, or when an earlier click will bring it. */
+/** An earlier click will bring it, which the user is reminded of. */
+export function isAlreadyAsked({ pwd_id }: ShareTask): boolean {
+  const wait = waits.get(pwd_id)
+  if (wait?.endLoading) tellPacking(wait)
+  return wait !== undefined
+}
+
+function tellPacking(wait: Wait): void {
+  wait.endLoading?.()
+  wait.endLoading = toast.loading(PACKING)
+}
+
+/** What the engine downloads of a whole share; nothing when it can't. */
 export async function getFastShareDownloadList(share: ShareTask): Promise<readonly DownloadInfo[]> {
   const { pwd_id } = share
-  const known = waits.get(pwd_id)
-  if (known) {
-    if (known.isPacking) toast.error(PACKING)
-    return []
-  }
-  const wait = { end: new AbortController(), isPacking: false }
+  const wait: Wait = { end: new AbortController() }
   const { signal } = wait.end
   waits.set(pwd_id, wait)
-  const onPacking = () => {
-    wait.isPacking = true
-    toast.error(PACKING)
-  }
   try {
-    const downloads = await getFastShareDownInfos(share, { signal, onPacking })
+    const downloads = await getFastShareDownInfos(share, { signal, onPacking: () => tellPacking(wait) })
     const isPacked = downloads.length === 1 && downloads[0]!.file_name.endsWith('.zip')
     const files = isPacked ? [] : await filesAtTop(share)
     signal.throwIfAborted()
@@ -42,6 +51,7 @@ export async function getFastShareDownloadList(share: ShareTask): Promise<readon
     toast.error(`获取下载信息失败_${error?.tips || error?.message || ''}`)
     return []
   } finally {
+    wait.endLoading?.()
     if (waits.get(pwd_id) === wait) waits.delete(pwd_id)
   }
 }
