@@ -13,7 +13,7 @@ export interface DoorOptions {
 /** From here on clients can start. This module loads in no time; the cloud, which can follow, does not. */
 export async function openDoors({ dataDir, port }: DoorOptions): Promise<Doors> {
   const doors = await Doors.take(join(dataDir, 'cloud'), port)
-  const { cipherKey, certificate, controlToken, serviceKey } = doors.secrets
+  const { cipherKey, certificate, serviceKey } = doors.secrets
   writePrivate(join(dataDir, 'environment.json'), {
     override: {
       ...clientSettings(doors.addresses),
@@ -21,7 +21,7 @@ export async function openDoors({ dataDir, port }: DoorOptions): Promise<Doors> 
     },
     cipherKey,
     certificate,
-    control: { address: doors.addresses.control, token: controlToken },
+    control: { address: doors.addresses.control, token: doors.controlToken },
   })
   return doors
 }

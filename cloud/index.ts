@@ -70,8 +70,8 @@ export async function startCloud(options: CloudOptions): Promise<RunningCloud> {
     await cloud.close()
     throw error
   }
-  const { certificate, controlToken } = doors.secrets
+  const { certificate } = doors.secrets
   const { addresses } = cloud
-  const control = { address: addresses.control, token: controlToken }
+  const control = { address: addresses.control, token: doors.controlToken }
   return { addresses, control, certificate, cloud, ...domains, close: () => cloud.close() }
 }

@@ -126,12 +126,13 @@ export async function startTestCloud(options: Partial<CloudOptions> = {}): Promi
     callers.push(made)
     return made
   }
+  const steering = { 'x-control-token': running.control.token }
   const test: TestCloud = {
     ...running,
     dataDir,
     guest: caller(running.addresses.drive),
     jorv: new Cipher(Buffer.from(readCipherKey(dataDir), 'base64')).encrypt('test-device'),
-    steer: caller(running.control.address, { 'x-control-token': running.control.token }),
+    steer: caller(running.control.address, steering),
     signIn(account = {}) {
       const { users } = test.cloud
       const user =
@@ -145,6 +146,7 @@ export async function startTestCloud(options: Partial<CloudOptions> = {}): Promi
     async restart() {
       await running.close()
       running = await start()
+      steering['x-control-token'] = running.control.token
       Object.assign(test, running, { close: test.close })
     },
     async close() {

@@ -14,9 +14,11 @@ const cloud = await startCloud({
   demo: values.demo,
   port: values.port === undefined ? undefined : Number(values.port),
 })
+const { address, token } = cloud.control
 console.log(`The cloud runs. Its data and environment.json lie in ${dataDir}
   services      ${cloud.addresses.drive}
-  control page  ${cloud.control.address}/#${cloud.control.token}`)
+  phone         ${address}/#${token}
+  tools         ${address}/tools#${token}`)
 
 async function end(): Promise<void> {
   for (const signal of SIGNALS) process.off(signal, end)

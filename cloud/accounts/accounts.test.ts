@@ -44,6 +44,8 @@ describe('scanning a code', () => {
     await newCode(client)
     const { address } = (await cloud.steer.get('/qr')).body[0]
     expect((await client.get(address)).body).toContain('林小满')
+    // Whoever else uses this machine can ask for a code, too.
+    expect((await client.get(address.replace(/&sign=.*/, ''))).body).not.toContain('林小满')
     await client.send('POST', address, { body: new URLSearchParams({ token, uid: '1001' }).toString() })
 
     const { status, ticket } = await askForTicket(client, token)

@@ -31,7 +31,7 @@ export function registerAccountActions(
   cloud.control('GET /qr', () =>
     signIn
       .waitingCodes()
-      .map(({ token, kind, made_at }) => ({ token, kind, made_at, address: signIn.address(token) })),
+      .map(({ token, kind, made_at }) => ({ token, kind, made_at, address: signIn.phoneAddress(token) })),
   )
 
   cloud.control('POST /qr/confirm', ({ body }) => {

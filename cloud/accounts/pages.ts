@@ -26,6 +26,10 @@ export function landingPage({ token, state, users }: Landing): string {
         : ['二维码已过期', '请在电脑上刷新二维码后重新扫描。']
     return webPage({ title, style, content: `<main><h1>${title}</h1><p>${text}</p></main>` })
   }
+  if (users.length === 0) {
+    const text = '启动客户端时会显示一个网址，请打开它并选择要登录的账号。'
+    return webPage({ title: '确认登录', style, content: `<main><h1>确认登录</h1><p>${text}</p></main>` })
+  }
   const buttons = users.map(
     ({ uid, nickname, mobile }) =>
       `<button name="uid" value="${escapeMarkup(uid)}"><span>${escapeMarkup(nickname)}</span><small>${escapeMarkup(mobile || uid)}</small></button>`,

@@ -23,16 +23,13 @@ export function registerSignInHost(cloud: Cloud, signIn: SignIn, sms: SmsCodes):
   cloud.page('GET /4_zuVu2', ({ query }) => {
     const token = textField(query, 'token', '')
     const code = signIn.findCode(token)
-    return landingPage({
-      token,
-      state: code ? (code.ticket ? 'done' : 'waiting') : 'expired',
-      users: users.list(),
-    })
+    const users = signIn.isPhone(token, query['sign']) ? cloud.users.list() : []
+    return landingPage({ token, state: code ? (code.ticket ? 'done' : 'waiting') : 'expired', users })
   })
 
-  cloud.page('POST /4_zuVu2', ({ body }) => {
+  cloud.page('POST /4_zuVu2', ({ query, body }) => {
     const token = textField(body, 'token')
-    const done = signIn.confirm(token, textField(body, 'uid'))
+    const done = signIn.isPhone(token, query['sign']) && signIn.confirm(token, textField(body, 'uid'))
     return landingPage({ token, state: done ? 'done' : 'expired', users: [] })
   })
 

@@ -1,4 +1,4 @@
-import { randomBytes } from 'node:crypto'
+import { createHmac, randomBytes } from 'node:crypto'
 import type { Cloud } from '../core/cloud.ts'
 
 /** Who draws the code: the client itself, or the messenger's page. */
@@ -64,6 +64,15 @@ export class SignIn {
     return `${this.cloud.addresses.browser}/4_zuVu2?token=${token}`
   }
 
+  /** That of a phone, which knows the accounts. Without the signature nobody else on this machine gets to see them. */
+  phoneAddress(token: string): string {
+    return `${this.address(token)}&sign=${this.signature(token)}`
+  }
+
+  isPhone(token: string, signature: string | undefined): boolean {
+    return signature === this.signature(token)
+  }
+
   /** Undefined for an unknown or expired code. One that was confirmed in time still leads to its ticket. */
   findCode(token: string): LoginCode | undefined {
     const { db, now } = this.cloud
@@ -94,6 +103,10 @@ export class SignIn {
       db.run('UPDATE login_codes SET uid = ?, ticket = ? WHERE token = ?', uid, this.newTicket(uid), token)
     }
     return true
+  }
+
+  private signature(token: string): string {
+    return createHmac('sha256', this.cloud.secret('phones')).update(token).digest('hex')
   }
 
   newTicket(uid: string): string {

@@ -71,25 +71,22 @@ export function registerControl(cloud: Cloud): void {
       .map(record => ({ ...record, url: record.url.replace(SECRETS, '$1…') }))
   })
 
-  const file = (name: string) => readFileSync(join(import.meta.dirname, 'page', name), 'utf8')
-  // The page is public; its script takes the token from the part of the address that is never sent.
-  cloud.control('GET /', ({ response }) => respond(response, 'text/html', file('index.html')), {
-    login: false,
-  })
-  cloud.control('GET /control.css', ({ response }) => respond(response, 'text/css', file('control.css')), {
-    login: false,
-  })
-  cloud.control(
-    'GET /control.js',
-    ({ response }) => respond(response, 'text/javascript', stripTypeScriptTypes(file('control.ts'))),
-    { login: false },
-  )
-}
-
-function respond(response: import('node:http').ServerResponse, type: string, text: string): void {
-  response.writeHead(200, {
-    'Content-Type': `${type}; charset=utf-8`,
-    'Content-Security-Policy': "default-src 'self'; img-src 'self' data:",
-  })
-  response.end(text)
+  // The pages are public; their scripts take the token from the part of the address that is never sent.
+  const show = (path: string, file: string, type = 'text/javascript') =>
+    cloud.control(
+      `GET ${path}`,
+      ({ response }) => {
+        const text = readFileSync(join(import.meta.dirname, 'page', file), 'utf8')
+        response.writeHead(200, {
+          'Content-Type': `${type}; charset=utf-8`,
+          'Content-Security-Policy': "default-src 'self'; img-src 'self' data:",
+        })
+        response.end(file.endsWith('.ts') ? stripTypeScriptTypes(text) : text)
+      },
+      { login: false },
+    )
+  show('/', 'index.html', 'text/html')
+  show('/tools', 'tools.html', 'text/html')
+  show('/look.css', 'look.css', 'text/css')
+  for (const script of ['phone.ts', 'tools.ts', 'parts.ts']) show(`/${script}`, script)
 }

@@ -12,7 +12,7 @@ it('open for one cloud at a time, also when their files are damaged', async () =
     await expect(Doors.take(folder)).rejects.toThrow('Another cloud')
     await doors.close()
     doors.db.close()
-    return doors.secrets.controlToken
+    return doors.secrets.serviceKey
   }
   const first = await open()
   expect(await open()).toBe(first)
@@ -22,7 +22,7 @@ it('open for one cloud at a time, also when their files are damaged', async () =
   const aside = readdirSync(folder).find(name => name.startsWith('secrets.json.unreadable'))!
   expect(readFileSync(join(folder, aside), 'utf8')).toContain('the only one')
   expect(second).not.toBe(first)
-  expect(JSON.parse(readFileSync(join(folder, 'secrets.json'), 'utf8')).controlToken).toBe(second)
+  expect(JSON.parse(readFileSync(join(folder, 'secrets.json'), 'utf8')).serviceKey).toBe(second)
   rmSync(folder, { recursive: true })
 })
 

@@ -1,3 +1,4 @@
+import { randomBytes } from 'node:crypto'
 import { existsSync, mkdirSync, statSync } from 'node:fs'
 import type { IncomingMessage, ServerResponse } from 'node:http'
 import type { AddressInfo } from 'node:net'
@@ -28,6 +29,8 @@ export class Doors {
   /** Everything that the cloud keeps lies here. */
   readonly folder: string
   readonly secrets: Secrets
+  /** Steers the cloud, until it ends: whoever takes its port then gets nothing of use from a page that is still open. */
+  readonly controlToken = randomBytes(24).toString('base64url')
   /** Open first of all: it refuses a second cloud, which would tell clients its own ports. */
   readonly db: Database
   addresses!: Addresses

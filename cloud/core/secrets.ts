@@ -18,7 +18,6 @@ export interface Secrets {
   cipherKey: string
   /** Base64 of 32 bytes that nobody else knows. */
   serviceKey: string
-  controlToken: string
   certificate: string
   privateKey: string
 }
@@ -43,7 +42,6 @@ export async function loadSecrets(file: string): Promise<Secrets> {
   const secrets: Secrets = {
     cipherKey: randomBytes(32).toString('base64'),
     serviceKey: randomBytes(32).toString('base64'),
-    controlToken: randomBytes(24).toString('base64url'),
     certificate: cert,
     privateKey,
   }
@@ -85,10 +83,6 @@ export function readPrivate(file: string, isWhole: (content: any) => boolean): a
 }
 
 const areSecrets = (content: any) =>
-  [
-    content?.cipherKey,
-    content?.serviceKey,
-    content?.controlToken,
-    content?.certificate,
-    content?.privateKey,
-  ].every(value => typeof value === 'string' && value !== '')
+  [content?.cipherKey, content?.serviceKey, content?.certificate, content?.privateKey].every(
+    value => typeof value === 'string' && value !== '',
+  )

@@ -80,7 +80,7 @@ export class CloudServer {
     this.db = parts.db
     this.cipher = parts.cipher
     this.callers = parts.callers
-    this.controlToken = parts.doors.secrets.controlToken
+    this.controlToken = parts.doors.controlToken
     this.doors = parts.doors
     this.now = parts.now
     this.slowness = parts.slowness

@@ -5,7 +5,7 @@ import { join } from 'node:path'
 import { launch } from 'puppeteer-core'
 import { startCloud } from '#cloud'
 
-/** The cloud's own pages: control page, sign-in pages, and what the phone shows. */
+/** The cloud's own pages: those of the phone, of testers, and to sign in. */
 export async function pictures(target: { folder: string }): Promise<void> {
   const dataDir = mkdtempSync(join(tmpdir(), 'pictures-'))
   const { addresses, control, close } = await startCloud({ dataDir })
@@ -40,7 +40,8 @@ export async function pictures(target: { folder: string }): Promise<void> {
     await fetch(`${addresses.browser}/1/clouddrive/user/insight`)
     const [code] = (await (await steer('GET', '/qr')).json()) as { address: string }[]
     await take('phone-after-scan', code!.address, 400, 780, 'button')
-    await take('control', `${control.address}/#${control.token}`, 1280, 900, '#requests table')
+    await take('phone', `${control.address}/#${control.token}`, 1280, 620, '#codes button')
+    await take('tools', `${control.address}/tools#${control.token}`, 1280, 900, '#requests table')
   } finally {
     await browser.close()
     await close()

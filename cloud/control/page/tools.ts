@@ -1,15 +1,17 @@
-interface Account {
-  uid: string
-  nickname: string
-  member_type: string
-}
-
-interface Order {
-  order_token: string
-  product_name: string
-  price: number
-  uid: string
-}
+import {
+  type Account,
+  act,
+  ask,
+  button,
+  byId,
+  complain,
+  element,
+  type Order,
+  row,
+  show,
+  time,
+  watch,
+} from './parts.ts'
 
 interface Report {
   at: number
@@ -17,55 +19,6 @@ interface Report {
   category: string
   log?: object
   fields?: object
-}
-
-// The token stays on this side of the connection until a request sends it as a header.
-const token = location.hash.slice(1)
-const byId = (id: string) => document.getElementById(id)!
-
-async function ask<T = unknown>(method: string, path: string, body?: object): Promise<T> {
-  const answer = await fetch(path, {
-    method,
-    headers: { 'x-control-token': token },
-    body: body && JSON.stringify(body),
-  })
-  const text = await answer.text()
-  if (!answer.ok) throw new Error(text ? JSON.parse(text).message : `${answer.status}`)
-  return (text ? JSON.parse(text) : undefined) as T
-}
-
-/** Does what a button says, then shows what has changed. */
-function act(method: string, path: string, body?: object): void {
-  ask(method, path, body).then(refresh, complain)
-}
-
-function complain(error: Error): void {
-  byId('state').textContent = error.message
-}
-
-function element<K extends keyof HTMLElementTagNameMap>(
-  tag: K,
-  fields: Partial<HTMLElementTagNameMap[K]>,
-  ...children: (Node | string)[]
-): HTMLElementTagNameMap[K] {
-  const made = Object.assign(document.createElement(tag), fields)
-  made.append(...children)
-  return made
-}
-
-function button(text: string, title: string, onclick: () => void): HTMLButtonElement {
-  return element('button', { textContent: text, title, onclick, type: 'button' })
-}
-
-const shown = new Map<string, string>()
-
-/** Redraws only what has changed, or a button would vanish under the pointer. */
-function show<T>(id: string, items: T[], draw: (item: T) => Node, empty: string): void {
-  const text = JSON.stringify(items)
-  if (shown.get(id) === text) return
-  shown.set(id, text)
-  const rows = items.length > 0 ? items.map(draw) : [element('p', { className: 'soft', textContent: empty })]
-  byId(id).replaceChildren(...rows)
 }
 
 /** Rows of texts; the last column takes the room that is left and shows the rest when pointed at. */
@@ -78,18 +31,13 @@ function table(lines: { cells: string[]; full?: string; failed?: boolean }[]): H
   return element('table', {}, ...rows)
 }
 
-const row = (...children: (Node | string)[]) => element('div', { className: 'row' }, ...children)
-const time = (at: number) => new Date(at).toLocaleTimeString('en-GB')
-
 async function refresh(): Promise<void> {
   const wanted = new URLSearchParams({ count: '20' })
   for (const [name, value] of new FormData(byId('records-of') as HTMLFormElement)) {
     if (value) wanted.set(name, String(value))
   }
-  const [accounts, codes, sms, orders, faults, requests, clock, records, shares, links] = await Promise.all([
+  const [accounts, orders, faults, requests, clock, records, shares, links] = await Promise.all([
     ask<Account[]>('GET', '/accounts'),
-    ask<{ token: string; kind: string; address: string; made_at: number }[]>('GET', '/qr'),
-    ask<{ mobile: string; code: string; made_at: number }[]>('GET', '/sms'),
     ask<Order[]>('GET', '/orders'),
     ask<{ path?: string; times: number; fault: object }[]>('GET', '/faults'),
     ask<{ at: number; method: string; url: string; status: number; ms: number; uid: string }[]>(
@@ -128,35 +76,13 @@ async function refresh(): Promise<void> {
   )
 
   show(
-    'codes',
-    codes,
-    code =>
-      row(
-        element('span', { className: 'soft' }, `${time(code.made_at)} ${code.kind}`),
-        ...accounts.map(({ uid, nickname, member_type }) =>
-          button(nickname, `${uid}, ${member_type}`, () =>
-            act('POST', '/qr/confirm', { token: code.token, uid }),
-          ),
-        ),
-        element('a', { href: code.address, target: '_blank', textContent: 'as on the phone' }),
-      ),
-    'No client shows a code at the moment. One that is signed in needs none.',
-  )
-  show(
-    'sms',
-    sms,
-    ({ mobile, code, made_at }) =>
-      row(element('span', {}, mobile), element('span', { className: 'code' }, code), time(made_at)),
-    'Nothing was sent in the last minutes.',
-  )
-  show(
     'orders',
     orders,
     ({ order_token, product_name, price, uid }) =>
       row(
         element('span', {}, product_name),
         element('span', { className: 'soft' }, `¥${price} · ${uid}`),
-        ...['pay', 'fail', 'expire'].map(result =>
+        ...['fail', 'expire'].map(result =>
           button(result, `${result} this order`, () => act('POST', `/orders/${order_token}`, { result })),
         ),
       ),
@@ -226,17 +152,16 @@ onSubmit('links', fields => navigator.clipboard.writeText(String(fields.get('lin
 
 onSubmit('push', (fields, pressed) => {
   const uid = fields.get('uid')
-  if (pressed.value === 'phone') {
-    const path = `/来自手机/照片 ${new Date().toLocaleTimeString('en-GB').replaceAll(':', '-')}.jpg`
-    act('POST', '/files', { uid, path, source: 'TRANSFER_FILE_TO_PC' })
-  } else if (pressed.value === 'cut') act('POST', '/push/cut', { uid })
+  if (pressed.value === 'cut') act('POST', '/push/cut', { uid })
   else act('POST', '/push', { uid, message: JSON.parse(String(fields.get('message'))) })
 })
 byId('records-of').addEventListener('input', () => void refresh())
 onSubmit('records-of', () => void refresh())
 onSubmit('clock', async (_fields, pressed) => {
-  const { offset } = await ask<{ offset: number }>('GET', '/clock')
   const forward = Number(pressed.value) * 3_600_000
+  if (forward && !confirm('What ends until then is gone for good: files in recycle bins, shares, coupons.'))
+    return
+  const { offset } = await ask<{ offset: number }>('GET', '/clock')
   act('POST', '/clock', { offset: forward && offset + forward })
 })
 onSubmit('reset', (_fields, pressed) => {
@@ -244,10 +169,4 @@ onSubmit('reset', (_fields, pressed) => {
     act('POST', '/reset', { seed: pressed.value })
 })
 
-async function watch(): Promise<void> {
-  await refresh().catch((error: Error) => {
-    byId('state').textContent = `No answer: ${error.message}`
-  })
-  setTimeout(watch, 1000)
-}
-void watch()
+void watch(refresh)

@@ -1,0 +1,86 @@
+export interface Account {
+  uid: string
+  nickname: string
+  member_type: string
+}
+
+export interface Order {
+  order_token: string
+  product_name: string
+  price: number
+  uid: string
+}
+
+// The token stays on this side of the connection until a request sends it as a header.
+const token = location.hash.slice(1)
+export const byId = (id: string) => document.getElementById(id)!
+
+/** Who takes the port of a cloud that has ended must not get the token. */
+let hasEnded = false
+
+export async function ask<T = unknown>(method: string, path: string, body?: object): Promise<T> {
+  const answer =
+    !hasEnded &&
+    (await fetch(path, {
+      method,
+      headers: { 'x-control-token': token },
+      body: body && JSON.stringify(body),
+    }).catch(() => undefined))
+  // One that was started again has another token.
+  if (!answer || answer.status === 403) {
+    hasEnded = true
+    document.querySelector('main')!.inert = true
+    throw new Error(
+      'No answer any more. Each start prints a new address; if none was made, reload this page.',
+    )
+  }
+  const text = await answer.text()
+  if (!answer.ok) throw new Error(text ? JSON.parse(text).message : `${answer.status}`)
+  return (text ? JSON.parse(text) : undefined) as T
+}
+
+/** Does what a button says, then shows what has changed. */
+export function act(method: string, path: string, body?: object): void {
+  ask(method, path, body).then(refresh).catch(complain)
+}
+
+export function complain(error: Error): void {
+  byId('state').textContent = error.message
+}
+
+export function element<K extends keyof HTMLElementTagNameMap>(
+  tag: K,
+  fields: Partial<HTMLElementTagNameMap[K]>,
+  ...children: (Node | string)[]
+): HTMLElementTagNameMap[K] {
+  const made = Object.assign(document.createElement(tag), fields)
+  made.append(...children)
+  return made
+}
+
+export function button(text: string, title: string, onclick: () => void): HTMLButtonElement {
+  return element('button', { textContent: text, title, onclick, type: 'button' })
+}
+
+const shown = new Map<string, string>()
+
+/** Redraws only what has changed, or a button would vanish under the pointer. */
+export function show<T>(id: string, items: T[], draw: (item: T) => Node, empty: string): void {
+  const text = JSON.stringify(items)
+  if (shown.get(id) === text) return
+  shown.set(id, text)
+  const rows = items.length > 0 ? items.map(draw) : [element('p', { className: 'soft', textContent: empty })]
+  byId(id).replaceChildren(...rows)
+}
+
+export const row = (...children: (Node | string)[]) => element('div', { className: 'row' }, ...children)
+export const time = (at: number) => new Date(at).toLocaleTimeString('en-GB')
+
+let refresh: () => Promise<void>
+
+/** Shows what is new every second, as long as the cloud is there. */
+export async function watch(job: () => Promise<void>): Promise<void> {
+  refresh = job
+  await refresh().catch(complain)
+  if (!hasEnded) setTimeout(watch, 1000, job)
+}
