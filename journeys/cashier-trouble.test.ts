@@ -107,6 +107,7 @@ it(`the code on the screen belongs to what is chosen, whatever the service does 
       if (random() < 0.3) await new Promise(done => setTimeout(done, random() * 600))
     }
     await heal()
+    running.cloud.cloud.db.run("DELETE FROM coupons WHERE id = 'short'")
     await until(`rest ${rest}`, async () => {
       if (await main.$('.cashier-retry:enabled')) await retry()
       const before = await shown()

@@ -25,6 +25,9 @@ const OFFER_TEXTS = {
   acm_flag: 'coupon',
 }
 
+const SHORT = { product_id: 'svip-month', meta_rule: { first_discount_price: 24 } }
+const SEASON = { product_id: OFFER.product_id, meta_rule: { first_discount_price: 58 }, ...OFFER_TEXTS }
+
 /** Each is good for one payment. */
 export class Coupons {
   private readonly cloud: Cloud
@@ -64,33 +67,19 @@ export class Coupons {
     })
   }
 
-  /** What the user can still use, best first. */
+  /** What the user can still use, best first. The short one begins to run out with the first look at it. */
   usable(uid: string): Coupon[] {
     const now = this.cloud.now()
+    this.cloud.db.run("INSERT OR IGNORE INTO coupons VALUES (?, 'short', ?, 0)", uid, now + this.shortLife())
     const rows = this.cloud.db.all<{ id: string; expired_at: number; used: 0 | 1 }>(
       'SELECT * FROM coupons WHERE uid = ?',
       uid,
     )
     const coupons: Coupon[] = []
-    // This one is always about to end; the next follows until it has been used.
-    if (!rows.some(({ id, used }) => id === 'short' && used)) {
-      const life = this.shortLife()
-      coupons.push({
-        id: 'short',
-        product_id: 'svip-month',
-        meta_rule: { first_discount_price: 24 },
-        expired_at: Math.ceil((now + 1) / life) * life,
-      })
-    }
     for (const { id, expired_at, used } of rows) {
-      if (id !== OFFER.discount_id || used || expired_at <= now) continue
-      coupons.push({
-        id,
-        product_id: OFFER.product_id,
-        meta_rule: { first_discount_price: 58 },
-        expired_at,
-        ...OFFER_TEXTS,
-      })
+      if (used || expired_at <= now) continue
+      if (id === 'short') coupons.unshift({ id, expired_at, ...SHORT })
+      else coupons.push({ id, expired_at, ...SEASON })
     }
     return coupons
   }

@@ -210,6 +210,15 @@ it('delivers an offered coupon once and takes it for one payment', async () => {
   expect((await shop(caller)).coupons[id]).toBeUndefined()
 })
 
+it('a coupon that runs out before the eyes of the user does not begin again', async () => {
+  const caller = cloud.signIn()
+  const ids = async () => Object.keys((await shop(caller)).coupons)
+  expect(await ids()).toEqual(['short'])
+  await moveClock(700_000)
+  expect(await ids()).toEqual([])
+  await moveClock(0)
+})
+
 describe('awards', () => {
   const encrypted = (body: object) => ({
     body: cloud.cloud.cipher.encrypt(JSON.stringify(body)),

@@ -25,14 +25,14 @@ const PAGE = webPage({
 `,
   content: `<main>
   <section class="quota">
-    <small>今日极速下载剩余</small>
+    <small>本月极速下载剩余</small>
     <b><output id="left">–</output> <span id="total"></span></b>
     <meter id="meter" min="0" max="1" value="0"></meter>
     <small id="state"></small>
   </section>
   <section>
     <ul>
-      <li>普通用户每天可极速下载若干个文件，次日恢复。</li>
+      <li>普通用户每月可极速下载若干个文件，下月恢复。</li>
       <li>次数用完后仍可继续下载，速度会受到限制。</li>
       <li>开通会员后，下载不限次数，全程极速。</li>
     </ul>
@@ -54,7 +54,7 @@ const PAGE = webPage({
   } else {
     show('left', left)
     show('total', '/ ' + total + ' 次')
-    show('state', left > 0 ? '正在享受极速下载' : '今日次数已用完')
+    show('state', left > 0 ? '正在享受极速下载' : '本月次数已用完')
     document.getElementById('meter').value = total > 0 ? left / total : 0
   }
   // The message holds nothing secret, and the page can't know which window shows it.

@@ -29,11 +29,11 @@ export function registerQuotas(cloud: Cloud): void {
 
   const fastQuota = (user: User): FastQuota => {
     const { quota = 3, used = 0, spl, day } = user.quotas[FAST] ?? {}
-    // Each day begins with a fresh quota, unless a tester has fixed it.
-    const usedToday = day === undefined || day === date(cloud.now()) ? used : 0
+    // Each month begins with a fresh quota, unless a tester has fixed it.
+    const usedNow = day === undefined || monthOf(day) === monthOf(date(cloud.now())) ? used : 0
     const isCounted = user.member_type === 'NORMAL'
-    const state = isCounted && usedToday >= quota ? 'full' : isCounted || isUnlimited(user) ? 'on' : 'off'
-    return { quota, used: usedToday, spl: spl ?? state }
+    const state = isCounted && usedNow >= quota ? 'full' : isCounted || isUnlimited(user) ? 'on' : 'off'
+    return { quota, used: usedNow, spl: spl ?? state }
   }
 
   cloud.drive('POST /1/clouddrive/quota/info', ({ user, body }) => {
@@ -57,7 +57,7 @@ export function registerQuotas(cloud: Cloud): void {
   })
 
   const flow = (user: User): Flow => {
-    const cycle = date(cloud.now()).slice(0, 7)
+    const cycle = monthOf(date(cloud.now()))
     const { used = 0, total = 50 * KIB_PER_GIB, cycle: last = cycle } = user.quotas[FLOW] ?? {}
     return { used: last === cycle ? used : 0, total, cycle }
   }
@@ -115,6 +115,8 @@ const isUnlimited = ({ member_type }: User) => member_type === 'SUPER_VIP' || me
 function checkFlow(record: Record<string, any>): void {
   if (textField(record, 'type') !== FLOW) throw new Refusal(14007, 'there is no such quota')
 }
+
+const monthOf = (date: string) => date.slice(0, 7)
 
 /** The day as the service's country has it. */
 function date(now: number): string {
