@@ -94,11 +94,15 @@ it('leaves Enter to the input method, until the word is there', async () => {
   await isClosed()
 })
 
-it('shows one hot query after the other, and then the field', async () => {
+it('shows one hot query after the other, and then the field, while somebody is there', async () => {
   await main.evaluate(() => {
-    const { setInterval } = globalThis
-    const quick = (work: () => void, ms = 0) => setInterval(work, ms / 50)
-    Object.assign(globalThis, { setInterval: quick })
+    const { setInterval, setTimeout } = globalThis
+    // Half a minute without a touch is over in two seconds.
+    Object.assign(globalThis, {
+      setInterval: (work: () => void, ms = 0) => setInterval(work, ms / 50),
+      setTimeout: (work: (...args: unknown[]) => void, ms = 0, ...args: unknown[]) =>
+        setTimeout(work, ms === 30_000 ? 2000 : ms, ...args),
+    })
     location.hash = '/list/all'
   })
   await openSearch(main)
@@ -106,6 +110,18 @@ it('shows one hot query after the other, and then the field', async () => {
   for (const text of ['四季湖光 纪录片', '搜索网盘文件', '湖边露营要带什么']) {
     await main.waitForSelector(`.notice-open ::-p-text(${text})`)
   }
+  const turns = () =>
+    main.evaluate(async () => {
+      const seen = new Set<string>()
+      for (let look = 0; look < 20; look++) {
+        seen.add(document.querySelector('.notice-open')!.textContent)
+        await new Promise(done => setTimeout(done, 50))
+      }
+      return seen.size > 1
+    })
+  await until('the rest', async () => !(await turns()))
+  await main.mouse.move(600, 400)
+  expect(await turns()).toBe(true)
 })
 
 it('goes to an address at once, though the drive was asked first', async () => {

@@ -41,16 +41,16 @@ export function startBare(address: string, profile: string): ChildProcess {
   return spawn(findBrowser(), options, { stdio: 'ignore', detached: true })
 }
 
-/** Of a browser with all its processes, in ms. */
-export async function processorTime(browser: number): Promise<number> {
-  const { stdout } = spawn('ps', ['-eo', 'pgid=,pid='], { stdio: ['ignore', 'pipe', 'inherit'] })
+/** Of a program with all that it has started, in ms. */
+export async function processorTime(program: number): Promise<number> {
+  const { stdout } = spawn('ps', ['-eo', 'pid=,ppid='], { stdio: ['ignore', 'pipe', 'inherit'] })
   let text = ''
   for await (const chunk of stdout) text += chunk
-  const pids = text
-    .split('\n')
-    .map(line => line.trim().split(/\s+/).map(Number))
-    .filter(([group]) => group === browser)
-    .map(([, pid]) => pid!)
+  const processes = text.split('\n').map(line => line.trim().split(/\s+/).map(Number))
+  const pids = [program]
+  for (const parent of pids) {
+    pids.push(...processes.filter(([, starter]) => starter === parent).map(([pid]) => pid!))
+  }
   const ticks = await Promise.all(pids.map(ticksOf))
   return ticks.reduce((sum, one) => sum + one * 10, 0)
 }

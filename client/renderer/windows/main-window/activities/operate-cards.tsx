@@ -3,6 +3,7 @@ import { useEffect, useEffectEvent, useMemo, useState } from 'react'
 import { ACTIVITY_LEFT_LIST } from '#shared/resources/groups.ts'
 import { appQuenta } from '#shared/tracking/index.ts'
 import { shell } from '#shell/page'
+import { useIsWatched } from '../../../controls/use-is-watched.ts'
 import { useSelector } from '../../../store/index.ts'
 import './activities.css'
 import { handleActivityAction, memberType } from './activity-action.ts'
@@ -43,14 +44,12 @@ export function OperateCards() {
   useEffect(() => {
     if (all.length > 0) report()
   }, [all.length])
+  const isTurning = useIsWatched() && cards.length > 1
   useEffect(() => {
-    if (cards.length < 2) return
-    const timer = setInterval(
-      () => document.visibilityState === 'visible' && setTurn(turn => turn + 1),
-      TURN_MS,
-    )
+    if (!isTurning) return
+    const timer = setInterval(() => setTurn(turn => turn + 1), TURN_MS)
     return () => clearInterval(timer)
-  }, [cards.length])
+  }, [isTurning])
 
   if (cards.length === 0) return null
   return (

@@ -1,6 +1,7 @@
 import { useEffect, useMemo, useState } from 'react'
 import { useLocation } from 'react-router'
 import { appQuenta } from '#shared/tracking/index.ts'
+import { useIsWatched } from '../../../controls/use-is-watched.ts'
 import { bridge } from '../../../foundation/bridge.ts'
 import { addSearchHistory } from '../../../foundation/search-history.ts'
 import { searchWeb } from '../../../foundation/web-search.ts'
@@ -102,18 +103,13 @@ function searchHot({ value }: HotQuery, hotquery_count: number): void {
   void searchWeb({ query: value, method: 'from_hotquery', scene: SCENE, stat })
 }
 
-/** Counts on as long as somebody can see it and the search doesn't lie over it. */
+/** Counts on as long as somebody looks and the search doesn't lie over it. */
 function useTurns(count: number) {
   const [turn, setTurn] = useState(0)
   const [isOpen, setOpen] = useState(false)
-  const [isSeen, setSeen] = useState(true)
+  const isWatched = useIsWatched()
   useEffect(() => bridge.on('dialog:close', () => setOpen(false)), [])
-  useEffect(() => {
-    const look = () => setSeen(document.visibilityState === 'visible')
-    document.addEventListener('visibilitychange', look)
-    return () => document.removeEventListener('visibilitychange', look)
-  }, [])
-  const isTurning = count > 0 && !isOpen && isSeen
+  const isTurning = count > 0 && !isOpen && isWatched
   useEffect(() => {
     if (!isTurning) return
     const timer = setInterval(() => setTurn(before => before + 1), TURN_MS)

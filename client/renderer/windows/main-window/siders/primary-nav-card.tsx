@@ -1,4 +1,5 @@
 import { clsx } from 'clsx'
+import { useIsWatched } from '../../../controls/use-is-watched.ts'
 import { Glyph } from '../../../pictures/glyph.tsx'
 import type { GlyphName } from '../../../pictures/pictures.ts'
 import { RunningArrows } from '../../../pictures/running-arrows.tsx'
@@ -24,6 +25,7 @@ export function PrimaryNavCard({
   onClick,
 }: PrimaryNavCardProps) {
   const { isSVip, isZVip } = useVipDisplayInfo()
+  const isWatched = useIsWatched()
   return (
     <button
       type="button"
@@ -32,7 +34,7 @@ export function PrimaryNavCard({
       onClick={onClick}
     >
       <span className="vemlo-nav-one-card-warp-icon">
-        {showAnimation ? <RunningArrows kind={glyph} /> : <Glyph name={glyph} />}
+        {showAnimation && isWatched ? <RunningArrows kind={glyph} /> : <Glyph name={glyph} />}
       </span>
       <span className="vemlo-nav-one-card-text">{text}</span>
       {showTips > 0 && (

@@ -6,6 +6,7 @@ import { speedTrackers } from '#shared/tracking/speed-trackers.ts'
 import type { TaskRecord, TransferKind } from '#shared/transfers/records.ts'
 import { WORKING_STATUSES } from '#shared/transfers/task-tables.ts'
 import { openPayPanel } from '../../../../controls/members/open-pay-panel.ts'
+import { useIsWatched } from '../../../../controls/use-is-watched.ts'
 import { Glyph } from '../../../../pictures/glyph.tsx'
 import { useCalmSelector } from '../../../../store/calm-selector.ts'
 import { useSelector } from '../../../../store/index.ts'
@@ -33,6 +34,7 @@ export function SpeedBoard({ type, user }: SpeedBoardProps) {
   const isPaused = !isWorking && tasks.some(({ status }) => status === ETaskStatus.PAUSE)
   const state = useBoardState(isWorking ? 'running' : tasks.length > 0 ? 'pause' : 'finish')
   const speed = useTotalSpeed(tasks)
+  const isWatched = useIsWatched()
   const hasLimitTips = useLimitTips()
   const isDownload = type === 'download'
   const showsLimit = isDownload && hasLimitTips
@@ -50,7 +52,7 @@ export function SpeedBoard({ type, user }: SpeedBoardProps) {
         </div>
       </div>
       <div className="animation-box">
-        <SpeedScene tier={user.vipCls} playing={state === 'running'} speed={speed} />
+        <SpeedScene tier={user.vipCls} playing={isWatched && state === 'running'} speed={speed} />
       </div>
     </div>
   )
