@@ -188,6 +188,9 @@ export async function pictures({ folder: target }: { folder: string }): Promise<
   await settings.locator('.timing-card:last-child').click()
   await settings.waitForSelector('.timing-box')
   await saveSettings('backup-settings-open')
+  await settings.locator('.timing-row select').click()
+  await saveSettings('backup-settings-times')
+  await settings.keyboard.press('Escape')
   await main.evaluate(() =>
     store.dispatch.backupPreference.setBackupEnable({ type: 'desktop', enable: true }),
   )

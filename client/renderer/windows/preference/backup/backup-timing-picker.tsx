@@ -1,5 +1,5 @@
 import { clsx } from 'clsx'
-import { useEffect, useRef } from 'react'
+import { useEffect, useRef, useState } from 'react'
 import { BackupTypeTrackKey, type EBackupType } from '#shared/backup/kinds.ts'
 import {
   type BackupOptimize,
@@ -41,15 +41,6 @@ export function BackupTimingPicker({ type, preference, change }: BackupTimingPic
   const setTimes = (changed: BackupOptimize) => change(type, { backupOptimize: { ...times, ...changed } })
   useModeReport(type, mode, times)
 
-  function setStart(time: TimeOfDay) {
-    if (timeText(time) === timeText(end)) toast.error('开始时间不能与结束时间相同')
-    else setTimes({ dailyStartSpec: time })
-  }
-  function setEnd(time: TimeOfDay) {
-    if (timeText(time) === timeText(start)) toast.error('结束时间不能与开始时间相同')
-    else setTimes({ dailyEndSpec: time })
-  }
-
   const card = (text: string, value: EBackupMode, isChosen: boolean, hint?: string) => (
     <button
       type="button"
@@ -84,9 +75,21 @@ export function BackupTimingPicker({ type, preference, change }: BackupTimingPic
           <div className={clsx('timing-row', mode !== DAILY_UPDATE && 'dimmed')}>
             {row(DAILY_UPDATE, '每天')}
             每天
-            <TimeField label="开始时间" time={start} other={end} onChange={setStart} />
+            <TimeField
+              label="开始时间"
+              time={start}
+              other={end}
+              refusal="开始时间不能与结束时间相同"
+              onChange={dailyStartSpec => setTimes({ dailyStartSpec })}
+            />
             至
-            <TimeField label="结束时间" time={end} other={start} onChange={setEnd} />
+            <TimeField
+              label="结束时间"
+              time={end}
+              other={start}
+              refusal="结束时间不能与开始时间相同"
+              onChange={dailyEndSpec => setTimes({ dailyEndSpec })}
+            />
             进行备份
           </div>
           <div className={clsx('timing-row', mode !== INTERVAL_UPDATE && 'dimmed')}>
@@ -111,18 +114,35 @@ interface TimeFieldProps {
   readonly time: TimeOfDay
   /** The window's other end, which this one can't be. */
   readonly other: TimeOfDay
+  readonly refusal: string
   readonly onChange: (time: TimeOfDay) => void
 }
 
-function TimeField({ label, time, other, onChange }: TimeFieldProps) {
+/** From 20:00 to 06:30 the way may lead over a refused 06:00: it counts only if the user leaves it at that. */
+function TimeField({ label, time: stored, other, refusal, onChange }: TimeFieldProps) {
+  const [refused, setRefused] = useState<TimeOfDay>()
+  const time = refused ?? stored
+  function change(time: TimeOfDay) {
+    const isOther = timeText(time) !== timeText(other)
+    setRefused(isOther ? undefined : time)
+    if (isOther) onChange(time)
+  }
   return (
-    <span className="time-field">
+    <fieldset
+      className="time-field"
+      aria-label={label}
+      onBlur={({ currentTarget, relatedTarget }) => {
+        if (!refused || currentTarget.contains(relatedTarget)) return
+        setRefused(undefined)
+        toast.error(refusal)
+      }}
+    >
       <NumberField
         label={`${label}：时`}
         value={time.hour}
         values={numbers(0, 23)}
         show={twoDigits}
-        onChange={hour => onChange({ ...time, hour })}
+        onChange={hour => change({ ...time, hour })}
       />
       :
       <NumberField
@@ -131,9 +151,9 @@ function TimeField({ label, time, other, onChange }: TimeFieldProps) {
         values={numbers(0, 59)}
         barred={time.hour === other.hour ? other.minute : undefined}
         show={twoDigits}
-        onChange={minute => onChange({ ...time, minute })}
+        onChange={minute => change({ ...time, minute })}
       />
-    </span>
+    </fieldset>
   )
 }
 
