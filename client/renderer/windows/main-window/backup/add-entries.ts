@@ -1,11 +1,10 @@
 import type { EBackupType } from '#shared/backup/kinds.ts'
-import { entryName } from '#shared/backup/preference.ts'
 import { indexAddBackup } from '#shared/backup/trackers.ts'
 import { appQuenta } from '#shared/tracking/index.ts'
 import type { PopoverItem } from '../../../controls/menus/operation-popover.tsx'
 import { store } from '../../../store/index.ts'
 import { handleBackupFolder, runQuickBackup } from './actions.ts'
-import { QUICK_STARTS } from './quick-starts.ts'
+import { isBackedUp, QUICK_STARTS } from './quick-starts.ts'
 
 const BLANK_MENU = 'shortcut_menu'
 const PLUS_BUTTON = 'upload_float'
@@ -24,19 +23,22 @@ function report(source: string, type: EBackupType): void {
 
 /** What "add a backup" offers, in whatever menu it stands. */
 export function backupEntries(source: string): PopoverItem[] {
-  const preference = store.getState().backupPreference
+  const state = store.getState()
   return [
     {
       text: '添加备份文件夹',
       handleClick: () => void handleBackupFolder(source, () => report(source, 'specify')),
     },
-    ...QUICK_STARTS.map(({ type, text }) => ({
-      text,
-      disabled: preference[entryName(type)]?.enable === true,
-      handleClick() {
-        report(source, type)
-        void runQuickBackup(type, source === PLUS_BUTTON ? 'backup_float' : source)
-      },
-    })),
+    ...QUICK_STARTS.map(({ type, text }) => {
+      const isOn = isBackedUp(state, type)
+      return {
+        text: isOn ? `已${text}` : text,
+        disabled: isOn,
+        handleClick() {
+          report(source, type)
+          void runQuickBackup(type, source === PLUS_BUTTON ? 'backup_float' : source)
+        },
+      }
+    }),
   ]
 }

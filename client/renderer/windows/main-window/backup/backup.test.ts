@@ -14,12 +14,12 @@ vi.mock(import('../../../foundation/bridge.ts'), async original => {
 
 it('a window that asked for a backup hears of it when the engine does not answer', async () => {
   vi.spyOn(console, 'error').mockImplementation(() => {})
-  const request = { dirPath: '/home/me/docs', type: 'document', fromWindow: 'preference' } as const
-  await backup.hears!['browser:createBackupDir']!(request as any)
+  const request = { dirPath: '/home/me/docs', type: 'documents', fromWindow: 'preference' } as const
+  await backup.hears!['browser:createBackupDir']!(request)
   expect(told).toMatchObject([
     {
       channel: 'browser:finishCreateBackupDir',
-      payload: { success: false, msg: '备份开启失败', fromWindow: 'preference' },
+      payload: { success: false, msg: '加载中，请稍后重试', fromWindow: 'preference' },
     },
   ])
 })

@@ -1,5 +1,6 @@
 import type { BackupDirAnswer, BackupEvent, BackupResult } from '#shared/backup/commands.ts'
 import type { EBackupType } from '#shared/backup/kinds.ts'
+import { entryName } from '#shared/backup/preference.ts'
 import { envConfig } from '#shared/env-config.ts'
 import { bridge } from '../../../foundation/bridge.ts'
 import { later } from '../../../foundation/later.tsx'
@@ -17,6 +18,7 @@ import { BackupFeatureGuide } from './feature-guide.ts'
 import { backupNotices, tellBackupNews } from './notices.ts'
 import { openBackupSniffing } from './open-dialogs.ts'
 import { backupPreferenceModel } from './preference-model.ts'
+import { isBackedUp, QUICK_STARTS } from './quick-starts.ts'
 import { backupTaskModel } from './task-model.ts'
 
 const CAPACITY_MS = 10_000
@@ -100,6 +102,21 @@ function followCapacity(isRunning: boolean): void {
   else if (store.getState().user.uid) refresh()
 }
 
+type State = ReturnType<typeof store.getState>
+
+const isKnown = ({ user, backupTask }: State) =>
+  backupTask.restored && user.isAccountPreferenceInited === true
+
+/** What the settings say must be so for all windows. */
+function switchOffLost(state: State): void {
+  for (const { type } of QUICK_STARTS) {
+    const isWanted = state.backupPreference[entryName(type)]?.enable
+    if (isWanted && !isBackedUp(state, type)) {
+      void dispatch.backupPreference.setBackupEnable({ type, enable: false })
+    }
+  }
+}
+
 const about = ({ uid, enableFileBackup, userInfo, memberInfo }: UserState) =>
   JSON.stringify([
     uid,
@@ -110,7 +127,9 @@ const about = ({ uid, enableFileBackup, userInfo, memberInfo }: UserState) =>
   ])
 
 function followUser(): void {
-  store.subscribe(({ user, backupTask, backupPreference }, before) => {
+  store.subscribe((state, before) => {
+    const { user, backupTask, backupPreference } = state
+    if (isKnown(state) && !isKnown(before)) switchOffLost(state)
     if (user !== before.user && about(user) !== about(before.user)) {
       void dispatch.backupPreference.init()
       void dispatch.backupTask.restore(user)

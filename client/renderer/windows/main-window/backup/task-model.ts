@@ -4,7 +4,7 @@ import {
   type BackupResult,
   EBackupDetailTab,
 } from '#shared/backup/commands.ts'
-import { BACKUP_DIR_CAPACITY_CODE, type EBackupType } from '#shared/backup/kinds.ts'
+import { BACKUP_DIR_CAPACITY_CODE, EAddBackupError, type EBackupType } from '#shared/backup/kinds.ts'
 import type { SniffedFolders } from '#shared/backup/sniffed.ts'
 import {
   baseName,
@@ -67,6 +67,16 @@ async function reportChatPrograms(): Promise<void> {
   const installed = Object.entries(await bridge.invoke('biz.tcInstallInfo'))
   const names = installed.filter(([, isThere]) => isThere).map(([name]) => name)
   appQuenta.event('local_s_s', { local_s: names.join(',') })
+}
+
+const notReady = (error: unknown) => {
+  console.error('[backup] the engine does not answer', error)
+  return EAddBackupError.PendingInitializationBackup
+}
+
+/** It may just be starting anew, or another program works with this user's transfers. */
+async function tellEngine(...request: Parameters<typeof askEngine>): Promise<void> {
+  await askEngine(...request).catch(error => toast.error(notReady(error)))
 }
 
 const newestFirst = (tasks: readonly BackupFolder[]) =>
@@ -158,7 +168,12 @@ export const backupTaskModel = defineModel({
         shouldToast = true,
       }: CreateBackup): Promise<BackupResult> {
         const startedAt = Date.now()
-        const result = await askEngine('createBackup', { dirPath, type, source })
+        const result = await askEngine('createBackup', { dirPath, type, source }).catch(
+          (error): BackupResult => {
+            const failure = 'PendingInitializationBackup'
+            return { success: false, backupType: type, msg: notReady(error), failure }
+          },
+        )
         const { backupPreference: preference } = store.getState()
         const about = { source, preference, costMs: Date.now() - startedAt }
         if (!result.success) {
@@ -182,10 +197,12 @@ export const backupTaskModel = defineModel({
       }): Promise<BackupResult> {
         const done = toast.loading('关闭中...')
         const { tasks } = state()
-        const result = await askEngine('removeBackup', { id: task.id }).finally(done)
+        const { backupType: type } = task
+        const result = await askEngine('removeBackup', { id: task.id })
+          .catch((error): BackupResult => ({ success: false, backupType: type, msg: notReady(error) }))
+          .finally(done)
         reportBackupRemove(result, task.path, state().deviceName)
         if (!result.success) return fail(result, shouldToast)
-        const { backupType: type } = task
         // More folders of the user's own choice may be there; the kind goes with the last of them.
         const isLastOfKind = !tasks.some(({ id, backupType }) => backupType === type && id !== task.id)
         if (isLastOfKind) await dispatch.backupPreference.setBackupEnable({ type, enable: false })
@@ -227,15 +244,15 @@ export const backupTaskModel = defineModel({
       showFiles: (range: { readonly from: number; readonly count: number }): Promise<void> =>
         detail.show(range),
 
-      pauseOne: (task: TaskRecord): Promise<void> => askEngine('pauseBackup', choice(task)),
+      pauseOne: (task: TaskRecord): Promise<void> => tellEngine('pauseBackup', choice(task)),
       resumeOne(task: TaskRecord): Promise<void> {
         // He may have bought more of it on his phone.
         if (task.errorInfo?.code === BACKUP_DIR_CAPACITY_CODE) void dispatch.user.fetchMemberInfo()
-        return askEngine('resumeBackup', choice(task))
+        return tellEngine('resumeBackup', choice(task))
       },
       /** A failed file, until it changes. */
       removeFile: ({ id, pid }: TaskRecord): Promise<void> =>
-        askEngine('removeBackupFiles', { folder: pid, ids: [id] }),
+        tellEngine('removeBackupFiles', { folder: pid, ids: [id] }),
     }
   },
 })

@@ -6,7 +6,7 @@ import { getIconPicture } from '../../../icons/pictures.ts'
 import { useSelector } from '../../../store/index.ts'
 import { runQuickBackup } from './actions.ts'
 import addPicture from './pictures/add.svg'
-import { QUICK_STARTS } from './quick-starts.ts'
+import { isBackedUp, QUICK_STARTS } from './quick-starts.ts'
 
 interface BackupTypeButtonsProps {
   /** Folders that the user chose himself. */
@@ -16,6 +16,9 @@ interface BackupTypeButtonsProps {
 
 export function BackupTypeButtons({ count, onSelect }: BackupTypeButtonsProps) {
   const preference = useSelector(state => state.backupPreference)
+  const active = useSelector(state =>
+    QUICK_STARTS.flatMap(({ type }) => (isBackedUp(state, type) ? [type] : [])).join(),
+  ).split(',')
   return (
     <div className="backup-btn-wrap">
       <div className="common-flex-content">
@@ -29,14 +32,15 @@ export function BackupTypeButtons({ count, onSelect }: BackupTypeButtonsProps) {
           </span>
         </button>
         {QUICK_STARTS.map(({ type, text }) => {
-          const { enable = false, setting } = preference[entryName(type)] ?? {}
+          const { setting } = preference[entryName(type)] ?? {}
           const mode = BackupModeText[setting?.backupMode ?? EBackupMode.EAGERLY_UPDATE]
+          const isOn = active.includes(type)
           return (
             <button
               key={type}
               type="button"
-              disabled={enable}
-              className={clsx('backup-default', enable && 'active')}
+              disabled={isOn}
+              className={clsx('backup-default', isOn && 'active')}
               onClick={() => {
                 backupTabFirst.openBackupClick({ backup_type: type })
                 void runQuickBackup(type, 'webfolderupdate')
@@ -45,9 +49,7 @@ export function BackupTypeButtons({ count, onSelect }: BackupTypeButtonsProps) {
               <img src={getIconPicture(BackupTypeConfig[type].fileIcon)} alt="" />
               <span className="backup-type">
                 <span className="backup-type-title">{text}</span>
-                <span className={clsx('backup-type-method', enable && 'open')}>
-                  {enable ? mode : '立即开启'}
-                </span>
+                <span className={clsx('backup-type-method', isOn && 'open')}>{isOn ? mode : '立即开启'}</span>
               </span>
               <span className="status" />
             </button>

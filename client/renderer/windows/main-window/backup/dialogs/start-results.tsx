@@ -75,7 +75,7 @@ export function BackupSniffingSuccessResult({ data, visible, close }: SuccessPro
         <div className="text-wrap">
           <div className="text">已成功开启{NAMES[type]}备份</div>
           <div className="path-name">
-            备份至:{' '}
+            备份至:
             <button
               type="button"
               onClick={() => {
