@@ -1,7 +1,11 @@
 import type { BackupFolder, BackupNotice, EBackupDetailTab } from '#shared/backup/commands.ts'
 import type { ExtFilter } from '#shared/backup/file-types.ts'
 import { takesNothing } from '#shared/backup/file-types.ts'
-import { BACKUP_DIR_CAPACITY_CODE, type EBackupType } from '#shared/backup/kinds.ts'
+import {
+  BACKUP_DIR_CAPACITY_CODE,
+  BACKUP_FILE_CAPACITY_CODE,
+  type EBackupType,
+} from '#shared/backup/kinds.ts'
 import { type BackupOptimize, EBackupMode } from '#shared/backup/preference.ts'
 import type { SniffedStatus } from '#shared/backup/sniffed.ts'
 import { ETaskNodeType, ETaskStatus, ETaskType } from '#shared/enumeration.ts'
@@ -9,12 +13,12 @@ import { BizError, EErrorLevel } from '#shared/errors/biz-error.ts'
 import { normalizePath } from '#shared/paths.ts'
 import type { TaskRecord } from '#shared/transfers/records.ts'
 import type { FolderEvents, FolderRules, Folders, Followed } from '../../folders/index.ts'
-import { BaseTask, type TaskSource } from '../base-task.ts'
+import { BaseTask, type TaskSource, toTaskError } from '../base-task.ts'
 import type { TaskContext } from '../file-task.ts'
 import { fetchFileInfo } from '../upload/upload-api.ts'
 import type { BackupPlace, Verdict } from './backup-api.ts'
 import type { BackupOwner } from './backup-file-task.ts'
-import { BackupFiles } from './backup-files.ts'
+import { BackupFiles, type Halt } from './backup-files.ts'
 import { reportFolderError } from './backup-reports.ts'
 import type { BackupRows } from './backup-rows.ts'
 import type { FileLedger } from './file-ledger.ts'
@@ -77,6 +81,8 @@ export class BackupDirTask extends BaseTask implements WorkFolder {
   private isOpen = true
   private isPaused = false
   private capacityLimit = false
+  /** Why files had failed when they were last tried again by themselves: nobody wants to hear it each time. */
+  private readonly told = new Map<string, unknown>()
   /** The service knows where it lies. */
   private isAnnounced = true
   private isClosed = false
@@ -159,7 +165,7 @@ export class BackupDirTask extends BaseTask implements WorkFolder {
     this.isSilent = false
     const { enable, extFilter, rules } = this.setting
     if (takesNothing(extFilter)) this.isScanned = true
-    else if (enable && !this.capacityLimit) {
+    else if (enable) {
       this.setStatus(ETaskStatus.READY)
       const { path, backupType, host } = this
       const scans = new ScanLogger('backup', backupType, path, event => host.context.tell(event))
@@ -208,8 +214,8 @@ export class BackupDirTask extends BaseTask implements WorkFolder {
     this.isOpen = false
     this.schedule = new BackupSchedule(backupMode, backupOptimize, this.host.highLoad, {
       start: () => {
-        this.isOpen = true
-        this.goOn()
+        for (const [key, { error }] of this.ledger.failed) this.told.set(key, error.code)
+        this.resume()
       },
       stop: () => {
         this.isOpen = false
@@ -289,8 +295,9 @@ export class BackupDirTask extends BaseTask implements WorkFolder {
   setCapacityLimit(isReached: boolean): void {
     if (isReached === this.capacityLimit) return
     this.capacityLimit = isReached
-    if (isReached) this.work.dropAll()
-    if (this.isLoaded) this.follow()
+    if (isReached) this.work.release()
+    else this.work.planStep()
+    this.touch()
   }
 
   /** `storageTrouble` has come, or is over. */
@@ -302,13 +309,15 @@ export class BackupDirTask extends BaseTask implements WorkFolder {
   }
 
   get pace(): WorkFolder['pace'] {
-    if (this.isClosed || !this.isLoaded || !this.isAnnounced) return 'stopped'
+    if (this.isClosed || !this.isLoaded || !this.isAnnounced || this.capacityLimit) return 'stopped'
     return this.isOpen && !this.isPaused && !this.isSilent && !this.obstacle() ? 'running' : 'ending'
   }
 
-  ended(_key: string, outcome: 'done' | 'failed' | 'gone'): void {
+  ended(key: string, outcome: 'done' | 'failed' | 'gone'): void {
     if (outcome === 'done') this.notices.finished++
-    if (outcome === 'failed') this.notices.failed++
+    const isOld = this.told.has(key) && this.told.get(key) === this.ledger.failed.get(key)?.error.code
+    if (outcome === 'failed' && !isOld) this.notices.failed++
+    this.told.delete(key)
   }
 
   pause(): void {
@@ -317,7 +326,7 @@ export class BackupDirTask extends BaseTask implements WorkFolder {
     this.touch()
   }
 
-  /** The user wants it now: whatever has stopped it is tried again. */
+  /** The user or his schedule wants it now: whatever has stopped it is tried again. */
   resume(): void {
     this.isOpen = true
     if (this.ledger.retry([...this.ledger.failed.keys()])) {
@@ -337,6 +346,7 @@ export class BackupDirTask extends BaseTask implements WorkFolder {
   }
 
   resumeOne(key: string): void {
+    if (this.capacityLimit) return
     if (this.ledger.isUnreadable(key)) this.followed?.scan()
     else {
       this.work.setbacks.hurry()
@@ -383,7 +393,7 @@ export class BackupDirTask extends BaseTask implements WorkFolder {
 
   /** No file needs to be tried before it is gone. */
   private obstacle(): BizError | undefined {
-    if (this.capacityLimit) return problem(BACKUP_DIR_CAPACITY_CODE, '备份失败，流量不足')
+    if (this.capacityLimit) return usedUp(BACKUP_DIR_CAPACITY_CODE)
     if (!this.setting.enable) return problem('BACKUP:DIR:DISABLE', '本地备份配置未开启，请检查备份设置')
     return this.isPresent ? undefined : rootTrouble()
   }
@@ -467,11 +477,12 @@ export class BackupDirTask extends BaseTask implements WorkFolder {
   }
 
   children(tab: EBackupDetailTab, from: number, count: number): { total: number; tasks: TaskRecord[] } {
-    return this.files.stretch(tab, from, count, this.standsStill())
+    return this.files.stretch(tab, from, count, this.halt())
   }
 
-  private standsStill(): boolean {
-    return this.isPaused || !this.isOpen || this.trouble() !== undefined
+  private halt(): Halt | undefined {
+    if (this.capacityLimit) return { error: toTaskError(usedUp(BACKUP_FILE_CAPACITY_CODE)) }
+    return this.isPaused || !this.isOpen || this.trouble() ? {} : undefined
   }
 
   save(): void {
@@ -489,9 +500,10 @@ export class BackupDirTask extends BaseTask implements WorkFolder {
       finishNum: done,
       totalNum: done + active.size + waits,
       waitingNum: waits + active.size,
-      counts: this.files.counts(this.standsStill()),
+      counts: this.files.counts(this.halt()),
     }
   }
 }
 
+export const usedUp = (code: string) => problem(code, '备份失败，流量不足')
 const rootTrouble = () => problem('ENOENT:DIR', '本地文件夹被移除')

@@ -99,6 +99,7 @@ export class BackupFileTask extends UploadFileTask {
     if (signal.aborted) return false
     if (error) throw error
     this.owner.learnFolders(verdict)
+    this.dirFid = this.owner.place.fid
     this.backupRecordId = verdict.recordId
     this.originFid = verdict.fid
     this.fid = verdict.fid
@@ -118,7 +119,8 @@ export class BackupFileTask extends UploadFileTask {
   protected override wish(repeated: boolean, signal: AbortSignal): PreUploadWish {
     const wish = super.wish(repeated, signal)
     const extra = { ...wish.extra, backup_record_id: this.backupRecordId }
-    return { ...wish, dirFid: this.owner.place.fid, reuse: true, extra, params: { mi: '' } }
+    this.dirFid = this.owner.place.fid
+    return { ...wish, dirFid: this.dirFid, reuse: true, extra, params: { mi: '' } }
   }
 
   /** Most of them are in the drive already, and need no hashes. */

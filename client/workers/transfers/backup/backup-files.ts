@@ -28,6 +28,12 @@ interface Folder {
   readonly root: string
 }
 
+/** Files that wait don't go on for now. */
+export interface Halt {
+  /** Each of them counts as failed. */
+  readonly error?: TaskError
+}
+
 interface Stretch {
   readonly total: number
   readonly tasks: TaskRecord[]
@@ -90,7 +96,7 @@ export class BackupFiles {
     this.waiting = [new Others(restless, active), new Others(pending, restless), new Others(held, restless)]
   }
 
-  counts(isPaused: boolean): BackupFolder['counts'] {
+  counts(halt: Halt | undefined): BackupFolder['counts'] {
     const { active, waiting, failed } = this
     const finish = countOthers(this.known, this.restless)
     let working = 0
@@ -99,13 +105,13 @@ export class BackupFiles {
     return {
       all: active.size + waits + failed.size + finish,
       finish,
-      loading: working + (isPaused ? 0 : waits),
-      error: failed.size,
+      loading: working + (halt ? 0 : waits),
+      error: failed.size + (halt?.error ? waits : 0),
     }
   }
 
   /** What is at work first, then what waits, what failed, and what is done, newest first. */
-  stretch(tab: EBackupDetailTab, from: number, count: number, isPaused: boolean): Stretch {
+  stretch(tab: EBackupDetailTab, from: number, count: number, halt: Halt | undefined): Stretch {
     const { ALL, LOADING, ERROR, FINISH } = EBackupDetailTab
     const { active, waiting, failed, known, restless } = this
     const parts: [size: number, take: (first: number, most: number) => TaskRecord[]][] = []
@@ -119,9 +125,12 @@ export class BackupFiles {
             return { ...task.toRecord(), id, path: join(this.folder.root, id) }
           }),
       ])
-      const status = isPaused ? ETaskStatus.PAUSE : ETaskStatus.NEW
-      for (const files of tab === LOADING && isPaused ? [] : waiting) {
-        const toRecord = (file: FoundFile) => this.record(file, { status })
+    }
+    const errorInfo = halt?.error
+    const status = errorInfo ? ETaskStatus.ERROR : halt ? ETaskStatus.PAUSE : ETaskStatus.NEW
+    if (tab === ALL || (tab === LOADING && !halt) || (tab === ERROR && errorInfo)) {
+      const toRecord = (file: FoundFile) => this.record(file, { status, ...(errorInfo && { errorInfo }) })
+      for (const files of waiting) {
         parts.push([files.size, (first, most) => take(files.values(), first, most).map(toRecord)])
       }
     }

@@ -5,6 +5,7 @@ import type { MessagePort } from 'node:worker_threads'
 import type { BackupChoice, BackupCommands, BackupResult } from '#shared/backup/commands.ts'
 import {
   type AddBackupFailure,
+  BACKUP_DIR_CAPACITY_CODE,
   BackupTypeConfig,
   BackupTypeTrackKey,
   EAddBackupError,
@@ -31,7 +32,7 @@ import {
   fetchBackupSetting,
   kindOf,
 } from './backup-api.ts'
-import { BackupDirTask, type BackupHost } from './backup-dir-task.ts'
+import { BackupDirTask, type BackupHost, usedUp } from './backup-dir-task.ts'
 import { reportBackupInit, reportLostFolders } from './backup-reports.ts'
 import { BackupRows } from './backup-rows.ts'
 import { readDeviceName } from './device-name.ts'
@@ -79,8 +80,12 @@ export class BackupManager implements BackupHost {
     learn: data => this.learn(data),
     limit: isUsedUp => {
       for (const task of this.tasks.values()) task.setCapacityLimit(isUsedUp)
-      // Whoever was told before isn't offered more with each start.
-      if (isUsedUp && this.isRestored) this.context.tell({ name: 'backupQuota', code: 'flow' })
+      // Whoever was told before isn't told, and offered more, with each start.
+      if (!isUsedUp || !this.isRestored) return
+      this.context.tell({ name: 'backupQuota', code: 'flow' })
+      // All stand still for the same reason.
+      const [task] = this.sorted()
+      if (task) this.tellTrouble(task, usedUp(BACKUP_DIR_CAPACITY_CODE))
     },
   })
   private openingOffice: Promise<unknown> | undefined

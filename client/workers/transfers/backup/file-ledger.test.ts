@@ -99,10 +99,10 @@ it('lists each file once, also while somebody writes to it', () => {
     ledger.restless.add({ ...foundFile(key), size: 2 })
   }
   const files = new BackupFiles({ id: 'folder', root: '/' }, { active, ledger } as never)
-  const listed = (tab: EBackupDetailTab) => files.stretch(tab, 0, 9, false).tasks.map(({ id }) => id)
+  const listed = (tab: EBackupDetailTab) => files.stretch(tab, 0, 9, undefined).tasks.map(({ id }) => id)
   expect(listed(EBackupDetailTab.ALL)).toEqual(['active', 'calm', 'pending', 'failed', 'known', 'new'])
   expect(listed(EBackupDetailTab.FINISH)).toEqual([])
-  expect(files.counts(false)).toEqual({ all: 6, finish: 0, loading: 6, error: 0 })
+  expect(files.counts(undefined)).toEqual({ all: 6, finish: 0, loading: 6, error: 0 })
   ledger.restless.clear()
 })
 

@@ -199,7 +199,7 @@ export class FileLedger {
 
   /** Off the list until it changes. */
   dismiss(key: string): void {
-    const file = this.failed.get(key)
+    const file = this.failed.get(key) ?? this.takeOne(key)
     if (!file) return
     this.failed.delete(key)
     this.dismissed.set(key, file.mtimeMs)

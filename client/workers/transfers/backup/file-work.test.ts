@@ -10,12 +10,15 @@ import { FileWork, type WorkFolder } from './file-work.ts'
 const tried: string[] = []
 /** The service's answer to each; none: it takes them. */
 let refusal: { why: Interruption; error: BizError } | undefined
+/** It comes only then. */
+let answer: Promise<unknown> = Promise.resolve()
 
 vi.mock('./backup-file-task.ts', () => ({
   BackupFileTask: class extends Emitter<{ stage: undefined; update: undefined }> {
     status: ETaskStatus = ETaskStatus.NEW
     readonly relativePath: string
     readonly owner: FileWork
+    dirFid = ''
     constructor({ relativePath }: { relativePath: string }, _context: unknown, owner: FileWork) {
       super()
       this.relativePath = relativePath
@@ -24,7 +27,8 @@ vi.mock('./backup-file-task.ts', () => ({
     async init() {
       this.status = ETaskStatus.INIT
       tried.push(this.relativePath)
-      await Promise.resolve()
+      this.dirFid = this.owner.place.fid
+      await answer
       if (refusal) {
         this.owner.putBack(this as never, refusal.why, refusal.error)
         return
@@ -48,17 +52,16 @@ afterEach(() => void vi.useRealTimers())
 
 function begin(...keys: string[]) {
   const nothing = () => {}
-  const folder = { root: '/work', path: '/work', place: {}, logParams: {}, pace: 'running' }
-  const hooks = { ended: nothing, lookForRoot: nothing, tellTrouble: nothing, touch: () => work.planStep() }
+  const folder = {
+    ...{ root: '/work', path: '/work', place: { fid: 'first' }, logParams: {}, pace: 'running' },
+    ...{ ended: nothing, lookForRoot: nothing, tellTrouble: nothing, touch: () => work.planStep() },
+  }
   const rows = { put: async () => {}, remove: async () => {} }
-  const work: FileWork = new FileWork(
-    { ...folder, ...hooks } as unknown as WorkFolder,
-    { rows } as unknown as BackupHost,
-  )
+  const work: FileWork = new FileWork(folder as unknown as WorkFolder, { rows } as unknown as BackupHost)
   const find = (...keys: string[]) =>
     work.ledger.accept(keys.map(key => ({ key, size: 1, mtimeMs: 1, ctimeMs: 0, birthtimeMs: 0 })))
   find(...keys)
-  return { work, find }
+  return { work, find, folder }
 }
 
 it('tries a full drive again now and then, with one file, also while the user has paused another', async () => {
@@ -87,6 +90,19 @@ it('gives a file that is not found another turn, for its disk may be away for a 
   await vi.advanceTimersByTimeAsync(60_000)
   expect(tried.filter(key => key === 'c')).toHaveLength(2)
   expect(work.ledger.waiting).toBe(0)
+})
+
+it('brings a file again when its folder in the drive was made anew before the last answer came', async () => {
+  refusal = undefined
+  const late = Promise.withResolvers<void>()
+  answer = late.promise
+  const { work, folder } = begin('a')
+  await vi.advanceTimersByTimeAsync(100)
+  folder.place = { fid: 'second' }
+  late.resolve()
+  await vi.advanceTimersByTimeAsync(100)
+  expect(tried).toEqual(['a', 'a'])
+  expect([...work.ledger.known.keys()]).toEqual(['a'])
 })
 
 it('asks a service that fails less and less, but soon for a new file, and ends once it is well', async () => {

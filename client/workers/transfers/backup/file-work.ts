@@ -155,7 +155,13 @@ export class FileWork implements BackupOwner {
   private follow(task: BackupFileTask): void {
     const { relativePath: key, size, mtimeMs, ctimeMs, status } = task
     if (this.active.get(key) !== task) return
-    if (status === ETaskStatus.FINISH) {
+    if (status === ETaskStatus.FINISH && task.dirFid !== this.place.fid) {
+      // The drive's folder was deleted, with this file, and made anew before the last answer came.
+      this.active.delete(key)
+      this.ledger.begun.set(key, { id: task.id, op: 'change' })
+      this.ledger.pending.set(fileOf(task))
+      task.destroy()
+    } else if (status === ETaskStatus.FINISH) {
       const { id, fid, finishTime } = task
       this.active.delete(key)
       this.missed.delete(key)

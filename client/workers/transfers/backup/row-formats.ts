@@ -55,7 +55,7 @@ export function toFileRow(task: BackupFileTask, folder: RowFolder): BackupRow {
     nodeType: ETaskNodeType.FILE,
     taskType: ETaskType.BACKUP,
     backupType: folder.backupType,
-    dirFid: folder.place.fid,
+    dirFid: task.dirFid,
     extraInfo: JSON.stringify({ initData, logParams, op, ...attempt }),
     displayInfo: JSON.stringify(displayInfo ?? null),
     hashCheckpoint: JSON.stringify(hashCheckpoint ?? null),

@@ -54,7 +54,7 @@ type Stage =
   | 'sent'
 
 export class UploadFileTask extends FileTask {
-  readonly dirFid: string
+  dirFid: string
   readonly relativePath: string
   hashCheckpoint: HashCheckpoint | undefined
   shotAt: number | undefined
