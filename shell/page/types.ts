@@ -101,6 +101,7 @@ export interface WebView {
   /** Where it is; "" before the first page. */
   readonly url: string
   load(url: string): Promise<void>
+  /** With all parts of the page as the site has them now. */
   reload(): void
   canGoBack(): Promise<boolean>
   canGoForward(): Promise<boolean>

@@ -24,6 +24,7 @@ interface ControlledFrame extends HTMLElement {
   forward(): Promise<boolean>
   canGoBack(): Promise<boolean>
   canGoForward(): Promise<boolean>
+  clearData(since: object, kinds: { readonly cache: boolean }): Promise<void>
   reload(): void
   stop(): void
 }
@@ -220,7 +221,11 @@ export function createWebView(options: WebViewOptions): WebView {
       await ready
       frame.src = url
     },
-    reload: () => frame.reload(),
+    reload() {
+      // The browser itself would ask anew for the page, and take its parts as they were.
+      const reload = () => frame.reload()
+      frame.clearData({}, { cache: true }).then(reload, reload)
+    },
     back: () => frame.back(),
     forward: () => frame.forward(),
     canGoBack: async () => frame.canGoBack(),

@@ -10,7 +10,9 @@ const NO_NETWORK = -106
 /** A site and what lies over it. It goes on while another one is shown. */
 export function SiteView({ tab, isShown }: { readonly tab: TabState; readonly isShown: boolean }) {
   const box = useRef<HTMLDivElement>(null)
+  const cover = useRef<HTMLDivElement>(null)
   const { id, failure, dialog } = tab
+  const hasFailed = failure !== undefined
 
   useEffect(() => {
     const site = siteTabs.get(id)!
@@ -23,17 +25,29 @@ export function SiteView({ tab, isShown }: { readonly tab: TabState; readonly is
     if (isShown) siteTabs.get(id)?.element.focus()
   }, [id, isShown])
 
+  // Keys that a site without a page gets reach nobody.
+  useEffect(() => {
+    const site = siteTabs.get(id)!.element
+    if (!isShown || ![site, document.body].includes(document.activeElement as HTMLElement)) return
+    if (hasFailed) cover.current!.focus()
+    else site.focus()
+  }, [id, isShown, hasFailed])
+
   return (
     <section className="site-view" style={{ visibility: isShown ? 'visible' : 'hidden' }} inert={!isShown}>
       <div className="site-place" ref={box} />
       <FindsLayer tab={id} isFullScreen={tab.isFullScreen ?? false} />
-      {failure && <ErrorPage {...failure} />}
+      {failure && (
+        <div className="site-error" ref={cover} tabIndex={-1}>
+          {tab.status === 'error' && <Failure {...failure} />}
+        </div>
+      )}
       {dialog && <SiteQuestion url={tab.url} dialog={dialog} />}
     </section>
   )
 }
 
-function ErrorPage({ code, reason }: NonNullable<TabState['failure']>) {
+function Failure({ code, reason }: NonNullable<TabState['failure']>) {
   const [title, ...lines] =
     code === NO_NETWORK
       ? ['你的网络未成功连接', '请开启网络后刷新重试']
@@ -41,7 +55,7 @@ function ErrorPage({ code, reason }: NonNullable<TabState['failure']>) {
         ? ['该网页已停止运行', '请刷新重试']
         : ['无法访问该网站', '请检查链接是否有拼写错误', `(${reason})`]
   return (
-    <div className="site-error" role="alert">
+    <div role="alert">
       <img src={offlinePicture} width={140} height={140} alt="" />
       <h1>{title}</h1>
       {lines.map(line => (
