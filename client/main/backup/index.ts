@@ -1,16 +1,40 @@
+import { setTimeout as wait } from 'node:timers/promises'
 import type { Capability } from '../capability.ts'
 import { windowsRegistry } from '../desktop/windows/index.ts'
 import { isTencentSoftwareInstall } from '../desktop/windows/registry.ts'
+import { log } from '../log/loggers.ts'
 import type { Main } from '../main.ts'
 import { completePreference } from './complete-preference.ts'
-import { createOfficeChannel } from './office.ts'
+import { createOfficeChannel, openOfficeAddin } from './office.ts'
+import type { OfficeAddin } from './office-addin.ts'
+
+/** The start has other things to do. */
+const INSTALL_AFTER_MS = 4000
 
 const isSame = (one: unknown, other: unknown) => JSON.stringify(one) === JSON.stringify(other)
 
 /** The settings of backups. What they do runs in the engine of transfers. */
 export const backup = (main: Main) => {
-  const { shell, stores, transfers } = main
-  const office = createOfficeChannel(main)
+  const { shell, stores, transfers, events } = main
+  const addin = openOfficeAddin(main)
+  const office = createOfficeChannel(main, addin)
+
+  /** Documents come by it alone, so it is there before the first one. */
+  async function installAddin(addin: OfficeAddin): Promise<void> {
+    await wait(INSTALL_AFTER_MS, null, { ref: false })
+    if (stores.getBackupPreference()?.officeBackup?.enable === false) return
+    const { code, message } = await addin.handleInstallOfficeDll()
+    log.log('[office] the add-in:', code, message)
+  }
+  if (addin) {
+    let isAsked = false
+    events.on('user-told', ({ isLogin }) => {
+      if (!isLogin || isAsked) return
+      isAsked = true
+      installAddin(addin).catch(error => log.warn('[office] the add-in', error))
+    })
+  }
+
   return {
     name: 'backup',
     handlers: {

@@ -11,6 +11,16 @@ export const OfficeResultText = {
   TASK_HISTORY_RESOTRE_SUCC: '恢复历史文档成功',
   TASK_HISTORY_RESOTRE_FAIL: '恢复历史文档失败',
   PLATFORM_NO_SUPPORT: '环境不支持',
+  OFFICE_NO_ALLOW: 'Office 已安装但是不匹配',
+  OFFICE_HAS_INSTALL: 'Office 已安装且匹配',
+  OFFICE_NO_EXIST: 'Office 未安装',
+  DLL_NO_INSTALL: '插件未安装',
+  DLL_NO_EXIST: '插件源文件不存在',
+  DLL_HAS_INSTALL: '插件已安装',
+  DLL_INSTALL_ERR: '安装过程发生错误',
+  DLL_INSTALL_SUCC: '安装成功',
+  DLL_UNINSTALL_ERR: '卸载过程发生错误',
+  DLL_UNINSTALL_SUCC: '卸载成功',
 } as const
 export type OfficeCode = keyof typeof OfficeResultText
 

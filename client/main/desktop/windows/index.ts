@@ -16,17 +16,17 @@ function decode(bytes: Uint8Array): string {
   }
 }
 
-const run: RunProgram = async (program, args, variables) => {
+export const runProgram: RunProgram = async (program, args, variables) => {
   const env = { ...process.env, ...variables }
   return decode((await start(program, args, { windowsHide: true, encoding: 'buffer', env })).stdout)
 }
 
 /** Null on other systems. */
-export const windowsRegistry = process.platform === 'win32' ? new WindowsRegistry(run) : null
+export const windowsRegistry = process.platform === 'win32' ? new WindowsRegistry(runProgram) : null
 
 export function openWindowsEntries(command: StartCommand, desktop: string): WindowsEntries | null {
   if (!windowsRegistry) return null
   const { PUBLIC: shared } = process.env
   const desktops = [desktop, ...(shared ? [join(shared, 'Desktop')] : [])]
-  return new WindowsEntries({ command, registry: windowsRegistry, run, desktops })
+  return new WindowsEntries({ command, registry: windowsRegistry, run: runProgram, desktops })
 }

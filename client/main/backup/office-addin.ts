@@ -1,0 +1,143 @@
+import { existsSync } from 'node:fs'
+import { readdir } from 'node:fs/promises'
+import { join, win32 } from 'node:path'
+import { type OfficeCode, OfficeResultText } from '#shared/backup/office.ts'
+import type { Registry, RunProgram } from '../desktop/windows/registry.ts'
+import { installFolder } from '../log/paths.ts'
+
+/** The add-in knows those from 2016 on, as they count themselves. */
+const CURRENT = ['16.0']
+const OLDER = ['15.0', '14.0', '12.0', '11.0', '10.0', '9.0', '8.0']
+const HIVES = ['HKCU', 'HKLM']
+const REGISTERED = HIVES.map(hive => `${hive}\\SOFTWARE\\Classes\\FendroDriveWordAddin.Component\\CurVer`)
+
+const wordOf = (versions: readonly string[], software: 'SOFTWARE' | 'SOFTWARE\\Wow6432Node') =>
+  versions.flatMap(version =>
+    HIVES.map(hive => `${hive}\\${software}\\Microsoft\\Office\\${version}\\Word\\InstallRoot`),
+  )
+const MATCHING = wordOf(CURRENT, 'SOFTWARE')
+const OTHERS = [
+  ...wordOf(CURRENT, 'SOFTWARE\\Wow6432Node'),
+  ...OLDER.flatMap(version => [
+    ...wordOf([version], 'SOFTWARE\\Wow6432Node'),
+    ...wordOf([version], 'SOFTWARE'),
+  ]),
+]
+
+const LIBRARY = /DriveOfficeAddin|OfficeHistoryPane/
+const OWN_LIBRARIES = ['FendroDriveOfficeAddin.dll', 'FendroOfficeHistoryPane.dll'].map(name =>
+  join(installFolder, 'assets/win32/FendroOffice', name),
+)
+
+/** What came of registering the add-in, or of taking it away. */
+interface InstallResult {
+  readonly code: OfficeCode
+  readonly message: string
+  /** In ms: the search for the programs, and the rest. */
+  readonly t_office: number
+  readonly t_dll: number
+  /** The folder of the program that was found, and the add-in's file. */
+  readonly v_office: string
+  readonly v_dll: string
+}
+
+interface OfficeAddinParts {
+  readonly registry: Registry
+  readonly run: RunProgram
+  /** By which the add-in knows the client: version, channel and device. */
+  readonly identity: string
+  readonly variables: Readonly<Record<string, string | undefined>>
+}
+
+/** The add-in of the office programs, which hands their documents to the client. */
+export class OfficeAddin {
+  private readonly parts: OfficeAddinParts
+
+  constructor(parts: OfficeAddinParts) {
+    this.parts = parts
+  }
+
+  async handleInstallOfficeDll(): Promise<InstallResult> {
+    const began = Date.now()
+    const office = await this.detectOffice()
+    const found = { t_office: Date.now() - began, v_office: win32.basename(office.path) || 'NULL' }
+    if (office.code !== 'OFFICE_HAS_INSTALL') return installResult(office.code, found)
+    if (await this.isAddinRegistered()) return this.timed(installResult('DLL_HAS_INSTALL', found), began)
+    const libraries = await this.locateAddinDlls()
+    if (libraries.length < 2 || !libraries.slice(0, 2).every(path => existsSync(path))) {
+      return this.timed(installResult('DLL_NO_EXIST', found), began)
+    }
+    const outcome = await this.register(libraries, [], ['DLL_INSTALL_SUCC', 'DLL_INSTALL_ERR'])
+    return this.timed({ ...outcome, ...found }, began)
+  }
+
+  async handleUnInstallOfficeDll(): Promise<InstallResult> {
+    const began = Date.now()
+    const libraries = await this.locateAddinDlls()
+    const outcome = (await this.isAddinRegistered())
+      ? await this.register(libraries, ['/u'], ['DLL_UNINSTALL_SUCC', 'DLL_UNINSTALL_ERR'])
+      : installResult('DLL_NO_INSTALL')
+    return this.timed(outcome, began)
+  }
+
+  private timed(outcome: InstallResult, began: number): InstallResult {
+    return { ...outcome, t_dll: Date.now() - began - outcome.t_office }
+  }
+
+  private async detectOffice(): Promise<{ readonly code: OfficeCode; readonly path: string }> {
+    const matching = await this.firstValue(MATCHING, 'Path')
+    if (matching) return { code: 'OFFICE_HAS_INSTALL', path: matching }
+    const other = await this.firstValue(OTHERS, 'Path')
+    return { code: other ? 'OFFICE_NO_ALLOW' : 'OFFICE_NO_EXIST', path: other }
+  }
+
+  private async isAddinRegistered(): Promise<boolean> {
+    return (await this.firstValue(REGISTERED, '')) !== ''
+  }
+
+  private async firstValue(keys: readonly string[], name: string): Promise<string> {
+    for (const key of keys) {
+      const value = (await this.parts.registry.values(key))?.get(name)
+      if (value) return value
+    }
+    return ''
+  }
+
+  /** Those that an installation has laid out for this user, or for all, go before the client's own. */
+  private async locateAddinDlls(): Promise<readonly string[]> {
+    const { LOCALAPPDATA, CommonProgramW6432, 'CommonProgramFiles(x86)': narrow } = this.parts.variables
+    const common = /64$/.test(process.arch) ? CommonProgramW6432 : narrow
+    const folders = [
+      LOCALAPPDATA && join(LOCALAPPDATA, 'Programs/Common/Fendro'),
+      common && join(common, 'Fendro'),
+    ]
+    for (const folder of folders) {
+      const names = folder ? await readdir(folder).catch(() => []) : []
+      const libraries = names.filter(name => LIBRARY.test(name))
+      if (libraries.length > 0) return libraries.map(name => join(folder!, name))
+    }
+    return OWN_LIBRARIES
+  }
+
+  private async register(
+    libraries: readonly string[],
+    options: readonly string[],
+    [done, failed]: readonly [OfficeCode, OfficeCode],
+  ): Promise<InstallResult> {
+    const { run, identity } = this.parts
+    const about = { v_dll: win32.basename(libraries[0] ?? '') || 'NULL' }
+    const variables = { VQX_OFFICE_DLL_REGISTER_TYPE: identity }
+    // One that fails must not leave the other at work behind the answer.
+    const ends = await Promise.allSettled(
+      libraries.map(path => run('regsvr32', ['/s', ...options, path], variables)),
+    )
+    const failure = ends.find(end => end.status === 'rejected')
+    if (!failure) return installResult(done, about)
+    return { ...installResult(failed, about), message: failure.reason?.message || OfficeResultText[failed] }
+  }
+}
+
+export function installResult(code: OfficeCode, about: Partial<InstallResult> = {}): InstallResult {
+  const nothing = { t_office: 0, t_dll: 0, v_office: 'NULL', v_dll: 'NULL' }
+  return { code, message: OfficeResultText[code], ...nothing, ...about }
+}
