@@ -43,3 +43,19 @@ it.runIf(isRoot)('refuses what a start as administrator has left, and says how t
   expect(stderr).toContain('cloud/secrets.json belongs to another user')
   expect(stderr).toContain(`sudo chown -R ${user}`)
 })
+
+it.each([
+  { why: 'everybody may write', mode: 0o777, gid: -1, refused: true },
+  { why: 'everybody may add files', mode: 0o1777, gid: -1, refused: true },
+  // The group of another user.
+  ...(isRoot ? [{ why: 'a group may write', mode: 0o770, gid: 1, refused: true }] : []),
+  { why: 'others may read', mode: 0o755, gid: -1, refused: false },
+])(
+  'of a folder where $why: refused is $refused, since updates are run from there',
+  ({ mode, gid, refused }) => {
+    chownSync(dataDir, user, gid)
+    chmodSync(dataDir, mode)
+    const { status, stderr } = claim()
+    expect([status, stderr.includes('Other users can change')]).toEqual([Number(refused), refused])
+  },
+)

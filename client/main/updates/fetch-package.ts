@@ -1,6 +1,6 @@
 import { createHash, type Hash } from 'node:crypto'
-import { createReadStream } from 'node:fs'
-import { open, rm, stat } from 'node:fs/promises'
+import { constants, type ReadStream } from 'node:fs'
+import { type FileHandle, open, rm } from 'node:fs/promises'
 import { setTimeout as wait } from 'node:timers/promises'
 import type { HttpClient } from '#shell/host'
 
@@ -18,42 +18,62 @@ const SILENCE_MS = 60_000
 /** No package of ours comes near it. */
 const LARGEST = 2 * 1024 ** 3
 
+/** Reads and appends, and follows no link: what is checked must be what is unpacked. */
+const OWN_FILE = constants.O_RDWR | constants.O_CREAT | constants.O_APPEND | (constants.O_NOFOLLOW ?? 0)
+
 /**
- * Brings a package to disk, going on where an earlier attempt was cut, and resolves once its bytes are the expected ones.
- * What is damaged is removed.
+ * Brings a package to disk, going on where an earlier attempt was cut, and resolves with its open file once its bytes are
+ * the expected ones. What is damaged is removed.
  */
 export async function fetchPackage(
   http: Pick<HttpClient, 'stream'>,
   file: PackageFile,
   path: string,
   tell: (received: number) => void,
-): Promise<void> {
+): Promise<FileHandle> {
   if (!(file.size > 0 && file.size <= LARGEST)) throw new Error(`A package has no ${file.size} bytes`)
-  let at = await sizeOf(path)
+  const handle = await open(path, OWN_FILE, 0o600)
+  try {
+    await bring(http, file, handle, tell)
+    return handle
+  } catch (error: any) {
+    await handle.close()
+    // Half a package would only take the room that is missing.
+    if (error?.code === 'ENOSPC' || error instanceof DamagedError) await rm(path, { force: true })
+    throw error
+  }
+}
+
+class DamagedError extends Error {}
+
+async function bring(
+  http: Pick<HttpClient, 'stream'>,
+  file: PackageFile,
+  handle: FileHandle,
+  tell: (received: number) => void,
+): Promise<void> {
+  let at = await sizeOf(handle)
   if (at > file.size) {
-    await rm(path)
+    await handle.truncate()
     at = 0
   }
-  let hash = await hashOf(path)
+  let hash = await hashOf(handle)
   for (let tries = 1; at < file.size; tries++) {
     try {
-      at = await goOn(http, file, path, at, (received, chunk) => {
+      at = await goOn(http, file, handle, at, (received, chunk) => {
         tries = 1
         hash.update(chunk)
         tell(received)
       })
     } catch (error: any) {
-      // Half a package would only take the room that is missing.
-      if (error?.code === 'ENOSPC') await rm(path, { force: true })
       if (tries >= TRIES || error?.code === 'ENOSPC' || error instanceof RefusedError) throw error
       await wait(PAUSE_MS)
-      at = await sizeOf(path)
-      hash = await hashOf(path)
+      at = await sizeOf(handle)
+      hash = await hashOf(handle)
     }
   }
   if (hash.digest('hex') !== file.sha512.toLowerCase()) {
-    await rm(path)
-    throw new Error('The package has another digest than announced')
+    throw new DamagedError('The package has another digest than announced')
   }
 }
 
@@ -62,13 +82,12 @@ class RefusedError extends Error {}
 async function goOn(
   http: Pick<HttpClient, 'stream'>,
   { url, size }: PackageFile,
-  path: string,
+  handle: FileHandle,
   start: number,
   tell: (received: number, chunk: Uint8Array) => void,
 ): Promise<number> {
   const silence = new AbortController()
   const timer = setTimeout(() => silence.abort(new Error('The line is silent')), SILENCE_MS)
-  const handle = await open(path, 'a', 0o600)
   try {
     const headers = { range: `bytes=${start}-${size - 1}` }
     const answer = await http.stream({ url, headers, cookies: false, signal: silence.signal })
@@ -81,7 +100,7 @@ async function goOn(
     for await (const chunk of answer.stream) {
       timer.refresh()
       if (at + chunk.length > size) throw new RefusedError('The package is longer than announced')
-      await handle.writeFile(chunk)
+      await handle.appendFile(chunk)
       at += chunk.length
       tell(at, chunk)
     }
@@ -89,19 +108,20 @@ async function goOn(
     return at
   } finally {
     clearTimeout(timer)
-    await handle.close()
   }
 }
 
-async function sizeOf(path: string): Promise<number> {
-  const found = await stat(path).catch(() => undefined)
-  return found?.size ?? 0
+async function sizeOf(handle: FileHandle): Promise<number> {
+  return (await handle.stat()).size
 }
 
-async function hashOf(path: string): Promise<Hash> {
+async function hashOf(handle: FileHandle): Promise<Hash> {
   const hash = createHash('sha512')
-  if ((await sizeOf(path)) > 0) {
-    for await (const chunk of createReadStream(path, { highWaterMark: 1024 * 1024 })) hash.update(chunk)
-  }
+  for await (const chunk of bytesOf(handle)) hash.update(chunk)
   return hash
+}
+
+/** From the beginning; the file stays open. */
+export function bytesOf(handle: FileHandle): ReadStream {
+  return handle.createReadStream({ start: 0, autoClose: false, highWaterMark: 1024 * 1024 })
 }

@@ -5,7 +5,7 @@ import { join } from 'node:path'
 import { promisify } from 'node:util'
 import type { UpdateInfo } from '#shared/updates.ts'
 import type { HttpClient } from '#shell/host'
-import { fetchPackage, type PackageFile } from './fetch-package.ts'
+import { bytesOf, fetchPackage, type PackageFile } from './fetch-package.ts'
 import { unpack } from './unpack.ts'
 import { compareVersions, isRefused, SIZES_FILE, versionIn, versionsFolder } from './versions.ts'
 
@@ -69,10 +69,11 @@ export class GenericUpdater {
     const file = files[0]!
     const archive = join(folder, `${version}.part`)
     const draft = join(folder, `${version}.new`)
-    await fetchPackage(this.parts.http, file, archive, received => tell((received / file.size) * 100))
+    const tellPart = (received: number) => tell((received / file.size) * 100)
+    await using handle = await fetchPackage(this.parts.http, file, archive, tellPart)
     try {
       await rm(draft, { recursive: true, force: true })
-      const sizes = await unpack(archive, draft)
+      const sizes = await unpack(bytesOf(handle), draft)
       await writeFile(join(draft, SIZES_FILE), JSON.stringify(sizes))
       if (versionIn(draft) !== version) throw new Error(`The package holds no client ${version}`)
       // Else a power cut soon after leaves a version that looks whole, and holds empty files. To sync each of the

@@ -1,7 +1,6 @@
-import { createReadStream } from 'node:fs'
 import { mkdir, open } from 'node:fs/promises'
 import { dirname, join } from 'node:path'
-import { pipeline } from 'node:stream'
+import { pipeline, type Readable } from 'node:stream'
 import { createGunzip } from 'node:zlib'
 
 const BLOCK = 512
@@ -14,10 +13,10 @@ const FOLDER = '5'
  * Unpacks a compressed tar archive of plain files and folders, as `tar --format=ustar` writes it. Whatever could leave
  * `folder`, such as a link or a path with "..", makes it fail. Resolves with the size of each file.
  */
-export async function unpack(archive: string, folder: string): Promise<Record<string, number>> {
+export async function unpack(archive: Readable, folder: string): Promise<Record<string, number>> {
   const unzip = createGunzip({ chunkSize: PORTION })
   // Each of the two ends with the other, so nobody waits for bytes that never come.
-  pipeline(createReadStream(archive, { highWaterMark: PORTION }), unzip, () => {})
+  pipeline(archive, unzip, () => {})
   try {
     return await takeOut(new Bytes(unzip), folder)
   } finally {

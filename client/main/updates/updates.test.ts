@@ -2,6 +2,7 @@ import { execFileSync, spawn } from 'node:child_process'
 import { createHash, generateKeyPairSync, randomBytes, sign } from 'node:crypto'
 import { once } from 'node:events'
 import {
+  createReadStream,
   existsSync,
   mkdirSync,
   mkdtempSync,
@@ -123,6 +124,15 @@ describe('an update', () => {
     expect(installed()).toBeUndefined()
   })
 
+  it('is not fetched through a link, where somebody else could change it after the check', async () => {
+    const { run } = updaterFor('1.9.0')
+    mkdirSync(join(dataDir, 'versions'), { recursive: true })
+    writeFileSync(join(dataDir, 'elsewhere'), '')
+    symlinkSync(join(dataDir, 'elsewhere'), join(dataDir, 'versions/1.9.0.part'))
+    await expect(run()).rejects.toThrow('ELOOP')
+    expect(installed()).toBeUndefined()
+  })
+
   it.each(['1.8.8', '1.8.7', '1.8'])('to %s is none', async version => {
     expect(await updaterFor(version).run()).toBeUndefined()
   })
@@ -133,19 +143,25 @@ describe('an archive', () => {
     mkdirSync(join(dataDir, 'in/a'), { recursive: true })
     writeFileSync(join(dataDir, 'x'), 'secret')
     writeFileSync(join(dataDir, 'bad.tar.gz'), pack(join(dataDir, 'in'), '-P', path))
-    await expect(unpack(join(dataDir, 'bad.tar.gz'), join(dataDir, 'out/deep'))).rejects.toThrow('leads out')
+    await expect(
+      unpack(createReadStream(join(dataDir, 'bad.tar.gz')), join(dataDir, 'out/deep')),
+    ).rejects.toThrow('leads out')
     expect(existsSync(join(dataDir, 'out/x'))).toBe(false)
   })
 
   it('that can not be read is refused', async () => {
-    await expect(unpack(join(dataDir, 'nothing.tar.gz'), join(dataDir, 'out'))).rejects.toThrow('ENOENT')
+    await expect(
+      unpack(createReadStream(join(dataDir, 'nothing.tar.gz')), join(dataDir, 'out')),
+    ).rejects.toThrow('ENOENT')
   })
 
   it('with a link is refused', async () => {
     mkdirSync(join(dataDir, 'in'))
     symlinkSync('/etc', join(dataDir, 'in/link'))
     writeFileSync(join(dataDir, 'bad.tar.gz'), pack(join(dataDir, 'in')))
-    await expect(unpack(join(dataDir, 'bad.tar.gz'), join(dataDir, 'out'))).rejects.toThrow('neither')
+    await expect(unpack(createReadStream(join(dataDir, 'bad.tar.gz')), join(dataDir, 'out'))).rejects.toThrow(
+      'neither',
+    )
   })
 })
 

@@ -1,0 +1,53 @@
+import { spawnSync } from 'node:child_process'
+import { lstatSync, readFileSync, realpathSync, type Stats } from 'node:fs'
+import { dirname } from 'node:path'
+
+/** What lets other users put files of theirs into `folder`, or another folder in its place: it, or one on the way there. */
+export function findOpening(folder: string): string | undefined {
+  if (process.platform === 'win32') return undefined
+  const target = realpathSync(folder)
+  const steps = [...new Set([target, ...stepsTo(target), ...stepsTo(folder)])]
+  return steps.find(step => {
+    const about = lstatSync(step, { throwIfNoEntry: false })
+    return about && isOpen(about, step === target)
+  })
+}
+
+function stepsTo(folder: string): string[] {
+  const above = dirname(folder)
+  return above === folder ? [folder] : [folder, ...stepsTo(above)]
+}
+
+function isOpen({ uid, gid, mode }: Stats, isTarget: boolean): boolean {
+  if (uid !== 0 && uid !== process.getuid!()) return true
+  if ((mode & 0o170000) === 0o120000) return false // a link has no rights of its own
+  const isWritable = (mode & 0o002) !== 0 || ((mode & 0o020) !== 0 && !isOwnGroup(gid))
+  // In folders like /tmp, everybody can move his own things alone.
+  return isWritable && (isTarget || (mode & 0o1000) === 0)
+}
+
+const ownGroups = new Map<number, boolean>()
+
+/** Many systems give each user a group of his own, and let it write to all that he makes. */
+function isOwnGroup(gid: number): boolean {
+  const known = ownGroups.get(gid) ?? hasNobodyElse(gid)
+  ownGroups.set(gid, known)
+  return known
+}
+
+function hasNobodyElse(gid: number): boolean {
+  const uid = process.getuid!()
+  const [name] = entryOf('passwd', uid)
+  const members = entryOf('group', gid)[3]?.split(',') ?? []
+  const users = readFileSync('/etc/passwd', 'utf8').split('\n')
+  const isOther = (line: string) => {
+    const [, , id, group] = line.split(':')
+    return group === String(gid) && id !== String(uid)
+  }
+  return members.every(member => member === '' || member === name) && !users.some(isOther)
+}
+
+/** Also of users and groups that a server keeps. */
+function entryOf(list: 'passwd' | 'group', id: number): string[] {
+  return (spawnSync('getent', [list, String(id)], { encoding: 'utf8' }).stdout ?? '').trim().split(':')
+}
