@@ -111,6 +111,18 @@ describe('addresses', () => {
     expect(isUrlLike(text)).toBe(host !== '')
   })
 
+  it.each([
+    { text: 'GPT-4.5', isAddress: false },
+    { text: '庆余年2.0', isAddress: false },
+    { text: '第3.5集', isAddress: false },
+    { text: '4.5', isAddress: false },
+    { text: '192.168.1.4:8080/x', isAddress: true },
+    { text: 'Lake.test', isAddress: true },
+    { text: 'http://湖.测试/', isAddress: true },
+  ])('"$text" is an address: $isAddress', ({ text, isAddress }) => {
+    expect(isUrlLike(text)).toBe(isAddress)
+  })
+
   it('may stand between blanks, and with a scheme have a host of one word', () => {
     const texts = [' a.test/x ', 'http://nas:5000/', 'http://nas now', 'https://']
     expect(texts.map(isUrlLike)).toEqual([true, true, false, false])

@@ -29,14 +29,18 @@ export function ensureUrlScheme(text: string, scheme = 'http'): string {
 
 /** Host and port of an http(s) address whose host has at least two labels, else "". */
 export function getUrlHost(url: string): string {
-  return /^https?:\/\/((?:[^\s./?#:@\\]+\.)+[^\s./?#:@\\]+(?::\d+)?)(?=[/?#]|$)/i.exec(url)?.[1] ?? ''
+  return /^https?:\/\/((?:[\w-]+\.)+[\w-]+(?::\d+)?)(?=[/?#]|$)/i.exec(url)?.[1] ?? ''
 }
 
 /** Whoever writes the scheme means a page, also on a host of one word, as those at home have. */
 export function isUrlLike(text: string): boolean {
   const typed = text.trim()
   if (/\s/.test(typed)) return false
-  return getUrlHost(ensureUrlScheme(typed)) !== '' || (/^https?:\/\//i.test(typed) && URL.canParse(typed))
+  if (/^https?:\/\//i.test(typed)) return URL.canParse(typed)
+  const address = ensureUrlScheme(typed)
+  const [host] = getUrlHost(address).split(':')
+  // Words with a number behind a dot are none: "GPT-4.5" can't be read, and "4.5" would be 4.0.0.5.
+  return host !== '' && URL.parse(address)?.hostname === host!.toLowerCase()
 }
 
 /** For people to read, copy and change: what can't be seen, or would lead elsewhere without its code, keeps it. */

@@ -33,8 +33,13 @@ function getWebSearchUrl({ query, method, scene }: WebSearch): string {
 }
 
 /** The page itself, or what the web has on the words. */
-export async function searchWeb(search: WebSearch): Promise<void> {
+export function searchWeb(search: WebSearch): void {
   const openNewTab = !(search.scene === 'webview' && TYPED.includes(search.method))
   const data = search.stat && { data: { stat: search.stat } }
-  await bridge.invoke('explorer.openWindow', { url: getWebSearchUrl(search), openNewTab, ...data })
+  const request = { url: getWebSearchUrl(search), openNewTab, ...data }
+  bridge.invoke('explorer.openWindow', request).catch(error => {
+    console.error('[search]', error)
+    // The panel that has asked is gone by now.
+    bridge.browser.mainWindowShowMessage({ type: 'error', msg: '网页打开失败，请稍后重试' })
+  })
 }

@@ -70,7 +70,7 @@ export function SearchBox(props: OverlayPanels['search']) {
   function search(type: SearchType, query: string, from: string) {
     addSearchHistory(type, query)
     if (type === 'file') void bridge.invoke('view.enter', { searchValue: query, from })
-    else void searchWeb({ query, method: from, scene })
+    else searchWeb({ query, method: from, scene })
     close()
   }
 

@@ -100,7 +100,7 @@ function searchHot({ value }: HotQuery, hotquery_count: number): void {
   const fields = { key_word: value, method: 'button_click', hotquery_count }
   appQuenta.click('search_hotquery_click', { c: 'search_bar', d: 'click', ...fields })
   const stat = { webview_sequence_source: 'hotquery', webview_sequence_source_content: value }
-  void searchWeb({ query: value, method: 'from_hotquery', scene: SCENE, stat })
+  searchWeb({ query: value, method: 'from_hotquery', scene: SCENE, stat })
 }
 
 /** Counts on as long as somebody looks and the search doesn't lie over it. */

@@ -78,7 +78,7 @@ export async function knownSites() {
 
 /** In a tab of its own. */
 export function openSite(url: string, method: string, scene: string): void {
-  searchWeb({ query: url, method, scene }).catch(error => console.error('[search]', error))
+  searchWeb({ query: url, method, scene })
   void bridge.invoke('view.close')
 }
 
