@@ -65,6 +65,7 @@ export const modalModel = defineModel({
     const queue = new OpeningQueue<ModalRequest>({
       open: ({ name, modalProps }) => modal.open({ name, modalProps }),
       close: name => modal.close({ name }),
+      isBusy: () => store.getState().modal.modals.some(({ visible }) => visible),
     })
     return {
       /** Past the queue: one that the queue has opened blocks it until `closeModal`. */
@@ -72,6 +73,7 @@ export const modalModel = defineModel({
         if (!store.getState().modal.modals.some(entry => entry.name === name)) return
         modalBus.emit('close', { name })
         modal.hide(name)
+        queue.proceed()
       },
       async openModalImmediately({ name, modalProps }: ModalRequest): Promise<void> {
         modal.open({ name, modalProps })

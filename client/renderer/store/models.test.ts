@@ -60,6 +60,18 @@ it('draws the dialog opened last on top, with its new properties', async () => {
   expect(told).toEqual([['close', 'b']])
 })
 
+it('a prompt waits until the user has closed what he had opened himself', async () => {
+  const { modal } = store.dispatch
+  for (const name of ['own', 'prompt']) modal.registerModal({ name, Modal })
+  const visible = () => modals().flatMap(([name, isVisible]) => (isVisible ? [name] : []))
+  modal.open({ name: 'own' })
+  await modal.pushModal({ name: 'prompt' })
+  await vi.advanceTimersByTimeAsync(10)
+  expect(visible()).toEqual(['own'])
+  modal.close({ name: 'own' })
+  expect(visible()).toEqual(['prompt'])
+})
+
 it('offers files from outside once the dialogs are there, and downloads them to the chosen folder', async () => {
   const dataList = [{ fid: 'f1' }]
   const { modal } = store.dispatch

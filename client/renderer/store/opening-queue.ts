@@ -7,6 +7,8 @@ export interface OpeningRequest {
 interface OpeningActions<Request> {
   open(request: Request): void
   close(name: string): void
+  /** The user has opened something by himself, and is busy with it; `proceed` tells when that may be over. */
+  isBusy?(): boolean
 }
 
 /** How long a booked place is kept. */
@@ -50,6 +52,10 @@ export class OpeningQueue<Request extends OpeningRequest> {
     if (name === '') return
     this.actions.close(name)
     if (name === this.current) this.current = ''
+    this.proceed()
+  }
+
+  proceed(): void {
     if (this.current === '' && this.waiting.length > 0) this.openNext()
   }
 
@@ -61,7 +67,7 @@ export class OpeningQueue<Request extends OpeningRequest> {
 
   private openNext(): void {
     this.endBooking()
-    if (this.current !== '') return
+    if (this.current !== '' || this.actions.isBusy?.()) return
     const next = this.waiting.shift()
     if (!next) return
     this.current = next.name

@@ -21,7 +21,7 @@ import { askLater } from '../../../store/ask-later.ts'
 import { getHashPath, parseListPath } from '../../../store/lists/list-route.ts'
 import { defineModel, type Store } from '../../../store/model.ts'
 import { readOperationBanner } from './banner-record.ts'
-import { openAwardReceive, openRightReceive } from './open-dialogs.ts'
+import { openRightReceive } from './open-dialogs.ts'
 
 export const UPLOAD_ACTIVITY = 'pc_upload_distribute'
 /** In the user's resources, when he may have the award for signing in. */
@@ -104,7 +104,7 @@ export const awardModel = defineModel({
     updateRight: (state, activ_right: AwardState['activ_right']) => ({ ...state, activ_right }),
     reset: () => initial,
   },
-  effects: (store: Store<'user' | 'award'>) => {
+  effects: (store: Store<'user' | 'award' | 'modal'>) => {
     const { award, user } = store.dispatch
     const uid = () => store.getState().user.uid
     const resources = () => store.getState().user.abResUserMapData
@@ -178,11 +178,12 @@ export const awardModel = defineModel({
           void user.fetchMemberInfo()
           const [granted = {}] = list
           toast.success('领取成功')
-          openAwardReceive({
+          const modalProps = {
             title: main_title,
             capacity: capacityOf(granted),
             expired: granted.expired_at ?? 0,
-          })
+          }
+          void store.dispatch.modal.pushModal({ name: 'award_receive', modalProps })
         } catch (error) {
           console.error('[award]', error)
         } finally {

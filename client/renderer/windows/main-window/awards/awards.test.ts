@@ -11,7 +11,6 @@ import { validityOf } from './upload-award-detail.tsx'
 const all = { ...models, award: awardModel }
 const opened = vi.hoisted(() => [] as object[])
 vi.mock(import('./open-dialogs.ts'), () => ({
-  openAwardReceive: (award: object) => void opened.push(award),
   openRightReceive: (award: object) => void opened.push(award),
   openAwardDetail: () => {},
 }))
@@ -46,6 +45,9 @@ beforeEach(() => {
   })
   store = createStore(all)
   store.dispatch.user.SET_STATE({ uid: 'u1' })
+  vi.spyOn(store.dispatch.modal, 'pushModal').mockImplementation(async ({ modalProps }) => {
+    opened.push(modalProps!)
+  })
 })
 afterEach(() => {
   vi.restoreAllMocks()

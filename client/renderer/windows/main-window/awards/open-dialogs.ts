@@ -3,12 +3,12 @@ import { defineDialog } from '../../../modals/dialog.ts'
 
 const dialogs = () => import('./award-modals.tsx')
 
-/** Space that he has been given. The prompts open it by its name. */
+/** Space that he has been given: they open by their names, when no other dialog is open. */
 defineDialog(
   'award_login',
   later(async () => (await dialogs()).LoginAwardModal),
 )
-export const openAwardReceive = defineDialog(
+defineDialog(
   'award_receive',
   later(async () => (await dialogs()).SpaceRewardModal),
 )
