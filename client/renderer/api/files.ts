@@ -2,7 +2,6 @@ import { EConflictMode, type EFileAction } from '#shared/enumeration.ts'
 import { envConfig } from '#shared/env-config.ts'
 import { EListType } from '#shared/navigation/lists.ts'
 import { type DriveReply, type DriveRequestOptions, driveRequest } from '#shared/request/index.ts'
-import { getScene } from '../foundation/app-channel.ts'
 import type { DriveFile } from './drive-file.ts'
 import { type TaskReply, untilAnswered } from './server-tasks.ts'
 
@@ -252,23 +251,4 @@ export function updateServerTaskStatus({
     op_type: opType ?? 1,
     ...(opType === undefined && { extra }),
   })
-}
-
-const scene = () => ({ params: { entry: getScene() } })
-
-interface OfferedCoupon {
-  readonly product_id: string
-  readonly discount_id: string
-  readonly discount_version: string
-}
-
-export async function getAvailableCoupons(): Promise<{ readonly available_list?: readonly OfferedCoupon[] }> {
-  return (await post('/1/clouddrive/activ/manage/coupon/available', undefined, scene())).data
-}
-
-/** `act_info`: the coupon as it was offered. */
-export async function deliverCoupon(
-  coupon: OfferedCoupon & { readonly act_info: OfferedCoupon },
-): Promise<void> {
-  await post('/1/clouddrive/activ/manage/coupon/deliver', coupon, { ...scene(), retry: 1 })
 }

@@ -2,7 +2,7 @@ import { devLogger } from '#shared/logger.ts'
 import { ACCESS_COUPONS } from '#shared/resources/groups.ts'
 import { getResourceConfig } from '#shared/resources/resource-config.ts'
 import { sleep } from '#shared/sleep.ts'
-import { deliverCoupon, getAvailableCoupons } from '../../api/files.ts'
+import { deliverCoupon, getAvailableCoupons } from '../../api/coupons.ts'
 import { getSoldProducts } from '../../api/sold-products.ts'
 import type { UserModelContext, UserState } from './user-state.ts'
 
