@@ -4,7 +4,7 @@ import type { MonitorRecord } from '#shared/tracking/monitor-record.ts'
 import type { QuentaFields, QuentaSdk } from '#shared/tracking/quenta-sdk.ts'
 import type { UpdaterConfig, UpdaterStatus } from '#shared/updates.ts'
 import type { GenericUpdater } from './generic-updater.ts'
-import type { ServiceUpdater } from './windows/service-updater.ts'
+import type { ServiceStep, ServiceUpdater } from './windows/service-updater.ts'
 
 const HOUR_MS = 3_600_000
 const WEAK = { not_product_log: 1 }
@@ -15,6 +15,8 @@ const IDLE: readonly UPDATE_STATUS[] = [
   UPDATE_STATUS.ERROR,
 ]
 
+type LoopReport = Pick<ServiceStep, 'stage' | 'c2'> & Partial<ServiceStep>
+
 interface AppUpdaterParts {
   readonly updater: Pick<GenericUpdater, 'check' | 'install'>
   /** Where the system has an update service. */
@@ -22,6 +24,8 @@ interface AppUpdaterParts {
     ServiceUpdater,
     'on' | 'isReachable' | 'check' | 'quitAndInstall' | 'runUpdateAsSysByUAC' | 'stop'
   >
+  /** What the system knows of this installation; for reports of a broken service. */
+  checkMainAppInstall?(): Promise<object>
   tell(status: UpdaterStatus): void
   /** Ends the client, and brings it back in its newest version. */
   restart(): Promise<void>
@@ -129,8 +133,13 @@ export class AppUpdater {
       known = { ...known, updateInfo }
       this.setStatus({ ...this.updaterStatus, updateInfo })
     })
-    service.on('updater-damage', () => {
-      if (this.service === service) this.changeToOriginalUpdater()
+    service.on('updater-damage', async cause => {
+      if (this.service !== service) return
+      const installed = await this.parts.checkMainAppInstall?.()
+      if (this.service !== service) return
+      const c2 = '升级服务异常，改用通用升级'
+      this.reportLoop({ stage: 'check', c2, cause, w_succ: 0, bl3: JSON.stringify(installed) })
+      this.changeToOriginalUpdater()
     })
   }
 
@@ -138,10 +147,17 @@ export class AppUpdater {
     const { status: before } = this.updaterStatus
     this.setStatus({ status: UPDATE_STATUS.LOADING })
     this.isServiceAsked = true
-    const outcome = await service.check(fail_reason => this.track('updater_check_fail', { fail_reason }))
+    let label = ''
+    const outcome = await service.check(
+      fail_reason => {
+        if (fail_reason === 'start_service') label = 'start-service'
+        this.track('updater_check_fail', { fail_reason })
+      },
+      step => this.reportLoop(step),
+    )
     this.isServiceAsked = false
-    if (this.service !== service) return
-    if (outcome === 'asked') return this.trackSuccess()
+    if (this.service !== service || outcome === 'alone') return
+    if (outcome === 'asked') return this.trackSuccess(label)
     this.parts.log.warn('[appUpdater] the service is', outcome)
     const { ERROR, UPDATE_NOT_AVAILABLE, NULL } = UPDATE_STATUS
     if (outcome === 'broken') this.changeToOriginalUpdater()
@@ -182,7 +198,7 @@ export class AppUpdater {
       const release = await updater.check()
       if (!release) {
         this.setStatus({ status: UPDATE_STATUS.UPDATE_NOT_AVAILABLE })
-        this.trackSuccess()
+        this.trackSuccess('feed')
         return
       }
       const { version, releaseNotes } = release
@@ -195,7 +211,7 @@ export class AppUpdater {
         this.setStatus({ status: UPDATE_STATUS.DOWNLOAD_PROGRESS, updateInfo, progressInfo: { percent } })
       })
       this.setStatus({ status: UPDATE_STATUS.FINISHED, updateInfo })
-      this.trackSuccess()
+      this.trackSuccess('feed')
     } catch (error: any) {
       log.warn('[appUpdater]', error)
       const { updateInfo } = this.updaterStatus
@@ -220,22 +236,30 @@ export class AppUpdater {
     return refusedVersion ? { ...status, refusedVersion } : status
   }
 
-  private trackSuccess(): void {
+  /** `label`: what kind of search it was, unless the service has just done what it was asked. */
+  private trackSuccess(label: string): void {
     this.track('updater_check_success')
-    const { times, began, before, isManual } = this.check
-    const byService = this.service ? 1 : 0
+    this.reportLoop({ stage: 'check', c2: label ? `OK_${label}` : 'OK', w_succ1: label ? 0 : 1 })
+  }
+
+  private reportLoop({ stage, cause, error, began, ...about }: LoopReport): void {
+    const { times, began: checkBegan, before, isManual } = this.check
     this.parts.report({
       category: CustomMonitor.auto_updater,
-      msg: 'Updater:Loop:check',
-      w_succ: 1,
-      w_succ1: byService,
+      msg: `Updater:Loop:${stage}`,
+      w_succ: error ? 0 : 1,
+      w_succ1: 0,
       w_succ2: isManual ? 1 : 0,
-      w_succ3: byService,
-      wl_avgv1: Date.now() - began,
+      w_succ3: this.service ? 1 : 0,
+      ...(checkBegan > 0 && { wl_avgv1: Date.now() - checkBegan }),
       wl_avgv2: times,
-      wl_avgv3: 0,
+      wl_avgv3: began ? Date.now() - began : 0,
       c1: before,
-      c2: byService ? 'OK' : 'OK_feed',
+      c3: textOf(cause),
+      c4: textOf(error),
+      bl1: cause && String((cause as Error).stack ?? cause),
+      bl2: error && String((error as Error).stack ?? error),
+      ...about,
     })
   }
 
@@ -253,4 +277,10 @@ export class AppUpdater {
       support_win_updater: this.service !== undefined,
     })
   }
+}
+
+function textOf(error: unknown): string {
+  if (!error) return ''
+  const { code } = Object(error)
+  return code === undefined ? String(error) : `ErrorCode: ${code}`
 }

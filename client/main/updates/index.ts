@@ -2,6 +2,8 @@ import { arch, platform } from 'node:os'
 import { envConfig } from '#shared/env-config.ts'
 import { tracker } from '#shared/tracking/index.ts'
 import type { Capability } from '../capability.ts'
+import { windowsRegistry } from '../desktop/windows/index.ts'
+import { checkMainAppInstall } from '../desktop/windows/registry.ts'
 import { log } from '../log/loggers.ts'
 import { getMainVersion, getSubVersion } from '../log/version.ts'
 import type { Main } from '../main.ts'
@@ -28,6 +30,7 @@ export const updates = (main: Main) => {
       version,
       channel: getSubVersion() === 'release' ? 'vemlopan@other_ch' : 'pcjwv@other_ch',
     }),
+    ...(windowsRegistry && { checkMainAppInstall: () => checkMainAppInstall(windowsRegistry!) }),
     tell: status => windowManager.broadcast('updater:update-state', status),
     restart: () => comeBack(RESTART_CODE),
     quit: () => comeBack(),

@@ -1,12 +1,10 @@
 import { installFolder } from '../../log/paths.ts'
 import { APP_NAME } from '../../start/app-name.ts'
 import type { MyComputer } from '../desktop-ties.ts'
-import { CLASSES, type Registry, type ValueType } from './registry.ts'
+import { CLASSES, PRODUCT_ID, type Registry, type ValueType } from './registry.ts'
 
-/** By which Windows knows the folder. */
-const ID = '{24z9iza4-2r2o-4v8a-ri81-v3e8v6o37z29}'
-const CLASS = `${CLASSES}\\CLSID\\${ID}`
-const PLACE = `HKCU\\Software\\Microsoft\\Windows\\CurrentVersion\\Explorer\\MyComputer\\NameSpace\\${ID}`
+const CLASS = `${CLASSES}\\CLSID\\${PRODUCT_ID}`
+const PLACE = `HKCU\\Software\\Microsoft\\Windows\\CurrentVersion\\Explorer\\MyComputer\\NameSpace\\${PRODUCT_ID}`
 const HINT = `双击运行${APP_NAME}`
 /** A folder that leads to another one. */
 const LINKED_FOLDER = '{0AFACED1-E828-11D1-9187-B532F1E9575D}'

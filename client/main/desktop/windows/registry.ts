@@ -76,3 +76,40 @@ export async function hasSoftware(registry: Registry): Promise<string[]> {
 
 export const isTencentSoftwareInstall = (registry: Registry, name: 'QQ' | 'WeChat'): Promise<boolean> =>
   isRegistered(registry, `HKCU\\Software\\Tencent\\${name}`)
+
+/** By which Windows knows the client. */
+export const PRODUCT_ID = '{24z9iza4-2r2o-4v8a-ri81-v3e8v6o37z29}'
+
+interface InstalledSoftware {
+  readonly hive: string
+  readonly is64Bit: boolean
+  readonly installed: boolean
+  readonly baseInfo?: Readonly<Record<string, string>>
+  readonly errMsg?: string
+}
+
+/** What the list of installed programs says of one, wherever it stands there. */
+async function checkSoftwareInstall(registry: Registry, entryName: string): Promise<InstalledSoftware> {
+  let last: InstalledSoftware | undefined
+  for (const hive of ['HKLM', 'HKCU']) {
+    for (const is64Bit of [true, false]) {
+      const software = is64Bit ? 'SOFTWARE\\WOW6432Node' : 'SOFTWARE'
+      const key = `${hive}\\${software}\\Microsoft\\Windows\\CurrentVersion\\Uninstall\\${entryName}`
+      const known = { hive, is64Bit }
+      try {
+        const values = await registry.values(key)
+        if (values) {
+          const telling = [...values].filter(([name]) => /ver|name|path|date|app/i.test(name))
+          return { ...known, installed: true, baseInfo: Object.fromEntries(telling) }
+        }
+        last = { ...known, installed: false, errMsg: 'There is no such key' }
+      } catch (error: any) {
+        last = { ...known, installed: false, errMsg: String(error?.message ?? error) }
+      }
+    }
+  }
+  return last!
+}
+
+export const checkMainAppInstall = (registry: Registry): Promise<InstalledSoftware> =>
+  checkSoftwareInstall(registry, `${PRODUCT_ID}_is1`)

@@ -59,6 +59,13 @@ export class NamedPipeConnector {
     return this.client !== undefined && !this.client.destroyed && this.client.writable
   }
 
+  /** For monitoring. */
+  get state(): object {
+    if (!this.client) return { client: false }
+    const { readable, writable, destroyed } = this.client
+    return { readable, writable, destroyed, client: true }
+  }
+
   onMessage(event: string, handler: Handler): void {
     this.handlers.set(event, [...(this.handlers.get(event) ?? []), handler])
   }

@@ -129,6 +129,7 @@ describe('looking for updates by the service', () => {
       connect: async () => undefined,
       sendMessage: () => (answers ? Promise.resolve() : Promise.reject(new Error('silent'))),
       isConnectActive: () => answers,
+      state: { client: answers },
       abortInitClient() {},
       disconnect() {},
       onMessage() {},
@@ -149,6 +150,21 @@ describe('looking for updates by the service', () => {
     })
   }
 
+  function clientWith(parts: object): AppUpdater {
+    const log = { log() {}, warn() {}, error() {}, info() {}, debug() {} }
+    const made = new AppUpdater({
+      tell() {},
+      restart: async () => {},
+      quenta: { event() {} },
+      report() {},
+      version: '1.8.8',
+      log,
+      ...parts,
+    } as unknown as ConstructorParameters<typeof AppUpdater>[0])
+    onTestFinished(() => made.stop())
+    return made
+  }
+
   test('a silent one is started, or its program run, and given up when nothing helps', async () => {
     expect(await updater({}, true).check()).toBe('asked')
     const tell = vi.fn()
@@ -161,6 +177,33 @@ describe('looking for updates by the service', () => {
     expect(runService).toHaveBeenCalledTimes(1)
     const runExe = () => Promise.reject(new Error('no program'))
     expect(await updater({ isServiceRegistered: async () => false, runExe }, false).check()).toBe('broken')
+  })
+
+  test.each([
+    { why: 'runs', parts: {}, told: [['service-detect', '服务已注册已启动', false]] },
+    {
+      why: 'is missing',
+      parts: { isServiceRegistered: async () => false },
+      told: [
+        ['service-detect', '服务未注册', true],
+        ['check', '用户模式启动后ipc连接不上', true],
+      ],
+    },
+    {
+      why: 'stands still, with its program gone',
+      parts: { isServiceRunning: async () => false, runExe: () => Promise.reject(new Error('gone')) },
+      told: [
+        ['service-detect', '启动服务成功', false],
+        ['check', '用户模式启动兜底失败', true],
+      ],
+    },
+  ])('each step for a silent one that $why is told, with its reason', async ({ parts, told }) => {
+    const steps: unknown[] = []
+    await updater(parts, false).check(undefined, ({ stage, c2, cause, error }) => {
+      steps.push([stage, c2, error !== undefined])
+      expect(cause).toBeInstanceOf(Error)
+    })
+    expect(steps).toEqual(told)
   })
 
   test('its words become the status, and a broken service gives way to the client itself', async () => {
@@ -176,19 +219,7 @@ describe('looking for updates by the service', () => {
     }
     const check = vi.fn(async () => undefined)
     const quit = vi.fn(async () => {})
-    const log = { log() {}, warn() {}, error() {}, info() {}, debug() {} }
-    const made = new AppUpdater({
-      updater: { check, install: async () => {} },
-      service,
-      tell() {},
-      restart: async () => {},
-      quit,
-      quenta: { event() {} },
-      report() {},
-      version: '1.8.8',
-      log,
-    } as unknown as ConstructorParameters<typeof AppUpdater>[0])
-    onTestFinished(() => made.stop())
+    const made = clientWith({ updater: { check, install: async () => {} }, service, quit })
 
     listeners.get('update-available')!({ version: '2.0.0' })
     listeners.get('ask-for-elevate')!('--mode normal')
@@ -220,5 +251,24 @@ describe('looking for updates by the service', () => {
     await expect.poll(() => check.mock.calls.length).toBe(1)
     expect(service.stop).toHaveBeenCalled()
     expect(made.updaterStatus.supportWinUpdater).toBe(false)
+  })
+
+  test('one that calls itself broken is told, with what the system knows of the client, and left', async () => {
+    const listeners = new Map<string, (data: any) => void>()
+    const report = vi.fn()
+    const check = vi.fn(async () => undefined)
+    clientWith({
+      updater: { check },
+      service: {
+        on: (event: string, listener: (data: any) => void) => void listeners.set(event, listener),
+        stop() {},
+      },
+      report,
+      checkMainAppInstall: async () => ({ installed: true }),
+    })
+    listeners.get('updater-damage')!('its files are gone')
+    await expect.poll(() => check.mock.calls.length).toBe(1)
+    const fault = { msg: 'Updater:Loop:check', w_succ: 0, w_succ3: 1, c3: 'its files are gone' }
+    expect(report.mock.calls[0]![0]).toMatchObject({ ...fault, bl3: '{"installed":true}' })
   })
 })
