@@ -2,6 +2,7 @@ import { getFileExt } from '../file-types/extensions.ts'
 import { type FileKindRecord, getFileTypeKey } from '../file-types/type-key.ts'
 import { formatSize } from '../formats/numbers.ts'
 import { getRouteHash } from '../navigation/routes.ts'
+import { isWindows } from '../platform.ts'
 import { appQuenta } from './app-quenta.ts'
 import { PAGE_NAMES, type PageTrackConfig } from './page-names.ts'
 import type { QuentaFields } from './quenta-sdk.ts'
@@ -134,10 +135,10 @@ export const getDriveTypeName = (drivetype = 0) => DRIVE_TYPES[drivetype] ?? DRI
 
 let disksReported = false
 
-/** Once in the life of a window. */
+/** Once in the life of a window, and of Windows alone: elsewhere the places of disks have names of the user's. */
 export function reportLocalDiskStats(user: { localDisksInfo?: { diskList?: readonly LocalDisk[] } }): void {
   const disks = user.localDisksInfo?.diskList
-  if (disksReported || !disks?.length) return
+  if (!isWindows() || disksReported || !disks?.length) return
   disksReported = true
   const names = disks.map(disk => `${getDriveTypeName(disk.drivetype)}&${disk.mounted}`)
   appQuenta.eventWeak('local_s_d', { source: names.join(',') })

@@ -382,8 +382,13 @@ describe('appQuenta', () => {
       { blocks: 0, used: 10 * GiB, available: 90 * GiB, mounted: 'C:', drivetype: 3 },
       { blocks: 0, used: 5, available: 5, mounted: 'D:', drivetype: 2 },
     ]
-    reportLocalDiskStats({ localDisksInfo: { diskList: disks } })
-    reportLocalDiskStats({ localDisksInfo: { diskList: disks } })
+    const report = () => reportLocalDiskStats({ localDisksInfo: { diskList: disks } })
+    report()
+    expect(http.sent).toEqual([])
+    vi.stubGlobal('navigator', { userAgent: 'Windows NT 10.0' })
+    report()
+    report()
+    vi.unstubAllGlobals()
     await vi.advanceTimersByTimeAsync(0)
     expect(http.queries()).toMatchObject([
       { arg1: 'local_s_d', source: 'DRIVE_FIXED&C:,DRIVE_REMOVABLE&D:' },

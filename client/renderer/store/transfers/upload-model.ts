@@ -72,6 +72,8 @@ export const uploadModel = defineModel({
       const [disk] = disks
         .filter(({ mounted }) => filePath.startsWith(mounted))
         .toSorted((one, other) => other.mounted.length - one.mounted.length)
+      // The next upload from there will know it.
+      if (filePath && !disk) void store.dispatch.user.updateLocalDisksInfo()
       return getDriveTypeName(filePath ? disk?.drivetype : undefined)
     },
   }),

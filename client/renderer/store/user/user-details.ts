@@ -22,6 +22,7 @@ type AbTestPart = Pick<UserState, 'enableFileBackup' | 'guideList' | 'newPeopleG
 
 type UserDetails = {
   getLocalDisksInfo(): Promise<UserState['localDisksInfo']>
+  updateLocalDisksInfo(): Promise<void>
   getUserAbTestType(): Promise<AbTestPart | undefined>
   fetchUserAbTestType(): Promise<void>
   fetchUseInsight(): Promise<InsightFlags | undefined>
@@ -34,6 +35,7 @@ const logger = devLogger('user-model')
 export function createUserDetails(context: UserModelContext): UserDetails {
   const { store } = context
   const { user } = store.dispatch
+  let isLookingForDisks = false
   return {
     async getLocalDisksInfo() {
       try {
@@ -47,6 +49,15 @@ export function createUserDetails(context: UserModelContext): UserDetails {
         console.error('getLocalDisksInfo:error', error)
         return undefined
       }
+    },
+
+    /** One may have been plugged in. The system's tools are slow, so there is one look at a time. */
+    async updateLocalDisksInfo() {
+      if (isLookingForDisks) return
+      isLookingForDisks = true
+      const localDisksInfo = await user.getLocalDisksInfo()
+      if (localDisksInfo) user.SET_STATE({ localDisksInfo })
+      isLookingForDisks = false
     },
 
     async getUserAbTestType() {

@@ -113,6 +113,18 @@ it('merges what the services know of the user, and tells it to whoever has no st
   expect(store.getState().user.loginInThisTime).toBe(false)
 })
 
+it('a disk that was plugged in is known to the second upload from it', async () => {
+  await signIn()
+  const disks = [{ blocks: 2, used: 1, available: 1, mounted: 'E:', drivetype: 2 }]
+  const call = vi.mocked(shell.call).getMockImplementation()!
+  vi.mocked(shell.call).mockImplementation(async (method, payload) =>
+    method === 'sys.getLocalDisks' ? disks : call(method, payload),
+  )
+  vi.stubGlobal('navigator', { userAgent: 'Windows NT 10.0' })
+  const kind = () => settle(store.dispatch.uploadTask.getWinSource({ filePath: 'E:\\film.mp4' }))
+  expect([await kind(), await kind()]).toEqual(['DRIVE_UNKNOWN', 'DRIVE_REMOVABLE'])
+})
+
 it('neither shows nor keeps a name that is no text', async () => {
   service['/desktop/account/userinfo'] = { success: true, data: { ...ACCOUNT, nickname: { zh: '小云' } } }
   await signIn()
