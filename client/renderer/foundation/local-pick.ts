@@ -3,26 +3,13 @@ import { bridge } from './bridge.ts'
 import { safeFiles } from './files.ts'
 import { toast } from './toast.ts'
 
-export interface OpenDialogAnswer {
-  readonly canceled: boolean
-  readonly filePaths: readonly string[]
-}
-
-/** No answer when the dialog didn't open, which the user is told. */
-export async function askForPaths(
-  options: OpenDialogRequest,
-): Promise<readonly [error: unknown, answer?: OpenDialogAnswer]> {
+/** What the user picks on this computer: nothing when he thinks better of it, or when no dialog opens, which he is told. */
+export async function pickPaths(options: OpenDialogRequest): Promise<readonly string[]> {
   const [error, answer] = await bridge.invoke('sys.showOpenDialog', options)
-  if (!error && answer) return [null, answer]
+  if (!error && answer) return answer.canceled ? [] : answer.filePaths
   console.error('[dialogs] nothing can be picked', error)
   toast.error('文件窗口打开失败，请重试')
-  return [error ?? new Error('No answer')]
-}
-
-/** What the user picks on this computer: nothing when he thinks better of it. */
-export async function pickPaths(options: OpenDialogRequest): Promise<readonly string[]> {
-  const [, answer] = await askForPaths(options)
-  return answer && !answer.canceled ? answer.filePaths : []
+  return []
 }
 
 /** The system's own folder for downloads is as good as there: the first download makes it. */

@@ -40,5 +40,5 @@ it('a download asks where to, when the disk that he has set for all does not ans
   const download = bizActions.bizDownload({ infos: [] })
   await vi.advanceTimersByTimeAsync(20_000)
   expect(call).toHaveBeenLastCalledWith('sys.showOpenDialog', expect.anything())
-  expect(await download).toMatchObject([null, { canceled: true }])
+  expect(await download).toBeUndefined()
 })

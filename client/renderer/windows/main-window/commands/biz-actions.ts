@@ -5,7 +5,7 @@ import { checkUploadPosition } from '#shared/transfers/upload-position.ts'
 import { uploadPositionOf } from '#shared/user-preference.ts'
 import { bridge } from '../../../foundation/bridge.ts'
 import { safeFiles } from '../../../foundation/files.ts'
-import { askForPaths, isFolderForDownloads, type OpenDialogAnswer } from '../../../foundation/local-pick.ts'
+import { isFolderForDownloads, pickPaths } from '../../../foundation/local-pick.ts'
 import { toast } from '../../../foundation/toast.ts'
 import { dispatch, store } from '../../../store/index.ts'
 
@@ -32,14 +32,8 @@ interface PickDownload {
   readonly folderConfig?: OpenDialogRequest | undefined
 }
 
-/** The command failed, or its answer. */
-type Outcome<Value> =
-  readonly [error: unknown, value: Record<string, never>] | readonly [error: null, value: Value]
-
 /** A disk may take that long to wake up. */
 const PATIENCE_MS = 10_000
-const NOTHING = {}
-const DONE = [null, NOTHING] as const
 
 async function targetOf({ pFid, isDefault }: UploadTarget): Promise<string> {
   const { preference, user } = store.getState()
@@ -77,43 +71,38 @@ async function rememberedFolder(): Promise<string> {
   return (await Promise.race([isUsable(), sleep(PATIENCE_MS)])) ? where : ''
 }
 
-/** Without a question where the user has set a folder for all downloads. */
+/** Without a question where the user has set a folder for all downloads. Nothing when he thinks better of it. */
 export async function whereToSave({
   downloadPath,
   folderConfig,
-}: Omit<PickDownload, 'infos'> = {}): Promise<Outcome<OpenDialogAnswer>> {
+}: Omit<PickDownload, 'infos'> = {}): Promise<string | undefined> {
   const known = downloadPath || (await rememberedFolder())
-  if (known) return [null, { canceled: false, filePaths: [known] }]
+  if (known) return known
   const { enable, where } = store.getState().preference.downloadPosition
   const defaultPath = enable && where && { defaultPath: where }
-  const [error, answer] = await askForPaths(
+  const [folder] = await pickPaths(
     folderConfig ?? { properties: ['openDirectory'], buttonLabel: '保存', ...defaultPath },
   )
-  if (!answer) return [error, NOTHING]
-  return [null, { ...answer, filePaths: answer.canceled ? [] : answer.filePaths.slice(0, 1) }]
+  return folder
 }
 
-/** What the window does by name, for its own screens and for other windows. */
+/** What the window does by name, for its own screens and for other windows. Of what fails, the user is told. */
 export const bizActions = {
-  async bizUpload({ folderConfig, ...target }: PickUploads): Promise<Outcome<object>> {
-    const [error, answer] = await askForPaths(
+  async bizUpload({ folderConfig, ...target }: PickUploads): Promise<void> {
+    const paths = await pickPaths(
       folderConfig ?? { properties: ['openFile', 'openDirectory', 'multiSelections', 'showHiddenFiles'] },
     )
-    if (!answer) return [error, NOTHING]
-    if (!answer.canceled && answer.filePaths.length > 0) await upload(answer.filePaths, target)
-    return DONE
+    if (paths.length > 0) await upload(paths, target)
   },
 
-  async bizUploadDirect({ filePaths, ...target }: DirectUpload): Promise<Outcome<object>> {
-    if (!target.pFid || !filePaths) return ['not has pFid or filepaths', NOTHING]
+  async bizUploadDirect({ filePaths, ...target }: DirectUpload): Promise<void> {
     await upload(filePaths, target)
-    return DONE
   },
 
-  async bizDownload({ infos, ...where }: PickDownload): Promise<Outcome<OpenDialogAnswer>> {
-    const picked = await whereToSave(where)
-    const [savePath] = picked[1].filePaths ?? []
+  /** Answers the folder that it goes to. */
+  async bizDownload({ infos, ...where }: PickDownload): Promise<string | undefined> {
+    const savePath = await whereToSave(where)
     if (savePath) await dispatch.downloadTask.createDownTask({ infos, savePath })
-    return picked
+    return savePath
   },
 }

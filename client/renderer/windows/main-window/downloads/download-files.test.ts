@@ -16,7 +16,7 @@ it('leaves out what may not or can not be downloaded', () => {
 })
 
 it('a double click brings one copy', async () => {
-  const download = vi.spyOn(bizActions, 'bizDownload').mockResolvedValue([null, {} as never])
+  const download = vi.spyOn(bizActions, 'bizDownload').mockResolvedValue('/home')
   await Promise.all([file, file, { ...file, fid: '4' }].map(one => downloadSelectedFiles([one])))
   expect(download.mock.calls.map(([{ infos }]) => infos[0]!.fid)).toEqual(['1', '4'])
 })

@@ -46,8 +46,7 @@ export async function downloadSelectedFiles(
     toast.error(infos.length > 0 ? '部分文件下载失败' : '下载失败，请重试')
   }
   if (infos.length === 0) return
-  const [error] = await bizActions.bizDownload({ infos })
-  if (error) console.error('[download] the dialog failed', error)
+  await bizActions.bizDownload({ infos })
 }
 
 provideFileActions({ downloadSelectedFiles })

@@ -27,12 +27,11 @@ async function uploadFromDialog({ source, isFolder }: PickRequest): Promise<void
   // One dialog for both is what the system offers there.
   const isEither = isMac() && !isFolder
   const properties = ['multiSelections', 'showHiddenFiles', isFolder ? 'openDirectory' : 'openFile'] as const
-  const [error] = await bizActions.bizUpload({
+  await bizActions.bizUpload({
     ...uploadTargetOf(getHashPath()),
     source,
     folderConfig: isEither ? undefined : { properties },
   })
-  if (error) console.error('[upload] the dialog failed', error)
 }
 
 export const uploadFile = (source?: string) => void uploadFromDialog({ source, isFolder: false })

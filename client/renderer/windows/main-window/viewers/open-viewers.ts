@@ -84,8 +84,7 @@ export async function playFilm(fid: string): Promise<void> {
 export async function downloadFromPlayer(file: Readonly<Record<string, any>>): Promise<void> {
   if (isDoubled(`download:viewer:${file['fid']}`)) return
   const info = { file: true, ...file } as unknown as DownloadInfo
-  const [, answer] = await bizActions.bizDownload({ infos: [info] })
-  const filePath = ('filePaths' in answer && answer.filePaths[0]) || ''
+  const filePath = (await bizActions.bizDownload({ infos: [info] })) ?? ''
   await bridge.invoke('sys.handleUserSelectDownloadPath', { filePath })
 }
 

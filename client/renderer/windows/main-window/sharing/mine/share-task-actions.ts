@@ -105,7 +105,7 @@ export async function onDownloadAllTask(task: ShareTask, track: () => void): Pro
   track()
   if (isAlreadyAsked(task)) return
   // Now, while he looks at it: the service may pack for minutes.
-  const [, { filePaths: [downloadPath] = [] }] = await whereToSave()
+  const downloadPath = await whereToSave()
   if (!downloadPath) return
   const infos = await getFastShareDownloadList(task)
   if (infos.length > 0) await bizActions.bizDownload({ infos, downloadPath })
