@@ -1,4 +1,5 @@
 import { expect, it, vi } from 'vitest'
+import { joinModels } from '../../../store/index.ts'
 import { backup } from './index.ts'
 
 const told = vi.hoisted((): unknown[] => [])
@@ -14,6 +15,7 @@ vi.mock(import('../../../foundation/bridge.ts'), async original => {
 
 it('a window that asked for a backup hears of it when the engine does not answer', async () => {
   vi.spyOn(console, 'error').mockImplementation(() => {})
+  joinModels(backup.models!)
   const request = { dirPath: '/home/me/docs', type: 'documents', fromWindow: 'preference' } as const
   await backup.hears!['browser:createBackupDir']!(request)
   expect(told).toMatchObject([

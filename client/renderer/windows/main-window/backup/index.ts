@@ -7,7 +7,7 @@ import { later } from '../../../foundation/later.tsx'
 import { EStorageKey, setStorage } from '../../../foundation/local-storage.ts'
 import { realNameBus } from '../../../foundation/real-name.ts'
 import { openRealName } from '../../../modals/real-name-modal.tsx'
-import { dispatch, store } from '../../../store/index.ts'
+import { dispatch, type RootState, store } from '../../../store/index.ts'
 import type { UserState } from '../../../store/user/user-model.ts'
 import type { Capability } from '../capability.ts'
 import { provideToFrame } from '../frame-parts.ts'
@@ -102,13 +102,11 @@ function followCapacity(isRunning: boolean): void {
   else if (store.getState().user.uid) refresh()
 }
 
-type State = ReturnType<typeof store.getState>
-
-const isKnown = ({ user, backupTask }: State) =>
+const isKnown = ({ user, backupTask }: RootState) =>
   backupTask.restored && user.isAccountPreferenceInited === true
 
 /** What the settings say must be so for all windows. */
-function switchOffLost(state: State): void {
+function switchOffLost(state: RootState): void {
   for (const { type } of QUICK_STARTS) {
     const isWanted = state.backupPreference[entryName(type)]?.enable
     if (isWanted && !isBackedUp(state, type)) {

@@ -1,6 +1,6 @@
 import type { EBackupType } from '#shared/backup/kinds.ts'
 import { entryName } from '#shared/backup/preference.ts'
-import type { Store } from '../../../store/model.ts'
+import type { RootState } from '../../../store/model.ts'
 
 /** Kinds that one click backs up, in this order. */
 export const QUICK_STARTS: readonly { readonly type: EBackupType; readonly text: string }[] = [
@@ -13,10 +13,7 @@ export const QUICK_STARTS: readonly { readonly type: EBackupType; readonly text:
 
 /** The setting may say so of a kind whose folder the service no longer lists, as after a lost answer. */
 export function isBackedUp(
-  {
-    backupTask: { restored, tasks },
-    backupPreference,
-  }: ReturnType<Store<'backupTask' | 'backupPreference'>['getState']>,
+  { backupTask: { restored, tasks }, backupPreference }: RootState,
   type: EBackupType,
 ): boolean {
   const isWanted = backupPreference[entryName(type)]?.enable === true
