@@ -1,0 +1,89 @@
+import { describe, expect, it } from 'vitest'
+import { ETaskStatus } from '#shared/enumeration.ts'
+import { until } from '../support/until.ts'
+import {
+  add,
+  client,
+  cloud,
+  fault,
+  names,
+  plant,
+  restart,
+  root,
+  rowOf,
+  session,
+  startUserForEachTest,
+  throwAwayFolder,
+  uploads,
+} from './user.ts'
+
+startUserForEachTest()
+
+describe('a folder', () => {
+  it.each(['the next change', 'the next start'])(
+    'that was deleted in the drive comes there again with %s',
+    async when => {
+      await plant('a.txt')
+      await plant('sub/b.txt')
+      await add()
+      await client.stands(ETaskStatus.FINISH)
+      await throwAwayFolder()
+      expect(names()).toEqual([])
+      if (when === 'the next start') await restart()
+      else await plant('a.txt', 'another')
+      await until('all files', () => names().length === 2)
+      expect(names()).toEqual(['work/a.txt', 'work/sub/b.txt'])
+      await client.stands(ETaskStatus.FINISH)
+      await restart()
+      await client.stands(ETaskStatus.FINISH)
+      expect(uploads()).toBe(4)
+    },
+  )
+})
+
+describe('trouble', () => {
+  it.each([
+    { why: 'small', size: 1 },
+    { why: 'large', size: 9e6 },
+  ])('of a $why file whose folder was deleted in the drive on its way ends by itself', async ({ size }) => {
+    await plant('a.txt')
+    await add()
+    await client.stands(ETaskStatus.FINISH)
+    const finish = '/1/clouddrive/file/upload/finish'
+    await fault(finish, { drop: 'before' }, 0)
+    const before = cloud.cloud.server.requests.length
+    await plant('b.bin', new Uint8Array(size).fill(5))
+    const isSent = () => cloud.cloud.server.requests.slice(before).some(({ url }) => url.includes(finish))
+    await until('the file to be sent', isSent)
+    await throwAwayFolder()
+    await cloud.steer.send('DELETE', '/faults')
+    await until('all files', () => names().length === 2)
+    await client.stands(ETaskStatus.FINISH)
+  })
+
+  it('of a service that tells nonsense of one kind of folder spares the others', async () => {
+    await plant('a.txt')
+    await add()
+    await client.stands(ETaskStatus.FINISH)
+    const path = '/1/clouddrive/pc/backup/setting'
+    const { body } = await cloud.signIn({ uid: session.uid }).get(path)
+    body.data.backup_content.unshift(null, {
+      backup_type: 'QQ',
+      backup_dirs: null,
+      dir_fid_map: null,
+      ext: null,
+    })
+    await fault(path, { body: JSON.stringify(body) }, 0)
+    await restart()
+    expect((await client.stands(ETaskStatus.FINISH)).path).toBe(root)
+  })
+
+  it('of a service that has forgotten the folder mends itself', async () => {
+    await plant('a.txt')
+    await add()
+    await client.stands(ETaskStatus.FINISH)
+    cloud.cloud.db.run('UPDATE backup_dirs SET active = 0')
+    await plant('b.txt')
+    await until('the second file', () => rowOf('b.txt'))
+  })
+})

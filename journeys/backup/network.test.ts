@@ -1,0 +1,68 @@
+import { mkdir, rm } from 'node:fs/promises'
+import { setTimeout as wait } from 'node:timers/promises'
+import { describe, expect, it } from 'vitest'
+import { ETaskStatus } from '#shared/enumeration.ts'
+import { until } from '../support/until.ts'
+import { add, client, cloud, fault, names, plant, root, rowOf, startUserForEachTest } from './user.ts'
+
+startUserForEachTest()
+
+describe('trouble', () => {
+  it('without a network ends by itself', async () => {
+    await plant('a.txt')
+    await add()
+    await client.stands(ETaskStatus.FINISH)
+    await fault('*', { drop: 'before' }, 0)
+    await plant('b.txt')
+    const { errorInfo } = await client.stands(ETaskStatus.ERROR)
+    expect(errorInfo).toMatchObject({ tips: '网络异常，恢复后自动继续备份' })
+    await cloud.steer.send('DELETE', '/faults')
+    await client.stands(ETaskStatus.FINISH)
+    expect(names()).toEqual(['work/a.txt', 'work/b.txt'])
+    expect(client.events.filter(({ name }) => name === 'backupTrouble')).toHaveLength(1)
+  })
+
+  it('without a network ends with the file that waited for it', async () => {
+    await plant('a.txt')
+    const { id } = await add()
+    await client.stands(ETaskStatus.FINISH)
+    await fault('*', { drop: 'before' }, 0)
+    const path = await plant('b.txt')
+    await client.stands(ETaskStatus.ERROR)
+    // Nothing is tried for somebody who has said no.
+    await client.transfers.call('pauseBackup', { ids: [id!] })
+    await client.stands(ETaskStatus.PAUSE)
+    await client.transfers.call('resumeBackup', { ids: [id!] })
+    await client.stands(ETaskStatus.ERROR)
+    await rm(path)
+    await client.stands(ETaskStatus.FINISH)
+  })
+
+  it('on its way does not keep a file that goes on alone in a paused folder', async () => {
+    const { id } = await mkdir(root).then(() => add())
+    await client.stands(ETaskStatus.FINISH)
+    await client.transfers.call('pauseBackup', { ids: [id!] })
+    await plant('a.txt')
+    await plant('b.txt')
+    await until('two that wait', () => client.folder().counts.all === 2)
+    await wait(2500)
+    await fault('/1/clouddrive/file/formupload/pre', { drop: 'before' }, 4)
+    await client.transfers.call('resumeBackup', { folder: id!, ids: ['b.txt'] })
+    await until('this one', () => rowOf('b.txt'))
+    await client.stands(ETaskStatus.PAUSE)
+    expect(names()).toEqual(['work/b.txt'])
+  })
+
+  it('of one file that makes the service fail ends once others have gone through', async () => {
+    const { id } = await mkdir(root).then(() => add())
+    await client.stands(ETaskStatus.FINISH)
+    // Only this one needs an upload in parts.
+    await fault('/1/clouddrive/file/upload/pre', { status: 500 }, 0)
+    await plant('large.bin', new Uint8Array(9e6).fill(3))
+    for (let at = 0; client.folder().counts.error === 0; at++) {
+      await plant(`${at}.txt`, `${id} ${at}`)
+      await until('this one', () => rowOf(`${at}.txt`))
+    }
+    await client.stands(ETaskStatus.ERROR)
+  })
+})
