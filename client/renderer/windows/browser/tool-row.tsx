@@ -10,7 +10,6 @@ import type { TabState } from './site-tab.ts'
 const PAGE = { page: 'page_pc_web', page_h5: 'page_pc_web' }
 
 const PANEL_WIDTH = 520
-const REOPEN_MS = 200
 type SitePanelName = 'bookmark' | 'history'
 const PANELS: readonly (readonly [SitePanelName, string])[] = [
   ['bookmark', '书签'],
@@ -36,8 +35,9 @@ export function ToolRow({ tab }: { readonly tab: TabState | undefined }) {
   }
 
   const opened = useOpenedPanel()
-  function toggle(name: SitePanelName) {
-    if (opened.current === name || Date.now() - opened.closedAt < REOPEN_MS) return
+  function toggle(name: SitePanelName, isDoubled: boolean) {
+    // Who double-clicks wants it open.
+    if (opened.wasClosedBy(name) && !isDoubled) return
     const { url = '', title = '' } = tab ?? {}
     const about = { c: 'top', d: 'function', ...PAGE, url: withoutQuery(url), title, host: getUrlHost(url) }
     appQuenta.click(name === 'bookmark' ? 'top_function_bookmark' : 'top_function_webview_history', about)
@@ -81,7 +81,8 @@ export function ToolRow({ tab }: { readonly tab: TabState | undefined }) {
           type="button"
           className="tool-panel"
           aria-pressed={opened.current === name}
-          onClick={() => toggle(name)}
+          onPointerDown={opened.press}
+          onClick={({ detail }) => toggle(name, detail > 1)}
         >
           {text}
         </button>
@@ -93,19 +94,24 @@ export function ToolRow({ tab }: { readonly tab: TabState | undefined }) {
 /** The click that closes a panel, by taking the keyboard from it, must not open it again. */
 function useOpenedPanel() {
   const [current, setCurrent] = useState<SitePanelName>()
-  const closedAt = useRef(0)
+  /** It goes while the button is held down. */
+  const pressedAt = useRef<SitePanelName>(undefined)
   useEffect(
     () =>
       bridge.on('dialog:close', ({ name }) => {
-        closedAt.current = Date.now()
         setCurrent(open => (open === name ? undefined : open))
       }),
     [],
   )
   return {
     current,
-    get closedAt() {
-      return closedAt.current
+    press() {
+      pressedAt.current = current
+    },
+    wasClosedBy(name: SitePanelName): boolean {
+      const open = pressedAt.current
+      pressedAt.current = undefined
+      return open === name
     },
     open: setCurrent,
   }
