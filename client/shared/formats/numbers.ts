@@ -27,6 +27,9 @@ export function formatSize(size: number, shorten = true): string {
   return `${value}${SIZE_UNITS[magnitude]![0]}iB`
 }
 
+/** Of a drive: "6TB", as what is offered beside it. */
+export const formatCapacity = (size: number): string => formatSize(size).replace(/T$/, 'TB')
+
 /** "1.5 KB", with at most two decimals; nothing for nothing. */
 export function formatSizeSpaced(size: number): string {
   if (!(size > 0)) return ''

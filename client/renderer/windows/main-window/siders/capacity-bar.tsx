@@ -1,6 +1,6 @@
 import { clsx } from 'clsx'
 import { useEffect, useRef } from 'react'
-import { formatSize } from '#shared/formats/numbers.ts'
+import { formatCapacity } from '#shared/formats/numbers.ts'
 import { appQuenta } from '#shared/tracking/index.ts'
 import { openPayPanel } from '../../../controls/members/open-pay-panel.ts'
 import { BaseProgressBar } from '../../../controls/progress/base-progress-bar.tsx'
@@ -40,7 +40,7 @@ export function CapacityBar() {
       <div className="wrap">
         <div className="capacity-tit">
           <span className="tit-left">
-            {formatSize(use_capacity)}/{formatSize(total_capacity)}
+            {formatCapacity(use_capacity)}/{formatCapacity(total_capacity)}
           </span>
         </div>
         <BaseProgressBar className={clsx('progress-wrap', vipCls)} progress={`${view.percent}%`} />

@@ -1,4 +1,4 @@
-import { useState } from 'react'
+import { type CSSProperties, useState } from 'react'
 import { envConfig } from '#shared/env-config.ts'
 import { appQuenta } from '#shared/tracking/index.ts'
 import { openPayPanel } from '../../../controls/members/open-pay-panel.ts'
@@ -56,7 +56,7 @@ export function UserInfoPanel({ handleClose }: UserInfoPanelProps) {
             const content = (
               <>
                 <img className="rights-img" src={getRightPicture(text)} alt="" />
-                <span className="rights-text-container">
+                <span className="rights-text-container" style={{ '--letters': text.length } as CSSProperties}>
                   <span className="rights-text">{text}</span>
                 </span>
               </>

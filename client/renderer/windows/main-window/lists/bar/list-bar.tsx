@@ -1,4 +1,5 @@
 import type { ReactNode } from 'react'
+import { EListType } from '#shared/navigation/lists.ts'
 import { GlobalContextWrap } from '../../blank-menu/global-context-wrap.tsx'
 import type { FileList } from '../use-file-list.ts'
 import { Breadcrumb } from './breadcrumb.tsx'
@@ -24,7 +25,10 @@ export function ListBar({ list, title, hidesSort, hidesRefresh, children }: List
       <GlobalContextWrap className="breadcrumb-left-content">{title ?? <Breadcrumb />}</GlobalContextWrap>
       <GlobalContextWrap className="breadcrumb-right-content">
         <OperateButtons list={list} />
-        {description.hasCards !== false && <ViewModeMenu />}
+        {description.hasCards !== false && (
+          // In other lists it would lie over the titles of their columns.
+          <ViewModeMenu hasGuide={description.listType === EListType.ALL} />
+        )}
         {children}
         {!hidesSort && <ListSortMenu list={list} />}
         {!hidesRefresh && (

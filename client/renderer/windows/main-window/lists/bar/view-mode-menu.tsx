@@ -15,8 +15,13 @@ const MODES = [
 
 const hasSeenGuide = () => getStorage<{ grid?: boolean }>(EStorageKey.VIEW_MODE, true)?.grid === true
 
+interface ViewModeMenuProps {
+  /** There is room for the guide below it. */
+  readonly hasGuide?: boolean
+}
+
 /** Rows or thumbnails, for all lists. */
-export function ViewModeMenu() {
+export function ViewModeMenu({ hasGuide = false }: ViewModeMenuProps) {
   const viewMode = useSelector(({ file }) => file.viewMode)
   const [isGuideShown, setIsGuideShown] = useState(
     () => envConfig.enableGuideTips === true && !hasSeenGuide(),
@@ -49,7 +54,7 @@ export function ViewModeMenu() {
           />
         ))}
       </div>
-      {isGuideShown && (
+      {hasGuide && isGuideShown && (
         <CommonTips classNameWrap="view-grid-tips" text="视图功能上线啦，找文件更方便！" onClose={endGuide} />
       )}
     </div>

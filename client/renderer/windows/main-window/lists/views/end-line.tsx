@@ -1,6 +1,6 @@
 import { Button, Spin } from 'antd'
 import { useEffect } from 'react'
-import { formatSize } from '#shared/formats/numbers.ts'
+import { formatCapacity } from '#shared/formats/numbers.ts'
 import { useSelector } from '../../../../store/index.ts'
 import { DropBottom } from '../../uploads/drop-bottom.tsx'
 import type { FileList } from '../use-file-list.ts'
@@ -54,7 +54,7 @@ function Summary({ count }: { readonly count: number }) {
       <span className="no-more-line" />
       <span className="no-more-content">
         共 {count} 项{/* Before the service has told, "0B" would say that the drive is full. */}
-        {member && ` 剩余可用空间 ${formatSize(total_capacity - use_capacity)}`}
+        {member && ` 剩余可用空间 ${formatCapacity(total_capacity - use_capacity)}`}
       </span>
       <span className="no-more-line" />
     </div>
