@@ -17,3 +17,10 @@ it('keeps at most one window of a site waiting for a click, and gives each click
   right.gesture()
   expect([await right.take(), vi.getTimerCount()]).toEqual(['clicked', 0])
 })
+
+it('keeps what a site may open by itself when something needs a click that does not come', async () => {
+  const right = new OpeningRight(true)
+  const outside = right.take({ clicked: true })
+  await vi.advanceTimersByTimeAsync(5000)
+  expect([await outside, await right.take()]).toEqual([undefined, 'own'])
+})

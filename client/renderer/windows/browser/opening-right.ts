@@ -2,8 +2,8 @@
 const PATIENCE_MS = 1000
 
 /**
- * A site may open one thing by itself: a window, a magnet or a download. Each further one needs a click or key in the
- * site, or it could bury the user in them.
+ * A site may open one thing by itself: a window or a magnet. Each further one needs a click or key in the site, or it
+ * could bury the user in them.
  */
 export class OpeningRight {
   #left: 'own' | 'clicked' | undefined
@@ -20,14 +20,17 @@ export class OpeningRight {
     this.#wake?.()
   }
 
-  async take(): Promise<'own' | 'clicked' | undefined> {
-    if (!this.#left) {
+  /** `clicked`: what it opens needs a click in any case. */
+  async take({ clicked = false } = {}): Promise<'own' | 'clicked' | undefined> {
+    const isEnough = () => this.#left === 'clicked' || (this.#left === 'own' && !clicked)
+    if (!isEnough()) {
       if (this.#wake) return undefined
       await new Promise<void>(resolve => {
         this.#wake = resolve
         setTimeout(resolve, PATIENCE_MS)
       })
       this.#wake = undefined
+      if (!isEnough()) return undefined
     }
     const right = this.#left
     this.#left = undefined

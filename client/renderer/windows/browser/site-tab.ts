@@ -379,7 +379,9 @@ export class SiteTab {
   }
 
   async #handOver(url: string): Promise<void> {
-    if (await this.#right.take()) this.#hooks.handOver(url)
+    // The user's ordinary browser knows him everywhere, and a download may be redirected to any address.
+    const leadsOut = isWebPage(url) && !isForSaving(url)
+    if (await this.#right.take({ clicked: leadsOut })) this.#hooks.handOver(url)
   }
 
   async #tellSteps(): Promise<void> {
