@@ -164,6 +164,16 @@ it('one click backs up what the client knows; the settings say what, when, and e
   })
   await until('two types less', async () => (await desktopTypes()) === before - 2)
 
+  // What is open in the window closes first.
+  for (const [opener, opened] of [
+    [begin('时'), 'select:open'],
+    [`${group('桌面备份')} .backup-switch`, '.backup-remove'],
+  ] as const) {
+    await settings.locator(opener).click()
+    await settings.waitForSelector(opened)
+    await settings.keyboard.press('Escape')
+    await settings.waitForSelector(opened, { hidden: true })
+  }
   await settings.keyboard.press('Escape').catch(() => {}) // its page goes
   await until('the end of the window', () => settings.isClosed())
 })

@@ -161,6 +161,15 @@ export async function pictures({ folder: target }: { folder: string }): Promise<
   await main.waitForSelector('.remove-backup-modal')
   await save('backup-remove')
   await main.keyboard.press('Escape')
+  await main.evaluate(
+    data => {
+      store.dispatch.modal.openModalImmediately({ name: 'backup_sniffing_success', modalProps: { data } })
+    },
+    { openType: 'specify', name: folders[5]!.name, id: '' },
+  )
+  await main.waitForSelector('.backup-sniffing-success .path-name')
+  await save('backup-started')
+  await main.keyboard.press('Escape')
   await main.evaluate(() => store.dispatch.backupTask.updateData({ tasks: [] }))
 
   const root = join(home, '旅行照片')
