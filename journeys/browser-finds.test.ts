@@ -55,6 +55,17 @@ it('shows how much a page holds, and saves all of it into the drive', async () =
   await until('the visit', () => fetched().length > 0)
 })
 
+it('leads from what is saved to the place where it stands', async () => {
+  const { main, cloud } = running
+  // A folder is nothing to play, though it is there at once.
+  const actions = await browser.$$eval('.finds-list .finds-action', all => all.map(one => one.textContent))
+  expect(actions.slice(0, 2)).toEqual(['查看', '查看'])
+  await until('the file', () => cloud.files.tree.byPath(UID, '/来自：云收藏/湖.pdf'))
+  await browser.locator('.finds-list li:first-child .finds-action').click()
+  await main.waitForSelector('.cloud-panel [aria-selected=true]::-p-text(已完成)')
+  await main.waitForSelector('.cloud-panel ::-p-text(湖.pdf)')
+})
+
 it('shows a document, called by its file', async () => {
   await browser.locator('.finds-close').click()
   await inSite(browser, 'document.links[0].click()')

@@ -33,7 +33,8 @@ export interface WindowCommands {
   videoPlayer_download: Readonly<Record<string, unknown>> & { readonly fid: string }
   openCloudFolder: { readonly tasks: readonly CloudFolder[]; readonly dirName?: string }
   openCloudFolderWithAnchor: CloudFolder
-  cloud: object
+  /** The list of what the service saves, at this task. */
+  cloud: { readonly taskId?: string | undefined }
   updateCloudList: object
   backup: object
   backup_qq_wechat: { readonly backup_type: EBackupType; readonly source?: string }

@@ -4,6 +4,7 @@ import type { Cloud } from '../core/cloud.ts'
 import { TaskStatus } from '../core/tasks.ts'
 import { GIB, type User } from '../core/users.ts'
 import type { Files } from '../files/index.ts'
+import { Category } from '../files/kinds.ts'
 import type { Resource } from './catalogue.ts'
 import type { CloudTask, CloudTasks, NewTask } from './cloud-tasks.ts'
 import type { FoundFile } from './fetching.ts'
@@ -102,7 +103,8 @@ export class NewSaves {
       finished: status === TaskStatus.finished,
       // Clients take a reply without a file for a failed one.
       file_info: { fid, pdir_fid, file_name: row?.file_name ?? task_title, size },
-      ...(fid && { fid, dir_fid: pdir_fid, play_info: { fid, task_id } }),
+      ...(fid && { fid, dir_fid: pdir_fid }),
+      ...(row?.category === Category.video && { play_info: { fid, task_id } }),
     }
   }
 }

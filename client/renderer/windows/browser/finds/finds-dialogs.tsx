@@ -106,7 +106,7 @@ function play(tab: number, { fid = '' }: SavedFind): void {
   bridge.biz.evokeMainWin({ name: 'openPlay', fid, needEvokeMain: false })
   siteTabs.get(tab)?.pauseVideo()
 }
-const showInDrive = () => bridge.biz.evokeMainWin({ name: 'cloud' })
+const showInDrive = ({ taskId }: SavedFind) => bridge.biz.evokeMainWin({ name: 'cloud', taskId })
 
 function ListDialog({ tab, list }: DialogProps) {
   const report = useFindsReports(tab, 'sniffer_list_show', LIST)
@@ -149,7 +149,7 @@ function ListDialog({ tab, list }: DialogProps) {
           '查看',
           () => {
             report('sniffer_list_check', find)
-            showInDrive()
+            showInDrive(find)
           },
         ]
     }
@@ -223,7 +223,7 @@ function SaveDialog({ tab, list, dialog }: DialogProps) {
       void dispatch.finds.save({ tab, link, entry: dialog.entry ?? '' })
     } else if (state === 'saved') {
       report('click', 'drivesave_notice_check')
-      showInDrive()
+      showInDrive(find)
     }
   }
 

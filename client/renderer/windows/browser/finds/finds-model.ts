@@ -23,6 +23,8 @@ export interface SavedFind extends Find {
   /** "playable": the service had it, and it is in the drive already. */
   readonly state: 'new' | 'saved' | 'playable' | 'failed'
   readonly fid?: string | undefined
+  /** By which the service knows the save. */
+  readonly taskId?: string | undefined
 }
 
 type TipsScene = 'hover' | 'auto_loading' | 'auto_detected'
@@ -183,9 +185,11 @@ export const findsModel = defineModel({
         const startedAt = Date.now()
         let state: SavedFind['state'] = 'failed'
         let fid: string | undefined
+        let taskId: string | undefined
         let code: unknown
         try {
           const { data } = await inLane(() => saveOnce(find, isMultiple, uid))
+          taskId = data?.task_id
           fid = data?.finished ? data.play_info?.fid : undefined
           state = fid ? 'playable' : 'saved'
           bridge.biz.evokeMainWin({ name: 'updateCloudList', needEvokeMain: false })
@@ -202,7 +206,7 @@ export const findsModel = defineModel({
           ...(state !== 'failed' && { duration: Date.now() - startedAt }),
           ...(code !== undefined && { error_msg: code }),
         })
-        model.change({ tab, link, isSaving: false, state, fid })
+        model.change({ tab, link, isSaving: false, state, fid, taskId })
       },
     }
   },

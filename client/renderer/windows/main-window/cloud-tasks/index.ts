@@ -1,4 +1,5 @@
 import { ETaskStatus, NotificationType } from '#shared/enumeration.ts'
+import type { WindowCommands } from '#shared/window-commands.ts'
 import { ECloudTaskOperation } from '../../../api/cloud-tasks.ts'
 import { dispatch, store } from '../../../store/index.ts'
 import { locateCloudFile } from '../../../store/lists/cloud-location.ts'
@@ -14,6 +15,14 @@ import { type CloudTab, cloudTaskModel } from './cloud-task-model.ts'
 import { openCloudTask } from './complete-task-item.tsx'
 
 const showTab = (tab: CloudTab) => gotoTransportTab({ hash: '#/transport/cloud', tab })
+
+/** Of a link that was saved just now, this window may not have heard yet. */
+async function showTasks({ taskId }: WindowCommands['cloud']): Promise<void> {
+  if (!taskId) return navigateTo('/transport/cloud')
+  await dispatch.cloudTask.reload()
+  const { running } = store.getState().cloudTask
+  showTab(running.tasks.some(({ id }) => id === taskId) ? 'running' : 'complete')
+}
 
 /** Shows what a finished task has saved, or the list of all that have. */
 async function openFinished({ fid }: NoticeOpenRequest): Promise<void> {
@@ -57,7 +66,7 @@ export const cloudTasks: Capability = {
     [NotificationType.downloadOfflineError]: failed,
   },
   commands: {
-    cloud: () => navigateTo('/transport/cloud'),
+    cloud: showTasks,
     updateCloudList: () => dispatch.cloudTask.queryCount(),
   },
   start() {
