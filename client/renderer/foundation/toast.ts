@@ -8,6 +8,8 @@ interface ToastLook {
 /** The short message over the page. */
 interface Toast {
   success(text: string, look?: ToastLook): void
+  /** Good or bad is for the user to say. */
+  info(text: string): void
   /** Nothing went wrong, but it doesn't go that way now. */
   warning(text: string): void
   error(text: string): void
@@ -24,6 +26,7 @@ let shown: ToastKit = {
 
 export const toast: Toast = {
   success: (text, look) => shown.success(text, look),
+  info: text => (shown.info ?? shown.success)(text),
   warning: text => (shown.warning ?? shown.error)(text),
   error: text => shown.error(text),
   loading: text => shown.loading?.(text) ?? (() => {}),

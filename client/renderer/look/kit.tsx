@@ -141,6 +141,7 @@ function ToastHost() {
           content: <span className={look?.className}>{text}</span>,
           ...(look?.picture && { icon: <img src={look.picture} width={30} height={30} alt="" /> }),
         }),
+      info: text => void message.info({ ...next(), content: text }),
       warning: text => void message.warning({ ...next(), content: text }),
       error: text => void message.error({ ...next(), content: text }),
       loading(text) {

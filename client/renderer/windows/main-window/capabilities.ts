@@ -25,9 +25,10 @@ export const allCapabilities: readonly Capability[] = Object.values({
   viewers,
   imageViewer,
   updates,
-  archives,
   search,
+  // Its cards stand before those of archives.
   cloudTasks,
+  archives,
   arrivals,
   awards,
   cashier,

@@ -239,7 +239,7 @@ export const awardModel = defineModel({
           await recoveryRightApi({ act_id: receivedRight.act_id, product_id: receivedRight.pid })
           award.updateRight({ showEntry: false })
           void user.fetchMemberInfo()
-          toast.warning('权益已回收')
+          toast.info('权益已回收')
         } catch (error) {
           console.error('recoveryRight res: ', error)
         }

@@ -71,14 +71,11 @@ export function CloudCollectPanel() {
   }
 
   const refresh = { text: '全部刷新', run: () => void dispatch.cloudTask.reload() }
-  const remove = {
-    isBusy: removeLoading,
-    run: () =>
-      void askAndRemove(() => {
-        report('click_alldelete', { delete_filecnt: lists[activeTab].count })
-        return dispatch.cloudTask.remove(activeTab)
-      }),
-  }
+  const remove = () =>
+    void askAndRemove(() => {
+      report('click_alldelete', { delete_filecnt: lists[activeTab].count })
+      return dispatch.cloudTask.remove(activeTab)
+    })
   const retry = {
     text: '全部重试',
     run: () => {
@@ -88,8 +85,8 @@ export function CloudCollectPanel() {
   }
   const items =
     activeTab === 'running'
-      ? [refresh, retry, { text: '全部删除', ...remove }]
-      : [refresh, { text: '清空全部记录', ...remove }]
+      ? [refresh, retry, { text: '全部删除', busyText: removeLoading && '删除中...', run: remove }]
+      : [refresh, { text: '清空全部记录', busyText: removeLoading && '清空中...', run: remove }]
 
   return (
     <DropPanel>

@@ -1,5 +1,5 @@
 import { Button } from 'antd'
-import { type ReactNode, useEffect, useState } from 'react'
+import { Fragment, type ReactNode, useEffect, useState } from 'react'
 import type { ResourceItem } from '#shared/resources/groups.ts'
 import { shell } from '#shell/page'
 import { readJsonStorage, UID_NEWPEOPLE_GUIDE_STATE } from '../../../foundation/local-storage.ts'
@@ -16,7 +16,7 @@ interface GuideItem extends ResourceItem {
   readonly img?: string
   readonly width?: number
   readonly height?: number
-  /** What its button does; without one it has none. */
+  /** What its button does; without it there is none. */
   readonly action_type?: string
 }
 
@@ -69,23 +69,25 @@ export function NewUserGuide({
         <>
           <IconClose className="close-btn" onClick={() => void dispatch.popover.closePop({ name })} />
           {items.map(item => (
-            <GuideText key={item.key} item={item} />
+            <Fragment key={item.key}>
+              <GuideText item={item} />
+              {item.action_type && (
+                <Button
+                  type="primary"
+                  block
+                  className="guide-container-btn"
+                  onClick={async event => {
+                    event.stopPropagation()
+                    onFollow?.()
+                    await dispatch.popover.closePop({ name })
+                    handleGuideAction(item)
+                  }}
+                >
+                  立即体验
+                </Button>
+              )}
+            </Fragment>
           ))}
-          {items[0].action_type && (
-            <Button
-              type="primary"
-              block
-              className="guide-container-btn"
-              onClick={async event => {
-                event.stopPropagation()
-                onFollow?.()
-                await dispatch.popover.closePop({ name })
-                handleGuideAction(items[0]!)
-              }}
-            >
-              立即体验
-            </Button>
-          )}
         </>
       }
     >

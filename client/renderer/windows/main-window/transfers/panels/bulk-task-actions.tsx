@@ -1,3 +1,4 @@
+import { Spin } from 'antd'
 import { clsx } from 'clsx'
 import { confirm } from '../../../../modals/confirm.ts'
 import './bulk-task-actions.css'
@@ -32,7 +33,8 @@ export async function askAndRemove(remove: () => unknown): Promise<void> {
 
 interface BulkItem {
   readonly text: string
-  readonly isBusy?: boolean
+  /** What it says in place of its text while it is at work; it takes no click then. */
+  readonly busyText?: string | false
   readonly run: () => void
 }
 
@@ -40,15 +42,16 @@ interface BulkItem {
 export function BulkItems({ items }: { readonly items: readonly BulkItem[] }) {
   return (
     <div className="operate-btn">
-      {items.map(({ text, isBusy, run }) => (
+      {items.map(({ text, busyText, run }) => (
         <button
           key={text}
           type="button"
           className={clsx('op-item', items.length === 1 && 'op-item-single')}
-          disabled={isBusy}
+          disabled={Boolean(busyText)}
           onClick={run}
         >
-          {text}
+          {busyText && <Spin size="small" className="op-item-loading" />}
+          {busyText || text}
         </button>
       ))}
     </div>
