@@ -180,12 +180,14 @@ it('takes up a window that the site has opened, answers its questions and tells 
     await next.run('location.assign("/further")')
     await new Promise<void>(done => next.on('loadstop', done))
     texts.push(String(await next.canGoBack()), new URL(next.url).pathname)
-    texts.push(await ground.shell.siteCookies('persist:journey', url))
-    texts.push(await ground.shell.siteCookies('persist:journey', 'http://other.test/'))
+    texts.push(await ground.shell.siteCookies('persist:journey', url, `${url}page`))
+    texts.push(await ground.shell.siteCookies('persist:journey', 'http://other.test/', 'http://other.test/'))
+    // Another site names it.
+    texts.push(await ground.shell.siteCookies('persist:journey', url, 'http://other.test/'))
     next.close()
     return texts
   }, address)
-  expect(found).toEqual(['prompt name me', 'true', '/further', 'visited=1', ''])
+  expect(found).toEqual(['prompt name me', 'true', '/further', 'visited=1', '', ''])
 })
 
 it.each(['is shown', 'is on its way'])(

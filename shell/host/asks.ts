@@ -13,8 +13,8 @@ export interface AskParts {
   pressAccelerator(accelerator: string): void
   /** Gives the web view of a foreign window the user's cookies for the operator's hosts, or takes all of them away. */
   signInForeign(mark: string, knowsUser: boolean): Promise<void>
-  /** Those that the sites in the web view with this mark would send. */
-  siteCookies(mark: string, url: string): Promise<string>
+  /** Those that the sites in the web view with this mark would send from this page. */
+  siteCookies(mark: string, url: string, page: string): Promise<string>
 }
 
 /** The page around a foreign site, in a window of its own. */
@@ -35,7 +35,7 @@ export async function answerAsk(parts: AskParts, request: Ask, bridge: Bridge): 
     case 'clipboard.writeText':
       return parts.clipboard.writeText(String(args[0]))
     case 'siteCookies':
-      return parts.siteCookies(String(args[0]), String(args[1]))
+      return parts.siteCookies(String(args[0]), String(args[1]), String(args[2]))
     case 'localPaths':
       return localPaths(bridge, request.contextId, Number(args[0]))
     case 'outline':

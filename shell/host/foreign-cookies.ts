@@ -24,12 +24,26 @@ async function withGuest<T>(
   }
 }
 
-/** "name=value; …", as the browser itself would send them to the address. */
-export function siteCookies(browser: Browser, mark: string, url: string): Promise<string> {
+/** "name=value; …", as the browser itself would send them to the address; none when it lies on another site than the page. */
+export async function siteCookies(
+  browser: Browser,
+  mark: string,
+  url: string,
+  page: string,
+): Promise<string> {
+  if ((await siteOf(url)) !== (await siteOf(page))) return ''
   return withGuest(browser, mark, async guest => {
     const { cookies } = await guest.send('Network.getCookies', { urls: [url] })
     return cookies.map(({ name, value }: any) => `${name}=${value}`).join('; ')
   })
+}
+
+/** The part of the name that somebody has registered: "films.example" for "www.films.example". */
+async function siteOf(url: string): Promise<string> {
+  // The network has loaded it long since; before the browser starts it would take time.
+  const { getPublicSuffix } = await import('tough-cookie')
+  const { hostname } = new URL(url)
+  return getPublicSuffix(hostname, { allowSpecialUseDomain: true, ignoreError: true }) ?? hostname
 }
 
 /**

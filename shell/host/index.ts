@@ -159,7 +159,7 @@ export async function startShell(options: ShellOptions): Promise<Shell> {
       const cookies = knowsUser ? await network.cookies.get({}) : []
       await signInForeign(await keeper.browser(), mark, cookies, networkOptions.cookieHosts ?? [])
     },
-    siteCookies: async (mark, url) => siteCookies(await keeper.browser(), mark, url),
+    siteCookies: async (mark, url, page) => siteCookies(await keeper.browser(), mark, url, page),
   }
   if (!headless) {
     clicks = watchClicks(

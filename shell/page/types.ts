@@ -143,8 +143,11 @@ export interface PageShell {
   /** Local paths of dropped or pasted files and folders; those without one are left out. */
   localPaths(files: Iterable<File>): Promise<string[]>
   createWebView(options: WebViewOptions): WebView
-  /** "name=value; …", as the sites of this partition would send them to the address. */
-  siteCookies(partition: string, url: string): Promise<string>
+  /**
+   * "name=value; …", as the sites of this partition would send them to an address that stands on `page`. None when it
+   * leads to another site: that one alone decides what is fetched with the user's logins there.
+   */
+  siteCookies(partition: string, url: string, page: string): Promise<string>
   /** Gives the edge that the browser draws around the window the colour of a page that is dimmed, until it is ended. */
   colorEdge(color: string): Off
   /** For a window that was opened as `shaped`: the only boxes of the page that are to be seen. */

@@ -290,12 +290,12 @@ export async function showMark(view: WebView): Promise<string> {
   return mark
 }
 
-export async function siteCookies(partition: string, url: string): Promise<string> {
+export async function siteCookies(partition: string, url: string, page: string): Promise<string> {
   const view = createWebView({ partition })
   view.element.style.cssText = 'position: fixed; width: 0; height: 0'
   document.body.append(view.element)
   try {
-    return await ask('siteCookies', [await showMark(view), url])
+    return await ask('siteCookies', [await showMark(view), url, page])
   } finally {
     view.close()
   }

@@ -126,8 +126,8 @@ export const findsModel = defineModel({
 
     async function saveOnce(find: SavedFind, isMultiple: boolean, uid: string) {
       const { link, name, page } = find
-      // Those of the link's own site: the service visits it in the user's place.
-      const cookie = isHttp(link) ? await shell.siteCookies(sitesOf(uid), link).catch(() => '') : ''
+      // The service visits the site in the user's place.
+      const cookie = isHttp(link) ? await shell.siteCookies(sitesOf(uid), link, page).catch(() => '') : ''
       const request = {
         download_link: link,
         file_name: name,
