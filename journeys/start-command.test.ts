@@ -20,9 +20,11 @@ afterEach(async () => {
   await rm(dataDir, { recursive: true, force: true, maxRetries: 5 })
 })
 
-function start(folder = dataDir) {
+function start(folder = dataDir, words = ['--data', folder], more = {}) {
   const { DISPLAY: _, WAYLAND_DISPLAY: __, ...env } = process.env
-  const child = spawn(process.execPath, [join(root, 'tools/start.ts'), '--data', folder], { env })
+  const child = spawn(process.execPath, [join(root, 'tools/start.ts'), ...words], {
+    env: { ...env, ...more },
+  })
   started.push(child)
   let said = ''
   for (const stream of [child.stdout, child.stderr]) stream.on('data', chunk => (said += chunk))
@@ -36,7 +38,8 @@ it('runs cloud and client, tells a second start so, ends both, and starts again 
   const ask = () => fetch(`${control.address}/qr`, { headers: { 'x-control-token': control.token } })
   expect((await ask()).status).toBe(200)
 
-  const second = start()
+  // "npm start --data DIR", without the "--" that npm wants before it.
+  const second = start(dataDir, [dataDir], { npm_config_data: 'true' })
   expect(await second.exit).toEqual([0, null])
   expect(second.said()).toContain('already runs')
 

@@ -21,3 +21,9 @@ setup[password]='
   echo newcomer:secret | chpasswd
   echo "newcomer ALL=(ALL) ALL" >/etc/sudoers.d/newcomer'
 typed[password]="NEWCOMER_PASSWORD=secret $first_start"
+
+# Only the administrator may make namespaces, so that Chromium has no sandbox of its own. A mere change of the root folder
+# has this effect.
+setup[no-namespaces]='mkdir /inner'
+typed[no-namespaces]='sudo unshare --mount sh -ec "mount --rbind / /inner
+  exec chroot --userspec=newcomer --groups= /inner env \"--chdir=$PWD\" HOME=$HOME '$first_start'"'

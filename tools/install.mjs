@@ -1,11 +1,14 @@
 // Installs what a command lacks: packages of npm and of the system. What can't be had is told, with what to do.
 import { spawn, spawnSync } from 'node:child_process'
 import fs from 'node:fs'
-import { delimiter, dirname } from 'node:path'
+import { delimiter, dirname, join } from 'node:path'
 import { isOnPath, missingPrograms, node, packagesAreThere, root, run } from './lib/machine.mjs'
 
 /** What node_modules takes. */
 const PACKAGES_MB = 650
+/** Some disks store them smaller, but not by more than half. */
+const LEAST_ROOM_MB = PACKAGES_MB / 2
+const FULL_MB = 10
 /** They hide windows from the task bar, and come along when something else is installed. */
 const WINDOW_TOOLS = ['xdotool', 'wmctrl']
 /** Its menus have words of their own, and where users may make no sandbox, it needs the one of the system. */
@@ -16,6 +19,7 @@ const PROXIES = ['http_proxy', 'https_proxy', 'no_proxy']
 const LAST_LINES = 3
 
 const command = process.argv[2]
+const isRoot = process.getuid() === 0
 let isInterrupted = false
 for (const signal of ['SIGINT', 'SIGTERM', 'SIGHUP']) {
   process.on(signal, () => {
@@ -33,18 +37,30 @@ if (!packagesAreThere()) await installPackages(node)
 
 async function installPackages(nodeOfNpm) {
   const room = freeMegabytes()
+  const tooSmall = `The disk is too small: the packages take ${PACKAGES_MB} MB in ${root}, and ${room} MB are free.`
+  if (room < LEAST_ROOM_MB && !fs.existsSync(join(root, 'node_modules'))) fail(tooSmall)
   // Among the packages lies the pinned Node.js, which may not run yet.
   const others = process.env.PATH.split(delimiter).filter(folder => !folder.includes('node_modules'))
-  const PATH = [dirname(nodeOfNpm), ...others].join(delimiter)
-  const options = ['--include=dev', '--include=optional', '--no-fund', '--no-audit', '--loglevel=error']
-  // Half a minute in all: then there is no network.
-  const patience = ['retries=5', 'retry-factor=2', 'retry-mintimeout=1000', 'retry-maxtimeout=10000']
-  const fetches = patience.map(option => `--fetch-${option}`)
-  const code = await run(['npm', 'ci', ...options, ...fetches], { cwd: root, env: { ...process.env, PATH } })
+  const surroundings = {
+    cwd: root,
+    env: { ...process.env, PATH: [dirname(nodeOfNpm), ...others].join(delimiter) },
+  }
+  // Without a network npm tries for each package by itself, for minutes. It may still have them from another time.
+  const ask = ['npm', 'view', 'react', 'name', '--fetch-retries=2', '--fetch-retry-mintimeout=1000']
+  const answer = await runQuietly(ask, surroundings)
+  const way = answer.code === 0 ? ['--loglevel=error', '--fetch-retries=5'] : ['--silent', '--offline']
+  const options = ['--include=dev', '--include=optional', '--no-fund', '--no-audit', ...way]
+  const code = await run(['npm', 'ci', ...options], surroundings)
   if (isInterrupted) process.exit(130)
-  if (code === 0) return
-  if (room < PACKAGES_MB) fail(`The packages take ${PACKAGES_MB} MB, and ${root} had room for ${room} MB.`)
-  fail('The packages could not be installed; npm says why above.')
+  // npm is content with files that it couldn't write whole.
+  const isDiskFull = freeMegabytes() < FULL_MB
+  if (code === 0 && !isDiskFull) return
+  fs.rmSync(join(root, 'node_modules/.package-lock.json'), { force: true })
+  if (isDiskFull) fail(tooSmall)
+  if (answer.code === 0) fail('The packages could not be installed; npm says why above.')
+  fail(
+    `The packages can't be fetched: ${/(?<=reason: ).+/.exec(answer.words)?.[0] ?? lastLines(answer.words)}`,
+  )
 }
 
 async function installPrograms() {
@@ -75,12 +91,12 @@ async function install(packages) {
   await runQuietly([...apt, ...patience, 'update'])
   const options = ['install', '-y', '--no-install-recommends', ...knownToApt(packages)]
   const { code, words } = await runQuietly([...apt, ...patience, ...options])
-  if (code !== 0) console.error(words.trim().split('\n').slice(-LAST_LINES).join('\n'))
+  if (code !== 0) console.error(lastLines(words))
 }
 
 /** What stands before a command of the administrator; null when he can't be asked. */
 function rightToInstall() {
-  if (process.getuid() === 0) return []
+  if (isRoot) return []
   if (!isOnPath('sudo')) return null
   const mayAsk = process.stdin.isTTY
   if (spawnSync('sudo', ['-n', 'true']).status !== 0) {
@@ -95,8 +111,8 @@ function rightToInstall() {
   return ['sudo', ...(mayAsk ? [] : ['-n']), ...(proxies.length ? [`--preserve-env=${proxies}`] : [])]
 }
 
-async function runQuietly([program, ...args]) {
-  const child = spawn(program, args, { stdio: ['inherit', 'pipe', 'pipe'] })
+async function runQuietly([program, ...args], options) {
+  const child = spawn(program, args, { stdio: ['inherit', 'pipe', 'pipe'], ...options })
   let words = ''
   for (const stream of [child.stdout, child.stderr]) stream.on('data', text => (words += text))
   const code = await new Promise(done => child.on('close', done).on('error', done))
@@ -116,9 +132,14 @@ function adviceFor(packages) {
   if (!isOnPath('apt-get')) return `Your package manager has them; Debian calls them ${packages.join(', ')}.`
   const known = knownToApt(packages)
   const line = `apt-get update; apt-get install -y ${known.join(' ')}`
-  const advice = `To install all that is missing: ${isOnPath('sudo') ? 'sudo sh' : 'su'} -c "${line}"`
+  const asRoot = isRoot ? 'sh' : isOnPath('sudo') ? 'sudo sh' : 'su'
+  const advice = `To install all that is missing: ${asRoot} -c "${line}"`
   if (!packages.includes('chromium') || known.includes('chromium')) return advice
   return `This system has no package "chromium"; Google Chrome or another Chromium will do. ${advice}`
+}
+
+function lastLines(words) {
+  return words.trim().split('\n').slice(-LAST_LINES).join('\n')
 }
 
 function freeMegabytes() {

@@ -19,7 +19,7 @@ import { claimFiles, readOptions, tellTrouble } from './lib/tell-trouble.ts'
 const PATIENCE_MS = 15_000
 
 // From the first word that tells what to do with them, all are for the client: "--action=upload FILE".
-const words = process.argv.slice(2)
+const words = [...keptByNpm(), ...process.argv.slice(2)]
 const firstForClient = words.findIndex(word => /^--(action|from)=/.test(word))
 const [ownWords, clientWords] =
   firstForClient === -1 ? [words, []] : [words.slice(0, firstForClient), words.slice(firstForClient)]
@@ -38,6 +38,7 @@ const startCommand = [process.execPath, join(root, 'tools/run.mjs'), 'start', '-
 /** Usually one. A second one only hands over what it was started with, unless the first is just ending. */
 const clients = new Set<ChildProcess>()
 const firstRuns = Promise.withResolvers<void>()
+const hasWindows = Promise.withResolvers<void>()
 const allEnded = Promise.withResolvers<number>()
 let stopping = false
 let version: ClientVersion
@@ -62,12 +63,14 @@ ready.resolve()
 await ready.promise
 // Loaded while the client starts: its first requests wait a moment.
 const { startCloud } = await import('#cloud')
-if (stopping) process.exit(await allEnded.promise)
+if (stopping || clients.size === 0) process.exit(await allEnded.promise)
 const cloud = await startCloud({ dataDir, doors, demo: values.demo })
 const signIn = values.demo
   ? 'The code in the window is scanned by itself. All else that a phone does is on this page:'
   : 'To sign in, choose on this page who scans the code in the window:'
-if (!stopping) console.log(`\n${signIn}\n${cloud.control.address}/#${cloud.control.token}\n`)
+void hasWindows.promise.then(() => {
+  if (!stopping) console.log(`\n${signIn}\n${cloud.control.address}/#${cloud.control.token}\n`)
+})
 const code = stopping && clients.size === 0 ? 0 : await allEnded.promise
 stopping = true
 instance.stopListening()
@@ -82,6 +85,7 @@ function run(args: readonly string[], folder: string): void {
   if (clients.size === 0) version = takeVersion(dataDir, root)
   const client = startClient({ dataDir, args, folder, startCommand, version, ready: ready.promise })
   clients.add(client)
+  client.once('message', () => hasWindows.resolve())
   client.once('exit', code => {
     clients.delete(client)
     if (code === RESTART_CODE) run([], folder)
@@ -92,6 +96,12 @@ function run(args: readonly string[], folder: string): void {
     }
     if (clients.size === 0) allEnded.resolve(code ?? (stopping ? 0 : 1))
   })
+}
+
+/** What stands before "--" npm takes for its own: "npm start --demo". Of "--data DIR" it leaves the second word. */
+function keptByNpm(): string[] {
+  const { npm_config_demo: demo, npm_config_data: data } = process.env
+  return [...(demo ? ['--demo'] : []), ...(data ? [data === 'true' ? '--data' : `--data=${data}`] : [])]
 }
 
 /** Comes more than once: the terminal signals every process, and each passes it on. */

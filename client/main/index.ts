@@ -79,6 +79,8 @@ if (!quitting && main.applicationManager.windows.length === 0) {
   await quit(1)
 }
 main.shell.windows.on('all-closed', () => quit())
+// Whoever started it has more to tell a user who has a window before him.
+if (!quitting && process.connected) process.send?.('started', undefined, undefined, () => {})
 
 /** Links are saved in the background; everything else the user wants to see. */
 async function secondInstance(args: readonly string[]): Promise<void> {

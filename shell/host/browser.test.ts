@@ -17,6 +17,11 @@ it.each([
       [1:1:ERROR:env.cc:253] The platform failed to initialize.  Exiting.`,
     told: "can't be reached",
   },
+  {
+    words:
+      '[1:1:ERROR:zygote_host_impl_linux.cc:130] No usable sandbox! If you want to live dangerously, use --no-sandbox.',
+    told: 'sudo apt-get install chromium-sandbox',
+  },
   { words: 'Segmentation fault', told: 'Chromium could not be started: Segmentation fault' },
 ])('a browser that does not start: "$told"', ({ words, told }) => {
   expect(whyNot(words, '/data').message).toContain(told)

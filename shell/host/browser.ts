@@ -249,6 +249,12 @@ export function whyNot(words: string, dataDir: string): BrowserError {
       `The display "${process.env['DISPLAY']}" can't be reached. Start from a terminal on the desktop itself; "env -u DISPLAY npm start" does without windows.`,
     )
   }
+  if (words.includes('No usable sandbox')) {
+    return new BrowserError(
+      'BROWSER_FAILED',
+      'Chromium finds no sandbox, since this system lets only the administrator make one. The system has its own: sudo apt-get install chromium-sandbox',
+    )
+  }
   const reason = words.split('\n').slice(-3).join(' ')
   return new BrowserError('BROWSER_FAILED', `Chromium could not be started: ${reason}`)
 }

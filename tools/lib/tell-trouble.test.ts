@@ -19,11 +19,11 @@ beforeEach(() => {
 afterEach(() => rmSync(dataDir, { recursive: true }))
 
 /** The administrator may read everything, so he is somebody else meanwhile, and may not even know the way there. */
-function claim() {
+function claim(...folders: string[]) {
   const program = `
     const { claimFiles } = await import(${JSON.stringify(import.meta.resolve('./tell-trouble.ts'))})
     if (process.getuid() !== ${user}) process.setuid(${user})
-    claimFiles('.')`
+    claimFiles(...${JSON.stringify(folders)})`
   return spawnSync(process.execPath, ['--input-type=module', '-e', program], {
     encoding: 'utf8',
     cwd: dataDir,
@@ -32,16 +32,25 @@ function claim() {
 
 it('makes files writable that were copied from a write-protected backup', () => {
   chmodSync(settings, 0o400)
-  expect(claim()).toMatchObject({ status: 0, stderr: '' })
+  expect(claim('.')).toMatchObject({ status: 0, stderr: '' })
   expect(statSync(settings).mode & 0o777).toBe(0o600)
 })
 
 it.runIf(isRoot)('refuses what a start as administrator has left, and says how to take it back', () => {
   chownSync(settings, 0, 0)
-  const { status, stderr } = claim()
+  const { status, stderr } = claim('.')
   expect(status).toBe(1)
   expect(stderr).toContain('cloud/secrets.json belongs to another user')
   expect(stderr).toContain(`sudo chown -R ${user}`)
+})
+
+it.runIf(isRoot)('takes back the whole program when its data folder is closed to the user', () => {
+  const data = join(dataDir, 'data')
+  mkdirSync(join(data, 'client'), { recursive: true })
+  chmodSync(data, 0o700)
+  const { status, stderr } = claim(join(data, 'client'), dataDir)
+  expect(status).toBe(1)
+  expect(stderr).toContain(`sudo chown -R ${user} "${dataDir}"`)
 })
 
 it.each([
@@ -55,7 +64,7 @@ it.each([
   ({ mode, gid, refused }) => {
     chownSync(dataDir, user, gid)
     chmodSync(dataDir, mode)
-    const { status, stderr } = claim()
+    const { status, stderr } = claim('.')
     expect([status, stderr.includes('Other users can change')]).toEqual([Number(refused), refused])
   },
 )
