@@ -33,7 +33,7 @@ export function EndLine({ list, isNear }: EndLineProps) {
   if (hasMore) {
     return (
       <div className="list-end recent-loading-more">
-        <Spin size="small" />
+        {isNear && <Spin size="small" />}
       </div>
     )
   }

@@ -1,0 +1,45 @@
+import { afterAll, beforeAll, it } from 'vitest'
+import { goTo, type SignedInClient, startSignedIn } from './support/main-window.ts'
+import { until } from './support/until.ts'
+
+const LISTS = ['all', 'recent', 'video', 'img', 'doc', 'music', 'bt', 'save', 'myshare', 'recycle']
+const TRANSFERS = ['upload', 'download', 'cloud', 'file_transfer']
+const SCREENS = [
+  ...LISTS.map(name => `/list/${name}`),
+  ...TRANSFERS.map(name => `/transport/${name}`),
+  '/backup',
+]
+
+let running: SignedInClient
+beforeAll(async () => {
+  running = await startSignedIn()
+  await running.main.waitForSelector('.running-arrows')
+  await running.main.evaluate(() => {
+    const { setTimeout } = globalThis
+    // Half a minute without a touch is over at once.
+    const quick = (work: (...args: unknown[]) => void, ms = 0, ...args: unknown[]) =>
+      setTimeout(work, ms === 30_000 ? 100 : ms, ...args)
+    Object.assign(globalThis, { setTimeout: quick })
+  })
+  await running.main.mouse.move(600, 30)
+})
+afterAll(() => running?.[Symbol.asyncDispose]())
+
+// Whatever moves has the window drawn sixty times a second, also where nobody can see it.
+it.each(SCREENS)('%s comes to rest', async hash => {
+  const { main } = running
+  await goTo(main, hash)
+  await until('the rest', () =>
+    main.evaluate(async hash => {
+      // A screen that has just opened may not have begun to move.
+      await new Promise(done => setTimeout(done, 500))
+      const isEndless = ({ playState, effect }: Animation) =>
+        playState === 'running' && effect?.getTiming().iterations === Number.POSITIVE_INFINITY
+      return (
+        location.hash.startsWith(`#${hash}`) &&
+        document.querySelector('.section-main') !== null &&
+        !document.getAnimations().some(isEndless)
+      )
+    }, hash),
+  )
+})
