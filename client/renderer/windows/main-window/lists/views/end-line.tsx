@@ -31,11 +31,7 @@ export function EndLine({ list, isNear }: EndLineProps) {
     )
   }
   if (hasMore) {
-    return (
-      <div className="list-end recent-loading-more">
-        {isNear && <Spin size="small" />}
-      </div>
-    )
+    return <div className="list-end recent-loading-more">{isNear && <Spin size="small" />}</div>
   }
   if (!description.hasEndLine) return <div className="list-end" />
   return (
