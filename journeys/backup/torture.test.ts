@@ -48,7 +48,7 @@ it.each([
     closers.push(() => cloud.close())
     const session = signInto(cloud)
     const other = signInto(cloud)
-    const root = join(home, 'work')
+    const root = join(home, 'disk/work')
     const work: BackupWork = { dataDir: cloud.dataDir, home: join(home, 'client'), root, session }
     // Without its own list the client can only go by size and time, as the service does.
     const isForgotten = isRestless && random() < 0.5
@@ -198,7 +198,10 @@ class BusyFolder {
   private readonly random: () => number
   private readonly isSecretive: boolean
   private made = 0
-  private isAway = false
+  /** It, or the folder around it. */
+  private away: string | undefined
+  /** What stood before in the place of a folder, by that place. */
+  private readonly formers = new Map<string, string>()
 
   constructor(root: string, random: () => number, isSecretive: boolean) {
     this.root = root
@@ -215,18 +218,19 @@ class BusyFolder {
   }
 
   async change(): Promise<void> {
-    if (this.isAway) return this.rest()
+    if (this.away) return this.rest()
     const dice = this.random()
     const files = await this.files()
     const one = files[Math.floor(this.random() * files.length)]
     if (!one || dice < 0.4) return this.create()
     if (dice < 0.55) return appendFile(join(this.root, one), this.noise(500))
-    if (dice < 0.65 && this.isSecretive) return this.editSecretly(join(this.root, one))
+    if (dice < 0.6 && this.isSecretive) return this.editSecretly(join(this.root, one))
+    if (dice < 0.65 && this.isSecretive && one.includes('/')) return this.swap(join(this.root, dirname(one)))
     if (dice < 0.75) return unlink(join(this.root, one))
     if (dice < 0.85) return this.move(one, `moved/${this.made++}.bin`)
     if (dice < 0.95) return this.move(dirname(one), `folder-${this.made++}`)
-    await rename(this.root, `${this.root}-away`)
-    this.isAway = true
+    this.away = this.random() < 0.5 ? this.root : dirname(this.root)
+    await rename(this.away, `${this.away}-away`)
   }
 
   /** As an encrypted container is written: in its place, and with its former time. */
@@ -236,9 +240,28 @@ class BusyFolder {
     await utimes(path, atime, mtime)
   }
 
+  /** As releases are rolled out and back: in both folders the files have the same names, sizes and times. */
+  private async swap(folder: string): Promise<void> {
+    const former = this.formers.get(folder)
+    const aside = join(this.root, `../../former-${this.made++}`)
+    await rename(folder, aside)
+    this.formers.set(folder, aside)
+    if (former) {
+      await rename(former, folder)
+      for (const path of await this.files()) this.paths.add(path)
+      return
+    }
+    for (const path of await filesBelow(aside)) {
+      const { size, atime, mtime } = await stat(join(aside, path))
+      await mkdir(dirname(join(folder, path)), { recursive: true })
+      await writeFile(join(folder, path), this.noise(size))
+      await utimes(join(folder, path), atime, mtime)
+    }
+  }
+
   async rest(): Promise<void> {
-    if (this.isAway) await rename(`${this.root}-away`, this.root)
-    this.isAway = false
+    if (this.away) await rename(`${this.away}-away`, this.away)
+    this.away = undefined
   }
 
   private files(): Promise<string[]> {

@@ -316,15 +316,21 @@ describe('changes', () => {
     plant('a.txt')
     // Written by its other name: as silent as mapped memory.
     linkSync(join(root, 'a.txt'), join(home, 'other-name.txt'))
+    // Nobody can ask for it, which is told once.
+    writeFileSync(Buffer.concat([Buffer.from(`${root}/`), Buffer.of(0xe9)]), '')
     vi.useFakeTimers({ toFake: ['Date', 'setTimeout', 'clearTimeout'] })
     const sizes: number[] = []
+    let scans = 0
     const follower = new Follower(root, {}, message => {
       if (message.op === 'files') sizes.push(message.files.sizes[0]!)
+      if (message.op === 'scanning') scans++
     })
     await expect.poll(() => sizes).toEqual([5])
     writeFileSync(join(home, 'other-name.txt'), 'longer than before')
     vi.advanceTimersByTime(80_000)
     await expect.poll(() => sizes).toEqual([5, 18])
+    vi.advanceTimersByTime(5000)
+    expect(scans).toBe(1)
     follower.close()
     vi.useRealTimers()
   })

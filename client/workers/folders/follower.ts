@@ -96,6 +96,7 @@ export class Follower {
   private lookedAt = Date.now()
   private scannedAt = 0
   private glancedAt = 0
+  private isGlance = false
   /** How long it took to look at everything. */
   private effort = 0
   private isUnwatched = false
@@ -223,8 +224,12 @@ export class Follower {
 
   private step(): void {
     const from = performance.now()
-    while (this.next < this.queue.length && performance.now() < from + STEP_MS)
-      this.list(this.queue[this.next++]!)
+    while (this.next < this.queue.length && performance.now() < from + STEP_MS) {
+      const waiting = this.queue[this.next++]!
+      this.isGlance = waiting.wanted.since > 0
+      this.list(waiting)
+    }
+    this.isGlance = false
     this.effort += performance.now() - from
     if (this.wasAway) {
       this.wasAway = false
@@ -356,6 +361,8 @@ export class Follower {
   }
 
   private leaveOut(path: string, code: string): void {
+    // The last scan has told of it.
+    if (this.isGlance) return
     this.unreadable.push({ path, code })
     // They are told together, at the end of one.
     if (!this.isScan) this.scanWhenCalm()
