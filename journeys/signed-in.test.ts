@@ -126,8 +126,18 @@ it('takes tickets from the sign-in page alone', async () => {
   expect(sms.url()).not.toContain('/cas/')
   await sms.evaluate(word => console.info(`VemloAPI@${word}`), word)
   await sms.evaluate(word => postMessage(word, '*'), word)
-  // The messenger's page is trusted, and its refused ticket comes after all the others.
-  await (await ways.messengerPage()).evaluate(() => console.log('VemloAPI@Ticketnone'))
+  // The messenger's page is trusted, unless somebody else speaks in it; its refused ticket comes after all the others.
+  const messenger = await ways.messengerPage()
+  const scan = () => messenger.evaluate(() => console.log('VemloAPI@Ticketnone'))
+  const page = await messenger.evaluate(async address => {
+    const frame = Object.assign(document.createElement('iframe'), { src: address })
+    document.body.append(frame)
+    await new Promise(done => frame.addEventListener('load', done))
+    return location.href
+  }, `${cloud.addresses.pages}/pages/agreement`)
+  await scan()
+  await messenger.goto(page)
+  await scan()
   await until('the exchange', async () => (await asked()) > before)
   expect(await asked()).toBe(before + 1)
 })

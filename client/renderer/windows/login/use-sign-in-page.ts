@@ -39,18 +39,31 @@ export function useSignInPage(options: SignInPageOptions): {
     const { origin } = new URL(address)
     // Any other page could sign the user in to an account that is not his, so none is heard.
     let trusted = false
+    /** What is heard may come from each frame, and nobody tells from which. */
+    let hasForeignFrame = false
     /** The browser's own page about the trouble is what is shown; another try that it gives up leaves it there. */
     let failed = false
     let aborted = false
+    let isComing = false
     const view = shell.createWebView({ partition: 'sign-in' })
     const ends = [
       view.on('loadstart', ({ isTopLevel }) => {
-        if (isTopLevel) aborted = false
+        if (!isTopLevel) return
+        aborted = false
+        isComing = true
       }),
       view.on('loadcommit', ({ url, isTopLevel }) => {
-        if (!isTopLevel) return
-        trusted = URL.parse(url)?.origin === origin
+        const isOwn = URL.parse(url)?.origin === origin
+        if (!isTopLevel) {
+          // One without an address of its own is the work of the page.
+          if (!isOwn && /^https?:/.test(url)) hasForeignFrame = true
+          return
+        }
+        trusted = isOwn
         failed = aborted
+        // Without a start, only the address of the same page has changed.
+        if (isComing) hasForeignFrame = false
+        isComing = false
       }),
       view.on('loadabort', ({ isTopLevel, code }) => {
         if (!isTopLevel || code === REPLACED) return
@@ -64,7 +77,8 @@ export function useSignInPage(options: SignInPageOptions): {
         onLoaded()
       }),
       view.on('console', ({ message, level }) => {
-        if (trusted && message.startsWith(PREFIX)) onMessage(message.slice(PREFIX.length), level)
+        if (trusted && !hasForeignFrame && message.startsWith(PREFIX))
+          onMessage(message.slice(PREFIX.length), level)
       }),
       view.on('newwindow', ({ url }) => onNewWindow(url)),
     ]
