@@ -8,11 +8,13 @@ export interface DoorOptions {
   dataDir: string
   /** Port of the services; otherwise the one of the last start when it is free, else any. */
   port?: number
+  /** Every web server of this machine counts as a site, for saving links as well. For tests. */
+  localSites?: boolean
 }
 
 /** From here on clients can start. This module loads in no time; the cloud, which can follow, does not. */
-export async function openDoors({ dataDir, port }: DoorOptions): Promise<Doors> {
-  const doors = await Doors.take(join(dataDir, 'cloud'), port)
+export async function openDoors({ dataDir, port, localSites }: DoorOptions): Promise<Doors> {
+  const doors = await Doors.take(join(dataDir, 'cloud'), port, localSites)
   const { cipherKey, certificate, serviceKey } = doors.secrets
   writePrivate(join(dataDir, 'environment.json'), {
     override: {
@@ -21,6 +23,7 @@ export async function openDoors({ dataDir, port }: DoorOptions): Promise<Doors> 
     },
     cipherKey,
     certificate,
+    publicPorts: doors.publicPorts,
     control: { address: doors.addresses.control, token: doors.controlToken },
   })
   return doors

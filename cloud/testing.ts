@@ -118,7 +118,7 @@ export interface TestCloud extends RunningCloud {
 /** A cloud with empty tables in a folder of its own; `seed: 'default'` gives the sample accounts and files. */
 export async function startTestCloud(options: Partial<CloudOptions> = {}): Promise<TestCloud> {
   const dataDir = options.dataDir ?? mkdtempSync(join(tmpdir(), 'cloud-'))
-  const start = () => startCloud({ seed: 'empty', ...options, dataDir })
+  const start = () => startCloud({ seed: 'empty', localSites: true, ...options, dataDir })
   let running = await start()
   const callers: Caller[] = []
   const caller = (base: string, headers?: Record<string, string>) => {

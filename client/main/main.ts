@@ -71,4 +71,6 @@ export interface Environment {
   readonly override?: Partial<EnvConfig>
   readonly cipherKey: string
   readonly certificate?: string
+  /** Where other programs of this machine could listen, no site leads the client. */
+  readonly publicPorts?: readonly number[] | 'all'
 }

@@ -27,6 +27,7 @@ export class Cloud {
   readonly tls: { cert: string; key: string }
   /** The same after a restart as long as the ports are free. */
   readonly addresses: Addresses
+  readonly publicPorts: Doors['publicPorts']
   private readonly dataDir: string
   private readonly serviceKey: string
   private readonly clockOffset: () => number
@@ -37,6 +38,7 @@ export class Cloud {
     const { folder, secrets } = doors
     this.dataDir = folder
     this.addresses = doors.addresses
+    this.publicPorts = doors.publicPorts
     this.serviceKey = secrets.serviceKey
     this.tls = { cert: secrets.certificate, key: secrets.privateKey }
     this.db = doors.db

@@ -34,11 +34,13 @@ export class Doors {
   /** Open first of all: it refuses a second cloud, which would tell clients its own ports. */
   readonly db: Database
   addresses!: Addresses
+  /** Where links may lead on this machine: to our own sites, and not to what else its users run there. */
+  publicPorts!: readonly number[] | 'all'
   private readonly servers: ReturnType<typeof createHttpServer>[] = []
   private readonly opened = Promise.withResolvers<Services>()
 
   /** `port` is that of the services; otherwise the one of the last start when it is free, else any. */
-  static async take(folder: string, port?: number): Promise<Doors> {
+  static async take(folder: string, port?: number, localSites = false): Promise<Doors> {
     mkdirSync(folder, { recursive: true, mode: 0o700 })
     const records = join(folder, 'records.sqlite')
     const isNew = !statSync(records, { throwIfNoEntry: false })?.size
@@ -47,6 +49,7 @@ export class Doors {
     const db = new Database(records)
     const doors = new Doors(folder, db, await loadSecrets(join(folder, 'secrets.json')))
     await doors.takePorts(port)
+    if (localSites) doors.publicPorts = 'all'
     return doors
   }
 
@@ -79,6 +82,7 @@ export class Doors {
     const browser = await this.listen(last.browser, createHttpServer())
     const control = await this.listen(last.control, createHttpServer(), true)
     writePrivate(file, { services, browser, control })
+    this.publicPorts = [services, browser]
     const hosts = Object.entries(HOST_NAMES).map(([role, name]) => [role, `https://${name}:${services}`])
     this.addresses = {
       ...(Object.fromEntries(hosts) as Record<keyof typeof HOST_NAMES, string>),

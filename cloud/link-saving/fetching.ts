@@ -27,7 +27,7 @@ export interface FoundFile {
 }
 
 /**
- * Asks for a link's file, on the internet or by a name of this machine. Anybody may hand the service a link, and no
+ * Asks for a link's file, on the internet or among the cloud's own sites. Anybody may hand the service a link, and no
  * link may make it ask in the local network, or steer the service itself.
  */
 export async function openLink(
@@ -68,11 +68,11 @@ export async function openLink(
 
 const isHere = ({ hostname }: URL) => /^(localhost|.+\.localhost|127\.\d+\.\d+\.\d+|\[::1\])$/.test(hostname)
 
-function checkAddress(cloud: Cloud, url: URL): void {
-  const isControl = isHere(url) && url.port === new URL(cloud.addresses.control).port
-  if (!/^https?:$/.test(url.protocol) || isControl) {
-    throw outOfReach()
-  }
+function checkAddress({ addresses, publicPorts }: Cloud, url: URL): void {
+  const port = Number(url.port) || (url.protocol === 'https:' ? 443 : 80)
+  const isOpen =
+    publicPorts === 'all' ? url.port !== new URL(addresses.control).port : publicPorts.includes(port)
+  if (!/^https?:$/.test(url.protocol) || (isHere(url) && !isOpen)) throw outOfReach()
 }
 
 const outOfReach = () => new Refusal(25005, 'the service does not reach this address')

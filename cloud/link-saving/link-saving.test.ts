@@ -1,7 +1,7 @@
 import { createServer, type Server } from 'node:http'
 import type { AddressInfo } from 'node:net'
 import { gunzipSync } from 'node:zlib'
-import { afterAll, beforeAll, describe, expect, it, vi } from 'vitest'
+import { afterAll, beforeAll, describe, expect, it, onTestFinished, vi } from 'vitest'
 import { torrent } from '../samples/documents.ts'
 import { startTestCloud, type TestCloud } from '../testing.ts'
 import { readTorrent } from './torrent.ts'
@@ -145,6 +145,20 @@ describe('links to web servers', () => {
       code: 25005,
       message: 'the service does not reach this address',
     })
+  })
+
+  it('lead to no other program of this machine, where its sites do not count', async () => {
+    const strict = await startTestCloud({ localSites: false })
+    onTestFinished(() => strict.close())
+    const body = { url: `${origin}/named`, title: '', auto_download: true, conflict_mode: 4 }
+    const user = strict.signIn()
+    const save = async (url: string) =>
+      (await user.post('/1/clouddrive/offline/save_to/parse?api_ver=2', { ...body, url })).body.code
+    const before = visits.length
+    expect([await save(`${origin}/named`), await save(`${strict.addresses.browser}/pages/privacy`)]).toEqual([
+      25005, 0,
+    ])
+    expect(visits).toHaveLength(before)
   })
 
   it.each([

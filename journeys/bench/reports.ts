@@ -45,7 +45,7 @@ async function openShell(cloud: TestCloud): Promise<TestShell> {
   await writeCookies(join(cloud.dataDir, 'cookies.json'), cookies)
   return startShellForTest({
     dataDir: cloud.dataDir,
-    network: { certificate, loopbackHosts: ['.localhost'], loopbackIsPublic: true, cookieHosts: [domain] },
+    network: { certificate, loopbackHosts: ['.localhost'], publicPorts: 'all', cookieHosts: [domain] },
     startRecord: () => ({
       ...{
         version: '1.8.8',

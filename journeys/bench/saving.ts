@@ -130,7 +130,7 @@ async function benchProbe(): Promise<void> {
   const site = new Worker(SITE, { eval: true })
   const port = await new Promise<number>(done => site.once('message', done))
   const probe = new LinkProbe({
-    start: async () => ({ network: { network: { loopbackIsPublic: true }, cookies: [] } }),
+    start: async () => ({ network: { network: { publicPorts: 'all' }, cookies: [] } }),
     report: () => {},
     log: devLogger('bench'),
   })

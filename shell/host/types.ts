@@ -71,8 +71,8 @@ export interface NetworkOptions {
   readonly certificate?: string
   /** Host suffixes that resolve to the loopback address, "localhost" being one for Node.js as well. */
   readonly loopbackHosts?: readonly string[]
-  /** Also what may reach public addresses only reaches this machine. */
-  readonly loopbackIsPublic?: boolean
+  /** Of this machine: what may reach public addresses only reaches these as well. */
+  readonly publicPorts?: readonly number[] | 'all'
   /** Hosts of the operator, as "drive.example" or ".example" with all its subdomains. Only they get cookies. */
   readonly cookieHosts?: readonly string[]
   /**

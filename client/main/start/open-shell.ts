@@ -57,7 +57,7 @@ export function openShell(own: OwnOptions, environment: Environment): ClientShel
   }
 }
 
-function networkOptions({ certificate }: Environment): NetworkOptions {
+function networkOptions({ certificate, publicPorts }: Environment): NetworkOptions {
   const { cookieHost, cloudDriveUrl, cloudPanUrl, secureDns } = envConfig
   const origins = [cloudDriveUrl, cloudPanUrl]
   const hosts = origins.map(url => new URL(url).hostname)
@@ -65,7 +65,7 @@ function networkOptions({ certificate }: Environment): NetworkOptions {
     ...(certificate && {
       certificate,
       loopbackHosts: ['.localhost'],
-      loopbackIsPublic: true,
+      ...(publicPorts && { publicPorts }),
       localOrigins: origins,
     }),
     cookieHosts: cookieHost ? [cookieHost, ...hosts] : hosts,

@@ -66,7 +66,7 @@ const server = createServer((request, response) => {
 beforeAll(async () => {
   await new Promise<void>(done => server.listen(0, '127.0.0.1', done))
   site = `http://127.0.0.1:${(server.address() as AddressInfo).port}`
-  clients = openThreadClients({ network: { loopbackIsPublic: true }, cookies: [] })
+  clients = openThreadClients({ network: { publicPorts: 'all' }, cookies: [] })
 })
 afterAll(async () => {
   await clients.close()

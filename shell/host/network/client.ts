@@ -38,8 +38,8 @@ interface ClientSettings {
   readonly connections: 'shared' | 'fresh'
   /** To one host at the same time. */
   readonly limit?: number
-  /** Addresses to which it never connects, whatever name led there. */
-  readonly refused?: BlockList
+  /** Addresses to which it never connects at this port, whatever name led there. */
+  readonly refused?: (port: number) => BlockList
 }
 
 type Body = string | Uint8Array | AsyncIterable<Uint8Array>
@@ -250,19 +250,25 @@ function createAgent(
     allowH2: false,
     timeout: CONNECT_TIMEOUT_MS,
     lookup: createLookup(network.loopbackHosts),
-    ...(refused && { blockList: refused }),
     ...(fresh ? { family: 4, autoSelectFamily: false, maxCachedSessions: 0 } : {}),
   }
-  const plain = connector(options)
-  let secure: typeof plain | undefined
+  const plains = new Map<BlockList | undefined, buildConnector.connector>()
+  const plainTo = (port: number) => {
+    const blockList = refused?.(port)
+    const known = plains.get(blockList) ?? connector({ ...options, ...(blockList && { blockList }) })
+    plains.set(blockList, known)
+    return known
+  }
+  let secure: buildConnector.connector | undefined
   return new AgentClass({
     connect: (target, callback) => {
-      if (target.protocol !== 'https:') return plain(target, callback)
+      if (target.protocol !== 'https:') return plainTo(Number(target.port) || 80)(target, callback)
       secure ??= connector({ ...options, secureContext: trust() })
       const connectSecurely = secure
       if (!refused) return connectSecurely(target, callback)
       // Node.js looks at the list for plain connections only, so the secure one begins as such.
-      plain({ ...target, protocol: 'http:', port: target.port || '443' }, (error, socket) => {
+      const port = target.port || '443'
+      plainTo(Number(port))({ ...target, protocol: 'http:', port }, (error, socket) => {
         if (error) callback(error, null)
         else connectSecurely({ ...target, httpSocket: socket }, callback)
       })

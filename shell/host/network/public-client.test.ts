@@ -1,4 +1,4 @@
-import { afterAll, beforeAll, expect, it } from 'vitest'
+import { afterAll, beforeAll, expect, it, onTestFinished } from 'vitest'
 import { localAddresses } from './public-client.ts'
 import { startTestService, type TestService } from './test-service.ts'
 import { openThreadClients, type ThreadClients } from './threads.ts'
@@ -25,7 +25,7 @@ beforeAll(async () => {
     httpOnly: true,
   }
   outside = openThreadClients({ network, cookies: [cookie] })
-  local = openThreadClients({ network: { ...network, loopbackIsPublic: true }, cookies: [cookie] })
+  local = openThreadClients({ network: { ...network, publicPorts: 'all' }, cookies: [cookie] })
 })
 afterAll(async () => {
   await Promise.all([outside.close(), local.close()])
@@ -61,6 +61,17 @@ it('works where this machine counts as public, without cookies, and follows no r
       })
     }
   }
+})
+
+it('reaches of this machine the public ports alone', async () => {
+  const [own, other] = [service.http('localhost'), service.https('drive.cloud.test')]
+  const publicPorts = [Number(new URL(own).port)]
+  const network = { certificate: service.certificate, loopbackHosts: ['cloud.test'], publicPorts }
+  const clients = openThreadClients({ network, cookies: [] })
+  onTestFinished(() => clients.close())
+  const ask = (url: string) => clients.publicHttp.request({ url })
+  expect((await ask(`${own}/echo`)).status).toBe(200)
+  await expect(ask(`${own}/redirect?to=${other}/echo`)).rejects.toMatchObject({ code: 'NOT_PUBLIC' })
 })
 
 it.each([

@@ -41,7 +41,10 @@ const LOCAL_IPV6 = [
 export function createPublicClient(network: NetworkOptions, trust: ClientParts['trust']): Client {
   const log = () => {}
   const parts = { network, trust, hooks: new Hooks(log), cookies: new CookieStore({ hosts: [], log }) }
-  const refused = localAddresses(network.loopbackIsPublic)
+  const { publicPorts = [] } = network
+  const local = localAddresses()
+  const others = localAddresses(true)
+  const refused = (port: number) => (publicPorts === 'all' || publicPorts.includes(port) ? others : local)
   return new Client(parts, { connections: 'shared', refused })
 }
 
