@@ -38,6 +38,7 @@ it.each(SCREENS)('%s comes to rest', async hash => {
       return (
         location.hash.startsWith(`#${hash}`) &&
         document.querySelector('.section-main') !== null &&
+        !document.querySelector('.running-arrows') &&
         !document.getAnimations().some(isEndless)
       )
     }, hash),

@@ -5,8 +5,15 @@ export type Motions = Readonly<
   Record<string, { readonly frames: Keyframe[]; readonly timing: KeyframeAnimationOptions }>
 >
 
-/** Moves a picture of ours while `playing`, and never while nobody can see the window. */
-export function useMotions<E extends Element>(motions: Motions, playing: boolean): RefObject<E | null> {
+/**
+ * Moves a picture of ours while `playing`, and never while nobody can see the window. Each frame costs the whole window:
+ * `stepMs` makes fewer of them, for what is small or slow.
+ */
+export function useMotions<E extends Element>(
+  motions: Motions,
+  playing: boolean,
+  stepMs?: number,
+): RefObject<E | null> {
   const picture = useRef<E>(null)
   useEffect(() => {
     const animations = Object.entries(motions).flatMap(([part, { frames, timing }]) =>
@@ -14,16 +21,23 @@ export function useMotions<E extends Element>(motions: Motions, playing: boolean
         element.animate(frames, { iterations: Number.POSITIVE_INFINITY, ...timing }),
       ),
     )
+    let steps: ReturnType<typeof setInterval> | undefined
     function follow() {
       const moves = playing && document.visibilityState === 'visible'
-      for (const animation of animations) moves ? animation.play() : animation.pause()
+      clearInterval(steps)
+      if (moves && stepMs) steps = setInterval(step, stepMs, stepMs)
+      for (const animation of animations) moves && !stepMs ? animation.play() : animation.pause()
+    }
+    function step(ms: number) {
+      for (const animation of animations) animation.currentTime = Number(animation.currentTime) + ms
     }
     follow()
     document.addEventListener('visibilitychange', follow)
     return () => {
       document.removeEventListener('visibilitychange', follow)
+      clearInterval(steps)
       for (const animation of animations) animation.cancel()
     }
-  }, [motions, playing])
+  }, [motions, playing, stepMs])
   return picture
 }

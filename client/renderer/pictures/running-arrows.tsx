@@ -17,13 +17,16 @@ const MOTIONS: Motions = {
   },
 }
 
+/** Few enough to cost little, and each still moves them by about a pixel. */
+const STEP_MS = 80
+
 interface RunningArrowsProps {
   readonly kind: 'transfer' | (string & {})
 }
 
 /** Stands in for the glyph of a section while work is under way there. */
 export function RunningArrows({ kind }: RunningArrowsProps) {
-  const picture = useMotions<SVGSVGElement>(MOTIONS, true)
+  const picture = useMotions<SVGSVGElement>(MOTIONS, true, STEP_MS)
   return (
     <svg
       ref={picture}
