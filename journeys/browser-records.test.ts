@@ -79,6 +79,16 @@ it('opens what the phone has marked, also from the search', async () => {
   expect(await visits.$('.asso-dialog-title')).toBeNull()
   await openPanel('历史记录')
   const panel = await openPanel('书签')
+  // Sites without an icon are no errors.
+  const failures = await panel.evaluateHandle(() => {
+    const failures: string[] = []
+    addEventListener('error', ({ target }) => failures.push((target as HTMLImageElement).src), true)
+    return failures
+  })
+  await openPanel('历史记录')
+  await openPanel('书签')
+  await sleep(500)
+  expect(await failures.jsonValue()).toEqual([])
   await panel.locator('.site-folder::-p-text(学习)').click()
   // Quicker than any machine takes for the first of them.
   const word = await panel.waitForSelector('.search-item-open::-p-text(词典)')
