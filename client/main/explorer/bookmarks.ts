@@ -71,9 +71,11 @@ export class Bookmarks {
     const { code, data } = await this.#unpack(text)
     if (code !== 0) throw new Error(String(code ?? 'unknown_error'))
     if (!data) return undefined
+    // Who has deleted the last one has no list.
+    const list = data.list ?? []
     // It is kept until the phone changes something: one that can't be shown would hide all of them till then.
-    if (!Array.isArray(data.list)) throw new Error('unreadable_reply')
-    return { ...data, list: readRecords(data.list, {}) as Bookmark[] }
+    if (!Array.isArray(list)) throw new Error('unreadable_reply')
+    return { ...data, list: readRecords(list, {}) as Bookmark[] }
   }
 
   async #unpack(text: string): Promise<{ code?: number; data?: Synchronised }> {

@@ -84,7 +84,7 @@ it('has bookmarks also without a network, and none that it can not read', async 
   answer = () => JSON.stringify({ code: 0 })
   await open().fetch('badge')
   expect(names(open())).toEqual(['a', 'b'])
-  for (const list of [undefined, null, 'busy']) {
+  for (const list of [{}, 'busy']) {
     answer = () => JSON.stringify({ code: 0, data: { list, newAnchor: 6 } })
     await expect(open().fetch('badge')).rejects.toThrow('unreadable_reply')
     expect(names(open())).toEqual(['a', 'b'])
@@ -94,6 +94,9 @@ it('has bookmarks also without a network, and none that it can not read', async 
   const bookmarks = open()
   await bookmarks.fetch('badge')
   expect(names(bookmarks)).toEqual(['a'])
-  expect(asked).toEqual([0, 5, 5, 5, 5, 5, 5])
+  answer = () => JSON.stringify({ code: 0, data: { newAnchor: 7 } })
+  await bookmarks.fetch('badge')
+  expect(names(bookmarks)).toEqual([])
+  expect(asked).toEqual([0, 5, 5, 5, 5, 5, 6])
   expect(names(open(openSecurityComponent(randomBytes(32).toString('base64'))))).toEqual([])
 })

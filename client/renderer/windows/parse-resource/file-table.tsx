@@ -45,7 +45,6 @@ export function FileTable({ tree, chosen, onChange }: FileTableProps) {
     overscan: 4,
   })
   const inOpen = counts.get(open) ?? 0
-  const all = tree.root.count
 
   function enter(folder: FolderNode) {
     setOpen(folder)
@@ -59,7 +58,7 @@ export function FileTable({ tree, chosen, onChange }: FileTableProps) {
   }
 
   const filters = FILTERS.filter(({ type }) => tree.byType.has(type))
-  const title = inOpen === 0 ? '文件名' : `${chosen.size === all ? '全选' : '已选'} ${chosen.size} 个文件`
+  const title = inOpen === 0 ? '文件名' : `${inOpen === open.count ? '全选' : '已选'} ${inOpen} 个文件`
   return (
     <ConfigProvider theme={BOX_LOOK}>
       <div className="file-table">
