@@ -103,4 +103,17 @@ it('shows what the service saves from links; what has failed is tried again or f
   await main.locator('.panel-tab::-p-text(已完成)').click()
   await main.locator(`${row('公开课讲义.pdf')} [aria-label=打开文件位置]`).click()
   await until('its folder', () => decodeURIComponent(main.url()).endsWith('来自：云收藏'))
+
+  await open('/transport/cloud')
+  await main.locator('.panel-tab::-p-text(已完成)').click()
+  await cloud.steer.post('/faults', {
+    path: '/1/clouddrive/task/delete/all',
+    times: 1,
+    fault: { held: true },
+  })
+  await main.locator('.op-item::-p-text(清空全部记录)').click()
+  await main.locator('.kit-dialog button::-p-text(确认)').click()
+  await main.waitForSelector('.op-item:disabled::-p-text(清空中...)')
+  await cloud.steer.send('DELETE', '/faults')
+  await gone('.op-item')
 })

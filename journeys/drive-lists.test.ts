@@ -310,6 +310,9 @@ describe('puts files in order', () => {
     await main.keyboard.type('新的 & "好的"')
     await main.keyboard.press('Enter')
     await until('its name', async () => namesIn(folder).includes('新的 & "好的"'))
+    // The good news takes the place of the bad.
+    await main.waitForSelector('.kit-toast::-p-text(新建文件夹成功)')
+    expect(await main.$$('.kit-toast')).toHaveLength(1)
     expect(namesIn(folder).filter(name => name.startsWith('新建文件夹'))).toEqual([])
     expect(await shown()).toContain('新的 & "好的"')
   })
