@@ -290,6 +290,8 @@ it('shows pictures one after the other, and drops only what was deleted', async 
   await main.waitForSelector('.image-viewer', { hidden: true })
   await main.locator(`.list-row ::-p-text(${pictures[1]})`).click()
   await shown(pictures[1])
+  // That of the photo, though what is shown of it is smaller.
+  expect(await main.$eval('.img-title', title => title.textContent)).toBe(`${pictures[1]} 1800×1200`)
   await cloud.steer.send('DELETE', '/faults')
   await main.keyboard.press('ArrowLeft')
   await shown(pictures[0])

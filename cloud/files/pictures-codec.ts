@@ -6,10 +6,13 @@ import decodePng, { init as initPngDecoder } from '@jsquash/png/decode.js'
 import decodeWebp, { init as initWebpDecoder } from '@jsquash/webp/decode.js'
 import encodeWebp, { init as initWebpEncoder } from '@jsquash/webp/encode.js'
 
-export interface Picture {
-  data: Uint8ClampedArray<ArrayBuffer>
+export interface Size {
   width: number
   height: number
+}
+
+export interface Picture extends Size {
+  data: Uint8ClampedArray<ArrayBuffer>
 }
 
 // The codecs are made for pages, where this class exists and modules are fetched.
@@ -84,6 +87,43 @@ export async function encodePicture(picture: Picture, quality: number): Promise<
   return Buffer.from(
     await encodeJpeg(picture as never, { quality, progressive: false, optimize_coding: true }),
   )
+}
+
+const [SHORT, LONG, RATIONAL] = [3, 4, 5]
+
+/**
+ * A picture that was made smaller, with a note (Exif) of its real size. Browsers take that for its own where the noted
+ * resolution fits: at 72 dots an inch, both are of the same size on paper.
+ */
+export function noteSize(jpeg: Buffer, { width, height }: Size, real: Size): Buffer {
+  const numbers = (...values: number[]) => {
+    const bytes = Buffer.alloc(4 * values.length)
+    for (const [at, value] of values.entries()) bytes.writeUInt32BE(value, at * 4)
+    return bytes
+  }
+  const directory = (...fields: [tag: number, type: number, value: number][]) => [
+    Buffer.from([0, fields.length]),
+    ...fields.map(([tag, type, value]) => numbers(tag * 65536 + type, 1, value)),
+    numbers(0),
+  ]
+  // Each directory takes six bytes and twelve for each of its fields; places count from the eight bytes before the first.
+  const sizesAt = 8 + 6 + 4 * 12
+  const resolutionAt = sizesAt + 6 + 2 * 12
+  const note = Buffer.concat([
+    Buffer.from('Exif\0\0MM\0*\0\0\0\b', 'latin1'),
+    ...directory(
+      [0x11a, RATIONAL, resolutionAt],
+      [0x11b, RATIONAL, resolutionAt + 8],
+      // Per inch.
+      [0x128, SHORT, 2 * 65536],
+      [0x8769, LONG, sizesAt],
+    ),
+    ...directory([0xa002, LONG, real.width], [0xa003, LONG, real.height]),
+    numbers(width * 72, real.width, height * 72, real.height),
+  ])
+  const head = Buffer.from([0xff, 0xe1, 0, 0])
+  head.writeUInt16BE(note.length + 2, 2)
+  return Buffer.concat([jpeg.subarray(0, 2), head, note, jpeg.subarray(2)])
 }
 
 /** A key frame of a VP8 film: a WebP picture holds just one, after a head that names its length. */

@@ -1,5 +1,5 @@
 import { writeFileSync } from 'node:fs'
-import { encodeFrame, encodePicture, type Picture } from '../files/pictures-codec.ts'
+import { encodeFrame, encodePicture, type Picture, type Size } from '../files/pictures-codec.ts'
 import { filmFile } from './film.ts'
 import { type LightName, numbers, paintLandscape, type SeasonName } from './landscape.ts'
 
@@ -22,12 +22,18 @@ export function paintRecipe(recipe: string, side = Infinity): Picture {
     const around = paintRecipe(`landscape:${seed}:${light}:${season}:${width * 2}:${height}`, side * 2)
     return cut(around.data, around.width, 0)
   }
-  const [fullWidth, fullHeight] = size
-  const factor = Math.min(1, side / Math.max(Number(fullWidth), Number(fullHeight)))
-  const width = Math.round(Number(fullWidth) * factor)
-  const height = Math.round(Number(fullHeight) * factor)
+  const [fullWidth = 0, fullHeight = 0] = size.map(Number)
+  const factor = Math.min(1, side / Math.max(fullWidth, fullHeight))
+  const width = Math.round(fullWidth * factor)
+  const height = Math.round(fullHeight * factor)
   const scene = { seed: Number(seed), light: light as LightName, season: season as SeasonName }
   return { data: paintLandscape(scene, width, height), width, height }
+}
+
+/** Of a photo at its own size. */
+export function sizeOfPhoto(recipe: string): Size | undefined {
+  const [kind, , , , width, height] = recipe.split(':')
+  return kind === 'landscape' ? { width: Number(width), height: Number(height) } : undefined
 }
 
 /** Writes the file that a recipe describes, exactly `size` bytes long. */
