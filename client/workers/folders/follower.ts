@@ -97,7 +97,7 @@ export class Follower {
   private scannedAt = 0
   private glancedAt = 0
   private isGlance = false
-  /** How long it took to look at everything. */
+  /** What it took to look at everything, in ms of the processor. */
   private effort = 0
   private isUnwatched = false
   private isClosed = false
@@ -223,14 +223,16 @@ export class Follower {
   }
 
   private step(): void {
-    const from = performance.now()
-    while (this.next < this.queue.length && performance.now() < from + STEP_MS) {
+    const until = performance.now() + STEP_MS
+    const before = process.threadCpuUsage()
+    while (this.next < this.queue.length && performance.now() < until) {
       const waiting = this.queue[this.next++]!
       this.isGlance = waiting.wanted.since > 0
       this.list(waiting)
     }
     this.isGlance = false
-    this.effort += performance.now() - from
+    const { user, system } = process.threadCpuUsage(before)
+    this.effort += (user + system) / 1000
     if (this.wasAway) {
       this.wasAway = false
       this.look(true)
