@@ -6,6 +6,11 @@ import brandPicture from './pictures/brand.svg'
 /** The player is large, and few open the box that needs it. */
 const preloadLottie = () => import('../../../animation-player/index.ts')
 
+/** Then it has been seen, and rests where it began: whoever scans the code leaves the pointer there for long. */
+const ROUNDS = 3
+/** Twice as many would look the same, and take twice the work. */
+const FRAMES_A_SECOND = 30
+
 /** The animation of the mobile app. */
 export function VemloLottie({ lottieUrl }: { readonly lottieUrl?: string | undefined }) {
   const url = lottieUrl ?? getConfig().vemloZVIPRaiLink.brandLottie
@@ -38,6 +43,11 @@ function LottieCanvas({ poster, jsonUrl, width, height }: LottieCanvasProps) {
         infinite: true,
         // The windows have nothing better, and software that draws for it would take five times the work.
         forceCanvas: true,
+      })
+      view.app.ticker.maxFPS = FRAMES_A_SECOND
+      let rounds = 0
+      view.animate.on('loopComplete', () => {
+        if (++rounds === ROUNDS) view?.animate.goToAndStop(0, true)
       })
       view
         .on('success', ({ animate }: LottieView) => {
