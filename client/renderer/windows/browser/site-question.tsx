@@ -1,5 +1,6 @@
 import { safeDecodeURIComponent } from '#shared/url.ts'
 import type { SiteDialog } from '#shell/page'
+import { HostName } from './host-name.tsx'
 
 interface SiteQuestionProps {
   readonly url: string
@@ -25,7 +26,8 @@ export function SiteQuestion({ url, dialog }: SiteQuestionProps) {
         }}
       >
         <h1>
-          {safeDecodeURIComponent(host || URL.parse(url)?.host || url)} {isLogin ? '要求登录' : '显示'}
+          <HostName>{safeDecodeURIComponent(host || URL.parse(url)?.host || url)}</HostName>
+          {isLogin ? '要求登录' : '显示'}
         </h1>
         <p>{isLogin ? '请输入您在该网站的用户名和密码' : text}</p>
         {kind === 'prompt' && (

@@ -5,6 +5,7 @@ import { getUrlHost, readableAddress } from '#shared/url.ts'
 import { bridge } from '../../foundation/bridge.ts'
 import { Glyph } from '../../pictures/glyph.tsx'
 import { siteTabs } from './browser-model.ts'
+import { HostName } from './host-name.tsx'
 import type { TabState } from './site-tab.ts'
 
 const PAGE = { page: 'page_pc_web', page_h5: 'page_pc_web' }
@@ -73,7 +74,7 @@ export function ToolRow({ tab }: { readonly tab: TabState | undefined }) {
       />
       <button type="button" className="address-bar" ref={bar} title={tab?.url} onClick={search}>
         <Glyph name="search" />
-        <span>{tab ? readableAddress(tab.url) : ''}</span>
+        {tab && <Address url={tab.url} />}
       </button>
       {PANELS.map(([name, text]) => (
         <button
@@ -88,6 +89,17 @@ export function ToolRow({ tab }: { readonly tab: TabState | undefined }) {
         </button>
       ))}
     </nav>
+  )
+}
+
+function Address({ url }: { readonly url: string }) {
+  const text = readableAddress(url)
+  const [host = ''] = /^https?:\/\/[^/?#]*/i.exec(text) ?? []
+  return (
+    <>
+      <HostName>{host}</HostName>
+      <span className="address-rest">{text.slice(host.length)}</span>
+    </>
   )
 }
 
