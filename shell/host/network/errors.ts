@@ -15,7 +15,8 @@ export class NetworkError extends Error {
 const CODES: Readonly<Record<string, string>> = {
   ERR_IP_BLOCKED: 'NOT_PUBLIC',
   ERR_BUFFER_TOO_LARGE: 'TOO_LARGE',
-  UND_ERR_ABORTED: 'ABORTED',
+  // A proxy leads nowhere; what is cancelled here has an error of its own.
+  UND_ERR_ABORTED: 'ECONNREFUSED',
   UND_ERR_CLOSED: 'ABORTED',
   UND_ERR_DESTROYED: 'ABORTED',
   UND_ERR_CONNECT_TIMEOUT: 'TIMEOUT',
