@@ -107,6 +107,8 @@ const isKnown = ({ user, backupTask }: RootState) =>
 
 /** What the settings say must be so for all windows. */
 function switchOffLost(state: RootState): void {
+  // A service that lists none at all may have lost them, and find them again.
+  if (state.backupTask.tasks.length === 0) return
   for (const { type } of QUICK_STARTS) {
     const isWanted = state.backupPreference[entryName(type)]?.enable
     if (isWanted && !isBackedUp(state, type)) {
