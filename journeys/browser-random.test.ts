@@ -202,7 +202,8 @@ it(
 /** The renderer that works while the shown site does. */
 async function processOfSite(browser: Page, root: number): Promise<number> {
   const before = await workOfRenderers(root)
-  await inSite(browser, '{ const end = performance.now() + 300; while (performance.now() < end); }')
+  // So much work, not so long: on a busy machine others might get more time.
+  await inSite(browser, '{ let sum = 0; for (let round = 0; round < 5e8; round++) sum += round % 7; sum }')
   const after = await workOfRenderers(root)
   const [first] = [...after].sort((a, b) => b[1] - (before.get(b[0]) ?? 0) - (a[1] - (before.get(a[0]) ?? 0)))
   return first![0]

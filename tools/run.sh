@@ -1,12 +1,20 @@
 #!/bin/sh
-# Every command of package.json begins here. npm puts the pinned Node.js first on the path: it begins quickest, but a
-# bare system lacks a library for it, and what installs that runs on the machine's own.
-node=node
-version=$("$node" --version 2>/dev/null) || node=${npm_node_execpath:-node} version=$("$node" --version)
-case $version in
-  v[0-9].* | v1[0-7].*)
-    echo "This needs Node.js 18 or later, and $(command -v "$node") is $version: see https://nodejs.org" >&2
-    exit 1
-    ;;
+# Every command of package.json begins here, with what no program of ours could tell by itself any more.
+refuse() { printf "%s\n" "$1" >&2; exit 1; }
+
+tools=$(cd "$(dirname "$0")" && pwd)
+case $tools in
+  *[\#?*\\]*) refuse "The packages can't work in a folder with #, ?, * or \\ in its path; move the project out of ${tools%/tools}" ;;
 esac
-exec "$node" "$(dirname "$0")/run.mjs" "$@"
+case $(uname -sm) in
+  'Linux x86_64' | 'Linux aarch64') ;;
+  *) refuse "This needs Linux on a 64-bit PC or ARM; here is $(uname -sm)." ;;
+esac
+# npm puts the pinned Node.js first on the path. It begins quickest, but a bare system lacks a library for it: what
+# installs that runs on the machine's own.
+node=node
+version=$(node --version 2>/dev/null) || node=${npm_node_execpath:-node} version=$("$node" --version)
+case $version in
+  v[0-9].* | v1[0-7].*) refuse "This needs Node.js 18 or later, and $(command -v "$node") is $version." ;;
+esac
+exec "$node" "$tools/run.mjs" "$@"

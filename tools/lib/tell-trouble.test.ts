@@ -36,7 +36,8 @@ it('makes files writable that were copied from a write-protected backup', () => 
   expect(statSync(settings).mode & 0o777).toBe(0o600)
 })
 
-it.runIf(isRoot)('refuses what a start as administrator has left, and says how to take it back', () => {
+it('refuses what a start as administrator has left, and says how to take it back', ({ skip }) => {
+  skip(!isRoot, 'only root can give files away')
   chownSync(settings, 0, 0)
   const { status, stderr } = claim('.')
   expect(status).toBe(1)
@@ -44,7 +45,8 @@ it.runIf(isRoot)('refuses what a start as administrator has left, and says how t
   expect(stderr).toContain(`sudo chown -R ${user}`)
 })
 
-it.runIf(isRoot)('takes back the whole program when its data folder is closed to the user', () => {
+it('takes back the whole program when its data folder is closed to the user', ({ skip }) => {
+  skip(!isRoot, 'only root can give files away')
   const data = join(dataDir, 'data')
   mkdirSync(join(data, 'client'), { recursive: true })
   chmodSync(data, 0o700)

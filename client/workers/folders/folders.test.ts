@@ -14,7 +14,7 @@ import { dirname, join } from 'node:path'
 import { afterEach, beforeEach, describe, expect, it, vi } from 'vitest'
 import { backupFileTypeConfig, buildBackupExtFilter } from '#shared/backup/file-types.ts'
 import type { EBackupType } from '#shared/backup/kinds.ts'
-import { mayHangDisk, mountHungDisk } from '../test-hung-disk.ts'
+import { mountHungDisk, needHungDisk, needMount } from '../test-hung-disk.ts'
 import { Follower } from './follower.ts'
 import { type FolderRules, Folders, NO_NAME, type Unreadable } from './index.ts'
 
@@ -41,20 +41,6 @@ afterEach(() => {
   folders.close()
   rmSync(home, { recursive: true, force: true })
 })
-
-/** Only the system's own user may, and not in each container. */
-function mayMount(): boolean {
-  const place = mkdtempSync(join(tmpdir(), 'mount-'))
-  try {
-    execFileSync('mount', ['-t', 'tmpfs', 'none', place], { stdio: 'ignore' })
-    execFileSync('umount', [place])
-    return true
-  } catch {
-    return false
-  } finally {
-    rmSync(place, { recursive: true })
-  }
-}
 
 function plant(...paths: string[]): void {
   for (const path of paths) {
@@ -376,7 +362,8 @@ describe('changes', () => {
     vi.useRealTimers()
   })
 
-  it.skipIf(!mayMount())('include all of a disk that is mounted below it, and leaves it', async () => {
+  it('include all of a disk that is mounted below it, and leaves it', async context => {
+    needMount(context)
     plant('a.txt')
     const vault = join(root, 'my vault')
     mkdirSync(vault)
@@ -450,7 +437,8 @@ describe('changes', () => {
     for (let at = 0; at < count; at++) renameSync(join(home, `many/${at}`), join(root, `${at}`))
     await vi.waitFor(() => expect(seen.found.size).toBe(count + 1))
   })
-  it.skipIf(!mayHangDisk())('are told while the disk of another folder does not answer', async () => {
+  it('are told while the disk of another folder does not answer', async context => {
+    needHungDisk(context)
     vi.useFakeTimers({ toFake: ['setInterval', 'clearInterval'] })
     const disk = mountHungDisk()
     try {

@@ -1,7 +1,7 @@
 import { hash } from 'node:crypto'
 import { readFile } from 'node:fs/promises'
 import { expect, onTestFinished, test, vi } from 'vitest'
-import { mayHangDisk, mountHungDisk } from '../../test-hung-disk.ts'
+import { mountHungDisk, needHungDisk } from '../../test-hung-disk.ts'
 import type { HashThreadData } from './hash-thread.ts'
 import type { HashOrders } from './orders.ts'
 import { ThreadPool } from './thread-pool.ts'
@@ -39,34 +39,32 @@ test('a thread ends only when it has been at rest, and the next order gets anoth
   expect(started).toBe(2)
 })
 
-test.skipIf(!mayHangDisk())(
-  'a disk that does not answer keeps neither other files waiting nor the end',
-  async () => {
-    vi.useFakeTimers({ toFake: ['setInterval', 'clearInterval'] })
-    const disk = mountHungDisk()
-    onTestFinished(() => {
-      disk.end()
-      vi.useRealTimers()
-    })
-    const pool = new ThreadPool<HashOrders>({
-      module: new URL('./hash-thread.ts', import.meta.url),
-      data: (): HashThreadData => ({ algorithm: 'md5', filePort: undefined }),
-      most: 1,
-    })
-    const file = import.meta.filename
-    const bytes = await readFile(file)
-    const run = (path: string) => {
-      const order = { path, fileSize: bytes.length, partSize: 4096, from: 0, state: '', end: bytes.length }
-      return pool.run('hash', order, new AbortController().signal)
-    }
-    const failures: unknown[] = []
-    for (const path of [`${disk.place}/a`, file]) run(path).catch(({ code }) => failures.push(code))
-    const later = () => {
-      vi.advanceTimersByTime(5000)
-      return failures
-    }
-    await expect.poll(later).toEqual(['DiskSilent', 'WORKER_FAIL'])
-    expect(await run(file)).toBe(hash('md5', bytes))
-    await pool.close()
-  },
-)
+test('a disk that does not answer keeps neither other files waiting nor the end', async context => {
+  needHungDisk(context)
+  vi.useFakeTimers({ toFake: ['setInterval', 'clearInterval'] })
+  const disk = mountHungDisk()
+  onTestFinished(() => {
+    disk.end()
+    vi.useRealTimers()
+  })
+  const pool = new ThreadPool<HashOrders>({
+    module: new URL('./hash-thread.ts', import.meta.url),
+    data: (): HashThreadData => ({ algorithm: 'md5', filePort: undefined }),
+    most: 1,
+  })
+  const file = import.meta.filename
+  const bytes = await readFile(file)
+  const run = (path: string) => {
+    const order = { path, fileSize: bytes.length, partSize: 4096, from: 0, state: '', end: bytes.length }
+    return pool.run('hash', order, new AbortController().signal)
+  }
+  const failures: unknown[] = []
+  for (const path of [`${disk.place}/a`, file]) run(path).catch(({ code }) => failures.push(code))
+  const later = () => {
+    vi.advanceTimersByTime(5000)
+    return failures
+  }
+  await expect.poll(later).toEqual(['DiskSilent', 'WORKER_FAIL'])
+  expect(await run(file)).toBe(hash('md5', bytes))
+  await pool.close()
+})
