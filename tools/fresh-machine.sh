@@ -78,7 +78,7 @@ in_system() {
   local root=$1 user=$2 home name keep=()
   shift 2
   home=$(awk -F : -v user="$user" '$1 == user { print $6 }' "$root/etc/passwd")
-  for name in CI TERM http_proxy https_proxy no_proxy HTTP_PROXY HTTPS_PROXY NO_PROXY NODE_EXTRA_CA_CERTS SSL_CERT_FILE SSL_CERT_DIR; do
+  for name in CI TERM TORTURE_SEED http_proxy https_proxy no_proxy HTTP_PROXY HTTPS_PROXY NO_PROXY NODE_EXTRA_CA_CERTS SSL_CERT_FILE SSL_CERT_DIR; do
     if [ -n "${!name:-}" ]; then keep+=("$name=${!name}"); fi
   done
   cp -L /etc/resolv.conf /etc/hosts "$root/etc/"
