@@ -78,6 +78,11 @@ export const modalModel = defineModel({
       async openModalImmediately({ name, modalProps }: ModalRequest): Promise<void> {
         modal.open({ name, modalProps })
       },
+      /** For what can't wait: a prompt that is open gives way to it, and comes back. */
+      async openFirst({ name, modalProps }: ModalRequest): Promise<void> {
+        modal.open({ name, modalProps })
+        queue.giveWay(name)
+      },
 
       async pushModal(request: ModalRequest): Promise<void> {
         queue.push(request)
@@ -116,7 +121,7 @@ export const modalModel = defineModel({
           if (isStillAsked) await modal.closeModal({ name: 'download_continue' })
           startStep(store, 'downloadTask.createDownTask', { infos: dataList, savePath })
         }
-        modal.open({ name: 'download_continue', modalProps: { list: dataList, extra, onOk } })
+        await modal.openFirst({ name: 'download_continue', modalProps: { list: dataList, extra, onOk } })
       },
     }
   },

@@ -70,6 +70,11 @@ it('a prompt waits until the user has closed what he had opened himself', async 
   expect(visible()).toEqual(['own'])
   modal.close({ name: 'own' })
   expect(visible()).toEqual(['prompt'])
+  // The user has clicked a notice.
+  await modal.openFirst({ name: 'own' })
+  expect(visible()).toEqual(['own'])
+  await modal.closeModal({ name: 'own' })
+  expect(visible()).toEqual(['prompt'])
 })
 
 it('offers files from outside once the dialogs are there, and downloads them to the chosen folder', async () => {

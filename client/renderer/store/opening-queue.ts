@@ -23,7 +23,7 @@ export class OpeningQueue<Request extends OpeningRequest> {
   private booked: string[] = []
   private bookingTimer: ReturnType<typeof setTimeout> | undefined
   /** What the queue has opened and nobody has closed through it. */
-  private current = ''
+  private current: Request | undefined
   private readonly actions: OpeningActions<Request>
 
   constructor(actions: OpeningActions<Request>) {
@@ -48,15 +48,25 @@ export class OpeningQueue<Request extends OpeningRequest> {
   }
 
   /** Without a name, what the queue has opened. */
-  close(name = this.current): void {
-    if (name === '') return
+  close(name = this.current?.name): void {
+    if (name === undefined) return
     this.actions.close(name)
-    if (name === this.current) this.current = ''
+    if (name === this.current?.name) this.current = undefined
     this.proceed()
   }
 
+  /** Something more urgent has opened past the queue: what is open here comes back after it. */
+  giveWay(name: string): void {
+    this.waiting = this.waiting.filter(request => request.name !== name)
+    const { current } = this
+    if (!current || current.name === name) return
+    this.current = undefined
+    this.waiting.unshift(current)
+    this.actions.close(current.name)
+  }
+
   proceed(): void {
-    if (this.current === '' && this.waiting.length > 0) this.openNext()
+    if (this.waiting.length > 0) this.openNext()
   }
 
   clear(): void {
@@ -67,10 +77,10 @@ export class OpeningQueue<Request extends OpeningRequest> {
 
   private openNext(): void {
     this.endBooking()
-    if (this.current !== '' || this.actions.isBusy?.()) return
+    if (this.current || this.actions.isBusy?.()) return
     const next = this.waiting.shift()
     if (!next) return
-    this.current = next.name
+    this.current = next
     this.actions.open(next)
   }
 

@@ -22,12 +22,12 @@ import { isFresh, parseMessage, reportMessage, type ServiceMessage } from './pus
 import { ReceivedFilesQueue } from './received-files.ts'
 import { ReceivingFileModal } from './receiving-file-modal.tsx'
 
-const openReceivingFile = defineDialog('receiving_file', ReceivingFileModal)
-const openCameraTransfer = defineDialog('camera_transfer', CameraTransferModal)
+defineDialog('receiving_file', ReceivingFileModal)
+defineDialog('camera_transfer', CameraTransferModal)
 defineDialog('download_continue', DownloadContinueModal)
 
 const received: ReceivedFilesQueue = new ReceivedFilesQueue(files => {
-  openReceivingFile({ ...files, queue: received })
+  void dispatch.modal.openFirst({ name: 'receiving_file', modalProps: { ...files, queue: received } })
 })
 
 /** One picture that he has just taken has a dialog of its own. */
@@ -38,7 +38,7 @@ async function showPhoto(message: ServiceMessage): Promise<void> {
     return
   }
   showDesktopNotification({ type: NotificationType.receivingFile, bizParams: { receivingFile: [message] } })
-  openCameraTransfer({ data: data[0] })
+  void dispatch.modal.openFirst({ name: 'camera_transfer', modalProps: { data: data[0] } })
 }
 
 function hear(pushed: PushedMessage): void {

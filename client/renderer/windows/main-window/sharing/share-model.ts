@@ -238,7 +238,7 @@ export const shareModel = defineModel({
         const { modals } = store.getState().modal
         const isHidden = modals.some(({ name, visible }) => name === SHARE_LIST && !visible)
         if (isHidden && state().pwdid === parseShareLink(text).pwdid) {
-          await modal.openModalImmediately({ name: SHARE_LIST })
+          await modal.openFirst({ name: SHARE_LIST })
         }
       },
 
