@@ -187,6 +187,12 @@ export async function pictures({ folder: target }: { folder: string }): Promise<
   await main.click('.simple-menu-item:nth-child(4)')
   await main.waitForSelector('.backup-list-tips')
   await save('backup-no-failed-files')
+  await running.cloud.steer.post('/accounts/1001', { total_capacity: 1 })
+  await main.evaluate(() => store.dispatch.user.fetchMemberInfo())
+  await main.locator('.cashier-close').click()
+  for (const name of ['新的照片.jpg', '新的笔记.txt']) await writeFile(join(root, name), name)
+  await main.waitForSelector('.task-list-container .backup-item:nth-child(2)')
+  await save('backup-used-up')
 
   await main.locator('.backup-setting').click()
   const settings = await running.client.page('modal-preference.html')
