@@ -86,6 +86,10 @@ describe('trouble', () => {
     await client.stands(ETaskStatus.FINISH)
     expect(names()).toEqual(['work/a.txt', 'work/b.txt'])
     expect(uploads()).toBe(2)
+    const told = () => client.events.filter(({ name }) => name === 'backupTrouble').length
+    expect(told()).toBe(0)
+    await rename(root, join(home, 'elsewhere'))
+    await until('a word, since it stays away', () => told() === 1)
   })
 
   it('of a disk that was pulled out while no client ran is no folder without files', async () => {

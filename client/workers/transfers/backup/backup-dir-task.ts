@@ -56,6 +56,8 @@ export interface BackupHost {
 
 const FIRST_WAIT_MS = 1000
 const MOST_WAIT_MS = 5000
+/** A disk that is away for a moment is nobody's business. */
+const QUIET_ABSENCE_MS = 5000
 
 /** Keeps the drive's copy of one local folder at what the folder holds: when, by which rules, and what is told of it. */
 export class BackupDirTask extends BaseTask implements WorkFolder {
@@ -74,6 +76,7 @@ export class BackupDirTask extends BaseTask implements WorkFolder {
   private isLoaded = false
   private isScanned = false
   private isPresent = true
+  private absence: ReturnType<typeof setTimeout> | undefined
   /** Its disk doesn't answer, so nobody knows what it holds by now. */
   private isSilent = false
   /** A disk of its own is there, or was when it was last seen. */
@@ -160,6 +163,7 @@ export class BackupDirTask extends BaseTask implements WorkFolder {
   private follow(): void {
     this.followed?.close()
     this.followed = undefined
+    clearTimeout(this.absence)
     this.isScanned = false
     this.isPresent = true
     this.isSilent = false
@@ -186,7 +190,10 @@ export class BackupDirTask extends BaseTask implements WorkFolder {
           this.ledger.endScan(unreadable)
         },
         root: (present, mounted) => {
-          if (!present && this.isScanned) this.tellTrouble(rootTrouble())
+          clearTimeout(this.absence)
+          if (!present && this.isScanned) {
+            this.absence = setTimeout(() => this.tellTrouble(rootTrouble()), QUIET_ABSENCE_MS)
+          }
           if (!present) this.work.dropAll()
           this.isPresent = present
           this.isScanned = false
@@ -369,6 +376,7 @@ export class BackupDirTask extends BaseTask implements WorkFolder {
   /** Resolves when no file is open any more. */
   async close(): Promise<void> {
     this.isClosed = true
+    clearTimeout(this.absence)
     this.followed?.close()
     this.schedule?.close()
     this.notices.close()
