@@ -1,5 +1,4 @@
 import { EUploadErrorCode } from '#shared/enumeration.ts'
-import { uploadSwitch } from '#shared/request/index.ts'
 import { openPayPanel, type PayPanelRequest } from '../../controls/members/open-pay-panel.ts'
 import { store } from '../page-store.ts'
 
@@ -31,9 +30,4 @@ export function promptUploadQuotaPurchase(code: number): void {
 export function promptBackupQuotaPurchase(code: number): void {
   if (code === EUploadErrorCode.NO_MORE_SPACE) promptUploadSpace()
   else if (code === EUploadErrorCode.UPLOAD_FILE_TOO_LARGE) promptBackupFileTooBig()
-}
-
-/** The cashier has closed. */
-export function triggerCanUseUpload(): void {
-  uploadSwitch.trigger(true)
 }

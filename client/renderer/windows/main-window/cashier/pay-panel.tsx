@@ -7,7 +7,6 @@ import { getScene } from '../../../foundation/app-channel.ts'
 import { toast } from '../../../foundation/toast.ts'
 import { dispatch, store, useSelector } from '../../../store/index.ts'
 import { listTypeFromPath } from '../../../store/lists/list-route.ts'
-import { triggerCanUseUpload } from '../../../store/transfers/quota-prompts.ts'
 import type { CashierPanelProps } from './cashier-panel.tsx'
 import { followPayments } from './late-payments.ts'
 import type { OpenRequest, PayResult } from './page-events.ts'
@@ -76,7 +75,6 @@ export function PayPanel() {
       onPayResult={takePayResult}
       onClose={() => {
         isInited.current = false
-        triggerCanUseUpload()
         dispatch.user.updateAllInfo().catch(error => console.error('[PayPanel]', error))
         followPayments()
       }}
