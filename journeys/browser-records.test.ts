@@ -47,8 +47,12 @@ it('shows where the user has been, each visit once, and forgets what he deletes'
   await main.keyboard.press('Enter')
   browser = await running.client.page('window-explorer.html')
   await tabsAre(browser, ['lake'], 0)
+  const lead = async (code: string) => {
+    await browser.mouse.click(600, 400)
+    await inSite(browser, code)
+  }
   for (const path of ['shore', 'lake', 'shore']) {
-    await inSite(browser, `location.href = '/${path}'`)
+    await lead(`location.href = '/${path}'`)
     await tabsAre(browser, [path], 0)
   }
   const panel = await openPanel('历史记录')
@@ -64,10 +68,15 @@ it('shows where the user has been, each visit once, and forgets what he deletes'
   )
   await panel.locator('.search-item-open').click()
   await tabsAre(browser, ['shore', 'lake'], 1)
-  // Many sites change pages without loading one.
-  await inSite(browser, `history.pushState({}, '', '/lake/2')`)
+  // Many sites change pages without loading one. What they do by themselves is no visit.
+  await lead(`history.pushState({}, '', '/lake/2')`)
+  await inSite(browser, `for (let at = 3; at < 50; at++) history.pushState({}, '', '/lake/' + at)`)
+  await inSite(browser, `location.href = '/elsewhere'`)
+  await tabsAre(browser, ['shore', 'elsewhere'], 1)
   await openPanel('历史记录')
-  await until('the other address', async () => (await names()).join() === '今天,lake,lake')
+  await until('the other address', async () => (await names()).length === 3)
+  await inSite(browser, `location.href = '/lake'`)
+  await tabsAre(browser, ['shore', 'lake'], 1)
 })
 
 it('opens what the phone has marked, also from the search', async () => {

@@ -170,6 +170,7 @@ export class SiteTab {
 
   load(url: string): void {
     this.#dismiss()
+    this.#visits.lead()
     // The browser sees no change in the address of a site whose process has ended.
     if (this.#hasCrashed && url === this.#view.url) this.#restart()
     else {
@@ -188,6 +189,7 @@ export class SiteTab {
 
   #restart(): void {
     this.#dismiss()
+    this.#visits.lead()
     this.#hasCrashed = false
     this.#failed = ''
     this.#view.reload()
@@ -204,6 +206,7 @@ export class SiteTab {
 
   #step(direction: 'back' | 'forward'): void {
     this.#dismiss()
+    this.#visits.lead()
     void this.#view[direction]()
     void this.#leaveHanging()
   }
@@ -299,7 +302,7 @@ export class SiteTab {
     })
     view.on('message', ({ data }) => this.#hear(data))
     view.on('press', press => {
-      this.#right.gesture()
+      this.#feelGesture()
       const command = tabCommand(press)
       if (command) this.obey(command)
     })
@@ -350,7 +353,7 @@ export class SiteTab {
         void this.#visits.describe(message.title, message.icon)
         return
       case 'gesture':
-        this.#right.gesture()
+        this.#feelGesture()
         return
       case 'key':
         this.obey(message.command)
@@ -359,6 +362,11 @@ export class SiteTab {
         if (isWebPage(message.url) && !isForSaving(message.url)) void this.#openBeside(message.url)
         else void this.#handOver(message.url)
     }
+  }
+
+  #feelGesture(): void {
+    this.#right.gesture()
+    this.#visits.lead()
   }
 
   async #openBeside(url: string): Promise<void> {

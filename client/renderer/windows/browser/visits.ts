@@ -2,14 +2,24 @@ import { isWebPage } from '#shared/explorer.ts'
 import type { Visit } from '#shared/explorer-records.ts'
 import { bridge } from '../../foundation/bridge.ts'
 
-/** Records where one tab goes: a page that loads counts once, whatever is learned of it later. */
+/**
+ * Records where one tab goes, as far as the user leads it there: a site could give itself new addresses until nothing
+ * else is left in the list. A page counts once, whatever is learned of it later.
+ */
 export class Visits {
   readonly #uid: string
   #url = ''
+  #host = ''
+  #isLed = true
   #id: Promise<string> = Promise.resolve('')
 
   constructor(uid: string) {
     this.#uid = uid
+  }
+
+  /** The user has done something that may bring another page. */
+  lead(): void {
+    this.#isLed = true
   }
 
   /** A page has come, or has given itself another address: then its name is known, and is not told again. */
@@ -17,6 +27,10 @@ export class Visits {
     const place = page.url.split('#', 1)[0]!
     if (!isLoaded && place === this.#url) return
     this.#url = place
+    const host = URL.parse(page.url)?.host ?? ''
+    if (!this.#isLed && host === this.#host) return
+    this.#host = host
+    this.#isLed = false
     this.#id = isWebPage(page.url) ? this.#add(page) : Promise.resolve('')
   }
 
