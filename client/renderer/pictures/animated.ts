@@ -29,7 +29,9 @@ export function useMotions<E extends Element>(
       for (const animation of animations) moves && !stepMs ? animation.play() : animation.pause()
     }
     function step(ms: number) {
-      for (const animation of animations) animation.currentTime = Number(animation.currentTime) + ms
+      for (const animation of animations) {
+        animation.currentTime = Number(animation.currentTime) + ms * animation.playbackRate
+      }
     }
     follow()
     document.addEventListener('visibilitychange', follow)

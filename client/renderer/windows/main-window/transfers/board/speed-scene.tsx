@@ -63,9 +63,12 @@ interface SpeedSceneProps {
   readonly speed: number
 }
 
+/** As smooth as a film. */
+const STEP_MS = 40
+
 /** Water that runs faster with the transfers. Whole boxes move, which needs no new drawing in any frame. */
 export function SpeedScene({ tier, playing, speed }: SpeedSceneProps) {
-  const picture = useMotions<HTMLDivElement>(MOTIONS, playing)
+  const picture = useMotions<HTMLDivElement>(MOTIONS, playing, STEP_MS)
   const rate = RATES.find(([below]) => speed < below)![1]
   // biome-ignore lint/correctness/useExhaustiveDependencies: a new start makes new animations.
   useEffect(() => {
