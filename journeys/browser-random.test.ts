@@ -86,26 +86,30 @@ it(
       model.open(url)
     }
 
+    async function click(url: string, target = '') {
+      const link = `{ const link = document.createElement('a'); link.id = 'link'; link.target = '${target}'
+        link.href = ${JSON.stringify(url)}; link.style.cssText = 'position: fixed; inset: 0'
+        link.onclick = () => setTimeout(() => link.remove())
+        document.body.appendChild(document.createElement('p')).append(link) }`
+      await inSite(browser, link)
+      // Chromium drops clicks on a page that it has not drawn yet.
+      await until('a click on the link', async () => {
+        // A site that its own click has hidden or ended never says that it took it.
+        await Promise.race([browser.mouse.click(600, 300), wait(1000)])
+        return Promise.race([inSite(browser, '!document.getElementById("link")'), wait(1000, true)])
+      })
+    }
+
     const actions: Record<string, () => Promise<unknown>> = {
       type: () => type(address()),
       async follow() {
         const url = address()
+        await click(url)
         model.follow(url)
-        await inSite(browser, `location.href = ${JSON.stringify(url)}`)
       },
       async beside() {
         const url = address()
-        const link = `{ const link = document.createElement('a'); link.id = 'beside'; link.target = '_blank'
-        link.href = ${JSON.stringify(url)}; link.style.cssText = 'position: fixed; inset: 0'
-        link.onclick = () => setTimeout(() => link.remove())
-        document.body.appendChild(document.createElement('p')).append(link) }`
-        await inSite(browser, link)
-        // Chromium drops clicks on a page that it has not drawn yet.
-        await until('a click on the link', async () => {
-          // A site that its own click has hidden never says that it took it.
-          await Promise.race([browser.mouse.click(600, 300), wait(1000)])
-          return inSite(browser, '!document.getElementById("beside")')
-        })
+        await click(url, '_blank')
         model.open(url)
       },
       async back() {
