@@ -19,7 +19,7 @@ import {
 } from 'node:fs'
 import { connect, createServer, type Socket } from 'node:net'
 import { tmpdir, userInfo } from 'node:os'
-import { dirname, join, relative } from 'node:path'
+import { dirname, join } from 'node:path'
 import { createSHA1 } from 'hash-wasm'
 import { startCloud } from '#cloud'
 import { ETaskStatus } from '#shared/enumeration.ts'
@@ -39,9 +39,9 @@ const ROUNDS = Number(process.env['BENCH_ROUNDS'] ?? 5)
 const LARGE = Number(process.env['BENCH_MIB'] ?? 2048) * MIB
 const SMALL_FILES = Number(process.env['BENCH_FILES'] ?? 4000)
 const SEVERAL = 13
-/** Of which each user has some: pages, pictures, texts, programs. */
-const REAL_FILES = '/usr/share'
-const LARGEST_SMALL = MIB
+/** Of which each user has some: pages, pictures, fonts, texts, programs. */
+const REAL_FOLDERS = ['/usr/share', '/usr/lib']
+const LARGEST_REAL = 32 * MIB
 const DELAY_MS = 30
 
 const PACKAGES = {
@@ -175,20 +175,23 @@ async function small(folder: string, engine: EngineProcess, programs: Programs):
   await programs.delayAnswers(0)
 }
 
-/** Small files as a real machine has them, each with bytes of its own: the drive must never have seen them. */
+/** Files of all sizes as a real machine has them, each with bytes of its own: the drive must never have seen them. */
 function plantRealFiles(target: string, count: number): void {
-  const folders = [REAL_FILES]
+  const found: string[] = []
+  const folders = [...REAL_FOLDERS]
   for (const folder of folders) {
     for (const entry of readdirSync(folder, { withFileTypes: true })) {
       const path = join(folder, entry.name)
       if (entry.isDirectory()) folders.push(path)
-      if (!entry.isFile() || statSync(path).size > LARGEST_SMALL) continue
-      const copy = join(target, relative(REAL_FILES, path))
-      mkdirSync(dirname(copy), { recursive: true })
-      copyFileSync(path, copy)
-      appendFileSync(copy, randomFillSync(Buffer.alloc(16)))
-      if (--count === 0) return
+      if (entry.isFile() && statSync(path).size <= LARGEST_REAL) found.push(path)
     }
+  }
+  for (let number = 0; number < count; number++) {
+    const path = found[Math.floor((number * found.length) / count)]!
+    const copy = join(target, path)
+    mkdirSync(dirname(copy), { recursive: true })
+    copyFileSync(path, copy)
+    appendFileSync(copy, randomFillSync(Buffer.alloc(16)))
   }
 }
 

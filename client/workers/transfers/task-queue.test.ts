@@ -27,6 +27,7 @@ function tasksOf(size: number): BaseTask[] {
 it.each([
   { what: 'files with many bytes', size: 1024 ** 2, asking: 3, running: 3 },
   { what: 'files of unknown size', size: 0, asking: 3, running: 3 },
+  { what: 'files of which some go out in no time', size: 100_000, asking: 13, running: 13 },
   { what: 'small files, which only wait for answers', size: 1000, asking: 15, running: 51 },
 ])('has few $what at work while the service hangs', ({ size, asking, running }) => {
   const queue = new TaskQueue()

@@ -7,8 +7,8 @@ interface QueueLimits {
   readonly maxRunningQueue: number
 }
 
-/** In bytes. So little goes out with its request: such a task doesn't work, it waits for answers. */
-const SHORT = 16 * 1024
+/** In bytes, of all together. So little goes out in no time: such tasks don't work, they wait for answers. */
+const SHORT = 1024 ** 2
 /** Tasks that only wait give their places free. Not all of them: while a service hangs, they would pile up. */
 const MOST_WAITING = { init: 12, running: 48 }
 /** In bytes. Those that are on their way wait while it looks. */
@@ -58,12 +58,8 @@ export class TaskQueue {
     this.initQueue = this.initQueue.filter(task => task.status === ETaskStatus.INIT)
     this.readyQueue = [...this.readyQueue, ...ready].filter(task => task.status === ETaskStatus.READY)
     this.runningQueue = this.runningQueue.filter(task => task.status === ETaskStatus.RUNNING)
-    const waiting = this.runningQueue.filter(task => task.isSent || isShort(task)).length
-    for (
-      let free = this.maxRunningQueue - this.runningQueue.length + Math.min(waiting, MOST_WAITING.running);
-      free > 0;
-      free--
-    ) {
+    const waiting = countWaiting(this.runningQueue, MOST_WAITING.running)
+    for (let free = this.maxRunningQueue - this.runningQueue.length + waiting; free > 0; free--) {
       const task = this.readyQueue.shift()
       if (!task) break
       endWithFault(task, task.running())
@@ -71,8 +67,7 @@ export class TaskQueue {
     }
     this.lookAhead()
     if (this.readyQueue.length > 3 * this.maxRunningQueue) return 0
-    const asking = this.initQueue.filter(isShort).length
-    return this.maxInitQueue - this.initQueue.length + Math.min(asking, MOST_WAITING.init)
+    return this.maxInitQueue - this.initQueue.length + countWaiting(this.initQueue, MOST_WAITING.init)
   }
 
   /** At all that a folder has queued at once: each message to a thread costs more than a small file. */
@@ -93,9 +88,16 @@ export class TaskQueue {
   }
 }
 
-/** Of some, nobody knows the size yet. */
-function isShort({ size }: BaseTask): boolean {
-  return size > 0 && size <= SHORT
+function countWaiting(tasks: readonly BaseTask[], most: number): number {
+  let bytes = 0
+  let waiting = 0
+  for (const { isSent, size } of tasks) {
+    // Of some, nobody knows the size yet.
+    const isShort = size > 0 && bytes + size < SHORT
+    if (isShort && !isSent) bytes += size
+    if (isSent || isShort) waiting++
+  }
+  return Math.min(waiting, most)
 }
 
 /** What nobody expected ends this task, not the engine with all others. One that was paused or removed stays so. */

@@ -597,7 +597,10 @@ describe('an engine', () => {
       return { outcome: Promise.resolve([null, { sha1: content, md5: '' }]), closed: Promise.resolve() }
     }
     const engine = openEngine(undefined, { hashFile })
-    await engine.call('createUploads', { dirFid: '0', paths: Array(4).fill(import.meta.filename) })
+    const path = join(folder, 'file')
+    // Three such are announced at a time.
+    writeFileSync(path, Buffer.alloc(1024 ** 2))
+    await engine.call('createUploads', { dirFid: '0', paths: Array(4).fill(path) })
     await vi.waitFor(() => expect([announced.length, hashed]).toEqual([3, 4]))
     content = 'new'
     const now = performance.now()

@@ -29,6 +29,7 @@ export function openByteThreads({ network, filePort, takeCookies }: ByteThreadOp
       data,
       most,
       heavy: ['fetch', 'sendPart'],
+      wholeFile: ['fetchSmall', 'sendForm', 'hashFile'],
       onNews: ({ url, lines }) => takeCookies?.(url, lines),
     })
   const bytes = moving(BYTE_THREADS)

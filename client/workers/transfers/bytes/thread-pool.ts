@@ -26,12 +26,16 @@ interface PoolOptions<Name> {
   readonly most: number
   /** These take a thread for themselves, as long as there are enough. */
   readonly heavy?: readonly Name[]
+  /** These read or write a file from its beginning to its end. */
+  readonly wholeFile?: readonly Name[]
   /** What a thread tells that belongs to no order. */
   readonly onNews?: (news: any) => void
 }
 
 /** Waking a thread costs more than a light order, so one thread does them until so many wait for it. */
 const MOST_LIGHT_ORDERS = 100
+/** Reading, hashing and encrypting so much takes longer, so two threads share such files. More would cost memory only. */
+const WHOLE_FILE = { least: 128 * 1024, threads: 2 }
 
 /** With 1 MB for young objects, a thread with many small files spends a quarter of its time on clearing them away. */
 const LIMITS = { maxYoungGenerationSizeMb: 3, maxOldGenerationSizeMb: 32 }
@@ -69,7 +73,7 @@ export class ThreadPool<Orders extends OrderTable<Orders>> {
   ): Promise<Orders[Name]['result']> {
     if (this.silent.size > 0) await this.waitForDisk(diskIn(args))
     if (signal.aborted || this.closed) throw cancelled()
-    return this.choose(name).run(name, args, signal, onEvent)
+    return this.choose(name, args).run(name, args, signal, onEvent)
   }
 
   /** For `number` orders that are about to come: threads that start side by side take as long as one. */
@@ -91,14 +95,18 @@ export class ThreadPool<Orders extends OrderTable<Orders>> {
     if (this.silent.has(disk)) throw diskSilent()
   }
 
-  private choose(name: keyof Orders): Thread {
-    const isHeavy = this.options.heavy?.includes(name)
-    const busy = !isHeavy && this.threads.find(({ load }) => load < MOST_LIGHT_ORDERS)
+  private choose(name: keyof Orders, args: unknown): Thread {
+    const { heavy, wholeFile, most } = this.options
+    const isWhole = wholeFile?.includes(name) && sizeIn(args) >= WHOLE_FILE.least
+    const isLight = !isWhole && !heavy?.includes(name)
+    const busy = isLight && this.threads.find(({ load }) => load < MOST_LIGHT_ORDERS)
     if (busy) return busy
     let best: Thread | undefined
     // The first thread is the one that has the light orders.
-    for (const thread of this.threads.toReversed()) if (!best || thread.load < best.load) best = thread
-    if (best && (best.load === 0 || this.threads.length === this.options.most)) return best
+    const room = isWhole ? Math.min(most, WHOLE_FILE.threads) : most
+    for (const thread of this.threads.slice(0, room).toReversed())
+      if (!best || thread.load < best.load) best = thread
+    if (best && (best.load === 0 || this.threads.length >= room)) return best
     return this.start()
   }
 
@@ -121,6 +129,10 @@ function diskIn(args: any): number {
   return typeof path === 'string' ? diskOf(path) : 0
 }
 
+function sizeIn(args: any): number {
+  return args.file?.size ?? args.fileSize ?? args.size
+}
+
 class Thread {
   private readonly worker: Worker
   private readonly open = new Map<number, OpenOrder>()
@@ -131,7 +143,7 @@ class Thread {
 
   /** `onEnd`: it takes no further orders. `onSilence`: since it waits for a disk. */
   constructor(
-    { module, data, onNews }: Omit<PoolOptions<never>, 'heavy'>,
+    { module, data, onNews }: Omit<PoolOptions<never>, 'heavy' | 'wholeFile'>,
     onEnd: () => void,
     onSilence: (disk: number, answer: Promise<void>) => void,
   ) {
@@ -201,9 +213,10 @@ class Thread {
     await this.gone.promise
   }
 
+  /** What follows from all that other threads have told in this turn goes out together. */
   private send(order: Order): void {
     if (this.unsent.push(order) > 1) return
-    process.nextTick(() => {
+    setImmediate(() => {
       this.worker.postMessage(this.unsent)
       this.unsent = []
     })

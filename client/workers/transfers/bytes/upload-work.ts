@@ -25,19 +25,26 @@ export function sendForm(
   const tail = Buffer.from(`\r\n--${boundary}--\r\n`)
   return withFile(port, file.path, 'r', async handle => {
     await checkUnchanged(handle, file)
-    return withBuffer(file.size, async buffer => {
+    const { path, size } = file
+    const length = head.length + size + tail.length
+    const isShort = length < IN_ONE_PIECE
+    return withBuffer(isShort ? length : size, async buffer => {
       async function* form() {
         yield head
-        yield* readPieces(handle, file.path, 0, file.size, buffer)
+        yield* readPieces(handle, path, 0, size, buffer)
         yield tail
       }
-      const body =
-        file.size <= IN_ONE_PIECE
-          ? Buffer.concat(await Array.fromAsync(form()))
-          : { [Symbol.asyncIterator]: form }
+      async function readForm() {
+        const end = head.length + size
+        buffer.set(head)
+        await readPieces(handle, path, 0, size, buffer.subarray(head.length, end)).next()
+        buffer.set(tail, end)
+        return buffer
+      }
+      const body = isShort ? await readForm() : { [Symbol.asyncIterator]: form }
       const headers = {
         'content-type': `multipart/form-data; boundary=${boundary}`,
-        'content-length': String(head.length + file.size + tail.length),
+        'content-length': String(length),
       }
       await textOf(await paths[requestType]({ where: 'upload', method: 'POST', url, headers, body, signal }))
       // One that is gone by now is safe in the storage.
