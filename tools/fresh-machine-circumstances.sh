@@ -27,3 +27,6 @@ typed[password]="NEWCOMER_PASSWORD=secret $first_start"
 setup[no-namespaces]='mkdir /inner'
 typed[no-namespaces]='sudo unshare --mount sh -ec "mount --rbind / /inner
   exec chroot --userspec=newcomer --groups= /inner env \"--chdir=$PWD\" HOME=$HOME '$first_start'"'
+
+# Both install the packages, or one takes them away under the other.
+typed[two-terminals]="npm run check & $first_start && wait \$!"

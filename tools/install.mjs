@@ -18,6 +18,9 @@ const PROXIES = ['http_proxy', 'https_proxy', 'no_proxy']
 /** Of a long complaint only these say why. */
 const LAST_LINES = 3
 
+/** What the user was asked for in vain. */
+const REFUSED = join(root, 'dist/refused-packages')
+
 const command = process.argv[2]
 const isRoot = process.getuid() === 0
 let isInterrupted = false
@@ -69,7 +72,7 @@ async function installPrograms() {
   const tools = WINDOW_TOOLS.filter(name => !isOnPath(name))
   const extras = vital.includes('chromium') ? WITH_CHROMIUM : []
   const packages = [...new Set([...vital, ...useful, ...tools, ...extras])]
-  if (isOnPath('apt-get')) await install(packages)
+  if (isOnPath('apt-get')) await install(packages, vital.length > 0)
 
   const left = missingPrograms(command)
   if (left.vital.length > 0)
@@ -81,10 +84,10 @@ async function installPrograms() {
   console.warn(adviceFor(packages))
 }
 
-async function install(packages) {
-  const right = rightToInstall()
+async function install(packages, isVital) {
+  const right = await rightToInstall(packages.join(' '), isVital)
   if (!right) return
-  console.log(`Installing ${packages.join(', ')} …`)
+  console.log(`Installing ${packages.join(' ')} …`)
   const apt = [...right, 'env', 'DEBIAN_FRONTEND=noninteractive', 'apt-get', '-qq']
   const patience = ['-o', 'DPkg::Lock::Timeout=300', '-o', 'Acquire::Retries=3']
   // A list that can't be brought up to date may still name the packages.
@@ -95,20 +98,27 @@ async function install(packages) {
 }
 
 /** What stands before a command of the administrator; null when he can't be asked. */
-function rightToInstall() {
+async function rightToInstall(packages, isVital) {
   if (isRoot) return []
   if (!isOnPath('sudo')) return null
-  const mayAsk = process.stdin.isTTY
   if (spawnSync('sudo', ['-n', 'true']).status !== 0) {
-    if (!mayAsk) return null
-    console.log('Programs of the system are missing. To install them, sudo asks for your password.')
+    // Whoever may not, or doesn't want to, isn't asked at each start.
+    const isRefused = !isVital && fs.existsSync(REFUSED) && fs.readFileSync(REFUSED, 'utf8') === packages
+    if (!process.stdin.isTTY || isRefused) return null
+    console.log(`The system lacks ${packages}. To install them, sudo asks for your password.`)
+    const code = await run(['sudo', '-v'])
+    if (isInterrupted) process.exit(130)
+    if (code !== 0) {
+      fs.writeFileSync(REFUSED, packages)
+      return null
+    }
   }
   for (const name of PROXIES) {
     const value = process.env[name] || process.env[name.toUpperCase()]
     if (value) process.env[name] = value
   }
   const proxies = PROXIES.filter(name => process.env[name])
-  return ['sudo', ...(mayAsk ? [] : ['-n']), ...(proxies.length ? [`--preserve-env=${proxies}`] : [])]
+  return ['sudo', ...(proxies.length > 0 ? [`--preserve-env=${proxies}`] : [])]
 }
 
 async function runQuietly([program, ...args], options) {

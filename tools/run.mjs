@@ -34,9 +34,9 @@ if (command === 'start' && isPinned() && !isInstalled) {
 /** Two terminals would take each other's packages away. The lock goes with the last process that works under it. */
 async function install() {
   const program = [process.execPath, fileURLToPath(new URL('install.mjs', import.meta.url)), command]
+  mkdirSync(join(root, 'dist'), { recursive: true })
   let code = IS_LOCKED
   if (isOnPath('flock')) {
-    mkdirSync(join(root, 'dist'), { recursive: true })
     const lock = join(root, 'dist/install.lock')
     code = await run(['flock', '-F', '-n', '-E', String(IS_LOCKED), lock, ...program])
     if (code === IS_LOCKED) {

@@ -12,9 +12,10 @@ case $(uname -sm) in
 esac
 # npm puts the pinned Node.js first on the path. It begins quickest, but a bare system lacks a library for it: what
 # installs that runs on the machine's own.
-node=node
-version=$(node --version 2>/dev/null) || node=${npm_node_execpath:-node} version=$("$node" --version)
+node=node quiet=--disable-warning=ExperimentalWarning
+version=$(node $quiet --version 2>/dev/null) ||
+  node=${npm_node_execpath:-node} quiet='' version=$("$node" --version)
 case $version in
   v[0-9].* | v1[0-7].*) refuse "This needs Node.js 18 or later, and $(command -v "$node") is $version." ;;
 esac
-exec "$node" "$tools/run.mjs" "$@"
+exec "$node" $quiet "$tools/run.mjs" "$@"
