@@ -29,7 +29,9 @@ it('a new release is found, fetched and checked, and a restart brings it with se
     await main.evaluate(() => store.dispatch.sys.initAll())
     await main.waitForSelector('.upgrade-alert-modal ::-p-text(发现最新版本)', { visible: true })
     await settings.locator('[role="tab"]::-p-text(检查更新)').click()
-    await settings.locator('.about-name::-p-text(新版本 9.0.0 已安装，请立即重启应用)').wait()
+    const installed = settings.locator('.about-name::-p-text(新版本 9.0.0 已安装，请立即重启应用)')
+    // It is unpacked and checked file by file, which takes minutes where many others work.
+    await installed.setTimeout(300_000).wait()
     await main.waitForSelector('.updated-resume-modal-box')
     // Nobody needs to download what a restart brings.
     await main.waitForSelector('.upgrade-alert-modal', { hidden: true })

@@ -2,10 +2,18 @@ import { relative } from 'node:path'
 import type { Reporter, TestModule } from 'vitest/node'
 import { root } from './processes.ts'
 
+/** Of a run that is repeated in part: what needs no other try. */
+export interface TestsBefore {
+  readonly passed: number
+  readonly skipped: number
+}
+
+const before: TestsBefore = JSON.parse(process.env['TESTS_BEFORE'] ?? '{ "passed": 0, "skipped": 0 }')
+
 /** After the figures of the run: each skipped test with what it lacked, and one line that holds everywhere. */
 export const closingLines = {
   onTestRunEnd(modules: readonly TestModule[]) {
-    const count = { passed: 0, failed: 0, skipped: 0, pending: 0 }
+    const count = { ...before, failed: 0, pending: 0 }
     for (const module of modules) {
       // A file that can't be loaded has no tests that could fail.
       if (module.errors().length > 0) count.failed++
