@@ -31,7 +31,7 @@ export async function ask<T = unknown>(method: string, path: string, body?: obje
     hasEnded = true
     document.querySelector('main')!.inert = true
     throw new Error(
-      'No answer any more. Each start prints a new address; if none was made, reload this page.',
+      'The client has ended or was started again, which prints a new address. If not, reload this page.',
     )
   }
   const text = await answer.text()
