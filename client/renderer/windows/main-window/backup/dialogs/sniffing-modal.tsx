@@ -12,6 +12,7 @@ import { dispatch, store, useSelector } from '../../../../store/index.ts'
 import { askEngine } from '../../../../store/transfers/transfer-commands.ts'
 import { handleBackupFolder, startQuickBackup } from '../actions.ts'
 import { openBackupSettings } from '../open-settings.ts'
+import { isBackedUp } from '../quick-starts.ts'
 import { openSniffed } from './open-sniffed.ts'
 import { SniffingHeader, SniffingOperation } from './sniffing-header.tsx'
 import { NothingSniffed, SniffedFile, SniffedRows } from './sniffing-list.tsx'
@@ -30,16 +31,14 @@ const NO_NAMES: readonly string[] = []
 
 /** What every report of this dialog tells. */
 function aboutSniffing(type: EBackupType, open_source: string) {
-  const { backupTask, backupPreference } = store.getState()
-  const states = TABS.map(tab => {
-    return [`${tab.key}_backup_state`, backupPreference[entryName(tab.type)]?.enable ? '1' : '0']
-  })
+  const state = store.getState()
+  const states = TABS.map(tab => [`${tab.key}_backup_state`, isBackedUp(state, tab.type) ? '1' : '0'])
   return {
     c: 'local_file',
     d: 'sniffer',
     open_source,
     tab: TABS.find(tab => tab.type === type)?.key,
-    sniff_state: SNIFF_STATES[backupTask.sniffed[type]?.state ?? EBackupDirState.NEW],
+    sniff_state: SNIFF_STATES[state.backupTask.sniffed[type]?.state ?? EBackupDirState.NEW],
     ...Object.fromEntries(states),
   }
 }
@@ -68,14 +67,15 @@ export function BackupSniffingModal({ clientType, source = '', visible, close }:
 function Sniffing({ first, source, close }: { first: EBackupType; source: string; close: () => void }) {
   const [type, setType] = useState(first)
   const text = TABS.find(tab => tab.type === type) ?? TABS[0]!
-  const { enable = false, setting } = useSelector(state => state.backupPreference)[entryName(type)] ?? {}
+  const setting = useSelector(state => state.backupPreference[entryName(type)]?.setting)
+  const isOn = useSelector(state => isBackedUp(state, type))
   const tasks = useSelector(state => state.backupTask.tasks)
   const chosen = tasks.filter(({ backupType }) => backupType === 'specify').length
   const leftOut = setting?.clientFilters ?? NO_NAMES
-  const isPartial = enable && leftOut.length > 0
+  const isPartial = isOn && leftOut.length > 0
   const { list, show } = useSniffed(type, isPartial ? leftOut : undefined)
   const isChat = APP_BACKUP_TYPES.includes(type)
-  const canChoose = !isChat && (!enable || isPartial)
+  const canChoose = !isChat && (!isOn || isPartial)
   /** Of the files and folders at the top, by their names. */
   const [ticks, setTicks] = useState(ALL)
   const [isBusy, setBusy] = useState(false)
@@ -115,7 +115,12 @@ function Sniffing({ first, source, close }: { first: EBackupType; source: string
     }
     setBusy(true)
     report('backup_start')
-    await work().finally(() => setBusy(false))
+    await work()
+      .catch(error => {
+        console.error('[backup]', error)
+        toast.error(EAddBackupError.PendingInitializationBackup)
+      })
+      .finally(() => setBusy(false))
   }
   async function start() {
     if (!isChat) {
@@ -140,7 +145,7 @@ function Sniffing({ first, source, close }: { first: EBackupType; source: string
   }
 
   const isNothingTicked = canChoose && total > 0 && ticked === 0
-  const button = enable ? (canChoose ? `添加${text.name}备份` : '') : `开启${text.name}备份`
+  const button = isOn ? (canChoose ? `添加${text.name}备份` : '') : `开启${text.name}备份`
   return (
     <>
       <SniffingOperation />
@@ -148,7 +153,7 @@ function Sniffing({ first, source, close }: { first: EBackupType; source: string
         {...text}
         list={list ?? NOTHING}
         task={tasks.find(({ backupType }) => backupType === type)}
-        isOn={enable}
+        isOn={isOn}
         isPartial={isPartial}
         onSettings={openSettings}
       />
@@ -183,7 +188,7 @@ function Sniffing({ first, source, close }: { first: EBackupType; source: string
               <SniffedFile
                 key={row.relativePath}
                 row={row}
-                showsStatus={isChat || (enable && !isPartial)}
+                showsStatus={isChat || (isOn && !isPartial)}
                 onOpen={button => void openSniffed(row, { root: setting?.path, button, report, close })}
                 tick={
                   canChoose
@@ -210,7 +215,7 @@ function Sniffing({ first, source, close }: { first: EBackupType; source: string
             type="button"
             className="toolbar-button"
             disabled={isNothingTicked}
-            onClick={() => void act(enable ? takeIn : start)}
+            onClick={() => void act(isOn ? takeIn : start)}
           >
             {button}
           </button>
