@@ -154,7 +154,7 @@ function everyday(
   drive.put('工作/拍摄计划.pdf', bytes(pdf(PLAN)), { at: drive.now - 12 * DAY })
   for (const [name, archive] of Object.entries(archives)) drive.put(`压缩包/${name}`, bytes(archive))
   // Large enough that the service refuses to look into it.
-  drive.put('压缩包/相机原片合集.zip', contents.noise(5, 1.2 * GIB))
+  drive.put('压缩包/相机原片合集.zip', contents.noise(5, Math.round(1.2 * GIB)))
   const [saved, bt] = [ServiceFolder.links, ServiceFolder.torrents]
   drive.put(`${saved}/公开课讲义.pdf`, bytes(pdf('公开课讲义\n第一讲 光从哪里来')), { source: 'SAVE_TO' })
   const lake = torrent(LAKE_SOUNDS.name, LAKE_SOUNDS.files)

@@ -22,6 +22,11 @@ describe('the sample drives', () => {
     expect(full.use_capacity).toBe(full.total_capacity)
   })
 
+  it('hold whole numbers of bytes, so that each can be downloaded', () => {
+    const { db } = cloud.cloud
+    expect(db.all('SELECT recipe, size FROM contents WHERE size <> round(size)')).toEqual([])
+  })
+
   it.each([
     { path: '旅行照片/2019 千岛湖/IMG_20190502_061200.jpg', start: 'ffd8fffe' },
     { path: '音乐/慢车.wav', start: '52494646' },
