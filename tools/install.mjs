@@ -67,21 +67,25 @@ async function installPackages(nodeOfNpm) {
 }
 
 async function installPrograms() {
-  const { vital, useful } = missingPrograms(command)
-  if (vital.length + useful.length === 0) return
-  const tools = WINDOW_TOOLS.filter(name => !isOnPath(name))
-  const extras = vital.includes('chromium') ? WITH_CHROMIUM : []
-  const packages = [...new Set([...vital, ...useful, ...tools, ...extras])]
-  if (isOnPath('apt-get')) await install(packages, vital.length > 0)
+  const missing = missingPrograms(command)
+  if (packagesFor(missing).length === 0) return
+  if (isOnPath('apt-get')) await install(packagesFor(missing), missing.vital.length > 0)
 
   const left = missingPrograms(command)
-  if (left.vital.length > 0)
-    fail(`${left.vital.join(' and ')} must be installed first. ${adviceFor(packages)}`)
+  const advice = adviceFor(packagesFor(left))
+  if (left.vital.length > 0) fail(`${left.vital.join(' and ')} must be installed first. ${advice}`)
   if (left.useful.length === 0) return
   if (left.useful.includes('fonts-noto-cjk'))
     console.warn('There is no Chinese font, so texts will show as boxes.')
   if (command === 'test') console.warn(`Tests that need ${left.useful.join(', ')} are skipped.`)
-  console.warn(adviceFor(packages))
+  console.warn(advice)
+}
+
+/** With what comes along; none when nothing is missing that counts. */
+function packagesFor({ vital, useful }) {
+  if (vital.length + useful.length === 0) return []
+  const tools = WINDOW_TOOLS.filter(name => !isOnPath(name))
+  return [...new Set([...vital, ...useful, ...tools, ...(vital.includes('chromium') ? WITH_CHROMIUM : [])])]
 }
 
 async function install(packages, isVital) {
@@ -131,21 +135,21 @@ async function runQuietly([program, ...args], options) {
   return { code, words }
 }
 
-/** One unknown name, and nothing at all would be installed. Without any list all names may be right. */
+/** One unknown name, and nothing at all would be installed. Before there are any lists, all names may be right. */
 function knownToApt(packages) {
+  if (!fs.readdirSync('/var/lib/apt/lists').some(name => name.includes('_Packages'))) return packages
   const { stdout } = spawnSync('apt-cache', ['show', '--no-all-versions', ...packages], { encoding: 'utf8' })
-  const known = packages.filter(name => stdout?.includes(`Package: ${name}\n`))
-  return known.length > 0 ? known : packages
+  return packages.filter(name => stdout?.includes(`Package: ${name}\n`))
 }
 
 function adviceFor(packages) {
   if (!isOnPath('apt-get')) return `Your package manager has them; Debian calls them ${packages.join(', ')}.`
   const known = knownToApt(packages)
-  const line = `apt-get update; apt-get install -y ${known.join(' ')}`
   const asRoot = isRoot ? 'sh' : isOnPath('sudo') ? 'sudo sh' : 'su'
-  const advice = `To install all that is missing: ${asRoot} -c "${line}"`
-  if (!packages.includes('chromium') || known.includes('chromium')) return advice
-  return `This system has no package "chromium"; Google Chrome or another Chromium will do. ${advice}`
+  const line = `${asRoot} -c "apt-get update; apt-get install -y ${known.join(' ')}"`
+  if (!packages.includes('chromium') || known.includes('chromium'))
+    return `To install all that is missing: ${line}`
+  return 'This system has no package "chromium"; Google Chrome or another Chromium will do.'
 }
 
 function lastLines(words) {
