@@ -25,7 +25,9 @@ export class RepeatedWrites {
     const key = `${request.session?.uid} ${url} ${id} ${hash('sha1', request.bytes, 'base64')}`
     const now = Date.now()
     const earlier = this.answers.get(key) ?? this.older.get(key)
-    if (request.attempt > 0 && earlier && now - earlier.at < KEPT_MS) return earlier.answer
+    // The first attempt may have been overtaken on its way. Without an id it would look like another write.
+    const isAgain = request.attempt > 0 || id !== ''
+    if (isAgain && earlier && now - earlier.at < KEPT_MS) return earlier.answer
 
     this.forgetOld(now)
     const answer = work()

@@ -182,6 +182,8 @@ describe('a write that comes again', () => {
       })
     await write('first', 0)
     await write('first', 1)
+    // An attempt that was overtaken on its way.
+    await write('first', 0)
     expect(await notes()).toHaveLength(1)
     await write('second', 1)
     expect(await notes()).toHaveLength(2)

@@ -41,12 +41,13 @@ const DRIVE_ERROR_TIPS: Readonly<Record<string | number, string>> = {
 
 /** A change that is wanted once. The service makes it for the first attempt that arrives, and answers the others alike. */
 export class Write {
-  readonly id: string = crypto.randomUUID()
+  readonly id: string
   attempts: number
 
   /** `attempts`: above 0 when earlier ones may have been carried out, though their answers never came. */
-  constructor(attempts = 0) {
+  constructor(attempts = 0, id: string = crypto.randomUUID()) {
     this.attempts = attempts
+    this.id = id
   }
 }
 

@@ -613,8 +613,10 @@ describe('an engine', () => {
 
   it('asks for the same file again after a pause while it looks whether the drive has the last version', async () => {
     const asked: (string | undefined)[] = []
+    const writes = new Set<string | undefined>()
     const request = async ({ headers }: { headers?: Record<string, string> }) => {
       asked.push(headers?.['x-biz-retry'])
+      writes.add(headers?.['idempotency-key'])
       const reply = { code: 0, data: { fid: 'f', finish: true } }
       return { status: 200, headers: {}, body: Buffer.from(JSON.stringify(reply)) }
     }
@@ -633,7 +635,7 @@ describe('an engine', () => {
     isHeld = false
     await engine.call('resume', { kind: 'upload' })
     await vi.waitFor(() => expect(engine.uploads.records()).toMatchObject([{ status: ETaskStatus.FINISH }]))
-    expect(asked).toEqual(['0', '1'])
+    expect([asked, writes.size]).toEqual([['0', '1'], 1])
     await engine.close()
   })
 

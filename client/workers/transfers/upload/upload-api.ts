@@ -5,7 +5,7 @@ import {
   type DriveRequestOptions,
   type ResultPair,
   tryDriveRequest,
-  Write,
+  type Write,
 } from '#shared/request/index.ts'
 import type { FileHashes, UploadParams } from '../bytes/types.ts'
 
@@ -27,8 +27,8 @@ export interface PreUploadWish {
   readonly formatType: string
   /** A file of the same path is taken over, instead of a second one beside it. */
   readonly reuse: boolean
-  /** A client that was killed may have sent this already: the service then gives the answer of that time. */
-  readonly repeated: boolean
+  /** A client that was killed may have sent it already: the service then gives the answer of that time. */
+  readonly write: Write
   readonly signal: AbortSignal
   /** What a new version of a file says beside, or a backup. */
   readonly extra?: Readonly<Record<string, unknown>>
@@ -66,10 +66,9 @@ export function formPreUpload(file: UploadDescriptor, hashes: FileHashes, wish: 
 }
 
 function preUpload(way: 'upload' | 'formupload', data: object, wish: PreUploadWish, interval = 0) {
-  const { signal, repeated, extra, params = {} } = wish
+  const { signal, write, extra, params = {} } = wish
   const body = { ...data, ...extra }
   const isForm = way === 'formupload'
-  const write = new Write(repeated ? 1 : 0)
   const options = { interval, signal, write, many: isForm, params: isForm ? {} : params }
   return post<PreUploadAnswer>(`/1/clouddrive/file/${way}/pre`, body, options)
 }

@@ -2,7 +2,7 @@ import mime from 'mime'
 import { EOfflineErrorCode, ETaskStatus, ETaskType, EUploadErrorCode } from '#shared/enumeration.ts'
 import { envConfig } from '#shared/env-config.ts'
 import { BizError, EErrorLevel } from '#shared/errors/biz-error.ts'
-import { type ResultPair, retryNTimes, serviceNow } from '#shared/request/index.ts'
+import { type ResultPair, retryNTimes, serviceNow, Write } from '#shared/request/index.ts'
 import type { TaskSource } from '../base-task.ts'
 import { isSameFile, noFile, wasTouched } from '../bytes/local-file.ts'
 import { fileChanged } from '../bytes/transfer-errors.ts'
@@ -63,6 +63,8 @@ export class UploadFileTask extends FileTask {
   ctimeMs: number
   readonly formatType: string
   private stage: Stage
+  /** Its announcement. */
+  private write: Write | undefined
   /** Of the content that the service was asked for, if it is a small file's. */
   private askedHashes: FileHashes | undefined
   /** The drive's file of an earlier content, which gets this one as its next version. */
@@ -93,6 +95,8 @@ export class UploadFileTask extends FileTask {
       // The service still has its answer.
       this.stage = 'asked'
     }
+    const asked = record['interrupted']
+    if (typeof asked === 'string') this.write = new Write(1, asked)
     this.askedHashes = record['askedHashes']
     this.originFid = record['originFid'] || ''
   }
@@ -209,7 +213,8 @@ export class UploadFileTask extends FileTask {
     const { dirFid, formatType, pid, originFid } = this
     const reuse = Boolean(pid && envConfig.uploadReusePath)
     const extra = originFid ? { edit_model: 1, origin_fid: originFid } : {}
-    return { dirFid, formatType, reuse, repeated, signal, extra }
+    this.write = (repeated && this.write) || new Write(repeated ? 1 : 0)
+    return { dirFid, formatType, reuse, write: this.write, signal, extra }
   }
 
   private needsAnswer(): boolean {
@@ -484,11 +489,11 @@ export class UploadFileTask extends FileTask {
   override serialize(): StoredTask {
     const { dirFid, relativePath, hashCheckpoint, shotAt, birthtimeMs, mtimeMs, ctimeMs } = this
     const own = { dirFid, relativePath, hashCheckpoint, shotAt, birthtimeMs, mtimeMs, ctimeMs }
-    const { stage, askedHashes, originFid } = this
+    const { stage, write, askedHashes, originFid } = this
     return {
       ...super.serialize(),
       ...own,
-      ...(stage === 'asked' && { interrupted: true, askedHashes }),
+      ...(stage === 'asked' && { interrupted: write?.id ?? true, askedHashes }),
       ...(originFid && { originFid }),
     }
   }
