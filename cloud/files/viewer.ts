@@ -117,8 +117,13 @@ const PAGE = webPage({
     const file = await ask('file/info', { fid })
     const src = '/list/content/' + encodeURIComponent(fid)
     header.textContent = document.title = file.file_name
-    if (file.category === 1) add('video', { src, controls: true, autoplay: true })
-    else if (file.format_type === 'application/pdf') add('iframe', { src: src + '/' + encodeURIComponent(file.file_name), title: file.file_name })
+    if (file.category === 1) {
+      const video = add('video', { src, controls: true, autoplay: true })
+      const refuse = () => { video.remove(); cannotShow(file) }
+      video.addEventListener('error', refuse)
+      // The sound alone is no film.
+      video.addEventListener('loadedmetadata', () => video.videoWidth || refuse())
+    } else if (file.format_type === 'application/pdf') add('iframe', { src: src + '/' + encodeURIComponent(file.file_name), title: file.file_name })
     else if (/^text\\/|json|xml/.test(file.format_type)) await showText(file, src)
     else cannotShow(file)
   }
