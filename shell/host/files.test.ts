@@ -1,5 +1,16 @@
 import { existsSync, statSync } from 'node:fs'
-import { mkdir, mkdtemp, readdir, readFile, rm, stat, symlink, utimes, writeFile } from 'node:fs/promises'
+import {
+  link,
+  mkdir,
+  mkdtemp,
+  readdir,
+  readFile,
+  rm,
+  stat,
+  symlink,
+  utimes,
+  writeFile,
+} from 'node:fs/promises'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { afterEach, beforeEach, describe, expect, it } from 'vitest'
@@ -116,6 +127,13 @@ describe('moving to a free name', () => {
     const taken = await Promise.all(contents.map(one => files.moveToFreeName(at(one), at('film.mp4'))))
     expect(await Promise.all(taken.map(path => readFile(path, 'utf8')))).toEqual(contents)
     expect(await readdir(folder)).toHaveLength(40)
+  })
+
+  it('ends a move that was broken off when the file had both names', async () => {
+    await writeFile(at('arriving'), 'x')
+    await link(at('arriving'), at('film.mp4'))
+    expect(await files.moveToFreeName(at('arriving'), at('film.mp4'))).toBe(at('film.mp4'))
+    expect(await readdir(folder)).toEqual(['film.mp4'])
   })
 
   it('leaves no placeholder when the move fails', async () => {

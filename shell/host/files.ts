@@ -4,6 +4,7 @@ import {
   access,
   constants,
   link,
+  lstat,
   mkdir,
   open,
   opendir,
@@ -163,7 +164,12 @@ async function renameToFreeName(from: string, to: string): Promise<string | null
       await unlink(from)
       return target
     } catch (error) {
-      if (isOneOf(error, 'EEXIST')) continue
+      if (isOneOf(error, 'EEXIST')) {
+        // A disk that was pulled out between both steps comes back with both names.
+        if (!(await isSameFile(from, target))) continue
+        await unlink(from)
+        return target
+      }
       if (isOneOf(error, 'EXDEV')) return null
       if ((error as NodeJS.ErrnoException).syscall === 'unlink') {
         // One name or the other, never two: the caller tries again.
@@ -186,6 +192,13 @@ async function renameToFreeName(from: string, to: string): Promise<string | null
       throw error
     }
   }
+}
+
+async function isSameFile(one: string, other: string): Promise<boolean> {
+  const { dev, ino, nlink } = await lstat(one, { bigint: true })
+  if (nlink === 1n) return false
+  const found = await lstat(other, { bigint: true })
+  return found.dev === dev && found.ino === ino
 }
 
 async function* namesInBatches(folder: string): AsyncGenerator<string[]> {
