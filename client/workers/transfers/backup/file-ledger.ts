@@ -62,11 +62,11 @@ export class FileLedger {
     done.sort((one, other) => one['finishTime'] - other['finishTime'])
     for (const row of done) {
       const { id, relativePath, size, mtimeMs, updateTime, fid, finishTime } = row
+      const ctimeMs = updateTime || finishTime
       if (dirFid && row['dirFid'] !== dirFid) {
-        this.begun.set(relativePath, { id, op: 'change' })
+        this.begun.set(relativePath, { id, op: 'change', size, mtimeMs, ctimeMs })
         continue
       }
-      const ctimeMs = updateTime || finishTime
       this.known.set(relativePath, { id, size, mtimeMs, ctimeMs, fid, finishTime })
       this.remotePaths.claim(relativePath, key => this.known.has(key))
     }
@@ -78,7 +78,9 @@ export class FileLedger {
 
   /** What is known as done may be gone in the drive. Once it is found here again the service is asked. */
   doubtKnown(): void {
-    for (const [key, { id }] of this.known) this.begun.set(key, { id, op: 'change' })
+    for (const [key, { id, size, mtimeMs, ctimeMs }] of this.known) {
+      this.begun.set(key, { id, op: 'change', size, mtimeMs, ctimeMs })
+    }
     this.known.clear()
   }
 
@@ -107,12 +109,12 @@ export class FileLedger {
     for (const file of files) {
       const { key, size, mtimeMs, ctimeMs } = file
       const known = this.known.get(key)
-      const isTouched = isSame(known, size, mtimeMs) && wasTouched(known, ctimeMs)
       const others = [known, this.owner.task(key), this.failed.get(key)]
       if (others.some(one => isSame(one, size, mtimeMs) && !wasTouched(one, ctimeMs))) continue
       if (known) {
-        // Its row becomes that of the new version.
-        this.begun.set(key, { id: known.id, op: isTouched ? 'touch' : 'change' })
+        // Its row becomes that of the new version. To the service, which goes by size and time, the next one may look
+        // like the one that it has.
+        this.begun.set(key, { id: known.id, op: 'touch' })
         this.known.delete(key)
       }
       this.forget(key)
@@ -162,10 +164,12 @@ export class FileLedger {
     for (const key of before) this.failed.delete(key)
     // What an earlier start had begun and is no longer here.
     for (const [key, { id, op }] of this.begun) {
+      if (this.has(key)) continue
       // Should it come back, nobody else knows that its content may be another one.
-      if (this.has(key) || op === 'touch') continue
-      this.begun.delete(key)
-      void this.rows.remove(id)
+      if (op !== 'touch') {
+        this.begun.delete(key)
+        void this.rows.remove(id)
+      }
       this.owner.ended(key, 'gone')
     }
     this.owner.changed()

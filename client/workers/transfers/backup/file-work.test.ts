@@ -8,6 +8,8 @@ import { FileWork, type WorkFolder } from './file-work.ts'
 
 /** Those that have begun. */
 const tried: string[] = []
+/** What the last one was said to be. */
+let lastOp: unknown
 /** The service's answer to each; none: it takes them. */
 let refusal: { why: Interruption; error: BizError } | undefined
 /** It comes only then. */
@@ -19,8 +21,9 @@ vi.mock('./backup-file-task.ts', () => ({
     readonly relativePath: string
     readonly owner: FileWork
     dirFid = ''
-    constructor({ relativePath }: { relativePath: string }, _context: unknown, owner: FileWork) {
+    constructor({ relativePath = '', op }: Record<string, string>, _context: unknown, owner: FileWork) {
       super()
+      lastOp = op
       this.relativePath = relativePath
       this.owner = owner
     }
@@ -103,6 +106,23 @@ it('brings a file again when its folder in the drive was made anew before the la
   await vi.advanceTimersByTimeAsync(100)
   expect(tried).toEqual(['a', 'a'])
   expect([...work.ledger.known.keys()]).toEqual(['a'])
+})
+
+it('takes no word of the service for a file that looks again as it did before a change', async () => {
+  refusal = undefined
+  answer = Promise.resolve()
+  const { work, folder } = begin()
+  folder.pace = 'stopped'
+  const inDrive = { size: 1, mtimeMs: 1, ctimeMs: 2.5 }
+  work.ledger.known.set('a', { ...inDrive, id: '1', fid: '', finishTime: 1 })
+  const file = { ...inDrive, key: 'a', birthtimeMs: 0 }
+  work.ledger.accept([{ ...file, size: 2, ctimeMs: 3.5 }])
+  // A folder was renamed back, and this is an older file.
+  work.ledger.accept([{ ...file, ctimeMs: 1.5 }])
+  folder.pace = 'running'
+  work.planStep()
+  await vi.advanceTimersByTimeAsync(100)
+  expect(lastOp).toBe('touch')
 })
 
 it('asks a service that fails less and less, but soon for a new file, and ends once it is well', async () => {

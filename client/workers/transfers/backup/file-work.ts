@@ -8,7 +8,7 @@ import { TaskQueue } from '../task-queue.ts'
 import type { BackupPlace, Verdict } from './backup-api.ts'
 import type { BackupHost } from './backup-dir-task.ts'
 import { BackupFileTask, type BackupOwner, type Interruption } from './backup-file-task.ts'
-import { FileLedger, type LedgerOwner, wasTouched } from './file-ledger.ts'
+import { FileLedger, isSame, type LedgerOwner, wasTouched } from './file-ledger.ts'
 import type { FoundFile } from './pending-files.ts'
 import { type RowFolder, toFileRow } from './row-formats.ts'
 import { Setbacks } from './setbacks.ts'
@@ -132,18 +132,18 @@ export class FileWork implements BackupOwner {
 
   private adopt(file: FoundFile): BackupFileTask {
     const { key, size, mtimeMs } = file
-    const begun = this.ledger.begun.get(key)
+    const begun = this.ledger.begun.get(key) as (TaskSource & FoundFile) | undefined
     this.ledger.begun.delete(key)
-    const isContinued = begun && begun['size'] === size && Math.abs(begun['mtimeMs'] - mtimeMs) <= 1
-    // The drive may have what it held when it was begun, and would take this for the same.
-    const op =
-      isContinued && wasTouched({ ctimeMs: begun['ctimeMs'] }, file.ctimeMs) ? 'touch' : begun?.['op']
+    const isContinued = isSame(begun, size, mtimeMs)
+    const isOther = begun && (!isContinued || wasTouched(begun, file.ctimeMs))
+    // The drive may have another state of it that looks the same to the service, which goes by size and time.
+    const op = isOther ? 'touch' : begun?.['op']
     const source: TaskSource = isContinued ? { ...begun, op } : { id: begun?.['id'], op }
     const { id: pid, path, logParams } = this.folder
     const about = { ...file, pid, name: basename(key), path: join(path, key), relativePath: key }
     const record = { ...source, ...about, logParams, status: ETaskStatus.NEW, createTime: 0 }
     // Whoever goes on sees by it whether somebody has written to the file since.
-    if (isContinued) record.ctimeMs = begun['ctimeMs']
+    if (source['initFinish']) record.ctimeMs = source['ctimeMs']
     const task = new BackupFileTask(record, this.host.context, this)
     this.active.set(key, task)
     task.on('update', () => this.folder.touch())
@@ -158,7 +158,7 @@ export class FileWork implements BackupOwner {
     if (status === ETaskStatus.FINISH && task.dirFid !== this.place.fid) {
       // The drive's folder was deleted, with this file, and made anew before the last answer came.
       this.active.delete(key)
-      this.ledger.begun.set(key, { id: task.id, op: 'change' })
+      this.ledger.begun.set(key, { ...fileOf(task), id: task.id, op: 'change' })
       this.ledger.pending.set(fileOf(task))
       task.destroy()
     } else if (status === ETaskStatus.FINISH) {
