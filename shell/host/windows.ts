@@ -176,15 +176,11 @@ export class WindowList
 
   /** Exactly over the window that led to it, and in its size, a site would seem to have taken its place. */
   async #besideOthers(size: { width: number; height: number }): Promise<Partial<Bounds>> {
-    const top = this.#top()
-    if (!top) return size
-    const { workArea } = await this.displayAt(top.bounds())
-    const others = this.all().filter(window => window.isVisible() && !window.isMinimized())
-    return stepAside(
-      [top, ...others].map(window => window.bounds()),
-      size,
-      workArea,
-    )
+    const shown = this.all().filter(window => window.isVisible() && !window.isMinimized())
+    // What leads there may be a notice in a corner.
+    const [largest, ...others] = shown.map(window => window.bounds()).sort((a, b) => b.width - a.width)
+    if (!largest) return size
+    return stepAside([largest, ...others], size, (await this.displayAt(largest)).workArea)
   }
 
   async #screens(): Promise<readonly Screen[]> {
