@@ -9,6 +9,7 @@ const PACKAGES_MB = 650
 /** Some disks store them smaller, but not by more than half. */
 const LEAST_ROOM_MB = PACKAGES_MB / 2
 const FULL_MB = 10
+const NO_NETWORK = /(?<=reason: ).*(EAI_AGAIN|ENOTFOUND|ENETUNREACH|EHOSTUNREACH|ECONNREFUSED).*/
 /** They hide windows from the task bar, and come along when something else is installed. */
 const WINDOW_TOOLS = ['xdotool', 'wmctrl']
 /** Its menus have words of their own, and where users may make no sandbox, it needs the one of the system. */
@@ -28,6 +29,11 @@ for (const signal of ['SIGINT', 'SIGTERM', 'SIGHUP']) {
   process.on(signal, () => {
     isInterrupted = true
   })
+}
+
+for (const name of PROXIES) {
+  const value = process.env[name] || process.env[name.toUpperCase()]
+  if (value) process.env[name] = value
 }
 
 if (!packagesAreThere()) {
@@ -50,8 +56,9 @@ async function installPackages(nodeOfNpm) {
   }
   // Without a network npm tries for each package by itself, for minutes. It may still have them from another time.
   const ask = ['npm', 'view', 'react', 'name', '--fetch-retries=2', '--fetch-retry-mintimeout=1000']
-  const answer = await runQuietly(ask, surroundings)
-  const way = answer.code === 0 ? ['--loglevel=error', '--fetch-retries=5'] : ['--silent', '--offline']
+  const { words } = await runQuietly(ask, surroundings)
+  const [noNetwork] = NO_NETWORK.exec(words) ?? []
+  const way = noNetwork ? ['--silent', '--offline'] : ['--loglevel=error', '--fetch-retries=5']
   const options = ['--include=dev', '--include=optional', '--no-fund', '--no-audit', ...way]
   const code = await run(['npm', 'ci', ...options], surroundings)
   if (isInterrupted) process.exit(130)
@@ -60,9 +67,10 @@ async function installPackages(nodeOfNpm) {
   if (code === 0 && !isDiskFull) return
   fs.rmSync(join(root, 'node_modules/.package-lock.json'), { force: true })
   if (isDiskFull) fail(tooSmall)
-  if (answer.code === 0) fail('The packages could not be installed; npm says why above.')
   fail(
-    `The packages can't be fetched: ${/(?<=reason: ).+/.exec(answer.words)?.[0] ?? lastLines(answer.words)}`,
+    noNetwork
+      ? `The packages can't be fetched, since there is no way to them: ${noNetwork}`
+      : 'The packages could not be installed; npm says why above.',
   )
 }
 
@@ -117,10 +125,6 @@ async function rightToInstall(packages, isVital) {
       return null
     }
   }
-  for (const name of PROXIES) {
-    const value = process.env[name] || process.env[name.toUpperCase()]
-    if (value) process.env[name] = value
-  }
   const proxies = PROXIES.filter(name => process.env[name])
   return ['sudo', ...(proxies.length > 0 ? [`--preserve-env=${proxies}`] : [])]
 }
@@ -145,7 +149,8 @@ function knownToApt(packages) {
 function adviceFor(packages) {
   if (!isOnPath('apt-get')) return `Your package manager has them; Debian calls them ${packages.join(', ')}.`
   const known = knownToApt(packages)
-  const asRoot = isRoot ? 'sh' : isOnPath('sudo') ? 'sudo sh' : 'su'
+  const sudo = PROXIES.some(name => process.env[name]) ? 'sudo -E sh' : 'sudo sh'
+  const asRoot = isRoot ? 'sh' : isOnPath('sudo') ? sudo : 'su'
   const line = `${asRoot} -c "apt-get update; apt-get install -y ${known.join(' ')}"`
   if (!packages.includes('chromium') || known.includes('chromium'))
     return `To install all that is missing: ${line}`

@@ -14,14 +14,14 @@ if (!command || !existsSync(script)) {
   console.error(`There is no command "${command}"; package.json lists them.`)
   process.exit(2)
 }
-const isInstalled = !packagesAreThere() || Object.values(missingPrograms(command)).flat().length > 0
-if (isInstalled) await install()
+const isIncomplete = !packagesAreThere() || Object.values(missingPrograms(command)).flat().length > 0
+if (isIncomplete) await install()
 
 // Folders that the user names are meant from where he is.
 const folder = command === 'start' || command === 'cloud' ? (process.env.INIT_CWD ?? root) : root
 // Modules that were compiled once load in half the time, in each process and thread.
 process.env.NODE_COMPILE_CACHE ??= join(root, 'dist', 'code-cache')
-if (command === 'start' && isPinned() && !isInstalled) {
+if (command === 'start' && isPinned() && !isIncomplete) {
   // A second Node.js would cost each start a tenth of a second.
   module.enableCompileCache(process.env.NODE_COMPILE_CACHE)
   process.argv = [node, script, ...args]

@@ -7,9 +7,11 @@ case $tools in
   *[\#?*\\]*) refuse "The packages can't work in a folder with #, ?, * or \\ in its path; move the project out of ${tools%/tools}" ;;
 esac
 case $(uname -sm) in
-  'Linux x86_64' | 'Linux aarch64') ;;
+  'Linux x86_64') loader=/lib64/ld-linux-x86-64.so.2 ;;
+  'Linux aarch64') loader=/lib/ld-linux-aarch64.so.1 ;;
   *) refuse "This needs Linux on a 64-bit PC or ARM; here is $(uname -sm)." ;;
 esac
+[ -e "$loader" ] || refuse "This needs a Linux with the GNU C library, such as Debian, Ubuntu or Fedora."
 # npm puts the pinned Node.js first on the path. It begins quickest, but a bare system lacks a library for it: what
 # installs that runs on the machine's own.
 node=node quiet=--disable-warning=ExperimentalWarning
