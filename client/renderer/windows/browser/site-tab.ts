@@ -94,12 +94,12 @@ function withoutUser(url: string): string {
  * lets its timers run.
  */
 function wake(site: HTMLElement): void {
-  const hasKeyboard = document.activeElement === site
   site.style.visibility = 'hidden'
   requestAnimationFrame(() =>
     requestAnimationFrame(() => {
       site.style.visibility = ''
-      if (hasKeyboard) site.focus()
+      // It has lost the keyboard by that, or what told of its end had it.
+      if (document.activeElement === document.body) site.focus()
     }),
   )
 }
