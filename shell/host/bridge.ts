@@ -78,30 +78,30 @@ export interface Ask {
 /** The way between the host and the page of one window, with the views in it. */
 export class Bridge {
   readonly session: Session
-  readonly #owner: BridgeOwner
-  readonly #frames = new Map<string, Frame>()
-  readonly #documents = new Map<number, Document>()
-  readonly #top: Frame = { viewId: 0, address: '', document: null, started: false, waiting: [] }
-  #script: Promise<string | null> | null = null
+  private readonly owner: BridgeOwner
+  private readonly frames = new Map<string, Frame>()
+  private readonly documents = new Map<number, Document>()
+  private readonly top: Frame = { viewId: 0, address: '', document: null, started: false, waiting: [] }
+  private script: Promise<string | null> | null = null
 
   /** Everything is sent before the page may run; the browser keeps the order. */
   constructor(session: Session, targetId: string, owner: BridgeOwner) {
     this.session = session
-    this.#owner = owner
-    this.#frames.set(targetId, this.#top)
-    session.on('Runtime.executionContextCreated', ({ context }) => this.#contextCreated(context))
+    this.owner = owner
+    this.frames.set(targetId, this.top)
+    session.on('Runtime.executionContextCreated', ({ context }) => this.contextCreated(context))
     session.on('Runtime.executionContextDestroyed', ({ executionContextId }) =>
-      this.#forget(executionContextId),
+      this.forget(executionContextId),
     )
     session.on('Runtime.executionContextsCleared', () => {
-      for (const id of [...this.#documents.keys()]) this.#forget(id)
+      for (const id of [...this.documents.keys()]) this.forget(id)
     })
-    session.on('Runtime.bindingCalled', event => this.#receive(event))
-    session.on('Page.frameNavigated', ({ frame }) => this.#navigated(frame))
+    session.on('Runtime.bindingCalled', event => this.receive(event))
+    session.on('Page.frameNavigated', ({ frame }) => this.navigated(frame))
     session.on('Page.frameDetached', ({ frameId, reason }) => {
-      const view = this.#frames.get(frameId)
+      const view = this.frames.get(frameId)
       if (!view?.viewId || reason === 'swap') return
-      this.#frames.delete(frameId)
+      this.frames.delete(frameId)
       owner.viewGone(view.viewId)
     })
     session.tell('Page.enable')
@@ -112,17 +112,17 @@ export class Bridge {
 
   /** Puts the starts into the script that each new document runs first. */
   async refresh(): Promise<void> {
-    const old = this.#script
-    this.#script = this.#replaceScript(old)
-    await this.#script
+    const old = this.script
+    this.script = this.replaceScript(old)
+    await this.script
   }
 
-  async #replaceScript(old: Promise<string | null> | null): Promise<string | null> {
+  private async replaceScript(old: Promise<string | null> | null): Promise<string | null> {
     const starts: Record<number, PageStart | string> = {}
-    for (const { viewId, started } of this.#frames.values()) {
-      starts[viewId] = started ? this.#owner.startAddress(viewId) : this.#owner.start(viewId)
+    for (const { viewId, started } of this.frames.values()) {
+      starts[viewId] = started ? this.owner.startAddress(viewId) : this.owner.start(viewId)
     }
-    const { title, smallest } = this.#owner
+    const { title, smallest } = this.owner
     const boot = { binding: BINDING, origin: ORIGIN, title, smallest, starts }
     // A function around it, so that nothing of it lies open in the page.
     const source = `(() => { const boot = ${JSON.stringify(boot)}\n${SCRIPT} })()`
@@ -137,22 +137,22 @@ export class Bridge {
 
   /** From now on the frame counts as a view of ours. */
   addView(frameId: string, viewId: number, address: string): void {
-    this.#frames.set(frameId, { viewId, address, document: null, started: false, waiting: [] })
+    this.frames.set(frameId, { viewId, address, document: null, started: false, waiting: [] })
   }
 
   get hasDocument(): boolean {
-    return this.#top.document !== null
+    return this.top.document !== null
   }
 
   address(viewId: number): string {
-    return this.#frame(viewId)?.address ?? ''
+    return this.frame(viewId)?.address ?? ''
   }
 
   send(viewId: number, channel: string, payload: unknown): void {
-    const frame = this.#frame(viewId)
+    const frame = this.frame(viewId)
     if (!frame) return
-    const entry = this.#pack(TO_PAGE.message, channel, payload)
-    if (frame.document) this.#queue(frame.document, entry)
+    const entry = this.pack(TO_PAGE.message, channel, payload)
+    if (frame.document) this.queue(frame.document, entry)
     else frame.waiting.push(entry)
   }
 
@@ -160,7 +160,7 @@ export class Bridge {
   async run(expression: string): Promise<any> {
     const { result, exceptionDetails } = await this.session.send('Runtime.evaluate', {
       expression,
-      contextId: this.#top.document?.contextId,
+      contextId: this.top.document?.contextId,
       awaitPromise: true,
       returnByValue: true,
       userGesture: true,
@@ -169,17 +169,17 @@ export class Bridge {
     return result.value
   }
 
-  #frame(viewId: number): Frame | undefined {
-    return viewId === 0 ? this.#top : this.#frames.values().find(frame => frame.viewId === viewId)
+  private frame(viewId: number): Frame | undefined {
+    return viewId === 0 ? this.top : this.frames.values().find(frame => frame.viewId === viewId)
   }
 
-  #contextCreated(context: any): void {
+  private contextCreated(context: any): void {
     const { frameId, isDefault } = context.auxData ?? {}
-    const frame = this.#frames.get(frameId)
+    const frame = this.frames.get(frameId)
     // Anything else is a foreign frame, a frame that the page made itself, or a world of an injected script.
     if (!frame || !isDefault || context.origin !== ORIGIN) return
     // On a busy machine a page may start before all this was in it, and its arrival is not told: it starts again.
-    if (frame === this.#top && !frame.address) {
+    if (frame === this.top && !frame.address) {
       this.session.tell('Page.reload')
       return
     }
@@ -190,19 +190,19 @@ export class Bridge {
       pieces: [],
       outgoing: [],
     }
-    this.#documents.set(context.id, document)
+    this.documents.set(context.id, document)
     frame.document = document
     const waited = frame.waiting.splice(0)
-    for (const entry of waited) this.#queue(document, entry)
+    for (const entry of waited) this.queue(document, entry)
     if (!frame.started && frame.address) {
       frame.started = true
       void this.refresh()
     }
-    if (frame === this.#top) void this.#check(document, waited)
+    if (frame === this.top) void this.check(document, waited)
   }
 
   /** Very rarely a page is let go before its bridge is in, and would never be heard: it starts again. */
-  async #check({ contextId, frame }: Document, waited: readonly string[]): Promise<void> {
+  private async check({ contextId, frame }: Document, waited: readonly string[]): Promise<void> {
     // Only a page that had a gesture can object to being closed, and every window may have to stay.
     const about = { expression: 'typeof shellHost', contextId, userGesture: true }
     const answer = await this.session.send('Runtime.evaluate', about).catch(() => null) // the page has gone
@@ -211,30 +211,30 @@ export class Bridge {
     this.session.tell('Page.reload')
   }
 
-  #forget(contextId: number): void {
-    const document = this.#documents.get(contextId)
+  private forget(contextId: number): void {
+    const document = this.documents.get(contextId)
     if (!document) return
-    this.#documents.delete(contextId)
+    this.documents.delete(contextId)
     if (document.frame.document === document) document.frame.document = null
     for (const abort of document.aborts.values()) abort.abort()
   }
 
-  #navigated(frame: { id: string; parentId?: string; url: string }): void {
-    const known = this.#frames.get(frame.id)
+  private navigated(frame: { id: string; parentId?: string; url: string }): void {
+    const known = this.frames.get(frame.id)
     if (!known) return
     known.address = frame.url.startsWith(`${ORIGIN}/`)
       ? frame.url.slice(ORIGIN.length + 1).split('#')[0]!
       : ''
-    if (known !== this.#top) return
-    for (const [id, view] of this.#frames) {
-      if (view === this.#top) continue
-      this.#frames.delete(id)
-      this.#owner.viewGone(view.viewId)
+    if (known !== this.top) return
+    for (const [id, view] of this.frames) {
+      if (view === this.top) continue
+      this.frames.delete(id)
+      this.owner.viewGone(view.viewId)
     }
-    this.#owner.navigated()
+    this.owner.navigated()
   }
 
-  #receive({
+  private receive({
     name,
     payload,
     executionContextId,
@@ -244,34 +244,34 @@ export class Bridge {
     executionContextId: number
   }) {
     if (name !== BINDING) return
-    const document = this.#documents.get(executionContextId)
-    if (!document) return this.#owner.log('warn', 'A frame that is no page of the client tried to call')
+    const document = this.documents.get(executionContextId)
+    if (!document) return this.owner.log('warn', 'A frame that is no page of the client tried to call')
     for (const entry of payload.split(ENTRY_END)) {
       const kind = entry[0]
-      if (kind === FROM_PAGE.piece || kind === FROM_PAGE.lastPiece) this.#receivePiece(document, entry)
-      else this.#receiveEntry(document, entry)
+      if (kind === FROM_PAGE.piece || kind === FROM_PAGE.lastPiece) this.receivePiece(document, entry)
+      else this.receiveEntry(document, entry)
     }
   }
 
-  #receivePiece(document: Document, entry: string): void {
+  private receivePiece(document: Document, entry: string): void {
     document.pieces.push(entry.slice(1))
     if (document.pieces.length * PACKET_LIMIT > MAX_VALUE) {
       document.pieces = []
-      this.#owner.log('error', `${document.frame.address} sent more than ${MAX_VALUE} characters at once`)
+      this.owner.log('error', `${document.frame.address} sent more than ${MAX_VALUE} characters at once`)
     } else if (entry[0] === FROM_PAGE.lastPiece) {
       const whole = document.pieces.join('')
       document.pieces = []
-      this.#receiveEntry(document, whole)
+      this.receiveEntry(document, whole)
     }
   }
 
-  #receiveEntry(document: Document, entry: string): void {
+  private receiveEntry(document: Document, entry: string): void {
     const [kind, first = '', second = '', third = ''] = entry.split(FIELD_END)
-    const caller = this.#caller(document.frame)
+    const caller = this.caller(document.frame)
     try {
       switch (kind) {
         case FROM_PAGE.call:
-          void this.#answer(document, first, () => this.#owner.call(caller, second, decode(third)))
+          void this.answer(document, first, () => this.owner.call(caller, second, decode(third)))
           return
         case FROM_PAGE.ask: {
           const abort = new AbortController()
@@ -281,39 +281,39 @@ export class Bridge {
             method: second,
             signal: abort.signal,
             contextId: document.contextId,
-            part: (value: unknown) => this.#queue(document, this.#pack(TO_PAGE.part, first, value)),
+            part: (value: unknown) => this.queue(document, this.pack(TO_PAGE.part, first, value)),
           }
-          void this.#answer(document, first, () => this.#owner.ask({ ...request, args: decode(third) }))
+          void this.answer(document, first, () => this.owner.ask({ ...request, args: decode(third) }))
           return
         }
         case FROM_PAGE.post:
-          this.#owner.post(caller, first, decode(second))
+          this.owner.post(caller, first, decode(second))
           return
         case FROM_PAGE.abort:
           document.aborts.get(first)?.abort()
           return
         case FROM_PAGE.event:
-          this.#owner.event(document.frame.viewId, first, JSON.parse(second))
+          this.owner.event(document.frame.viewId, first, JSON.parse(second))
       }
     } catch (error) {
-      this.#owner.log('error', `${caller.page}: a message failed: ${String(error)}`)
+      this.owner.log('error', `${caller.page}: a message failed: ${String(error)}`)
     }
   }
 
-  async #answer(document: Document, id: string, work: () => unknown): Promise<void> {
+  private async answer(document: Document, id: string, work: () => unknown): Promise<void> {
     let entry: string
     try {
-      entry = this.#pack(TO_PAGE.result, id, await work())
+      entry = this.pack(TO_PAGE.result, id, await work())
     } catch (error) {
-      entry = this.#pack(TO_PAGE.failure, id, error)
+      entry = this.pack(TO_PAGE.failure, id, error)
     }
     document.aborts.delete(id)
-    this.#queue(document, entry)
+    this.queue(document, entry)
   }
 
-  #caller({ viewId, address }: Frame): Caller {
+  private caller({ viewId, address }: Frame): Caller {
     return {
-      windowId: this.#owner.windowId,
+      windowId: this.owner.windowId,
       viewId,
       address,
       page: address.split('?')[0]!.split('/').at(-1)!,
@@ -321,20 +321,20 @@ export class Bridge {
   }
 
   /** Values that are too big for a message wait for the page at an address. */
-  #pack(kind: ToPage, name: string, value: unknown): string {
+  private pack(kind: ToPage, name: string, value: unknown): string {
     const text = value instanceof Serialized ? value.text : encode(value)
     if (text.length <= PACKET_LIMIT || kind === TO_PAGE.failure) {
       return [kind, name, typeof text === 'string' ? text : Buffer.from(text).toString()].join(FIELD_END)
     }
-    return [kind.toUpperCase(), name, this.#owner.keep(text)].join(FIELD_END)
+    return [kind.toUpperCase(), name, this.owner.keep(text)].join(FIELD_END)
   }
 
   /** What arises in the same turn travels together: 10,000 answers are a few packets. */
-  #queue(document: Document, entry: string): void {
-    if (document.outgoing.push(entry) === 1) setImmediate(() => this.#flush(document))
+  private queue(document: Document, entry: string): void {
+    if (document.outgoing.push(entry) === 1) setImmediate(() => this.flush(document))
   }
 
-  #flush(document: Document): void {
+  private flush(document: Document): void {
     const entries = document.outgoing
     document.outgoing = []
     let packet: string[] = []

@@ -17,63 +17,63 @@ interface KeeperEvents {
 
 /** Keeps a browser running: when it crashes or is killed, another one takes its place. */
 export class BrowserKeeper {
-  readonly #start: () => Promise<Browser>
-  readonly #events: KeeperEvents
-  #current: Promise<Browser>
-  #starts: number[] = []
-  #closing = false
+  private readonly start: () => Promise<Browser>
+  private readonly events: KeeperEvents
+  private current: Promise<Browser>
+  private starts: number[] = []
+  private closing = false
 
   constructor(start: () => Promise<Browser>, events: KeeperEvents) {
-    this.#start = start
-    this.#events = events
-    this.#current = start()
-    this.#current.then(
-      browser => this.#watch(browser),
+    this.start = start
+    this.events = events
+    this.current = start()
+    this.current.then(
+      browser => this.watch(browser),
       () => {}, // whoever asks for the browser hears of it
     )
   }
 
   /** The running one, or the next one while there is none. */
   browser(): Promise<Browser> {
-    return this.#current
+    return this.current
   }
 
   async close(): Promise<void> {
-    this.#closing = true
-    const browser = await this.#current.catch(() => null)
+    this.closing = true
+    const browser = await this.current.catch(() => null)
     await browser?.close()
   }
 
-  #watch(browser: Browser): void {
+  private watch(browser: Browser): void {
     void browser.program.exited.then(words => {
-      if (!this.#closing) return this.#restart(words, browser.program.end())
+      if (!this.closing) return this.restart(words, browser.program.end())
     })
   }
 
-  async #restart(lastWords: string, end: ProgramEnd): Promise<void> {
+  private async restart(lastWords: string, end: ProgramEnd): Promise<void> {
     try {
-      this.#current = this.#startAgain()
-      this.#current.catch(() => {}) // told below
-      this.#events.ended(lastWords, end)
-      this.#watch(await this.#current)
-      await this.#events.restarted()
+      this.current = this.startAgain()
+      this.current.catch(() => {}) // told below
+      this.events.ended(lastWords, end)
+      this.watch(await this.current)
+      await this.events.restarted()
     } catch (error) {
       // One that ended while its windows were being opened has its own restart under way.
-      if ((error as { code?: string }).code !== 'BROWSER_GONE') this.#events.gaveUp(error)
+      if ((error as { code?: string }).code !== 'BROWSER_GONE') this.events.gaveUp(error)
     }
   }
 
   /** Where memory is short, or its files are just being replaced, a browser may end before it is ready. */
-  async #startAgain(): Promise<Browser> {
+  private async startAgain(): Promise<Browser> {
     for (let failure: unknown; ; ) {
       const now = Date.now()
-      this.#starts = [...this.#starts.filter(time => now - time < WITHIN_MS), now]
-      if (this.#starts.length > RESTARTS) throw failure ?? new Error('Chromium ends again and again')
+      this.starts = [...this.starts.filter(time => now - time < WITHIN_MS), now]
+      if (this.starts.length > RESTARTS) throw failure ?? new Error('Chromium ends again and again')
       try {
-        return await this.#start()
+        return await this.start()
       } catch (error) {
         await wait(PAUSE_MS)
-        if (this.#closing || (error as { code?: string }).code !== 'BROWSER_FAILED') throw error
+        if (this.closing || (error as { code?: string }).code !== 'BROWSER_FAILED') throw error
         failure = error
       }
     }

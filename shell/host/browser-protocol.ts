@@ -15,16 +15,16 @@ class ProtocolError extends Error {
 /** One page (or, with the empty id, the browser itself) as seen over the pipe. Events arrive in the browser's order. */
 export class Session {
   readonly id: string
-  readonly #protocol: Protocol
-  readonly #listeners = new Map<string, Set<Listener>>()
+  private readonly protocol: Protocol
+  private readonly listeners = new Map<string, Set<Listener>>()
 
   constructor(protocol: Protocol, id: string) {
-    this.#protocol = protocol
+    this.protocol = protocol
     this.id = id
   }
 
   send(method: string, params: Params = {}): Promise<any> {
-    return this.#protocol.send(this.id, method, params)
+    return this.protocol.send(this.id, method, params)
   }
 
   /** For what may fail only because the page is gone, and then no longer matters. */
@@ -34,13 +34,13 @@ export class Session {
 
   /** Returns what ends it. */
   on(event: string, listener: Listener): () => void {
-    const known = this.#listeners.get(event) ?? new Set()
-    this.#listeners.set(event, known.add(listener))
+    const known = this.listeners.get(event) ?? new Set()
+    this.listeners.set(event, known.add(listener))
     return () => known.delete(listener)
   }
 
   receive(event: string, params: Params): void {
-    for (const listener of this.#listeners.get(event) ?? []) listener(params)
+    for (const listener of this.listeners.get(event) ?? []) listener(params)
   }
 }
 
@@ -49,25 +49,25 @@ export class Protocol {
   readonly browser: Session
   /** Resolves when the browser has closed its end. */
   readonly ended: Promise<void>
-  readonly #output: Writable
-  readonly #sessions = new Map<string, Session>()
-  readonly #open = new Map<
+  private readonly output: Writable
+  private readonly sessions = new Map<string, Session>()
+  private readonly open = new Map<
     number,
     { method: string; sessionId: string; done(value: any): void; fail(error: Error): void }
   >()
-  #lastId = 0
-  #closed = false
+  private lastId = 0
+  private closed = false
 
   constructor(input: Readable, output: Writable) {
-    this.#output = output
+    this.output = output
     this.browser = new Session(this, '')
-    this.#sessions.set('', this.browser)
+    this.sessions.set('', this.browser)
     let rest: Buffer[] = []
     input.on('data', (chunk: Buffer) => {
       let start = 0
       for (let end = chunk.indexOf(0); end >= 0; end = chunk.indexOf(0, start)) {
         const last = chunk.subarray(start, end)
-        this.#receive(rest.length ? Buffer.concat([...rest, last]) : last)
+        this.receive(rest.length ? Buffer.concat([...rest, last]) : last)
         rest = []
         start = end + 1
       }
@@ -75,7 +75,7 @@ export class Protocol {
     })
     this.ended = new Promise(done => {
       const end = () => {
-        this.#end()
+        this.end()
         done()
       }
       input.on('close', end)
@@ -85,51 +85,51 @@ export class Protocol {
   }
 
   session(id: string): Session {
-    let session = this.#sessions.get(id)
+    let session = this.sessions.get(id)
     if (!session) {
       session = new Session(this, id)
-      this.#sessions.set(id, session)
+      this.sessions.set(id, session)
     }
     return session
   }
 
   send(sessionId: string, method: string, params: Params): Promise<any> {
     return new Promise((done, fail) => {
-      if (this.#closed) return fail(new ProtocolError(method, 'the browser has ended', 'BROWSER_GONE'))
-      const id = ++this.#lastId
-      this.#open.set(id, { method, sessionId, done, fail })
-      this.#output.write(`${JSON.stringify({ id, method, params, sessionId: sessionId || undefined })}\0`)
+      if (this.closed) return fail(new ProtocolError(method, 'the browser has ended', 'BROWSER_GONE'))
+      const id = ++this.lastId
+      this.open.set(id, { method, sessionId, done, fail })
+      this.output.write(`${JSON.stringify({ id, method, params, sessionId: sessionId || undefined })}\0`)
     })
   }
 
-  #receive(bytes: Buffer): void {
+  private receive(bytes: Buffer): void {
     const message = JSON.parse(bytes.toString())
     if (message.id !== undefined) {
-      const call = this.#open.get(message.id)
-      this.#open.delete(message.id)
+      const call = this.open.get(message.id)
+      this.open.delete(message.id)
       if (message.error) call?.fail(new ProtocolError(call.method, message.error.message))
       else call?.done(message.result)
       return
     }
-    this.#sessions.get(message.sessionId ?? '')?.receive(message.method, message.params)
-    if (message.method === 'Target.detachedFromTarget') this.#dropSession(message.params.sessionId)
+    this.sessions.get(message.sessionId ?? '')?.receive(message.method, message.params)
+    if (message.method === 'Target.detachedFromTarget') this.dropSession(message.params.sessionId)
   }
 
   /** The browser never answers what was sent to a page that has gone. */
-  #dropSession(sessionId: string): void {
-    this.#sessions.delete(sessionId)
-    for (const [id, call] of this.#open) {
+  private dropSession(sessionId: string): void {
+    this.sessions.delete(sessionId)
+    for (const [id, call] of this.open) {
       if (call.sessionId !== sessionId) continue
-      this.#open.delete(id)
+      this.open.delete(id)
       call.fail(new ProtocolError(call.method, 'the page has gone', 'PAGE_GONE'))
     }
   }
 
-  #end(): void {
-    this.#closed = true
-    for (const call of this.#open.values()) {
+  private end(): void {
+    this.closed = true
+    for (const call of this.open.values()) {
       call.fail(new ProtocolError(call.method, 'the browser has ended', 'BROWSER_GONE'))
     }
-    this.#open.clear()
+    this.open.clear()
   }
 }

@@ -56,12 +56,12 @@ interface Target {
 /** The running browser, with our pages installed as an app. It knows pages, not windows. */
 export class Browser {
   readonly program: Program
-  readonly #strayPage: (url: string) => void
-  readonly #arrived = new Map<string, PromiseWithResolvers<Session>>()
-  readonly #opening = new Set<Promise<unknown>>()
-  readonly #fates = new Map<string, PageFate>()
-  #lastWords = ''
-  #userAgent = ''
+  private readonly strayPage: (url: string) => void
+  private readonly arrived = new Map<string, PromiseWithResolvers<Session>>()
+  private readonly opening = new Set<Promise<unknown>>()
+  private readonly fates = new Map<string, PageFate>()
+  private said = ''
+  private agent = ''
 
   /** `started`: its process runs, or can't. */
   static async start(
@@ -72,7 +72,7 @@ export class Browser {
     const browser = new Browser(await startProgram(options).finally(started), strayPage)
     const ready = new AbortController()
     try {
-      await Promise.race([browser.#prepare(), refuseFullDisk(options.dataDir, ready.signal)])
+      await Promise.race([browser.prepare(), refuseFullDisk(options.dataDir, ready.signal)])
     } catch (error) {
       browser.program.kill()
       const words = await browser.program.exited
@@ -86,9 +86,9 @@ export class Browser {
 
   private constructor(program: Program, strayPage: (url: string) => void) {
     this.program = program
-    this.#strayPage = strayPage
+    this.strayPage = strayPage
     void program.exited.then(words => {
-      this.#lastWords = words
+      this.said = words
     })
   }
 
@@ -98,12 +98,12 @@ export class Browser {
 
   /** As an ordinary window of it tells web sites. */
   get userAgent(): string {
-    return this.#userAgent
+    return this.agent
   }
 
   /** What it said last, for the log. */
   get lastWords(): string {
-    return this.#lastWords
+    return this.said
   }
 
   /** The page is loaded by `start`, once the caller has sent what must be there before its first script. */
@@ -118,26 +118,26 @@ export class Browser {
       ...(place.hidden ? {} : { newWindow: true }),
       ...place,
     })
-    this.#opening.add(created)
+    this.opening.add(created)
     try {
       const { targetId } = await created
-      const arrival = this.#arrival(targetId)
+      const arrival = this.arrival(targetId)
       // Only pages in windows are attached by themselves.
       if (place.hidden) this.session.tell('Target.attachToTarget', { targetId, flatten: true })
       const session = await arrival.promise
       const page = { targetId, session }
-      if (fate) this.#fates.set(targetId, fate)
+      if (fate) this.fates.set(targetId, fate)
       prepare(page)
       await session.send('Runtime.runIfWaitingForDebugger')
       return page
     } finally {
-      this.#opening.delete(created)
+      this.opening.delete(created)
     }
   }
 
   /** The user's main screen comes first. */
   async screens(): Promise<Screen[]> {
-    return (await this.#screens()).map(one => ({
+    return (await this.findScreens()).map(one => ({
       bounds: { x: one.left, y: one.top, width: one.width, height: one.height },
       workArea: { x: one.availLeft, y: one.availTop, width: one.availWidth, height: one.availHeight },
     }))
@@ -145,11 +145,11 @@ export class Browser {
 
   /** How many pixels of the display make one of ours. */
   async scale(): Promise<number> {
-    return (await this.#screens())[0]?.devicePixelRatio ?? 1
+    return (await this.findScreens())[0]?.devicePixelRatio ?? 1
   }
 
   /** None where it doesn't know them. */
-  async #screens(): Promise<any[]> {
+  private async findScreens(): Promise<any[]> {
     const answer = await this.session.send('Emulation.getScreenInfos').catch(() => null)
     return answer?.screenInfos.sort((a: any, b: any) => b.isPrimary - a.isPrimary) ?? []
   }
@@ -161,19 +161,19 @@ export class Browser {
     await this.program.exited
   }
 
-  async #prepare(): Promise<void> {
+  private async prepare(): Promise<void> {
     const { session } = this
     session.on('Target.attachedToTarget', ({ sessionId, targetInfo }) => {
-      void this.#attached(this.program.protocol.session(sessionId), targetInfo)
+      void this.attached(this.program.protocol.session(sessionId), targetInfo)
     })
     session.on('Target.detachedFromTarget', ({ targetId }) => {
-      const fate = this.#fates.get(targetId)
-      this.#fates.delete(targetId)
-      this.#arrived.delete(targetId)
+      const fate = this.fates.get(targetId)
+      this.fates.delete(targetId)
+      this.arrived.delete(targetId)
       fate?.gone()
     })
     session.on('Target.targetCrashed', ({ targetId, status: reason, errorCode: exitCode }) => {
-      this.#fates.get(targetId)?.crashed({ reason, exitCode })
+      this.fates.get(targetId)?.crashed({ reason, exitCode })
     })
     const [installed, version] = await Promise.all([
       session.send('PWA.getOsAppState', APP).then(
@@ -187,7 +187,7 @@ export class Browser {
         permissions: ['windowManagement', 'clipboardReadWrite', 'clipboardSanitizedWrite'],
       }),
     ])
-    this.#userAgent = version.userAgent.replace('HeadlessChrome', 'Chrome')
+    this.agent = version.userAgent.replace('HeadlessChrome', 'Chrome')
     if (!installed) await session.send('PWA.install', { ...APP, installUrlOrBundleUrl: PAGES_ADDRESS })
     mendReaders(session, id => this.program.protocol.session(id))
     // Without the first it tells only that a page has crashed, and not how.
@@ -204,28 +204,28 @@ export class Browser {
     })
   }
 
-  #arrival(targetId: string): PromiseWithResolvers<Session> {
-    let arrival = this.#arrived.get(targetId)
+  private arrival(targetId: string): PromiseWithResolvers<Session> {
+    let arrival = this.arrived.get(targetId)
     if (!arrival) {
       arrival = Promise.withResolvers()
-      this.#arrived.set(targetId, arrival)
+      this.arrived.set(targetId, arrival)
     }
     return arrival
   }
 
-  async #attached(session: Session, target: Target): Promise<void> {
+  private async attached(session: Session, target: Target): Promise<void> {
     // Attached by whoever wants something of it.
     if (target.type === 'webview' || target.type === 'iframe') return
-    const known = this.#arrived.has(target.targetId)
-    this.#arrival(target.targetId).resolve(session)
+    const known = this.arrived.has(target.targetId)
+    this.arrival(target.targetId).resolve(session)
     if (known) return
     // Ours are told apart by the answer to "createTarget", which may still be on its way.
-    const ours = await Promise.all([...this.#opening].map(opening => opening.catch(() => null)))
+    const ours = await Promise.all([...this.opening].map(opening => opening.catch(() => null)))
     if (ours.some((created: any) => created?.targetId === target.targetId)) return
-    this.#arrived.delete(target.targetId)
+    this.arrived.delete(target.targetId)
     this.session.tell('Target.closeTarget', { targetId: target.targetId })
     session.tell('Runtime.runIfWaitingForDebugger')
-    this.#strayPage(target.url)
+    this.strayPage(target.url)
   }
 }
 

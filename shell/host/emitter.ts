@@ -2,13 +2,13 @@ import type { Emitter, Off } from './types.ts'
 
 /** Listeners run in the order they came. One that throws doesn't keep the others from hearing the event. */
 export class Events<Table extends Record<keyof Table, unknown[]>> implements Emitter<Table> {
-  readonly #listeners = new Map<keyof Table, Set<(...args: any[]) => void>>()
+  private readonly listeners = new Map<keyof Table, Set<(...args: any[]) => void>>()
 
   on<E extends keyof Table>(event: E, listener: (...args: Table[E]) => void): Off {
-    let known = this.#listeners.get(event)
+    let known = this.listeners.get(event)
     if (!known) {
       known = new Set()
-      this.#listeners.set(event, known)
+      this.listeners.set(event, known)
     }
     // A wrapper, so that one function can listen twice and each Off ends its own.
     const entry = (...args: Table[E]) => listener(...args)
@@ -25,7 +25,7 @@ export class Events<Table extends Record<keyof Table, unknown[]>> implements Emi
   }
 
   emit<E extends keyof Table>(event: E, ...args: Table[E]): void {
-    for (const listener of [...(this.#listeners.get(event) ?? [])]) {
+    for (const listener of [...(this.listeners.get(event) ?? [])]) {
       try {
         listener(...args)
       } catch (error) {

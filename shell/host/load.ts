@@ -14,24 +14,24 @@ interface Times {
 
 /** Reads what the machine and the client's processes do. Each reading compares with the one before. */
 export class LoadMeter {
-  readonly #browser: () => Promise<Browser>
-  #times: Times | null = null
-  #at = 0
-  #cpuTimes = new Map<number, number>()
+  private readonly browser: () => Promise<Browser>
+  private times: Times | null = null
+  private at = 0
+  private cpuTimes = new Map<number, number>()
 
   constructor(browser: () => Promise<Browser>) {
-    this.#browser = browser
+    this.browser = browser
   }
 
   async read(): Promise<MachineLoad> {
-    const [times, battery, running] = await Promise.all([readTimes(), readBattery(), this.#running()])
-    const before = this.#times
-    this.#times = times
+    const [times, battery, running] = await Promise.all([readTimes(), readBattery(), this.running()])
+    const before = this.times
+    this.times = times
     const now = performance.now()
-    const seconds = (now - this.#at) / 1000
-    const cpuTimes = this.#cpuTimes
-    this.#at = now
-    this.#cpuTimes = new Map(running.map(({ id, cpuTime }) => [id, cpuTime]))
+    const seconds = (now - this.at) / 1000
+    const cpuTimes = this.cpuTimes
+    this.at = now
+    this.cpuTimes = new Map(running.map(({ id, cpuTime }) => [id, cpuTime]))
     const processes = running.map(async ({ id, type, cpuTime }): Promise<ProcessLoad> => {
       const known = cpuTimes.get(id)
       const cpu = known === undefined ? 0 : ((cpuTime - known) / seconds) * 100
@@ -47,10 +47,10 @@ export class LoadMeter {
   }
 
   /** `cpuTime` in seconds since the process began. */
-  async #running(): Promise<{ id: number; type: string; cpuTime: number }[]> {
+  private async running(): Promise<{ id: number; type: string; cpuTime: number }[]> {
     const { user, system } = process.cpuUsage()
     const own = { id: process.pid, type: 'main', cpuTime: (user + system) / 1e6 }
-    const browser = await this.#browser().catch(() => null)
+    const browser = await this.browser().catch(() => null)
     const answer = await browser?.session.send('SystemInfo.getProcessInfo').catch(() => null)
     return [own, ...(answer?.processInfo ?? [])]
   }

@@ -31,61 +31,61 @@ interface NoticeParts {
 
 /** The notices wait in a row; the first four of them share one window at the lower right edge of the screen. */
 export class Notices {
-  readonly #parts: NoticeParts
-  readonly #address: string
-  #waiting: { entry: NoticeEntry; notice: Notice }[] = []
-  #window: ShellWindow | null = null
-  #lastId = 0
-  #laid: Promise<void> = Promise.resolve()
+  private readonly parts: NoticeParts
+  private readonly address: string
+  private waiting: { entry: NoticeEntry; notice: Notice }[] = []
+  private window: ShellWindow | null = null
+  private lastId = 0
+  private laid: Promise<void> = Promise.resolve()
 
   constructor(parts: NoticeParts, address: string) {
-    this.#parts = parts
-    this.#address = address
+    this.parts = parts
+    this.address = address
   }
 
   async show(notice: Notice): Promise<void> {
     const icon = notice.icon ? await noticeIcon(notice.icon) : null
-    const title = notice.title || this.#parts.name
-    this.#waiting.push({ entry: { id: ++this.#lastId, title, body: notice.body ?? '', icon }, notice })
-    await this.#lay()
+    const title = notice.title || this.parts.name
+    this.waiting.push({ entry: { id: ++this.lastId, title, body: notice.body ?? '', icon }, notice })
+    await this.lay()
   }
 
   job(): NoticesJob {
-    return { notices: this.#waiting.slice(0, MAX_NOTICES).map(({ entry }) => entry) }
+    return { notices: this.waiting.slice(0, MAX_NOTICES).map(({ entry }) => entry) }
   }
 
   done({ id, clicked }: NoticesAnswer): void {
-    const gone = this.#waiting.find(({ entry }) => entry.id === id)
+    const gone = this.waiting.find(({ entry }) => entry.id === id)
     if (!gone) return
-    this.#waiting = this.#waiting.filter(one => one !== gone)
-    this.#lay().catch(() => {}) // the next notice opens a window of its own
+    this.waiting = this.waiting.filter(one => one !== gone)
+    this.lay().catch(() => {}) // the next notice opens a window of its own
     if (clicked) gone.notice.onClick?.()
   }
 
   /** One change after the other: two notices at once must not open two windows. */
-  #lay(): Promise<void> {
-    const laid = this.#laid.then(() => this.#layNow())
-    this.#laid = laid.catch(() => {})
+  private lay(): Promise<void> {
+    const laid = this.laid.then(() => this.layNow())
+    this.laid = laid.catch(() => {})
     return laid
   }
 
-  async #layNow(): Promise<void> {
+  private async layNow(): Promise<void> {
     const job = this.job()
-    const open = this.#window
+    const open = this.window
     if (!job.notices.length) {
-      this.#window = null
+      this.window = null
       await open?.destroy()
       return
     }
-    const bounds = await this.#place(job.notices.length)
+    const bounds = await this.place(job.notices.length)
     if (open) {
       open.send(NOTICES_CHANGED, job)
       await open.setBounds(bounds)
       return
     }
-    const window = await this.#parts.windows.open({
-      url: this.#address,
-      title: this.#parts.name,
+    const window = await this.parts.windows.open({
+      url: this.address,
+      title: this.parts.name,
       ...bounds,
       show: false,
       resizable: false,
@@ -94,18 +94,18 @@ export class Notices {
       alwaysOnTop: true,
       skipTaskbar: true,
     })
-    this.#window = window
+    this.window = window
     window.on('closed', () => {
-      if (this.#window !== window) return
-      this.#window = null
-      this.#waiting = []
+      if (this.window !== window) return
+      this.window = null
+      this.waiting = []
     })
     await window.showInactive()
   }
 
-  async #place(count: number): Promise<Bounds> {
-    const { x, y } = this.#parts.windows.focused()?.bounds() ?? { x: 0, y: 0 }
-    const { workArea } = await this.#parts.windows.displayAt({ x, y })
+  private async place(count: number): Promise<Bounds> {
+    const { x, y } = this.parts.windows.focused()?.bounds() ?? { x: 0, y: 0 }
+    const { workArea } = await this.parts.windows.displayAt({ x, y })
     const width = NOTICE_SIZE.width
     const height = NOTICE_SIZE.height * count
     return {

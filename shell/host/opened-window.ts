@@ -29,15 +29,15 @@ interface Opening {
 export class OpenedWindow {
   readonly bridge: Bridge
   readonly targetId: string
-  readonly #parts: Opening
+  private readonly parts: Opening
   /** By which the display knows it, if that is clear. */
-  readonly #desktopId: Promise<number | null>
-  #browserId: Promise<number> | null = null
-  #onDesktop: Promise<DesktopWindow | null> | null = null
-  #changes = 0
-  #lastChange: Promise<unknown> = Promise.resolve()
+  private readonly desktopId: Promise<number | null>
+  private browserId: Promise<number> | null = null
+  private found: Promise<DesktopWindow | null> | null = null
+  private changes = 0
+  private lastChange: Promise<unknown> = Promise.resolve()
   /** What the desktop was told. */
-  #skipsTaskbar = false
+  private skipsTaskbar = false
 
   static async open(parts: Opening): Promise<void> {
     const { browser, desktop, url, place, fate } = parts
@@ -49,43 +49,43 @@ export class OpenedWindow {
   }
 
   private constructor(parts: Opening, { session, targetId }: OpenedPage, desktopId: Promise<number | null>) {
-    this.#parts = parts
+    this.parts = parts
     this.targetId = targetId
-    this.#desktopId = desktopId
+    this.desktopId = desktopId
     this.bridge = new Bridge(session, targetId, parts.owner)
   }
 
   /** Its state is on the way to another one; what the page tells meanwhile will not last. */
   get isChanging(): boolean {
-    return this.#changes > 0
+    return this.changes > 0
   }
 
   async state(): Promise<string> {
-    const { session } = this.#parts.browser
-    const { bounds } = await session.send('Browser.getWindowBounds', { windowId: await this.#windowId() })
+    const { session } = this.parts.browser
+    const { bounds } = await session.send('Browser.getWindowBounds', { windowId: await this.windowId() })
     return bounds.windowState
   }
 
   /** One after the other, as they were called for. */
   setState(windowState: WindowState): Promise<void> {
-    return this.#changing(() => {
-      const change = this.#lastChange.then(() => this.#changeState(windowState))
-      this.#lastChange = change.catch(() => {}) // whoever called for it hears of it
+    return this.changing(() => {
+      const change = this.lastChange.then(() => this.changeState(windowState))
+      this.lastChange = change.catch(() => {}) // whoever called for it hears of it
       return change
     })
   }
 
   /** Brings it back. The browser maximises no minimised window, so one that was maximised takes two steps. */
   unveil(isMaximized: () => boolean): Promise<void> {
-    return this.#changing(async () => {
+    return this.changing(async () => {
       await this.setState('normal')
       if (isMaximized()) await this.setState('maximized')
     })
   }
 
   async set(bounds: object): Promise<void> {
-    const { session } = this.#parts.browser
-    await session.send('Browser.setWindowBounds', { windowId: await this.#windowId(), bounds })
+    const { session } = this.parts.browser
+    await session.send('Browser.setWindowBounds', { windowId: await this.windowId(), bounds })
   }
 
   /** The page has drawn itself since it appeared; a busy one isn't waited for. */
@@ -98,36 +98,36 @@ export class OpenedWindow {
   async skipTaskbar(isWanted: () => boolean): Promise<void> {
     const desktop = await this.onDesktop()
     const skips = isWanted()
-    if (!desktop || skips === this.#skipsTaskbar) return
-    this.#skipsTaskbar = skips
+    if (!desktop || skips === this.skipsTaskbar) return
+    this.skipsTaskbar = skips
     await desktop.set('skip_taskbar', skips)
   }
 
   /** null where no window manager can be asked. */
   onDesktop(): Promise<DesktopWindow | null> {
-    this.#onDesktop ??= this.#findOnDesktop()
-    return this.#onDesktop
+    this.found ??= this.findOnDesktop()
+    return this.found
   }
 
   close(): void {
-    this.#parts.browser.session.tell('Target.closeTarget', { targetId: this.targetId })
+    this.parts.browser.session.tell('Target.closeTarget', { targetId: this.targetId })
   }
 
   async openDevTools(): Promise<void> {
-    await this.#parts.browser.session.send('Target.openDevTools', { targetId: this.targetId })
+    await this.parts.browser.session.send('Target.openDevTools', { targetId: this.targetId })
   }
 
-  async #changing(change: () => Promise<void>): Promise<void> {
-    this.#changes++
+  private async changing(change: () => Promise<void>): Promise<void> {
+    this.changes++
     try {
       await change()
     } finally {
-      this.#changes--
+      this.changes--
     }
   }
 
   /** The browser asks the window manager for it, and refuses whatever needs the new state until that has answered. */
-  async #changeState(windowState: WindowState): Promise<void> {
+  private async changeState(windowState: WindowState): Promise<void> {
     const before = await this.state()
     await this.set({ windowState })
     const end = performance.now() + STATE_MS
@@ -136,20 +136,20 @@ export class OpenedWindow {
     }
   }
 
-  async #findOnDesktop(): Promise<DesktopWindow | null> {
-    const { browser, desktop, loaded } = this.#parts
+  private async findOnDesktop(): Promise<DesktopWindow | null> {
+    const { browser, desktop, loaded } = this.parts
     if (!desktop) return null
-    const id = await this.#desktopId
+    const id = await this.desktopId
     if (id === null) await loaded
     return desktop.find(id ?? (title => this.bridge.run(markTitle(title))), await browser.scale())
   }
 
   /** By which the browser knows it. */
-  #windowId(): Promise<number> {
-    this.#browserId ??= this.#parts.browser.session
+  private windowId(): Promise<number> {
+    this.browserId ??= this.parts.browser.session
       .send('Browser.getWindowForTarget', { targetId: this.targetId })
       .then(({ windowId }) => windowId)
-    return this.#browserId
+    return this.browserId
   }
 }
 

@@ -50,32 +50,32 @@ interface PageServerOptions {
  */
 export class PageServer {
   readonly privatePath = `/-/${randomBytes(24).toString('base64url')}/`
-  readonly #options: PageServerOptions
-  readonly #answers = new Map<string, { body: string | Uint8Array; timer: NodeJS.Timeout }>()
-  readonly #server = createServer((request, reply) => {
-    this.#serve(request.url ?? '/', reply).catch(error => {
+  private readonly options: PageServerOptions
+  private readonly answers = new Map<string, { body: string | Uint8Array; timer: NodeJS.Timeout }>()
+  private readonly server = createServer((request, reply) => {
+    this.serve(request.url ?? '/', reply).catch(error => {
       if (!reply.headersSent) reply.writeHead(500, { 'content-type': 'text/plain' })
       reply.end(error instanceof Error ? error.message : String(error))
     })
   })
 
   constructor(options: PageServerOptions) {
-    this.#options = options
+    this.options = options
   }
 
   async listen(): Promise<number> {
     await new Promise<void>((done, fail) => {
-      this.#server.once('error', fail)
-      this.#server.listen(0, '127.0.0.1', done)
+      this.server.once('error', fail)
+      this.server.listen(0, '127.0.0.1', done)
     })
-    return (this.#server.address() as AddressInfo).port
+    return (this.server.address() as AddressInfo).port
   }
 
   /** The address under which a page can fetch this once. */
   keep(body: string | Uint8Array): string {
     const id = randomUUID()
-    const timer = setTimeout(() => this.#answers.delete(id), ANSWER_KEPT_MS).unref()
-    this.#answers.set(id, { body, timer })
+    const timer = setTimeout(() => this.answers.delete(id), ANSWER_KEPT_MS).unref()
+    this.answers.set(id, { body, timer })
     return `${this.privatePath}answer/${id}`
   }
 
@@ -84,46 +84,46 @@ export class PageServer {
   }
 
   async has(path: string): Promise<boolean> {
-    return (await this.#file(path)) !== null
+    return (await this.file(path)) !== null
   }
 
   close(): void {
-    for (const { timer } of this.#answers.values()) clearTimeout(timer)
-    this.#answers.clear()
-    this.#server.close()
-    this.#server.closeAllConnections()
+    for (const { timer } of this.answers.values()) clearTimeout(timer)
+    this.answers.clear()
+    this.server.close()
+    this.server.closeAllConnections()
   }
 
-  async #serve(address: string, reply: ServerResponse): Promise<void> {
+  private async serve(address: string, reply: ServerResponse): Promise<void> {
     const url = new URL(address, 'http://pages')
     if (url.pathname.startsWith(this.privatePath)) {
-      return this.#servePrivate(url.pathname.slice(this.privatePath.length), url, reply)
+      return this.servePrivate(url.pathname.slice(this.privatePath.length), url, reply)
     }
     if (url.pathname === '/.well-known/manifest.webmanifest') {
-      const manifest = JSON.stringify(appManifest(this.#options.name, this.#options.version))
+      const manifest = JSON.stringify(appManifest(this.options.name, this.options.version))
       return send(reply, 'application/manifest+json', manifest)
     }
     if (url.pathname === '/icon.png') return send(reply, 'image/png', await readFile(ICON))
     if (url.pathname === '/empty.html') return send(reply, 'text/html', '<!doctype html>')
     const path = decodeURIComponent(url.pathname)
-    const file = await this.#file(path)
+    const file = await this.file(path)
     if (!file) return notFound(reply)
     const type = TYPES[extname(path)] ?? 'application/octet-stream'
     send(reply, type, file)
   }
 
-  async #servePrivate(path: string, url: URL, reply: ServerResponse): Promise<void> {
+  private async servePrivate(path: string, url: URL, reply: ServerResponse): Promise<void> {
     if (path.startsWith('answer/')) {
       const id = path.slice('answer/'.length)
-      const answer = this.#answers.get(id)
+      const answer = this.answers.get(id)
       if (!answer) return notFound(reply)
       clearTimeout(answer.timer)
-      this.#answers.delete(id)
+      this.answers.delete(id)
       return send(reply, 'text/plain; charset=utf-8', answer.body)
     }
     if (path === 'start') {
       const { searchParams: ids } = url
-      const start = this.#options.start(Number(ids.get('window')), Number(ids.get('view')))
+      const start = this.options.start(Number(ids.get('window')), Number(ids.get('view')))
       return start ? send(reply, 'application/json', JSON.stringify(start)) : notFound(reply)
     }
     const picture = url.searchParams.get('url')
@@ -131,11 +131,7 @@ export class PageServer {
     const gone = new AbortController()
     reply.once('close', () => gone.abort())
     try {
-      const { type, bytes } = await this.#options.picture(
-        picture,
-        gone.signal,
-        url.searchParams.has('public'),
-      )
+      const { type, bytes } = await this.options.picture(picture, gone.signal, url.searchParams.has('public'))
       if (!type.startsWith('image/')) return notFound(reply)
       // An SVG opened as a page would run with the rights of ours.
       reply.setHeader('content-security-policy', "sandbox; default-src 'none'; style-src 'unsafe-inline'")
@@ -145,10 +141,10 @@ export class PageServer {
     }
   }
 
-  async #file(path: string): Promise<Buffer | null> {
+  private async file(path: string): Promise<Buffer | null> {
     const inside = normalize(path)
     if (inside.includes('\0') || !inside.startsWith(sep) || inside.endsWith(sep)) return null
-    for (const folder of this.#options.pageDirs) {
+    for (const folder of this.options.pageDirs) {
       try {
         return await readFile(join(folder, inside))
       } catch (error) {

@@ -6,20 +6,20 @@ import type { Bounds, ShellView, ViewOptions } from './types.ts'
 export class PageView extends Events<{ closed: []; blur: [] }> implements ShellView {
   readonly id: number
   readonly windowId: number
-  readonly #bridge: Bridge
-  #bounds: Bounds
-  #open = true
+  private readonly bridge: Bridge
+  private area: Bounds
+  private open = true
 
   constructor(id: number, windowId: number, bridge: Bridge, bounds: Bounds) {
     super()
     this.id = id
     this.windowId = windowId
-    this.#bridge = bridge
-    this.#bounds = { ...bounds }
+    this.bridge = bridge
+    this.area = { ...bounds }
   }
 
   async load(address: string, options: ViewOptions): Promise<void> {
-    const { session } = this.#bridge
+    const { session } = this.bridge
     const { result } = await session.send('Runtime.evaluate', {
       expression: `(${createFrame})(${this.id}, ${JSON.stringify(cssColor(options.backgroundColor))})`,
     })
@@ -27,44 +27,44 @@ export class PageView extends Events<{ closed: []; blur: [] }> implements ShellV
     const { node } = await session.send('DOM.describeNode', { objectId })
     // Else the browser keeps it long after the view has closed.
     session.tell('Runtime.releaseObject', { objectId })
-    this.#bridge.addView(node.frameId, this.id, address)
-    await this.#bridge.refresh()
-    await this.#place()
-    await this.#run(`frame.src = ${JSON.stringify(`/${address}`)}`)
+    this.bridge.addView(node.frameId, this.id, address)
+    await this.bridge.refresh()
+    await this.place()
+    await this.run(`frame.src = ${JSON.stringify(`/${address}`)}`)
   }
 
   bounds(): Bounds {
-    return { ...this.#bounds }
+    return { ...this.area }
   }
 
   async setBounds(bounds: Partial<Bounds>): Promise<void> {
     for (const side of ['x', 'y', 'width', 'height'] as const) {
       const value = bounds[side]
-      if (Number.isFinite(value)) this.#bounds[side] = value!
+      if (Number.isFinite(value)) this.area[side] = value!
     }
-    if (this.#open) await this.#place()
+    if (this.open) await this.place()
   }
 
   send(channel: string, payload?: unknown): void {
-    if (this.#open) this.#bridge.send(this.id, channel, payload)
+    if (this.open) this.bridge.send(this.id, channel, payload)
   }
 
   async close(): Promise<void> {
-    if (this.#open) await this.#run('frame.remove()')
+    if (this.open) await this.run('frame.remove()')
     this.gone()
   }
 
   gone(): void {
-    if (!this.#open) return
-    this.#open = false
+    if (!this.open) return
+    this.open = false
     this.emit('closed')
   }
 
   /** A view that has just become visible takes the keyboard; one that is no longer to be seen gives it back. */
-  #place(): Promise<void> {
-    const { x, y, width, height } = this.#bounds
+  private place(): Promise<void> {
+    const { x, y, width, height } = this.area
     const isShown = width > 0 && height > 0
-    return this.#run(`
+    return this.run(`
       const hidden = frame.offsetWidth === 0 || frame.offsetHeight === 0
       Object.assign(frame.style, { left: '${x}px', top: '${y}px', width: '${width}px', height: '${height}px' })
       // Else the Tab key would lead into it.
@@ -73,8 +73,8 @@ export class PageView extends Events<{ closed: []; blur: [] }> implements ShellV
       else if (hidden) frame.focus()`)
   }
 
-  async #run(statements: string): Promise<void> {
-    await this.#bridge.run(`(() => {
+  private async run(statements: string): Promise<void> {
+    await this.bridge.run(`(() => {
       const frame = document.querySelector('iframe[data-shell-view="${this.id}"]')
       if (frame) { ${statements} }
     })()`)

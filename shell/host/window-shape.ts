@@ -19,16 +19,16 @@ interface ShapeParts {
 /** What is seen of a window that was opened as `shaped`: the boxes that its page names. Others are seen whole. */
 export class WindowShape {
   readonly isShaped: boolean
-  readonly #parts: ShapeParts
-  #boxes: readonly RoundedBox[] = []
-  #isSeen = true
-  #isBlank = false
-  #firstPicture = Promise.withResolvers<void>()
-  #shaped: Promise<void> = Promise.resolve()
+  private readonly parts: ShapeParts
+  private boxes: readonly RoundedBox[] = []
+  private isSeen = true
+  private isBlank = false
+  private firstPicture = Promise.withResolvers<void>()
+  private shaped: Promise<void> = Promise.resolve()
 
   constructor(isShaped: boolean, parts: ShapeParts) {
     this.isShaped = isShaped
-    this.#parts = parts
+    this.parts = parts
   }
 
   /** The browser's window, whose edge nobody else knows of. */
@@ -42,50 +42,50 @@ export class WindowShape {
 
   /** With its first picture: until then it would be a white box, and for a moment in the wrong place. */
   async comeToLight(): Promise<void> {
-    this.#firstPicture = Promise.withResolvers()
+    this.firstPicture = Promise.withResolvers()
     void this.setBlank(true)
-    await Promise.race([this.#firstPicture.promise, wait(FIRST_PICTURE_MS, null, { ref: false })])
+    await Promise.race([this.firstPicture.promise, wait(FIRST_PICTURE_MS, null, { ref: false })])
     // A page whose scripts still load has named nothing yet: all of it is seen.
-    const { width, height } = this.#parts.bounds()
-    if (this.#boxes.length === 0) this.#boxes = [{ x: 0, y: 0, width, height }]
+    const { width, height } = this.parts.bounds()
+    if (this.boxes.length === 0) this.boxes = [{ x: 0, y: 0, width, height }]
     await this.setBlank(false)
   }
 
   wasPainted(): void {
-    this.#firstPicture.resolve()
+    this.firstPicture.resolve()
   }
 
   setBoxes(boxes: readonly RoundedBox[]): Promise<void> {
-    this.#boxes = boxes
+    this.boxes = boxes
     return this.apply()
   }
 
   setSeen(isSeen: boolean): Promise<void> {
-    this.#isSeen = isSeen
+    this.isSeen = isSeen
     return this.apply()
   }
 
   /** It has just appeared: until its page is drawn it would be a white box. */
   setBlank(isBlank: boolean): Promise<void> {
-    this.#isBlank = isBlank
+    this.isBlank = isBlank
     return this.apply()
   }
 
   /** One after the other: the last one counts. */
   async apply(): Promise<void> {
     if (!this.isShaped) return
-    const before = this.#shaped
+    const before = this.shaped
     const change = async () => {
       await before
-      const desktop = await this.#parts.onDesktop()
-      const shown = this.#isSeen && !this.#isBlank ? this.#boxes : []
-      const edge = this.#parts.isMaximized() ? 0 : EDGE
+      const desktop = await this.parts.onDesktop()
+      const shown = this.isSeen && !this.isBlank ? this.boxes : []
+      const edge = this.parts.isMaximized() ? 0 : EDGE
       await desktop?.shape(shown.map(box => ({ ...box, x: box.x + edge, y: box.y + edge })))
     }
-    this.#shaped = change().catch(error =>
-      this.#parts.log('warn', `A window lacks its shape: ${String(error)}`),
+    this.shaped = change().catch(error =>
+      this.parts.log('warn', `A window lacks its shape: ${String(error)}`),
     )
-    await this.#shaped
+    await this.shaped
   }
 }
 

@@ -32,58 +32,58 @@ export interface WindowParts extends PlaceParts {
 
 /** What a window shows, from its opening to its end: its page, the views over it, and who may close it. */
 export class PageWindow extends PlacedWindow implements ShellWindow {
-  readonly #parts: WindowParts
-  readonly #views = new Map<number, PageView>()
-  #url = ''
-  #address = ''
-  #processId: number | null = null
-  #loaded = Promise.withResolvers<void>()
-  #navigating = false
+  private readonly pageParts: WindowParts
+  private readonly openViews = new Map<number, PageView>()
+  private shownUrl = ''
+  private address = ''
+  private pid: number | null = null
+  private loaded = Promise.withResolvers<void>()
+  private navigating = false
   /** Between the arrival of a page and its load event. */
-  #loading = false
+  private loading = false
   /** The page that was asked for last has taken the place of the one before. */
-  #hasArrived = false
-  #ending = false
-  #destroyed = false
+  private hasArrived = false
+  private ending = false
+  private destroyed = false
 
   constructor(id: number, options: WindowOptions, parts: WindowParts) {
     super(id, options, parts)
-    this.#parts = parts
+    this.pageParts = parts
   }
 
   get url(): string {
-    return this.#url
+    return this.shownUrl
   }
 
   /** Resolves when the page has loaded. */
   async load(url: string): Promise<void> {
     await this.begin(url)
-    await this.#loaded.promise
+    await this.loaded.promise
   }
 
   /** Resolves when the page is on its way: listeners added now hear all of it. */
   async begin(url: string): Promise<void> {
     this.refuseWhenDestroyed()
-    const address = await this.#parts.resolve(url)
-    this.#url = url
-    this.#address = address
-    if (!this.opened) return this.#create()
-    this.#expectPage()
+    const address = await this.pageParts.resolve(url)
+    this.shownUrl = url
+    this.address = address
+    if (!this.opened) return this.create()
+    this.expectPage()
     const { session } = this.opened.bridge
     const { loaderId, errorText } = await session.send('Page.navigate', { url: `${ORIGIN}/${address}` })
     if (errorText) throw new Error(`${address} can't be loaded: ${errorText}`)
     // Only the part after "#" differs: the document stays.
-    if (!loaderId) this.#wasLoaded()
+    if (!loaderId) this.wasLoaded()
   }
 
   async close(): Promise<void> {
-    if (!this.#destroyed && this.#mayClose()) await this.destroy()
+    if (!this.destroyed && this.mayClose()) await this.destroy()
   }
 
   async destroy(): Promise<void> {
-    if (this.#destroyed) return
-    this.#ending = true
-    if (!this.opened) return this.#closed()
+    if (this.destroyed) return
+    this.ending = true
+    if (!this.opened) return this.closed()
     const { promise, resolve } = Promise.withResolvers<void>()
     this.once('closed', resolve)
     this.opened.close()
@@ -102,15 +102,15 @@ export class PageWindow extends PlacedWindow implements ShellWindow {
   }
 
   isDestroyed(): boolean {
-    return this.#destroyed
+    return this.destroyed
   }
 
   /** A page keeps its process as long as it lives. */
   async processId(): Promise<number | null> {
     if (!this.opened) return null
     const { session } = this.opened.bridge
-    this.#processId ??= await findProcess(session).catch(() => null)
-    return this.#processId
+    this.pid ??= await findProcess(session).catch(() => null)
+    return this.pid
   }
 
   async openDevTools(): Promise<void> {
@@ -123,129 +123,132 @@ export class PageWindow extends PlacedWindow implements ShellWindow {
 
   async openView(options: ViewOptions): Promise<ShellView> {
     this.refuseWhenDestroyed()
-    const address = await this.#parts.resolve(options.url)
-    await this.#loaded.promise
+    const address = await this.pageParts.resolve(options.url)
+    await this.loaded.promise
     const bridge = this.opened?.bridge
     if (!bridge) throw new Error('A window without a page has no views')
-    const view = new PageView(this.#parts.nextViewId(), this.id, bridge, options.bounds)
-    this.#views.set(view.id, view)
-    view.on('closed', () => this.#views.delete(view.id))
+    const view = new PageView(this.pageParts.nextViewId(), this.id, bridge, options.bounds)
+    this.openViews.set(view.id, view)
+    view.on('closed', () => this.openViews.delete(view.id))
     await view.load(address, options)
     return view
   }
 
   views(): readonly ShellView[] {
-    return [...this.#views.values()]
+    return [...this.openViews.values()]
   }
 
   /** Somewhere on a window of the browser, perhaps on this one. */
   async clicked(click: ScreenClick): Promise<void> {
     if (!this.isInSight) return
-    const scale = await (await this.#parts.browser()).scale()
+    const scale = await (await this.pageParts.browser()).scale()
     await this.opened?.bridge.run(`shellClick(${JSON.stringify({ ...click, scale })})`)
   }
 
   /** What a document finds at its start. */
   start(viewId: number): PageStart {
-    const address = this.opened?.bridge.address(viewId) || this.#address
+    const address = this.opened?.bridge.address(viewId) || this.address
     const page = address.split('?')[0]!.split('/').at(-1)!
-    return { ...this.#parts.start({ windowId: this.id, viewId, address, page }), showsEdge: this.showsEdge }
+    return {
+      ...this.pageParts.start({ windowId: this.id, viewId, address, page }),
+      showsEdge: this.showsEdge,
+    }
   }
 
   /** The browser has ended; its windows went with it. */
   lost(): void {
     this.wasLost()
-    this.#processId = null
+    this.pid = null
     for (const view of this.views()) (view as PageView).gone()
-    if (this.#ending) this.#closed()
+    if (this.ending) this.closed()
   }
 
   /** Shows in a new browser what was shown in the old one. */
   async reopen(): Promise<void> {
-    if (this.#destroyed || !this.#address || this.opened) return
+    if (this.destroyed || !this.address || this.opened) return
     this.stayAway()
-    await this.#create()
+    await this.create()
   }
 
   /** Resolves when its page has loaded, or never will. */
   async settled(): Promise<void> {
-    await this.#loaded.promise.catch(() => {})
+    await this.loaded.promise.catch(() => {})
   }
 
   /** Whoever still waits for a page that another one overtakes, or that went with its browser, waits for the next. */
-  #expectPage(): void {
-    const { promise, resolve, reject } = this.#loaded
+  private expectPage(): void {
+    const { promise, resolve, reject } = this.loaded
     promise.catch(() => {}) // perhaps nobody does
-    this.#hasArrived = false
-    this.#loaded = Promise.withResolvers()
-    this.#loaded.promise.then(resolve, reject)
+    this.hasArrived = false
+    this.loaded = Promise.withResolvers()
+    this.loaded.promise.then(resolve, reject)
   }
 
-  async #create(): Promise<void> {
-    this.#expectPage()
+  private async create(): Promise<void> {
+    this.expectPage()
     await this.findPlace()
     await OpenedWindow.open({
-      browser: await this.#parts.browser(),
-      desktop: this.#parts.desktop,
-      url: `${ORIGIN}/${this.#address}`,
+      browser: await this.pageParts.browser(),
+      desktop: this.pageParts.desktop,
+      url: `${ORIGIN}/${this.address}`,
       ...this.appear(),
-      loaded: this.#loaded.promise,
-      owner: this.#bridgeOwner(),
+      loaded: this.loaded.promise,
+      owner: this.bridgeOwner(),
       fate: {
         gone: () => {
-          if (this.opened) this.#closed()
+          if (this.opened) this.closed()
         },
         crashed: end => {
-          this.emit('page-crashed', { ...end, processId: this.#processId, wasLoading: this.#loading })
-          this.#processId = null
+          this.emit('page-crashed', { ...end, processId: this.pid, wasLoading: this.loading })
+          this.pid = null
         },
       },
-      prepare: opened => this.#prepare(opened),
+      prepare: opened => this.prepare(opened),
     })
     // Closed while it was being opened.
-    if (this.#destroyed) return this.opened?.close()
+    if (this.destroyed) return this.opened?.close()
     this.wasOpened()
-    this.#insistOnPage(FIRST_PAGE_MS)
+    this.insistOnPage(FIRST_PAGE_MS)
   }
 
   /** A browser that stood still meanwhile may lose the first page without a word, and the window would stay empty. */
-  #insistOnPage(patience: number): void {
+  private insistOnPage(patience: number): void {
     const { opened } = this
     setTimeout(() => {
       if (!opened || this.opened !== opened || opened.bridge.hasDocument) return
-      this.#parts.log('warn', `The page ${this.#address} has not come and is asked for again`)
-      opened.bridge.session.tell('Page.navigate', { url: `${ORIGIN}/${this.#address}` })
-      this.#insistOnPage(patience * 2)
+      this.pageParts.log('warn', `The page ${this.address} has not come and is asked for again`)
+      opened.bridge.session.tell('Page.navigate', { url: `${ORIGIN}/${this.address}` })
+      this.insistOnPage(patience * 2)
     }, patience).unref()
   }
 
-  #prepare(opened: OpenedWindow): void {
+  private prepare(opened: OpenedWindow): void {
     this.opened = opened
     const { targetId, bridge } = opened
     const { session } = bridge
     session.on('Page.loadEventFired', () => {
-      this.#loading = false
-      if (bridge.hasDocument && this.#hasArrived) this.#wasLoaded()
+      this.loading = false
+      if (bridge.hasDocument && this.hasArrived) this.wasLoaded()
     })
     session.on('Page.frameStartedNavigating', ({ frameId, navigationType }) => {
-      if (frameId === targetId && !/sameDocument/i.test(navigationType)) this.#navigating = true
+      if (frameId === targetId && !/sameDocument/i.test(navigationType)) this.navigating = true
     })
     // The window itself never opens: the browser closes it again, since nobody here asked for it.
-    session.on('Page.windowOpen', ({ url }) => this.#parts.openOutside(url))
+    session.on('Page.windowOpen', ({ url }) => this.pageParts.openOutside(url))
     session.on('Page.frameStoppedLoading', ({ frameId }) => {
-      if (frameId === targetId) this.#navigating = false
+      if (frameId === targetId) this.navigating = false
     })
     session.on('Page.javascriptDialogOpening', ({ type }) => {
-      const accept = type === 'beforeunload' ? this.#mayLeave() : type === 'alert'
+      const accept = type === 'beforeunload' ? this.mayLeave() : type === 'alert'
       session.tell('Page.handleJavaScriptDialog', { accept })
     })
     session.on('Inspector.targetCrashed', () => {
-      this.#parts.log('error', `The page ${this.#address} has crashed and is loaded anew`)
+      this.pageParts.log('error', `The page ${this.address} has crashed and is loaded anew`)
       session.tell('Page.reload')
     })
     session.tell('Inspector.enable')
     const { backgroundColor, userAgentEnd = '' } = this.options
-    const { userAgent } = this.#parts
+    const { userAgent } = this.pageParts
     if (userAgent) {
       session.tell('Emulation.setUserAgentOverride', { userAgent: `${userAgent} ${userAgentEnd}`.trim() })
     }
@@ -253,8 +256,8 @@ export class PageWindow extends PlacedWindow implements ShellWindow {
     if (color) session.tell('Emulation.setDefaultBackgroundColorOverride', { color })
   }
 
-  #bridgeOwner(): BridgeOwner {
-    const parts = this.#parts
+  private bridgeOwner(): BridgeOwner {
+    const parts = this.pageParts
     const { title = parts.name, resizable, minWidth = LEAST_SIDE, minHeight = LEAST_SIDE } = this.options
     return {
       windowId: this.id,
@@ -267,41 +270,41 @@ export class PageWindow extends PlacedWindow implements ShellWindow {
       post: parts.post,
       keep: parts.keep,
       log: parts.log,
-      event: (viewId, name, detail) => this.#pageEvent(viewId, name, detail),
+      event: (viewId, name, detail) => this.pageEvent(viewId, name, detail),
       navigated: () => {
-        this.#navigating = false
-        this.#loading = true
-        this.#hasArrived = true
+        this.navigating = false
+        this.loading = true
+        this.hasArrived = true
       },
-      viewGone: viewId => this.#views.get(viewId)?.gone(),
+      viewGone: viewId => this.openViews.get(viewId)?.gone(),
     }
   }
 
-  #pageEvent(viewId: number, name: string, detail: any): void {
-    if (name === 'press') this.#parts.focused(this)
+  private pageEvent(viewId: number, name: string, detail: any): void {
+    if (name === 'press') this.pageParts.focused(this)
     else if (viewId !== 0) {
-      if (name === 'blur') this.#views.get(viewId)?.emit('blur')
+      if (name === 'blur') this.openViews.get(viewId)?.emit('blur')
     } else if (name === 'painted') this.wasPainted()
     else if (name === 'ready') this.emit('ready-to-show')
     else if (name === 'title-menu') this.emit('title-menu', detail)
     else if (name === 'title-double') this.toggleMaximized()
     else if (name === 'edges') void this.followEdges(detail)
-    else if (name === 'state' && !this.#ending) this.followPage(detail)
+    else if (name === 'state' && !this.ending) this.followPage(detail)
   }
 
-  #wasLoaded(): void {
-    this.#navigating = false
-    this.#loaded.resolve()
+  private wasLoaded(): void {
+    this.navigating = false
+    this.loaded.resolve()
   }
 
   /** The page is asked whether it may go: because it goes elsewhere, or because its window closes. */
-  #mayLeave(): boolean {
-    if (this.#ending || this.#navigating) return true
-    this.#ending = this.#mayClose()
-    return this.#ending
+  private mayLeave(): boolean {
+    if (this.ending || this.navigating) return true
+    this.ending = this.mayClose()
+    return this.ending
   }
 
-  #mayClose(): boolean {
+  private mayClose(): boolean {
     let prevented = false
     this.emit('close', {
       prevent() {
@@ -311,14 +314,14 @@ export class PageWindow extends PlacedWindow implements ShellWindow {
     return !prevented
   }
 
-  #closed(): void {
-    if (this.#destroyed) return
-    this.#destroyed = true
+  private closed(): void {
+    if (this.destroyed) return
+    this.destroyed = true
     this.opened = null
-    this.#loaded.reject(new Error('The window has closed'))
-    this.#loaded.promise.catch(() => {})
+    this.loaded.reject(new Error('The window has closed'))
+    this.loaded.promise.catch(() => {})
     for (const view of this.views()) (view as PageView).gone()
-    this.#parts.closed(this)
+    this.pageParts.closed(this)
     this.emit('closed')
   }
 }

@@ -20,35 +20,35 @@ export class WindowList
   extends Events<{ opened: [window: ShellWindow]; 'all-closed': [] }>
   implements Windows
 {
-  readonly #parts: WindowParts
-  readonly #cookieHosts: readonly string[]
-  readonly #open = new Map<number, PageWindow>()
+  private readonly parts: WindowParts
+  private readonly cookieHosts: readonly string[]
+  private readonly opened = new Map<number, PageWindow>()
   /** The one last shown, raised or clicked is the last. */
-  readonly #order = new Set<PlacedWindow>()
-  #lastId = 0
-  #lastViewId = 0
+  private readonly order = new Set<PlacedWindow>()
+  private lastId = 0
+  private lastViewId = 0
 
   constructor({ cookieHosts, ...parts }: ListParts) {
     super()
-    this.#cookieHosts = cookieHosts
-    this.#parts = {
+    this.cookieHosts = cookieHosts
+    this.parts = {
       ...parts,
-      place: (options, size) => this.#place(options, size),
-      nextViewId: () => ++this.#lastViewId,
-      focused: window => this.#focused(window),
-      hasFocus: window => this.#top() === window,
-      closed: window => this.#closed(window),
+      place: (options, size) => this.place(options, size),
+      nextViewId: () => ++this.lastViewId,
+      focused: window => this.hearFocus(window),
+      hasFocus: window => this.top() === window,
+      closed: window => this.closed(window),
     }
   }
 
   async open(options: WindowOptions): Promise<ShellWindow> {
-    const window = new PageWindow(++this.#lastId, options, this.#parts)
-    this.#open.set(window.id, window)
+    const window = new PageWindow(++this.lastId, options, this.parts)
+    this.opened.set(window.id, window)
     if (options.url !== undefined) {
       try {
         await window.begin(options.url)
       } catch (error) {
-        this.#open.delete(window.id)
+        this.opened.delete(window.id)
         throw error
       }
     }
@@ -62,32 +62,32 @@ export class WindowList
     if (protocol !== 'https:' && protocol !== 'http:')
       throw new TypeError(`${protocol} addresses open no window`)
     // The browser takes the address for the user's own wish, so no other site may choose where he goes with his login.
-    const knowsUser = [href, ...askers].every(each => isAmong(new URL(each).hostname, this.#cookieHosts))
+    const knowsUser = [href, ...askers].every(each => isAmong(new URL(each).hostname, this.cookieHosts))
     const query = new URLSearchParams([
       ['url', href],
       ...(closesOnEscape ? [['escape', '']] : []),
-      ...(knowsUser ? this.#cookieHosts.map(host => ['login', host]) : []),
+      ...(knowsUser ? this.cookieHosts.map(host => ['login', host]) : []),
     ])
     return this.open({
       minWidth: 500,
       minHeight: 500,
       shaped: true,
-      ...(await this.#besideOthers({ width, height })),
+      ...(await this.besideOthers({ width, height })),
       ...others,
       url: `${FOREIGN_PAGE}?${query}`,
     })
   }
 
   all(): readonly ShellWindow[] {
-    return [...this.#open.values()]
+    return [...this.opened.values()]
   }
 
   byId(id: number): ShellWindow | null {
-    return this.#open.get(id) ?? null
+    return this.opened.get(id) ?? null
   }
 
   focused(): ShellWindow | null {
-    return this.byId(this.#top()?.id ?? 0)
+    return this.byId(this.top()?.id ?? 0)
   }
 
   async displayAt({ x, y }: { x: number; y: number }): Promise<Screen> {
@@ -96,38 +96,38 @@ export class WindowList
         Math.max(bounds.x - x, 0, x - (bounds.x + bounds.width - 1)),
         Math.max(bounds.y - y, 0, y - (bounds.y + bounds.height - 1)),
       )
-    const screens = await this.#screens()
+    const screens = await this.screens()
     return screens.reduce((nearest, screen) => (distance(screen) < distance(nearest) ? screen : nearest))
   }
 
   start(windowId: number, viewId: number): PageStart | null {
-    return this.#open.get(windowId)?.start(viewId) ?? null
+    return this.opened.get(windowId)?.start(viewId) ?? null
   }
 
   broadcast(channel: string, payload: unknown): void {
-    for (const window of this.#open.values()) {
+    for (const window of this.opened.values()) {
       window.send(channel, payload)
       for (const view of window.views()) view.send(channel, payload)
     }
   }
 
   clicked(click: ScreenClick): void {
-    for (const window of this.#open.values()) window.clicked(click).catch(() => {}) // it is just closing
+    for (const window of this.opened.values()) window.clicked(click).catch(() => {}) // it is just closing
   }
 
   /** The browser has ended. */
   lost(): void {
-    for (const window of [...this.#open.values()]) window.lost()
+    for (const window of [...this.opened.values()]) window.lost()
   }
 
   async reopen(): Promise<void> {
-    const windows = [...this.#open.values()]
+    const windows = [...this.opened.values()]
     await Promise.all(windows.map(window => window.reopen()))
-    void this.#comeBack(windows)
+    void this.comeBack(windows)
   }
 
   /** One after the other, and last those that take the keyboard. */
-  async #comeBack(windows: readonly PageWindow[]): Promise<void> {
+  private async comeBack(windows: readonly PageWindow[]): Promise<void> {
     await Promise.all(windows.map(window => window.settled()))
     for (const window of windows.toSorted(
       (one, other) => Number(other.isAlwaysOnTop()) - Number(one.isAlwaysOnTop()),
@@ -137,28 +137,28 @@ export class WindowList
   }
 
   async destroyAll(): Promise<void> {
-    await Promise.all([...this.#open.values()].map(window => window.destroy()))
+    await Promise.all([...this.opened.values()].map(window => window.destroy()))
   }
 
-  #top(): PlacedWindow | undefined {
-    return [...this.#order].findLast(window => window.isVisible() && !window.isMinimized())
+  private top(): PlacedWindow | undefined {
+    return [...this.order].findLast(window => window.isVisible() && !window.isMinimized())
   }
 
-  #focused(window: PlacedWindow): void {
-    this.#order.delete(window)
-    this.#order.add(window)
-    for (const other of this.#order) other.setFocused(other === window)
+  private hearFocus(window: PlacedWindow): void {
+    this.order.delete(window)
+    this.order.add(window)
+    for (const other of this.order) other.setFocused(other === window)
   }
 
-  #closed(window: PageWindow): void {
-    this.#order.delete(window)
-    if (this.#open.delete(window.id) && this.#open.size === 0) this.emit('all-closed')
+  private closed(window: PageWindow): void {
+    this.order.delete(window)
+    if (this.opened.delete(window.id) && this.opened.size === 0) this.emit('all-closed')
   }
 
-  async #place(options: WindowOptions, size: { width: number; height: number }): Promise<Bounds> {
+  private async place(options: WindowOptions, size: { width: number; height: number }): Promise<Bounds> {
     const { resizable, minWidth, minHeight } = options
     const over = options.parent?.bounds()
-    const { workArea } = over ? await this.displayAt(over) : (await this.#screens())[0]!
+    const { workArea } = over ? await this.displayAt(over) : (await this.screens())[0]!
     const around = over ?? workArea
     const fits = (side: number, room: number, min = resizable === false ? side : 0) =>
       Math.max(min, Math.min(side, room))
@@ -175,7 +175,7 @@ export class WindowList
   }
 
   /** Exactly over the window that led to it, and in its size, a site would seem to have taken its place. */
-  async #besideOthers(size: { width: number; height: number }): Promise<Partial<Bounds>> {
+  private async besideOthers(size: { width: number; height: number }): Promise<Partial<Bounds>> {
     const shown = this.all().filter(window => window.isVisible() && !window.isMinimized())
     // What leads there may be a notice in a corner.
     const [largest, ...others] = shown.map(window => window.bounds()).sort((a, b) => b.width - a.width)
@@ -183,9 +183,9 @@ export class WindowList
     return stepAside([largest, ...others], size, (await this.displayAt(largest)).workArea)
   }
 
-  async #screens(): Promise<readonly Screen[]> {
-    const browser = await this.#parts.browser()
-    const screens = this.#parts.visibleWindows ? await browser.screens() : []
+  private async screens(): Promise<readonly Screen[]> {
+    const browser = await this.parts.browser()
+    const screens = this.parts.visibleWindows ? await browser.screens() : []
     return screens.length ? screens : [{ bounds: NO_DISPLAY, workArea: NO_DISPLAY }]
   }
 }

@@ -10,10 +10,10 @@ export const GENERIC_EVENT = 35
 export class Display {
   root = 0
   heard: (event: Buffer) => void = () => {}
-  readonly #socket: Socket
-  readonly #waiting: { readonly number: number; readonly reply: PromiseWithResolvers<Buffer> }[] = []
-  #received = Buffer.alloc(0)
-  #sent = 0
+  private readonly socket: Socket
+  private readonly waiting: { readonly number: number; readonly reply: PromiseWithResolvers<Buffer> }[] = []
+  private received = Buffer.alloc(0)
+  private sent = 0
 
   static async open(): Promise<Display> {
     const [, host = '', number = ''] = /^(.*):(\d+)/.exec(process.env['DISPLAY'] ?? '') ?? []
@@ -22,46 +22,46 @@ export class Display {
       ? connect(6000 + Number(number), host)
       : connect(`/tmp/.X11-unix/X${number}`)
     const display = new Display(socket)
-    await display.#greet(number)
+    await display.greet(number)
     return display
   }
 
   private constructor(socket: Socket) {
-    this.#socket = socket.unref()
-    socket.on('close', () => this.#fail(new Error('The display has gone')))
-    socket.on('error', error => this.#fail(error))
+    this.socket = socket.unref()
+    socket.on('close', () => this.fail(new Error('The display has gone')))
+    socket.on('error', error => this.fail(error))
   }
 
   tell(code: number, minor: number, body: Buffer): void {
     const head = Buffer.from([code, minor, 0, 0])
     head.writeUInt16LE(1 + body.length / 4, 2)
-    this.#socket.write(Buffer.concat([head, body]))
-    this.#sent = (this.#sent + 1) & 0xffff
+    this.socket.write(Buffer.concat([head, body]))
+    this.sent = (this.sent + 1) & 0xffff
   }
 
   ask(code: number, minor: number, body: Buffer): Promise<Buffer> {
     this.tell(code, minor, body)
     const reply = Promise.withResolvers<Buffer>()
-    this.#waiting.push({ number: this.#sent, reply })
+    this.waiting.push({ number: this.sent, reply })
     return reply.promise
   }
 
   /** Closes after what was told has gone out. */
   end(): void {
-    this.#socket.end()
+    this.socket.end()
   }
 
   close(): void {
-    this.#socket.destroy()
+    this.socket.destroy()
   }
 
-  async #greet(number: string): Promise<void> {
+  private async greet(number: string): Promise<void> {
     const { name, data } = credentials(number)
     const head = Buffer.concat([Buffer.from('l\0'), words16(11, 0, name.length, data.length, 0)])
-    this.#socket.write(Buffer.concat([head, padded(name), padded(data)]))
+    this.socket.write(Buffer.concat([head, padded(name), padded(data)]))
     const answer = Promise.withResolvers<Buffer>()
-    this.#waiting.push({ number: 0, reply: answer })
-    this.#socket.on('data', (chunk: Buffer) => this.#receive(chunk))
+    this.waiting.push({ number: 0, reply: answer })
+    this.socket.on('data', (chunk: Buffer) => this.receive(chunk))
     const setup = await answer.promise
     if (setup[0] !== 1) throw new Error('The display refuses the connection')
     const vendorLength = setup.readUInt16LE(24)
@@ -69,43 +69,43 @@ export class Display {
     this.root = setup.readUInt32LE(40 + Math.ceil(vendorLength / 4) * 4 + formats * 8)
   }
 
-  #receive(chunk: Buffer): void {
-    this.#received = Buffer.concat([this.#received, chunk])
+  private receive(chunk: Buffer): void {
+    this.received = Buffer.concat([this.received, chunk])
     for (;;) {
-      const packet = this.#nextPacket()
+      const packet = this.nextPacket()
       if (!packet) return
-      if (!this.root) this.#waiting.shift()?.reply.resolve(packet)
-      else this.#sort(packet)
+      if (!this.root) this.waiting.shift()?.reply.resolve(packet)
+      else this.sort(packet)
     }
   }
 
-  #nextPacket(): Buffer | null {
-    const received = this.#received
+  private nextPacket(): Buffer | null {
+    const received = this.received
     if (received.length < 8) return null
     const kind = received[0]! & 0x7f
     let length = 32
     if (!this.root) length = 8 + received.readUInt16LE(6) * 4
     else if (kind === REPLY || kind === GENERIC_EVENT) length += received.readUInt32LE(4) * 4
     if (received.length < length) return null
-    this.#received = received.subarray(length)
+    this.received = received.subarray(length)
     return received.subarray(0, length)
   }
 
-  #sort(packet: Buffer): void {
+  private sort(packet: Buffer): void {
     const kind = packet[0]! & 0x7f
     if (kind > REPLY) {
       this.heard(packet)
       return
     }
-    const waiting = this.#waiting[0]
+    const waiting = this.waiting[0]
     if (waiting?.number !== packet.readUInt16LE(2)) return
-    this.#waiting.shift()
+    this.waiting.shift()
     if (kind === REPLY) waiting.reply.resolve(packet)
     else waiting.reply.reject(new Error(`The display answers with error ${packet[1]}`))
   }
 
-  #fail(error: Error): void {
-    for (const { reply } of this.#waiting.splice(0)) reply.reject(error)
+  private fail(error: Error): void {
+    for (const { reply } of this.waiting.splice(0)) reply.reject(error)
   }
 }
 

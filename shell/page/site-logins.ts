@@ -11,17 +11,18 @@ interface Asker {
  * nothing there could be clicked meanwhile. What a page loads from the same place shares one answer.
  */
 export class SiteLogins {
-  readonly #asker: Asker
-  #login: { place: string; isPage: boolean; given: Promise<object>; refusal: AbortController } | null = null
+  private readonly asker: Asker
+  private login: { place: string; isPage: boolean; given: Promise<object>; refusal: AbortController } | null =
+    null
 
   constructor(asker: Asker) {
-    this.#asker = asker
+    this.asker = asker
   }
 
   /** The page that wanted the login is gone. */
   refuse(): void {
-    this.#login?.refusal.abort()
-    this.#login = null
+    this.login?.refusal.abort()
+    this.login = null
   }
 
   take(event: any): void {
@@ -33,9 +34,9 @@ export class SiteLogins {
     const place = `${host} ${realm}`
     // Where the user wants to go counts more than what the page before it still loads.
     const isPage = type === 'main-frame'
-    if (isPage && this.#login?.place !== place) this.refuse()
-    if (!this.#login && this.#asker.isHeard()) this.#open(place, host)
-    const login = this.#login
+    if (isPage && this.login?.place !== place) this.refuse()
+    if (!this.login && this.asker.isHeard()) this.open(place, host)
+    const login = this.login
     if (login?.place !== place) {
       event.preventDefault()
       return
@@ -44,18 +45,18 @@ export class SiteLogins {
     event.setCredentials(login.given, { signal: login.refusal.signal })
   }
 
-  #open(place: string, host: string): void {
+  private open(place: string, host: string): void {
     const { promise: given, resolve } = Promise.withResolvers<object>()
     const refusal = new AbortController()
     const login = { place, isPage: false, given, refusal }
-    this.#login = login
+    this.login = login
     const answer: SiteDialog['answer'] = (isAgreed, username = '', password = '') => {
-      const isCurrent = this.#login === login
-      if (!isAgreed && isCurrent && login.isPage) this.#asker.onPageRefused()
-      if (isCurrent) this.#login = null
+      const isCurrent = this.login === login
+      if (!isAgreed && isCurrent && login.isPage) this.asker.onPageRefused()
+      if (isCurrent) this.login = null
       if (isAgreed) resolve({ username, password })
       else refusal.abort()
     }
-    this.#asker.ask({ kind: 'login', host, text: '', preset: '', answer })
+    this.asker.ask({ kind: 'login', host, text: '', preset: '', answer })
   }
 }

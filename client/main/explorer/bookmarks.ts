@@ -28,39 +28,39 @@ interface BookmarkOptions {
 
 /** The bookmarks that one user's phone has synchronised, with a copy for times without a network. */
 export class Bookmarks {
-  readonly #options: BookmarkOptions
-  #known: Synchronised | undefined
+  private readonly options: BookmarkOptions
+  private known: Synchronised | undefined
 
   constructor(options: BookmarkOptions) {
-    this.#options = options
+    this.options = options
   }
 
   list(): Bookmark[] {
-    this.#known ??= this.#read()
-    return (this.#known.list ?? [])
+    this.known ??= this.read()
+    return (this.known.list ?? [])
       .map(one => (one.is_dir || one.icon_url ? one : { ...one, icon_url: siteIconOf(one.url ?? '') }))
       .sort((a, b) => a.index - b.index)
   }
 
   /** `badge` stands for the user. */
   async fetch(badge: string): Promise<void> {
-    this.#known ??= this.#read()
-    const { newAnchor: anchor = 0 } = this.#known
-    const reply = await this.#ask(badge, anchor)
+    this.known ??= this.read()
+    const { newAnchor: anchor = 0 } = this.known
+    const reply = await this.ask(badge, anchor)
     if (!reply || reply.newAnchor === anchor) return
-    this.#known = reply
-    const { cipher, file } = this.#options
+    this.known = reply
+    const { cipher, file } = this.options
     file.set(DATA, cipher.encrypt({ number: 0, plain: JSON.stringify(reply) }).cipher_b64)
   }
 
-  async #ask(badge: string, anchor: number | string): Promise<Synchronised | undefined> {
+  private async ask(badge: string, anchor: number | string): Promise<Synchronised | undefined> {
     const query = new URLSearchParams({
       kps: badge,
       appid: 'vemlo-cloud-drive',
       ve: getMainVersion(),
       sve: 'prod',
     })
-    const response = await this.#options.http.request({
+    const response = await this.options.http.request({
       url: `${envConfig.vemcloudSync}/cloud/vemlosync/list_data?${query}`,
       method: 'POST',
       headers: { 'Content-Type': 'application/json' },
@@ -68,7 +68,7 @@ export class Bookmarks {
       timeout: 10_000,
     })
     const text = new TextDecoder().decode(response.body)
-    const { code, data } = await this.#unpack(text)
+    const { code, data } = await this.unpack(text)
     if (code !== 0) throw new Error(String(code ?? 'unknown_error'))
     if (!data) return undefined
     // Who has deleted the last one has no list.
@@ -78,10 +78,10 @@ export class Bookmarks {
     return { ...data, list: readRecords(list, {}) as Bookmark[] }
   }
 
-  async #unpack(text: string): Promise<{ code?: number; data?: Synchronised }> {
+  private async unpack(text: string): Promise<{ code?: number; data?: Synchronised }> {
     try {
       if (text.trimStart().startsWith('{')) return JSON.parse(text)
-      const packed = Buffer.from(this.#options.decrypt(text), 'base64')
+      const packed = Buffer.from(this.options.decrypt(text), 'base64')
       return JSON.parse((await promisify(gunzip)(packed, { maxOutputLength: MOST_BYTES })).toString('utf8'))
     } catch {
       // The error's own words may quote the reply, and they are reported.
@@ -89,8 +89,8 @@ export class Bookmarks {
     }
   }
 
-  #read(): Synchronised {
-    const { cipher, file } = this.#options
+  private read(): Synchronised {
+    const { cipher, file } = this.options
     const text = file.get(DATA)
     if (typeof text !== 'string') return {}
     try {

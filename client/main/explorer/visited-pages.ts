@@ -12,14 +12,14 @@ const dayOf = (time: number) => new Date(time).toDateString()
 
 /** Where one user has been, the last page first. */
 export class VisitedPages {
-  readonly #file: File
+  private readonly file: File
 
   constructor(file: File) {
-    this.#file = file
+    this.file = file
   }
 
   list(): VisitedPage[] {
-    const stored = this.#file.get('pages')
+    const stored = this.file.get('pages')
     return Array.isArray(stored) ? stored : []
   }
 
@@ -37,7 +37,7 @@ export class VisitedPages {
       update_time: now,
       count: (known?.count ?? 0) + 1,
     }
-    this.#store([page, ...pages.filter(({ id }) => id !== page.id)])
+    this.store([page, ...pages.filter(({ id }) => id !== page.id)])
     return page.id
   }
 
@@ -48,21 +48,21 @@ export class VisitedPages {
     if (!known) return
     const page = { ...known, name: name || known.name, icon_url: icon_url || known.icon_url }
     if (page.name === known.name && page.icon_url === known.icon_url) return
-    this.#store([{ ...page, update_time: Date.now() }, ...pages.filter(page => page !== known)])
+    this.store([{ ...page, update_time: Date.now() }, ...pages.filter(page => page !== known)])
   }
 
   remove(ids?: readonly string[]): void {
-    this.#store(ids ? this.list().filter(({ id }) => !ids.includes(id)) : [])
+    this.store(ids ? this.list().filter(({ id }) => !ids.includes(id)) : [])
   }
 
   /** Its pages stay, but no longer count as visited often. */
   uncount(url: string): void {
     const place = placeOf(url)
-    this.#store(this.list().map(page => (placeOf(page.url) === place ? { ...page, count: 0 } : page)))
+    this.store(this.list().map(page => (placeOf(page.url) === place ? { ...page, count: 0 } : page)))
   }
 
-  #store(pages: readonly VisitedPage[]): void {
-    this.#file.set('pages', pages.slice(0, MOST))
+  private store(pages: readonly VisitedPage[]): void {
+    this.file.set('pages', pages.slice(0, MOST))
   }
 }
 

@@ -33,19 +33,19 @@ interface Running {
 
 /** Owns the thread that probes links: it starts with the first probe and ends when there is nothing to do. */
 export class LinkProbe {
-  readonly #parts: LinkProbeParts
-  #running: Promise<Running> | undefined
+  private readonly parts: LinkProbeParts
+  private running: Promise<Running> | undefined
 
   constructor(parts: LinkProbeParts) {
-    this.#parts = parts
+    this.parts = parts
   }
 
   async detectUrl(task: UrlDetectTask): Promise<ProbeResult> {
-    this.#running ??= this.#start().catch(error => {
-      this.#running = undefined
+    this.running ??= this.start().catch(error => {
+      this.running = undefined
       throw error
     })
-    const { worker, ready, probes, rest } = await this.#running
+    const { worker, ready, probes, rest } = await this.running
     clearTimeout(rest)
     const messageId = randomUUID()
     const probe = Promise.withResolvers<ProbeResult>()
@@ -56,18 +56,18 @@ export class LinkProbe {
   }
 
   async stop(): Promise<void> {
-    await (await this.#running)?.worker.terminate()
+    await (await this.running)?.worker.terminate()
   }
 
-  async #start(): Promise<Running> {
-    const { start, log, script = SCRIPT } = this.#parts
+  private async start(): Promise<Running> {
+    const { start, log, script = SCRIPT } = this.parts
     const workerData = await start()
     const worker = new Worker(script, { workerData, name: 'link-probe' })
     const ready = Promise.withResolvers<void>()
     const running: Running = { worker, ready: ready.promise, probes: new Map(), rest: undefined }
     worker.on('message', (message: FromProbe) => {
       if (message === 'worker:setup') ready.resolve()
-      else this.#receive(message, running)
+      else this.receive(message, running)
     })
     worker.on('error', error => log.error('[link-probe] the thread failed', error))
     worker.once('exit', async () => {
@@ -75,16 +75,16 @@ export class LinkProbe {
       const ended = new BizError({ name: 'PROBE_ENDED', message: 'The thread that probes links has ended' })
       for (const { reject } of running.probes.values()) reject(ended)
       // The next probe starts another one.
-      if ((await this.#running) === running) this.#running = undefined
+      if ((await this.running) === running) this.running = undefined
     })
     return running
   }
 
-  #receive(message: Exclude<FromProbe, 'worker:setup'>, running: Running): void {
+  private receive(message: Exclude<FromProbe, 'worker:setup'>, running: Running): void {
     const { probes, worker } = running
     const { messageId, status } = message
     if (status === 'url_detect_worker_err') {
-      this.#parts.report(message.result)
+      this.parts.report(message.result)
       return
     }
     const probe = probes.get(messageId)
@@ -95,8 +95,8 @@ export class LinkProbe {
     clearTimeout(running.rest)
     running.rest = setTimeout(() => {
       if (probes.size > 0) return
-      this.#running = undefined
+      this.running = undefined
       void worker.terminate()
-    }, this.#parts.restMs ?? REST_MS).unref()
+    }, this.parts.restMs ?? REST_MS).unref()
   }
 }

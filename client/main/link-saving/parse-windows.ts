@@ -12,24 +12,24 @@ const STEP = 40
 
 /** One small window for each link or torrent that is to be saved. */
 export class ParseWindows {
-  readonly #main: Main
+  private readonly main: Main
   /** By their addresses, also those that are just being opened. */
-  readonly #open = new Set<string>()
+  private readonly open = new Set<string>()
 
   constructor(main: Main) {
-    this.#main = main
+    this.main = main
   }
 
   /** A resource that has its window already gets it shown again. */
   async openModalParseResource({ data }: { readonly data: ResourceOpenData }): Promise<void> {
-    const { shell, windowManager } = this.#main
+    const { shell, windowManager } = this.main
     const address = addressFor(data)
-    if (this.#open.has(address)) {
+    if (this.open.has(address)) {
       await windowManager.getChildBrowserWindow(address)?.show()
       return
     }
-    const before = this.#open.size
-    this.#open.add(address)
+    const before = this.open.size
+    this.open.add(address)
     try {
       const { workArea } = await shell.windows.displayAt({ x: 0, y: 0 })
       const [left, top] = [(workArea.width - WIDTH) / 2, (workArea.height - USUAL_HEIGHT) / 2]
@@ -44,9 +44,9 @@ export class ParseWindows {
         shaped: true,
       }
       const { win } = await windowManager.createSubWindow(address, undefined, options, { initData: data })
-      win.once('closed', () => this.#open.delete(address))
+      win.once('closed', () => this.open.delete(address))
     } catch (error) {
-      this.#open.delete(address)
+      this.open.delete(address)
       throw error
     }
   }

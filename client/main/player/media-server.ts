@@ -38,42 +38,42 @@ export class MediaError extends Error {
  * reach it, so each player has an address of its own that nobody can guess.
  */
 export class MediaServer {
-  readonly #parts: MediaServerParts
-  readonly #secrets = new Set<string>()
-  readonly #sources = new Map<string, Promise<MediaSource>>()
-  #server: Promise<Server> | undefined
+  private readonly parts: MediaServerParts
+  private readonly secrets = new Set<string>()
+  private readonly sources = new Map<string, Promise<MediaSource>>()
+  private server: Promise<Server> | undefined
 
   constructor(parts: MediaServerParts) {
-    this.#parts = parts
+    this.parts = parts
   }
 
   /** An address for one player; `close` makes it void. The file's id stands behind it. */
   async open(): Promise<{ readonly address: string; close(): void }> {
-    this.#server ??= this.#listen().catch(error => {
-      this.#server = undefined
+    this.server ??= this.listen().catch(error => {
+      this.server = undefined
       throw error
     })
-    const { port } = (await this.#server).address() as AddressInfo
+    const { port } = (await this.server).address() as AddressInfo
     const secret = randomBytes(16).toString('hex')
-    this.#secrets.add(secret)
+    this.secrets.add(secret)
     return {
       address: `http://127.0.0.1:${port}/${secret}`,
       close: () => {
-        this.#secrets.delete(secret)
-        if (this.#secrets.size === 0) this.#sources.clear()
+        this.secrets.delete(secret)
+        if (this.secrets.size === 0) this.sources.clear()
       },
     }
   }
 
   async close(): Promise<void> {
-    const server = await this.#server
+    const server = await this.server
     server?.closeAllConnections()
     server?.close()
   }
 
-  async #listen(): Promise<Server> {
+  private async listen(): Promise<Server> {
     const server = createServer((request, response) => {
-      this.#answer(request, response).catch(error => {
+      this.answer(request, response).catch(error => {
         if (response.headersSent || response.destroyed) response.destroy()
         else refuse(response, error instanceof MediaError ? error.status : 502)
       })
@@ -83,14 +83,14 @@ export class MediaServer {
     return server
   }
 
-  async #answer(request: IncomingMessage, response: ServerResponse): Promise<void> {
+  private async answer(request: IncomingMessage, response: ServerResponse): Promise<void> {
     const [, secret = '', fid = ''] = (request.url ?? '').split('?')[0]!.split('/')
-    if (!this.#secrets.has(secret) || request.method !== 'GET') return refuse(response, 404)
-    await this.#send(decodeURIComponent(fid), request, response)
+    if (!this.secrets.has(secret) || request.method !== 'GET') return refuse(response, 404)
+    await this.send(decodeURIComponent(fid), request, response)
   }
 
-  async #send(fid: string, request: IncomingMessage, response: ServerResponse): Promise<void> {
-    const { size, type } = await this.#source(fid)
+  private async send(fid: string, request: IncomingMessage, response: ServerResponse): Promise<void> {
+    const { size, type } = await this.source(fid)
     const [kind] = type.split('/')
     if (kind !== 'audio' && kind !== 'video') return refuse(response, 415)
     const range = /^bytes=(\d+)-(\d*)$/.exec(request.headers.range ?? '')
@@ -102,7 +102,7 @@ export class MediaServer {
     }
     const gone = new AbortController()
     response.once('close', () => gone.abort())
-    for await (const chunk of this.#read(fid, start, end, gone.signal)) {
+    for await (const chunk of this.read(fid, start, end, gone.signal)) {
       if (!response.headersSent) {
         // One that names itself would keep the browser reading for good.
         if (start === 0 && Buffer.from(chunk).toString('latin1', 0, 7) === '#EXTM3U')
@@ -125,11 +125,16 @@ export class MediaServer {
   }
 
   /** The bytes from `start` to `end`, also where the line breaks on the way. */
-  async *#read(fid: string, start: number, end: number, signal: AbortSignal): AsyncGenerator<Uint8Array> {
+  private async *read(
+    fid: string,
+    start: number,
+    end: number,
+    signal: AbortSignal,
+  ): AsyncGenerator<Uint8Array> {
     let at = start
     for (let tries = 0; at < end; tries++) {
       try {
-        for await (const chunk of await this.#ask(fid, at, end, signal)) {
+        for await (const chunk of await this.ask(fid, at, end, signal)) {
           at += chunk.length
           tries = 0
           yield chunk
@@ -143,31 +148,31 @@ export class MediaServer {
   }
 
   /** A link that is refused has ended: the next one is asked for once. */
-  async #ask(
+  private async ask(
     fid: string,
     start: number,
     end: number,
     signal: AbortSignal,
     isSecond = false,
   ): Promise<AsyncIterable<Uint8Array>> {
-    const { url } = await this.#source(fid)
+    const { url } = await this.source(fid)
     const headers = { range: `bytes=${start}-${end - 1}` }
-    const answer = await this.#parts.http.stream({ url, headers, signal })
+    const answer = await this.parts.http.stream({ url, headers, signal })
     const given = /^bytes (\d+)-/.exec(answer.headers['content-range'] ?? '')?.[1]
     if (answer.status === 206 && Number(given) === start) return answer.stream
     answer.cancel()
-    this.#sources.delete(fid)
-    if (answer.status === 412) await this.#parts.renewLogin()
-    if (!isSecond) return this.#ask(fid, start, end, signal, true)
+    this.sources.delete(fid)
+    if (answer.status === 412) await this.parts.renewLogin()
+    if (!isSecond) return this.ask(fid, start, end, signal, true)
     throw new MediaError(answer.status === 404 ? 404 : 502, `the drive answers ${answer.status}`)
   }
 
-  #source(fid: string): Promise<MediaSource> {
-    const known = this.#sources.get(fid)
+  private source(fid: string): Promise<MediaSource> {
+    const known = this.sources.get(fid)
     if (known) return known
-    const source = this.#parts.findSource(fid)
-    this.#sources.set(fid, source)
-    source.catch(() => this.#sources.delete(fid))
+    const source = this.parts.findSource(fid)
+    this.sources.set(fid, source)
+    source.catch(() => this.sources.delete(fid))
     return source
   }
 }

@@ -34,38 +34,38 @@ interface ProbeParts {
 
 /** Finds out whether a link is alive and what it leads to, from a few samples. */
 export class SafeLinkDetector {
-  readonly #task: UrlDetectTask
-  readonly #parts: ProbeParts
-  readonly #segments = new Map<string, Promise<string>>()
+  private readonly task: UrlDetectTask
+  private readonly parts: ProbeParts
+  private readonly segments = new Map<string, Promise<string>>()
 
   constructor(task: UrlDetectTask, parts: ProbeParts) {
-    this.#task = task
-    this.#parts = parts
+    this.task = task
+    this.parts = parts
   }
 
   async main(): Promise<ProbeResult> {
-    const { download_url, body_limit, video_knowledge, startTime } = this.#task
-    const { stat, finalUrl } = await this.#probe(download_url, body_limit)
+    const { download_url, body_limit, video_knowledge, startTime } = this.task
+    const { stat, finalUrl } = await this.probe(download_url, body_limit)
     const isPlaylist = Buffer.from(stat.http_body_prefix, 'base64').toString().startsWith('#EXTM3U')
     let found: Partial<ProbeResult> = {}
     let lastUrl = finalUrl
     if (isPlaylist) {
       stat.sub_request_stat = {}
-      const list = await this.#resolvePlaylist(download_url, stat)
+      const list = await this.resolvePlaylist(download_url, stat)
       if (list) {
         lastUrl = list.url
-        found = await this.#samplePlaylist(list, stat)
+        found = await this.samplePlaylist(list, stat)
       }
     } else if (stat.http_body_prefix) {
-      found = await this.#sampleFile(stat.content_length, finalUrl)
+      found = await this.sampleFile(stat.content_length, finalUrl)
     }
-    stat.dst_host_port = await this.#serverOf(lastUrl)
+    stat.dst_host_port = await this.serverOf(lastUrl)
     stat.created_gap_ms = stat.finished_gap_ms = Date.now() - startTime
     const download_type = isPlaylist ? 'M3U8' : 'WEB'
     return { video_knowledge, download_type, download_hash: '', ...found, probe_network_stat: stat }
   }
 
-  async #probe(url: string, limit: number): Promise<{ stat: ProbeNetworkStat; finalUrl: string }> {
+  private async probe(url: string, limit: number): Promise<{ stat: ProbeNetworkStat; finalUrl: string }> {
     const codes: number[] = []
     const stat: ProbeNetworkStat = {
       http_body_prefix: '',
@@ -80,7 +80,7 @@ export class SafeLinkDetector {
     while (stat.probe_times < ATTEMPTS) {
       stat.probe_times++
       try {
-        const answer = await this.#get(url, ANSWER_MS, code => codes.push(code))
+        const answer = await this.get(url, ANSWER_MS, code => codes.push(code))
         finalUrl = answer.url
         stat.all_header_field = Object.entries(answer.headers)
           .map(([name, value]) => `${name}=${value};`)
@@ -95,13 +95,13 @@ export class SafeLinkDetector {
       }
     }
     stat.http_code = codes.join()
-    stat.dst_host_port = await this.#serverOf(url)
+    stat.dst_host_port = await this.serverOf(url)
     return { stat, finalUrl }
   }
 
   /** The first and last bytes, and some at three places between them. */
-  async #sampleFile(size: number | undefined, finalUrl: string): Promise<Partial<ProbeResult>> {
-    const { download_url } = this.#task
+  private async sampleFile(size: number | undefined, finalUrl: string): Promise<Partial<ProbeResult>> {
+    const { download_url } = this.task
     try {
       if (!size) throw new Error('the server does not tell the size')
       const places = PLACES.map(place => indexAt(size, place))
@@ -110,18 +110,18 @@ export class SafeLinkDetector {
         [size - SAMPLE_BYTES - 1, size - 1],
         ...places.map((at): [number, number] => [at - SAMPLE_BYTES / 2, at + SAMPLE_BYTES / 2]),
       ]
-      const hashes = await Promise.all(ranges.map(range => this.#hashRange(download_url, range)))
+      const hashes = await Promise.all(ranges.map(range => this.hashRange(download_url, range)))
       const text = `${new URL(download_url).pathname},${size},${hashes.join()}`
       return { download_hash: createHash('sha1').update(text).digest('hex') }
     } catch (error) {
-      this.#report(error, { c1: 'initWebInfo', c2: download_url, c3: finalUrl })
+      this.report(error, { c1: 'initWebInfo', c2: download_url, c3: finalUrl })
       return {}
     }
   }
 
-  async #hashRange(url: string, [from, to]: [number, number]): Promise<string> {
+  private async hashRange(url: string, [from, to]: [number, number]): Promise<string> {
     try {
-      const answer = await this.#get(url, ANSWER_MS, undefined, { range: `bytes=${from}-${to}` })
+      const answer = await this.get(url, ANSWER_MS, undefined, { range: `bytes=${from}-${to}` })
       return await hashBody(answer, 'sha1', to - from + 1)
     } catch {
       return ''
@@ -129,7 +129,7 @@ export class SafeLinkDetector {
   }
 
   /** Follows lists of lists to the largest picture. Undefined when that leads to no segments. */
-  async #resolvePlaylist(
+  private async resolvePlaylist(
     first: string,
     stat: ProbeNetworkStat,
   ): Promise<(Playlist & { url: string; text: string }) | undefined> {
@@ -138,13 +138,13 @@ export class SafeLinkDetector {
       let text: string
       let list: Playlist
       try {
-        text = (await readAll(await this.#get(url, ANSWER_MS), LARGEST_PLAYLIST)).toString()
+        text = (await readAll(await this.get(url, ANSWER_MS), LARGEST_PLAYLIST)).toString()
         list = parsePlaylist(text, url)
       } catch (error) {
-        this.#report(error, { c1: 'getM3u8Once', c3: url, bl1: url })
+        this.report(error, { c1: 'getM3u8Once', c3: url, bl1: url })
         return undefined
       }
-      const prefix = text.slice(0, this.#task.body_limit || PREFIX_BYTES)
+      const prefix = text.slice(0, this.task.body_limit || PREFIX_BYTES)
       stat.http_body_prefix = Buffer.from(prefix).toString('base64')
       const best = list.variants.reduce((one, other) => (other.pixels > one.pixels ? other : one), {
         url: '',
@@ -153,7 +153,7 @@ export class SafeLinkDetector {
       if (!best.url) return list.segments.length > 0 ? { ...list, url, text } : undefined
       url = best.url
     }
-    this.#report(new Error('too many playlists within one another'), {
+    this.report(new Error('too many playlists within one another'), {
       c1: 'getFinalM3u8',
       c3: url,
       bl1: url,
@@ -161,11 +161,11 @@ export class SafeLinkDetector {
     return undefined
   }
 
-  async #samplePlaylist(
+  private async samplePlaylist(
     { segments, url, text }: Playlist & { url: string; text: string },
     stat: ProbeNetworkStat,
   ): Promise<Partial<ProbeResult>> {
-    const { ts_hash_required_indices, frag_list, limit_list } = this.#task
+    const { ts_hash_required_indices, frag_list, limit_list } = this.task
     const count = segments.length
     stat.ts_total = count
     try {
@@ -176,7 +176,7 @@ export class SafeLinkDetector {
       }
       const hashes = async (wanted: readonly (readonly [key: string, url: string])[]) =>
         Object.fromEntries(
-          await Promise.all(wanted.map(async ([key, segment]) => [key, await this.#hashSegment(segment)])),
+          await Promise.all(wanted.map(async ([key, segment]) => [key, await this.hashSegment(segment)])),
         )
       const places = PLACES.map(
         place => [`frag_rank_${place}_hash`, segmentAt(indexAt(count, place))] as const,
@@ -198,7 +198,7 @@ export class SafeLinkDetector {
           return { key: `ext_uri_${position}`, about: { tag_line }, url: address, limit: PREFIX_BYTES }
         })
       const probes = [...parts, ...others].map(async part => {
-        const found = await this.#probe(part.url, part.limit)
+        const found = await this.probe(part.url, part.limit)
         return [part.key, { ...found.stat, ...part.about }] as const
       })
       const [download_hash_conditions, ts_index_hash, stats] = await Promise.all([
@@ -211,35 +211,35 @@ export class SafeLinkDetector {
       segments.forEach((segment, position) => void whole.update(`${segment}\n\tout=${position}.ts\n`))
       return { download_hash: whole.digest('hex'), download_hash_conditions, ts_index_hash }
     } catch (error) {
-      this.#report(error, { c1: 'initM3u8Info', c2: `分片segments数量:${count}` })
+      this.report(error, { c1: 'initM3u8Info', c2: `分片segments数量:${count}` })
       return {}
     }
   }
 
   /** Several lists may ask for the same one. */
-  #hashSegment(url: string): Promise<string> {
-    const known = this.#segments.get(url) ?? this.#fetchSegment(url)
-    this.#segments.set(url, known)
+  private hashSegment(url: string): Promise<string> {
+    const known = this.segments.get(url) ?? this.fetchSegment(url)
+    this.segments.set(url, known)
     return known
   }
 
-  async #fetchSegment(url: string): Promise<string> {
+  private async fetchSegment(url: string): Promise<string> {
     try {
-      return await hashBody(await this.#get(url, SEGMENT_MS), 'md5', LARGEST_SEGMENT)
+      return await hashBody(await this.get(url, SEGMENT_MS), 'md5', LARGEST_SEGMENT)
     } catch (error) {
-      this.#report(error, { c1: 'getTsText', c2: url })
+      this.report(error, { c1: 'getTsText', c2: url })
       return ''
     }
   }
 
-  async #get(
+  private async get(
     url: string,
     timeout: number,
     tellCode?: (code: number) => void,
     headers?: Record<string, string>,
   ) {
     const request = { url, timeout, ...(headers && { headers }) }
-    const answer = await this.#parts.http.stream(request)
+    const answer = await this.parts.http.stream(request)
     tellCode?.(answer.status)
     if (answer.status === 200 || answer.status === 206) return answer
     answer.cancel()
@@ -247,17 +247,17 @@ export class SafeLinkDetector {
   }
 
   /** "1.2.3.4", with a port where the link names one. */
-  async #serverOf(link: string): Promise<string> {
+  private async serverOf(link: string): Promise<string> {
     const url = URL.parse(link)
     if (!url?.hostname) return ''
     const host = url.hostname.replace(/^\[|\]$/g, '')
-    const address = isIP(host) ? host : await this.#parts.resolve(host).catch(() => '')
+    const address = isIP(host) ? host : await this.parts.resolve(host).catch(() => '')
     return address && url.port ? `${address}:${url.port}` : address
   }
 
-  #report(error: unknown, about: { readonly c1: string; readonly [detail: string]: string }): void {
+  private report(error: unknown, about: { readonly c1: string; readonly [detail: string]: string }): void {
     const details = Object.entries(about).map(([name, text]) => [name, withoutQuery(text)] as const)
-    this.#parts.report({ ...about, ...Object.fromEntries(details), bl2: getErrString(error) })
+    this.parts.report({ ...about, ...Object.fromEntries(details), bl2: getErrString(error) })
   }
 }
 

@@ -29,11 +29,11 @@ const IDLE_MS = 4000
  * again and again. It knows only bodies of a stated length.
  */
 export class ByteClient {
-  readonly #parts: ClientParts
-  readonly #connections = new Set<Connection>()
+  private readonly parts: ClientParts
+  private readonly connections = new Set<Connection>()
 
   constructor(parts: ClientParts) {
-    this.#parts = parts
+    this.parts = parts
   }
 
   /**
@@ -42,7 +42,7 @@ export class ByteClient {
    */
   async stream({ url, method = 'GET', body, ...more }: ByteRequest): Promise<Answer | undefined> {
     const { headers, signal, cookies } = more
-    const { network, cookies: store } = this.#parts
+    const { network, cookies: store } = this.parts
     const address = new URL(url)
     const where = `${method} ${address.origin}${address.pathname}`
     if (signal?.aborted) throw new NetworkError('ABORTED', `${where}: aborted before it was sent`)
@@ -57,8 +57,8 @@ export class ByteClient {
     if (lines.some(line => /[\r\n]/.test(line))) return undefined
     const text = [`${method} ${address.pathname}${address.search} HTTP/1.1`, ...lines, '\r\n'].join('\r\n')
 
-    const known = [...this.#connections].find(one => one.isIdle && one.origin === address.origin)
-    const connection = known ?? this.#connect(address)
+    const known = [...this.connections].find(one => one.isIdle && one.origin === address.origin)
+    const connection = known ?? this.connect(address)
     const abort = () => connection.end(new NetworkError('ABORTED', `${where}: aborted`))
     signal?.addEventListener('abort', abort)
     try {
@@ -75,22 +75,22 @@ export class ByteClient {
   }
 
   close(): void {
-    for (const one of this.#connections) one.end(new NetworkError('ABORTED', 'the client is closed'))
+    for (const one of this.connections) one.end(new NetworkError('ABORTED', 'the client is closed'))
   }
 
-  #connect({ protocol, hostname, port, origin }: URL): Connection {
+  private connect({ protocol, hostname, port, origin }: URL): Connection {
     const isSecure = protocol === 'https:'
     const host = hostname.replace(/^\[|\]$/g, '')
-    const secureContext = isSecure ? this.#parts.trust() : undefined
+    const secureContext = isSecure ? this.parts.trust() : undefined
     const connection = new Connection(origin, onread => {
-      const lookup = createLookup(this.#parts.network.loopbackHosts)
+      const lookup = createLookup(this.parts.network.loopbackHosts)
       const options = { host, port: Number(port) || (isSecure ? 443 : 80), lookup, onread }
       if (!isSecure) return connect(options)
       const servername = isIP(host) ? '' : host
       return connectSecurely({ ...options, servername, ...(secureContext && { secureContext }) })
     })
-    this.#connections.add(connection)
-    connection.socket.on('close', () => this.#connections.delete(connection))
+    this.connections.add(connection)
+    connection.socket.on('close', () => this.connections.delete(connection))
     return connection
   }
 }
@@ -113,19 +113,19 @@ interface OnRead {
 class Connection {
   readonly origin: string
   readonly socket: Socket
-  #head = NOTHING
-  #asked: PromiseWithResolvers<Reply | undefined> | undefined
-  #body: Incoming | undefined
-  #staysOpen = true
-  #unsent = 0
-  #isPaused = false
-  #failure: NetworkError | undefined
-  #whenFree = () => {}
+  private head = NOTHING
+  private asked: PromiseWithResolvers<Reply | undefined> | undefined
+  private body: Incoming | undefined
+  private staysOpen = true
+  private unsent = 0
+  private isPaused = false
+  private failure: NetworkError | undefined
+  private whenFree = () => {}
 
   constructor(origin: string, open: (onread: OnRead) => Socket) {
     this.origin = origin
     const buffer = Buffer.allocUnsafeSlow(READ_BYTES)
-    this.socket = open({ buffer, callback: length => this.#take(buffer.subarray(0, length)) })
+    this.socket = open({ buffer, callback: length => this.take(buffer.subarray(0, length)) })
     this.socket.setNoDelay(true)
     this.socket.setTimeout(CONNECT_TIMEOUT_MS)
     const isSecure = origin.startsWith('https:')
@@ -134,7 +134,7 @@ class Connection {
     )
     this.socket.on('timeout', () => {
       // Perhaps it is the reader who takes so long.
-      if (this.#body?.isAhead) this.socket.setTimeout(SILENCE_IN_BODY_MS)
+      if (this.body?.isAhead) this.socket.setTimeout(SILENCE_IN_BODY_MS)
       else this.end(new NetworkError('TIMEOUT', `${origin}: silent for too long`))
     })
     this.socket.on('error', error => this.end(networkError(error, origin)))
@@ -144,117 +144,117 @@ class Connection {
   }
 
   get isIdle(): boolean {
-    return !this.#asked && !this.#body && !this.#failure
+    return !this.asked && !this.body && !this.failure
   }
 
   /** It ended without a word of an answer. */
   get wasClosed(): boolean {
-    return this.#failure?.code === 'ECONNRESET' || this.#failure?.code === 'EPIPE'
+    return this.failure?.code === 'ECONNRESET' || this.failure?.code === 'EPIPE'
   }
 
   /** `whenFree` is called once, when nothing of the answer is to come any more. */
   ask(head: string, body: Body | undefined, whenFree: () => void): Promise<Reply | undefined> {
-    this.#whenFree = whenFree
+    this.whenFree = whenFree
     const asked = Promise.withResolvers<Reply | undefined>()
-    this.#asked = asked
+    this.asked = asked
     if (!this.socket.connecting) this.socket.setTimeout(SILENCE_BEFORE_ANSWER_MS)
-    this.#send(head, body).catch(error => {
-      if (this.#asked === asked) this.end(networkError(error, this.origin))
+    this.send(head, body).catch(error => {
+      if (this.asked === asked) this.end(networkError(error, this.origin))
     })
     return asked.promise
   }
 
-  async #send(head: string, body: Body | undefined): Promise<void> {
-    const asked = this.#asked
-    this.#unsent = Number(/\r\ncontent-length: (\d+)/i.exec(head)?.[1] ?? 0)
+  private async send(head: string, body: Body | undefined): Promise<void> {
+    const asked = this.asked
+    this.unsent = Number(/\r\ncontent-length: (\d+)/i.exec(head)?.[1] ?? 0)
     if (!body || body instanceof Uint8Array) {
-      this.#unsent = 0
-      return this.#write(
+      this.unsent = 0
+      return this.write(
         body ? Buffer.concat([Buffer.from(head, 'latin1'), body]) : Buffer.from(head, 'latin1'),
       )
     }
-    await this.#write(Buffer.from(head, 'latin1'))
+    await this.write(Buffer.from(head, 'latin1'))
     for await (const piece of body) {
       // An answer before the end is a refusal.
-      if (this.#asked !== asked) return
-      this.#unsent -= piece.length
-      await this.#write(piece)
+      if (this.asked !== asked) return
+      this.unsent -= piece.length
+      await this.write(piece)
     }
-    if (this.#unsent !== 0) throw new Error('the body has another length than stated')
+    if (this.unsent !== 0) throw new Error('the body has another length than stated')
   }
 
-  #write(bytes: Uint8Array): Promise<void> {
+  private write(bytes: Uint8Array): Promise<void> {
     return new Promise((resolve, reject) => {
       this.socket.write(bytes, error => (error ? reject(error) : resolve()))
     })
   }
 
   end(reason: NetworkError): void {
-    if (this.#failure) return
-    this.#failure = reason
-    this.#asked?.reject(reason)
-    this.#body?.fail(reason)
-    this.#whenFree()
+    if (this.failure) return
+    this.failure = reason
+    this.asked?.reject(reason)
+    this.body?.fail(reason)
+    this.whenFree()
     this.socket.destroy()
   }
 
   /** False: no more for now. */
-  #take(bytes: Buffer): boolean {
-    const rest = this.#body ? bytes : this.#takeHead(bytes)
-    const body = this.#body
+  private take(bytes: Buffer): boolean {
+    const rest = this.body ? bytes : this.takeHead(bytes)
+    const body = this.body
     if (!rest || !body) return true
     if (rest.length > body.missing) {
       this.end(new NetworkError('ECONNRESET', `${this.origin}: more bytes than announced`))
       return true
     }
     body.take(rest)
-    const wasPaused = this.#isPaused
-    this.#isPaused = body.isAhead && body.missing > 0
+    const wasPaused = this.isPaused
+    this.isPaused = body.isAhead && body.missing > 0
     // What was decrypted already comes in spite of a pause. If it is the end, nobody else would let the next answer in.
-    if (wasPaused && !this.#isPaused) this.socket.resume()
-    if (body.missing === 0) this.#free()
-    return !this.#isPaused
+    if (wasPaused && !this.isPaused) this.socket.resume()
+    if (body.missing === 0) this.free()
+    return !this.isPaused
   }
 
   /** What stands behind the head, once that is complete. */
-  #takeHead(bytes: Buffer): Buffer | undefined {
-    const text = Buffer.concat([this.#head, bytes])
+  private takeHead(bytes: Buffer): Buffer | undefined {
+    const text = Buffer.concat([this.head, bytes])
     const end = text.indexOf('\r\n\r\n')
-    const asked = this.#asked
+    const asked = this.asked
     if (!asked || (end < 0 && text.length > MOST_HEAD_BYTES)) {
       this.end(new NetworkError('ECONNRESET', `${this.origin}: no answer to a request`))
       return undefined
     }
-    this.#head = end < 0 ? text : NOTHING
+    this.head = end < 0 ? text : NOTHING
     if (end < 0) return undefined
     const head = readHead(text.toString('latin1', 0, end))
-    this.#asked = undefined
+    this.asked = undefined
     if (!head) {
       asked.resolve(undefined)
       this.end(new NetworkError('ABORTED', `${this.origin}: left to the usual client`))
       return undefined
     }
-    this.#staysOpen = head.headers['connection']?.toLowerCase() !== 'close' && this.#unsent === 0
+    this.staysOpen = head.headers['connection']?.toLowerCase() !== 'close' && this.unsent === 0
     this.socket.setTimeout(SILENCE_IN_BODY_MS)
     const stream = new Incoming(Number(head.headers['content-length']), {
-      goOn: () => this.#goOn(),
+      goOn: () => this.goOn(),
       giveUp: () => this.end(new NetworkError('ABORTED', `${this.origin}: not read to its end`)),
     })
-    this.#body = stream
+    this.body = stream
     asked.resolve({ ...head, stream })
     return text.subarray(end + 4)
   }
 
-  #goOn(): void {
-    if (!this.#isPaused) return
-    this.#isPaused = false
+  private goOn(): void {
+    if (!this.isPaused) return
+    this.isPaused = false
     this.socket.resume()
   }
 
-  #free(): void {
-    this.#body = undefined
-    this.#whenFree()
-    if (this.#staysOpen) this.socket.setTimeout(IDLE_MS)
+  private free(): void {
+    this.body = undefined
+    this.whenFree()
+    if (this.staysOpen) this.socket.setTimeout(IDLE_MS)
     else this.end(new NetworkError('ABORTED', `${this.origin}: nothing more to come`))
   }
 }
@@ -284,70 +284,70 @@ const spare: Buffer[] = []
 
 class Incoming implements AsyncIterable<Uint8Array> {
   missing: number
-  readonly #connection: { goOn(): void; giveUp(): void }
-  #full: { readonly buffer: Buffer; readonly length: number }[] = []
-  #filling: Buffer | undefined
-  #filled = 0
-  #lent: Buffer | undefined
-  #error: NetworkError | undefined
-  #wake: (() => void) | undefined
-  #timer: NodeJS.Timeout | undefined
+  private readonly connection: { goOn(): void; giveUp(): void }
+  private full: { readonly buffer: Buffer; readonly length: number }[] = []
+  private filling: Buffer | undefined
+  private filled = 0
+  private lent: Buffer | undefined
+  private error: NetworkError | undefined
+  private wake: (() => void) | undefined
+  private timer: NodeJS.Timeout | undefined
 
   constructor(length: number, connection: { goOn(): void; giveUp(): void }) {
     this.missing = length
-    this.#connection = connection
+    this.connection = connection
   }
 
   /** Its reader has enough to do. */
   get isAhead(): boolean {
-    return this.#full.length > 1
+    return this.full.length > 1
   }
 
   take(bytes: Buffer): void {
     for (let from = 0; from < bytes.length; ) {
       // Answers of a few bytes come by the dozen at once.
-      this.#filling ??=
+      this.filling ??=
         this.missing < PIECE_BYTES
           ? Buffer.allocUnsafe(this.missing)
           : (spare.pop() ?? Buffer.allocUnsafeSlow(PIECE_BYTES))
-      const copied = bytes.copy(this.#filling, this.#filled, from)
+      const copied = bytes.copy(this.filling, this.filled, from)
       from += copied
-      this.#filled += copied
+      this.filled += copied
       this.missing -= copied
-      if (this.#filled === this.#filling.length) this.#handOver()
+      if (this.filled === this.filling.length) this.handOver()
     }
-    if (this.#filled > 0) this.#timer ??= setTimeout(() => this.#handOver(), MOST_WAIT_MS)
-    if (this.missing === 0) this.#wake?.()
+    if (this.filled > 0) this.timer ??= setTimeout(() => this.handOver(), MOST_WAIT_MS)
+    if (this.missing === 0) this.wake?.()
   }
 
   /** Nobody wants the rest. */
   cancel(): void {
-    if (this.missing > 0) this.#connection.giveUp()
+    if (this.missing > 0) this.connection.giveUp()
   }
 
   /** What had come is still there to be read. */
   fail(error: NetworkError): void {
-    this.#error = error
-    this.#handOver()
-    this.#wake?.()
+    this.error = error
+    this.handOver()
+    this.wake?.()
   }
 
   [Symbol.asyncIterator](): AsyncIterator<Uint8Array> {
     return {
       next: async () => {
-        if (this.#lent?.length === PIECE_BYTES) spare.push(this.#lent)
-        this.#lent = undefined
-        while (this.#full.length === 0) {
-          if (this.#error) throw this.#error
+        if (this.lent?.length === PIECE_BYTES) spare.push(this.lent)
+        this.lent = undefined
+        while (this.full.length === 0) {
+          if (this.error) throw this.error
           if (this.missing === 0) return { done: true, value: undefined }
           await new Promise<void>(resolve => {
-            this.#wake = resolve
+            this.wake = resolve
           })
-          this.#wake = undefined
+          this.wake = undefined
         }
-        const { buffer, length } = this.#full.shift()!
-        this.#lent = buffer
-        if (this.missing > 0) this.#connection.goOn()
+        const { buffer, length } = this.full.shift()!
+        this.lent = buffer
+        if (this.missing > 0) this.connection.goOn()
         return { done: false, value: buffer.subarray(0, length) }
       },
       return: async () => {
@@ -357,13 +357,13 @@ class Incoming implements AsyncIterable<Uint8Array> {
     }
   }
 
-  #handOver(): void {
-    clearTimeout(this.#timer)
-    this.#timer = undefined
-    if (!this.#filling || this.#filled === 0) return
-    this.#full.push({ buffer: this.#filling, length: this.#filled })
-    this.#filling = undefined
-    this.#filled = 0
-    this.#wake?.()
+  private handOver(): void {
+    clearTimeout(this.timer)
+    this.timer = undefined
+    if (!this.filling || this.filled === 0) return
+    this.full.push({ buffer: this.filling, length: this.filled })
+    this.filling = undefined
+    this.filled = 0
+    this.wake?.()
   }
 }

@@ -63,18 +63,18 @@ export function createTrust(certificate: string | undefined): () => SecureContex
 }
 
 export class Client implements HttpClient {
-  readonly #parts: ClientParts
-  readonly #settings: ClientSettings
-  #agent: Agent | undefined
-  #closed = false
+  private readonly parts: ClientParts
+  private readonly settings: ClientSettings
+  private agent: Agent | undefined
+  private closed = false
 
   constructor(parts: ClientParts, settings: ClientSettings) {
-    this.#parts = parts
-    this.#settings = settings
+    this.parts = parts
+    this.settings = settings
   }
 
   async request(request: HttpRequest): Promise<HttpResponse> {
-    const answer = await this.#send(request, request.method === 'HEAD' ? undefined : 'gzip, br')
+    const answer = await this.send(request, request.method === 'HEAD' ? undefined : 'gzip, br')
     const body = await answer.exchange.whole(MOST_BYTES)
     const encoding = body.length > 0 ? answer.encoding : undefined
     if (!encoding) return { ...answer.response, body }
@@ -90,7 +90,7 @@ export class Client implements HttpClient {
 
   // Sizes and ranges only mean something in bytes as they are stored, so nothing is asked for in compressed form.
   async stream(request: StreamRequest): Promise<StreamResponse> {
-    const { exchange, encoding, response, where } = await this.#send(request, undefined)
+    const { exchange, encoding, response, where } = await this.send(request, undefined)
     const cancel = () => exchange.abort(new NetworkError('ABORTED', `${where}: cancelled`))
     if (!encoding) return { ...response, stream: exchange, cancel }
     const decoded = pipeline(Readable.from(exchange), DECODERS[encoding].stream(), () => {})
@@ -99,24 +99,24 @@ export class Client implements HttpClient {
 
   /** What is still under way fails with "ABORTED". */
   async close(): Promise<void> {
-    this.#closed = true
-    await this.#agent?.destroy()
+    this.closed = true
+    await this.agent?.destroy()
   }
 
-  async #send(request: StreamRequest, accepted: string | undefined) {
+  private async send(request: StreamRequest, accepted: string | undefined) {
     const attempt = new Attempt(request)
     try {
-      return await this.#follow(request, accepted, attempt)
+      return await this.follow(request, accepted, attempt)
     } catch (error) {
       attempt.end()
       throw error
     }
   }
 
-  async #follow(request: StreamRequest, accepted: string | undefined, attempt: Attempt) {
+  private async follow(request: StreamRequest, accepted: string | undefined, attempt: Attempt) {
     const headers = lowerCase(request.headers)
     headers['accept'] ??= '*/*'
-    if (this.#parts.network.userAgent) headers['user-agent'] ??= this.#parts.network.userAgent
+    if (this.parts.network.userAgent) headers['user-agent'] ??= this.parts.network.userAgent
     const ownEncoding = headers['accept-encoding'] !== undefined
     if (!headers['range'] && accepted) headers['accept-encoding'] ??= accepted
     const method = request.method?.toUpperCase() ?? 'GET'
@@ -127,7 +127,7 @@ export class Client implements HttpClient {
       const where = `${hop.method} ${url.origin}${url.pathname}`
       const exchange = new Exchange(where)
       attempt.follow(exchange, where)
-      const head = await this.#visit(hop, exchange, request.cookies !== false)
+      const head = await this.visit(hop, exchange, request.cookies !== false)
 
       const target = redirectTarget(head, url)
       if (!target) {
@@ -141,24 +141,24 @@ export class Client implements HttpClient {
         }
         return { exchange, response, encoding, where }
       }
-      if (hops === MAX_REDIRECTS) throw this.#refuse(exchange, 'TOO_MANY_REDIRECTS', where)
+      if (hops === MAX_REDIRECTS) throw this.refuse(exchange, 'TOO_MANY_REDIRECTS', where)
       const next = nextHop(hop, head.status, target)
-      if (!next) throw this.#refuse(exchange, 'BODY_ALREADY_SENT', where)
+      if (!next) throw this.refuse(exchange, 'BODY_ALREADY_SENT', where)
       exchange.discard()
       hop = next
     }
   }
 
   /** Sends one request; the cookies and hooks of the client take part. */
-  async #visit(hop: Hop, exchange: Exchange, withCookies: boolean): Promise<Head> {
-    const { cookies, hooks } = this.#parts
+  private async visit(hop: Hop, exchange: Exchange, withCookies: boolean): Promise<Head> {
+    const { cookies, hooks } = this.parts
     const { url, method } = hop
     const headers = { ...hop.headers }
     const known = withCookies ? cookies.header(url.href) : ''
     if (known) headers['cookie'] ??= known
     hooks.beforeSend(url, method, headers)
     const { removals } = cookies
-    this.#dispatch({ ...hop, headers }, exchange)
+    this.dispatch({ ...hop, headers }, exchange)
     const head = await exchange.head
     const setCookies = [head.headers['set-cookie'] ?? []].flat()
     if (withCookies && cookies.removals === removals) cookies.receive(url.href, setCookies)
@@ -166,17 +166,17 @@ export class Client implements HttpClient {
     return head
   }
 
-  #refuse(exchange: Exchange, code: string, where: string): NetworkError {
+  private refuse(exchange: Exchange, code: string, where: string): NetworkError {
     const error = new NetworkError(code, `${where}: the redirect can't be followed`)
     exchange.abort(error)
     return error
   }
 
-  #dispatch({ url, method, headers, body }: Hop, exchange: Exchange): void {
+  private dispatch({ url, method, headers, body }: Hop, exchange: Exchange): void {
     try {
-      if (this.#closed) throw new NetworkError('ABORTED', 'the client is closed')
-      this.#agent ??= createAgent(this.#parts, this.#settings)
-      const agent = this.#parts.proxy?.agentFor(url) ?? this.#agent
+      if (this.closed) throw new NetworkError('ABORTED', 'the client is closed')
+      this.agent ??= createAgent(this.parts, this.settings)
+      const agent = this.parts.proxy?.agentFor(url) ?? this.agent
       agent.dispatch(
         {
           origin: url.origin,
@@ -196,42 +196,42 @@ export class Client implements HttpClient {
 
 /** Holds time-out and signal of a request over all its hops. */
 class Attempt {
-  readonly #signal: AbortSignal | undefined
-  #timer: NodeJS.Timeout | undefined
-  #current: Exchange | undefined
-  #where = ''
+  private readonly signal: AbortSignal | undefined
+  private timer: NodeJS.Timeout | undefined
+  private current: Exchange | undefined
+  private where = ''
 
   constructor({ signal, timeout }: StreamRequest) {
     if (signal?.aborted) throw new NetworkError('ABORTED', 'aborted before it was sent', signal.reason)
-    this.#signal = signal
-    signal?.addEventListener('abort', this.#aborted)
-    if (timeout) this.#limit(timeout)
+    this.signal = signal
+    signal?.addEventListener('abort', this.aborted)
+    if (timeout) this.limit(timeout)
   }
 
   /** Who has been held up himself, as on a busy machine, can't say that the other side is late: it gets the time again. */
-  #limit(timeout: number, isAgain = false): void {
+  private limit(timeout: number, isAgain = false): void {
     const due = performance.now() + timeout
-    this.#timer = setTimeout(() => {
-      if (!isAgain && performance.now() - due > HELD_UP_MS) this.#limit(timeout, true)
-      else this.#stop('TIMEOUT', `no full answer within ${timeout} ms`)
+    this.timer = setTimeout(() => {
+      if (!isAgain && performance.now() - due > HELD_UP_MS) this.limit(timeout, true)
+      else this.stop('TIMEOUT', `no full answer within ${timeout} ms`)
     }, timeout)
   }
 
   follow(exchange: Exchange, where: string): void {
-    this.#current = exchange
-    this.#where = where
-    if (this.#signal?.aborted) this.#aborted()
+    this.current = exchange
+    this.where = where
+    if (this.signal?.aborted) this.aborted()
   }
 
   end(): void {
-    clearTimeout(this.#timer)
-    this.#signal?.removeEventListener('abort', this.#aborted)
+    clearTimeout(this.timer)
+    this.signal?.removeEventListener('abort', this.aborted)
   }
 
-  readonly #aborted = () => this.#stop('ABORTED', 'aborted')
+  private readonly aborted = () => this.stop('ABORTED', 'aborted')
 
-  #stop(code: string, reason: string): void {
-    this.#current?.abort(new NetworkError(code, `${this.#where}: ${reason}`))
+  private stop(code: string, reason: string): void {
+    this.current?.abort(new NetworkError(code, `${this.where}: ${reason}`))
   }
 }
 

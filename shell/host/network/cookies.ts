@@ -18,57 +18,57 @@ const REMEMBERED_MS = 1000
 
 /** The domain of a cookie that subdomains get too begins with a dot, so that a record can be taken back as it was. */
 export class CookieStore extends Events<{ changed: [] }> implements Cookies {
-  readonly #options: CookieStoreOptions
-  readonly #store = new MemoryCookieStore()
+  private readonly options: CookieStoreOptions
+  private readonly store = new MemoryCookieStore()
   // The list of hosts is narrower than any list of public suffixes. What is Secure stays off plain HTTP even here.
-  readonly #jar = new CookieJar(this.#store, { rejectPublicSuffixes: false, allowSecureOnLocal: false })
+  private readonly jar = new CookieJar(this.store, { rejectPublicSuffixes: false, allowSecureOnLocal: false })
   /** Thousands of requests go to a few places. */
-  readonly #headers = new Map<string, string>()
-  #headersSince = 0
-  #isByPath: boolean | undefined
+  private readonly headers = new Map<string, string>()
+  private headersSince = 0
+  private isByPath: boolean | undefined
   /** Grows when cookies are taken back: an answer to what was asked with them must not bring them again. */
   removals = 0
-  #unsaved = false
-  #saving: Promise<void> | undefined
+  private unsaved = false
+  private saving: Promise<void> | undefined
 
   constructor(options: CookieStoreOptions) {
     super()
-    this.#options = options
-    this.#fill(options.cookies ?? [])
+    this.options = options
+    this.fill(options.cookies ?? [])
   }
 
   /** What a request to this address carries; empty when there is nothing, or the host is none of ours. */
   header(url: string): string {
     const now = Date.now()
-    if (Math.abs(now - this.#headersSince) > REMEMBERED_MS) {
-      this.#forgetHeaders()
-      this.#headersSince = now
+    if (Math.abs(now - this.headersSince) > REMEMBERED_MS) {
+      this.forgetHeaders()
+      this.headersSince = now
     }
-    const place = this.#placeOf(url)
-    let header = this.#headers.get(place)
+    const place = this.placeOf(url)
+    let header = this.headers.get(place)
     if (header === undefined) {
-      header = this.#serves(url) ? this.#jar.getCookieStringSync(url) : ''
-      this.#headers.set(place, header)
+      header = this.serves(url) ? this.jar.getCookieStringSync(url) : ''
+      this.headers.set(place, header)
     }
     return header
   }
 
   /** The "Set-Cookie" lines of an answer. One that can't be kept is logged: the answer matters more. */
   receive(url: string, lines: readonly string[]): void {
-    if (lines.length === 0 || !this.#serves(url)) return
-    this.#change(() => {
+    if (lines.length === 0 || !this.serves(url)) return
+    this.change(() => {
       for (const line of lines) {
         const cookie = Parser.parse(line)
         try {
           if (!cookie) throw new Error('it can not be read')
           // Services take a cookie back by emptying it.
           if (cookie.value === '') cookie.setMaxAge(0)
-          this.#put(cookie, url)
+          this.put(cookie, url)
         } catch (error) {
           const name = cookie
             ? `"${cookie.key}" for ${cookie.domain ?? new URL(url).hostname}`
             : `of ${new URL(url).hostname}`
-          this.#options.log('warn', `The cookie ${name} was not stored: ${(error as Error).message}`)
+          this.options.log('warn', `The cookie ${name} was not stored: ${(error as Error).message}`)
         }
       }
     })
@@ -76,22 +76,22 @@ export class CookieStore extends Events<{ changed: [] }> implements Cookies {
 
   /** Puts these in the place of all that are there. */
   replace(cookies: readonly Cookie[]): void {
-    this.#change(() => {
-      this.#store.removeAllCookies(() => {})
-      this.#fill(cookies)
+    this.change(() => {
+      this.store.removeAllCookies(() => {})
+      this.fill(cookies)
     })
   }
 
   all(): Cookie[] {
     let found: ParsedCookie[] = []
-    this.#store.getAllCookies((_error, cookies) => {
+    this.store.getAllCookies((_error, cookies) => {
       found = cookies ?? []
     })
     return found.filter(cookie => cookie.TTL() > 0).map(toRecord)
   }
 
   async get({ url, name, domain }: Parameters<Cookies['get']>[0]): Promise<Cookie[]> {
-    const cookies = url === undefined ? this.all() : this.#jar.getCookiesSync(url).map(toRecord)
+    const cookies = url === undefined ? this.all() : this.jar.getCookiesSync(url).map(toRecord)
     const wanted = domain?.replace(/^\./, '')
     return cookies.filter(
       cookie =>
@@ -101,51 +101,51 @@ export class CookieStore extends Events<{ changed: [] }> implements Cookies {
   }
 
   async set({ url, name, value, expirationDate, ...rest }: Parameters<Cookies['set']>[0]): Promise<void> {
-    if (!this.#serves(url)) throw new Error(`No cookies are kept for ${new URL(url).host}`)
+    if (!this.serves(url)) throw new Error(`No cookies are kept for ${new URL(url).host}`)
     const expires = expirationDate === undefined ? 'Infinity' : new Date(expirationDate * 1000)
-    this.#change(() => this.#put(new Parser({ ...rest, key: name, value, expires }), url))
+    this.change(() => this.put(new Parser({ ...rest, key: name, value, expires }), url))
   }
 
   async remove(url: string, name: string): Promise<void> {
     this.removals++
-    this.#change(() => {
-      for (const { key, domain, path } of this.#jar.getCookiesSync(url)) {
-        if (key === name) this.#store.removeCookie(domain!, path!, key, () => {})
+    this.change(() => {
+      for (const { key, domain, path } of this.jar.getCookiesSync(url)) {
+        if (key === name) this.store.removeCookie(domain!, path!, key, () => {})
       }
     })
   }
 
   /** What of an address decides on its cookies. Each download has a path of its own, and most cookies go to all. */
-  #placeOf(url: string): string {
-    this.#isByPath ??= this.all().some(({ path }) => path !== '/')
-    return (this.#isByPath ? /^[^?#]*/ : /^[^/]*\/\/[^/?#]*/).exec(url)?.[0] ?? url
+  private placeOf(url: string): string {
+    this.isByPath ??= this.all().some(({ path }) => path !== '/')
+    return (this.isByPath ? /^[^?#]*/ : /^[^/]*\/\/[^/?#]*/).exec(url)?.[0] ?? url
   }
 
-  #forgetHeaders(): void {
-    this.#headers.clear()
-    this.#isByPath = undefined
+  private forgetHeaders(): void {
+    this.headers.clear()
+    this.isByPath = undefined
   }
 
   async flush(): Promise<void> {
-    while (this.#saving || this.#unsaved) {
-      this.#saving ??= this.#save()
-      await this.#saving
+    while (this.saving || this.unsaved) {
+      this.saving ??= this.save()
+      await this.saving
     }
   }
 
-  #serves(url: string): boolean {
-    return isAmong(new URL(url).hostname, this.#options.hosts ?? [])
+  private serves(url: string): boolean {
+    return isAmong(new URL(url).hostname, this.options.hosts ?? [])
   }
 
-  #put(cookie: ParsedCookie, url: string): void {
+  private put(cookie: ParsedCookie, url: string): void {
     // An age counts from now on, and not anew from each time the cookie is read.
     const end = cookie.expiryTime(new Date())
     cookie.maxAge = null
     cookie.expires = end === undefined || end === Infinity ? 'Infinity' : new Date(Math.max(end, 0))
-    this.#jar.setCookieSync(cookie, url)
+    this.jar.setCookieSync(cookie, url)
   }
 
-  #fill(cookies: readonly Cookie[]): void {
+  private fill(cookies: readonly Cookie[]): void {
     for (const { name, domain, expirationDate, ...rest } of cookies) {
       const cookie = new Parser({
         ...rest,
@@ -154,33 +154,33 @@ export class CookieStore extends Events<{ changed: [] }> implements Cookies {
         hostOnly: !domain.startsWith('.'),
         expires: expirationDate === undefined ? 'Infinity' : new Date(expirationDate * 1000),
       })
-      this.#store.putCookie(cookie, () => {})
+      this.store.putCookie(cookie, () => {})
     }
   }
 
-  #change(action: () => void): void {
+  private change(action: () => void): void {
     const before = this.all()
     action()
-    this.#forgetHeaders()
+    this.forgetHeaders()
     const after = this.all()
     if (JSON.stringify(before) === JSON.stringify(after)) return
-    this.#unsaved = true
-    if (!this.#saving) {
-      this.flush().catch(error => this.#options.log('error', `The cookies were not saved: ${error}`))
+    this.unsaved = true
+    if (!this.saving) {
+      this.flush().catch(error => this.options.log('error', `The cookies were not saved: ${error}`))
     }
     // Many services prolong their cookies with every answer, which is no news to anybody.
     if (withoutEnd(before) !== withoutEnd(after)) this.emit('changed')
   }
 
-  async #save(): Promise<void> {
-    this.#unsaved = false
+  private async save(): Promise<void> {
+    this.unsaved = false
     try {
-      await this.#options.save?.(this.all())
+      await this.options.save?.(this.all())
     } catch (error) {
-      this.#unsaved = true
+      this.unsaved = true
       throw error
     } finally {
-      this.#saving = undefined
+      this.saving = undefined
     }
   }
 }

@@ -19,90 +19,90 @@ export interface Head {
  */
 export class Exchange implements Dispatcher.DispatchHandler, AsyncIterable<Uint8Array> {
   readonly head: Promise<Head>
-  readonly #where: string
-  readonly #gotHead: (head: Head) => void
-  readonly #failedHead: (error: Error) => void
-  #controller: Dispatcher.DispatchController | undefined
-  #chunks: Buffer[] = []
-  #waiting = 0
-  #readAhead = READ_AHEAD
-  #unwanted = false
-  #ended = false
-  #error: NetworkError | undefined
-  #wake: (() => void) | undefined
-  #whenEnded: (() => void) | undefined
+  private readonly where: string
+  private readonly gotHead: (head: Head) => void
+  private readonly failedHead: (error: Error) => void
+  private controller: Dispatcher.DispatchController | undefined
+  private chunks: Buffer[] = []
+  private waiting = 0
+  private readAhead = READ_AHEAD
+  private unwanted = false
+  private ended = false
+  private error: NetworkError | undefined
+  private wake: (() => void) | undefined
+  private onEnd: (() => void) | undefined
 
   constructor(where: string) {
     const { promise, resolve, reject } = Promise.withResolvers<Head>()
     this.head = promise
-    this.#gotHead = resolve
-    this.#failedHead = reject
-    this.#where = where
+    this.gotHead = resolve
+    this.failedHead = reject
+    this.where = where
   }
 
   /** Calls back once the connection is free or gone, at once if it is already. */
   whenEnded(callback: () => void): void {
-    if (this.#ended) callback()
-    else this.#whenEnded = callback
+    if (this.ended) callback()
+    else this.onEnd = callback
   }
 
   /** Ends it at once, wherever it stands; what was not read yet is dropped. */
   abort(reason: NetworkError): void {
-    this.#chunks = []
-    if (this.#ended) {
-      this.#error ??= reason
+    this.chunks = []
+    if (this.ended) {
+      this.error ??= reason
       return
     }
-    this.#fail(reason)
-    this.#controller?.abort(reason)
+    this.fail(reason)
+    this.controller?.abort(reason)
   }
 
   /** The answer's body is of no interest. */
   discard(): void {
-    this.#unwanted = true
-    this.#chunks = []
-    this.#controller?.resume()
+    this.unwanted = true
+    this.chunks = []
+    this.controller?.resume()
   }
 
   async whole(mostBytes: number): Promise<Uint8Array> {
-    this.#readAhead = Number.POSITIVE_INFINITY
-    this.#controller?.resume()
-    while (!this.#ended) {
-      await this.#news()
-      if (this.#waiting > mostBytes) {
-        this.abort(new NetworkError('TOO_LARGE', `${this.#where}: more than ${mostBytes} bytes`))
+    this.readAhead = Number.POSITIVE_INFINITY
+    this.controller?.resume()
+    while (!this.ended) {
+      await this.news()
+      if (this.waiting > mostBytes) {
+        this.abort(new NetworkError('TOO_LARGE', `${this.where}: more than ${mostBytes} bytes`))
       }
     }
-    if (this.#error) throw this.#error
-    const chunks = this.#chunks
-    this.#chunks = []
+    if (this.error) throw this.error
+    const chunks = this.chunks
+    this.chunks = []
     return chunks.length === 1 ? chunks[0]! : Buffer.concat(chunks)
   }
 
   [Symbol.asyncIterator](): AsyncIterator<Uint8Array> {
     return {
       next: async () => {
-        while (this.#chunks.length === 0) {
-          if (this.#error) throw this.#error
-          if (this.#ended) return { done: true, value: undefined }
-          await this.#news()
+        while (this.chunks.length === 0) {
+          if (this.error) throw this.error
+          if (this.ended) return { done: true, value: undefined }
+          await this.news()
         }
-        const value = this.#chunks.shift()!
-        this.#waiting -= value.length
-        if (this.#waiting < READ_AHEAD / 2) this.#controller?.resume()
+        const value = this.chunks.shift()!
+        this.waiting -= value.length
+        if (this.waiting < READ_AHEAD / 2) this.controller?.resume()
         return { done: false, value }
       },
       return: async () => {
-        this.abort(new NetworkError('ABORTED', `${this.#where}: not read to its end`))
+        this.abort(new NetworkError('ABORTED', `${this.where}: not read to its end`))
         return { done: true, value: undefined }
       },
     }
   }
 
   onRequestStart(controller: Dispatcher.DispatchController): void {
-    this.#controller = controller
+    this.controller = controller
     // Given up while it waited for a connection.
-    if (this.#error) controller.abort(this.#error)
+    if (this.error) controller.abort(this.error)
   }
 
   onResponseStart(
@@ -112,44 +112,44 @@ export class Exchange implements Dispatcher.DispatchHandler, AsyncIterable<Uint8
     statusText = '',
   ): void {
     // 1xx only announces the answer.
-    if (status >= 200) this.#gotHead({ status, statusText, headers })
+    if (status >= 200) this.gotHead({ status, statusText, headers })
   }
 
   onResponseData(controller: Dispatcher.DispatchController, chunk: Buffer): void {
-    this.#waiting += chunk.length
-    if (this.#unwanted) {
-      if (this.#waiting > WORTH_READING) this.abort(new NetworkError('ABORTED', `${this.#where}: not wanted`))
+    this.waiting += chunk.length
+    if (this.unwanted) {
+      if (this.waiting > WORTH_READING) this.abort(new NetworkError('ABORTED', `${this.where}: not wanted`))
       return
     }
-    this.#chunks.push(chunk)
-    if (this.#waiting >= this.#readAhead) controller.pause()
-    this.#wake?.()
+    this.chunks.push(chunk)
+    if (this.waiting >= this.readAhead) controller.pause()
+    this.wake?.()
   }
 
   onResponseEnd(): void {
-    this.#end()
+    this.end()
   }
 
   onResponseError(_controller: Dispatcher.DispatchController, error: Error): void {
-    if (!this.#ended) this.#fail(networkError(error, this.#where))
+    if (!this.ended) this.fail(networkError(error, this.where))
   }
 
-  #fail(error: NetworkError): void {
-    this.#error = error
-    this.#failedHead(error)
-    this.#end()
+  private fail(error: NetworkError): void {
+    this.error = error
+    this.failedHead(error)
+    this.end()
   }
 
-  #end(): void {
-    this.#ended = true
-    this.#whenEnded?.()
-    this.#wake?.()
+  private end(): void {
+    this.ended = true
+    this.onEnd?.()
+    this.wake?.()
   }
 
-  #news(): Promise<void> {
+  private news(): Promise<void> {
     return new Promise(resolve => {
-      this.#wake = () => {
-        this.#wake = undefined
+      this.wake = () => {
+        this.wake = undefined
         resolve()
       }
     })

@@ -35,32 +35,32 @@ interface Fetching {
  * that is where a private picture says who may see it.
  */
 export class Pictures {
-  readonly #options: PicturesOptions
-  readonly #limit: number
-  readonly #fetching = new Map<string, Fetching>()
+  private readonly options: PicturesOptions
+  private readonly limit: number
+  private readonly fetching = new Map<string, Fetching>()
   /** Files whose time of use was already noted since the last tidying. */
-  readonly #used = new Set<string>()
-  #written: number
-  #tidying: Promise<void> | undefined
+  private readonly used = new Set<string>()
+  private written: number
+  private tidying: Promise<void> | undefined
 
   constructor(options: PicturesOptions) {
-    this.#options = options
-    this.#limit = options.limit ?? CACHE_LIMIT
+    this.options = options
+    this.limit = options.limit ?? CACHE_LIMIT
     // What former runs left is counted at the first new picture.
-    this.#written = this.#limit
+    this.written = this.limit
   }
 
   /** Several callers share one request, which ends when the last of them has given up. */
   async get(url: string, signal?: AbortSignal): Promise<Picture> {
     if (signal?.aborted) throw givenUp(signal)
-    let fetching = this.#fetching.get(url)
+    let fetching = this.fetching.get(url)
     if (!fetching) {
       const abort = new AbortController()
-      const picture = this.#load(url, abort.signal).finally(() => {
-        if (this.#fetching.get(url)?.abort === abort) this.#fetching.delete(url)
+      const picture = this.load(url, abort.signal).finally(() => {
+        if (this.fetching.get(url)?.abort === abort) this.fetching.delete(url)
       })
       fetching = { picture, abort, waiting: 0 }
-      this.#fetching.set(url, fetching)
+      this.fetching.set(url, fetching)
     }
     const { picture, abort } = fetching
     fetching.waiting++
@@ -71,7 +71,7 @@ export class Pictures {
       reject(givenUp(signal))
       if (--fetching.waiting > 0) return
       // Whoever asks from now on must not get the request that is ending.
-      if (this.#fetching.get(url) === fetching) this.#fetching.delete(url)
+      if (this.fetching.get(url) === fetching) this.fetching.delete(url)
       abort.abort()
     }
     signal.addEventListener('abort', leave, { once: true })
@@ -80,20 +80,20 @@ export class Pictures {
   }
 
   async close(): Promise<void> {
-    const open = [...this.#fetching.values()]
+    const open = [...this.fetching.values()]
     for (const { abort } of open) abort.abort()
     await Promise.allSettled(open.map(({ picture }) => picture))
-    await this.#tidying
+    await this.tidying
   }
 
-  async #load(url: string, signal: AbortSignal): Promise<Picture> {
+  private async load(url: string, signal: AbortSignal): Promise<Picture> {
     // The name must not give away an address that opens the picture to anybody.
     const name = createHash('sha256').update(url).digest('hex')
-    return (await this.#read(name)) ?? (await this.#fetch(url, name, signal))
+    return (await this.read(name)) ?? (await this.fetch(url, name, signal))
   }
 
-  async #fetch(url: string, name: string, signal: AbortSignal): Promise<Picture> {
-    const answer = await this.#options.http.stream({ url, signal, headers: { accept: 'image/*' } })
+  private async fetch(url: string, name: string, signal: AbortSignal): Promise<Picture> {
+    const answer = await this.options.http.stream({ url, signal, headers: { accept: 'image/*' } })
     const refuse = (code: string, reason: string) => {
       answer.cancel()
       const { origin, pathname } = new URL(answer.url)
@@ -112,24 +112,24 @@ export class Pictures {
     const picture = { type, bytes: Buffer.concat(chunks) }
     const age = keepFor(answer.headers['cache-control'])
     try {
-      if (age > 0) await this.#write(name, picture, Date.now() + age * 1000)
+      if (age > 0) await this.write(name, picture, Date.now() + age * 1000)
     } catch (error) {
-      this.#options.log('warn', `A picture was not cached: ${error}`)
+      this.options.log('warn', `A picture was not cached: ${error}`)
     }
     return picture
   }
 
   /** A file is one line about the picture, then its bytes. */
-  async #read(name: string): Promise<Picture | undefined> {
-    const path = join(this.#options.folder, name)
+  private async read(name: string): Promise<Picture | undefined> {
+    const path = join(this.options.folder, name)
     try {
       const content = await readFile(path)
       const start = content.indexOf('\n') + 1
       const { type, size, until } = JSON.parse(content.toString('utf8', 0, start))
       const bytes = content.subarray(start)
       if (bytes.length !== size || until < Date.now()) return undefined
-      if (!this.#used.has(name)) {
-        this.#used.add(name)
+      if (!this.used.has(name)) {
+        this.used.add(name)
         const now = new Date()
         await utimes(path, now, now)
       }
@@ -140,27 +140,27 @@ export class Pictures {
     }
   }
 
-  async #write(name: string, { type, bytes }: Picture, until: number): Promise<void> {
-    const { folder } = this.#options
+  private async write(name: string, { type, bytes }: Picture, until: number): Promise<void> {
+    const { folder } = this.options
     const path = join(folder, name)
     const head = Buffer.from(`${JSON.stringify({ type, size: bytes.length, until })}\n`)
     await mkdir(folder, { recursive: true, mode: 0o700 })
     await writeFile(`${path}.new`, Buffer.concat([head, bytes]))
     await rename(`${path}.new`, path)
-    this.#written += head.length + bytes.length
-    if (this.#written < this.#limit / 16 || this.#tidying) return
-    this.#tidying = this.#tidy()
-      .catch(error => this.#options.log('warn', `The cached pictures were not tidied: ${error}`))
+    this.written += head.length + bytes.length
+    if (this.written < this.limit / 16 || this.tidying) return
+    this.tidying = this.tidy()
+      .catch(error => this.options.log('warn', `The cached pictures were not tidied: ${error}`))
       .finally(() => {
-        this.#tidying = undefined
+        this.tidying = undefined
       })
   }
 
   /** Looks at the disk only once in a while, and leaves room for what is written until the next time. */
-  async #tidy(): Promise<void> {
-    this.#written = 0
-    this.#used.clear()
-    const { folder } = this.#options
+  private async tidy(): Promise<void> {
+    this.written = 0
+    this.used.clear()
+    const { folder } = this.options
     const files: { path: string; size: number; usedAt: number }[] = []
     for (const name of await readdir(folder)) {
       const path = join(folder, name)
@@ -171,7 +171,7 @@ export class Pictures {
     let total = 0
     for (const { path, size } of files) {
       total += size
-      if (total > (this.#limit / 16) * 15) await rm(path, { force: true })
+      if (total > (this.limit / 16) * 15) await rm(path, { force: true })
     }
   }
 }

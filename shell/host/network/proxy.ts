@@ -5,34 +5,34 @@ import { isAmong } from '../../hosts.ts'
 
 /** The way through the proxy that the environment names, as long as it is switched on. */
 export class EnvironmentProxy {
-  readonly #loopbackHosts: readonly string[]
-  #on = false
-  #agent: EnvHttpProxyAgent | undefined
+  private readonly loopbackHosts: readonly string[]
+  private on = false
+  private agent: EnvHttpProxyAgent | undefined
 
   constructor(loopbackHosts: readonly string[] = []) {
-    this.#loopbackHosts = ['localhost', '.localhost', ...loopbackHosts]
+    this.loopbackHosts = ['localhost', '.localhost', ...loopbackHosts]
   }
 
   turn(on: boolean): void {
-    this.#on = on
+    this.on = on
   }
 
   /** Nothing for an address of this machine, and where no proxy is named. */
   agentFor({ hostname }: URL): Dispatcher | undefined {
-    if (!this.#on || !Object.keys(process.env).some(name => /^https?_proxy$/i.test(name))) return undefined
+    if (!this.on || !Object.keys(process.env).some(name => /^https?_proxy$/i.test(name))) return undefined
     const isOwn = isIP(hostname) ? hostname.startsWith('127.') : hostname === '[::1]'
-    if (isOwn || isAmong(hostname, this.#loopbackHosts)) return undefined
-    if (!this.#agent) {
+    if (isOwn || isAmong(hostname, this.loopbackHosts)) return undefined
+    if (!this.agent) {
       // Loaded late, since few need it, and whole: its agent alone finds no way to secure addresses.
       const { EnvHttpProxyAgent: ProxyAgent }: typeof import('undici') = createRequire(import.meta.url)(
         'undici',
       )
-      this.#agent = new ProxyAgent({ allowH2: false })
+      this.agent = new ProxyAgent({ allowH2: false })
     }
-    return this.#agent
+    return this.agent
   }
 
   async close(): Promise<void> {
-    await this.#agent?.destroy()
+    await this.agent?.destroy()
   }
 }

@@ -121,126 +121,126 @@ export const sitesOf = (uid: string): string => `persist:web-${uid}`
 
 /** One site with its process. The page shows it by its element, and hears what becomes of it. */
 export class SiteTab {
-  readonly #view: WebView
-  readonly #hooks: TabHooks
-  readonly #right: OpeningRight
-  readonly #reports: TabReports
-  readonly #sniffer: Sniffer
-  readonly #visits: Visits
-  readonly #first: FirstSite
+  private readonly view: WebView
+  private readonly hooks: TabHooks
+  private readonly right: OpeningRight
+  private readonly reports: TabReports
+  private readonly sniffer: Sniffer
+  private readonly visits: Visits
+  private readonly first: FirstSite
   /** The browser puts an error page of its own in the place of a failed one: that is neither loaded nor a visit. */
-  #failed = ''
-  #hasCrashed = false
-  #isAsleep = false
-  #lastWish: symbol | undefined
+  private failed = ''
+  private hasCrashed = false
+  private isAsleep = false
+  private lastWish: symbol | undefined
 
   constructor(first: FirstSite, uid: string, hooks: TabHooks) {
-    this.#first = first
-    this.#right = new OpeningRight(first.isWanted ?? true)
-    this.#hooks = hooks
-    this.#view = shell.createWebView({
+    this.first = first
+    this.right = new OpeningRight(first.isWanted ?? true)
+    this.hooks = hooks
+    this.view = shell.createWebView({
       partition: sitesOf(uid),
       ...(!first.window && { userAgent: userAgent() }),
       scripts: siteScripts(),
       watchedRequests: PLAYLISTS,
     })
-    this.#visits = new Visits(uid)
-    this.#reports = new TabReports(() => {
+    this.visits = new Visits(uid)
+    this.reports = new TabReports(() => {
       const { url = '', title = '', canGoBack, canGoForward, data } = hooks.getState() ?? {}
       return { url, title, hasSteps: Boolean(canGoBack || canGoForward), stat: data?.stat }
     })
-    this.#sniffer = new Sniffer({
+    this.sniffer = new Sniffer({
       show: hooks.show,
       trouble: hooks.trouble,
-      report: (category, fields) => this.#reports.sniffer(category, fields),
+      report: (category, fields) => this.reports.sniffer(category, fields),
     })
-    this.#listen()
+    this.listen()
   }
 
   get element(): HTMLElement {
-    return this.#view.element
+    return this.view.element
   }
 
   /** Once the element stands in the page. */
   async start(): Promise<void> {
-    const { url, window } = this.#first
-    if (window) await window.attach(this.#view)
-    else await this.#view.load(url)
+    const { url, window } = this.first
+    if (window) await window.attach(this.view)
+    else await this.view.load(url)
   }
 
   load(url: string): void {
-    this.#dismiss()
-    this.#visits.lead()
+    this.dismiss()
+    this.visits.lead()
     // The browser sees no change in the address of a site whose process has ended.
-    if (this.#hasCrashed && url === this.#view.url) this.#restart()
+    if (this.hasCrashed && url === this.view.url) this.restart()
     else {
-      this.#hasCrashed = false
-      this.#failed = ''
-      void this.#view.load(url)
-      void this.#leaveHanging(url)
+      this.hasCrashed = false
+      this.failed = ''
+      void this.view.load(url)
+      void this.leaveHanging(url)
     }
   }
 
   reload(): void {
     // What failed is not what the browser shows meanwhile.
-    if (this.#failed && !this.#hasCrashed) this.load(this.#failed)
-    else this.#restart()
+    if (this.failed && !this.hasCrashed) this.load(this.failed)
+    else this.restart()
   }
 
-  #restart(): void {
-    this.#dismiss()
-    this.#visits.lead()
-    this.#hasCrashed = false
-    this.#failed = ''
-    this.#view.reload()
-    void this.#leaveHanging(this.#view.url)
+  private restart(): void {
+    this.dismiss()
+    this.visits.lead()
+    this.hasCrashed = false
+    this.failed = ''
+    this.view.reload()
+    void this.leaveHanging(this.view.url)
   }
 
   obey(command: TabCommand): void {
-    if (command === 'close') this.#hooks.close()
+    if (command === 'close') this.hooks.close()
     else this[command]()
   }
 
-  back = () => this.#step('back')
-  forward = () => this.#step('forward')
+  back = () => this.step('back')
+  forward = () => this.step('forward')
 
-  #step(direction: 'back' | 'forward'): void {
-    this.#dismiss()
-    this.#visits.lead()
-    void this.#view[direction]()
-    void this.#leaveHanging()
+  private step(direction: 'back' | 'forward'): void {
+    this.dismiss()
+    this.visits.lead()
+    void this.view[direction]()
+    void this.leaveHanging()
   }
 
   /** Before anything new begins: a refused login may end what loads. */
-  #dismiss(): void {
-    this.#hooks.getState()?.dialog?.answer(false)
+  private dismiss(): void {
+    this.hooks.getState()?.dialog?.answer(false)
   }
 
   /** The browser waits for the page that is there: for its answer to a question, or for the end of a script. */
-  async #leaveHanging(url?: string): Promise<void> {
+  private async leaveHanging(url?: string): Promise<void> {
     const wish = Symbol()
-    this.#lastWish = wish
-    if ((await this.#view.answers()) || this.#lastWish !== wish) return
-    if (url) this.#hooks.replace(url)
+    this.lastWish = wish
+    if ((await this.view.answers()) || this.lastWish !== wish) return
+    if (url) this.hooks.replace(url)
     else {
       const failure = { code: CRASHED, reason: 'hangs' }
-      this.#hooks.change({ status: 'error', failure, dialog: undefined })
+      this.hooks.change({ status: 'error', failure, dialog: undefined })
     }
   }
 
   pauseVideo(): void {
-    this.#view.run('document.querySelector("video")?.pause()', { allFrames: true }).catch(isGone)
+    this.view.run('document.querySelector("video")?.pause()', { allFrames: true }).catch(isGone)
   }
 
   close(): void {
-    this.#sniffer.enter('')
-    this.#view.close()
+    this.sniffer.enter('')
+    this.view.close()
   }
 
-  #listen(): void {
-    const view = this.#view
-    const { change } = this.#hooks
-    const reports = this.#reports
+  private listen(): void {
+    const view = this.view
+    const { change } = this.hooks
+    const reports = this.reports
     let isComing = false
     let hasCome = false
     view.on('loadstart', ({ isTopLevel, url }) => {
@@ -251,36 +251,36 @@ export class SiteTab {
     })
     view.on('loadabort', ({ isTopLevel, code, reason, url }) => {
       if (!isTopLevel || code === REPLACED) return
-      this.#failed = url
-      this.#leave('')
+      this.failed = url
+      this.leave('')
       change({ status: 'error', url: withoutUser(url), title: '', icon: '', failure: { code, reason } })
       reports.failed(url, { code, reason })
     })
     view.on('loadcommit', ({ isTopLevel, url }) => {
-      if (!isTopLevel || url === this.#failed) return
-      this.#failed = ''
-      if (this.#isAsleep) wake(view.element)
-      this.#isAsleep = false
+      if (!isTopLevel || url === this.failed) return
+      this.failed = ''
+      if (this.isAsleep) wake(view.element)
+      this.isAsleep = false
       // Without a start, only the address of the same page has changed.
       if (isComing) {
-        this.#leave(url)
+        this.leave(url)
         hasCome = isWebPage(url)
       }
       const shown = withoutUser(url)
-      const { title = '', icon = '' } = (!isComing && this.#hooks.getState()) || {}
-      this.#visits.enter({ url: shown, name: title, icon_url: icon }, isComing)
+      const { title = '', icon = '' } = (!isComing && this.hooks.getState()) || {}
+      this.visits.enter({ url: shown, name: title, icon_url: icon }, isComing)
       // An empty page has no name of its own.
       const unnamed = !isWebPage(url) && { title: '', icon: '' }
       change({ url: shown, ...unnamed, failure: undefined, dialog: undefined })
-      this.#tellSteps().catch(isGone)
+      this.tellSteps().catch(isGone)
     })
     view.on('loadstop', () => {
-      this.#tellSteps().catch(isGone)
+      this.tellSteps().catch(isGone)
       // The browser loads a page of its own about the failure.
-      if (this.#failed) return change({ status: 'error' })
+      if (this.failed) return change({ status: 'error' })
       change({ status: 'ready' })
       // What became a download has left the page as it was.
-      if (hasCome) void this.#takeLoaded()
+      if (hasCome) void this.takeLoaded()
       isComing = false
       hasCome = false
     })
@@ -289,36 +289,36 @@ export class SiteTab {
       reports.sniffer('fullscreen_change', { type: `${isFull ? 'enter' : 'leave'}-html-full-screen` })
     })
     view.on('request', ({ url }) => {
-      if (isPlaylist(url)) this.#sniffer.hearPlaylist(url)
+      if (isPlaylist(url)) this.sniffer.hearPlaylist(url)
     })
     view.on('exit', ({ reason }) => {
       if (reason === 'normal') return
-      this.#failed = view.url
-      this.#hasCrashed = true
-      this.#isAsleep = true
-      this.#leave('')
+      this.failed = view.url
+      this.hasCrashed = true
+      this.isAsleep = true
+      this.leave('')
       reports.crashed()
       change({ status: 'error', failure: { code: CRASHED, reason }, dialog: undefined })
     })
-    view.on('message', ({ data }) => this.#hear(data))
+    view.on('message', ({ data }) => this.hear(data))
     view.on('press', press => {
-      this.#feelGesture()
+      this.feelGesture()
       const command = tabCommand(press)
       if (command) this.obey(command)
     })
-    view.on('newwindow', ({ url, hold }) => void this.#takeWindow(url, hold()))
+    view.on('newwindow', ({ url, hold }) => void this.takeWindow(url, hold()))
     view.on('download', async ({ url }) => {
       reports.download(url)
-      await this.#handOver(url)
+      await this.handOver(url)
       // Opened for the download alone, it would stay empty.
-      if (this.#first.window && !isWebPage(view.url)) this.#hooks.giveBack()
+      if (this.first.window && !isWebPage(view.url)) this.hooks.giveBack()
     })
     view.on('close', () => {
-      if (this.#first.window) this.#hooks.giveBack()
+      if (this.first.window) this.hooks.giveBack()
     })
     view.on('dialog', dialog => {
       // A login may come while the page waits for another answer, which nobody could give any more.
-      this.#dismiss()
+      this.dismiss()
       const answer: SiteDialog['answer'] = (...given) => {
         change({ dialog: undefined })
         dialog.answer(...given)
@@ -327,73 +327,73 @@ export class SiteTab {
     })
   }
 
-  #leave(next: string): void {
-    this.#sniffer.enter(next)
-    this.#hooks.leave()
+  private leave(next: string): void {
+    this.sniffer.enter(next)
+    this.hooks.leave()
   }
 
-  async #takeLoaded(): Promise<void> {
-    const view = this.#view
+  private async takeLoaded(): Promise<void> {
+    const view = this.view
     if (isListedSite(view.url, envConfig.sitesWithTraps)) view.run(REMOVE_TRAPS).catch(isGone)
-    this.#reports.loaded(String((await view.run(READ_TIMES).catch(isGone)) ?? ''))
+    this.reports.loaded(String((await view.run(READ_TIMES).catch(isGone)) ?? ''))
   }
 
-  #hear(message: SiteMessage | SnifferMessage): void {
+  private hear(message: SiteMessage | SnifferMessage): void {
     switch (message.kind) {
       case 'links':
-        if (isListedSite(this.#view.url, envConfig.sitesWithoutFinds)) return
-        this.#sniffer.hear(message, this.#hooks.getState()?.title ?? '')
+        if (isListedSite(this.view.url, envConfig.sitesWithoutFinds)) return
+        this.sniffer.hear(message, this.hooks.getState()?.title ?? '')
         return
       case 'video':
-        this.#sniffer.hear(message, this.#hooks.getState()?.title ?? '')
+        this.sniffer.hear(message, this.hooks.getState()?.title ?? '')
         return
       case 'page':
-        if (this.#failed) return
-        this.#hooks.change({ title: message.title, icon: message.icon })
-        void this.#visits.describe(message.title, message.icon)
+        if (this.failed) return
+        this.hooks.change({ title: message.title, icon: message.icon })
+        void this.visits.describe(message.title, message.icon)
         return
       case 'gesture':
-        this.#feelGesture()
+        this.feelGesture()
         return
       case 'key':
         this.obey(message.command)
         return
       case 'go':
-        if (isWebPage(message.url) && !isForSaving(message.url)) void this.#openBeside(message.url)
-        else void this.#handOver(message.url)
+        if (isWebPage(message.url) && !isForSaving(message.url)) void this.openBeside(message.url)
+        else void this.handOver(message.url)
     }
   }
 
-  #feelGesture(): void {
-    this.#right.gesture()
-    this.#visits.lead()
+  private feelGesture(): void {
+    this.right.gesture()
+    this.visits.lead()
   }
 
-  async #openBeside(url: string): Promise<void> {
-    const right = await this.#right.take()
-    if (right) this.#hooks.open({ url, isWanted: right === 'clicked' })
+  private async openBeside(url: string): Promise<void> {
+    const right = await this.right.take()
+    if (right) this.hooks.open({ url, isWanted: right === 'clicked' })
   }
 
   /** Sites that sign in by a window open an empty one first. */
-  async #takeWindow(url: string, window: OpenedWindow): Promise<void> {
+  private async takeWindow(url: string, window: OpenedWindow): Promise<void> {
     const isPage = (isWebPage(url) && !isForSaving(url)) || url === '' || url === EMPTY_PAGE
-    const right = isPage && (await this.#right.take())
+    const right = isPage && (await this.right.take())
     if (right) {
-      this.#hooks.open({ url, window, isWanted: right === 'clicked' })
+      this.hooks.open({ url, window, isWanted: right === 'clicked' })
       return
     }
     window.discard()
-    if (!isPage) await this.#handOver(url)
+    if (!isPage) await this.handOver(url)
   }
 
-  async #handOver(url: string): Promise<void> {
+  private async handOver(url: string): Promise<void> {
     // The user's ordinary browser knows him everywhere, and a download may be redirected to any address.
     const leadsOut = isWebPage(url) && !isForSaving(url)
-    if (await this.#right.take({ clicked: leadsOut })) this.#hooks.handOver(url)
+    if (await this.right.take({ clicked: leadsOut })) this.hooks.handOver(url)
   }
 
-  async #tellSteps(): Promise<void> {
-    const [canGoBack, canGoForward] = await Promise.all([this.#view.canGoBack(), this.#view.canGoForward()])
-    this.#hooks.change({ canGoBack, canGoForward })
+  private async tellSteps(): Promise<void> {
+    const [canGoBack, canGoForward] = await Promise.all([this.view.canGoBack(), this.view.canGoForward()])
+    this.hooks.change({ canGoBack, canGoForward })
   }
 }

@@ -39,48 +39,48 @@ const makeId = () => Date.now() + Math.random().toString(16).slice(2, 8)
 
 /** What a tab tells of its pages. Addresses go without their query: it often signs somebody in. */
 export class TabReports {
-  readonly #wid = makeId()
-  #sid = makeId()
-  #startedAt = 0
-  readonly #getPage: () => ReportedPage
+  private readonly wid = makeId()
+  private sid = makeId()
+  private startedAt = 0
+  private readonly getPage: () => ReportedPage
 
   constructor(getPage: () => ReportedPage) {
-    this.#getPage = getPage
+    this.getPage = getPage
   }
 
   sniffer(category: string, fields: QuentaFields): void {
-    appQuenta.event('explorer_sniff', { category, ...fields, ...this.#about() })
+    appQuenta.event('explorer_sniff', { category, ...fields, ...this.about() })
   }
 
   start(url: string): void {
-    this.#sid = makeId()
-    this.#startedAt = Date.now()
-    this.#speed('did-start-navigation', url)
-    this.#search('websearch_start', url, {})
+    this.sid = makeId()
+    this.startedAt = Date.now()
+    this.speed('did-start-navigation', url)
+    this.search('websearch_start', url, {})
   }
 
   loaded(times: string): void {
-    this.#speed('did-finish-load', undefined, { timing_obj: times })
-    this.#view('0')
-    this.#search('websearch_result', this.#getPage().url, { result: 'succeeded', ...this.#duration() })
+    this.speed('did-finish-load', undefined, { timing_obj: times })
+    this.view('0')
+    this.search('websearch_result', this.getPage().url, { result: 'succeeded', ...this.duration() })
   }
 
   failed(url: string, { code, reason }: LoadFailure): void {
-    this.#speed('did-fail-load', url, { error_code: code, error_description: reason })
-    this.#view('1')
-    const failure = { result: 'failed', ...this.#duration(), err_msg: `${code}_${reason}` }
-    this.#search('websearch_result', url, failure)
+    this.speed('did-fail-load', url, { error_code: code, error_description: reason })
+    this.view('1')
+    const failure = { result: 'failed', ...this.duration(), err_msg: `${code}_${reason}` }
+    this.search('websearch_result', url, failure)
   }
 
   crashed(): void {
-    this.#speed('crashed')
+    this.speed('crashed')
   }
 
   download(link: string): void {
     const scheme = /^([a-z\d]+):/i.exec(link)?.[1]?.toLowerCase()
     if (!scheme) return
     const known = ['ftp', 'magnet', 'thunder', 'ed2k'].includes(scheme) ? scheme : 'others'
-    const { url, title } = this.#getPage()
+    const { url, title } = this.getPage()
     appQuenta.event('web_download', {
       url: withoutQuery(url),
       title,
@@ -91,22 +91,22 @@ export class TabReports {
     })
   }
 
-  #duration = () => ({ duration: Date.now() - this.#startedAt })
+  private duration = () => ({ duration: Date.now() - this.startedAt })
 
-  #about(url = this.#getPage().url): QuentaFields {
-    return { url: withoutQuery(url), host: getUrlHost(url), wid: this.#wid, sid: this.#sid }
+  private about(url = this.getPage().url): QuentaFields {
+    return { url: withoutQuery(url), host: getUrlHost(url), wid: this.wid, sid: this.sid }
   }
 
-  #speed(type: string, url?: string, fields: QuentaFields = {}): void {
-    appQuenta.event('explorer_perf', { type, ...this.#about(url), ...fields })
+  private speed(type: string, url?: string, fields: QuentaFields = {}): void {
+    appQuenta.event('explorer_perf', { type, ...this.about(url), ...fields })
   }
 
-  #view(failed_site: '0' | '1'): void {
-    const { url, title, hasSteps, stat } = this.#getPage()
+  private view(failed_site: '0' | '1'): void {
+    const { url, title, hasSteps, stat } = this.getPage()
     const isSearch = isSearchPage(url)
     appQuenta.pageview('page_pc_web', {
       b: 'pc_web',
-      ...this.#about(),
+      ...this.about(),
       title,
       search_result: isSearch ? '1' : '0',
       key_word: isSearch ? (/[?&]q=([^&#]*)/.exec(url)?.[1] ?? '') : '',
@@ -116,7 +116,7 @@ export class TabReports {
     })
   }
 
-  #search(name: string, url: string, fields: QuentaFields): void {
+  private search(name: string, url: string, fields: QuentaFields): void {
     if (!isSearchPage(url)) return
     const query = URL.parse(url)?.searchParams
     const key_word = query?.get('q')

@@ -28,7 +28,7 @@ export class FileTree {
   readonly root: FolderNode = folder('', undefined)
   /** File numbers by kind, of the kinds that occur. */
   readonly byType = new Map<FilterType, readonly number[]>()
-  readonly #homes = new Map<number, FolderNode>()
+  private readonly homes = new Map<number, FolderNode>()
 
   constructor(files: readonly ResourceFile[]) {
     const byType = new Map<EFileTypeKey, number[]>(FILTERS.map(({ type }) => [type, []]))
@@ -44,7 +44,7 @@ export class FileTree {
         home = next
       }
       home.rows.push(file)
-      this.#homes.set(file.file_no, home)
+      this.homes.set(file.file_no, home)
       for (let above: FolderNode | undefined = home; above; above = above.parent) {
         above.size += file.size
         above.count++
@@ -61,7 +61,7 @@ export class FileTree {
   countChosen(chosen: ReadonlySet<number>): ReadonlyMap<FolderNode, number> {
     const counts = new Map<FolderNode, number>()
     for (const number of chosen) {
-      const home = this.#homes.get(number)
+      const home = this.homes.get(number)
       if (home) counts.set(home, (counts.get(home) ?? 0) + 1)
     }
     for (const [home, count] of [...counts]) {

@@ -18,101 +18,93 @@ const withoutMore = (url: string) => url.split(/[?#]/, 1)[0]!
 
 /** Makes one list of what the frames of a page report, and watches its player. */
 export class Sniffer {
-  readonly #hooks: SnifferHooks
-  #page = ''
-  #title = ''
-  #finds: readonly Find[] = []
+  private readonly hooks: SnifferHooks
+  private page = ''
+  private title = ''
+  private finds: readonly Find[] = []
   /** What the page plays from its memory comes from there. */
-  #playlist = ''
-  readonly #timers = new Map<string, ReturnType<typeof setTimeout>>()
+  private playlist = ''
+  private readonly timers = new Map<string, ReturnType<typeof setTimeout>>()
 
   constructor(hooks: SnifferHooks) {
-    this.#hooks = hooks
+    this.hooks = hooks
   }
 
   /** Another page takes its place. */
   enter(url: string): void {
-    this.#page = withoutMore(url)
-    this.#title = ''
-    this.#finds = []
-    this.#playlist = ''
-    this.#clearTimers()
+    this.page = withoutMore(url)
+    this.title = ''
+    this.finds = []
+    this.playlist = ''
+    this.clearTimers()
   }
 
   hear(message: SnifferMessage, title: string): void {
-    this.#title = title
+    this.title = title
     if (message.kind === 'links') {
       const { links, page } = message
-      this.#add(toFinds(links, message.title || title, page))
-    } else this.#hearVideo(message)
+      this.add(toFinds(links, message.title || title, page))
+    } else this.hearVideo(message)
   }
 
   hearPlaylist(url: string): void {
-    if (url === this.#playlist) return
-    this.#playlist = url
-    this.#hooks.report('mse_match', { target_url: withoutMore(url), is_match: this.#finds.length > 0 })
-    if (this.#finds.length > 0) this.#add([])
+    if (url === this.playlist) return
+    this.playlist = url
+    this.hooks.report('mse_match', { target_url: withoutMore(url), is_match: this.finds.length > 0 })
+    if (this.finds.length > 0) this.add([])
   }
 
-  #add(finds: readonly Find[]): void {
-    const playlist = this.#playlist
-    this.#finds = eachOnce(
-      [...this.#finds, ...finds].map(find =>
-        playlist && isInMemory(find.link)
-          ? { ...find, link: playlist, name: this.#title || find.name }
-          : find,
+  private add(finds: readonly Find[]): void {
+    const playlist = this.playlist
+    this.finds = eachOnce(
+      [...this.finds, ...finds].map(find =>
+        playlist && isInMemory(find.link) ? { ...find, link: playlist, name: this.title || find.name } : find,
       ),
     ).slice(0, MOST_FINDS)
-    const shown = this.#finds.filter(({ link }) => !isInMemory(link))
-    this.#hooks.report('show_layer', {
-      origin_count: this.#finds.length,
+    const shown = this.finds.filter(({ link }) => !isInMemory(link))
+    this.hooks.report('show_layer', {
+      origin_count: this.finds.length,
       dist_count: shown.length,
-      is_mse: shown.length < this.#finds.length ? 1 : 0,
+      is_mse: shown.length < this.finds.length ? 1 : 0,
       succeed: shown.length > 0,
     })
-    if (shown.length > 0) this.#hooks.show(shown)
+    if (shown.length > 0) this.hooks.show(shown)
   }
 
   /** A page that has films plays one that is not among them yet. */
-  #addPlayed(src: string): boolean {
-    const isKnown = this.#finds.some(({ link }) => link === src)
-    if (
-      !src ||
-      isInMemory(src) ||
-      isAd(src) ||
-      isKnown ||
-      !this.#finds.some(({ kind }) => kind === 'video')
-    ) {
+  private addPlayed(src: string): boolean {
+    const isKnown = this.finds.some(({ link }) => link === src)
+    if (!src || isInMemory(src) || isAd(src) || isKnown || !this.finds.some(({ kind }) => kind === 'video')) {
       return false
     }
-    this.#hooks.report('video_change', { src: withoutMore(src) })
-    this.#add(toFinds([{ url: src, type: 'video' }], this.#title, this.#page))
+    this.hooks.report('video_change', { src: withoutMore(src) })
+    this.add(toFinds([{ url: src, type: 'video' }], this.title, this.page))
     return true
   }
 
-  #hearVideo({ action, src: source, currentTime }: SnifferMessage & { kind: 'video' }): void {
-    if (action === 'play' && this.#addPlayed(source)) return
-    const src = isInMemory(source) && this.#playlist ? this.#playlist : source
+  private hearVideo({ action, src: source, currentTime }: SnifferMessage & { kind: 'video' }): void {
+    if (action === 'play' && this.addPlayed(source)) return
+    const src = isInMemory(source) && this.playlist ? this.playlist : source
     const about = { action, src: withoutMore(src), currentTime }
     const tell = (kind: 'lag' | 'error', delay: number) =>
-      this.#setTimer(kind, delay, () => {
-        this.#hooks.trouble(kind, src)
-        this.#hooks.report('custom_event', { ...about, fail_type: kind, delay })
+      this.setTimer(kind, delay, () => {
+        this.hooks.trouble(kind, src)
+        this.hooks.report('custom_event', { ...about, fail_type: kind, delay })
       })
-    if (action === 'playing') this.#clearTimers()
-    if (action === 'error' || action === 'stalled') this.#hooks.trouble('error', src)
+    if (action === 'playing') this.clearTimers()
+    if (action === 'error' || action === 'stalled') this.hooks.trouble('error', src)
     if (action === 'autoplay') tell('error', START_MS)
     if (action === 'autoplay' || action === 'waiting') tell('lag', LAG_MS)
-    if (action !== 'waiting') this.#hooks.report('video_event', about)
+    if (action !== 'waiting') this.hooks.report('video_event', about)
   }
 
-  #setTimer(name: string, ms: number, work: () => void): void {
-    clearTimeout(this.#timers.get(name))
-    this.#timers.set(name, setTimeout(work, ms))
+  private setTimer(name: string, ms: number, work: () => void): void {
+    clearTimeout(this.timers.get(name))
+    this.timers.set(name, setTimeout(work, ms))
   }
 
-  #clearTimers(): void {
-    for (const timer of this.#timers.values()) clearTimeout(timer)
-    this.#timers.clear()
+  private clearTimers(): void {
+    for (const timer of this.timers.values()) clearTimeout(timer)
+    this.timers.clear()
   }
 }
