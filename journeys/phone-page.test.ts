@@ -58,6 +58,9 @@ it('tells its token to nobody who takes the port of a cloud that has ended, nor 
   await cloud.restart()
   const answer = await fetch(`${cloud.control.address}/accounts`, { headers: { 'x-control-token': token } })
   expect(answer.status).toBe(403)
+  // The new address differs from the old one in its token alone, for which no browser loads a page anew.
+  await open('/')
+  await page.waitForSelector('main:not([inert]) #pictures button')
 })
 
 it('moves the clock only when asked twice: it empties recycle bins', async () => {

@@ -13,6 +13,8 @@ export interface Order {
 
 // The token stays on this side of the connection until a request sends it as a header.
 const token = location.hash.slice(1)
+// Whoever opens the address of the next start over this page changes no more than that.
+addEventListener('hashchange', () => location.reload())
 export const byId = (id: string) => document.getElementById(id)!
 
 /** Who takes the port of a cloud that has ended must not get the token. */
