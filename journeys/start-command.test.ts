@@ -83,3 +83,12 @@ it('tells in a sentence that the data folder can not be used', async () => {
   expect(alone.exitCode).toBe(1)
   expect(words).toMatch(/^The data folder .+ can't be used: EEXIST.+\n$/)
 })
+
+it('names no page for signing in when no client comes', async () => {
+  const programs = join(dataDir, 'programs')
+  await mkdir(programs)
+  await writeFile(join(programs, 'chromium'), '#!/bin/sh\necho no library >&2', { mode: 0o755 })
+  const { exit, said } = start(dataDir, undefined, { PATH: programs })
+  expect(await exit).toEqual([1, null])
+  expect(said()).toBe('Chromium could not be started: no library\n')
+})
