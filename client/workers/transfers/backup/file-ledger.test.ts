@@ -41,6 +41,16 @@ it('remembers of a file that was away for a while that it was written to with it
   expect(ledger.begun.get('a')).toMatchObject({ id: '1', op: 'touch' })
 })
 
+it('remembers of a file that is left out for a while that something of it may have arrived', () => {
+  const ledger = new FileLedger({ remove: async () => {} } as unknown as BackupRows, idle)
+  ledger.begun.set('sent', { id: '1', op: 'add', initFinish: true })
+  ledger.begun.set('asked', { id: '2', op: 'add', interrupted: true })
+  ledger.begun.set('new', { id: '3', op: 'add' })
+  ledger.beginScan()
+  ledger.endScan([])
+  expect([...ledger.begun.keys()]).toEqual(['sent', 'asked'])
+})
+
 it.each([
   { why: 'one that was touched earlier stands there again', ctimeMs: 500.5, is: 'touch' },
   { why: 'nothing has touched it', ctimeMs: 1000.5, is: undefined },

@@ -25,6 +25,8 @@ export interface LedgerOwner {
 }
 
 const SCAN = 'scan'
+/** What is away for so long hardly ever comes back. */
+const REMEMBERED_MS = 30 * 86_400_000
 
 /** Every file of a backed-up folder that isn't at work: in the drive, waiting, or failed. */
 export class FileLedger {
@@ -163,16 +165,21 @@ export class FileLedger {
     }
     for (const key of before) this.failed.delete(key)
     // What an earlier start had begun and is no longer here.
-    for (const [key, { id, op }] of this.begun) {
+    for (const [key, begun] of this.begun) {
       if (this.has(key)) continue
-      // Should it come back, nobody else knows that its content may be another one.
-      if (op !== 'touch') {
-        this.begun.delete(key)
-        void this.rows.remove(id)
-      }
+      if (this.forgetBegun(key)) void this.rows.remove(begun['id'])
       this.owner.ended(key, 'gone')
     }
     this.owner.changed()
+  }
+
+  /** False when it may come back with another content, which nobody else would know. */
+  forgetBegun(key: string): boolean {
+    const { op, initFinish, interrupted, createTime } = this.begun.get(key) ?? {}
+    const isOld = createTime && Date.now() - createTime > REMEMBERED_MS
+    // Of what was announced something may have arrived, and it would look the same to the service.
+    if (!isOld && (op === 'touch' || initFinish || interrupted)) return false
+    return this.begun.delete(key)
   }
 
   /** It was there, but its folder or the file itself could not be looked at: only another look can mend that. */

@@ -268,7 +268,7 @@ export class FileWork implements BackupOwner {
     const { key } = file
     if (this.missed.delete(key)) {
       this.ledger.forget(key)
-      if (this.ledger.begun.get(key)?.['op'] !== 'touch') this.ledger.begun.delete(key)
+      this.ledger.forgetBegun(key)
       this.folder.ended(key, 'gone')
     } else {
       this.missed.add(key)
