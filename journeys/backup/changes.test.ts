@@ -78,6 +78,26 @@ describe('a folder', () => {
     },
   )
 
+  it('brings up what was written to, with its former time put back, while its kind was left out', async () => {
+    await mkdir(root)
+    await add()
+    await client.stands(ETaskStatus.FINISH)
+    await fault('/1/clouddrive/file/upload/finish', { drop: 'after' }, 0)
+    const path = await plant('container.bin', new Uint8Array(9))
+    await utimes(path, 1_700_000_000, 1_700_000_000)
+    await until('the file in the drive', () => rowOf('container.bin'))
+    const take = (fileTypes: string[]) =>
+      client.transfers.setBackup({ preference: { specifyBackup: { setting: { fileTypes } } } })
+    await take(['document'])
+    await client.stands(ETaskStatus.FINISH)
+    const content = new Uint8Array(9).fill(1)
+    await writeFile(path, content)
+    await utimes(path, 1_700_000_000, 1_700_000_000)
+    await cloud.steer.send('DELETE', '/faults')
+    await take(['document', 'others'])
+    await until('this content', () => rowOf('container.bin')?.content === hash(content))
+  })
+
   it('brings up the older files of a folder that was renamed back', async () => {
     const release = async (folder: string, content: string) => {
       const path = await plant(`${folder}/a.txt`, content)
