@@ -4,6 +4,9 @@ import { desktop, startDisplay, watchPlace } from './support/display.ts'
 import { startShellForTest } from './support/shell.ts'
 import { until } from './support/until.ts'
 
+const isSeen = (color: string, x: number, y: number) =>
+  until(`${color} at ${x}, ${y}`, async () => String(await (await watchPlace(x, y))()) === color)
+
 it('a shaped window has its whole page, is only where its boxes are, and goes at once', async context => {
   await using _display = await startDisplay(1000, 700, context)
   await using test = await startShellForTest({ headless: false })
@@ -70,8 +73,6 @@ it('a new window lies over no other before it has its place and its picture', as
   await below.page.evaluate(() => ground.shell.setOutline([{ x: 0, y: 0, width: 600, height: 400 }]))
   await paint(below.page, '#00ff00')
   await below.window.show()
-  const isSeen = (color: string, x: number, y: number) =>
-    until(color, async () => String(await (await watchPlace(x, y))()) === color)
   await isSeen('00ff00', 150, 150)
 
   const beside = await watchPlace(150, 150)
@@ -97,4 +98,24 @@ it('a new window lies over no other before it has its place and its picture', as
   const colors = await first()
   // One whose picture takes longer is shown without.
   if (performance.now() - start < 3000) expect(colors).toEqual(['00ff00', 'ff0000'])
+})
+
+it('a message in a window of its own has room for its words, and round corners', async context => {
+  await using _display = await startDisplay(1000, 700, context)
+  await using test = await startShellForTest({ headless: false })
+  const answer = test.shell.dialogs.showMessage({ message: '一行\n'.repeat(8) })
+  const window = await until('the message', () =>
+    test.shell.windows.all().find(({ url }) => /message/.test(url)),
+  )
+  const page = await test.page(window)
+  const size = () => page.evaluate(() => [innerWidth, innerHeight])
+  await until('its size', () => window.bounds().height > 250)
+  const { x, y, width, height } = window.bounds()
+  await until('its page', async () => String(await size()) === `${width},${height}`)
+  await isSeen('ffffff', x + 200, y + 10)
+  await isSeen('000000', x, y)
+  await isSeen('000000', x + width - 1, y + height - 1)
+  await isSeen('000000', x - 2, y + 100)
+  await page.locator('button.main').click()
+  expect(await answer).toBe(0)
 })

@@ -1,6 +1,7 @@
 import { type ReactNode, useEffect, useId } from 'react'
 import { shell } from '#shell/page'
 import { Icon } from './icon.tsx'
+import { useOutline } from './start.tsx'
 
 interface FrameProps {
   readonly title: string
@@ -18,6 +19,7 @@ const DIMMED = '#b4b5ba'
 /** The box of a dialog with its title bar. Escape closes it, unless something inside has taken the key. */
 export function Frame({ title, role, over, size, onClose, children }: FrameProps) {
   const id = useId()
+  useOutline(!over)
   useEffect(() => (over ? shell.colorEdge(DIMMED) : undefined), [over])
   return (
     // biome-ignore lint/a11y/noStaticElementInteractions: it only gives the keyboard back

@@ -3,12 +3,18 @@
 /** The page asks with START for its job, and reports with TELL; the host knows the job by the page's address. */
 export const START = 'dialogs.start'
 export const TELL = 'dialogs.tell'
-/** A page in a window of its own tells the size that the window should have for its content. */
+/** A page in a window of its own tells what size its content needs. */
 export const FIT = 'dialogs.fit'
 
 export interface Size {
   readonly width: number
   readonly height: number
+}
+
+export interface Fit {
+  readonly page: Size
+  /** What the browser draws around the page. */
+  readonly edge: Size
 }
 
 export interface Place {

@@ -1,7 +1,7 @@
 import { useEffect, useLayoutEffect, useRef, useState } from 'react'
 import { Icon } from './icon.tsx'
 import type { MenuEntry, MenuJob } from './jobs.ts'
-import { fitWindow, startPage, tell } from './start.tsx'
+import { fitWindow, startPage, tell, useOutline } from './start.tsx'
 import './menu.css'
 
 /** The mouse crosses other entries on its way; only where it rests a submenu opens. */
@@ -22,6 +22,7 @@ function Menu({ job }: { readonly job: MenuJob }) {
   }, [])
 
   const { at } = job
+  useOutline(at === null)
   return (
     // biome-ignore lint/a11y/noStaticElementInteractions: Escape does the same
     <div

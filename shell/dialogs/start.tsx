@@ -1,8 +1,8 @@
-import { type ReactNode, StrictMode } from 'react'
+import { type ReactNode, StrictMode, useEffect } from 'react'
 import { createRoot } from 'react-dom/client'
 import { shell } from '#shell/page'
 import './look.css'
-import { FIT, type Size, START, TELL } from './jobs.ts'
+import { FIT, type Fit, type Size, START, TELL } from './jobs.ts'
 
 /** Fetches the job that the host opened this page for, and draws it. */
 export async function startPage<Job>(draw: (job: Job) => ReactNode | Promise<ReactNode>): Promise<void> {
@@ -19,10 +19,26 @@ export function tell(answer: unknown): void {
   void shell.call(TELL, answer)
 }
 
-/** The page then has this size; the edge that the browser draws around it comes on top. */
+/** The page then has this size. */
 export function fitWindow({ width, height }: Size): void {
-  void shell.call(FIT, {
-    width: Math.ceil(width + outerWidth - innerWidth),
-    height: Math.ceil(height + outerHeight - innerHeight),
-  })
+  const fit: Fit = {
+    page: { width: Math.ceil(width), height: Math.ceil(height) },
+    edge: { width: outerWidth - innerWidth, height: outerHeight - innerHeight },
+  }
+  void shell.call(FIT, fit)
+}
+
+/** Of a window of its own, only the page is seen, with round corners. */
+export function useOutline(isWindow: boolean): void {
+  useEffect(() => {
+    if (!isWindow) return
+    const tellOutline = () => {
+      const radius = shell.windowState.maximized ? 0 : 8
+      const box = { x: 0, y: 0, width: innerWidth, height: innerHeight, radius }
+      shell.setOutline([box]).catch(() => {}) // it is just closing
+    }
+    tellOutline()
+    addEventListener('resize', tellOutline)
+    return () => removeEventListener('resize', tellOutline)
+  }, [isWindow])
 }

@@ -6,6 +6,7 @@ import {
   FIT,
   type FilesAnswer,
   type FilesJob,
+  type Fit,
   type MenuAnswer,
   type MenuJob,
   type MessageAnswer,
@@ -48,6 +49,8 @@ interface DialogParts {
   readonly windows: Windows
   readonly system: Pick<System, 'path'>
   readonly lastFolders: LastFolders
+  /** Whether the bounds of shaped windows are those of their pages. */
+  readonly shapesWindows: boolean
   /** Title of notices and windows that give none. */
   readonly name: string
   /** Shows a file in the system's file manager; null where there is none. */
@@ -60,14 +63,14 @@ interface DialogParts {
 interface Job {
   start(): unknown
   tell(answer: any): void
-  resize?(size: Size): void
+  fit?(fit: Fit): void
 }
 
 /** A window or a view that shows a page of ours. */
 interface Surface {
   on(event: 'closed' | 'blur', listener: () => void): Off
   close(): Promise<void>
-  resize?(size: Size): Promise<void>
+  fit?(fit: Fit): Promise<void>
 }
 
 type Opening = (address: string) => Promise<Surface>
@@ -106,8 +109,8 @@ export function createDialogs(parts: DialogParts): DialogHost {
     const address = newAddress(page)
     const { promise, resolve } = Promise.withResolvers<Answer>()
     let surface: Surface | undefined
-    const resize = (size: Size) => void surface?.resize?.(size).catch(() => {})
-    jobs.set(address, { start: () => job, tell: resolve, resize })
+    const fit = (wanted: Fit) => void surface?.fit?.(wanted).catch(() => {})
+    jobs.set(address, { start: () => job, tell: resolve, fit })
     try {
       surface = await open(address)
       let closed = false
@@ -142,12 +145,15 @@ export function createDialogs(parts: DialogParts): DialogHost {
     options: WindowOptions,
     place: (size: Size, now: Bounds) => Bounds | Promise<Bounds>,
   ): Promise<Surface> {
-    const window = await windows.open({ minimizable: false, maximizable: false, ...options })
+    const window = await windows.open({ minimizable: false, maximizable: false, shaped: true, ...options })
     return {
       on: (event, listener) => window.on(event, listener),
       close: () => window.destroy(),
-      async resize(size) {
+      async fit({ page, edge }) {
         const now = window.bounds()
+        const size = parts.shapesWindows
+          ? page
+          : { width: page.width + edge.width, height: page.height + edge.height }
         if (now.width !== size.width || now.height !== size.height) {
           await window.setBounds(await place(size, now))
         }
@@ -189,7 +195,7 @@ export function createDialogs(parts: DialogParts): DialogHost {
       over: false,
     })
     const url = newAddress('files')
-    browser = windows.open({ url, title, ...FILES_SIZE, ...FILES_LIMITS })
+    browser = windows.open({ url, title, shaped: true, ...FILES_SIZE, ...FILES_LIMITS })
     jobs.set(url, { start, tell: () => void browser?.then(window => window.destroy()) })
     try {
       const window = await browser
@@ -265,7 +271,7 @@ export function createDialogs(parts: DialogParts): DialogHost {
       const job = jobs.get(caller.address)
       if (method === START) return job?.start()
       if (method === TELL) return job?.tell(args[0])
-      if (method === FIT) return job?.resize?.(args[0] as Size)
+      if (method === FIT) return job?.fit?.(args[0] as Fit)
       throw new Error(`The shell's pages don't know "${method}"`)
     },
   }

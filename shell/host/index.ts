@@ -141,6 +141,7 @@ export async function startShell(options: ShellOptions): Promise<Shell> {
     system,
     lastFolders: createLastFolders(dataDir, system.path('downloads')),
     name,
+    shapesWindows: abilities.shapedWindows,
     fileManager: system.fileManager,
     acceleratorsChanged(changed) {
       accelerators = changed
