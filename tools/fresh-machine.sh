@@ -117,7 +117,7 @@ if [ $# = 0 ]; then
   try root '' sh -c "$first_start"
   try newcomer '' sh -c "$first_start && exec npm test"
 elif [ $# = 1 ] && [ -n "${typed[$1]:-}" ]; then
-  try "${user[$1]:-newcomer}" "${setup[$1]:-}" sh -c "${typed[$1]}"
+  try "${comes_as[$1]:-newcomer}" "${prepared[$1]:-}" sh -c "${typed[$1]}"
 else
   try newcomer '' "$@"
 fi
