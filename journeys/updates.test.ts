@@ -29,9 +29,10 @@ it('a new release is found, fetched and checked, and a restart brings it with se
     await main.evaluate(() => store.dispatch.sys.initAll())
     await main.waitForSelector('.upgrade-alert-modal ::-p-text(发现最新版本)', { visible: true })
     await settings.locator('[role="tab"]::-p-text(检查更新)').click()
-    const installed = settings.locator('.about-name::-p-text(新版本 9.0.0 已安装，请立即重启应用)')
-    // It is unpacked and checked file by file, which takes minutes where many others work.
-    await installed.setTimeout(300_000).wait()
+    // Unless what is seen counts, a line that only changes its words is not looked at again.
+    await settings.waitForSelector('.about-name::-p-text(新版本 9.0.0 已安装，请立即重启应用)', {
+      visible: true,
+    })
     await main.waitForSelector('.updated-resume-modal-box')
     // Nobody needs to download what a restart brings.
     await main.waitForSelector('.upgrade-alert-modal', { hidden: true })
@@ -62,7 +63,9 @@ it('a new release is found, fetched and checked, and a restart brings it with se
     await again.locator('aria/设置[role="button"]').click()
     const about = await next.page('modal-preference.html')
     await about.locator('[role="tab"]::-p-text(检查更新)').click()
-    await about.locator('.about-name::-p-text(新版本 9.5.0 无法启动，已恢复到当前版本)').wait()
+    await about.waitForSelector('.about-name::-p-text(新版本 9.5.0 无法启动，已恢复到当前版本)', {
+      visible: true,
+    })
     expect(await again.$('.upgrade-alert-modal')).toBeNull()
   } finally {
     await rm(folder, { recursive: true, force: true })
