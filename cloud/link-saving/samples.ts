@@ -9,13 +9,14 @@ const UID = '1001'
 /** One task for each way a save can end, and one that is under way. */
 export function sampleTasks({ tree }: Files, catalogue: Catalogue, tasks: CloudTasks): void {
   const now = Date.now()
+  const folder = tree.byPath(UID, '来自：云收藏')!.fid
   const add = (task_title: string, daysAgo: number, more: Partial<NewTask>) => {
     const at = now - daysAgo * DAY
     tasks.add({
       uid: UID,
       task_title,
       link: `sample:${task_title}`,
-      pdir_fid: '0',
+      pdir_fid: folder,
       size: 80_000_000,
       file_num: 1,
       created_at: at,
