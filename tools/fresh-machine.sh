@@ -1,8 +1,8 @@
 #!/usr/bin/env bash
 # What a newcomer meets: the committed project on a bare Debian that has Node.js, git, sudo and nothing else.
 #
-#   fresh-machine.sh                 the first start, until the sample drive is in the window: as root, then as an
-#                                    ordinary user, who also runs all tests
+#   fresh-machine.sh                 the first start, until the sample drive is in the window: as root, who tries what
+#                                    only he may do, then as an ordinary user, who runs all tests
 #   fresh-machine.sh WORD            the first start in another circumstance; fresh-machine-circumstances.sh lists them
 #   fresh-machine.sh COMMAND ARG…    one command of an ordinary user in his clone: npm test -- journeys/dialogs
 #   fresh-machine.sh --prepare       only makes the bare system; fails, and says why, where there can be none
@@ -14,6 +14,9 @@ kept=/var/tmp/fresh-machine
 # Another recipe makes another system.
 base=$kept/$(cksum <"${BASH_SOURCE[0]}" | cut -d ' ' -f 1)
 first_start='node tools/lib/first-start.mjs'
+# An ordinary user mounts no disks.
+# shellcheck disable=SC2016
+tests_of_root='npm test -- $(git grep -lE "needMount|needHungDisk|only root" -- "*.test.ts")'
 # shellcheck source=tools/fresh-machine-circumstances.sh
 . "$tools/fresh-machine-circumstances.sh"
 
@@ -112,9 +115,18 @@ prepare
 [ "${1:-}" != --prepare ] || exit 0
 
 system=
-trap 'if [ -n "$system" ]; then rm -rf --one-file-system "$system"; fi' EXIT
+# What failed random tests have found may not come again.
+end() {
+  local left
+  [ -n "$system" ] || return 0
+  for left in "$system"/tmp/vemlo-test-*/kept-*; do
+    if [ -e "$left" ]; then mv "$left" "$kept/" && echo "Kept: $kept/$(basename "$left")"; fi
+  done
+  rm -rf --one-file-system "$system"
+}
+trap end EXIT
 if [ $# = 0 ]; then
-  try root '' sh -c "$first_start"
+  try root '' sh -c "$first_start && $tests_of_root"
   try newcomer '' sh -c "$first_start && exec npm test"
 elif [ $# = 1 ] && [ -n "${typed[$1]:-}" ]; then
   try "${comes_as[$1]:-newcomer}" "${prepared[$1]:-}" sh -c "${typed[$1]}"

@@ -1,0 +1,13 @@
+import type { Page } from 'puppeteer-core'
+import { goTo } from './main-window.ts'
+
+/** A link or magnet is to be saved; its window opens. */
+export async function typeLink(main: Page, text: string, clicks = 1): Promise<void> {
+  // The list of cloud tasks, where a save may have led, has no such button.
+  await goTo(main, '/list/all')
+  await main.locator('.new-folder-btn::-p-text(BT/磁力链下载)').hover()
+  await main.locator('.main-operation-popover-item::-p-text(新建链接任务)').click()
+  await main.locator('.magnet-textarea textarea').click()
+  await main.keyboard.sendCharacter(text)
+  await main.locator('.offline-magnet-modal .ant-btn-primary').click({ count: clicks })
+}
