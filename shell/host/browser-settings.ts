@@ -5,7 +5,7 @@ import { setTimeout as sleep } from 'node:timers/promises'
 import { isDeepStrictEqual } from 'node:util'
 
 /** One that was left alone may still write its storage. */
-const END_WAIT_MS = 2000
+const END_WAIT_MS = 5000
 
 /** Where the desktop keeps which of the user's folders. */
 const USER_FOLDERS = 'user-dirs.dirs'

@@ -14,8 +14,8 @@ import { mendReaders } from './document-reader.ts'
 import type { Screen } from './types.ts'
 
 const APP = { manifestId: `${ORIGIN}/` }
-/** A browser that was asked to end still writes its storage. */
-const END_WAIT_MS = 5000
+/** A browser that was asked to end still writes its storage, the sites' logins among it: on a busy machine for seconds. */
+const END_WAIT_MS = 10_000
 /** Long after it is usually ready. */
 const LOOK_AT_DISK_MS = 5000
 const LEAST_ROOM = 1024 ** 2
