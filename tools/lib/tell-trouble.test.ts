@@ -66,7 +66,8 @@ it.each([
   ({ mode, gid, refused }) => {
     chownSync(dataDir, user, gid)
     chmodSync(dataDir, mode)
-    const { status, stderr } = claim('.')
+    // The project's own folder may be closed to this user.
+    const { status, stderr } = claim('.', '/usr')
     expect([status, stderr.includes('Other users can change')]).toEqual([Number(refused), refused])
   },
 )

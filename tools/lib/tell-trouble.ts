@@ -74,17 +74,17 @@ export function claimFiles(dataDir: string, program = root): void {
     process.exit(1)
   }
   if (barred.length > 0) spawnSync('chmod', ['-R', 'u+rwX', dataDir])
-  refuseOpenFolder(dataDir)
+  refuseOpenFolder(dataDir, program)
 }
 
 /** Updates are run from there, so whoever can lay one into it could do anything as this user. */
-function refuseOpenFolder(dataDir: string): void {
+function refuseOpenFolder(dataDir: string, program: string): void {
   const versions = versionsFolder(dataDir)
   mkdirSync(versions, { recursive: true, mode: 0o700 })
   const looked = [dataDir, versions, ...readdirSync(versions).map(name => join(versions, name))]
   const opening = looked.map(findOpening).find(found => found !== undefined)
   // Who can change the program itself needs no update.
-  if (opening === undefined || findOpening(root) !== undefined) return
+  if (opening === undefined || findOpening(program) !== undefined) return
   console.error(
     `Other users can change ${opening}, so what they like could be run as a newer version of the client. Choose another folder with --data, or look what is there and take that right from them: chmod go-w "${opening}"`,
   )
