@@ -3,7 +3,7 @@ import type { Frame, Page } from 'puppeteer-core'
 import { afterAll, beforeAll, expect, it } from 'vitest'
 import { type SignedInClient, startSignedIn } from './support/main-window.ts'
 import { openSearch } from './support/search.ts'
-import { inSite, type Sites, startSites, tabsAre } from './support/sites.ts'
+import { clickSite, inSite, type Sites, startSites, tabsAre } from './support/sites.ts'
 import { until } from './support/until.ts'
 
 let running: SignedInClient
@@ -48,7 +48,7 @@ it('shows where the user has been, each visit once, and forgets what he deletes'
   browser = await running.client.page('window-explorer.html')
   await tabsAre(browser, ['lake'], 0)
   const lead = async (code: string) => {
-    await browser.mouse.click(600, 400)
+    await clickSite(browser)
     await inSite(browser, code)
   }
   for (const path of ['shore', 'lake', 'shore']) {
@@ -74,7 +74,7 @@ it('shows where the user has been, each visit once, and forgets what he deletes'
   await inSite(browser, `location.href = '/elsewhere'`)
   await tabsAre(browser, ['shore', 'elsewhere'], 1)
   await openPanel('历史记录')
-  await until('the other address', async () => (await names()).length === 3)
+  await until('the other address', async () => (await names()).join() === '今天,lake,lake')
   await inSite(browser, `location.href = '/lake'`)
   await tabsAre(browser, ['shore', 'lake'], 1)
 })

@@ -5,7 +5,7 @@ import type { Page } from 'puppeteer-core'
 import { afterAll, beforeAll, expect, it, onTestFinished } from 'vitest'
 import { type SignedInClient, startSignedIn } from './support/main-window.ts'
 import { openAddress, openSearch, typeAddress } from './support/search.ts'
-import { inSite, type Sites, startSites, tabsAre, tabsOf } from './support/sites.ts'
+import { clickSite, inSite, type Sites, startSites, tabsAre, tabsOf } from './support/sites.ts'
 import { until } from './support/until.ts'
 
 const TYPED = 'typed?to=a%20%26%3Fb'
@@ -87,7 +87,7 @@ it.each(['report', 'thanks'])('shows the page again that has opened a window for
   await browser.locator('.browser-tab:nth-child(2) [role=tab]').click()
   await inSite(browser, `location.href = '${sites.at('a')}/opener'`)
   await tabsAre(browser, titles.with(1, 'opener'), 1)
-  await browser.mouse.click(600, 400)
+  await clickSite(browser)
   await inSite(browser, `document.getElementById('beside').href = '/${path}'`)
   await inSite(browser, `document.getElementById('beside').click()`)
   await until('the window', () => sites.asked.some(line => line.includes(`/${path}`)))
@@ -112,7 +112,7 @@ it('answers the questions of a site, and hands what is to be saved to its window
     ['film', 'film.mp4'],
     ['magnet', MAGNET],
   ] as const) {
-    await browser.mouse.click(600, 400)
+    await clickSite(browser)
     await inSite(browser, `document.getElementById('${id}').click()`)
     const saving = await running.client.page('modal-parse-resource.html')
     await saving.waitForSelector(`.parse-window ::-p-text(${text})`)
@@ -199,7 +199,7 @@ it('shows no site under the address of another', async () => {
   // The tools that drive this page keep the site from coming, and until then its opener can write there.
   await browse(`${sites.at('a')}/opener`)
   await until('the opener', async () => (await tabsOf(browser)).titles.at(-1) === 'opener')
-  await browser.mouse.click(600, 400)
+  await clickSite(browser)
   const count = (await tabsOf(browser)).titles.length
   await inSite(browser, `setTimeout(() => open('${sites.at('bank')}/'))`)
   await until('the window', async () => (await tabsOf(browser)).titles.length > count)

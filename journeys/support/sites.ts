@@ -56,6 +56,14 @@ export function inSite(browser: Page, code: string): Promise<any> {
   }, code)
 }
 
+/** A site that has just come, or come back to light, does not feel the first clicks on a busy machine. */
+export const clickSite = (browser: Page): Promise<unknown> =>
+  until('the site to feel a click', async () => {
+    await inSite(browser, `onpointerdown = () => { onpointerdown = null; document.isClicked = true }`)
+    await browser.mouse.click(600, 400)
+    return inSite(browser, 'document.isClicked')
+  })
+
 interface ShownTabs {
   readonly titles: readonly string[]
   readonly selected: number

@@ -27,6 +27,8 @@ export class Visits {
     const place = page.url.split('#', 1)[0]!
     if (!isLoaded && place === this.url) return
     this.url = place
+    // What is told from now on is another page's name.
+    if (isLoaded) this.id = Promise.resolve('')
     const host = URL.parse(page.url)?.host ?? ''
     if (!this.isLed && host === this.host) return
     this.host = host
