@@ -86,6 +86,7 @@ async function errors(page: Page, { steer }: TestCloud): Promise<void> {
 async function atRest({ shell }: TestShell): Promise<void> {
   const monitor = new LoadMonitor({
     readLoad: () => shell.readLoad(),
+    readProcesses: () => shell.readProcesses(),
     getUserPreference: () => ({}) as any,
     tell() {},
     log: console,
@@ -93,7 +94,7 @@ async function atRest({ shell }: TestShell): Promise<void> {
   const plugin = new NodeResourcePlugin({
     // The monitor gives callers within a second the same reading.
     readMetrics: async () => {
-      await shell.readLoad()
+      await Promise.all([shell.readLoad(), shell.readProcesses()])
       return (await monitor.getSysInfoAsync()).appMetrics
     },
     readPages: async () => new Map(),
@@ -104,7 +105,7 @@ async function atRest({ shell }: TestShell): Promise<void> {
     const fields = readFileSync(`/proc/${browserPid}/stat`, 'utf8').split(') ')[1]!.split(' ')
     return (Number(fields[11]) + Number(fields[12])) * 10
   }
-  const browserPid = (await shell.readLoad()).processes.find(({ type }) => type === 'browser')!.pid
+  const browserPid = (await shell.readProcesses()).find(({ type }) => type === 'browser')!.pid
   const own = process.cpuUsage()
   const browser = browserTime()
   for (let n = 0; n < SAMPLES; n++) await plugin.collect()

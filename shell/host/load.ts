@@ -23,27 +23,27 @@ export class LoadMeter {
     this.browser = browser
   }
 
-  async read(): Promise<MachineLoad> {
-    const [times, battery, running] = await Promise.all([readTimes(), readBattery(), this.running()])
-    const before = this.times
+  async readMachine(): Promise<MachineLoad> {
+    const [times, battery] = await Promise.all([readTimes(), readBattery()])
+    const cpu = busyShare(this.times, times)
     this.times = times
+    return { cpu, totalMemory: totalmem(), freeMemory: freemem(), battery }
+  }
+
+  /** Wakes the browser, and reads a file for each process. */
+  async readProcesses(): Promise<ProcessLoad[]> {
+    const running = await this.running()
     const now = performance.now()
     const seconds = (now - this.at) / 1000
-    const cpuTimes = this.cpuTimes
+    const before = this.cpuTimes
     this.at = now
     this.cpuTimes = new Map(running.map(({ id, cpuTime }) => [id, cpuTime]))
     const processes = running.map(async ({ id, type, cpuTime }): Promise<ProcessLoad> => {
-      const known = cpuTimes.get(id)
+      const known = before.get(id)
       const cpu = known === undefined ? 0 : ((cpuTime - known) / seconds) * 100
       return { pid: id, type, cpu, ...(await readMemory(id)) }
     })
-    return {
-      cpu: busyShare(before, times),
-      totalMemory: totalmem(),
-      freeMemory: freemem(),
-      battery,
-      processes: await Promise.all(processes),
-    }
+    return Promise.all(processes)
   }
 
   /** `cpuTime` in seconds since the process began. */

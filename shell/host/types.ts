@@ -458,7 +458,7 @@ export interface System {
   preventSuspension(): Off
 }
 
-/** What the machine and the client's processes do; `cpu` in per cent since the last reading, 0 at the first one. */
+/** What the machine does; `cpu` in per cent since the last reading, 0 at the first one. */
 export interface MachineLoad {
   /** Of all processors together. */
   readonly cpu: number
@@ -467,9 +467,9 @@ export interface MachineLoad {
   readonly freeMemory: number
   /** Per cent; null without one. */
   readonly battery: number | null
-  readonly processes: readonly ProcessLoad[]
 }
 
+/** One of the client's own, `cpu` as above. */
 export interface ProcessLoad {
   readonly pid: number
   /** "main", "browser", "renderer", "GPU" … */
@@ -497,6 +497,7 @@ export interface Shell extends Emitter<ShellEvents> {
   readonly network: Network
   readonly system: System
   readLoad(): Promise<MachineLoad>
+  readProcesses(): Promise<readonly ProcessLoad[]>
   /** Closes all windows without asking, stores what is open and ends the browser. */
   close(): Promise<void>
 }

@@ -2,7 +2,7 @@ import { expect, it } from 'vitest'
 import type { UserPreference } from '#shared/user-preference.ts'
 import { LoadMonitor } from './load-monitor.ts'
 
-const calm = { cpu: 10, totalMemory: 100, freeMemory: 50, battery: null, processes: [] }
+const calm = { cpu: 10, totalMemory: 100, freeMemory: 50, battery: null }
 
 it.each([
   { why: 'nothing is scarce', load: {}, high: false },
@@ -19,6 +19,7 @@ it.each([
   const told: boolean[] = []
   const monitor = new LoadMonitor({
     readLoad: async () => ({ ...calm, ...load }),
+    readProcesses: async () => [],
     getUserPreference: () => ({ highLoadCriteria }) as UserPreference,
     tell: high => void told.push(high),
     log: console,

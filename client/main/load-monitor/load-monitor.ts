@@ -1,9 +1,8 @@
 import type { Logger } from '#shared/logger.ts'
 import type { UserPreference } from '#shared/user-preference.ts'
-import type { MachineLoad } from '#shell/host'
+import type { MachineLoad, ProcessLoad } from '#shell/host'
 
 const EVERY_MS = 3000
-/** Callers within a second share one reading. */
 const FRESH_MS = 1000
 
 /** Where the settings name none. */
@@ -11,6 +10,7 @@ const highLoadCriteria = { cpuThreshold: 80, memoryThreshold: 90, batteryThresho
 
 interface LoadMonitorParts {
   readLoad(): Promise<MachineLoad>
+  readProcesses(): Promise<readonly ProcessLoad[]>
   getUserPreference(): Pick<UserPreference, 'highLoadCriteria'>
   /** To all windows. */
   tell(highLoadStatus: boolean): void
@@ -24,13 +24,15 @@ type SysInfo = Awaited<ReturnType<LoadMonitor['getSysInfoAsync']>>
 export class LoadMonitor {
   highLoadStatus = false
   private readonly parts: LoadMonitorParts
-  private latest: Promise<MachineLoad> | undefined
-  private latestFetchTime = 0
+  private readonly readLoad: () => Promise<MachineLoad>
+  private readonly readProcesses: () => Promise<readonly ProcessLoad[]>
   private latestSysInfo: SysInfo | undefined
   private timer: NodeJS.Timeout | undefined
 
   constructor(parts: LoadMonitorParts) {
     this.parts = parts
+    this.readLoad = shared(() => parts.readLoad())
+    this.readProcesses = shared(() => parts.readProcesses())
   }
 
   onAppReady(): void {
@@ -43,8 +45,8 @@ export class LoadMonitor {
 
   /** For statistics. */
   async getSysInfoAsync() {
-    const load = await this.read()
-    const own = load.processes.find(({ pid }) => pid === process.pid)
+    const [load, processes] = await Promise.all([this.readLoad(), this.readProcesses()])
+    const own = processes.find(({ pid }) => pid === process.pid)
     const sysInfo = {
       uptime: Math.floor(process.uptime()),
       sysTotalmem: toMib(load.totalMemory),
@@ -53,7 +55,7 @@ export class LoadMonitor {
         Object.entries(process.memoryUsage()).map(([name, bytes]) => [name, toMib(bytes)]),
       ),
       mainCPUUsage: rounded(own?.cpu ?? 0),
-      appMetrics: load.processes.map(({ pid, type, cpu, memory, peakMemory }) => ({
+      appMetrics: processes.map(({ pid, type, cpu, memory, peakMemory }) => ({
         pid,
         type,
         percentCPUUsage: rounded(cpu),
@@ -75,7 +77,7 @@ export class LoadMonitor {
 
   async look(): Promise<void> {
     try {
-      const { cpu, totalMemory, freeMemory, battery } = await this.read()
+      const { cpu, totalMemory, freeMemory, battery } = await this.readLoad()
       const criteria = this.parts.getUserPreference().highLoadCriteria ?? highLoadCriteria
       this.onHighLoadStatusChanged(
         cpu > criteria.cpuThreshold ||
@@ -92,14 +94,19 @@ export class LoadMonitor {
     this.highLoadStatus = high
     this.parts.tell(high)
   }
+}
 
-  private read(): Promise<MachineLoad> {
+/** Callers within a second get the same reading: each compares with the one before. */
+function shared<T>(read: () => Promise<T>): () => Promise<T> {
+  let latest: Promise<T> | undefined
+  let at = 0
+  return () => {
     const now = performance.now()
-    if (!this.latest || now - this.latestFetchTime >= FRESH_MS) {
-      this.latest = this.parts.readLoad()
-      this.latestFetchTime = now
+    if (!latest || now - at >= FRESH_MS) {
+      latest = read()
+      at = now
     }
-    return this.latest
+    return latest
   }
 }
 

@@ -95,6 +95,7 @@ export async function createMain({ client, argv, environment, startCommand, quit
     transfers: createTransfers(() => main),
     loadMonitor: new LoadMonitor({
       readLoad: () => shell.readLoad(),
+      readProcesses: () => shell.readProcesses(),
       getUserPreference: () => stores.getUserPreference(),
       tell: high => {
         windowManager.broadcast('sys:highLoadStatus:change', high)

@@ -6,12 +6,24 @@ import type { Drawn, LastLook, LastLookKey } from './look.ts'
 const KEY: LastLookKey = 'last_look'
 const FIRST_SCREEN = '#/list/all'
 const LOOK_MS = 5000
+const CHANGES = { subtree: true, childList: true, attributes: true, characterData: true }
 /** What does or loads something, and tips, which are shown once. */
 const LEFT_OUT = 'script, style, link, iframe, video, audio, object, embed, .common-tips-wrap'
 
 /** Remembers the first screen for the next start, as long as its user is signed in. */
 export function keepLastLook(): void {
-  setInterval(() => requestIdleCallback(keep), LOOK_MS)
+  let hasChanged = true
+  // One change is enough to look again; until then the others need not be told.
+  const observer = new MutationObserver(() => {
+    hasChanged = true
+    observer.disconnect()
+  })
+  setInterval(() => {
+    if (!hasChanged) return
+    hasChanged = false
+    observer.observe(document.body, CHANGES)
+    requestIdleCallback(keep)
+  }, LOOK_MS)
   loginBus.on('logout', () => localStorage.removeItem(KEY))
 }
 
