@@ -105,6 +105,11 @@ it('one click backs up what the client knows; the settings say what, when, and e
 
   await main.locator('.backup-setting').click()
   const settings = await running.client.page('modal-preference.html')
+  // This dialog shows messages of its own; those of the window come again after it.
+  await settings.locator('aria/功能设置[role="tab"]').click()
+  await settings.locator('[aria-label="上传位置"] .folder-browse').click()
+  await settings.locator('.folder-btn-ok').click()
+  await settings.locator('aria/自动备份[role="tab"]').click()
   const group = (name: string) => `.backup-group:has(.backup-switch[aria-label="${name}"])`
   await settings.locator(`${group('桌面备份')} .backup-group-title`).click()
   await settings.locator(`${group('桌面备份')} .timing-card:last-child`).click()

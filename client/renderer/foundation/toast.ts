@@ -32,7 +32,14 @@ export const toast: Toast = {
   loading: text => shown.loading?.(text) ?? (() => {}),
 }
 
-/** Called by the page's root with the toasts of its control kit; until then the texts go to the console. */
-export function bindToast(kit: ToastKit): void {
+/**
+ * Called by what shows the messages of a page; until then the texts go to the console. The function that it returns gives
+ * them back to whoever had them before.
+ */
+export function bindToast(kit: ToastKit): () => void {
+  const before = shown
   shown = kit
+  return () => {
+    if (shown === kit) shown = before
+  }
 }

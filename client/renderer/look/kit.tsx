@@ -134,7 +134,7 @@ const next = () => ({ key: 'toast', duration: 3 + (++shown % 1000) / 100_000 })
 function ToastHost() {
   const { message } = App.useApp()
   useLayoutEffect(() => {
-    bindToast({
+    return bindToast({
       success: (text, look) =>
         void message.success({
           ...next(),

@@ -9,7 +9,7 @@ export function PlainToasts() {
   const [shown, setShown] = useState<{ readonly text: string }>()
   useEffect(() => {
     const show = (text: string) => setShown({ text })
-    bindToast({ success: show, error: show })
+    return bindToast({ success: show, error: show })
   }, [])
   useEffect(() => {
     if (!shown) return
