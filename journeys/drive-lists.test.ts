@@ -175,6 +175,25 @@ describe('finds its way', () => {
     expect(decodeURIComponent(main.url())).toMatch(/-工作\/.*-会议$/)
   })
 
+  it('to what a long name says, also at the lower edge of the window', async () => {
+    await put(`/长名/${'很长的名字'.repeat(40)}.txt`, { count: 40 })
+    await openFolder('/长名')
+    await main.evaluate(() => store.dispatch.file.changeViewMode('view'))
+    await main.waitForSelector('.item-tit')
+    const [x, y] = await main.$$eval('.item-tit', names => {
+      const boxes = names.map(name => name.getBoundingClientRect())
+      const { left, top } = boxes.findLast(({ bottom }) => bottom < innerHeight)!
+      return [left + 5, top + 5] as const
+    })
+    await main.mouse.move(x, y)
+    const card = await main.waitForSelector('.file-tooltips')
+    const isInside = await card!.evaluate(card => {
+      const { top, right, bottom } = card.getBoundingClientRect()
+      return top >= 0 && right <= innerWidth && bottom <= innerHeight
+    })
+    expect(isInside).toBe(true)
+  })
+
   it('through five thousand files', async () => {
     await openFolder('/杂物间/气象站日志')
     await main.keyboard.press('End')

@@ -11,6 +11,8 @@ import { formatDate } from './columns.tsx'
 import './resting-tip.css'
 
 const REST_MS = 1500
+/** The widest card, with what is free beside it. */
+const CARD_WIDTH = 250
 
 interface Rested {
   readonly key: string
@@ -18,6 +20,7 @@ interface Rested {
   readonly tip: string
   readonly left: number
   readonly top: number
+  readonly bottom: number
 }
 
 interface RestingTipProps {
@@ -39,10 +42,11 @@ export function RestingTip({ list: { rows, control }, box }: RestingTipProps) {
       setRested(undefined)
     }
     const show = (target: HTMLElement) => {
-      const { left, bottom } = target.getBoundingClientRect()
+      const { left, top, bottom } = target.getBoundingClientRect()
       const key = target.closest<HTMLElement>('[data-row-key]')?.dataset['rowKey'] ?? ''
       const scale = pageScale()
-      setRested({ key, tip: target.dataset['tip']!, left: left / scale, top: bottom / scale })
+      const place = { left: left / scale, top: top / scale, bottom: bottom / scale }
+      setRested({ key, tip: target.dataset['tip']!, ...place })
     }
     const over = ({ target }: Event) => {
       const next = (target as Element).closest<HTMLElement>('[data-tip]')
@@ -69,27 +73,31 @@ export function RestingTip({ list: { rows, control }, box }: RestingTipProps) {
 
   const record = rested && rows.find(row => control.keyOf(row) === rested.key)
   if (!record) return null
-  const { tip, left, top } = rested
-  if (tip !== 'name') return <FileCard record={record} tip={tip} left={left} top={top} />
+  const { tip, left, bottom } = rested
+  if (tip !== 'name') return <FileCard record={record} rested={rested} />
   return (
     <TextTooltip open title={spelledName(record.file_name)} getPopupContainer={() => document.body}>
-      <span className="list-menu-point" style={{ left, top }} />
+      <span className="list-menu-point" style={{ left, top: bottom }} />
     </TextTooltip>
   )
 }
 
-interface FileCardProps extends Omit<Rested, 'key'> {
+interface FileCardProps {
   readonly record: DriveFile
+  readonly rested: Rested
 }
 
-function FileCard({ record, tip, left, top }: FileCardProps) {
+function FileCard({ record, rested: { tip, left, top, bottom } }: FileCardProps) {
   const lines = [
-    ['file_name', record.file_name],
+    ['file_name', spelledName(record.file_name)],
     ['size', isFolder(record) ? '' : formatSize(record.size ?? 0)],
     ['updated_at', tip === 'file' && formatDate(record)],
   ] as const
+  const [width, height] = [innerWidth / pageScale(), innerHeight / pageScale()]
+  // A long name has many lines: they need the larger part of the window.
+  const place = top + bottom > height ? { bottom: height - top + 4 } : { top: bottom + 4 }
   return (
-    <div className="file-tooltips" style={{ left, top: top + 4 }}>
+    <div className="file-tooltips" style={{ left: Math.min(left, width - CARD_WIDTH), ...place }}>
       {lines.map(
         ([key, value]) =>
           value && (
