@@ -28,6 +28,8 @@ export const fileTransferTaskModel = defineModel({
   effects: (store: Store<'fileTransferTask'>) => {
     const { fileTransferTask } = store.dispatch
     let asked = 0
+    let total = 0
+    const isShown = () => getHashPath().startsWith('/transport/file_transfer')
 
     async function load(before: readonly FileTransfer[]): Promise<void> {
       const number = ++asked
@@ -53,18 +55,26 @@ export const fileTransferTaskModel = defineModel({
       },
       /** After something has come. */
       refreshShown(): void {
-        if (getHashPath().startsWith('/transport/file_transfer')) void load([])
+        if (isShown()) void load([])
         else void fileTransferTask.getFileTransferTotal()
+      },
+      /** Something may have come. The list, where the user may be far down, loads anew only if it has. */
+      async lookForNews(): Promise<void> {
+        const known = total
+        await fileTransferTask.getFileTransferTotal()
+        if (total !== known && isShown()) await load([])
       },
       async getFileTransferTotal(): Promise<void> {
         try {
-          provideToFrame({ transportCounts: { file_transfer: await countFileTransfers() } })
+          total = await countFileTransfers()
+          provideToFrame({ transportCounts: { file_transfer: total } })
         } catch (error) {
           console.log('getFileTransferTotal fetchRecentCount error', error)
         }
       },
       cleanup(): void {
         asked++
+        total = 0
         fileTransferTask.reset()
         provideToFrame({ transportCounts: { file_transfer: 0 } })
       },

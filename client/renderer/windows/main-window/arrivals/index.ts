@@ -1,6 +1,7 @@
 import type { PushedMessage } from '#shared/bridge-records.ts'
 import { NotificationType } from '#shared/enumeration.ts'
 import { TRANSPORT_ROUTE } from '#shared/navigation/lists.ts'
+import { throttle } from '#shared/throttle.ts'
 import type { DriveFile } from '../../../api/drive-file.ts'
 import { getFileInfoList } from '../../../api/files.ts'
 import { defineDialog } from '../../../modals/dialog.ts'
@@ -41,6 +42,9 @@ async function showPhoto(message: ServiceMessage): Promise<void> {
   void dispatch.modal.openFirst({ name: 'camera_transfer', modalProps: { data: data[0] } })
 }
 
+/** A hundred photos come one by one. */
+const lookForNews = throttle(() => void dispatch.fileTransferTask.lookForNews(), 1000)
+
 function hear(pushed: PushedMessage): void {
   const message = parseMessage(pushed)
   if (!message) return
@@ -49,6 +53,7 @@ function hear(pushed: PushedMessage): void {
     if (behavior_source === 'CAMERA_TRANSFER' && fid_list.length === 1) {
       showPhoto(message).catch(() => received.add(message))
     } else received.add(message)
+    lookForNews()
   } else if (type === 'web_download_jump' && isFresh(message)) void offerDownload(fid_list, extra)
   reportMessage(message)
 }
@@ -88,6 +93,9 @@ export const arrivals: Capability = {
       // Not everything that comes is told to this window, least of all while it is put away.
       if (isAtTransfers(state) && !isAtTransfers(before))
         void dispatch.fileTransferTask.getFileTransferTotal()
+    })
+    addEventListener('focus', () => {
+      if (isAtTransfers(store.getState())) lookForNews()
     })
     loginBus.on('logout', () => {
       received.clear()
