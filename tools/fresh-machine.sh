@@ -25,7 +25,11 @@ no_bare_system() { echo "No bare system can be made here: $1" >&2; exit 1; }
 prepare() {
   [ "$(id -u)" = 0 ] || no_bare_system 'only root may mount'
   unshare --mount --pid --fork --mount-proc true 2>/dev/null || no_bare_system 'mounting is not allowed'
-  mkdir -p "$kept"
+  # Anybody could have laid a system of his own there, whose programs would run as root. And the newcomer inside has the
+  # number of a user of this machine, who must not reach his files.
+  mkdir "$kept" 2>/dev/null || true
+  if [ -L "$kept" ] || [ ! -O "$kept" ]; then no_bare_system "$kept belongs to another user"; fi
+  chmod 700 "$kept"
   exec 9>"$kept/lock"
   flock 9
   if [ ! -e "$base/ready" ]; then make_base; fi
