@@ -230,6 +230,8 @@ export interface ForeignOptions extends WindowOptions {
   readonly closesOnEscape?: boolean
   /** Addresses of the pages that want the window; the client itself when there are none. */
   readonly askers?: readonly string[]
+  /** Who looks at it: what sites keep of one user, the next one doesn't find. */
+  readonly user?: string
 }
 
 export interface Windows extends Emitter<{ opened: [window: ShellWindow]; 'all-closed': [] }> {
@@ -239,6 +241,8 @@ export interface Windows extends Emitter<{ opened: [window: ShellWindow]; 'all-c
    * there, unless somebody else's page wants the window.
    */
   openForeign(url: string, options?: ForeignOptions): Promise<ShellWindow>
+  /** Those foreign windows, and what sites have opened from them. */
+  foreign(): readonly ShellWindow[]
   all(): readonly ShellWindow[]
   byId(id: number): ShellWindow | null
   /** The window last shown, raised or clicked. */

@@ -57,7 +57,7 @@ export class WindowList
   }
 
   async openForeign(url: string, options: ForeignOptions = {}): Promise<ShellWindow> {
-    const { askers = [], closesOnEscape, width = 1200, height = 768, ...others } = options
+    const { askers = [], user = '', closesOnEscape, width = 1200, height = 768, ...others } = options
     const { protocol, href } = new URL(url)
     if (protocol !== 'https:' && protocol !== 'http:')
       throw new TypeError(`${protocol} addresses open no window`)
@@ -65,6 +65,7 @@ export class WindowList
     const knowsUser = [href, ...askers].every(each => isAmong(new URL(each).hostname, this.cookieHosts))
     const query = new URLSearchParams([
       ['url', href],
+      ['user', user],
       ...(closesOnEscape ? [['escape', '']] : []),
       ...(knowsUser ? this.cookieHosts.map(host => ['login', host]) : []),
     ])
@@ -80,6 +81,10 @@ export class WindowList
 
   all(): readonly ShellWindow[] {
     return [...this.opened.values()]
+  }
+
+  foreign(): readonly ShellWindow[] {
+    return this.all().filter(({ url }) => url.startsWith(FOREIGN_PAGE))
   }
 
   byId(id: number): ShellWindow | null {

@@ -8,6 +8,7 @@ const given = new URLSearchParams(location.search)
 const url = given.get('url')!
 /** The operator's hosts, where his pages know the user; none when another site wants this window. */
 const loginHosts = given.getAll('login')
+const user = given.get('user')!
 /** Until the site has a name. The rest of its address is nothing to read, and may tell who the user is. */
 const { host } = new URL(url)
 const title = document.getElementById('title')!
@@ -32,7 +33,7 @@ const tellings = `
     new MutationObserver(look).observe(document, { subtree: true, childList: true, characterData: true })
   }`
 const view = shell.createWebView({
-  partition: loginHosts.length > 0 ? 'persist:foreign' : 'persist:strangers',
+  partition: `persist:${loginHosts.length > 0 ? 'foreign' : 'strangers'}-${user}`,
   loginHosts,
   scripts: [{ name: 'tellings', urlPatterns: WEB, code: tellings, allFrames: true }],
 })
@@ -93,7 +94,7 @@ view.on('loadcommit', ({ url }) => {
   // One without an address of its own is the work of another.
   if (origin !== 'null') origins.add(origin)
 })
-view.on('newwindow', event => void ask('foreign.open', [event.url, [...origins]]))
+view.on('newwindow', event => void ask('foreign.open', [event.url, [...origins], user]))
 view.on('download', event => {
   if (performance.now() - lastClick < CLICK_MS) void ask('foreign.download', [event.url])
 })

@@ -6,6 +6,7 @@ import type { PageMessageHub } from '../bridge/page-messages.ts'
 import { getMainVersion } from '../log/version.ts'
 import { APP_NAME } from '../start/app-name.ts'
 import { driveFileOf, filmOf, isDocumentPage } from './drive-site.ts'
+import { readLoginStatus } from './login-status.ts'
 import type { MainWindowsStoreHelper } from './main-windows-store.ts'
 import { appendQuery, type PageQuery, PageUrlMap, pageNameOf } from './page-table.ts'
 import { besideParent, fromCorner } from './placement.ts'
@@ -48,7 +49,6 @@ export class WindowManager {
   private readonly store: ChildEntry[] = []
   private privacyLinks: readonly string[] = []
   private readonly turns = new Map<string, Promise<unknown>>()
-  private readonly sites = new Set<ShellWindow>()
   private playFilm: ((fid: string) => unknown) | undefined
   private readonly initData = new WeakMap<ShellWindow, unknown>()
 
@@ -139,7 +139,7 @@ export class WindowManager {
   /** With the sites in windows of their own: they know the user too. */
   async closeAllChildWin(): Promise<void> {
     const children = [...this.turns.keys()].map(url => this.closeChildBrowserWindow(url))
-    await Promise.all([...children, ...[...this.sites].map(window => window.close())])
+    await Promise.all([...children, ...this.shell.windows.foreign().map(window => window.close())])
   }
 
   async reshowMainBrowserWindow(): Promise<void> {
@@ -181,13 +181,14 @@ export class WindowManager {
   }
 
   async openSite(url: string, size: SiteSize = {}): Promise<void> {
+    const { uid } = await readLoginStatus(this.shell.network.cookies)
     const window = await this.shell.windows.openForeign(url, {
+      user: uid?.value,
       title: APP_NAME,
       width: size.width ?? 1200,
       height: size.height ?? 768,
       closesOnEscape: isDocumentPage(url),
     })
-    this.sites.add(window)
     // The second half of a double click has raised the window below it.
     await window.show()
     window.on('download', event => {
@@ -201,7 +202,6 @@ export class WindowManager {
         shown.finally(() => this.broadcast('evokeApp:dispatch', { name: 'downloadFile', fid })),
       )
     })
-    window.once('closed', () => this.sites.delete(window))
   }
 
   /** Null when there is no such window. */
