@@ -22,7 +22,7 @@ beforeAll(async () => {
     if (path === '/quiet') return '<title>quiet</title>'
     if (path === '/one') return `<title>one</title><a href="${home}/files/%E6%A0%91.pdf">pdf</a>`
     if (path !== '/finds') return undefined
-    return `<title>湖边的资源</title><script>document.cookie = 'member=7'; var next = "${home}/next.mp4?a=1"</script>
+    return `<title>湖边的资源</title><script>document.cookie = 'member=7'; var next = "${home}/next%E2%80%AE.mp4?a=1"</script>
       <a href="/files/%E6%B9%96.pdf">pdf</a><a href="/about">about</a><a href="${magnet.replaceAll('&', '&amp;')}">m</a>
       <video width="300" height="200"></video>`
   })
@@ -45,6 +45,7 @@ it('shows how much a page holds, and saves all of it into the drive', async () =
   await browser.locator('.finds-ball').click()
   await browser.waitForSelector('.finds-list')
   const names = await browser.$$eval('.finds-name', all => all.map(name => name.textContent))
+  // As they are spelled: the last one would turn its end around.
   expect(names).toEqual(['湖.pdf', '湖的声音', 'next.mp4'])
   await browser.locator('.finds-all').click()
   await until('the saves', async () => (await browser.$$('.finds-list em')).length === 3)

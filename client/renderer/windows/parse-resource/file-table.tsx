@@ -159,7 +159,7 @@ function Crumbs({ root, open, width, onOpen }: CrumbsProps) {
   const isLong = needed > width && path.length > 0
   const whole = [root, ...path].map((folder, depth) => ({
     key: depth,
-    name: folder.name || '全部文件',
+    name: spelledName(folder.name) || '全部文件',
     folder,
   }))
   const crumbs = isLong ? [{ key: -1, name: '...', folder: open.parent ?? root }, whole.at(-1)!] : whole

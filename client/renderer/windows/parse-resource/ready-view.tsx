@@ -2,6 +2,7 @@ import { Button, Spin } from 'antd'
 import { useEffect, useMemo, useState } from 'react'
 import { EFileTypeKey } from '#shared/file-types/keys.ts'
 import { formatSize } from '#shared/formats/numbers.ts'
+import { spelledName } from '#shared/formats/texts.ts'
 import { appQuenta } from '#shared/tracking/index.ts'
 import { createDriveFolder, renameFile } from '../../api/files.ts'
 import { FolderPicker } from '../../controls/folder-picker/folder-picker.tsx'
@@ -216,7 +217,7 @@ function Summary({ meta, file, files }: ResourceView) {
     <div className={file ? 'resource-summary resource-single' : 'resource-summary'}>
       <img src={getIconByType(icon)} alt="" />
       <div className="resource-name">
-        <p title={meta.title}>{meta.title}</p>
+        <p title={spelledName(meta.title)}>{spelledName(meta.title)}</p>
         <p>
           <span>{meta.totalSize ? formatSize(meta.totalSize) : '未知'}</span>
           <span>共{meta.count}个文件</span>

@@ -1,6 +1,7 @@
 import { clsx } from 'clsx'
 import { type ReactNode, useEffect, useRef } from 'react'
 import { EFileTypeKey } from '#shared/file-types/keys.ts'
+import { spelledName } from '#shared/formats/texts.ts'
 import { bridge } from '../../../foundation/bridge.ts'
 import { getIconByType } from '../../../icons/file-icons.ts'
 import { CLOSE_PICTURE, MEMBER_LEVEL_ICONS } from '../../../icons/pictures.ts'
@@ -71,9 +72,10 @@ function pictureOf({ kind, name }: SavedFind): string {
 
 /** The end of a long name tells more than its middle. */
 function FindName({ find }: { readonly find: SavedFind }) {
-  const letters = [...find.name]
+  const name = spelledName(find.name)
+  const letters = [...name]
   return (
-    <span className="finds-name" title={find.name}>
+    <span className="finds-name" title={name}>
       <span>{letters.slice(0, -TAIL).join('')}</span>
       <span>{letters.slice(-TAIL).join('')}</span>
     </span>
