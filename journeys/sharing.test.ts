@@ -91,6 +91,11 @@ it('what one user shares with a passcode, another opens by the copied text and s
   const text = await pastedText(main)
   expect(text).toMatch(/^「湖边的 夏天」来自Vemlo网盘分享\n\S+\n密码：\w{4}$/)
 
+  await cloud.steer.post('/faults', {
+    path: '/static/pictures/avatar-*',
+    times: 0,
+    fault: { status: 404 },
+  })
   // By itself the dialog comes after some seconds, and takes the notice away.
   const usual = await friend.main.evaluateHandle(() => {
     const { setTimeout: wait } = window
@@ -106,6 +111,9 @@ it('what one user shares with a passcode, another opens by the copied text and s
   const dialog = await friend.main.waitForSelector('.share-list-modal .share-rows')
   await usual.evaluate(wait => Object.assign(window, { setTimeout: wait }))
   await dialog!.waitForSelector('::-p-text(说明 & <b>.txt)')
+  await friend.main.waitForFunction(
+    () => document.querySelector<HTMLImageElement>('.user-avatar')!.naturalWidth > 0,
+  )
   await friend.main.locator('.share-td-name::-p-text(相册)').click()
   await friend.main.waitForSelector('.all-select-label')
   await until('the folder', () =>

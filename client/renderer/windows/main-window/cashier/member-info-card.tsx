@@ -1,6 +1,6 @@
 import { useEffect } from 'react'
 import { MEMBER_TYPE_KEYS } from '#shared/navigation/members.ts'
-import { shell } from '#shell/page'
+import { Avatar } from '../../../controls/members/avatar.tsx'
 import { DEFAULT_AVATAR, MEMBER_LEVEL_ICONS } from '../../../icons/pictures.ts'
 import { getConfig } from './cashier-config.ts'
 import { reportCashier } from './cashier-monitor.ts'
@@ -12,7 +12,6 @@ import { getMemberLines, isFastSvip } from './member-lines.ts'
 export function MemberInfoCard() {
   const { userInfo, memberInfo, fastMemberInfo } = useCashier(state => state.user)
   const { avatarUri = DEFAULT_AVATAR } = userInfo
-  const avatar = avatarUri.startsWith('http') ? shell.pictureUrl(avatarUri) : avatarUri
   const isFastFirst = useCashier(state => state.app.tabList[0]?.type === 'FAST_SVIP')
   const lines = getMemberLines({ memberInfo, fastMemberInfo }, isFastFirst)
   const tiers = [memberInfo?.member_type ?? '', isFastSvip({ fastMemberInfo }) ? 'FAST_SVIP' : '']
@@ -26,7 +25,7 @@ export function MemberInfoCard() {
 
   return (
     <div className="member-info">
-      <img className="member-avatar" src={avatar} alt="" />
+      <Avatar className="member-avatar" address={avatarUri} />
       <div className="member-texts">
         <div className="member-name">
           <span className="member-nickname">{userInfo.nickname}</span>

@@ -3,9 +3,8 @@ import { clsx } from 'clsx'
 import { type ReactNode, useState } from 'react'
 import { MEMBER_TIER_NAMES } from '#shared/navigation/members.ts'
 import { appQuenta } from '#shared/tracking/index.ts'
-import { shell } from '#shell/page'
+import { Avatar } from '../../../controls/members/avatar.tsx'
 import { bridge } from '../../../foundation/bridge.ts'
-import { DEFAULT_AVATAR } from '../../../icons/pictures.ts'
 import { Glyph } from '../../../pictures/glyph.tsx'
 import { useSelector } from '../../../store/index.ts'
 import { useVipDisplayInfo } from '../../../store/user/use-vip-display-info.ts'
@@ -18,7 +17,6 @@ export function FunctionBlock() {
   const { vipCls, vipIcon, vipName } = useVipDisplayInfo()
   const [isUserOpen, setUserOpen] = useState(false)
   const [isPhoneOpen, setPhoneOpen] = useState(false)
-  const avatar = avatarUri?.startsWith('http') ? shell.pictureUrl(avatarUri) : avatarUri
 
   function showPhone(open: boolean) {
     setPhoneOpen(open)
@@ -50,16 +48,7 @@ export function FunctionBlock() {
       >
         <div className={clsx('home-user-box', vipCls)}>
           <div className="avatar-wrap">
-            {avatar && (
-              <img
-                className="home-user-ico"
-                src={avatar}
-                alt=""
-                onError={({ currentTarget }) => {
-                  currentTarget.src = DEFAULT_AVATAR
-                }}
-              />
-            )}
+            {avatarUri && <Avatar className="home-user-ico" address={avatarUri} />}
           </div>
           {vipIcon && (
             <Tooltip title={vipName || MEMBER_TIER_NAMES.normal}>

@@ -3,7 +3,7 @@ import { useEffect } from 'react'
 import { envConfig } from '#shared/env-config.ts'
 import { titleOfShare } from '#shared/formats/shares.ts'
 import { appQuenta } from '#shared/tracking/index.ts'
-import { shell } from '#shell/page'
+import { Avatar } from '../../../../controls/members/avatar.tsx'
 import { getFileIcon } from '../../../../icons/file-icons.ts'
 import { dispatch, useSelector } from '../../../../store/index.ts'
 import warning from '../pictures/warning.svg'
@@ -14,7 +14,6 @@ const NOTICED_MS = 500
 /** What is shared, by whom, and for how long. */
 export function ShareInfo() {
   const { pwdid, author, expireText, detailInfo } = useSelector(state => state.share)
-  const avatar = author.avatar_url
   const record = detailInfo?.share
   const list = detailInfo?.list ?? []
 
@@ -39,11 +38,7 @@ export function ShareInfo() {
           {record?.partial_violation && <FilteredFilesPopover pwdid={pwdid} />}
         </div>
         <div className="file-info-desc">
-          <img
-            className="user-avatar"
-            src={/^https?:/.test(avatar) ? shell.pictureUrl(avatar) : avatar}
-            alt=""
-          />
+          <Avatar className="user-avatar" address={author.avatar_url} />
           <span className="owner">{author.nick_name}的分享</span>
           <span className="span-divider" />
           <span>共{record?.file_num ?? 0}个文件</span>
