@@ -28,11 +28,13 @@ export function* copying(
   tree.needFolder(toUid, toPdirFid)
   const found: (Pick<FileRow, 'fid' | 'pdir_fid'> & { isTop: boolean })[] = []
   let size = 0
-  for (const fid of fids) {
-    for (const row of below(cloud, tree, fromUid, fid)) {
+  const listed = fids.map(fid => tree.below(fromUid, fid))
+  for (const entries of listed) {
+    for (const { fid, pdir_fid } of entries) {
+      const row = tree.alive(fromUid, fid)
       yield
-      if (row.file_type === 1 && leaveOut(row)) continue
-      found.push({ fid: row.fid, pdir_fid: row.pdir_fid, isTop: row.fid === fid })
+      if (!row || (row.file_type === 1 && leaveOut(row))) continue
+      found.push({ fid, pdir_fid, isTop: fid === entries[0]!.fid })
       size += row.size
     }
   }
@@ -65,25 +67,4 @@ export function* copying(
   }
   tree.changed(toUid)
   return copies.flatMap(fid => tree.alive(toUid, fid) ?? [])
-}
-
-/** An entry and all below it, folders before what they hold. */
-function* below({ db }: Cloud, tree: TreeWriter, uid: string, fid: string): Generator<FileRow> {
-  const top = tree.need(uid, fid)
-  yield top
-  const folders = top.file_type === 0 ? [fid] : []
-  for (const folder of folders) {
-    // Names and order change between two steps, these numbers don't.
-    const ids = db.all<{ id: number }>(
-      'SELECT id FROM files WHERE uid = ? AND pdir_fid = ? AND bin = 0 ORDER BY file_name',
-      uid,
-      folder,
-    )
-    for (const { id } of ids) {
-      const row = db.get<FileRow>('SELECT * FROM files WHERE id = ? AND bin = 0', id)
-      if (!row) continue
-      if (row.file_type === 0) folders.push(row.fid)
-      yield row
-    }
-  }
 }

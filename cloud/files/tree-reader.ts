@@ -4,6 +4,8 @@ import { type FileRow, ROOT } from './file-row.ts'
 import { LISTED, listNewFiles } from './listed.ts'
 import { numberedName, steps } from './names.ts'
 
+type PlacedEntry = Pick<FileRow, 'fid' | 'pdir_fid' | 'file_name' | 'file_type'>
+
 /** Finds entries. Methods take the owner first, so nobody reaches an entry of another. */
 export class TreeReader {
   protected readonly db: Database
@@ -112,6 +114,25 @@ export class TreeReader {
       for (const child of this.children(uid, row.fid)) rows.push({ ...child, dir })
     }
     return rows
+  }
+
+  /**
+   * An entry and all below it, folders before what they hold, as they lie now: whoever looks at one folder after another
+   * misses what is moved meanwhile, or meets it twice.
+   */
+  below(uid: string, fid: string): PlacedEntry[] {
+    const entries: PlacedEntry[] = [this.need(uid, fid)]
+    for (const folder of entries) {
+      if (folder.file_type !== 0) continue
+      const inside = this.db.all<PlacedEntry>(
+        `SELECT fid, pdir_fid, file_name, file_type FROM files
+         WHERE uid = ? AND pdir_fid = ? AND bin = 0 ORDER BY file_type, name_key, fid`,
+        uid,
+        folder.fid,
+      )
+      for (const entry of inside) entries.push(entry)
+    }
+    return entries
   }
 
   /** `name` if it is free in the folder, else the first free one with a number. */

@@ -145,6 +145,21 @@ describe('the tree of a drive', () => {
     expect(paths(to)).toEqual(paths(from))
   })
 
+  it('copies each file once while its owner moves them', async () => {
+    const [from, to] = [newDrive(10_000), newDrive(10_000)]
+    for (let number = 0; number < 600; number++) put(from, `all/many/${number}.txt`, 'x')
+    put(from, 'all/other/a.txt', 'x')
+    const before = paths(from)
+    const [all, many, other, first, last] = ['', '/many', '/other', '/other/a.txt', '/many/599.txt'].map(
+      path => tree.byPath(from, `all${path}`)!.fid,
+    )
+    const copying = tree.copyInSlices(new AbortController().signal, from, [all!], to, '0')
+    tree.move(from, [first!], many!)
+    tree.move(from, [last!], other!)
+    await copying
+    expect(paths(to)).toEqual(before)
+  })
+
   it('never copies more than fits, also when several copies come at once', async () => {
     const [from, to] = [newDrive(10_000), newDrive(900)]
     for (let number = 0; number < 600; number++) put(from, `many/${number}.txt`, 'x')

@@ -1,4 +1,3 @@
-import { setImmediate as breathe } from 'node:timers/promises'
 import { Refusal } from '../core/answers.ts'
 import type { Cloud } from '../core/cloud.ts'
 import { listField, textField } from '../core/fields.ts'
@@ -6,8 +5,6 @@ import type { Files } from '../files/index.ts'
 import { numberedName } from '../files/names.ts'
 
 const KIND = 'download_list'
-/** Other requests get their turn after so many entries. */
-const AT_ONCE = 2000
 
 /** Lists all files below a folder, for clients that download it whole. */
 export function registerFolderListing(cloud: Cloud, { tree }: Files): void {
@@ -27,17 +24,11 @@ export function registerFolderListing(cloud: Cloud, { tree }: Files): void {
     return { data: shown, metadata }
   })
 
-  cloud.drive(
-    'GET /1/clouddrive/download/list/export',
-    async ({ uid, query }) => {
-      const { folders } = cloud.tasks.read(uid, textField(query, 'task_id')).data as { folders?: string[] }
-      if (!folders) throw new Refusal(14004, 'the list is not ready')
-      const records: string[] = []
-      for (const fid of folders) await collect(uid, fid, records)
-      return records.join(';')
-    },
-    { waits: true },
-  )
+  cloud.drive('GET /1/clouddrive/download/list/export', ({ uid, query }) => {
+    const { folders } = cloud.tasks.read(uid, textField(query, 'task_id')).data as { folders?: string[] }
+    if (!folders) throw new Refusal(14004, 'the list is not ready')
+    return folders.flatMap(fid => list(uid, fid)).join(';')
+  })
 
   function holdsFile(uid: string, top: string): boolean {
     const folders = [top]
@@ -51,25 +42,22 @@ export function registerFolderListing(cloud: Cloud, { tree }: Files): void {
     return false
   }
 
-  async function collect(uid: string, top: string, records: string[]): Promise<void> {
-    const entry = tree.need(uid, top)
-    if (entry.file_type === 1) {
-      records.push(`${top}-1`)
-      return
-    }
-    const folders = [{ fid: top, path: plain(entry.file_name) }]
-    let seen = 0
-    for (const { fid, path } of folders) {
+  function list(uid: string, top: string): string[] {
+    const [entry, ...below] = tree.below(uid, top)
+    if (entry!.file_type === 1) return [`${top}-1`]
+    const records: string[] = []
+    const paths = new Map([[top, plain(entry!.file_name)]])
+    for (const [folder, children] of Map.groupBy(below, ({ pdir_fid }) => pdir_fid)) {
+      const path = paths.get(folder)!
       const items: string[] = []
-      const children = tree.children(uid, fid)
       const taken = new Set(children.map(child => child.file_name))
-      for (const child of children) {
-        if (child.file_type === 1) items.push(`${child.fid}-1`)
-        else folders.push({ fid: child.fid, path: `${path}/${plain(child.file_name, taken)}` })
-        if (++seen % AT_ONCE === 0) await breathe()
+      for (const { fid, file_name, file_type } of children) {
+        if (file_type === 1) items.push(`${fid}-1`)
+        else paths.set(fid, `${path}/${plain(file_name, taken)}`)
       }
       if (items.length > 0) records.push(`${path}:${items}`)
     }
+    return records
   }
 }
 
