@@ -86,15 +86,16 @@ export function createListLoads(context: FileModelContext): ListLoads {
       const answer = await awaited
       tellSearch?.({ rows: answer.rows.length })
       if (!isWanted()) return false
-      const known = listOf(listType).total
+      const { total: known, list: before } = listOf(listType)
       const overlaid = changes.overlay({ listType, place }, request, isFirst, answer)
       const { rows, total, recentUpdateFolders, tagsMenu, isOutdated } = overlaid
       const isByTime = answer.hasMore !== undefined
       const hasMore = answer.hasMore ?? (page * size < answer.total && answer.rows.length > 0)
       file.takePage({ listType, request, page, rows, total, hasMore, recentUpdateFolders, tagsMenu })
       if (isFirst) answered.set(listType, question)
+      const hasRepeated = listOf(listType).list.length < before.length + rows.length
       // Entries have moved to pages that were already here.
-      if (isOutdated || (!isFirst && !isByTime && total !== known))
+      if (isOutdated || (!isFirst && !isByTime && (total !== known || hasRepeated)))
         void file.silentRefreshList({ listType, fid: place })
     } catch (error: any) {
       tellSearch?.({ error })

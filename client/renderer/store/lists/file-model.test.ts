@@ -233,6 +233,14 @@ it('goes on with the rest when all loaded files are deleted', async () => {
   expect(all()).toMatchObject({ total: 150, hasMore: true })
 })
 
+it('finds what others have moved to the pages before', async () => {
+  await open('a')
+  drive['a']!.unshift(drive['a']!.pop()!)
+  await store.dispatch.file.loadNextPage()
+  await vi.advanceTimersByTimeAsync(0)
+  expect(shownFids().slice(0, 2)).toEqual(['a249', 'a0'])
+})
+
 it('gives back what the service refuses to delete or to move, in its order', async () => {
   const { file } = store.dispatch
   await open('b')

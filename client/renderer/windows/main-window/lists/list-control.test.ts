@@ -9,12 +9,13 @@ import type { ListDescription } from './list-description.ts'
 import { operations } from './operations.ts'
 
 const ENTRIES = 250
+const ALL = Array.from({ length: ENTRIES }, (_, n) => `${n}`)
 /** Pages that the service doesn't give. */
 let failing: readonly number[]
 /** Called before each page. */
 let onPage: (page: number) => unknown
-/** By others, at the beginning of the list. */
-let deleted: number
+/** The list as the service has it now. */
+let entries: readonly string[]
 let taken: readonly string[] | undefined
 
 const description: ListDescription = {
@@ -43,20 +44,17 @@ const selected = () => store.getState().file.video.selectedRowKeys.length
 beforeEach(async () => {
   for (const level of ['log', 'warn', 'error'] as const) vi.spyOn(console, level).mockImplementation(() => {})
   failing = []
-  deleted = 0
+  entries = ALL
   onPage = () => {}
   taken = undefined
   const request = async ({ url }: { url: string }) => {
     const query = new URL(url).searchParams
     const page = Number(query.get('_page'))
     await onPage(page)
-    const total = ENTRIES - deleted
-    const list = Array.from({ length: Math.min(100, total - (page - 1) * 100) }, (_, n) => ({
-      fid: `${deleted + (page - 1) * 100 + n}`,
-    }))
+    const list = entries.slice((page - 1) * 100, page * 100).map(fid => ({ fid }))
     const reply = failing.includes(page)
       ? { code: 31001 }
-      : { code: 0, data: { list }, metadata: { _total: total } }
+      : { code: 0, data: { list }, metadata: { _total: entries.length } }
     return { status: 200, headers: {}, body: new TextEncoder().encode(JSON.stringify(reply)) }
   }
   configureRequests({ platform: 'linux', http: { request } })
@@ -87,14 +85,18 @@ it.each([
   expect([taken, selected()]).toEqual([undefined, left])
 })
 
-it('a command for all misses nothing that moves up while others delete', async () => {
+it.each([
+  { why: 'delete', now: ALL.slice(40) },
+  // The files that were changed last stand first.
+  { why: 'edit', now: ['249', ...ALL.slice(0, 249)] },
+])('a command for all misses nothing that moves while others $why', async ({ now }) => {
   const list = listOf()
   onPage = page => {
-    if (page === 3) deleted = 40
+    if (page === 3) entries = now
   }
   list.selectAll()
   await list.operate('down', { source: 'toolbar' })
-  expect(taken).toEqual(Array.from({ length: ENTRIES - 40 }, (_, n) => `${40 + n}`))
+  expect(taken).toEqual(now)
 })
 
 it('of a history only what is loaded is chosen', async () => {

@@ -21,6 +21,8 @@ import {
 
 /** How often other loads may overtake the pages of a selection of all. */
 const MOST_FRUITLESS = 20
+/** Then the service counts more than it lists. */
+const MOST_LOOKS = 5
 
 /** Where a command was given: "list" (a row's own icons), "menu", "toolbar", "keyboard". */
 export type CommandSource = 'list' | 'menu' | 'toolbar' | 'keyboard' | (string & {})
@@ -203,6 +205,7 @@ export class ListControl {
   private async selectRest(): Promise<boolean> {
     const choice = this.choices
     let fruitless = 0
+    let looks = 0
     let hasMoved = false
     for (let { state } = this; state && (state.hasMore || hasMoved); state = this.state) {
       const { hasMore, total } = state
@@ -214,8 +217,10 @@ export class ListControl {
         toast.error('文件没有全部加载，未能全选，请重试')
         return false
       }
-      // Of what others have deleted, the places were taken by entries of later pages: these pages lack them now.
-      hasMoved = hasMore && (hasMoved || this.state.total < total)
+      // What others delete or edit moves entries between the pages: some come twice then, and some never.
+      const isShort = !this.state.hasMore && this.state.list.length < this.state.total
+      if (hasMore) hasMoved ||= isShort || this.state.total < total
+      else hasMoved = isShort && ++looks < MOST_LOOKS
       this.change({ selectedRowKeys: this.withParts(this.keys) })
     }
     this.rest = undefined
