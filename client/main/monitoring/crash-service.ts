@@ -72,7 +72,7 @@ export class CrashService {
     await this.post('/monitor/pv', 'application/json', JSON.stringify({ ...body, ...this.extras('browser') }))
   }
 
-  /** Deletes what the collector has taken, and keeps the newest of the rest for the next time. */
+  /** Deletes what the collector has taken or must not see, and keeps the newest of the rest for the next time. */
   async sendAll(): Promise<void> {
     const names = await readdir(this.folder).catch(() => [])
     const files = await Promise.all(
@@ -102,10 +102,11 @@ export class CrashService {
     const isOwn = path.endsWith('.json')
     const bytes = await readFile(path).catch(() => null)
     if (!bytes) return false
+    const content = isOwn ? withoutPaths(bytes.toString('utf8')) : withoutSurroundings(bytes)
+    if (content === null) return true
     const form = new FormData()
     for (const [name, value] of Object.entries(this.extras(isOwn ? 'main' : 'browser'))) form.set(name, value)
     form.set('ver', getMainVersion())
-    const content = isOwn ? withoutPaths(bytes.toString('utf8')) : bytes
     form.set('upload_file_minidump', new Blob([content]), isOwn ? 'report.json' : 'crash.dmp')
     const body = new Response(form)
     const type = body.headers.get('content-type')!
@@ -159,4 +160,23 @@ function withoutPaths(report: string): string {
   } catch {
     return '{}'
   }
+}
+
+/** How a dump tells whose process it was: a name, then the length of its value and that. */
+const PAGE_PROCESS = /ptype\0+.\0{3}renderer/s
+const SHOWN_SITES = /loaded-origin-\d+\0+.\0{3}([\w-]+):/gs
+const OWN_PAGES = 'isolated-app'
+/** Behind each stack begin the command line and all variables that the user's programs have: keys and passwords, too. */
+const SURROUNDINGS = /(?<=\0)[ -<>-~]+=[^\0]+/g
+
+/** A dump is memory. Null for that of a page which isn't ours: it tells what the user has visited. */
+function withoutSurroundings(dump: Buffer): Buffer<ArrayBuffer> | null {
+  const text = dump.toString('latin1')
+  const sites = Array.from(text.matchAll(SHOWN_SITES), ([, scheme]) => scheme)
+  const isOurs = sites.length > 0 && sites.every(scheme => scheme === OWN_PAGES)
+  if (PAGE_PROCESS.test(text) && !isOurs) return null
+  return Buffer.from(
+    text.replace(SURROUNDINGS, found => '\0'.repeat(found.length)),
+    'latin1',
+  )
 }
