@@ -37,6 +37,12 @@ it("finds the user's folders, as the desktop named them", async () => {
   expect(() => system.path('constructor' as 'home')).toThrow('constructor')
 })
 
+it('has a folder for downloads beside what programs read at home, also where the desktop has none', async () => {
+  await writeFile(join(folder, 'user-dirs.dirs'), 'XDG_DOWNLOAD_DIR="$HOME/"\n')
+  system = await createSystem({ name: 'Client', dataDir: '/data' })
+  expect(system.path('downloads')).toBe('/home/li/Downloads')
+})
+
 it('keeps the computer awake until it may sleep again', async () => {
   const state = join(folder, 'state')
   const tool = `#!/bin/sh\nprintf '%s|' "$@" > ${state}\ncat\necho over >> ${state}\n`

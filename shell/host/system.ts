@@ -52,13 +52,15 @@ function findPaths(dataDir: string): PathNames {
   const home = homedir()
   const config = process.env['XDG_CONFIG_HOME'] || join(home, '.config')
   const chosen = userFolders(join(config, 'user-dirs.dirs'), home)
+  // A desktop that lacks the folder names the user's home. There a stranger's ".bash_profile" would run at the next login.
+  const downloads = chosen.get('DOWNLOAD')
   return {
     home,
     appData: config,
     userData: dataDir,
     desktop: chosen.get('DESKTOP') ?? join(home, 'Desktop'),
     documents: chosen.get('DOCUMENTS') ?? join(home, 'Documents'),
-    downloads: chosen.get('DOWNLOAD') ?? join(home, 'Downloads'),
+    downloads: downloads && downloads !== home ? downloads : join(home, 'Downloads'),
     pictures: chosen.get('PICTURES') ?? join(home, 'Pictures'),
     videos: chosen.get('VIDEOS') ?? join(home, 'Videos'),
     music: chosen.get('MUSIC') ?? join(home, 'Music'),
