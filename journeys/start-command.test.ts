@@ -55,6 +55,26 @@ it('runs cloud and client, tells a second start so, ends both, and starts again 
   await expect(ask()).rejects.toThrow()
 })
 
+it('tells how to sign in only to whoever is not signed in', async () => {
+  const first = start(dataDir, ['--demo', '--data', dataDir])
+  await until('the page', () => first.said().includes('The code in the window is scanned'))
+  const { control } = JSON.parse(await readFile(join(dataDir, 'environment.json'), 'utf8'))
+  await until('the drive', async () => {
+    const lists = await fetch(`${control.address}/requests?path=/1/clouddrive/file/sort`, {
+      headers: { 'x-control-token': control.token },
+    })
+    return ((await lists.json()) as unknown[]).length > 0
+  })
+  first.child.kill('SIGTERM')
+  expect(await first.exit).toEqual([0, null])
+
+  const second = start()
+  await until('the page', () => second.said().includes(control.address))
+  expect(second.said()).toContain('You are signed in.')
+  second.child.kill('SIGTERM')
+  expect(await second.exit).toEqual([0, null])
+})
+
 it('a new version that does not start gives way to the one before', async () => {
   const broken = join(dataDir, 'versions/9.9.9')
   await mkdir(join(broken, 'client/main'), { recursive: true })

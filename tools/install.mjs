@@ -43,6 +43,11 @@ if (!packagesAreThere()) {
 await installPrograms()
 // npm leaves out what its own Node.js is too old for, but the pinned one can use.
 if (!packagesAreThere()) await installPackages(node)
+if (!packagesAreThere()) {
+  fail(
+    'This npm leaves out packages that are needed here. Install a newer Node.js, whose npm brings them all.',
+  )
+}
 
 async function installPackages(nodeOfNpm) {
   const room = freeMegabytes()

@@ -38,7 +38,7 @@ const startCommand = [process.execPath, join(root, 'tools/run.mjs'), 'start', '-
 /** Usually one. A second one only hands over what it was started with, unless the first is just ending. */
 const clients = new Set<ChildProcess>()
 const firstRuns = Promise.withResolvers<void>()
-const hasWindows = Promise.withResolvers<void>()
+const isSignedIn = Promise.withResolvers<boolean>()
 const allEnded = Promise.withResolvers<number>()
 let stopping = false
 let version: ClientVersion
@@ -68,8 +68,11 @@ const cloud = await startCloud({ dataDir, doors, demo: values.demo })
 const signIn = values.demo
   ? 'The code in the window is scanned by itself. All else that a phone does is on this page:'
   : 'To sign in, choose on this page who scans the code in the window:'
-void hasWindows.promise.then(() => {
-  if (!stopping) console.log(`\n${signIn}\n${cloud.control.address}/#${cloud.control.token}\n`)
+void isSignedIn.promise.then(isSignedIn => {
+  const use = isSignedIn
+    ? 'You are signed in. What else a phone does, such as paying, is on this page:'
+    : signIn
+  if (!stopping) console.log(`\n${use}\n${cloud.control.address}/#${cloud.control.token}\n`)
 })
 const code = stopping && clients.size === 0 ? 0 : await allEnded.promise
 stopping = true
@@ -85,7 +88,7 @@ function run(args: readonly string[], folder: string): void {
   if (clients.size === 0) version = takeVersion(dataDir, root)
   const client = startClient({ dataDir, args, folder, startCommand, version, ready: ready.promise })
   clients.add(client)
-  client.once('message', () => hasWindows.resolve())
+  client.once('message', message => isSignedIn.resolve(message === 'signed-in'))
   client.once('exit', code => {
     clients.delete(client)
     if (code === RESTART_CODE) run([], folder)

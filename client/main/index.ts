@@ -80,7 +80,10 @@ if (!quitting && main.applicationManager.windows.length === 0) {
 }
 main.shell.windows.on('all-closed', () => quit())
 // Whoever started it has more to tell a user who has a window before him.
-if (!quitting && process.connected) process.send?.('started', undefined, undefined, () => {})
+if (!quitting && process.connected) {
+  const { login } = main.applicationManager.loginStatus
+  process.send?.(login ? 'signed-in' : 'started', undefined, undefined, () => {})
+}
 
 /** Links are saved in the background; everything else the user wants to see. */
 async function secondInstance(args: readonly string[]): Promise<void> {

@@ -45,6 +45,13 @@ it('refuses what a start as administrator has left, and says how to take it back
   expect(stderr).toContain(`sudo chown -R ${user}`)
 })
 
+it('never says how to take over a folder of the system', () => {
+  const { status, stderr } = claim('/etc')
+  expect(status).toBe(1)
+  expect(stderr).toContain('--data')
+  expect(stderr).not.toContain('chown')
+})
+
 it('takes back the whole program when its data folder is closed to the user', ({ skip }) => {
   skip(!isRoot, 'only root can give files away')
   const data = join(dataDir, 'data')

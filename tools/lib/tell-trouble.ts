@@ -1,5 +1,6 @@
 import { spawnSync } from 'node:child_process'
 import { accessSync, constants, existsSync, mkdirSync, readdirSync, statSync } from 'node:fs'
+import { homedir } from 'node:os'
 import { dirname, join } from 'node:path'
 import { type ParseArgsConfig, parseArgs } from 'node:util'
 import { versionsFolder } from '../../client/main/updates/versions.ts'
@@ -68,9 +69,13 @@ export function claimFiles(dataDir: string, program = root): void {
   // On many disks all files belong to somebody else, and everybody may use them.
   const foreign = barred.find(path => statSync(path).uid !== process.getuid?.())
   if (foreign !== undefined) {
-    console.error(
-      `${foreign} belongs to another user, perhaps since a start with sudo. ${giveBack(isInProgram ? program : dataDir)}`,
-    )
+    // Whoever took a folder of the system for his own would break it.
+    const isOurs =
+      isInProgram || dataDir.startsWith(join(homedir(), '/')) || existsSync(join(dataDir, 'cloud'))
+    const advice = isOurs
+      ? `perhaps since a start with sudo. ${giveBack(isInProgram ? program : dataDir)}`
+      : 'so the client can keep nothing there. Choose another folder with --data.'
+    console.error(`${foreign} belongs to another user, ${advice}`)
     process.exit(1)
   }
   if (barred.length > 0) spawnSync('chmod', ['-R', 'u+rwX', dataDir])
