@@ -1,3 +1,4 @@
+import { setTimeout as wait } from 'node:timers/promises'
 import type { Page } from 'puppeteer-core'
 import { afterAll, beforeAll, expect, it } from 'vitest'
 import { startTestCloud, type TestCloud } from '../cloud/testing.ts'
@@ -136,6 +137,8 @@ it('takes tickets from the sign-in page alone', async () => {
     return location.href
   }, `${cloud.addresses.pages}/pages/agreement`)
   await scan()
+  await wait(500)
+  expect(await asked()).toBe(before)
   await messenger.goto(page)
   await scan()
   await until('the exchange', async () => (await asked()) > before)
