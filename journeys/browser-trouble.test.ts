@@ -39,6 +39,8 @@ it('keeps a user signed in to his sites, and shows the next one nothing of it', 
   await tabsAre(first, ['nobody'], 0)
   // The title comes before the script.
   await until('the cookie', () => inSite(first, 'document.cookie !== ""'))
+  // A network that is still busy at the end must not take the cookie along.
+  await inSite(first, 'for (let part = 0; part < 2000; part++) fetch("/" + part).catch(() => {})')
   await running.client.quit()
 
   await using client = await startClient({ dataDir: cloud.dataDir })
