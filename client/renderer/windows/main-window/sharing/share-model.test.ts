@@ -142,6 +142,21 @@ it('takes the choice of all pages, whatever has been looked at', async () => {
   expect(await chosen()).toEqual(['f1', 'f60'])
 })
 
+it.each([
+  { why: 'after a look at them', at: 'once' },
+  { why: 'while they come', at: '3' },
+])('takes all pages as their owner has changed them $why', async ({ at }) => {
+  const now = ['f119', ...names(119).slice(10)]
+  await copy(link('a'))
+  await store.dispatch.share.turnPage(2)
+  if (at === 'once') shares['a'] = now
+  trouble = (_path, _pwdId, page) => {
+    if (page === at) shares['a'] = now
+    return undefined
+  }
+  expect(new Set(await chosen())).toEqual(new Set(now))
+})
+
 it('finds what the link names on any page, and forgets what the share no longer has', async () => {
   await copy(link('a', '?fid_list=f110,gone,f2&page=abc'))
   await vi.waitFor(() => expect(state().choice.marked).toEqual(new Set(['f110', 'f2'])))

@@ -70,6 +70,8 @@ const SORT = 'file_type:asc,file_name:asc'
 const ROOT_CRUMB: ShareCrumb = { fid: '0', text: '全部文件' }
 /** More at once only wait for one another. */
 const PAGES_AT_ONCE = 10
+/** Where somebody changes a folder all the time. */
+const MOST_LOOKS = 5
 
 /** Copied texts can be secrets, so only the mark of one with a link is kept. What one user has seen is new to the next. */
 async function markOf(text: string, uid: string): Promise<string> {
@@ -259,12 +261,14 @@ export const shareModel = defineModel({
         const lastPage = Math.ceil(_total / _size)
         let { pages } = state()
         if (!isComplete(choice, pages, lastPage)) {
-          pages = new Map([...pages, ...(await loadPages(request(), lastPage, pages))])
+          pages = choice.isAll
+            ? await loadAll(request())
+            : new Map([...pages, ...(await loadPages(request(), lastPage, pages))])
         }
         const chosen = filesOf(pages).filter(({ fid }) => isChosen(choice, fid))
         // The user may have gone on meanwhile: what he asked for holds, and what he sees stays.
         if (state().breadPaths === breadPaths) {
-          share.update({ pages: new Map([...pages, ...state().pages]) })
+          share.update({ pages: choice.isAll ? pages : new Map([...pages, ...state().pages]) })
           if (state().choice === choice && !choice.isAll && chosen.length < choice.marked.size) {
             share.choose({ isAll: false, marked: new Set(chosen.map(({ fid }) => fid)) })
           }
@@ -274,6 +278,18 @@ export const shareModel = defineModel({
     }
   },
 })
+
+/** As the folder is now. */
+async function loadAll(about: DetailRequest): Promise<Pages> {
+  for (let look = 1; ; look++) {
+    const { files, _meta } = await getShareTaskDetail({ ...about, _page: 1 })
+    const { _total = 0, _size = SHARE_PAGE_SIZE } = _meta
+    const first = new Map([[1, files]])
+    const pages = new Map([...first, ...(await loadPages(about, Math.ceil(_total / _size), first))])
+    // What its owner deletes or edits meanwhile moves others between the pages: some come twice, and some never.
+    if (filesOf(pages).length >= _total || look === MOST_LOOKS) return pages
+  }
+}
 
 async function loadPages(about: DetailRequest, lastPage: number, known: Pages): Promise<Pages> {
   const missing = Array.from({ length: lastPage }, (_, index) => index + 1).filter(page => !known.has(page))

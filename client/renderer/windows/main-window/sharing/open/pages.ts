@@ -10,10 +10,13 @@ export function filesOf(pages: Pages): DriveFile[] {
   return [...new Map(inOrder.map(file => [file.fid, file])).values()]
 }
 
-/** Whether all chosen entries are known: a link may name some on pages that nobody has seen. */
+/**
+ * Whether all chosen entries are known: a link may name some on pages that nobody has seen. What its owner has changed
+ * since a page was looked at may have moved others there, so several pages are never all.
+ */
 export function isComplete({ isAll, marked }: Choice, pages: Pages, lastPage: number): boolean {
+  if (isAll) return lastPage <= 1
   if (pages.size >= lastPage) return true
-  if (isAll) return false
   const known = new Set(filesOf(pages).map(({ fid }) => fid))
   return [...marked].every(fid => known.has(fid))
 }
