@@ -46,10 +46,13 @@ export async function watchNewWindows(
     if (event[0] !== CREATE_NOTIFY || isMenu || Math.max(width, height) < LEAST_SIDE) return
     heard.push(hear(event).catch(() => {})) // closed again, or the display is gone
   }
+  /** All that was told is done by then, and all events from before have come. */
+  const caughtUp = () => display.ask(QUERY_EXTENSION, 0, textRequest('X-Resource'))
   display.tell(CHANGE_ATTRIBUTES, 0, words32(display.root, EVENT_MASK, SUBSTRUCTURE_NOTIFY))
+  // On a busy machine a window could be made unheard, and that of another opening be taken for it.
+  await caughtUp()
   return async () => {
-    // Its answer comes after all events from before.
-    await display.ask(QUERY_EXTENSION, 0, textRequest('X-Resource')).catch(() => {})
+    await caughtUp().catch(() => {})
     await Promise.all(heard)
     display.close()
     const [only = null] = found
