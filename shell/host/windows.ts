@@ -126,7 +126,9 @@ export class WindowList
   }
 
   async reopen(): Promise<void> {
-    const windows = [...this.opened.values()]
+    // The one that the user had before him comes back over the others, whichever was opened last.
+    const order = [...this.order]
+    const windows = [...this.opened.values()].sort((one, other) => order.indexOf(one) - order.indexOf(other))
     await Promise.all(windows.map(window => window.reopen()))
     void this.comeBack(windows)
   }
