@@ -123,7 +123,11 @@ export async function pictures({ folder }: { folder: string }): Promise<void> {
   }
 
   const tasks = Array.from({ length: 20 }, (_, index) =>
-    task(`IMG_${1000 + index}.jpg`, index < 6 ? RUNNING : NEW, { pid: 'folder', size: 4.1 * MIB }),
+    task(`IMG_${1000 + index}.jpg`, index < 6 ? RUNNING : NEW, {
+      pid: 'folder',
+      size: 4.1 * MIB,
+      taskType: ETaskType.UPLOAD,
+    }),
   )
   await show('upload', everyState())
   await main.evaluate(tasks => {
