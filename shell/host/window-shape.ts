@@ -3,7 +3,7 @@ import type { Bounds, RoundedBox } from './types.ts'
 import type { DesktopWindow } from './x11.ts'
 
 /** What the browser draws around each page, in px. */
-const EDGE = 4
+export const EDGE = 4
 /** How long a page's first picture, which needs its files and a process, may take before the window is seen anyway. */
 const FIRST_PICTURE_MS = 3000
 
