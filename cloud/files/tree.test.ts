@@ -64,6 +64,14 @@ describe('the tree of a drive', () => {
     expect(paths(uid)).toEqual(['a', 'a(1)', ...before.slice(1)])
   })
 
+  it('dates a photo by its shot, whenever the file was copied', () => {
+    const photo = { pdir_fid: '0', file_name: 'lake.jpg', content: files.contents.add('lake') }
+    const [shot, copied] = [1_300_000_000_000, 1_700_000_000_000]
+    const taken = (facts: object) => tree.addFile(newDrive(), { ...photo, l_created_at: copied, ...facts })
+    expect(taken({ l_shot_at: shot }).l_created_at).toBe(shot)
+    expect(taken({ l_shot_at: 0 }).l_created_at).toBe(copied)
+  })
+
   it('brings back and removes what was deleted without a look through all drives', () => {
     const uid = newDrive()
     const { db } = cloud.cloud
