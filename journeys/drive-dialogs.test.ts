@@ -1,7 +1,7 @@
 import type { Page } from 'puppeteer-core'
 import { afterAll, beforeAll, beforeEach, expect, it } from 'vitest'
 import type { TestCloud } from '../cloud/testing.ts'
-import { openedOver } from './support/dialogs.ts'
+import { chooseFolder, findFolder, folderItem, openedOver } from './support/dialogs.ts'
 import { doubleClick } from './support/double-click.ts'
 import { openList, type SignedInClient, startSignedIn } from './support/main-window.ts'
 import { until } from './support/until.ts'
@@ -51,20 +51,6 @@ function makeFolder(name: string, entries: readonly string[]): string {
   return fid
 }
 
-const node = (name: string) => `.folder-item:has([title="${name}"])`
-
-/** Scrolls the picker until a folder is in sight. */
-async function findFolder(name: string): Promise<void> {
-  await until(`the folder ${name}`, async () => {
-    if (await main.$(node(name))) return true
-    await main.$eval('.ant-tree-list-holder', ({ scrollTop, scrollHeight, clientHeight }) => {
-      const isAtEnd = scrollTop + clientHeight >= scrollHeight
-      document.querySelector('.ant-tree-list-holder')!.scrollTop = isAtEnd ? 0 : scrollTop + 176
-    })
-    return false
-  })
-}
-
 it('moves files into any folder but themselves, also into one made on the way', async () => {
   const boxes = Array.from({ length: 120 }, (_, index) => `箱${index + 100}/`)
   const folder = makeFolder('搬家', [...boxes, '信.txt', '相册/'])
@@ -74,11 +60,11 @@ it('moves files into any folder but themselves, also into one made on the way', 
   await main.evaluate(keys => store.dispatch.file.changeListFile({ selectedRowKeys: keys }), [letter, album])
   await main.locator('.operate-button-default-btn[aria-label=更多]').hover()
   await main.locator('.main-operation-popover-item::-p-text(移动到)').click()
-  await findFolder('搬家')
-  await main.locator(`${node('搬家')} .folder-switcher`).click()
-  await findFolder('箱219')
-  expect(await main.$(node('相册'))).toBeNull()
-  await main.locator(`${node('箱219')} .folder-title`).click()
+  await findFolder(main, '搬家')
+  await main.locator(`${folderItem('搬家')} .folder-switcher`).click()
+  await findFolder(main, '箱219')
+  expect(await main.$(folderItem('相册'))).toBeNull()
+  await main.locator(`${folderItem('箱219')} .folder-title`).click()
 
   await main.locator('.path-selector-footer .new-folder-btn').click()
   await main.waitForSelector('.folder-item .input-edit')
@@ -120,8 +106,7 @@ it('moves what fits beside a file of the same name, and keeps the rest chosen', 
   await main.keyboard.up('Control')
   await main.locator('.operate-button-default-btn[aria-label=更多]').hover()
   await main.locator('.main-operation-popover-item::-p-text(移动到)').click()
-  await findFolder('仓库')
-  await main.locator(`${node('仓库')} .folder-title`).click()
+  await chooseFolder(main, '仓库')
   await main.locator('.folder-btn-ok').click()
   await says('“仓库”中已有同名文件，“乙.txt”未移动，其余 2 项已移动')
   expect(await names()).toEqual(['乙.txt'])
@@ -137,8 +122,7 @@ it('keeps the picker open when a folder, a name or a move is refused', async () 
   const again = await main.waitForSelector('.all-file-loading button')
   await cloud.steer.send('DELETE', '/faults')
   await again!.click()
-  await findFolder('挑剔')
-  await main.locator(`${node('挑剔')} .folder-title`).click()
+  await chooseFolder(main, '挑剔')
 
   await main.locator('.path-selector-footer .new-folder-btn').click()
   await main.waitForSelector('.folder-item .input-edit')
@@ -148,7 +132,7 @@ it('keeps the picker open when a folder, a name or a move is refused', async () 
   const made = tree()
     .children(UID, folder)
     .find(({ file_name }) => file_name.startsWith('新建文件夹'))!
-  await main.waitForSelector(node(made.file_name))
+  await main.waitForSelector(folderItem(made.file_name))
 
   await fault('move', { code: 23003, message: '移动失败[文件夹层级过深]' })
   await main.locator('.folder-btn-ok').click()
@@ -163,7 +147,7 @@ it('moves to the folder chosen last, though one that is being made comes later',
   makeFolder('车站', [])
   await openFolder(makeFolder('耐心', ['票.txt']))
   await choose('票.txt', '移动到')
-  await findFolder('车站')
+  await findFolder(main, '车站')
   await cloud.steer.post('/faults', { method: 'POST', path: '/1/clouddrive/file', fault: { held: true } })
   await main.locator('.path-selector-footer .new-folder-btn').click()
   await until('the new folder', () =>
@@ -171,7 +155,7 @@ it('moves to the folder chosen last, though one that is being made comes later',
       .children(UID, '0')
       .some(({ file_name }) => file_name.startsWith('新建文件夹')),
   )
-  await main.locator(`${node('车站')} .folder-title`).click()
+  await main.locator(`${folderItem('车站')} .folder-title`).click()
   await cloud.steer.send('DELETE', '/faults')
   await main.locator('.folder-btn-ok:enabled').click()
   await says('已移动到“车站”')
@@ -205,8 +189,7 @@ it('a move that takes long does not close the picker of the next one', async () 
   makeFolder('慢箱子', [])
   await fault('move', { held: true })
   await choose('早.txt', '移动到')
-  await findFolder('慢箱子')
-  await main.locator(`${node('慢箱子')} .folder-title`).click()
+  await chooseFolder(main, '慢箱子')
   await main.locator('.folder-btn-ok').click()
   await until('the file to leave', async () => !(await names()).includes('早.txt'))
   await main.locator('.path-selector-modal .kit-dialog-close').click()

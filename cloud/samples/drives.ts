@@ -334,7 +334,7 @@ class Drive {
       ['OFFLINE_DOWNLOAD', fids(inside(ServiceFolder.torrents))],
       ['SAVE_TO', fids(inside(ServiceFolder.links))],
       ['SAVE_SHARE', inside(ServiceFolder.shares).map(({ fid }) => fid)],
-      ['UNZIP', fids(inside('压缩包')).slice(0, 1)],
+      ['UNZIP', [tree.byPath(this.uid, '压缩包/小说手稿.zip')!.fid]],
       ['UPLOAD_VIDEO', fids(inside('视频')), PHONE],
       ['PLAY', fids(inside('音乐')).slice(0, 2), { platform: 'TV', device_name: '客厅电视' }],
       ['VIEW_FILE', fids(inside('工作')).slice(0, 1)],
