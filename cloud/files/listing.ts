@@ -27,6 +27,9 @@ const FILE_ORDER = {
 }
 const ORDER = { ...FILE_ORDER, file_type: 'file_type', category: 'category' }
 
+/** Folders that have changed within this time count as recently changed. */
+const RECENT_MS = 7 * 86_400_000
+
 /** What the tabs above the pictures stand for, where it isn't one origin alone. */
 const ORIGINS: Record<string, string[]> = { SAVE_AS_ALL: ['SAVE_AS_ALL', 'SAVE_AS', 'TRANSFER_SAVEAS'] }
 
@@ -62,10 +65,11 @@ export function registerListing(cloud: Cloud, files: Files): void {
     const recent =
       recentSize > 0
         ? db.all<FileRow>(
-            `SELECT * FROM files WHERE uid = ? AND pdir_fid = ? AND bin = 0 AND file_type = 0
+            `SELECT * FROM files WHERE uid = ? AND pdir_fid = ? AND bin = 0 AND file_type = 0 AND updated_at > ?
              ORDER BY updated_at DESC, fid LIMIT ?`,
             uid,
             pdir,
+            cloud.now() - RECENT_MS,
             recentSize,
           )
         : []
