@@ -99,6 +99,15 @@ it('goes on after lost polls, at growing distances, and gives up after ten in a 
   expect(await settle(pollAsyncTask('t1'))).toEqual({ failed: 14004 })
 })
 
+it('says nothing of a task when the session has ended', async () => {
+  answers = [{ status: 1 }, { code: 31001 }]
+  const told = vi.fn()
+  pollAsyncTask('t1').then(told, told)
+  await vi.runAllTimersAsync()
+  expect(polls).toHaveLength(2)
+  expect(told).not.toHaveBeenCalled()
+})
+
 it.each([
   { first: { finish: true }, later: [], end: { done: { finish: true } } },
   { first: { task_id: 't1' }, later: [{ status: 2 }], end: { done: 2 } },

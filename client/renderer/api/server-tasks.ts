@@ -1,4 +1,4 @@
-import { EServerTaskStatus } from '#shared/enumeration.ts'
+import { EOfflineErrorCode, EServerTaskStatus } from '#shared/enumeration.ts'
 import { envConfig } from '#shared/env-config.ts'
 import type { BizError } from '#shared/errors/biz-error.ts'
 import { type DriveReply, driveRequest, isAnswer, Write } from '#shared/request/index.ts'
@@ -29,7 +29,10 @@ interface PollOptions {
   signal?: AbortSignal
 }
 
-/** Waits for the end of a task, good or bad, and answers as the service then does. */
+/**
+ * Waits for the end of a task, good or bad, and answers as the service then does. Never, when the session ends before:
+ * the service works on, so nobody may say that it has failed, and the window is about to close.
+ */
 export async function pollAsyncTask(
   taskId: string,
   gap?: number,
@@ -47,6 +50,7 @@ export async function pollAsyncTask(
       lost = 0
     } catch (error) {
       signal?.throwIfAborted()
+      if ((error as BizError).code === EOfflineErrorCode.NEED_LOGIN) return new Promise(() => {})
       // The task goes on without us: a moment without network says nothing of it.
       if (isAnswer(error as BizError) || ++lost === LOST_POLLS_IN_A_ROW) throw error
       continue
