@@ -125,20 +125,26 @@ describe('a folder', () => {
     await until('this content', () => rowOf('container.bin')?.content === hash(content))
   })
 
-  it('brings up the older files of a folder that was renamed back', async () => {
-    const release = async (folder: string, content: string) => {
-      const path = await plant(`${folder}/a.txt`, content)
-      await utimes(path, 1_700_000_000, 1_700_000_000)
-    }
-    await release('app', '1.0.1')
-    await add()
-    await client.stands(ETaskStatus.FINISH)
-    await release('new', '1.0.2')
-    await rename(join(root, 'app'), join(home, 'old'))
-    await rename(join(root, 'new'), join(root, 'app'))
-    await until('the new release', () => rowOf('a.txt').content === hash('1.0.2'))
-    await rename(join(root, 'app'), join(home, 'bad'))
-    await rename(join(home, 'old'), join(root, 'app'))
-    await until('the old release', () => rowOf('a.txt').content === hash('1.0.1'))
-  })
+  it.each([false, true])(
+    'brings up the older files of a folder that was renamed back (while no client ran: %s)',
+    async isEnded => {
+      const release = async (folder: string, content: string) => {
+        const path = await plant(`${folder}/a.txt`, content)
+        await utimes(path, 1_700_000_000, 1_700_000_000)
+      }
+      await release('app', '1.0.1')
+      await add()
+      await client.stands(ETaskStatus.FINISH)
+      await release('new', '1.0.2')
+      await rename(join(root, 'app'), join(home, 'old'))
+      await rename(join(root, 'new'), join(root, 'app'))
+      await until('the new release', () => rowOf('a.txt').content === hash('1.0.2'))
+      await client.stands(ETaskStatus.FINISH)
+      if (isEnded) await client.transfers.close()
+      await rename(join(root, 'app'), join(home, 'bad'))
+      await rename(join(home, 'old'), join(root, 'app'))
+      if (isEnded) await openClient()
+      await until('the old release', () => rowOf('a.txt').content === hash('1.0.1'))
+    },
+  )
 })

@@ -53,17 +53,24 @@ export class BaseOrm {
   }
 
   /** SQLite writes the values as JSON itself: making records here first takes three times as long. */
-  protected select(table: string, where: Where, wanted: readonly string[] = []): Serialized {
-    const columns = this.columns(table, wanted)
+  protected select(
+    table: string,
+    where: Where,
+    wanted: readonly string[] = [],
+    packed: Readonly<Record<string, string>> = {},
+  ): Serialized {
+    const columns = [...this.columns(table, wanted), ...Object.keys(packed)]
+    const values = columns.map(column => packed[column] ?? column)
     const from = `FROM ${table} ${where.sql}`
-    const statement = this.db.prepare(`SELECT json_array(${columns.join(', ')}) ${from}`)
+    const statement = this.db.prepare(`SELECT json_array(${values.join(', ')}) ${from}`)
     statement.setReturnArrays(true)
     try {
       const rows = statement.iterate(...where.values) as unknown as IterableIterator<[json: string]>
       return writeJsonRows(columns, rows)
     } catch {
       // JSON has no bytes, but a cell may hold some. What else is wrong shows here again.
-      return serialize(this.db.prepare(`SELECT ${columns.join(', ')} ${from}`).all(...where.values))
+      const named = values.map((value, at) => `${value} AS ${columns[at]}`)
+      return serialize(this.db.prepare(`SELECT ${named.join(', ')} ${from}`).all(...where.values))
     }
   }
 
@@ -134,11 +141,25 @@ export class BaseOrm {
   }
 }
 
+/** What a finished file is compared by. To read all that is packed with it would take four times the memory. */
+const STATE = {
+  ctimeMs: "iif(json_valid(extraInfo), extraInfo ->> 'ctimeMs', NULL)",
+  ino: "iif(json_valid(extraInfo), extraInfo ->> 'ino', NULL)",
+}
+
 export class BackupOrm extends BaseOrm {
   constructor(db: DatabaseSync, tables: Readonly<Record<string, TableSchema>>) {
     super(db, tables)
     this.methods.set('getUnFinishedTasks', (table, data) =>
       this.select(table, this.where(table, data?.condition ?? {}, `status <> ${FINISHED}`)),
+    )
+    this.methods.set('getFinishedTasks', (table, data) =>
+      this.select(
+        table,
+        this.where(table, data?.condition ?? {}, `status = ${FINISHED}`),
+        data?.columns,
+        STATE,
+      ),
     )
     this.methods.set('getDirTaskOrderByChildrenASC', table =>
       this.db

@@ -5,6 +5,7 @@ import {
   readFileSync,
   realpathSync,
   type Stats,
+  statfsSync,
   statSync,
   watch,
 } from 'node:fs'
@@ -36,6 +37,14 @@ const GLANCE_SHARE = 1 / 500
 /** A file's time may be a little older than the change. */
 const GLANCE_MARGIN_MS = 10_000
 const NO_LETTER = '\ufffd'
+/**
+ * Where a file keeps its number for life: ext, XFS, Btrfs, F2FS, memory, and layers of these. On memory cards and some
+ * network shares it gets a new one each time.
+ */
+const NUMBERED_DISKS: readonly number[] = [
+  ...[0xef53, 0x58465342, 0x9123683e, 0xf2f52010],
+  ...[0x01021994, 0x794c7630],
+]
 
 type Tell = (message: DistributiveOmit<FromFolders, 'id'>) => void
 type DistributiveOmit<Union, Key extends PropertyKey> = Union extends unknown ? Omit<Union, Key> : never
@@ -79,6 +88,8 @@ export class Follower {
   private wasMounted: boolean
   /** Disks below it. */
   private mounts = ''
+  /** Whether a disk keeps the numbers of its files. */
+  private readonly numbered = new Map<number, boolean>()
   private told: { readonly present: boolean; readonly mounted: boolean } | undefined
   private queue: Waiting[] = []
   private next = 0
@@ -126,6 +137,7 @@ export class Follower {
     this.isScan = true
     this.scannedAt = Date.now()
     this.forbiddenStates = this.forbidden.map(folderState)
+    this.numbered.clear()
     this.unreadable = []
     this.tell({ op: 'scanning' })
     this.begin(ALL)
@@ -344,8 +356,17 @@ export class Follower {
     if (state.ctimeMs < wanted.since) return
     if (wanted.live !== this.files.live) this.flush()
     this.files.live = wanted.live
-    this.files.add(path, state)
+    this.files.add(path, state, this.keepsNumbers(path, state) ? state.ino : 0)
     if (this.files.paths.length >= BATCH) this.flush()
+  }
+
+  private keepsNumbers(path: string, { dev }: Stats): boolean {
+    let keeps = this.numbered.get(dev)
+    if (keeps === undefined) {
+      keeps = isNumbered(join(this.root, path))
+      this.numbered.set(dev, keeps)
+    }
+    return keeps
   }
 
   private flush(): void {
@@ -523,6 +544,14 @@ function mountsBelow(root: string): string {
   }
 }
 
+function isNumbered(path: string): boolean {
+  try {
+    return NUMBERED_DISKS.includes(statfsSync(path).type)
+  } catch {
+    return false
+  }
+}
+
 function isEmpty(folder: string): boolean {
   try {
     return readdirSync(folder).length === 0
@@ -538,17 +567,19 @@ class Gatherer {
   private mtimes = new Float64Array(BATCH)
   private ctimes = new Float64Array(BATCH)
   private birthtimes = new Float64Array(BATCH)
+  private inos = new Float64Array(BATCH)
 
-  add(path: string, { size, mtimeMs, ctimeMs, birthtimeMs }: Stats): void {
+  add(path: string, { size, mtimeMs, ctimeMs, birthtimeMs }: Stats, ino: number): void {
     const at = this.paths.push(path) - 1
     this.sizes[at] = size
     this.mtimes[at] = mtimeMs
     this.ctimes[at] = ctimeMs
     this.birthtimes[at] = birthtimeMs
+    this.inos[at] = ino
   }
 
   take(): FoundFiles {
-    const { paths, sizes, mtimes, ctimes, birthtimes } = this
+    const { paths, sizes, mtimes, ctimes, birthtimes, inos } = this
     const { length } = paths
     this.paths = []
     const cut = (column: Float64Array) => column.slice(0, length)
@@ -558,6 +589,7 @@ class Gatherer {
       mtimes: cut(mtimes),
       ctimes: cut(ctimes),
       birthtimes: cut(birthtimes),
+      inos: cut(inos),
     }
   }
 }

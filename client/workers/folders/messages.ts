@@ -9,6 +9,8 @@ export interface FoundFiles {
   /** Also of a file whose former time was put back. */
   readonly ctimes: Float64Array
   readonly birthtimes: Float64Array
+  /** The disk's own numbers of them. 0: it numbers its files anew now and then. */
+  readonly inos: Float64Array
 }
 
 /** Its name holds bytes that are no text. */

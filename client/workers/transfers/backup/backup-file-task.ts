@@ -170,7 +170,7 @@ export class BackupFileTask extends UploadFileTask {
   }
 
   override serialize(): StoredTask {
-    const { backupRecordId, op, failTimes, refusals } = this
-    return { ...super.serialize(), backupRecordId, op, failTimes, refusals }
+    const { ino, backupRecordId, op, failTimes, refusals } = this
+    return { ...super.serialize(), ino, backupRecordId, op, failTimes, refusals }
   }
 }

@@ -13,6 +13,9 @@ export interface KnownFile {
   readonly mtimeMs: number
   /** What touched it later may have written to it, though its time is the same. */
   readonly ctimeMs: number
+  /** That is only when it was brought up, so it was touched earlier. */
+  readonly isVague?: boolean
+  readonly ino?: number
   readonly fid: string
   readonly finishTime: number
 }

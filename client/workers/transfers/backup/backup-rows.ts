@@ -62,9 +62,13 @@ export class BackupRows {
     for (const { request } of this.open.values()) port.postMessage(request)
   }
 
-  /** All of these columns; the others of the table are many and large. */
-  async find(condition: object, columns: readonly string[] = []): Promise<BackupRow[]> {
-    return this.ask('findAll', { condition, columns })
+  async find(condition: object): Promise<BackupRow[]> {
+    return this.ask('findAll', { condition })
+  }
+
+  /** With these columns; the others of the table are many and large. */
+  finished(pid: string, columns: readonly string[]): Promise<BackupRow[]> {
+    return this.ask('getFinishedTasks', { condition: { pid }, columns })
   }
 
   unfinished(pid: string): Promise<BackupRow[]> {

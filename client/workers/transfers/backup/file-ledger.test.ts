@@ -52,15 +52,22 @@ it('remembers of a file that is left out for a while that something of it may ha
 })
 
 it.each([
-  { why: 'one that was touched earlier stands there again', ctimeMs: 500.5, is: 'touch' },
-  { why: 'nothing has touched it', ctimeMs: 1000.5, is: undefined },
-  { why: 'its row only tells when it was brought up', known: 2000, ctimeMs: 1000.5, is: undefined },
+  { why: 'one that was touched earlier stands there again', ctimeMs: 2000, is: 'touch' },
+  { why: 'another one of the same moment stands there', ino: 8, is: 'touch' },
+  { why: 'nothing has touched it', is: undefined },
+  { why: 'the disk numbers its files anew', ino: 0, is: undefined },
+  // As the former client wrote it.
+  { why: 'its row only tells when it was brought up', row: { updateTime: 9000 }, is: undefined },
+  { why: 'it was touched since it was brought up', row: { updateTime: 2500 }, is: 'touch' },
 ])(
   'asks about a file with its former size and time only if need be: $why',
-  ({ known = 1000.5, ctimeMs, is }) => {
-    const ledger = new FileLedger(new BackupRows(), idle)
-    ledger.known.set('a', { id: '1', size: 1, mtimeMs: 1, ctimeMs: known, fid: '', finishTime: 1 })
-    ledger.accept([{ ...foundFile('a'), ctimeMs }])
+  async ({ row, ctimeMs = 3000, ino = 7, is }) => {
+    const state = row ?? { updateTime: 3000, ctimeMs: 3000, ino: 7 }
+    const known = { id: '1', relativePath: 'a', size: 1, mtimeMs: 1, fid: '', finishTime: 9000, ...state }
+    const rows = { finished: async () => [known], unfinished: async () => [] }
+    const ledger = new FileLedger(rows as unknown as BackupRows, idle)
+    await ledger.load('folder', '')
+    ledger.accept([{ ...foundFile('a'), ctimeMs, ino }])
     expect(ledger.begun.get('a')?.['op']).toBe(is)
   },
 )
@@ -87,7 +94,7 @@ it('tells once of what can not be read, however often it is looked for, and agai
 it('takes nothing for done that went into a folder of the drive which is gone', async () => {
   const row = { size: 1, mtimeMs: 1, updateTime: 1, fid: '', finishTime: 1 }
   const rows = {
-    find: async () => [
+    finished: async () => [
       { ...row, id: '1', relativePath: 'lost', dirFid: 'before' },
       { ...row, id: '2', relativePath: 'kept', dirFid: 'now' },
     ],

@@ -1,5 +1,4 @@
 import { dirname } from 'node:path'
-import { ETaskStatus } from '#shared/enumeration.ts'
 import { BizError, EErrorLevel } from '#shared/errors/biz-error.ts'
 import { type FoundFiles, isBelow, NO_NAME, type Unreadable } from '../../folders/index.ts'
 import { type TaskSource, toTaskError } from '../base-task.ts'
@@ -12,7 +11,7 @@ import { problem } from './setbacks.ts'
 
 /** What the ledger needs to know of files that are at work. */
 export interface LedgerOwner {
-  task(key: string): Pick<FoundFile, 'size' | 'mtimeMs' | 'ctimeMs'> | undefined
+  task(key: string): Pick<FoundFile, 'size' | 'mtimeMs' | 'ctimeMs' | 'ino'> | undefined
   /** It is gone, or another one by now. */
   stopTask(key: string): void
   /** What is in the drive may be gone here. Rejects where the disk doesn't answer. */
@@ -56,20 +55,22 @@ export class FileLedger {
 
   /** `dirFid`: the drive's folder. What went into another one, which is gone by now, is not in the drive. */
   async load(pid: string, dirFid: string): Promise<void> {
-    const finished = { pid, status: ETaskStatus.FINISH }
     const [done, begun] = await Promise.all([
-      this.rows.find(finished, KNOWN_COLUMNS),
+      this.rows.finished(pid, KNOWN_COLUMNS),
       this.rows.unfinished(pid),
     ])
     done.sort((one, other) => one['finishTime'] - other['finishTime'])
     for (const row of done) {
       const { id, relativePath, size, mtimeMs, updateTime, fid, finishTime } = row
-      const ctimeMs = updateTime || finishTime
+      // The former client wrote there when the file was brought up.
+      const isVague = !(Math.abs(row['ctimeMs'] - updateTime) <= 1)
+      const ino = row['ino'] ?? 0
+      const known = { id, size, mtimeMs, ctimeMs: updateTime || finishTime, isVague, ino, fid, finishTime }
       if (dirFid && row['dirFid'] !== dirFid) {
-        this.begun.set(relativePath, { id, op: 'change', size, mtimeMs, ctimeMs })
+        this.begun.set(relativePath, toDoubted(known))
         continue
       }
-      this.known.set(relativePath, { id, size, mtimeMs, ctimeMs, fid, finishTime })
+      this.known.set(relativePath, known)
       this.remotePaths.claim(relativePath, key => this.known.has(key))
     }
     for (const row of begun) {
@@ -80,13 +81,11 @@ export class FileLedger {
 
   /** What is known as done may be gone in the drive. Once it is found here again the service is asked. */
   doubtKnown(): void {
-    for (const [key, { id, size, mtimeMs, ctimeMs }] of this.known) {
-      this.begun.set(key, { id, op: 'change', size, mtimeMs, ctimeMs })
-    }
+    for (const [key, known] of this.known) this.begun.set(key, toDoubted(known))
     this.known.clear()
   }
 
-  find({ paths, sizes, mtimes, ctimes, birthtimes }: FoundFiles, live: boolean): void {
+  find({ paths, sizes, mtimes, ctimes, birthtimes, inos }: FoundFiles, live: boolean): void {
     const now = Date.now()
     const found: FoundFile[] = []
     for (let at = 0; at < paths.length; at++) {
@@ -94,11 +93,13 @@ export class FileLedger {
       const size = sizes[at]!
       const mtimeMs = mtimes[at]!
       this.unseen?.delete(key)
-      const ctimeMs = ctimes[at]!
+      const file = {
+        ...{ key, size, mtimeMs, ctimeMs: ctimes[at]! },
+        ...{ birthtimeMs: birthtimes[at]!, ino: inos[at]! },
+      }
       const known = this.known.get(key)
-      if (isSame(known, size, mtimeMs) && !wasTouched(known, ctimeMs)) continue
+      if (isSame(known, size, mtimeMs) && !wasTouched(known, file)) continue
       if (this.dismissed.get(key) === mtimeMs) continue
-      const file = { key, size, mtimeMs, ctimeMs, birthtimeMs: birthtimes[at]! }
       // Somebody may still be writing it.
       if (live || Math.abs(now - mtimeMs) < STILL_MS) this.restless.add(file)
       else found.push(file)
@@ -109,10 +110,10 @@ export class FileLedger {
   /** They are as they are for a while, so they may go up. */
   accept(files: readonly FoundFile[]): void {
     for (const file of files) {
-      const { key, size, mtimeMs, ctimeMs } = file
+      const { key, size, mtimeMs } = file
       const known = this.known.get(key)
       const others = [known, this.owner.task(key), this.failed.get(key)]
-      if (others.some(one => isSame(one, size, mtimeMs) && !wasTouched(one, ctimeMs))) continue
+      if (others.some(one => isSame(one, size, mtimeMs) && !wasTouched(one, file))) continue
       if (known) {
         // Its row becomes that of the new version. To the service, which goes by size and time, the next one may look
         // like the one that it has.
@@ -279,11 +280,20 @@ export class FileLedger {
  * Encrypted containers, for one, are written to without a new time. A release that is rolled back by renaming folders
  * brings files that were touched earlier.
  */
-export function wasTouched(known: Pick<FoundFile, 'ctimeMs'> | undefined, ctimeMs: number): boolean {
-  if (!known?.ctimeMs || !ctimeMs) return false
-  // Rows of earlier versions tell when the file was brought up, in whole milliseconds: only later ones count.
-  const isExact = !Number.isInteger(known.ctimeMs)
-  return ctimeMs > known.ctimeMs + 1 || (isExact && ctimeMs < known.ctimeMs - 1)
+export function wasTouched(
+  known: Pick<KnownFile, 'ctimeMs' | 'isVague' | 'ino'> | undefined,
+  { ctimeMs, ino }: Pick<FoundFile, 'ctimeMs' | 'ino'>,
+): boolean {
+  if (!known) return false
+  // Many files are made within the same moment.
+  if (known.ino && ino && known.ino !== ino) return true
+  if (!known.ctimeMs || !ctimeMs) return false
+  return ctimeMs > known.ctimeMs + 1 || (!known.isVague && ctimeMs < known.ctimeMs - 1)
+}
+
+/** The service is asked about it once it is found here again. */
+function toDoubted({ id, size, mtimeMs, ctimeMs, isVague, ino }: KnownFile): TaskSource {
+  return { id, op: 'change', size, mtimeMs, ctimeMs, isVague, ino }
 }
 
 export function isSame(

@@ -8,6 +8,8 @@ export interface FoundFile {
   /** 0: not known. */
   readonly ctimeMs: number
   readonly birthtimeMs: number
+  /** Nothing where its disk numbers files anew now and then. */
+  readonly ino?: number
 }
 
 class FileLine extends Map<string, FoundFile> {

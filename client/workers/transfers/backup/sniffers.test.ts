@@ -14,7 +14,8 @@ it('keeps its list while the folder is looked through again', () => {
   sniffers.update({ desktopBackup: { setting: { path: '/desktop', pathExist: true } } }, [])
   const find = (...paths: string[]) => {
     const column = new Float64Array(paths.length)
-    events.files({ paths, sizes: column, mtimes: column, ctimes: column, birthtimes: column }, false)
+    const files = { paths, sizes: column, mtimes: column, ctimes: column, birthtimes: column, inos: column }
+    events.files(files, false)
   }
   const names = () =>
     sniffers.list('desktop', { from: 0, count: 9 }, () => undefined).rows.map(({ name }) => name)

@@ -126,6 +126,7 @@ function toLook(state: Stats): FileLook {
     isFile,
     isFolder: state.isDirectory(),
     place: `${dev} ${ino}`,
+    ino,
   }
 }
 

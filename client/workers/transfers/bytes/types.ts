@@ -104,6 +104,8 @@ export interface FileLook {
   readonly isFolder: boolean
   /** The same for all paths that lead to it. */
   readonly place: string
+  /** Its disk's number of it. */
+  readonly ino: number
   readonly size: number
   readonly mtimeMs: number
   readonly ctimeMs: number

@@ -61,6 +61,7 @@ export class UploadFileTask extends FileTask {
   birthtimeMs: number
   mtimeMs: number
   ctimeMs: number
+  ino: number
   readonly formatType: string
   private stage: Stage
   /** Its announcement. */
@@ -88,6 +89,7 @@ export class UploadFileTask extends FileTask {
     this.birthtimeMs = record['birthtimeMs'] || 0
     this.mtimeMs = record['mtimeMs'] || 0
     this.ctimeMs = record['ctimeMs'] || 0
+    this.ino = record['ino'] || 0
     this.formatType = mime.getType(this.name) ?? 'application/octet-stream'
     this.stage = this.initFinish ? 'sent' : record['interrupted'] ? 'asked' : 'new'
     if (this.initData && !isWhole(this.initData)) {
@@ -228,7 +230,7 @@ export class UploadFileTask extends FileTask {
   private async lookAtFile(signal: AbortSignal): Promise<void> {
     const state = await this.context.bytes.lookAt(this.path, signal)
     if (!state.isFile) throw noFile(this.path)
-    const { size, mtimeMs, ctimeMs, birthtimeMs } = state
+    const { size, mtimeMs, ctimeMs, birthtimeMs, ino } = state
     const touched = wasTouched(state, this)
     const isSame = isSameFile(state, this) && (this.bigFile || !touched)
     const hasArrived = (touched || !isSame) && (await this.learnOrigin(signal))
@@ -236,11 +238,12 @@ export class UploadFileTask extends FileTask {
     if (isSame && !hasArrived) {
       this.isTouched ||= touched
       this.ctimeMs = ctimeMs
+      this.ino = ino
       return
     }
     this.startAfresh()
     this.hashedAhead = undefined
-    Object.assign(this, { size, mtimeMs, ctimeMs, birthtimeMs, doneSize: 0, progress: 0 })
+    Object.assign(this, { size, mtimeMs, ctimeMs, birthtimeMs, ino, doneSize: 0, progress: 0 })
   }
 
   /** The content before may have arrived without our learning of it; then this one must not stand beside it. */
