@@ -55,8 +55,9 @@ it('of a magnet link one episode is saved, and its folder opens', async () => {
   expect(await page.$('.target-do:enabled')).toBeNull()
   await page.locator('.file-table-name::-p-text(配乐)').click({ count: 2 })
   await page.locator(rowNamed('湖边.wav')).click()
-  // The heading is that of the open folder.
-  await page.waitForSelector('.file-table-head ::-p-text(全选 1 个文件)')
+  // It says what will be saved, whichever folder is open; its box is that of the open one.
+  await page.waitForSelector('.file-table-head ::-p-text(已选 1 个文件)')
+  await page.waitForSelector('.file-table-head .ant-checkbox-checked')
   await page.locator('.file-table-bar ::-p-text(全部文件)').click()
   await page.waitForSelector('.file-table-head ::-p-text(已选 1 个文件)')
   await page.locator('.target-do::-p-text(解析转存网盘)').click()

@@ -58,7 +58,8 @@ export function FileTable({ tree, chosen, onChange }: FileTableProps) {
   }
 
   const filters = FILTERS.filter(({ type }) => tree.byType.has(type))
-  const title = inOpen === 0 ? '文件名' : `${inOpen === open.count ? '全选' : '已选'} ${inOpen} 个文件`
+  const isAll = chosen.size === tree.root.count
+  const title = chosen.size === 0 ? '文件名' : `${isAll ? '全选' : '已选'} ${chosen.size} 个文件`
   return (
     <ConfigProvider theme={BOX_LOOK}>
       <div className="file-table">
