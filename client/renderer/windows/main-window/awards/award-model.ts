@@ -176,6 +176,8 @@ export const awardModel = defineModel({
           const { main_title = '', list = [] } = await takeUploadAct({ act_id: UPLOAD_ACTIVITY, kps })
           void award.fetchAwardDetail()
           void user.fetchMemberInfo()
+          // The user may have left them meanwhile.
+          if (!isAtList()) return
           const [granted = {}] = list
           toast.success('领取成功')
           const modalProps = {

@@ -81,6 +81,16 @@ it('says nothing when the service refuses, and does not disturb transfers', asyn
   expect(asked).toEqual([])
 })
 
+it('does not interrupt a user who leaves the lists while he is given something', async () => {
+  const take = async () => {
+    vi.stubGlobal('location', { hash: '#/backup' })
+    return given
+  }
+  answers = { 'distribute/pc/upload/act/detail': upload(1), 'distribute/pc/upload/act/take': take }
+  await store.dispatch.award.receiveAward()
+  expect([takes(), opened]).toEqual([1, []])
+})
+
 it('knows the activity also when the service fails for a moment as the window opens', async () => {
   const detail = vi.fn(async () => upload(0))
   detail.mockRejectedValueOnce(Object.assign(new Error('lost'), { code: 'ECONNRESET' }))
