@@ -12,9 +12,11 @@ let browser: Page
 let sites: Sites
 
 beforeAll(async () => {
-  sites = await startSites(path =>
-    path === '/favicon.ico' ? undefined : `<title>${path.slice(1)}</title><h1>${path}</h1>`,
-  )
+  sites = await startSites(path => {
+    if (path === '/favicon.ico') return undefined
+    const leadsOn = path === '/goto' && `<script>setTimeout(() => location.replace('/reed'), 300)</script>`
+    return `<title>${path.slice(1)}</title><h1>${path}</h1>${leadsOn || ''}`
+  })
   running = await startSignedIn({ uid: '1001' })
   main = running.main
   await main.waitForSelector('.list-row')
@@ -68,13 +70,13 @@ it('shows where the user has been, each visit once, and forgets what he deletes'
   )
   await panel.locator('.search-item-open').click()
   await tabsAre(browser, ['shore', 'lake'], 1)
-  // Many sites change pages without loading one. What they do by themselves is no visit.
+  // Sites change their own address, and lead on. All that a click brings is one visit: of the page on which it ends.
   await lead(`history.pushState({}, '', '/lake/2')`)
   await inSite(browser, `for (let at = 3; at < 50; at++) history.pushState({}, '', '/lake/' + at)`)
-  await inSite(browser, `location.href = '/elsewhere'`)
-  await tabsAre(browser, ['shore', 'elsewhere'], 1)
+  await inSite(browser, `location.href = '/goto'`)
+  await tabsAre(browser, ['shore', 'reed'], 1)
   await openPanel('历史记录')
-  await until('the other address', async () => (await names()).join() === '今天,lake,lake')
+  await until('the last page', async () => (await names()).join() === '今天,reed,lake')
   await inSite(browser, `location.href = '/lake'`)
   await tabsAre(browser, ['shore', 'lake'], 1)
 })

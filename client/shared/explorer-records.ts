@@ -17,6 +17,8 @@ export interface Visit {
   readonly url: string
   readonly name: string
   readonly icon_url: string
+  /** The record of a page that has only led here. */
+  readonly instead?: string
 }
 
 /** As the phone has synchronised it. */

@@ -32,6 +32,21 @@ it('counts the visits of a page by day', () => {
   expect(pages.list().map(({ count }) => count)).toEqual([0, 0, 1])
 })
 
+it('keeps the page to which others have only led, and what was known of those', () => {
+  const pages = new VisitedPages(memoryFile())
+  const shown = () =>
+    pages.list().map(({ url, count }) => `${url.slice('https://a.example'.length)} ${count}`)
+  pages.add(visit('https://a.example/'))
+  let instead = pages.add(visit('https://a.example/'))
+  for (const path of ['/goto', '/goto', '/lake']) {
+    instead = pages.add({ ...visit(`https://a.example${path}`), instead })
+  }
+  expect(shown()).toEqual(['/lake 1', '/ 1'])
+  pages.remove([instead])
+  expect(pages.add({ ...visit('https://a.example/late'), instead })).toBe('')
+  expect(shown()).toEqual(['/ 1'])
+})
+
 it('keeps the last 200 pages, and nothing that was deleted', () => {
   const pages = new VisitedPages(memoryFile())
   const first = pages.add(visit('https://a.example/'))

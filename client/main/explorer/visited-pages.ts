@@ -24,10 +24,18 @@ export class VisitedPages {
   }
 
   /** Returns the id of the page's record for today; "" for a page that is not kept. */
-  add({ url, name, icon_url }: Visit): string {
+  add({ url, name, icon_url, instead }: Visit): string {
     if (url.length > LONGEST_ADDRESS) return ''
     const now = Date.now()
-    const pages = this.list()
+    let pages = this.list()
+    if (instead) {
+      const passed = pages.find(({ id }) => id === instead)
+      // What the user has deleted meanwhile doesn't come back under another address.
+      if (!passed) return ''
+      if (passed.url === url) return passed.id
+      const count = passed.count - 1
+      pages = pages.flatMap(page => (page !== passed ? page : count > 0 ? { ...page, count } : []))
+    }
     const known = pages.find(page => page.url === url && dayOf(page.update_time) === dayOf(now))
     const page = {
       id: known?.id ?? uniqueNow() + String(Math.random()).slice(2, 7),
