@@ -10,7 +10,7 @@ import type { CloudRequest } from './request.ts'
 import { deriveKey } from './secrets.ts'
 import { CloudServer, type EntryOptions, type Handler } from './server.ts'
 import { Settings } from './settings.ts'
-import { Tasks } from './tasks.ts'
+import { CLOUD_ENDS, Tasks } from './tasks.ts'
 import { Users } from './users.ts'
 
 export type Seed = 'default' | 'empty'
@@ -157,7 +157,7 @@ export class Cloud {
 
   async close(): Promise<void> {
     await this.server.close()
-    this.tasks.stopAll()
+    this.tasks.stopAll(CLOUD_ENDS)
     for (const job of this.closers.reverse()) await job()
     this.db.close()
   }

@@ -1,3 +1,4 @@
+import { setImmediate as nextTurn } from 'node:timers/promises'
 import { type DriveReply, Refusal } from './answers.ts'
 import { newId } from './cipher.ts'
 import type { Database } from './database.ts'
@@ -16,7 +17,11 @@ const MENDABLE: readonly unknown[] = [27001, 27002, 32003]
 /** What a task tells those who ask for it, beside its id and status: `share_id`, `progress`, `unarchive_result` … */
 export type TaskData = Record<string, unknown>
 
+/** Why work is stopped when the cloud ends: after a restart it may go on. */
+export const CLOUD_ENDS = new Error('the cloud ends')
+
 export interface TaskControl {
+  readonly id: string
   /** Aborted when the user cancels. */
   readonly signal: AbortSignal
   /** Shown to the next one who asks. */
@@ -56,6 +61,7 @@ export class Tasks {
   private readonly played = new Map<string, { script: TaskScript; work: () => void }>()
   private readonly paused = new Map<string, () => void>()
   private readonly repeaters = new Map<string, Repeater>()
+  private readonly cutOff: readonly TaskRow[]
 
   constructor(db: Database) {
     this.db = db
@@ -71,13 +77,15 @@ export class Tasks {
       CREATE INDEX tasks_changed ON tasks (changed_at);`,
       "ALTER TABLE tasks ADD COLUMN wish TEXT NOT NULL DEFAULT ''",
     ])
+    this.cutOff = db.all('SELECT * FROM tasks WHERE status < 2')
     db.run('UPDATE tasks SET status = 3, data = \'{"code":14002}\' WHERE status < 2')
   }
 
   /**
    * Does `work` and answers as the drive does for a long operation. What `work` returns becomes the task's data, and
    * stands in the answer too. A plain function is done at once, in the request's transaction, and its refusal is the
-   * request's. One that returns a promise goes on behind the answer. With a `wish` it can be retried (`onRetry`).
+   * request's. One that returns a promise goes on behind the answer. With a `wish` it can be retried (`onRetry`), or go
+   * on after a restart (`onRestart`).
    */
   start(uid: string, kind: string, work: Work, wish?: object): DriveReply {
     const id = newId()
@@ -95,6 +103,19 @@ export class Tasks {
   /** Users may retry tasks of this kind that have failed, also after a restart. */
   onRetry(kind: string, repeater: Repeater): void {
     this.repeaters.set(kind, repeater)
+  }
+
+  /** Goes on with the tasks of this kind that a restart has cut off. */
+  onRestart(kind: string, goOn: (wish: any, uid: string) => Work): void {
+    for (const task of this.cutOff) {
+      if (task.kind !== kind || !task.wish) continue
+      this.work(task, async control => {
+        // First the cloud starts.
+        await nextTurn()
+        control.signal.throwIfAborted()
+        return goOn(JSON.parse(task.wish), task.uid)(control)
+      })
+    }
   }
 
   /** Orders how the next task of a kind will go. */
@@ -122,7 +143,7 @@ export class Tasks {
     }
     const row = this.need(uid, id)
     const data = { ...JSON.parse(row.data), ...this.running.get(id)?.data }
-    if (row.status === TaskStatus.failed && row.wish && MENDABLE.includes(data.code))
+    if (row.status === TaskStatus.failed && this.repeaters.has(row.kind) && MENDABLE.includes(data.code))
       throw new Refusal(data.code, 'the task waits for the user', { data: { status: row.status } })
     return {
       data: { ...data, task_id: id, status: row.status, finish: row.status === TaskStatus.finished },
@@ -182,8 +203,8 @@ export class Tasks {
     )
   }
 
-  stopAll(): void {
-    for (const { stop } of this.running.values()) stop.abort()
+  stopAll(reason?: Error): void {
+    for (const { stop } of this.running.values()) stop.abort(reason)
     this.running.clear()
     this.played.clear()
     this.paused.clear()
@@ -195,7 +216,7 @@ export class Tasks {
     const { task_id: id, kind } = task
     const stop = new AbortController()
     const state = { stop, data: {} as TaskData }
-    const result = work({ signal: stop.signal, tell: data => Object.assign(state.data, data) })
+    const result = work({ id, signal: stop.signal, tell: data => Object.assign(state.data, data) })
     if (!(result instanceof Promise)) {
       const data = { ...state.data, ...result }
       this.store(task, TaskStatus.finished, data)
@@ -208,6 +229,7 @@ export class Tasks {
     result.then(
       data => end(TaskStatus.finished, data),
       error => {
+        if (stop.signal.reason === CLOUD_ENDS) return
         if (!(error instanceof Refusal) && !stop.signal.aborted)
           console.error(`Task "${kind}" failed:`, error)
         end(TaskStatus.failed, { code: error instanceof Refusal ? error.code : 14001 })

@@ -1,5 +1,5 @@
 import type { Cloud } from '../core/cloud.ts'
-import type { FileRow } from './file-row.ts'
+import { type FileRow, plainFolder } from './file-row.ts'
 import type { TreeWriter } from './tree-writer.ts'
 
 /** Owner and entries, receiver and folder. */
@@ -12,42 +12,55 @@ export type CopyWish = [
     file_source?: string
     labels?: string
     leaveOut?: (row: FileRow) => boolean
+    /** Its task: when a restart has cut the copying off, the same one goes on where it was. */
+    task?: string
   },
 ]
 
 /** So many entries are copied in some milliseconds; until then everybody else waits. */
 export const SLICE = 250
 
-/** Copies step by step: at each `yield`, others may have their turn and change both drives. */
+/** An entry that has been copied, and its copy. */
+export type Copied = [fid: string, copy: string]
+
+type Found = Pick<FileRow, 'fid' | 'pdir_fid' | 'file_name'> & { isTop: boolean }
+
+/**
+ * Copies step by step: at each `yield`, others may have their turn and change both drives. `copied` grows with each
+ * copy; what it holds at the start is there already.
+ */
 export function* copying(
   cloud: Cloud,
   tree: TreeWriter,
   [fromUid, fids, toUid, toPdirFid, options = {}]: CopyWish,
+  copied: Copied[] = [],
 ): Generator<undefined, FileRow[]> {
   const { file_source = 'SAVE_AS', labels = '', leaveOut = () => false } = options
   tree.needFolder(toUid, toPdirFid)
-  const found: (Pick<FileRow, 'fid' | 'pdir_fid'> & { isTop: boolean })[] = []
+  const copies = new Map(copied)
+  const tops = fids.flatMap(fid => copies.get(fid) ?? [])
+  const folders = new Map<string, Found>()
+  const found: Found[] = []
   let size = 0
   const listed = fids.map(fid => tree.below(fromUid, fid))
   for (const entries of listed) {
-    for (const { fid, pdir_fid } of entries) {
+    for (const { fid, pdir_fid, file_name, file_type } of entries) {
       const row = tree.alive(fromUid, fid)
       yield
-      if (!row || (row.file_type === 1 && leaveOut(row))) continue
-      found.push({ fid, pdir_fid, isTop: fid === entries[0]!.fid })
+      const entry = { fid, pdir_fid, file_name, isTop: fid === entries[0]!.fid }
+      if (file_type === 0) folders.set(fid, entry)
+      if (!row || copies.has(fid) || (file_type === 1 && leaveOut(row))) continue
+      found.push(entry)
       size += row.size
     }
   }
   tree.checkRoom(toUid, size)
   const now = cloud.now()
-  const copies: string[] = []
-  const newFids = new Map<string, string>()
-  for (const { fid, pdir_fid, isTop } of found) {
-    const row = tree.alive(fromUid, fid)
-    const pdir = isTop ? tree.needFolder(toUid, toPdirFid) : newFids.get(pdir_fid)
-    if (!row || !pdir || !(isTop || tree.countChildren(pdir, row, 1))) continue
-    // Others fill the drive in between: further copies, uploads.
-    tree.checkRoom(toUid, row.size)
+
+  /** Undefined when the receiver has deleted the folder that it belongs to. */
+  function add({ fid, pdir_fid, isTop }: Found, row: ReturnType<typeof plainFolder>): string | undefined {
+    const pdir = isTop ? tree.needFolder(toUid, toPdirFid) : copyOf(pdir_fid)
+    if (!pdir || !(isTop || tree.countChildren(pdir, row, 1))) return undefined
     const copy = tree.insert({
       ...row,
       uid: toUid,
@@ -58,13 +71,29 @@ export function* copying(
       created_at: now,
       updated_at: now,
     })
-    newFids.set(fid, copy.fid)
+    copies.set(fid, copy.fid)
+    copied.push([fid, copy.fid])
     if (isTop) {
-      copies.push(copy.fid)
+      tops.push(copy.fid)
       tree.arrived(toUid, pdir, [copy])
     }
+    return copy.fid
+  }
+
+  /** Its owner may have emptied and deleted a folder since: what lay in it comes along all the same. */
+  function copyOf(folder: string): string | undefined {
+    const entry = folders.get(folder)!
+    return copies.get(folder) ?? add(entry, plainFolder(entry.file_name, now))
+  }
+
+  for (const entry of found) {
+    const row = tree.alive(fromUid, entry.fid)
+    if (!row) continue
+    // Others fill the drive in between: further copies, uploads.
+    tree.checkRoom(toUid, row.size)
+    add(entry, row)
     yield
   }
   tree.changed(toUid)
-  return copies.flatMap(fid => tree.alive(toUid, fid) ?? [])
+  return tops.flatMap(fid => tree.alive(toUid, fid) ?? [])
 }

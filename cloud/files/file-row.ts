@@ -32,6 +32,24 @@ export interface FileRow {
 
 export const ROOT = '0'
 
+/** A folder without a place, as if made at this time. */
+export const plainFolder = (file_name: string, now: number) => ({
+  file_name,
+  file_type: 0,
+  size: 0,
+  category: 0,
+  format_type: '',
+  content: '',
+  risk_type: 0,
+  labels: '',
+  created_at: now,
+  updated_at: now,
+  l_created_at: now,
+  l_updated_at: now,
+  l_shot_at: 0,
+  duration: 0,
+})
+
 /** Folders that the service makes at the root and fills; they keep their name and place. */
 export const ServiceFolder = {
   shares: '来自：分享',

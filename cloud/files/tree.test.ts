@@ -168,6 +168,24 @@ describe('the tree of a drive', () => {
     expect(paths(to)).toEqual(before)
   })
 
+  it('copies what lay in a folder that its owner empties and deletes meanwhile, but nothing that he deletes', async () => {
+    const [from, to] = [newDrive(10_000), newDrive(10_000)]
+    for (let number = 0; number < 600; number++) put(from, `all/day ${number % 3}/${number}.txt`, 'x')
+    put(from, 'all/z/gone/a.txt', 'x')
+    const before = paths(from).filter(path => !path.startsWith('all/z/gone'))
+    const fidOf = (path: string) => tree.byPath(from, `all${path}`)!.fid
+    const copying = tree.copyInSlices(new AbortController().signal, from, [fidOf('')], to, '0')
+    for (const folder of ['/day 1', '/day 2']) {
+      const inside = tree.children(from, fidOf(folder)).map(({ fid }) => fid)
+      tree.move(from, inside, fidOf('/day 0'))
+      files.recycled.add(from, [fidOf(folder)])
+    }
+    files.recycled.add(from, [fidOf('/z/gone')])
+    await copying
+    expect(paths(to)).toEqual(before)
+    expect(tree.byPath(to, 'all/day 1')!.include_items).toBe(200)
+  })
+
   it('never copies more than fits, also when several copies come at once', async () => {
     const [from, to] = [newDrive(10_000), newDrive(900)]
     for (let number = 0; number < 600; number++) put(from, `many/${number}.txt`, 'x')

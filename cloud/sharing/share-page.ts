@@ -4,10 +4,18 @@ import type { Cloud } from '../core/cloud.ts'
 import { listField, textField } from '../core/fields.ts'
 import { pageMetadata, pageOf } from '../core/lists.ts'
 import type { CloudRequest } from '../core/request.ts'
+import { CLOUD_ENDS, type TaskControl, type TaskData } from '../core/tasks.ts'
 import { avatarAddress, GIB } from '../core/users.ts'
 import { type FileRow, type Files, ROOT, ServiceFolder } from '../files/index.ts'
 import { fileOrder } from '../files/listing.ts'
 import { isForbidden, isSame, type Share, type Shares } from './shares.ts'
+
+interface SaveWish {
+  readonly pwd_id: string
+  readonly fids: readonly string[]
+  /** The folder that they go to. */
+  readonly to: string
+}
 
 /** Looking into the shares of others, and saving from them. */
 export function registerSharePage(cloud: Cloud, files: Files, shares: Shares): void {
@@ -22,6 +30,35 @@ export function registerSharePage(cloud: Cloud, files: Files, shares: Shares): v
     shares.checkToken(share, user.uid, textField(fields, 'stoken', ''))
     return share
   }
+
+  function save(
+    { pwd_id, fids, to }: SaveWish,
+    uid: string,
+    { id: task, signal }: TaskControl,
+  ): TaskData | Promise<TaskData> {
+    const share = shares.find(pwd_id)!
+    const finish = (rows: readonly FileRow[]) =>
+      db.transaction(() => {
+        const saved = rows.map(({ fid }) => fid)
+        files.recent.add(uid, 'SAVE_SHARE', saved)
+        return { save_as: { save_as_top_fids: saved, to_pdir_fid: to } }
+      })
+    const options = { labels: 'SAVE_AS_TOP_LAYER', leaveOut: isForbidden, task }
+    const copies = tree.copyInSlices(signal, share.uid, fids, uid, to, options)
+    return copies instanceof Promise ? copies.then(finish) : finish(copies)
+  }
+
+  /** What was not saved after all doesn't count. */
+  const counted = (pwd_id: string, saved: Promise<TaskData>) =>
+    saved.catch(error => {
+      if (error !== CLOUD_ENDS) shares.countDownload(shares.find(pwd_id)!, -1)
+      throw error
+    })
+
+  cloud.tasks.onRestart(
+    'save',
+    (wish: SaveWish, uid) => control => counted(wish.pwd_id, Promise.try(save, wish, uid, control)),
+  )
 
   cloud.drive('POST /1/clouddrive/share/sharepage/token', ({ user, body }) => {
     const share = shares.checkOpen(textField(body, 'pwd_id'), user)
@@ -89,25 +126,14 @@ export function registerSharePage(cloud: Cloud, files: Files, shares: Shares): v
     if (user.member_type === 'NORMAL' && size > freeSize())
       throw new Refusal(41035, 'more than this membership may save at once')
     useAllowance(cloud.users, user.uid, 'save_share')
-    const reply = cloud.tasks.start(user.uid, 'save', ({ signal }) => {
-      const copies = tree.copyInSlices(signal, share.uid, fids, user.uid, to, {
-        labels: 'SAVE_AS_TOP_LAYER',
-        leaveOut: isForbidden,
-      })
-      const finish = (rows: readonly FileRow[]) =>
-        db.transaction(() => {
-          const saved = rows.map(({ fid }) => fid)
-          files.recent.add(user.uid, 'SAVE_SHARE', saved)
-          return { save_as: { save_as_top_fids: saved, to_pdir_fid: to } }
-        })
+    const wish: SaveWish = { pwd_id: share.pwd_id, fids, to }
+    const work = (control: TaskControl) => {
+      const saved = save(wish, user.uid, control)
       // Before it ends, or a share for one would be saved by all who come meanwhile.
       shares.countDownload(share)
-      if (!(copies instanceof Promise)) return finish(copies)
-      return copies.then(finish, error => {
-        shares.countDownload(share, -1)
-        throw error
-      })
-    })
+      return saved instanceof Promise ? counted(share.pwd_id, saved) : saved
+    }
+    const reply = cloud.tasks.start(user.uid, 'save', work, wish)
     return { ...reply, metadata: { ...reply.metadata, share_control: {} } }
   })
 

@@ -225,6 +225,26 @@ it('is saved no more often than its sharer allows, also at the same time, and a 
   expect((await save(made, seen)).body.code).toBe(41011)
 })
 
+it('is saved whole and once, and counts once, though the service restarts meanwhile', async () => {
+  for (let number = 0; number < 2000; number++) put(`重启/${number % 2}/${number}.txt`, 'x')
+  const made = await share([folder('重启')], { dl_limit: 5 })
+  const friend = cloud.signIn()
+  const { task_id } = (await save(made, await look(made, { who: friend }), { who: friend })).body.data
+  const copies = () => cloud.cloud.users.find(friend.uid)!.use_capacity
+  await vi.waitUntil(() => copies() > 0, { interval: 1 })
+  await cloud.restart()
+  expect(copies()).toBeLessThan(2000)
+  const task = async () => (await friend.get('/1/clouddrive/task', { task_id })).body.data
+  await vi.waitUntil(async () => (await task()).status !== 1)
+  const { tree } = cloud.files
+  const saved = tree.children(friend.uid, '0')
+  expect(await task()).toMatchObject({ status: 2, save_as: { save_as_top_fids: [saved[0]!.fid] } })
+  expect([saved.length, copies()]).toEqual([1, 2000])
+  expect(tree.byPath(friend.uid, '重启/1')!.include_items).toBe(1000)
+  const { list } = (await owner.get('/1/clouddrive/share/mypage/detail')).body.data
+  expect(list.find(({ pwd_id }: any) => pwd_id === made.pwd_id).download_pv).toBe(1)
+})
+
 it('makes a folder for many files, and a share for each of a batch', async () => {
   const many = Array.from({ length: 120 }, (_, at) => put(`many/${at}.txt`, 'same'))
   const made = await share(many, {
