@@ -33,6 +33,11 @@ export function quotedShortName(name: string): string {
   return quotedName(`${characters.slice(0, half).join('')}…${characters.slice(1 - half).join('')}`)
 }
 
+/** The first of several names. */
+export function listNames(names: readonly string[], total: number): string {
+  return `${names.map(spelledName).join('、')}${total > names.length ? '等' : ''}`
+}
+
 export function digitsOnly(text: string): string {
   return text.replace(/\D/g, '')
 }

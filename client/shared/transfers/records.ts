@@ -64,6 +64,9 @@ export interface TaskRecord {
   /** Temporary files and the like, which are left out of an upload: how many, and the first of them. */
   readonly ignoredNum?: number
   readonly ignoredNames?: readonly string[]
+  /** The same of links that lead out of the folder. */
+  readonly linkNum?: number
+  readonly linkNames?: readonly string[]
 }
 
 export interface TaskError {

@@ -56,6 +56,7 @@ function follow(rules: FolderRules = {}) {
     gone: [] as string[],
     scans: 0,
     unreadable: [] as readonly Unreadable[],
+    links: [] as readonly string[],
     present: [] as boolean[],
   }
   folders.follow(root, rules, {
@@ -63,9 +64,10 @@ function follow(rules: FolderRules = {}) {
     gone: paths => void seen.gone.push(...paths),
     scanning() {},
     unwatched() {},
-    scanned(unreadable) {
+    scanned(unreadable, links) {
       seen.scans++
       seen.unreadable = unreadable
+      seen.links = links
     },
     root: present => void seen.present.push(present),
   })
@@ -216,6 +218,24 @@ describe('changes', () => {
     }
   })
 
+  it('leave out what has become a link to something outside, until it is one no more', async () => {
+    plant('a.txt', 'sub/b.txt')
+    mkdirSync(join(home, 'keys'))
+    writeFileSync(join(home, 'keys/own'), 'private')
+    symlinkSync('../keys', join(root, 'docs'))
+    symlinkSync('sub/b.txt', join(root, 'inside.txt'))
+    const seen = follow()
+    await seen.scanned()
+    expect([seen.paths(), seen.links]).toEqual([['a.txt', 'inside.txt', 'sub/b.txt'], ['docs']])
+    rmSync(join(root, 'a.txt'))
+    symlinkSync(join(home, 'keys/own'), join(root, 'a.txt'))
+    await expect.poll(() => [seen.gone, [...seen.links].sort()]).toEqual([['a.txt'], ['a.txt', 'docs']])
+    rmSync(join(root, 'docs'))
+    plant('docs/c.txt')
+    await expect.poll(() => [seen.found.has('docs/c.txt'), seen.links]).toEqual([true, ['a.txt']])
+    expect([seen.found.get('a.txt'), seen.found.has('docs/own')]).toEqual([5, false])
+  })
+
   it('end the trouble with what could not be read', async () => {
     plant('a.txt')
     symlinkSync('x'.repeat(300), join(root, 'long'))
@@ -281,10 +301,9 @@ describe('changes', () => {
     follower.close()
   })
 
-  it('include those of a file elsewhere to which a link leads', async () => {
-    plant('a.txt')
-    const target = join(home, 'target.txt')
-    writeFileSync(target, '1')
+  it('include those of a file in an unwatched folder to which a link leads', async () => {
+    plant('a.txt', '.git/target.txt')
+    const target = join(root, '.git/target.txt')
     symlinkSync(target, join(root, 'link.txt'))
     const seen = follow()
     await seen.scanned()

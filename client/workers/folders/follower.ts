@@ -10,6 +10,7 @@ import {
   watch,
 } from 'node:fs'
 import { basename, dirname, join } from 'node:path'
+import { LEADS_OUT, leadsOut } from '../leads-out.ts'
 import { type FoundFiles, type FromFolders, NO_NAME, type Unreadable } from './messages.ts'
 import { FileRules, type FolderRules } from './rules.ts'
 
@@ -264,7 +265,10 @@ export class Follower {
       return
     }
     this.isScan = false
-    this.tell({ op: 'scanned', unreadable: this.unreadable })
+    const [links, unreadable] = [true, false].map(isLink =>
+      this.unreadable.filter(({ code }) => (code === LEADS_OUT) === isLink),
+    )
+    this.tell({ op: 'scanned', unreadable: unreadable!, links: links!.map(({ path }) => path) })
   }
 
   /** Watched before it is listed: nothing may come in between. */
@@ -311,29 +315,38 @@ export class Follower {
     this.queue.push({ dir, around: { dev: state.dev, ino: state.ino, next: around }, wanted })
   }
 
-  /** What the name alone doesn't tell: a link, or something that has just changed. */
+  /** What the name alone doesn't tell: a link, or something that has just changed. False: it leads out of the folder. */
   private examine(
     path: string,
     filter: ReturnType<FileRules['folder']>,
     around: Around,
     wanted: Wanted,
-  ): void {
+  ): boolean {
     const full = join(this.root, path)
     const name = basename(path)
     let state: Stats | undefined
+    let isLink = false
+    let isOutside = false
     try {
       state = statSync(full, { throwIfNoEntry: false })
+      isLink = lstatSync(full, { throwIfNoEntry: false })?.isSymbolicLink() === true
+      isOutside = state !== undefined && isLink && leadsOut(this.root, full)
     } catch (error) {
       if (filter.takesFile(name)) this.fail(path, error)
-      return
+      return true
     }
-    if (state?.isFile()) {
-      if (!filter.takesFile(name)) return
-      if (lstatSync(full, { throwIfNoEntry: false })?.isSymbolicLink()) this.watchTarget(path, full)
-      this.add(path, state, wanted)
-    } else if (state?.isDirectory() && filter.entersFolder(name) && !isAround(state, around)) {
-      this.enter(path, around, wanted)
+    const isTaken = state?.isFile()
+      ? filter.takesFile(name)
+      : state?.isDirectory() && filter.entersFolder(name) && !isAround(state, around)
+    if (state && isTaken) {
+      if (isOutside) this.leaveOut(path, LEADS_OUT)
+      else if (state.isDirectory()) this.enter(path, around, wanted)
+      else {
+        if (isLink) this.watchTarget(path, full)
+        this.add(path, state, wanted)
+      }
     }
+    return !isOutside
   }
 
   private find(path: string, full: string, wanted: Wanted): void {
@@ -477,7 +490,8 @@ export class Follower {
         if (lstatSync(full, { throwIfNoEntry: false })) {
           // What lay in the former one has gone with it.
           if (former && !isSameFolder(former, folderState(full))) gone.push(path)
-          this.examine(path, this.rules.folder(dir), around, CHANGED)
+          const isHere = this.examine(path, this.rules.folder(dir), around, CHANGED)
+          if (!isHere && !gone.includes(path)) gone.push(path)
         } else {
           gone.push(path)
           if (path.includes(NO_LETTER)) this.scanWhenCalm()

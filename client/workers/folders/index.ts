@@ -15,7 +15,8 @@ export interface FolderEvents {
   scanning(): void
   /** Changes are found only when it is looked through again, now and then. */
   unwatched(code: string, reason: string): void
-  scanned(unreadable: readonly Unreadable[]): void
+  /** `links` lead out of the folder, and are left out. */
+  scanned(unreadable: readonly Unreadable[], links: readonly string[]): void
   /** `mounted`: it is a disk of its own, or was when it was last there. */
   root(present: boolean, mounted: boolean): void
   /** Its disk doesn't answer, or does again; what was told may not be so any more. */
@@ -156,7 +157,7 @@ export class Folders {
         events.unwatched(message.code, message.reason)
         return
       case 'scanned':
-        events.scanned(message.unreadable)
+        events.scanned(message.unreadable, message.links)
         return
       case 'root':
         followed.start = { ...start, wasMounted: message.mounted }

@@ -46,6 +46,12 @@ export type FromFolders =
   /** The system watches no more folders: changes of this one are found later. */
   | { readonly op: 'unwatched'; readonly id: number; readonly code: string; readonly reason: string }
   /** All that is there has been told. */
-  | { readonly op: 'scanned'; readonly id: number; readonly unreadable: readonly Unreadable[] }
+  | {
+      readonly op: 'scanned'
+      readonly id: number
+      readonly unreadable: readonly Unreadable[]
+      /** Left out, for they lead out of the folder. */
+      readonly links: readonly string[]
+    }
   /** The folder itself went away, or came back; a scan follows. `mounted`: it is, or was, a disk of its own. */
   | { readonly op: 'root'; readonly id: number; readonly present: boolean; readonly mounted: boolean }

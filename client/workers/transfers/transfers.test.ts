@@ -168,7 +168,7 @@ it('gives thousands of files, done at once, no time that is still to come', () =
 
 const disk: Disk = {
   lookAt: async path => lookAt(path),
-  readFolder: async path => (await Array.fromAsync(readFolder(path))).flat(),
+  readFolder: async (path, _, within) => (await Array.fromAsync(readFolder(path, within))).flat(),
 }
 
 describe('an engine', () => {

@@ -56,6 +56,7 @@ export interface BackupHost {
 
 const FIRST_WAIT_MS = 1000
 const MOST_WAIT_MS = 5000
+const MOST_NAMED = 5
 /** A disk that is away for a moment is nobody's business. */
 const QUIET_ABSENCE_MS = 5000
 
@@ -75,6 +76,8 @@ export class BackupDirTask extends BaseTask implements WorkFolder {
   private readonly loaded = Promise.withResolvers<void>()
   private isLoaded = false
   private isScanned = false
+  /** Left out, for they lead out of the folder. */
+  private links: readonly string[] = []
   private isPresent = true
   private absence: ReturnType<typeof setTimeout> | undefined
   /** Its disk doesn't answer, so nobody knows what it holds by now. */
@@ -184,9 +187,10 @@ export class BackupDirTask extends BaseTask implements WorkFolder {
           this.ledger.beginScan()
         },
         unwatched: (code, reason) => scans.logUnwatched(code, reason),
-        scanned: unreadable => {
+        scanned: (unreadable, links) => {
           scans.logFinishOperate(unreadable.length)
           this.isScanned = true
+          this.links = links
           this.ledger.endScan(unreadable)
         },
         root: (present, mounted) => {
@@ -504,6 +508,8 @@ export class BackupDirTask extends BaseTask implements WorkFolder {
       finishNum: done,
       totalNum: done + active.size + waits,
       waitingNum: waits + active.size,
+      linkNum: this.links.length,
+      linkNames: this.links.slice(0, MOST_NAMED),
       counts: this.files.counts(this.halt()),
     }
   }

@@ -1,5 +1,6 @@
 import { ETaskStatus, ETaskType, EUploadErrorCode } from '#shared/enumeration.ts'
 import type { BizError } from '#shared/errors/biz-error.ts'
+import { LEADS_OUT } from '../../leads-out.ts'
 import type { TaskSource } from '../base-task.ts'
 import { FILE_CHANGED } from '../bytes/types.ts'
 import { codeOf, type TaskContext } from '../file-task.ts'
@@ -147,7 +148,7 @@ export class BackupFileTask extends UploadFileTask {
   private interruptionOf(error: BizError): Interruption | undefined {
     const code = codeOf(error)
     if (error.code === FILE_CHANGED) return 'changed'
-    if (code === 'ENOENT' || code === 'ENOTDIR') return 'gone'
+    if (code === 'ENOENT' || code === 'ENOTDIR' || code === LEADS_OUT) return 'gone'
     if (DISK_CODES.includes(code)) return undefined
     if (error.code === EUploadErrorCode.NO_MORE_SPACE) return 'space'
     if (error.code === SESSION_OVER) return 'network'

@@ -83,11 +83,11 @@ const tellNews = serveOrders<ByteOrders>(
       return { status, headers, body: new Uint8Array(body) }
     },
 
-    lookAt: async ({ path }) => lookAt(path),
+    lookAt: async ({ path, within }) => lookAt(path, within),
     readShotTime: async ({ path }) => readExifShotTime(path),
 
-    async readFolder({ path }, { tell }) {
-      for await (const entries of readFolder(path)) tell(entries)
+    async readFolder({ path, within }, { tell }) {
+      for await (const entries of readFolder(path, within)) tell(entries)
       return null
     },
 

@@ -55,12 +55,13 @@ export function openByteThreads({ network, filePort, takeCookies }: ByteThreadOp
       ),
     hashFile: (file, signal) =>
       startAttempt(both(signal), scope => again(() => scope.run(bytes, 'hashFile', file), 1)),
-    lookAt: (path, signal = closing.signal) => again(() => bytes.run('lookAt', { path }, signal), 1),
+    lookAt: (path, signal = closing.signal, within = undefined) =>
+      again(() => bytes.run('lookAt', { path, within }, signal), 1),
     readShotTime: (path, signal) => again(() => bytes.run('readShotTime', { path }, signal), 1),
-    readFolder: (path, signal) =>
+    readFolder: (path, signal, within) =>
       again(async () => {
         const found: FolderEntry[] = []
-        await bytes.run('readFolder', { path: join(path, sep) }, signal, entries => {
+        await bytes.run('readFolder', { path: join(path, sep), within }, signal, entries => {
           for (const entry of entries) found.push(entry)
         })
         return found

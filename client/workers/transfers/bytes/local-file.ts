@@ -14,6 +14,7 @@ import {
 } from 'node:fs'
 import { join, sep } from 'node:path'
 import { setImmediate as breathe } from 'node:timers/promises'
+import { LEADS_OUT, leadsOut } from '../../leads-out.ts'
 import { beat } from '../../pulse.ts'
 import { fileChanged, ioError, local } from './transfer-errors.ts'
 import type { FileLook, FilePort, FilePortSource, FolderEntry, LocalFile, PortFile } from './types.ts'
@@ -92,9 +93,10 @@ async function openDirectly(path: string, flags: string): Promise<PortFile> {
 }
 
 /** What stands there. A file must be readable. */
-export function lookAt(path: string): FileLook {
+export function lookAt(path: string, within?: string): FileLook {
   beat(diskOf(path))
   try {
+    if (within) checkInside(path, within)
     const look = toLook(statSync(path))
     if (!look.isFile) return look
     if (look.size > 0) accessSync(path, constants.R_OK)
@@ -103,6 +105,11 @@ export function lookAt(path: string): FileLook {
   } catch (error) {
     throw ioError(error as NodeJS.ErrnoException, 'stat')
   }
+}
+
+function checkInside(path: string, folder: string): void {
+  if (!leadsOut(folder, path)) return
+  throw Object.assign(new Error(`${path} leads out of ${folder}`), { code: LEADS_OUT })
 }
 
 /** Some file systems can't tell how long a file is, and call it empty. */
@@ -131,17 +138,24 @@ function toLook(state: Stats): FileLook {
 }
 
 /** All that stands in a folder, a few at a time: meanwhile the bytes of other files move on. */
-export async function* readFolder(path: string): AsyncGenerator<FolderEntry[]> {
+export async function* readFolder(path: string, within: string): AsyncGenerator<FolderEntry[]> {
   const disk = diskOf(path)
   beat(disk)
   let folder: Dir | undefined
   try {
+    // A link may have taken the place of the one that was found.
+    checkInside(path, within)
     folder = opendirSync(path, { bufferSize: ENTRIES_AT_ONCE })
     for (let entries: FolderEntry[] = []; ; entries = []) {
       for (let entry = folder.readSync(); entry; entry = folder.readSync()) {
         const { name } = entry
         beat(disk)
-        entries.push({ name, isFolder: entry.isDirectory(), ...tryToLook(join(path, name)) })
+        const isLink = entry.isSymbolicLink()
+        entries.push({
+          name,
+          isFolder: entry.isDirectory(),
+          ...tryToLook(join(path, name), isLink && within),
+        })
         if (entries.length === ENTRIES_AT_ONCE) break
       }
       yield entries
@@ -155,11 +169,11 @@ export async function* readFolder(path: string): AsyncGenerator<FolderEntry[]> {
   }
 }
 
-function tryToLook(path: string): { look?: FileLook } {
+function tryToLook(path: string, within: string | false): Pick<FolderEntry, 'look' | 'leadsOut'> {
   try {
-    return { look: toLook(statSync(path)) }
+    return { look: toLook(statSync(path)), leadsOut: within !== false && leadsOut(within, path) }
   } catch {
-    return {}
+    return { leadsOut: false }
   }
 }
 

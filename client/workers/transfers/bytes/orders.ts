@@ -28,10 +28,11 @@ export interface ByteOrders {
   /** Any other request, whatever the service answers. */
   request: { args: HttpPortRequest; event: never; result: HttpPortResponse }
   hashFile: { args: LocalFile; event: never; result: FileHashes }
-  lookAt: { args: { path: string }; event: never; result: FileLook }
+  /** `within`: fails with `LEADS_OUT` where a link leads out of this folder. */
+  lookAt: { args: { path: string; within: string | undefined }; event: never; result: FileLook }
   readShotTime: { args: { path: string }; event: never; result: number | undefined }
   /** Events bring what stands in it. */
-  readFolder: { args: { path: string }; event: FolderEntry[]; result: null }
+  readFolder: { args: { path: string; within: string }; event: FolderEntry[]; result: null }
 }
 
 export interface HashOrders {

@@ -15,11 +15,11 @@ export interface ByteThreads {
   /** Digests of a whole small file, needed before its pre-upload. */
   hashFile(file: LocalFile, signal: AbortSignal): Attempt<FileHashes>
   /** A file, or a folder with a separator behind it. Fails where the disk doesn't answer. */
-  lookAt(path: string, signal?: AbortSignal): Promise<FileLook>
+  lookAt(path: string, signal?: AbortSignal, within?: string): Promise<FileLook>
   /** When a photo was taken, if it says so. Fails where the disk doesn't answer. */
   readShotTime(path: string, signal: AbortSignal): Promise<number | undefined>
   /** All that stands in a folder. Fails where the disk doesn't answer. */
-  readFolder(path: string, signal: AbortSignal): Promise<FolderEntry[]>
+  readFolder(path: string, signal: AbortSignal, within: string): Promise<FolderEntry[]>
   /** As every `HttpPort` does it. */
   request: HttpPort['request']
   setCookies(cookies: readonly Cookie[]): void
@@ -118,6 +118,8 @@ export interface FolderEntry {
   readonly look?: FileLook
   /** As far as its folder knows. */
   readonly isFolder: boolean
+  /** A link to something outside. */
+  readonly leadsOut: boolean
 }
 
 export interface FileHashes {

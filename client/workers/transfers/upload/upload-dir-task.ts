@@ -28,6 +28,9 @@ export class UploadDirTask extends DirTask {
   /** Files and folders that never go up: how many, and the first of them. */
   private ignoredNum: number
   private ignoredNames: readonly string[]
+  /** Links that lead out of it. */
+  private linkNum: number
+  private linkNames: readonly string[]
 
   constructor(record: TaskSource, context: TaskContext) {
     super(record, context, 'upload')
@@ -36,12 +39,14 @@ export class UploadDirTask extends DirTask {
     this.leaveDirs = record['leaveDirs']
     this.ignoredNum = record['ignoredNum'] || 0
     this.ignoredNames = record['ignoredNames'] ?? []
+    this.linkNum = record['linkNum'] || 0
+    this.linkNames = record['linkNames'] ?? []
     this.on('finish', () => void this.initFid())
     this.on('error', () => void this.initFid())
   }
 
   protected createTask(record: TaskSource): FileTask {
-    const given = { ...record, logParams: this.logParams }
+    const given = { ...record, logParams: this.logParams, within: this.path }
     return record['nodeType'] === ETaskNodeType.FOLDER
       ? new FolderCreateTask(given, this.context)
       : new UploadFileTask(given, this.context)
@@ -84,10 +89,13 @@ export class UploadDirTask extends DirTask {
 
   protected async list(signal: AbortSignal): Promise<void> {
     const walk = { disk: this.context.bytes, minAmount: BATCH, leaveDirs: this.leaveDirs, signal }
-    const { unreadable } = await walkUploadDir(this.path, walk, async ({ nodes, ignored, leaveDirs }) => {
+    const { unreadable } = await walkUploadDir(this.path, walk, async batch => {
+      const { nodes, ignored, links, leaveDirs } = batch
       this.leaveDirs = leaveDirs
       this.ignoredNum += ignored.length
       this.ignoredNames = [...this.ignoredNames, ...ignored.slice(0, MOST_NAMED)].slice(0, MOST_NAMED)
+      this.linkNum += links.length
+      this.linkNames = [...this.linkNames, ...links.slice(0, MOST_NAMED)].slice(0, MOST_NAMED)
       await this.addChildren(nodes.map(node => this.toChild(node)))
     })
     const [first] = unreadable
@@ -137,7 +145,7 @@ export class UploadDirTask extends DirTask {
   }
 
   override serialize(): StoredTask {
-    const { dirFid, leaveDirs, ignoredNum, ignoredNames } = this
-    return { ...super.serialize(), dirFid, leaveDirs, ignoredNum, ignoredNames }
+    const { dirFid, leaveDirs, ignoredNum, ignoredNames, linkNum, linkNames } = this
+    return { ...super.serialize(), dirFid, leaveDirs, ignoredNum, ignoredNames, linkNum, linkNames }
   }
 }

@@ -1,5 +1,6 @@
 import { type BizError, EErrorLevel } from '#shared/errors/biz-error.ts'
 import { DISK_SILENT, NETWORK_TIPS } from '#shared/transfers/task-tables.ts'
+import { LEADS_OUT } from '../../leads-out.ts'
 import { FILE_CHANGED } from '../bytes/types.ts'
 import { codeOf } from '../file-task.ts'
 
@@ -27,6 +28,7 @@ const LOCAL_TIPS: Readonly<Record<string, string>> = {
   ELOOP: '文件无法读取',
   ENOTDIR: '本地文件不存在',
   [DISK_SILENT]: '文件无法读取',
+  [LEADS_OUT]: '链接指向文件夹外，未上传',
 }
 const OTHER_TIPS: Readonly<Record<string, string>> = {
   ...NETWORK_TIPS,

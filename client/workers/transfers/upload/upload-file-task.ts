@@ -56,6 +56,8 @@ type Stage =
 export class UploadFileTask extends FileTask {
   dirFid: string
   readonly relativePath: string
+  /** The folder with which it goes up: nothing outside of it does. */
+  private readonly within: string | undefined
   hashCheckpoint: HashCheckpoint | undefined
   shotAt: number | undefined
   birthtimeMs: number
@@ -82,6 +84,7 @@ export class UploadFileTask extends FileTask {
     this.taskType = ETaskType.UPLOAD
     this.dirFid = record['dirFid'] || '0'
     this.relativePath = record['relativePath'] || ''
+    this.within = record['within']
     this.hashCheckpoint = Array.isArray(record['hashCheckpoint']?.hashMap)
       ? record['hashCheckpoint']
       : undefined
@@ -228,7 +231,7 @@ export class UploadFileTask extends FileTask {
 
   /** A file that changed since it was chosen goes up as it is now, from its beginning. */
   private async lookAtFile(signal: AbortSignal): Promise<void> {
-    const state = await this.context.bytes.lookAt(this.path, signal)
+    const state = await this.context.bytes.lookAt(this.path, signal, this.within)
     if (!state.isFile) throw noFile(this.path)
     const { size, mtimeMs, ctimeMs, birthtimeMs, ino } = state
     const touched = wasTouched(state, this)

@@ -30,6 +30,8 @@ interface WalkBatch {
   readonly leaveDirs: readonly string[]
   /** Files and folders that never go up. */
   readonly ignored: readonly string[]
+  /** Those that lead out of the walked folder don't either. */
+  readonly links: readonly string[]
 }
 
 interface WalkOptions {
@@ -63,6 +65,7 @@ export async function walkUploadDir(
   const queue = [...leaveDirs]
   let nodes: WalkNode[] = []
   let ignored: string[] = []
+  let links: string[] = []
   let next = 0
   let wanted = Math.min(FIRST_AMOUNT, minAmount)
   let due = performance.now() + LONGEST_WAIT_MS
@@ -75,6 +78,7 @@ export async function walkUploadDir(
       for (const node of found.nodes) nodes.push(node)
       for (const folder of found.folders) queue.push(folder)
       for (const path of found.ignored) ignored.push(path)
+      for (const path of found.links) links.push(path)
     } catch (error) {
       if (signal.aborted) return { unreadable: [] }
       if (await isGone(root, error as BizError, disk)) nodes.push(toMissing(dir))
@@ -85,9 +89,10 @@ export async function walkUploadDir(
     if (signal.aborted) return { unreadable: [] }
     if (nodes.length >= wanted || (nodes.length > 0 && performance.now() >= due)) {
       wanted = minAmount
-      const batch = { nodes, ignored, leaveDirs: rest() }
+      const batch = { nodes, ignored, links, leaveDirs: rest() }
       nodes = []
       ignored = []
+      links = []
       await update(batch)
       due = performance.now() + LONGEST_WAIT_MS
       if (signal.aborted) return { unreadable: [] }
@@ -95,7 +100,7 @@ export async function walkUploadDir(
     await breathe()
     if (signal.aborted) return { unreadable: [] }
   }
-  await update({ nodes, ignored, leaveDirs: rest() })
+  await update({ nodes, ignored, links, leaveDirs: rest() })
   return { unreadable }
 }
 
@@ -103,6 +108,7 @@ interface FolderEntries {
   readonly nodes: readonly WalkNode[]
   readonly folders: readonly string[]
   readonly ignored: readonly string[]
+  readonly links: readonly string[]
 }
 
 interface Walk {
@@ -114,17 +120,19 @@ interface Walk {
 
 async function readFolder(root: string, entry: string, walk: Walk): Promise<FolderEntries> {
   const [dir = '', driveFolder = dir] = entry.split('\0')
-  const entries = await walk.disk.readFolder(join(root, dir), walk.signal)
+  const entries = await walk.disk.readFolder(join(root, dir), walk.signal, root)
   const nodes: WalkNode[] = []
   const folders: string[] = []
   const ignored: string[] = []
-  for (const [at, { name, look, isFolder }] of entries.entries()) {
+  const links: string[] = []
+  for (const [at, { name, look, isFolder, leadsOut }] of entries.entries()) {
     if (at % AT_ONCE === AT_ONCE - 1) await breathe()
     const relativePath = dir ? `${dir}/${name}` : name
     // What can't be looked at may still be known for a folder: its turn comes when it can be read.
     const leadsOn = look ? look.isFolder : isFolder
     if (look && !leadsOn && !look.isFile) continue
     if (matchesAny(name, leadsOn ? IGNORE_DIR_REGS : IGNORE_FILE_REGS)) ignored.push(relativePath)
+    else if (leadsOut) links.push(relativePath)
     else if (!leadsOn) {
       const { size, mtimeMs, ctimeMs, birthtimeMs } = look ?? UNKNOWN
       nodes.push({ relativePath, driveFolder, isFile: true, size, mtimeMs, ctimeMs, birthtimeMs })
@@ -135,7 +143,7 @@ async function readFolder(root: string, entry: string, walk: Walk): Promise<Fold
   if (nodes.length + folders.length === 0) {
     nodes.push({ ...UNKNOWN, relativePath: dir, driveFolder, isFile: false })
   }
-  return { nodes, folders: nameInDrive(folders, dir, driveFolder), ignored }
+  return { nodes, folders: nameInDrive(folders, dir, driveFolder), ignored, links }
 }
 
 /** While the others are there: all of them come back with a disk that was pulled out. */

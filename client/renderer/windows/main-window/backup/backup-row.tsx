@@ -11,7 +11,7 @@ import { TaskNameIcon } from '../../../controls/files/task-icon.tsx'
 import { getIconPicture } from '../../../icons/pictures.ts'
 import { Glyph } from '../../../pictures/glyph.tsx'
 import type { GlyphName } from '../../../pictures/pictures.ts'
-import { getBackupStatusText, isFolderRow } from './backup-texts.ts'
+import { getBackupStatusText, getLeftOutText, isFolderRow } from './backup-texts.ts'
 
 export interface BackupRowActions {
   /** Into a folder, or to what is in the drive of a file. */
@@ -102,7 +102,10 @@ function ItemStatusStr({ task, actions }: BackupRowProps) {
     ),
   }
   return (
-    <div className={clsx('task-status', STATUS_CLASSES[status])} title={text}>
+    <div
+      className={clsx('task-status', STATUS_CLASSES[status])}
+      title={`${text}\n${getLeftOutText(task)}`.trim()}
+    >
       <span className="task-status-text">{text}</span>
       {hover[status] && <div className="hover-btn-wrap">{hover[status]}</div>}
     </div>

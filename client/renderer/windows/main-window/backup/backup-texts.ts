@@ -1,6 +1,7 @@
 import type { BackupFolder } from '#shared/backup/commands.ts'
 import { ETaskNodeType, ETaskStatus } from '#shared/enumeration.ts'
 import { formatSize } from '#shared/formats/numbers.ts'
+import { listNames } from '#shared/formats/texts.ts'
 import { formatTimestamp } from '#shared/formats/times.ts'
 import type { TaskRecord } from '#shared/transfers/records.ts'
 
@@ -8,7 +9,7 @@ export const isFolderRow = (task: TaskRecord): task is BackupFolder => task.node
 
 /** What a row says of itself. */
 export function getBackupStatusText(task: TaskRecord): string {
-  const { status, progress, instSpeed, errorInfo, updateTime, createTime } = task
+  const { status, progress, instSpeed, errorInfo, updateTime, createTime, linkNum } = task
   const isFolder = isFolderRow(task)
   switch (status) {
     case ETaskStatus.NEW:
@@ -28,6 +29,11 @@ export function getBackupStatusText(task: TaskRecord): string {
     case ETaskStatus.CANCEL:
       return '已取消'
     case ETaskStatus.FINISH:
-      return `备份完成（${formatTimestamp(updateTime || createTime, 'YYYY-MM-DD hh:mm')}）`
+      return `备份完成（${formatTimestamp(updateTime || createTime, 'YYYY-MM-DD hh:mm')}）${linkNum ? `，跳过${linkNum}项` : ''}`
   }
+}
+
+/** For who wants to know more. */
+export function getLeftOutText({ linkNum = 0, linkNames = [] }: TaskRecord): string {
+  return linkNum > 0 ? `未备份的链接（指向文件夹外）：${listNames(linkNames, linkNum)}` : ''
 }

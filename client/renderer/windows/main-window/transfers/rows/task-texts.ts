@@ -1,5 +1,6 @@
 import { ETaskNodeType, ETaskStatus, ETaskType } from '#shared/enumeration.ts'
 import { formatSize } from '#shared/formats/numbers.ts'
+import { listNames } from '#shared/formats/texts.ts'
 import { formatTimestamp } from '#shared/formats/times.ts'
 import type { TaskRecord, TransferKind } from '#shared/transfers/records.ts'
 import { TaskStatusText } from '#shared/transfers/task-tables.ts'
@@ -27,13 +28,14 @@ export function getSizeText(task: TaskRecord): string {
 }
 
 /** What an upload left out, and its names for who wants to know more. */
-export function getIgnoredTexts({
-  ignoredNum = 0,
-  ignoredNames = [],
-}: TaskRecord): [short: string, long: string] {
-  if (ignoredNum === 0) return ['', '']
-  const more = ignoredNum > ignoredNames.length ? '等' : ''
-  return [`，跳过${ignoredNum}项`, `未上传的临时文件：${ignoredNames.join('、')}${more}`]
+export function getIgnoredTexts(task: TaskRecord): [short: string, long: string] {
+  const { ignoredNum = 0, ignoredNames = [], linkNum = 0, linkNames = [] } = task
+  if (ignoredNum + linkNum === 0) return ['', '']
+  const lines = [
+    linkNum > 0 && `未上传的链接（指向文件夹外）：${listNames(linkNames, linkNum)}`,
+    ignoredNum > 0 && `未上传的临时文件：${listNames(ignoredNames, ignoredNum)}`,
+  ]
+  return [`，跳过${ignoredNum + linkNum}项`, lines.filter(Boolean).join('\n')]
 }
 
 export function getStatusText(task: TaskRecord): string {
