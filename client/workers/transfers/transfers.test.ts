@@ -6,6 +6,7 @@ import {
   readdirSync,
   readFileSync,
   rmSync,
+  symlinkSync,
   writeFileSync,
   writeSync,
 } from 'node:fs'
@@ -544,6 +545,26 @@ describe('an engine', () => {
     })
     rmSync(root, { recursive: true })
     expect(await walk()).toEqual({ found: [], unreadable: ['gone', 'there'] })
+  })
+
+  it('lets no stranger name a file that programs read at home', async () => {
+    const home = join(folder, 'home')
+    mkdirSync(join(home, 'Downloads'), { recursive: true })
+    symlinkSync(home, join(folder, 'me'))
+    vi.stubEnv('HOME', home)
+    configureRequests({ http: { request: () => new Promise(() => {}) }, platform: 'linux' })
+    const engine = openEngine()
+    const infos = [{ file_name: '.bash_profile' }, { file_name: '.config', file: false }] as DownloadInfo[]
+    for (const [savePath, names] of [
+      [`${home}/`, ['_bash_profile', '_config']],
+      [join(folder, 'me'), ['_bash_profile', '_config']],
+      [join(home, 'Downloads'), ['.bash_profile', '.config']],
+    ] as const) {
+      const made = await engine.call('createDownloads', { savePath, infos })
+      expect(made.map(({ path }) => path)).toEqual(names.map(name => join(savePath, name)))
+    }
+    await engine.close()
+    vi.unstubAllEnvs()
   })
 
   it('fetches a fast download with its token, also after a new start', async () => {
