@@ -1,3 +1,4 @@
+import { hash } from 'node:crypto'
 import { stat, unlink } from 'node:fs/promises'
 import { basename, dirname, join } from 'node:path'
 import { appendNameSuffix } from '#shared/paths.ts'
@@ -28,6 +29,11 @@ export function geneTempDownloadPath(path: string, taskId: string): string {
   return join(dirname(path), `${cut(basename(path), room)}-${suffix}${EXTENSION}`)
 }
 
+/** What stands beside a file for a moment, to learn what its disk can do. The next attempt knows it, should the client end then. */
+export function geneProbePath(path: string): string {
+  return join(dirname(path), `.${hash('sha1', basename(path)).slice(0, 16)}${EXTENSION}`)
+}
+
 /**
  * Deletes the unfinished file of a task, and the empty one that keeps its name free. Call it when the attempt is closed.
  * False when it could not be deleted.
@@ -43,7 +49,9 @@ export async function removeTempSavePath(
   }
   const isEmpty = placeholder && (await stat(placeholder).catch(() => undefined))?.size === 0
   if (isEmpty) await removeFile(placeholder, '移除临时下载文件[%s]')
-  return removeFile(geneTempDownloadPath(path, taskId), '移除临时下载文件[%s]')
+  const tempPath = geneTempDownloadPath(path, taskId)
+  await removeFile(geneProbePath(tempPath), '移除临时下载文件[%s]')
+  return removeFile(tempPath, '移除临时下载文件[%s]')
 }
 
 /** Small files get a time within the second of their end, and some disks count in steps of two. */

@@ -82,8 +82,9 @@ export class DownloadStarter {
     if (this.finishedAs) return { path: this.finishedAs, size }
     // A client that is killed after the next step looks for this very file.
     await this.tempFileStored
-    const { finalPath } = job
-    const path = await this.scope.run(this.threads, 'finish', { tempPath, path: job.path, size, finalPath })
+    const { folder, finalPath } = job
+    const order = { tempPath, path: job.path, folder, size, finalPath }
+    const path = await this.scope.run(this.threads, 'finish', order)
     return { path: path ?? (await this.moveWithoutLinks()), size }
   }
 
@@ -93,8 +94,8 @@ export class DownloadStarter {
       const path = known ?? (await this.scope.run(this.threads, 'findFreePath', { path: job.path }))
       if (!known) await this.hooks.onFinalPath(path)
       if (this.scope.signal.aborted) throw cancelled()
-      const isOwn = known !== undefined
-      if (await this.scope.run(this.threads, 'moveTo', { tempPath, path, isOwn })) return path
+      const order = { tempPath, path, folder: job.folder, isOwn: known !== undefined }
+      if (await this.scope.run(this.threads, 'moveTo', order)) return path
     }
   }
 

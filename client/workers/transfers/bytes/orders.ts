@@ -11,13 +11,23 @@ export interface ByteOrders {
   prepare: { args: PrepareOrder; event: never; result: Prepared }
   /** Gives the complete file its final name. Null: this disk has no hard links, and the next two do it. */
   finish: {
-    args: { tempPath: string; path: string; size: number; finalPath: string | undefined }
+    args: {
+      tempPath: string
+      path: string
+      folder: ChosenFolder | undefined
+      size: number
+      finalPath: string | undefined
+    }
     event: never
     result: string | null
   }
   findFreePath: { args: { path: string }; event: never; result: string }
   /** `isOwn`: an empty file of that name is a placeholder from before. False: somebody else has taken it. */
-  moveTo: { args: { tempPath: string; path: string; isOwn: boolean }; event: never; result: boolean }
+  moveTo: {
+    args: { tempPath: string; path: string; folder: ChosenFolder | undefined; isOwn: boolean }
+    event: never
+    result: boolean
+  }
   /** Length and version of what a link leads to. */
   probe: { args: { url: string; requestType: RequestType }; event: never; result: RemoteFile }
   /** Sends a range of a local file as the body of a PUT. Events count the bytes read since the last one. */

@@ -1,4 +1,4 @@
-import { mkdtemp, readdir, rm } from 'node:fs/promises'
+import { mkdtemp, readdir, rm, writeFile } from 'node:fs/promises'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { expect, it } from 'vitest'
@@ -37,7 +37,10 @@ it.runIf(process.platform === 'linux')(
   'learns from the disk whether it does, and leaves nothing',
   async () => {
     const folder = await mkdtemp(join(tmpdir(), 'case-'))
-    expect(await ignoresCase(folder)).toBe(false)
+    const probe = join(folder, '.probe')
+    expect(await ignoresCase(probe)).toBe(false)
+    await writeFile(probe, '')
+    expect(await ignoresCase(probe)).toBe(false)
     expect(await readdir(folder)).toEqual([])
     await rm(folder, { recursive: true })
   },
