@@ -20,10 +20,9 @@ import { toast } from '../../../foundation/toast.ts'
 import { askLater } from '../../../store/ask-later.ts'
 import { getHashPath, parseListPath } from '../../../store/lists/list-route.ts'
 import { defineModel, type Store } from '../../../store/model.ts'
-import { readOperationBanner } from './banner-record.ts'
+import { readOperationBanner, UPLOAD_ACTIVITY } from './banner-record.ts'
 import { openRightReceive } from './open-dialogs.ts'
 
-export const UPLOAD_ACTIVITY = 'pc_upload_distribute'
 /** In the user's resources, when he may have the award for signing in. */
 const LOGIN_AWARD = 'pc_login_award'
 

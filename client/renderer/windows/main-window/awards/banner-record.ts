@@ -20,6 +20,9 @@ export interface OperationBannerRecord {
   readonly act?: { readonly act_id?: string; readonly act_explain?: readonly string[] }
 }
 
+/** In `act_id`, when the banner is for those who upload much. */
+export const UPLOAD_ACTIVITY = 'pc_upload_distribute'
+
 const PAGE_KEYS: Readonly<Record<string, string>> = {
   [EListType.ALL]: 'list_all',
   [EListType.VIDEO]: 'list_video',

@@ -8,8 +8,12 @@ import { toast } from '../../../foundation/toast.ts'
 import { useSelector } from '../../../store/index.ts'
 import { getHashPath, parseListPath } from '../../../store/lists/list-route.ts'
 import { runCommand } from '../commands/run-command.ts'
-import { UPLOAD_ACTIVITY } from './award-model.ts'
-import { isBannerForPage, type OperationBannerRecord, readOperationBanner } from './banner-record.ts'
+import {
+  isBannerForPage,
+  type OperationBannerRecord,
+  readOperationBanner,
+  UPLOAD_ACTIVITY,
+} from './banner-record.ts'
 import { openAwardDetail } from './open-dialogs.ts'
 import './operation-banner.css'
 

@@ -7,9 +7,9 @@ import type { DialogProps } from '../../../modals/dialog.ts'
 import closePicture from '../../../pictures/tips/close-dark.svg'
 import { dispatch, useSelector } from '../../../store/index.ts'
 import { bizActions } from '../commands/biz-actions.ts'
-import { type ActivityProgress, UPLOAD_ACTIVITY } from './award-model.ts'
+import type { ActivityProgress } from './award-model.ts'
 import './award-modals.css'
-import { readOperationBanner, useBannerText } from './banner-record.ts'
+import { readOperationBanner, UPLOAD_ACTIVITY, useBannerText } from './banner-record.ts'
 import './upload-award-detail.css'
 
 /** "30天" reads "1个月". */

@@ -8,10 +8,22 @@ import {
 import { entryName } from '#shared/backup/preference.ts'
 import { refusalOf } from '#shared/backup/refusals.ts'
 import { reportBackupEnableFailure } from '#shared/backup/trackers.ts'
+import { later } from '../../../foundation/later.tsx'
 import { pickPaths } from '../../../foundation/local-pick.ts'
 import { toast } from '../../../foundation/toast.ts'
+import { defineDialog } from '../../../modals/dialog.ts'
 import { dispatch, store } from '../../../store/index.ts'
-import { openBackupFail, openBackupSuccess } from './open-dialogs.ts'
+
+const results = () => import('./dialogs/start-results.tsx')
+
+const openBackupSuccess = defineDialog(
+  'backup_sniffing_success',
+  later(async () => (await results()).BackupSniffingSuccessResult),
+)
+const openBackupFail = defineDialog(
+  'backup_sniffing_fail',
+  later(async () => (await results()).BackupSniffingFailResult),
+)
 
 interface BackupStart {
   readonly success: boolean

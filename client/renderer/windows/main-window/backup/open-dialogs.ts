@@ -7,14 +7,6 @@ export const openRemoveBackup = defineDialog(
   'remove_backup',
   later(async () => (await load()).RemoveBackupModal),
 )
-export const openBackupSuccess = defineDialog(
-  'backup_sniffing_success',
-  later(async () => (await load()).BackupSniffingSuccessResult),
-)
-export const openBackupFail = defineDialog(
-  'backup_sniffing_fail',
-  later(async () => (await load()).BackupSniffingFailResult),
-)
 export const openNewFeatureGuide = defineDialog(
   'new_feature_guide',
   later(async () => (await load()).NewFeatureGuideModal),

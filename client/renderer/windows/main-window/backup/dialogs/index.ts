@@ -1,4 +1,3 @@
 export { BackupNoticeModal, NewFeatureGuideModal } from './guides.tsx'
 export { RemoveBackupModal } from './remove-backup-modal.tsx'
 export { BackupSniffingModal } from './sniffing-modal.tsx'
-export { BackupSniffingFailResult, BackupSniffingSuccessResult } from './start-results.tsx'

@@ -15,10 +15,11 @@ import single from '../pictures/single-links.svg'
 import validity from '../pictures/validity.svg'
 import { DialogCross, DialogHead } from './card-dialog.tsx'
 import './card-dialog.css'
-import { doCreateShare, MOST_IN_LINK, type SharedFiles } from './create-share.ts'
+import { doCreateShare, type SharedFiles } from './create-share.ts'
 import {
   DOWNLOAD_LIMITS,
   keepShareSettings,
+  MOST_IN_LINK,
   readShareSettings,
   type ShareSettings,
   VALIDITIES,

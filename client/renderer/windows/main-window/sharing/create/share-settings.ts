@@ -3,6 +3,9 @@ import { parseUnlimited } from '#shared/formats/numbers.ts'
 import { hasOptionValue } from '#shared/formats/texts.ts'
 import { getStorage, setStorage } from '../../../../foundation/local-storage.ts'
 
+/** How many files one link can lead to. */
+export const MOST_IN_LINK = 100
+
 const UNLIMITED = Number.POSITIVE_INFINITY
 
 export const DOWNLOAD_LIMITS = [

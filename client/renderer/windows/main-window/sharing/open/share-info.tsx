@@ -4,12 +4,18 @@ import { envConfig } from '#shared/env-config.ts'
 import { titleOfShare } from '#shared/formats/shares.ts'
 import { appQuenta } from '#shared/tracking/index.ts'
 import { Avatar } from '../../../../controls/members/avatar.tsx'
+import { later } from '../../../../foundation/later.tsx'
 import { getFileIcon } from '../../../../icons/file-icons.ts'
+import { defineDialog } from '../../../../modals/dialog.ts'
 import { dispatch, useSelector } from '../../../../store/index.ts'
 import warning from '../pictures/warning.svg'
-import { openShareReport } from './open-dialogs.ts'
 
 const NOTICED_MS = 500
+
+const openShareReport = defineDialog(
+  'report_share_file',
+  later(async () => (await import('./report-share-modal.tsx')).ReportShareModal),
+)
 
 /** What is shared, by whom, and for how long. */
 export function ShareInfo() {
