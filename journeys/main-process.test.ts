@@ -86,7 +86,7 @@ it('opens a child window with its start data, and relays between windows', async
   }
   expect(await heard(child, 'browser:init')).toEqual([{ a: [1, null] }])
 
-  await child.evaluate(() => client.bridge.browser.toTab('trash'))
+  await child.evaluate(() => client.bridge.browser.toTab({ hash: '#/trash' }))
   await until('the message', async () => (await heard(main, 'browser:toTab')).length)
   await main.evaluate(() =>
     client.bridge.invoke('sys.sendToOtherWins', {

@@ -52,13 +52,18 @@ const all = {
   rangeDownloads,
 }
 
+type Made = ReturnType<(typeof all)[keyof typeof all]>
 type HandlersOf<Of> = Of extends { readonly handlers: infer Handlers } ? keyof Handlers : never
-type Served = HandlersOf<ReturnType<(typeof all)[keyof typeof all]>>
+type WindowsOf<Of> = Of extends { readonly windows: infer Windows } ? keyof Windows : never
+
+interface Served extends Pick<BridgeHandlers, Exclude<HandlersOf<Made>, 'sys.openWindow'>> {
+  readonly 'sys.openWindow': (request: { readonly name: WindowsOf<Made> }) => void
+}
 
 export const createCapabilities = (main: Main): readonly Capability[] =>
   Object.values(all).map(create => create(main))
 
-/** A method of the bridge that no capability serves does not compile. */
+/** A method of the bridge that no capability serves does not compile, nor does a named window that none opens. */
 export function handlersOf(capabilities: readonly Capability[]): BridgeHandlers {
   const table: Partial<BridgeHandlers> = {}
   for (const { name, handlers = {} } of capabilities) {
@@ -66,5 +71,5 @@ export function handlersOf(capabilities: readonly Capability[]): BridgeHandlers 
     if (taken) throw new Error(`"${taken}" is served twice, the second time by "${name}"`)
     Object.assign(table, handlers)
   }
-  return table as Pick<BridgeHandlers, Served>
+  return table as Served
 }

@@ -10,13 +10,14 @@ import type {
 } from './bridge-records.ts'
 import type { BrowseRequest } from './explorer.ts'
 import type { FloatingLogRecord, FloatingTasksPayload } from './floating-tasks.ts'
+import type { NoticeOpenRequest } from './notices/notification-payload.ts'
 import type { PlayerMessage } from './player.ts'
 import type { MonitorFields } from './tracking/monitor-record.ts'
 import type { ShortcutOffer } from './tracking/system-stats.ts'
 import type { TransferEvent } from './transfers/commands.ts'
 import type { UpdaterStatus } from './updates.ts'
 import type { UserPreference } from './user-preference.ts'
-import type { EvokePayload } from './window-commands.ts'
+import type { EvokePayload, TabRequest, UploadRequest } from './window-commands.ts'
 
 /** What the main process tells pages without being asked, and what windows relay to one another. */
 export interface BridgeMessages {
@@ -86,10 +87,10 @@ export interface BridgeMessages {
   /** What brought the user here has changed. */
   'launch:source': { readonly source: 'pc_bt' | 'default' }
   'updater:update-state': UpdaterStatus
-  'browser:openRemoteUrl': unknown
-  'browser:toTab': unknown
-  'browser:openNotifyTask': unknown
-  'browser:startUpload': unknown
+  'browser:openRemoteUrl': { readonly url: string; readonly width?: number; readonly height?: number }
+  'browser:toTab': TabRequest
+  'browser:openNotifyTask': NoticeOpenRequest
+  'browser:startUpload': UploadRequest
   /** A text with a link to a share. */
   'browser:openShareListModal': string
   'browser:openBackupSniffingModal': { readonly clientType?: EBackupType; readonly source?: string }
@@ -98,7 +99,10 @@ export interface BridgeMessages {
   'browser:finishCreateBackupDir': BackupDirAnswer
   'browser:removeSpecialBackupDir': RemoveBackupDir
   'browser:finishRemoveSpecialBackupDir': BackupDirAnswer
-  'browser:mainWindowShowMessage': unknown
+  'browser:mainWindowShowMessage': {
+    readonly type: 'error' | 'warning' | 'success'
+    readonly msg: string
+  }
   /** To the main window, from ball and list when they start: they have no tasks of their own. */
   'floating:getTasks': null
   'floating:sendTasksFromMain': FloatingTasksPayload

@@ -26,6 +26,21 @@ export interface NotificationPayload {
   readonly windowSize?: NoticeSize
 }
 
+/** A record of the drive, as the service sent it. */
+interface NoticedFile {
+  readonly fid: string
+}
+
+/** What the window of a desktop notice asks for when the user wants to see what is behind it. */
+export interface NoticeOpenRequest extends Partial<Pick<NotificationPayload, 'type' | 'fid' | 'bizParams'>> {
+  /** Of received files: the one that was clicked, and all that are listed. */
+  readonly record?: NoticedFile | undefined
+  readonly list?: readonly NoticedFile[]
+  readonly receivingFileOperation?: 'preview' | 'openFile' | 'openAllFilePath'
+  /** Its window stays open for more. */
+  readonly receivingFileIsCloseModal?: boolean
+}
+
 interface NoticeDetails {
   /** Of a task or a series. */
   readonly localTaskId?: string

@@ -5,10 +5,10 @@ import { loginBus } from '../../store/buses.ts'
 import { dispatch, store } from '../../store/index.ts'
 import { capabilities } from './capability.ts'
 import { runCommand } from './commands/run-command.ts'
-import { handleNoticeClick, type NoticeOpenRequest } from './notices/notice-click.ts'
+import { handleNoticeClick } from './notices/notice-click.ts'
 import { hasScreen } from './routes/screens.ts'
-import { gotoTransportTab, type TabRequest } from './transport-tab.ts'
-import { queueUploadModal, type UploadRequest } from './uploads/upload-requests.ts'
+import { gotoTransportTab } from './transport-tab.ts'
+import { queueUploadModal } from './uploads/upload-requests.ts'
 
 /** Files chosen together come one by one. */
 const GATHER_MS = 200
@@ -16,16 +16,14 @@ const GATHER_MS = 200
 /** What other windows, and the desktop, ask of this one. */
 export function subscribeMainEvents(): void {
   bridge.on('browser:toTab', request => {
-    const { hash } = request as TabRequest
-    if (hasScreen(hash.slice(1))) gotoTransportTab(request as TabRequest)
+    if (hasScreen(request.hash.slice(1))) gotoTransportTab(request)
   })
-  bridge.on('browser:openNotifyTask', notice => handleNoticeClick(notice as NoticeOpenRequest))
-  bridge.on('browser:startUpload', request => queueUploadModal(request as UploadRequest))
+  bridge.on('browser:openNotifyTask', handleNoticeClick)
+  bridge.on('browser:startUpload', queueUploadModal)
   bridge.on('browser:openRemoteUrl', request => {
-    bridge.invoke('sys.openUrlWindow', request as { url: string }).catch(error => console.error(error))
+    bridge.invoke('sys.openUrlWindow', request).catch(error => console.error(error))
   })
-  bridge.on('browser:mainWindowShowMessage', message => {
-    const { type, msg } = message as { type?: string; msg?: string }
+  bridge.on('browser:mainWindowShowMessage', ({ type, msg }) => {
     if (msg && (type === 'error' || type === 'warning' || type === 'success')) toast[type](msg)
   })
   bridge.on('evokeApp:dispatch', runCommand)

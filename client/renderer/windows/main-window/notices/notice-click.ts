@@ -1,4 +1,5 @@
 import { NotificationType } from '#shared/enumeration.ts'
+import type { NoticeOpenRequest } from '#shared/notices/notification-payload.ts'
 import type { TransferKind } from '#shared/transfers/records.ts'
 import { fetchFileInfo } from '../../../api/files.ts'
 import { openPayPanel } from '../../../controls/members/open-pay-panel.ts'
@@ -9,15 +10,6 @@ import { navigateTo } from '../navigate.ts'
 import { canPreview } from '../previews/open-preview.ts'
 import { gotoTransportTab } from '../transport-tab.ts'
 import { openTask } from './open-task.ts'
-
-/** What the window of a desktop notice asks for when the user wants to see what is behind it. */
-export interface NoticeOpenRequest {
-  readonly type?: string
-  readonly fid?: string | undefined
-  /** Its window stays open for more. */
-  readonly receivingFileIsCloseModal?: boolean
-  readonly bizParams?: { readonly localTaskId?: string; readonly [field: string]: unknown } | undefined
-}
 
 const showTasks = (kind: TransferKind, tab: 'running' | 'complete') =>
   gotoTransportTab({ hash: `#/transport/${kind}`, tab })

@@ -1,6 +1,7 @@
 import { afterEach, beforeEach, expect, it, vi } from 'vitest'
+import type { UploadRequest } from '#shared/window-commands.ts'
 import { dispatch, store } from '../../../store/index.ts'
-import { openUploadModal, queueUploadModal, type UploadRequest } from './upload-requests.ts'
+import { openUploadModal, queueUploadModal } from './upload-requests.ts'
 
 const UPLOAD_MODAL = 'upload'
 const from = (source: string, pFid?: string): UploadRequest => ({

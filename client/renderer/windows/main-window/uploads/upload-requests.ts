@@ -1,18 +1,7 @@
+import type { UploadRequest } from '#shared/window-commands.ts'
 import { defineDialog } from '../../../modals/dialog.ts'
 import { store } from '../../../store/index.ts'
 import { UploadModal } from './upload-modal.tsx'
-
-/** Files of this computer that the user wants in his drive; a dialog asks him where. */
-export interface UploadRequest {
-  readonly filePaths: readonly string[]
-  /** The drive's folder; the top one unless said. */
-  readonly pFid?: string
-  /** No folder was chosen for them. */
-  readonly isDefault: boolean
-  /** Names down to the folder: "工作/报告". */
-  readonly fullPath?: string
-  readonly source?: string
-}
 
 const UPLOAD_MODAL = 'upload'
 const openUpload = defineDialog(UPLOAD_MODAL, UploadModal)

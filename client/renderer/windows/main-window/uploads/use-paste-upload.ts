@@ -2,13 +2,14 @@ import { useEffect } from 'react'
 import { EFileType } from '#shared/enumeration.ts'
 import { EListType } from '#shared/navigation/lists.ts'
 import { uploadSwitch } from '#shared/request/index.ts'
+import type { UploadRequest } from '#shared/window-commands.ts'
 import { shell } from '#shell/page'
 import { safeFiles } from '../../../foundation/files.ts'
 import { toast } from '../../../foundation/toast.ts'
 import { store } from '../../../store/index.ts'
 import { getFileLevelFromPath, getHashPath, parseListPath } from '../../../store/lists/list-route.ts'
 import { keepPicture } from './pasted-picture.ts'
-import { openUploadModal, type UploadRequest } from './upload-requests.ts'
+import { openUploadModal } from './upload-requests.ts'
 
 /** Files that the user has copied elsewhere go up when he pastes them. */
 export function usePasteUpload(): void {
