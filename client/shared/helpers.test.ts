@@ -112,8 +112,8 @@ describe('addresses', () => {
   })
 
   it.each([
-    { text: 'GPT-4.5', isAddress: false },
-    { text: '庆余年2.0', isAddress: false },
+    { text: 'Lumo-4.5', isAddress: false },
+    { text: '湖边旧事2.0', isAddress: false },
     { text: '第3.5集', isAddress: false },
     { text: '4.5', isAddress: false },
     { text: '192.168.1.4:8080/x', isAddress: true },

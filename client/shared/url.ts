@@ -39,7 +39,7 @@ export function isUrlLike(text: string): boolean {
   if (/^https?:\/\//i.test(typed)) return URL.canParse(typed)
   const address = ensureUrlScheme(typed)
   const [host] = getUrlHost(address).split(':')
-  // Words with a number behind a dot are none: "GPT-4.5" can't be read, and "4.5" would be 4.0.0.5.
+  // Words with a number behind a dot are none: "Lumo-4.5" can't be read, and "4.5" would be 4.0.0.5.
   return host !== '' && URL.parse(address)?.hostname === host!.toLowerCase()
 }
 
