@@ -29,7 +29,7 @@ export async function pictures({ folder }: { folder: string }): Promise<void> {
   await take('gone')
 
   await page.locator('[aria-label="上传位置"] .folder-browse').click()
-  await page.locator('text/手机相册').wait()
+  await page.waitForSelector('.folder-item:nth-child(3)')
   await take('picker')
   await page.locator('.kit-dialog-close').click()
 
