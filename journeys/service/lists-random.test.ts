@@ -1,5 +1,5 @@
 import { setTimeout as wait } from 'node:timers/promises'
-import { expect, it, vi } from 'vitest'
+import { expect, it, onTestFinished } from 'vitest'
 import { setLocalEnvironment } from '#shared/env-config.ts'
 import type { DriveFile } from '../../client/renderer/api/drive-file.ts'
 import { createStore } from '../../client/renderer/store/create-store.ts'
@@ -9,7 +9,7 @@ import { keepStore } from '../../client/renderer/store/page-store.ts'
 import { startTestCloud } from '../../cloud/testing.ts'
 import { readEnvironment } from '../../tools/lib/transfers.ts'
 import { askAs } from '../support/ask-as.ts'
-import { evidenceFolder, randomOf, SEED } from '../support/random.ts'
+import { evidenceFolder, keepConsole, randomOf, SEED } from '../support/random.ts'
 
 /** A longer run, or the same one again: TORTURE_SECONDS=600 TORTURE_SEED=1234 npm test -- journeys/service/lists-random */
 const SECONDS = Number(process.env['TORTURE_SECONDS'] ?? 10)
@@ -32,13 +32,13 @@ it(
   `whatever the user does, each list comes to rest at what the drive holds (seed ${SEED})`,
   async () => {
     console.log(`TORTURE_SEED=${SEED}`)
-    for (const level of ['log', 'warn', 'error'] as const)
-      vi.spyOn(console, level).mockImplementation(() => {})
+    keepConsole(dataDir, ['log', 'warn', 'error'])
     const random = randomOf(SEED)
     const below = (end: number) => Math.floor(random() * end)
     const pick = <T>(all: readonly T[]) => all[below(all.length)]!
 
     const cloud = await startTestCloud({ dataDir })
+    onTestFinished(() => cloud.close())
     const caller = cloud.signIn()
     const { uid } = caller
     const { tree, contents } = cloud.files
@@ -174,7 +174,6 @@ it(
       const { listType, place } = shown()
       await expect.poll(faults, { timeout: PATIENCE_MS, message: `${listType} ${place}` }).toEqual([])
     }
-    await cloud.close()
   },
   SECONDS * 1000 + 600_000,
 )

@@ -19,7 +19,7 @@ import type { ResourceStore } from '../../client/renderer/windows/parse-resource
 import { startTestCloud, type TestCloud } from '../../cloud/testing.ts'
 import { cookiesOf, readEnvironment } from '../../tools/lib/transfers.ts'
 import { askAs } from '../support/ask-as.ts'
-import { evidenceFolder, randomOf, SEED } from '../support/random.ts'
+import { evidenceFolder, keepConsole, randomOf, SEED } from '../support/random.ts'
 import { until } from '../support/until.ts'
 import type { ClientWork } from './client.ts'
 import { driveFiles, localFiles, noise, PATIENCE_MS, sha1, torture } from './trouble.ts'
@@ -46,7 +46,7 @@ it(
   `each saved link is in the drive exactly once, and on this computer what was chosen (seed ${SEED})`,
   async () => {
     console.log(`TORTURE_SEED=${SEED}`)
-    for (const level of ['warn', 'error'] as const) vi.spyOn(console, level).mockImplementation(() => {})
+    keepConsole(folder, ['warn', 'error'])
     const random = randomOf(SEED)
     const cloud = await startTestCloud({ dataDir: join(folder, 'cloud') })
     closers.push(() => cloud.close())
