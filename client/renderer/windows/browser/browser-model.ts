@@ -95,7 +95,8 @@ export const browserModel = defineModel({
         return
       }
       asked.window?.discard()
-      if (isWebPage(asked.url)) siteTabs.get(id)?.load(asked.url)
+      // In the tab of the site, the page would count as the user's own wish, and get his logins.
+      if (asked.isWanted) toast.warning(`最多打开${MOST_TABS}个标签页，请先关闭一些`)
     }
 
     return {
