@@ -211,6 +211,7 @@ it('says so when no other browser takes a download, and names a page that never 
         : path === '/eager'
           ? '<title>eager</title><script>setTimeout(() => location.assign("/eager/report"), 500)</script>'
           : `<title>reports</title><a href="/report">report</a><a download="a.csv">table</a>
+         <a target="_blank" href="/beside/report">beside</a>
          <script>document.querySelector('[download]').href = URL.createObjectURL(new Blob(['a']))</script>`,
   )
   onTestFinished(() => sites.close())
@@ -236,8 +237,17 @@ it('says so when no other browser takes a download, and names a page that never 
     return browser.waitForSelector('::-p-text(无法打开系统浏览器)', { timeout: 3000 }).catch(() => null)
   })
   // Nobody has clicked for the other one.
-  const addresses = (await readFile(opened, 'utf8')).trim().split('\n')
-  expect([...new Set(addresses)]).toEqual([`${sites.at('a')}/report`])
+  const addresses = async () => [...new Set((await readFile(opened, 'utf8')).trim().split('\n'))]
+  expect(await addresses()).toEqual([`${sites.at('a')}/report`])
+  await clickSite(browser)
+  await inSite(browser, 'document.querySelector("[target]").click()')
+  await until('the one in a new window', async () => (await addresses()).length === 2)
+  await tabsAre(browser, ['reports'], 0)
+  await typeAddress(browser, `${sites.at('a')}/typed/report`)
+  await until('the typed one', async () => (await addresses()).length === 3)
+  expect((await addresses()).slice(1)).toEqual(
+    ['beside', 'typed'].map(place => `${sites.at('a')}/${place}/report`),
+  )
   // What the page itself has made, no other browser could fetch.
   await browse(running.main, `${sites.at('b')}/`)
   await tabsAre(browser, ['reports', 'reports'], 1)

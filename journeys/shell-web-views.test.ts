@@ -305,6 +305,27 @@ it('lets no site fill the screen, by itself or with windows, or begin downloads 
   // Ten windows, of which some never rest.
 }, 400_000)
 
+it('gives a file that belongs into a new window to the browser of the user, and leaves no window for it', async () => {
+  const led = vi.spyOn(test.shell.system, 'openExternal').mockResolvedValue(undefined)
+  onTestFinished(() => led.mockRestore())
+  const sites = await startSites(path =>
+    path === '/'
+      ? '<title>links</title><a target="_blank" href="/report" style="position: fixed; inset: 0">report</a>'
+      : { body: 'numbers', type: 'application/octet-stream' },
+  )
+  onTestFinished(() => sites.close())
+  const links = await test.shell.windows.openForeign(`${sites.at('a')}/`)
+  const frame = await test.page(links)
+  await until('the title', async () => (await frame.title()) === 'links')
+  await until('the file', async () => {
+    await frame.mouse.click(200, 200)
+    return led.mock.calls.length > 0
+  })
+  expect(led.mock.calls[0]).toEqual([`${sites.at('a')}/report`])
+  await until('the end of its window', () => test.shell.windows.foreign().length === 1)
+  await links.destroy()
+})
+
 it('opens no address for a site that is so long that all windows would stand still', async () => {
   const sites = await startSites(path =>
     path === '/'

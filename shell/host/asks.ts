@@ -82,17 +82,21 @@ async function answerForeign(
     case 'foreign.signIn':
       return signInForeign(String(args[0]), args[1] === true)
     case 'foreign.open': {
-      const [url, askers, user] = args
+      const [url, askers, user, isClicked] = args
       if (mayLeadOut(windows, String(url))) {
-        await windows.openForeign(String(url), { askers: askers.map(String), user: String(user) })
+        const options = { askers: askers.map(String), user: String(user), isUnasked: isClicked !== true }
+        await windows.openForeign(String(url), options)
       }
       return
     }
-    case 'foreign.download':
+    case 'foreign.download': {
+      const url = String(args[0])
       // What the client takes up itself is no window outside.
-      if (window.offerDownload(String(args[0]))) return
-      if (mayLeadOut(windows, String(args[0]))) await system.openExternal(String(args[0]))
+      if (window.offerDownload(url)) return
+      const takesItsPlace = args[1] === true && url.length <= LONGEST_ADDRESS
+      if (takesItsPlace || mayLeadOut(windows, url)) await system.openExternal(url)
       return
+    }
     default:
       throw new Error(`The shell doesn't know "${method}"`)
   }

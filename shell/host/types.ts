@@ -230,6 +230,8 @@ export interface ForeignOptions extends WindowOptions {
   readonly closesOnEscape?: boolean
   /** Addresses of the pages that want the window; the client itself when there are none. */
   readonly askers?: readonly string[]
+  /** The user has not clicked for it: should it lead to a file, nobody gets that. */
+  readonly isUnasked?: boolean
   /** Who looks at it: what sites keep of one user, the next one doesn't find. */
   readonly user?: string
 }

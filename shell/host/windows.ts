@@ -57,7 +57,15 @@ export class WindowList
   }
 
   async openForeign(url: string, options: ForeignOptions = {}): Promise<ShellWindow> {
-    const { askers = [], user = '', closesOnEscape, width = 1200, height = 768, ...others } = options
+    const {
+      askers = [],
+      user = '',
+      closesOnEscape,
+      isUnasked,
+      width = 1200,
+      height = 768,
+      ...others
+    } = options
     const { protocol, href } = new URL(url)
     if (protocol !== 'https:' && protocol !== 'http:')
       throw new TypeError(`${protocol} addresses open no window`)
@@ -67,6 +75,7 @@ export class WindowList
       ['url', href],
       ['user', user],
       ...(closesOnEscape ? [['escape', '']] : []),
+      ...(isUnasked ? [['unasked', '']] : []),
       ...(knowsUser ? this.cookieHosts.map(host => ['login', host]) : []),
     ])
     return this.open({

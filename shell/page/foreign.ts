@@ -94,10 +94,25 @@ view.on('loadcommit', ({ url }) => {
   // One without an address of its own is the work of another.
   if (origin !== 'null') origins.add(origin)
 })
-view.on('newwindow', event => void ask('foreign.open', [event.url, [...origins], user]))
-view.on('download', event => {
-  if (performance.now() - lastClick < CLICK_MS) void ask('foreign.download', [event.url])
+const isClicked = () => performance.now() - lastClick < CLICK_MS
+view.on('newwindow', event => void ask('foreign.open', [event.url, [...origins], user, isClicked()]))
+view.on('download', ({ url }) => {
+  if (origins.size === 0) void giveWay(url)
+  else if (isClicked()) void ask('foreign.download', [url])
 })
+
+/** Opened for a file, the window would stay empty. */
+async function giveWay(url: string): Promise<void> {
+  try {
+    if (!given.has('unasked')) await ask('foreign.download', [url, true])
+    await ask('foreign.close', [])
+  } catch (error) {
+    console.error(error)
+    problem.querySelector('p')!.textContent = '无法打开系统浏览器'
+    document.getElementById('retry')!.hidden = true
+    problem.hidden = false
+  }
+}
 
 for (const action of ['minimize', 'maximize', 'close'] as const) {
   document.getElementById(action)!.addEventListener('click', () => void ask(`foreign.${action}`, []))

@@ -189,8 +189,6 @@ export class WindowManager {
       height: size.height ?? 768,
       closesOnEscape: isDocumentPage(url),
     })
-    // The second half of a double click has raised the window below it.
-    await window.show()
     window.on('download', event => {
       const fid = driveFileOf(event.url)
       if (!fid) return
@@ -201,6 +199,11 @@ export class WindowManager {
         url,
         shown.finally(() => this.broadcast('evokeApp:dispatch', { name: 'downloadFile', fid })),
       )
+    })
+    // The second half of a double click has raised the window below it.
+    await window.show().catch(error => {
+      // One that has led to a file is gone by now.
+      if (!window.isDestroyed()) throw error
     })
   }
 
