@@ -21,8 +21,34 @@ async function jpeg(side: number): Promise<Buffer<ArrayBuffer>> {
   return Buffer.concat([whole.subarray(0, frame), Buffer.from([0, 0xff, 0, 0xff]), whole.subarray(frame)])
 }
 
+/** As a phone saves it that was held upright: 96 × 64 pixels, red beside blue, to be turned to the left. */
+const HEIC = Buffer.from(
+  'AAAAHGZ0eXBoZWljAAAAAG1pZjFoZWljbWlhZgAAAUxtZXRhAAAAAAAAACFoZGxyAAAAAAAAAABwaWN0AAAAAAAAAAAAAAAAAAAA' +
+    'AA5waXRtAAAAAAABAAAAImlsb2MAAAAAREAAAQABAAAAAAFwAAEAAAAAAAAAJwAAACNpaW5mAAAAAAABAAAAFWluZmUCAAAAAAEA' +
+    'AGh2YzEAAAAAzGlwcnAAAACtaXBjbwAAAHhodmNDAQNwAAAAAAAAAAAAHvAA/P34+AAADwMgAAEAGEABDAH//wNwAAADAJAAAAMA' +
+    'AAMAHroCQCEAAQArQgEBA3AAAAMAkAAAAwAAAwAeoDCBBZbqSSmubgQEDAgAAAMACAAAAwAIQCIAAQAHRAHBcrAiQAAAABRpc3Bl' +
+    'AAAAAAAAAGAAAABAAAAAEHBpeGkAAAAAAwgICAAAAAlpcm90AQAAABdpcG1hAAAAAAAAAAEAAQSBAoOEAAAAL21kYXQAAAAjKAGv' +
+    'GYD3fIU3//VGH/Zkr/juC7T//aKHem7H99IoAex0r/4=',
+  'base64',
+)
+
+function heic(side: number): Buffer<ArrayBuffer> {
+  const bytes = Buffer.from(HEIC)
+  const size = bytes.indexOf('ispe') + 8
+  bytes.writeUInt32BE(side, size)
+  bytes.writeUInt32BE(side, size + 4)
+  return bytes
+}
+
+it('decodes photos of phones upright', async () => {
+  const { width, height, data } = (await decodePicture(HEIC))!
+  expect([width, height]).toEqual([64, 96])
+  const [top, bottom] = [data.subarray(0, 3), data.subarray(-4, -1)].map(([red, , blue]) => red! > blue!)
+  expect([top, bottom]).toEqual([false, true])
+})
+
 it('decodes no picture that claims to be larger than any camera takes', async () => {
-  for (const bytes of [png(), await jpeg(SIDE)]) {
+  for (const bytes of [png(), await jpeg(SIDE), heic(SIDE)]) {
     await expect(decodePicture(bytes)).rejects.toThrow('too large')
   }
   expect((await decodePicture(await jpeg(16)))?.width).toBe(16)

@@ -66,7 +66,9 @@ export class Studio {
   }
 
   private hire(): Worker {
-    const worker = new Worker(new URL('./studio-worker.ts', import.meta.url))
+    // Codecs complain there of each damaged picture.
+    const worker = new Worker(new URL('./studio-worker.ts', import.meta.url), { stdout: true })
+    worker.stdout.resume()
     this.workers.add(worker)
     worker.on('error', error => console.error('Picture thread:', error))
     worker.on('exit', () => {
