@@ -152,13 +152,13 @@ describe('moving to a free name', () => {
     skip(!otherFileSystem, 'lacks a second file system in /dev/shm')
     const other = await mkdtemp('/dev/shm/shell-files-')
     try {
-      await writeFile(join(other, 'arriving'), 'far', { mode: 0o640 })
+      await writeFile(join(other, 'arriving'), 'far', { mode: 0o600 })
       await writeFile(at('film.mp4'), 'near')
       await utimes(join(other, 'arriving'), 1000, 2000)
       expect(await files.moveToFreeName(join(other, 'arriving'), at('film.mp4'))).toBe(at('film(1).mp4'))
       const after = await stat(at('film(1).mp4'))
       expect(await readFile(at('film(1).mp4'), 'utf8')).toBe('far')
-      expect([after.mode & 0o777, after.mtimeMs]).toEqual([0o640, 2_000_000])
+      expect([after.mode & 0o777, after.mtimeMs]).toEqual([0o600, 2_000_000])
       expect(await sorted(folder)).toEqual(['film(1).mp4', 'film.mp4'])
       expect(await readdir(other)).toEqual([])
     } finally {
