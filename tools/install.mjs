@@ -59,8 +59,9 @@ async function installPackages(nodeOfNpm) {
     cwd: root,
     env: { ...process.env, PATH: [dirname(nodeOfNpm), ...others].join(delimiter) },
   }
-  // Without a network npm tries for each package by itself, for minutes. It may still have them from another time.
-  const ask = ['npm', 'view', 'react', 'name', '--fetch-retries=2', '--fetch-retry-mintimeout=1000']
+  // Without a network npm tries for each package by itself, for minutes. It may still have them from another time; of
+  // what it is asked here it keeps nothing.
+  const ask = ['npm', 'ping', '--fetch-retries=1', '--fetch-retry-mintimeout=1000']
   const { words } = await runQuietly(ask, surroundings)
   const [noNetwork] = NO_NETWORK.exec(words) ?? []
   const way = noNetwork ? ['--silent', '--offline'] : ['--loglevel=error', '--fetch-retries=5']
