@@ -60,7 +60,11 @@ const ready = Promise.withResolvers<void>()
 run(args, process.cwd())
 firstRuns.resolve()
 const doors = await openDoors({ dataDir })
-await buildPages()
+const pages = buildPages().catch(error => {
+  // Ctrl+C ends what builds them as well.
+  if (!stopping) throw error
+})
+await Promise.race([pages, allEnded.promise])
 ready.resolve()
 // The client is told before the cloud's modules keep this process busy.
 await ready.promise

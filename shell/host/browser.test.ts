@@ -18,6 +18,11 @@ it.each([
     told: "can't be reached",
   },
   {
+    words: `[1:1:ERROR:ozone_platform_wayland.cc:288] Failed to initialize Wayland platform
+      [1:1:ERROR:env.cc:253] The platform failed to initialize.  Exiting.`,
+    told: "can't be reached",
+  },
+  {
     words:
       '[1:1:ERROR:zygote_host_impl_linux.cc:130] No usable sandbox! If you want to live dangerously, use --no-sandbox.',
     told: 'sudo apt-get install chromium-sandbox',

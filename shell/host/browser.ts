@@ -243,10 +243,11 @@ export function whyNot(words: string, dataDir: string): BrowserError {
       `Another program uses the data folder ${dataDir}. End it, or choose another folder.`,
     )
   }
-  if (words.includes('Missing X server')) {
+  if (/Missing X server|initialize Wayland/.test(words)) {
+    const display = process.env['DISPLAY'] || process.env['WAYLAND_DISPLAY']
     return new BrowserError(
       'BROWSER_FAILED',
-      `The display "${process.env['DISPLAY']}" can't be reached. Start from a terminal on the desktop itself; "env -u DISPLAY npm start" does without windows.`,
+      `The display "${display}" can't be reached. Start from a terminal on the desktop itself; "env -u DISPLAY -u WAYLAND_DISPLAY npm start" does without windows.`,
     )
   }
   if (words.includes('No usable sandbox')) {
