@@ -22,6 +22,10 @@ prepared[password]='
   echo "newcomer ALL=(ALL) ALL" >/etc/sudoers.d/newcomer'
 typed[password]="NEWCOMER_PASSWORD=secret $first_start"
 
+# There is "sudo", but not for him: he reads what the administrator can type.
+prepared[no-sudo]='rm /etc/sudoers.d/newcomer'
+typed[no-sudo]='npm start 2>&1 | grep "su -c"'
+
 # Only the administrator may make namespaces, so that Chromium has no sandbox of its own. A mere change of the root folder
 # has this effect.
 prepared[no-namespaces]='mkdir /inner'

@@ -2,7 +2,7 @@
 import { spawn, spawnSync } from 'node:child_process'
 import fs from 'node:fs'
 import { delimiter, dirname, join } from 'node:path'
-import { isOnPath, missingPrograms, node, packagesAreThere, root, run } from './lib/machine.mjs'
+import { isOnPath, missingPrograms, node, packagesAreThere, root, run, toldOfFilms } from './lib/machine.mjs'
 
 /** What node_modules takes. */
 const PACKAGES_MB = 650
@@ -24,6 +24,7 @@ const REFUSED = join(root, 'dist/refused-packages')
 
 const command = process.argv[2]
 const isRoot = process.getuid() === 0
+const mayUseSudo = isOnPath('sudo') && isAskedForPassword()
 let isInterrupted = false
 for (const signal of ['SIGINT', 'SIGTERM', 'SIGHUP']) {
   process.on(signal, () => {
@@ -91,6 +92,10 @@ async function installPrograms() {
   if (left.useful.length === 0) return
   if (left.useful.includes('fonts-noto-cjk'))
     console.warn('There is no Chinese font, so texts will show as boxes.')
+  if (command === 'start' && left.useful.includes('ffmpeg')) {
+    console.warn('Without ffmpeg films have no pictures in the lists.')
+    if (process.stdout.isTTY) fs.writeFileSync(toldOfFilms, '')
+  }
   if (command === 'test') console.warn(`Tests that need ${left.useful.join(', ')} are skipped.`)
   console.warn(advice)
 }
@@ -118,7 +123,7 @@ async function install(packages, isVital) {
 /** What stands before a command of the administrator; null when he can't be asked. */
 async function rightToInstall(packages, isVital) {
   if (isRoot) return []
-  if (!isOnPath('sudo')) return null
+  if (!mayUseSudo) return null
   if (spawnSync('sudo', ['-n', 'true']).status !== 0) {
     // Whoever may not, or doesn't want to, isn't asked at each start.
     const isRefused = !isVital && fs.existsSync(REFUSED) && fs.readFileSync(REFUSED, 'utf8') === packages
@@ -135,8 +140,16 @@ async function rightToInstall(packages, isVital) {
   return ['sudo', ...(proxies.length > 0 ? [`--preserve-env=${proxies}`] : [])]
 }
 
+/** Or needs none. Many systems have "sudo", but not for everybody. */
+function isAskedForPassword() {
+  const env = { ...process.env, LC_ALL: 'C' }
+  const { status, stderr } = spawnSync('sudo', ['-n', '-v'], { env, encoding: 'utf8' })
+  return status === 0 || /required/.test(stderr)
+}
+
 async function runQuietly([program, ...args], options) {
-  const child = spawn(program, args, { stdio: ['inherit', 'pipe', 'pipe'], ...options })
+  // With our terminal as its input "sudo" would take all keys for itself, Ctrl+C too.
+  const child = spawn(program, args, { stdio: ['ignore', 'pipe', 'pipe'], ...options })
   let words = ''
   for (const stream of [child.stdout, child.stderr]) stream.on('data', text => (words += text))
   const code = await new Promise(done => child.on('close', done).on('error', done))
@@ -156,7 +169,7 @@ function adviceFor(packages) {
   if (!isOnPath('apt-get')) return `Your package manager has them; Debian calls them ${packages.join(', ')}.`
   const known = knownToApt(packages)
   const sudo = PROXIES.some(name => process.env[name]) ? 'sudo -E sh' : 'sudo sh'
-  const asRoot = isRoot ? 'sh' : isOnPath('sudo') ? sudo : 'su'
+  const asRoot = isRoot ? 'sh' : mayUseSudo ? sudo : 'su'
   const line = `${asRoot} -c "apt-get update; apt-get install -y ${known.join(' ')}"`
   if (!packages.includes('chromium') || known.includes('chromium'))
     return `To install all that is missing: ${line}`

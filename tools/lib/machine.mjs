@@ -12,6 +12,8 @@ const LIBC = 'glibc'
 const NEEDS_BROWSER = ['start', 'test', 'pictures', 'gallery', 'bench']
 /** The screen that tests bring along, and who manages its windows. */
 const SCREEN = { Xvfb: 'xvfb', openbox: 'openbox', xdotool: 'xdotool', wmctrl: 'wmctrl' }
+/** Left where the user has read once that films have no pictures; he may do without. */
+export const toldOfFilms = join(root, 'dist/films-without-pictures')
 const BROWSERS = ['chromium', 'chromium-browser', 'google-chrome', 'google-chrome-stable']
 
 export function isPinned() {
@@ -41,7 +43,8 @@ export function packagesAreThere() {
 
 /**
  * Debian's names of what `command` lacks. Without `vital` ones it can't run: a library for the pinned Node.js, and
- * Chromium, which shows the windows. `useful` are the font of their texts, and the screen of the tests.
+ * Chromium, which shows the windows. `useful` are the fonts of their texts, what makes pictures of films, and the screen of
+ * the tests.
  */
 export function missingPrograms(command) {
   const vital = []
@@ -54,6 +57,9 @@ export function missingPrograms(command) {
       // Names of files hold more than letters.
       useful.push('fonts-noto-cjk', 'fonts-noto-color-emoji')
     }
+  }
+  if (['start', 'test'].includes(command) && !isOnPath('ffmpeg') && !existsSync(toldOfFilms)) {
+    useful.push('ffmpeg')
   }
   if (command === 'test') {
     for (const program in SCREEN) if (!isOnPath(program)) useful.push(SCREEN[program])
