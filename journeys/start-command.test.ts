@@ -82,6 +82,7 @@ it('a new version that does not start gives way to the one before', async () => 
   await writeFile(join(broken, 'client/main/index.ts'), 'throw new Error("broken")')
   const { child, exit, said } = start()
   await until('the client', () => said().includes('without visible windows'))
+  expect(said()).toContain(`Version 9.9.9 starts, the update in ${broken}.`)
   expect(said()).toContain('Version 9.9.9 does not start')
   child.kill('SIGTERM')
   expect(await exit).toEqual([0, null])

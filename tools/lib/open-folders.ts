@@ -9,7 +9,7 @@ export function findOpening(folder: string): string | undefined {
   const steps = [...new Set([target, ...stepsTo(target), ...stepsTo(folder)])]
   return steps.find(step => {
     const about = lstatSync(step, { throwIfNoEntry: false })
-    return about && isOpen(about, step === target)
+    return about && isOpen(step, about, step === target)
   })
 }
 
@@ -18,12 +18,24 @@ function stepsTo(folder: string): string[] {
   return above === folder ? [folder] : [folder, ...stepsTo(above)]
 }
 
-function isOpen({ uid, gid, mode }: Stats, isTarget: boolean): boolean {
+function isOpen(path: string, { uid, gid, mode }: Stats, isTarget: boolean): boolean {
   if (uid !== 0 && uid !== process.getuid!()) return true
   if ((mode & 0o170000) === 0o120000) return false // a link has no rights of its own
-  const isWritable = (mode & 0o002) !== 0 || ((mode & 0o020) !== 0 && !isOwnGroup(gid))
+  const isWritable = (mode & 0o002) !== 0 || ((mode & 0o020) !== 0 && letsOthersWrite(path, gid))
   // In folders like /tmp, everybody can move his own things alone.
   return isWritable && (isTarget || (mode & 0o1000) === 0)
+}
+
+/** The bits of the group stand for all whom a list of rights (ACL) names, where there is one. */
+function letsOthersWrite(path: string, gid: number): boolean {
+  const [bits = ''] = (spawnSync('ls', ['-ld', path], { encoding: 'utf8' }).stdout ?? '').split(' ')
+  if (!bits.endsWith('+')) return !isOwnGroup(gid)
+  const { status, stdout } = spawnSync('getfacl', ['-cpn', path], { encoding: 'utf8' })
+  if (status !== 0) return true // nobody can tell whom it names
+  return [...stdout.matchAll(/^(user|group):(\d*):.w/gm)].some(([, kind, id]) => {
+    if (kind === 'group') return !isOwnGroup(id === '' ? gid : Number(id))
+    return !['', '0', String(process.getuid!())].includes(id!)
+  })
 }
 
 const ownGroups = new Map<number, boolean>()

@@ -78,3 +78,15 @@ it.each([
     expect([status, stderr.includes('Other users can change')]).toEqual([Number(refused), refused])
   },
 )
+
+it.for([
+  { whom: 'another user', entry: 'u:4321:rwx', refused: true },
+  { whom: 'the group of another user', entry: 'g:1:rwx', refused: true },
+  { whom: 'the user himself', entry: `u:${user}:rwx`, refused: false },
+  { whom: 'another user, to read', entry: 'u:4321:rx', refused: false },
+])('of a folder whose list of rights names $whom: refused is $refused', ({ entry, refused }, { skip }) => {
+  if (isRoot) chownSync(dataDir, user, user)
+  skip(spawnSync('setfacl', ['-m', entry, dataDir]).status !== 0, 'lacks setfacl, or a disk with such lists')
+  const { status, stderr } = claim('.', '/usr')
+  expect([status, stderr.includes('Other users can change')]).toEqual([Number(refused), refused])
+})

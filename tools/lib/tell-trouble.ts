@@ -90,8 +90,11 @@ function refuseOpenFolder(dataDir: string, program: string): void {
   const opening = looked.map(findOpening).find(found => found !== undefined)
   // Who can change the program itself needs no update.
   if (opening === undefined || findOpening(program) !== undefined) return
+  const elsewhere = existsSync(join(dataDir, 'cloud'))
+    ? `Move ${dataDir} to a folder that only you can change, and name it with --data`
+    : 'Choose another folder with --data'
   console.error(
-    `Other users can change ${opening}, so what they like could be run as a newer version of the client. Choose another folder with --data, or look what is there and take that right from them: chmod go-w "${opening}"`,
+    `Other users can change ${opening}, so what they like could be run as a newer version of the client. ${elsewhere}, or look what is there and take that right from them: chmod go-w "${opening}"`,
   )
   process.exit(1)
 }
