@@ -260,6 +260,9 @@ it('what ended without an answer can be begun again, and a user whose transfers 
   await pickIn(main, join(home, '资料'))
   await seen('加载中，请稍后重试')
   unlock()
+  await until('the setting', () =>
+    main.evaluate(() => store.getState().backupPreference.desktopBackup?.enable === false),
+  )
   await main.locator('.backup-btn-wrap button:enabled ::-p-text(开启桌面备份)').click()
   await seen('已成功开启桌面备份')
 })

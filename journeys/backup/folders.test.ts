@@ -92,6 +92,23 @@ describe('a folder', () => {
     expect(names()).toEqual(['work/a.txt', 'work/b.txt'])
   })
 
+  it.each([
+    { why: 'the service gave no answer when the user ended it', isEnded: true },
+    { why: 'the service has lost its list', isEnded: false },
+  ])('that is no longer listed has ended ($isEnded): $why', async ({ isEnded }) => {
+    await plant('a.txt')
+    const { id } = await client.transfers.call('createBackup', { dirPath: root, type: 'desktop' })
+    await client.stands(ETaskStatus.FINISH)
+    await fault('/1/clouddrive/pc/backup/setting/delete', { drop: 'after' }, 0)
+    if (isEnded)
+      expect(await client.transfers.call('removeBackup', { id: id! })).toMatchObject({ success: false })
+    else cloud.cloud.db.run('DELETE FROM backup_dirs')
+    await restart({ desktopBackup: { enable: true } })
+    await wait(500)
+    const ended = client.events.filter(({ name }) => name === 'backupEnded')
+    expect(ended).toEqual(isEnded ? [{ name: 'backupEnded', types: ['desktop'] }] : [])
+  })
+
   it('takes files of any name that the drive can have, and says which it can not', async () => {
     const odd = [
       '长'.repeat(83),

@@ -148,6 +148,8 @@ export type BackupEvent =
   | { readonly name: 'backupNotice'; readonly notice: BackupNotice }
   /** A whole folder stands still, and goes on by itself once it can. */
   | { readonly name: 'backupTrouble'; readonly trouble: BackupTrouble }
+  /** Of these kinds no folder is backed up any more. */
+  | { readonly name: 'backupEnded'; readonly types: readonly EBackupType[] }
   /** The traffic is used up, or a file is refused for its size or the room in the drive. */
   | { readonly name: 'backupQuota'; readonly code: number | 'flow' }
   /** A former version of an office document, to be downloaded. */

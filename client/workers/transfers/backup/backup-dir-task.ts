@@ -91,6 +91,8 @@ export class BackupDirTask extends BaseTask implements WorkFolder {
   private readonly told = new Map<string, unknown>()
   /** The service knows where it lies. */
   private isAnnounced = true
+  /** The user has ended it, and nobody knows whether the service has. */
+  isLetGo = false
   private isClosed = false
 
   private readonly notices = new FolderNotices(
@@ -364,6 +366,11 @@ export class BackupDirTask extends BaseTask implements WorkFolder {
   /** Off the list until it changes. */
   removeOne(key: string): void {
     this.ledger.dismiss(key)
+  }
+
+  letGo(): void {
+    this.isLetGo = true
+    this.save()
   }
 
   /** For good; what the drive has of it stays. */

@@ -11,6 +11,7 @@ import {
   EAddBackupError,
   type EBackupType,
   MAX_BACKUP_DIRS,
+  SNIFF_BACKUP_TYPES,
 } from '#shared/backup/kinds.ts'
 import { type BackupPreference, entryName } from '#shared/backup/preference.ts'
 import { EDriveErrorCode, ETaskStatus } from '#shared/enumeration.ts'
@@ -179,6 +180,7 @@ export class BackupManager implements BackupHost {
           const count = this.tasks.size
           const [error, data] = await deleteBackupSetting(await this.deviceName, task.place)
           if (error) {
+            if (typeof error.code !== 'number') task.letGo()
             return { ...failure(backupType, '移除备份文件夹失败，请重试'), code: String(error.code) }
           }
           this.learn(data)
@@ -279,14 +281,27 @@ export class BackupManager implements BackupHost {
       }
     }
     // A service that lists none at all may have lost them.
-    if (this.tasks.size > 0) for (const id of left.keys()) void this.rows.removeFolder(id)
-    else if (left.size > 0) reportLostFolders(data.backup_content)
+    if (this.tasks.size > 0 || left.values().every(row => row['isLetGo'])) {
+      for (const id of left.keys()) void this.rows.removeFolder(id)
+      this.tellEnded()
+    } else reportLostFolders(data.backup_content)
     void reportBackupInit([...this.tasks.values()], { startedAt, fetchedAt })
     this.isRestored = true
     this.hasNews = true
     this.context.wake()
     this.traffic.plan()
     this.sniff()
+  }
+
+  /** Kinds that are still switched on, for the service's answer to their removal got lost. */
+  private tellEnded(): void {
+    const { preference } = this.surroundings
+    const types = SNIFF_BACKUP_TYPES.filter(type => {
+      return (
+        preference[entryName(type)]?.enable && !this.tasks.values().some(task => task.backupType === type)
+      )
+    })
+    if (types.length > 0) this.context.tell({ name: 'backupEnded', types })
   }
 
   private async insist<T>(what: string, work: () => Promise<T>): Promise<T | undefined> {

@@ -64,13 +64,13 @@ export function toFileRow(task: BackupFileTask, folder: RowFolder): BackupRow {
 
 export function toFolderRow(folder: BackupDirTask): BackupRow {
   const { id, path, name, fid, status, progress, createTime, finishTime, updateTime, costTime } = folder
-  const { backupType, dirFid, place, logParams, isMounted } = folder
+  const { backupType, dirFid, place, logParams, isMounted, isLetGo } = folder
   return {
     ...{ id, pid: '', path, name, fid, status, progress, createTime, finishTime, updateTime, costTime },
     nodeType: ETaskNodeType.DIR,
     taskType: ETaskType.BACKUP,
     ...{ backupType, dirFid },
-    extraInfo: JSON.stringify({ initData: place, logParams, isMounted }),
+    extraInfo: JSON.stringify({ initData: place, logParams, isMounted, isLetGo }),
   }
 }
 

@@ -156,6 +156,10 @@ export const backupTaskModel = defineModel({
             void reportChatPrograms()
           }
         }
+        if (event.name === 'backupEnded') {
+          for (const type of event.types)
+            void dispatch.backupPreference.setBackupEnable({ type, enable: false })
+        }
         if (event.name !== 'backups') return
         dispatch.backupTask.updateTasks(event)
         detail.follow(event.changed, event.removed)
