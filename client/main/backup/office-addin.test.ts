@@ -14,8 +14,8 @@ const PATH = 'C:\\Program Files\\Microsoft Office\\root\\Office16\\'
 async function machine(known: Readonly<Record<string, string>>, libraries: readonly string[] = []) {
   const folder = await mkdtemp(join(tmpdir(), 'office-'))
   onTestFinished(() => rm(folder, { recursive: true }))
-  await mkdir(join(folder, 'Programs/Common/Fendro'), { recursive: true })
-  for (const name of libraries) await writeFile(join(folder, 'Programs/Common/Fendro', name), '')
+  await mkdir(join(folder, OWN), { recursive: true })
+  for (const name of libraries) await writeFile(join(folder, OWN, name), '')
   const ran: string[] = []
   const addin = new OfficeAddin({
     registry: {
@@ -26,16 +26,17 @@ async function machine(known: Readonly<Record<string, string>>, libraries: reado
       ran.push(
         [program, ...args.map(arg => arg.replace(folder, '~')), ...Object.values(variables!)].join(' '),
       )
-      if (args.some(arg => arg.includes('broken'))) throw new Error('exit 3')
+      if (args.includes('/u')) throw new Error('exit 3')
       return ''
     },
     identity: '1,release,channel,device',
-    variables: { LOCALAPPDATA: folder },
+    folder,
   })
   return { addin, ran }
 }
 
-const LIBRARIES = ['FendroDriveOfficeAddin.dll', 'FendroOfficeHistoryPane.dll', 'readme.txt']
+const OWN = 'assets/win32/FendroOffice'
+const LIBRARIES = ['FendroDriveOfficeAddin.dll', 'FendroOfficeHistoryPane.dll']
 
 it.each([
   { why: 'no program', known: {}, code: 'OFFICE_NO_EXIST', v_office: 'NULL' },
@@ -50,7 +51,12 @@ it.each([
     code: 'OFFICE_NO_ALLOW',
   },
   { why: 'the add-in already', known: { [MATCHING]: PATH, [ADDIN]: 'x.1' }, code: 'DLL_HAS_INSTALL' },
-  { why: 'no library', known: { [MATCHING]: PATH }, libraries: [], code: 'DLL_NO_EXIST' },
+  {
+    why: 'one library of another name',
+    known: { [MATCHING]: PATH },
+    libraries: [LIBRARIES[0]!, 'other OfficeHistoryPane.dll'],
+    code: 'DLL_NO_EXIST',
+  },
 ])('where there is $why, nothing is registered', async given => {
   const { known, code, libraries = LIBRARIES, v_office = 'Office16' } = given
   const { addin, ran } = await machine(known as Record<string, string>, libraries)
@@ -59,15 +65,12 @@ it.each([
 })
 
 it('registers the add-in beside a program that knows it, and takes it away', async () => {
-  const { addin, ran } = await machine({ [MATCHING]: PATH }, LIBRARIES)
+  const { addin, ran } = await machine({ [MATCHING]: PATH }, [...LIBRARIES, 'a DriveOfficeAddin.dll'])
   const v_dll = LIBRARIES[0]
   expect(await addin.handleInstallOfficeDll()).toMatchObject({ code: 'DLL_INSTALL_SUCC', v_dll })
   expect(await addin.handleUnInstallOfficeDll()).toMatchObject({ code: 'DLL_NO_INSTALL' })
-  const folder = '~/Programs/Common/Fendro'
-  expect(ran).toEqual(
-    LIBRARIES.slice(0, 2).map(name => `regsvr32 /s ${folder}/${name} 1,release,channel,device`),
-  )
-  const other = await machine({ [ADDIN]: 'x.1' }, ['broken DriveOfficeAddin.dll'])
+  expect(ran).toEqual(LIBRARIES.map(name => `regsvr32 /s ~/${OWN}/${name} 1,release,channel,device`))
+  const other = await machine({ [ADDIN]: 'x.1' })
   const failed = { code: 'DLL_UNINSTALL_ERR', message: 'exit 3', t_office: 0, v_office: 'NULL' }
   expect(await other.addin.handleUnInstallOfficeDll()).toMatchObject(failed)
   expect(other.ran[0]).toMatch(/^regsvr32 \/s \/u /)

@@ -1,9 +1,7 @@
 import { existsSync } from 'node:fs'
-import { readdir } from 'node:fs/promises'
 import { join, win32 } from 'node:path'
 import { type OfficeCode, OfficeResultText } from '#shared/backup/office.ts'
 import type { Registry, RunProgram } from '../desktop/windows/registry.ts'
-import { installFolder } from '../log/paths.ts'
 
 /** The add-in knows those from 2016 on, as they count themselves. */
 const CURRENT = ['16.0']
@@ -24,10 +22,7 @@ const OTHERS = [
   ]),
 ]
 
-const LIBRARY = /DriveOfficeAddin|OfficeHistoryPane/
-const OWN_LIBRARIES = ['FendroDriveOfficeAddin.dll', 'FendroOfficeHistoryPane.dll'].map(name =>
-  join(installFolder, 'assets/win32/FendroOffice', name),
-)
+const LIBRARIES = ['FendroDriveOfficeAddin.dll', 'FendroOfficeHistoryPane.dll']
 
 /** What came of registering the add-in, or of taking it away. */
 interface InstallResult {
@@ -46,15 +41,18 @@ interface OfficeAddinParts {
   readonly run: RunProgram
   /** By which the add-in knows the client: version, channel and device. */
   readonly identity: string
-  readonly variables: Readonly<Record<string, string | undefined>>
+  /** Where the client is installed. Its own files alone are loaded into the office programs: elsewhere any program could lay some. */
+  readonly folder: string
 }
 
 /** The add-in of the office programs, which hands their documents to the client. */
 export class OfficeAddin {
   private readonly parts: OfficeAddinParts
+  private readonly libraries: readonly string[]
 
   constructor(parts: OfficeAddinParts) {
     this.parts = parts
+    this.libraries = LIBRARIES.map(name => join(parts.folder, 'assets/win32/FendroOffice', name))
   }
 
   async handleInstallOfficeDll(): Promise<InstallResult> {
@@ -63,19 +61,17 @@ export class OfficeAddin {
     const found = { t_office: Date.now() - began, v_office: win32.basename(office.path) || 'NULL' }
     if (office.code !== 'OFFICE_HAS_INSTALL') return installResult(office.code, found)
     if (await this.isAddinRegistered()) return this.timed(installResult('DLL_HAS_INSTALL', found), began)
-    const libraries = await this.locateAddinDlls()
-    if (libraries.length < 2 || !libraries.slice(0, 2).every(path => existsSync(path))) {
+    if (!this.libraries.every(path => existsSync(path))) {
       return this.timed(installResult('DLL_NO_EXIST', found), began)
     }
-    const outcome = await this.register(libraries, [], ['DLL_INSTALL_SUCC', 'DLL_INSTALL_ERR'])
+    const outcome = await this.register([], ['DLL_INSTALL_SUCC', 'DLL_INSTALL_ERR'])
     return this.timed({ ...outcome, ...found }, began)
   }
 
   async handleUnInstallOfficeDll(): Promise<InstallResult> {
     const began = Date.now()
-    const libraries = await this.locateAddinDlls()
     const outcome = (await this.isAddinRegistered())
-      ? await this.register(libraries, ['/u'], ['DLL_UNINSTALL_SUCC', 'DLL_UNINSTALL_ERR'])
+      ? await this.register(['/u'], ['DLL_UNINSTALL_SUCC', 'DLL_UNINSTALL_ERR'])
       : installResult('DLL_NO_INSTALL')
     return this.timed(outcome, began)
   }
@@ -103,33 +99,16 @@ export class OfficeAddin {
     return ''
   }
 
-  /** Those that an installation has laid out for this user, or for all, go before the client's own. */
-  private async locateAddinDlls(): Promise<readonly string[]> {
-    const { LOCALAPPDATA, CommonProgramW6432, 'CommonProgramFiles(x86)': narrow } = this.parts.variables
-    const common = /64$/.test(process.arch) ? CommonProgramW6432 : narrow
-    const folders = [
-      LOCALAPPDATA && join(LOCALAPPDATA, 'Programs/Common/Fendro'),
-      common && join(common, 'Fendro'),
-    ]
-    for (const folder of folders) {
-      const names = folder ? await readdir(folder).catch(() => []) : []
-      const libraries = names.filter(name => LIBRARY.test(name))
-      if (libraries.length > 0) return libraries.map(name => join(folder!, name))
-    }
-    return OWN_LIBRARIES
-  }
-
   private async register(
-    libraries: readonly string[],
     options: readonly string[],
     [done, failed]: readonly [OfficeCode, OfficeCode],
   ): Promise<InstallResult> {
     const { run, identity } = this.parts
-    const about = { v_dll: win32.basename(libraries[0] ?? '') || 'NULL' }
+    const about = { v_dll: LIBRARIES[0]! }
     const variables = { VQX_OFFICE_DLL_REGISTER_TYPE: identity }
     // One that fails must not leave the other at work behind the answer.
     const ends = await Promise.allSettled(
-      libraries.map(path => run('regsvr32', ['/s', ...options, path], variables)),
+      this.libraries.map(path => run('regsvr32', ['/s', ...options, path], variables)),
     )
     const failure = ends.find(end => end.status === 'rejected')
     if (!failure) return installResult(done, about)

@@ -3,6 +3,7 @@ import { type OfficeAnswer, refuseOffice } from '#shared/backup/office.ts'
 import { decode } from '#shell/messages'
 import { runProgram, windowsRegistry } from '../desktop/windows/index.ts'
 import { log } from '../log/loggers.ts'
+import { installFolder } from '../log/paths.ts'
 import { getMainVersion } from '../log/version.ts'
 import type { Main } from '../main.ts'
 import { transferUserOf } from '../transfers/create-transfers.ts'
@@ -17,7 +18,7 @@ export function openOfficeAddin({ device }: Pick<Main, 'device'>): OfficeAddin |
     registry: windowsRegistry,
     run: runProgram,
     identity,
-    variables: process.env,
+    folder: installFolder,
   })
 }
 
