@@ -116,7 +116,7 @@ it('answers the questions of a site, and hands what is to be saved to its window
     await inSite(browser, `document.getElementById('${id}').click()`)
     const saving = await running.client.page('modal-parse-resource.html')
     await saving.waitForSelector(`.parse-window ::-p-text(${text})`)
-    await saving.locator('.parse-header button').click()
+    await saving.locator('.parse-window header button').click()
     await until('the end of the window', () => saving.isClosed())
   }
   expect((await tabsOf(browser)).address).toBe(`${sites.at('b')}/${TYPED}`)

@@ -120,7 +120,7 @@ it('a torrent of the drive has one window, however often it is opened', async ()
   for (const _ of [1, 2]) {
     await main.locator(`[data-row-key="${torrent.fid}"] [data-opens]`).click()
     const page = await resourceWindow()
-    await page.waitForSelector('.parse-header ::-p-text(BT种子资源转存或下载)')
+    await page.waitForSelector('.parse-window header ::-p-text(BT种子资源转存或下载)')
     windows.add(page)
   }
   const [page] = windows

@@ -75,6 +75,6 @@ async function fill({ main, cloud }: SignedInClient): Promise<void> {
 
 async function close(page: Page): Promise<void> {
   const gone = new Promise(done => page.once('close', done))
-  await page.click('[aria-label="关闭"]')
+  await page.click('[title="关闭"]')
   await gone
 }

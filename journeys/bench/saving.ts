@@ -105,7 +105,7 @@ async function benchFiles({ main, client, cloud }: SignedInClient): Promise<void
 }
 
 async function close(page: Page): Promise<void> {
-  await page.locator('.parse-header button').click()
+  await page.locator('.parse-window header button').click()
   await until('the end of the window', () => page.isClosed())
 }
 

@@ -57,7 +57,7 @@ async function settings({ main, client }: SignedInClient): Promise<void> {
     const page = await client.page('modal-preference.html')
     ours.push((await painted(page)) - began)
     await page
-      .evaluate(() => document.querySelector<HTMLElement>('.preference-close')!.click())
+      .evaluate(() => document.querySelector<HTMLElement>('.preference header button')!.click())
       .catch(() => {}) // its page goes
     await until('its end', () => page.isClosed())
   }

@@ -24,7 +24,7 @@ export async function pictures({ folder }: { folder: string }): Promise<void> {
     return page
   }
   const close = async (page: Page) => {
-    await page.locator('.parse-header button').click()
+    await page.locator('.parse-window header button').click()
     await until('the end of the window', () => page.isClosed())
   }
 

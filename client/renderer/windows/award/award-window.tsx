@@ -2,9 +2,7 @@ import { useEffect } from 'react'
 import { findAward } from '#shared/resources/parse-award.ts'
 import { appQuenta } from '#shared/tracking/index.ts'
 import { bridge } from '../../foundation/bridge.ts'
-import { CLOSE_PICTURE } from '../../icons/pictures.ts'
-import { useEscape } from '../../look/use-escape.ts'
-import { useOutline } from '../../look/use-outline.ts'
+import { SmallWindow } from '../../look/small-window.tsx'
 import type { UserState } from '../../store/user/user-state.ts'
 import './award-window.css'
 
@@ -12,18 +10,13 @@ const close = () => void bridge.invoke('private:close')
 
 /** Tells of the space that came with a saved resource. */
 export function AwardWindow({ productId, user }: { readonly productId: string; readonly user: UserState }) {
-  useOutline()
-  useEscape(close)
   const { size = '', day = '' } = findAward(user.abResUserMapData, productId) ?? {}
   useEffect(() => {
     if (!size) return
     appQuenta.exposure('web_download_space_reward', { c: 'function', d: 'transfer', space: size })
   }, [size])
   return (
-    <main data-seen className="award-window">
-      <button type="button" className="award-close" aria-label="关闭" onClick={close}>
-        <img src={CLOSE_PICTURE} width={16} height={16} alt="" />
-      </button>
+    <SmallWindow className="award-window">
       <div className="award-coupon">
         <strong>{size}</strong>
         网盘空间
@@ -34,6 +27,6 @@ export function AwardWindow({ productId, user }: { readonly productId: string; r
       <button type="button" className="award-go" autoFocus onClick={close}>
         继续使用
       </button>
-    </main>
+    </SmallWindow>
   )
 }

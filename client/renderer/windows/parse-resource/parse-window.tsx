@@ -1,9 +1,7 @@
 import { lazy, Suspense, useEffect, useRef } from 'react'
 import { AppSource } from '#shared/enumeration.ts'
 import { bridge } from '../../foundation/bridge.ts'
-import { useEscape } from '../../look/use-escape.ts'
-import { useOutline } from '../../look/use-outline.ts'
-import closePicture from '../login/pictures/close.svg'
+import { SmallWindow } from '../../look/small-window.tsx'
 import type { AppState } from './app-model.ts'
 import './parse-window.css'
 import { ParsingView } from './parsing-view.tsx'
@@ -24,7 +22,6 @@ function titleOf({ source, status }: AppState): string {
 export function ParseWindow() {
   const app = useSelector(state => state.app)
   const frame = useRef<HTMLElement>(null)
-  useOutline()
 
   // While the service looks at the link.
   useEffect(() => void loadReadyView(), [])
@@ -48,16 +45,9 @@ export function ParseWindow() {
     monitorTask(store.getState(), { msg: '关闭窗口', finished: false })
     void dispatch.app.closeCurrWindow('manual')
   }
-  useEscape(close)
 
   return (
-    <main data-seen className="parse-window" ref={frame}>
-      <header className="parse-header">
-        <h1>{titleOf(app)}</h1>
-        <button type="button" title="关闭" onClick={close}>
-          <img src={closePicture} width={22} height={22} alt="" />
-        </button>
-      </header>
+    <SmallWindow className="parse-window" title={titleOf(app)} onClose={close} ref={frame}>
       {app.status === 'ready' ? (
         <Suspense fallback={<ParsingView />}>
           <ReadyView />
@@ -65,6 +55,6 @@ export function ParseWindow() {
       ) : (
         <ParsingView />
       )}
-    </main>
+    </SmallWindow>
   )
 }

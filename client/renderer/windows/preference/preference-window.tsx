@@ -3,26 +3,19 @@ import { logPageView } from '#shared/tracking/index.ts'
 import { getQueryParam } from '#shared/url.ts'
 import { bridge } from '../../foundation/bridge.ts'
 import { PlainToasts } from '../../look/plain-toasts.tsx'
-import { useEscape } from '../../look/use-escape.ts'
-import { useOutline } from '../../look/use-outline.ts'
+import { SmallWindow } from '../../look/small-window.tsx'
 import './preference.css'
 import { useSelector } from './store.ts'
 import { TABS } from './tabs.ts'
 
 export function PreferenceWindow() {
-  useOutline()
-  useEscape(close)
   const asked = getQueryParam('tab')
   const [current, setCurrent] = useState(() => TABS.find(({ key }) => key === asked) ?? TABS[0]!)
   const state = useSelector(state => state)
   useEffect(() => logPageView('SETUP_PAGE'), [])
 
   return (
-    <div data-seen className="preference">
-      <header className="preference-header">
-        <h1>设置</h1>
-        <button type="button" className="preference-close" aria-label="关闭" onClick={close} />
-      </header>
+    <SmallWindow className="preference" title="设置" onClose={close}>
       <div className="preference-tabs" role="tablist">
         {TABS.filter(({ isListed }) => isListed?.(state) ?? true).map(tab => (
           <button
@@ -39,11 +32,11 @@ export function PreferenceWindow() {
           </button>
         ))}
       </div>
-      <main className="preference-content" role="tabpanel" aria-label={current.title}>
+      <div className="preference-content" role="tabpanel" aria-label={current.title}>
         <current.Component key={current.key} />
-      </main>
+      </div>
       <PlainToasts />
-    </div>
+    </SmallWindow>
   )
 }
 
