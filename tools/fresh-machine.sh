@@ -80,7 +80,8 @@ copy() {
 }
 
 # Processes and mounts of the command end with it. A system that is only its root folder, as by chroot alone, may not
-# have the namespaces that Chromium's sandbox is made of.
+# have the namespaces that Chromium's sandbox is made of. The shell stays as its first process: it collects the dead ones
+# that nobody waits for.
 in_system() {
   local root=$1 user=$2 home name keep=()
   shift 2
@@ -94,7 +95,8 @@ in_system() {
     root=$1 user=$2; shift 2
     mount --bind "$root" "$root" && mount -t proc proc "$root/proc" && mount --rbind /sys "$root/sys" && mount --rbind /dev "$root/dev" &&
       mount -t tmpfs tmpfs "$root/dev/shm" && mount -t tmpfs tmpfs "$root/run" && cd "$root" && pivot_root . . && umount -l . &&
-      exec chroot --userspec="$user" --groups= / "$@"' \
+      chroot --userspec="$user" --groups= / "$@"
+    exit $?' \
     sh "$root" "$user" env -i HOME="$home" USER="$user" LANG=C.UTF-8 \
     PATH=/usr/local/sbin:/usr/local/bin:/usr/sbin:/usr/bin:/sbin:/bin "${keep[@]}" "$@"
 }
