@@ -35,6 +35,8 @@ export interface DesktopTies {
   /** What stands for the program that opens them; "" without one. */
   handlerOf(type: string): Promise<string>
   getOpenAtLogin(): Promise<boolean>
+  /** Entries start other clients, or none any more: not the user has taken ours away. Missing where they share one. */
+  hasLostOpenAtLogin?(): Promise<boolean>
   setOpenAtLogin(on: boolean): Promise<void>
   /** Nothing on the user's desktop starts the client. Without a desktop there is nothing to offer. */
   shouldSetShortcut(): Promise<boolean>

@@ -75,6 +75,35 @@ it('whoever switches the start with the computer off while the client takes its 
   expect([isOn, preference.permissionSwitch.autoLaunchEnable]).toEqual([false, false])
 })
 
+it.each([
+  { why: 'another client has taken its entry', isLost: true },
+  { why: 'the user has taken it away', isLost: false },
+])('starts with the computer again where $why: $isLost', async ({ isLost }) => {
+  let isOn = false
+  const wanted = { permissionSwitch: { autoLaunchEnable: true }, initedAutoLaunchEnable: true }
+  const events = new Emitter<MainEvents>()
+  desktop({
+    desktopEntries: {
+      hasLostOpenAtLogin: async () => isLost,
+      getOpenAtLogin: async () => isOn,
+      async setOpenAtLogin(on: boolean) {
+        isOn = on
+      },
+    },
+    stores: {
+      getUserPreference: () => mergeChanges(defaultSettingGlobal, wanted),
+      setUserPreference() {},
+      followPreference() {},
+    },
+    registryService: { setUser() {} },
+    events,
+  } as unknown as Parameters<typeof desktop>[0])
+  setLocalEnvironment({ enableRegistry: false })
+  events.emit('user-told', { isLogin: true })
+  await wait(20)
+  expect(isOn).toBe(isLost)
+})
+
 it('its place among the drives is taken at the first sign-in, and the switch shows what the desktop has', async () => {
   let preference = defaultSettingGlobal
   let follow = (_next: UserPreference, _before: UserPreference) => {}

@@ -70,7 +70,8 @@ export const desktop = ({
     const { myComputer } = entries
     const before = stores.getUserPreference()
     const { initedAutoLaunchEnable, initedSetToMyComputerEnable, registerUriSchemeSwitch } = before
-    if (!initedAutoLaunchEnable) await entries.setOpenAtLogin(true)
+    const isLost = before.permissionSwitch.autoLaunchEnable && (await entries.hasLostOpenAtLogin?.())
+    if (!initedAutoLaunchEnable || isLost) await entries.setOpenAtLogin(true)
     if (myComputer && !initedSetToMyComputerEnable) await showInMyComputer(myComputer, true)
     const found: UserPreference['permissionSwitch'] = {
       autoLaunchEnable: await entries.getOpenAtLogin(),
