@@ -1,7 +1,6 @@
 import { defineConfig } from 'vitest/config'
 import { closingLines } from './tools/lib/closing-lines.ts'
 
-const report = process.env['TEST_REPORT']
 const OUTSIDE = ['**/node_modules/**', 'dist/**', 'data/**']
 /** Journeys that need no browser, and so needn't wait for one. */
 const WITHOUT_WINDOWS = ['journeys/{backup,service,transfers}/**/*.test.ts']
@@ -14,11 +13,9 @@ export default defineConfig({
     testTimeout: 60_000,
     hookTimeout: 60_000,
     expect: { poll: { timeout: 30_000 } },
-    reporters: [
-      'default',
-      ...(report ? [['json', { outputFile: report }] satisfies ['json', object]] : []),
-      closingLines,
-    ],
+    reporters: ['default', closingLines],
+    // Much of what tests try goes wrong on purpose, and is told at length.
+    silent: 'passed-only',
     setupFiles: ['tools/lib/patient-tests.ts'],
     projects: [
       {
