@@ -6,7 +6,7 @@ import { ReleaseKey } from './push-and-updates/release-key.ts'
 export interface DoorOptions {
   /** `environment.json` goes here, everything else into its folder "cloud". */
   dataDir: string
-  /** Port of the services; otherwise the one of the last start when it is free, else any. */
+  /** Port of the services, which must be free; otherwise the one of the last start when it is free, else any. */
   port?: number
   /** Every web server of this machine counts as a site, for saving links as well. For tests. */
   localSites?: boolean

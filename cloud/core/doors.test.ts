@@ -26,6 +26,17 @@ it('open for one cloud at a time, also when their files are damaged', async () =
   rmSync(folder, { recursive: true })
 })
 
+it('a port that somebody wishes is taken, or none', async () => {
+  const folder = mkdtempSync(join(tmpdir(), 'doors-'))
+  const [first, second] = ['first', 'second'].map(name => join(folder, name))
+  const doors = await Doors.take(first!)
+  const [port] = doors.publicPorts as number[]
+  await expect(Doors.take(second!, port)).rejects.toThrow('EADDRINUSE')
+  await doors.close()
+  doors.db.close()
+  rmSync(folder, { recursive: true })
+})
+
 it.each([
   { why: 'cut off', records: 'SQLite format 3\0 and no more' },
   { why: 'overwritten', records: 'something else '.repeat(500) },

@@ -39,7 +39,7 @@ export class Doors {
   private readonly servers: ReturnType<typeof createHttpServer>[] = []
   private readonly opened = Promise.withResolvers<Services>()
 
-  /** `port` is that of the services; otherwise the one of the last start when it is free, else any. */
+  /** `port` is that of the services, and must be free; otherwise the one of the last start when it is free, else any. */
   static async take(folder: string, port?: number, localSites = false): Promise<Doors> {
     mkdirSync(folder, { recursive: true, mode: 0o700 })
     const records = join(folder, 'records.sqlite')
@@ -78,7 +78,10 @@ export class Doors {
     const { certificate: cert, privateKey: key } = this.secrets
     const file = join(this.folder, 'ports.json')
     const last = readPrivate(file, arePorts) ?? { services: 0, browser: 0, control: 0 }
-    const services = await this.listen(port ?? last.services, createHttpsServer({ cert, key }))
+    const server = createHttpsServer({ cert, key })
+    // Clients were told the port that somebody wishes.
+    if (port !== undefined) await listenOn(server, port)
+    const services = await this.listen(last.services, server)
     const browser = await this.listen(last.browser, createHttpServer())
     const control = await this.listen(last.control, createHttpServer(), true)
     writePrivate(file, { services, browser, control })
@@ -110,7 +113,7 @@ export class Doors {
         services.upgrade(raw, socket, head)
       })
     }
-    await listenOn(server, port).catch(() => listenOn(server, 0))
+    if (!server.listening) await listenOn(server, port).catch(() => listenOn(server, 0))
     this.servers.push(server)
     return (server.address() as AddressInfo).port
   }

@@ -30,16 +30,19 @@ export function tellTrouble(dataDir: string): void {
 }
 
 function sentence(
-  error: Error & { code?: string; errcode?: number; path?: string },
+  error: Error & { code?: string; errcode?: number; path?: string; syscall?: string },
   dataDir: string,
 ): string | undefined {
-  const { code = '', errcode = 0, path = '' } = error
+  const { code = '', errcode = 0, path = '', syscall } = error
   const sqlite = errcode & 0xff
   if (code === 'ENOSPC' || sqlite === SQLITE.full) {
     return `The disk is full, so nothing more can be stored in ${dataDir}. Make room, then start again.`
   }
   // Another start works with the folder, or it is damaged; the message says what to do.
   if (code === 'EBUSY' || code === 'DAMAGED') return error.message
+  if (syscall === 'listen' || code === 'ERR_SOCKET_BAD_PORT') {
+    return `The port can't be used: ${error.message.replace(/\.$/, '')}. Choose another one with --port.`
+  }
   const isRefused = ['EACCES', 'EPERM', 'EROFS', 'ENOTDIR', 'EISDIR', 'EEXIST'].includes(code)
   if (isRefused && path.startsWith(root) && !path.startsWith(dataDir)) {
     return `The folder of the program can't be used: ${error.message}. ${giveBack(root)}`
