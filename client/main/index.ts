@@ -24,7 +24,7 @@ let main: Main | undefined
 const started = Promise.withResolvers<Main>()
 let quitting: Promise<void> | undefined
 
-const instance = await takeInstance(own.dataDir, rest, args => void secondInstance(args)).catch(error => {
+const instance = await takeInstance(own.dataDir, rest, secondInstance).catch(error => {
   // There is no log yet, and the user can mend it himself.
   console.error(`The data folder ${own.dataDir} can't be used: ${error.message}`)
   process.exit(1)
@@ -86,11 +86,11 @@ if (!quitting && process.connected) {
 }
 
 /** Links are saved in the background; everything else the user wants to see. */
-async function secondInstance(args: readonly string[]): Promise<void> {
+async function secondInstance(args: readonly string[], folder: string): Promise<void> {
   const main = await started.promise
   if (!args.includes('--action=save_to')) await main.applicationManager.reshowWin()
   const argv = [process.execPath, ...args]
-  main.events.emit('second-instance', { argv, parsed: parseArgv(argv) })
+  main.events.emit('second-instance', { argv, parsed: parseArgv(argv, folder) })
 }
 
 function quit(code = 0): Promise<void> {

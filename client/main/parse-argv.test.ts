@@ -25,9 +25,13 @@ it.each([
     values: [torrent],
     options: { action: 'downloadBT' },
   },
-  { args: ['--action=upload', folder, '/no/such'], values: [folder], options: { action: 'upload' } },
+  {
+    args: ['--action=upload', folder, '/no/such', 'film.torrent', './gone'],
+    values: [folder, torrent],
+    options: { action: 'upload' },
+  },
 ])('reads $args', ({ args, values, options }) => {
-  expect(parseArgv(['client', ...args])).toEqual({ values, options })
+  expect(parseArgv(['client', ...args], folder)).toEqual({ values, options })
 })
 
 it('takes its own options from the front only', () => {

@@ -12,6 +12,7 @@ for (const channel of [
   'app:loginStatus:change',
   'biz:mainVisibilityChange',
   'evokeApp:dispatch',
+  'system:activate',
 ] as const) {
   bridge.on(channel, payload => {
     heard[channel] = [...(heard[channel] ?? []), payload]
