@@ -16,6 +16,8 @@ let failing: readonly number[]
 let onPage: (page: number) => unknown
 /** The list as the service has it now. */
 let entries: readonly string[]
+/** Counted by the service, but not listed. */
+let hidden: number
 let taken: readonly string[] | undefined
 
 const description: ListDescription = {
@@ -45,6 +47,7 @@ beforeEach(async () => {
   for (const level of ['log', 'warn', 'error'] as const) vi.spyOn(console, level).mockImplementation(() => {})
   failing = []
   entries = ALL
+  hidden = 0
   onPage = () => {}
   taken = undefined
   const request = async ({ url }: { url: string }) => {
@@ -54,7 +57,7 @@ beforeEach(async () => {
     const list = entries.slice((page - 1) * 100, page * 100).map(fid => ({ fid }))
     const reply = failing.includes(page)
       ? { code: 31001 }
-      : { code: 0, data: { list }, metadata: { _total: entries.length } }
+      : { code: 0, data: { list }, metadata: { _total: entries.length + hidden } }
     return { status: 200, headers: {}, body: new TextEncoder().encode(JSON.stringify(reply)) }
   }
   configureRequests({ platform: 'linux', http: { request } })
@@ -97,6 +100,25 @@ it.each([
   list.selectAll()
   await list.operate('down', { source: 'toolbar' })
   expect(taken).toEqual(now)
+})
+
+it('nothing is done with a part of a list that others change all the time', async () => {
+  const list = listOf()
+  // The last file comes first, before anybody has seen it.
+  onPage = page => {
+    if (page === 3) entries = [entries.at(-1)!, ...entries.slice(0, -1)]
+  }
+  list.selectAll()
+  await list.operate('down', { source: 'toolbar' })
+  expect([taken, selected()]).toEqual([undefined, 0])
+})
+
+it('a command for all takes all that is listed, though the service counts more', async () => {
+  hidden = 2
+  const list = listOf()
+  list.selectAll()
+  await list.operate('down', { source: 'toolbar' })
+  expect(taken).toEqual(ALL)
 })
 
 it('of a history only what is loaded is chosen', async () => {

@@ -21,7 +21,7 @@ import {
 
 /** How often other loads may overtake the pages of a selection of all. */
 const MOST_FRUITLESS = 20
-/** Then the service counts more than it lists. */
+/** Where others change the list all the time. */
 const MOST_LOOKS = 5
 
 /** Where a command was given: "list" (a row's own icons), "menu", "toolbar", "keyboard". */
@@ -212,15 +212,19 @@ export class ListControl {
       const list = { listType: this.description.listType, fid: this.place }
       const isDone = await (hasMore ? dispatch.file.loadNextPage() : dispatch.file.settleList(list))
       if (this.choices !== choice || !this.state) return false
-      if (!isDone && (!hasMore || this.state.error || ++fruitless === MOST_FRUITLESS)) {
+      // What others delete or edit moves entries between the pages: some come twice then, and some never.
+      // After a look at all of them that brings nothing new, the service counts more than it lists.
+      const { list: rows } = this.state
+      const isShort = !this.state.hasMore && rows.length < this.state.total && rows !== state.list
+      const isLost = hasMore
+        ? !isDone && (this.state.error || ++fruitless === MOST_FRUITLESS)
+        : !isDone || (isShort && ++looks === MOST_LOOKS)
+      if (isLost) {
         this.clear()
         toast.error('文件没有全部加载，未能全选，请重试')
         return false
       }
-      // What others delete or edit moves entries between the pages: some come twice then, and some never.
-      const isShort = !this.state.hasMore && this.state.list.length < this.state.total
-      if (hasMore) hasMoved ||= isShort || this.state.total < total
-      else hasMoved = isShort && ++looks < MOST_LOOKS
+      hasMoved = isShort || (hasMore && (hasMoved || this.state.total < total))
       this.change({ selectedRowKeys: this.withParts(this.keys) })
     }
     this.rest = undefined
