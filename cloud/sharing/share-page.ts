@@ -109,16 +109,17 @@ export function registerSharePage(cloud: Cloud, files: Files, shares: Shares): v
     const share = opened(request, body)
     if (share.uid === user.uid) throw new Refusal(41017, 'this is your own share')
     if (user.barred.includes('save')) throw new Refusal(41030, 'this account may not save')
-    const fids = listField(body, 'fid_list')
+    const chosen = listField(body, 'fid_list')
     const tokens = listField(body, 'fid_token_list')
-    if (fids.length === 0) throw new Refusal(14007, 'nothing was chosen')
-    if (new Set(fids).size !== fids.length || tokens.length !== fids.length)
+    if (chosen.length === 0) throw new Refusal(14007, 'nothing was chosen')
+    if (new Set(chosen).size !== chosen.length || tokens.length !== chosen.length)
       throw new Refusal(14007, 'each file needs its token')
-    if (fids.length > mostSaved()) throw new Refusal(41014, 'too many files at once')
-    for (const [at, fid] of fids.entries()) {
-      if (!isSame(tokens[at]!, shares.fileToken(share, fid))) throw new Refusal(41016, 'a faulty file token')
-      shares.entry(share, fid)
-    }
+    if (chosen.length > mostSaved()) throw new Refusal(41014, 'too many files at once')
+    if (chosen.some((fid, at) => !isSame(tokens[at]!, shares.fileToken(share, fid))))
+      throw new Refusal(41016, 'a faulty file token')
+    // Their owner may have taken some away since they were listed.
+    const fids = chosen.filter(fid => shares.entry(share, fid))
+    if (fids.length === 0) throw new Refusal(21001, 'no such file in this share')
     const to = textField(body, 'to_pdir_fid', '') || ROOT
     // Before the task begins: clients tell only from a refused request what stands in the way.
     const size = shares.sizeOf(fids)

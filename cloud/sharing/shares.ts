@@ -219,7 +219,7 @@ export class Shares {
         values: [share.share_id],
       }
     const folder = this.entry(share, pdirFid)
-    if (folder.file_type !== 0) throw new Refusal(21001, 'not a folder')
+    if (folder?.file_type !== 0) throw new Refusal(21001, 'no such folder in this share')
     return {
       from: `FROM files WHERE uid = ? AND pdir_fid = ? AND bin = 0 AND ${ALLOWED}`,
       values: [share.uid, pdirFid],
@@ -232,15 +232,15 @@ export class Shares {
     return this.cloud.db.all(`SELECT files.* ${from} ORDER BY place LIMIT ?`, ...values, most)
   }
 
-  /** A file or folder anywhere in the share, else 21001. */
-  entry(share: Share, fid: string): FileRow {
-    const row = this.files.tree.need(share.uid, fid)
+  /** A file or folder that others may see, anywhere in the share. */
+  entry(share: Share, fid: string): FileRow | undefined {
+    const row = this.files.tree.alive(share.uid, fid)
+    if (!row || isForbidden(row)) return undefined
     const around = [fid, ...this.files.tree.fullPath(row).map(folder => folder.fid)]
     const isShared = around.some(above =>
       this.cloud.db.get('SELECT 1 FROM share_files WHERE share_id = ? AND fid = ?', share.share_id, above),
     )
-    if (!isShared || isForbidden(row)) throw new Refusal(21001, 'no such file in this share')
-    return row
+    return isShared ? row : undefined
   }
 
   /** What others may see of it, counted down to the last folder. */

@@ -225,6 +225,18 @@ it('is saved no more often than its sharer allows, also at the same time, and a 
   expect((await save(made, seen)).body.code).toBe(41011)
 })
 
+it('is saved without what its owner has deleted since it was looked at', async () => {
+  const fids = ['一', '二', '三'].map(name => put(`会变/${name}.txt`))
+  const made = await share([folder('会变')])
+  const friend = cloud.signIn()
+  const seen = await look(made, { who: friend, pdir_fid: folder('会变') })
+  cloud.files.recycled.add(owner.uid, [fids[1]!])
+  const { data } = (await save(made, seen, { who: friend })).body
+  expect(data.save_as.save_as_top_fids).toHaveLength(2)
+  cloud.files.recycled.add(owner.uid, fids)
+  expect((await save(made, seen, { who: friend })).body.code).toBe(21001)
+})
+
 it('is saved whole and once, and counts once, though the service restarts meanwhile', async () => {
   for (let number = 0; number < 2000; number++) put(`重启/${number % 2}/${number}.txt`, 'x')
   const made = await share([folder('重启')], { dl_limit: 5 })

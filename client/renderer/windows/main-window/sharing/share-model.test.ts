@@ -8,7 +8,7 @@ import { stubLocalStorage } from '../../../foundation/test-storage.ts'
 import { createStore } from '../../../store/create-store.ts'
 import type { StoreOf } from '../../../store/model.ts'
 import { models } from '../../../store/models.ts'
-import { shareModel } from './share-model.ts'
+import { shareModel, UNSETTLED } from './share-model.ts'
 
 const all = { ...models, share: shareModel }
 let store: StoreOf<typeof all>
@@ -19,6 +19,8 @@ let shares: Record<string, string[]>
 /** What the service does instead of answering; it gets the share and the page. */
 let trouble: (path: string, pwdId: string, page: string) => Promise<object | undefined> | object | undefined
 let asked: string[]
+/** Counted by the service, but not listed. */
+let hidden: number
 
 const link = (pwdId: string, query = '') => `看看 ${envConfig.cloudPanUrl}/s/${pwdId}${query}`
 const names = (length: number) => Array.from({ length }, (_, index) => `f${index}`)
@@ -42,7 +44,7 @@ async function serve(url: URL, body: any): Promise<object> {
         .slice((Number(page) - 1) * size, Number(page) * size)
         .map(fid => ({ fid, file_name: fid, file_type: 0, share_fid_token: fid })),
     },
-    metadata: { _page: Number(page), _size: size, _total: files.length },
+    metadata: { _page: Number(page), _size: size, _total: files.length + hidden },
   }
 }
 
@@ -52,6 +54,7 @@ beforeEach(() => {
   shares = { a: names(120), b: names(1), own: names(1) }
   trouble = () => undefined
   asked = []
+  hidden = 0
   opened = 0
   modalBus.on('open', () => opened++)
   configureRequests({
@@ -155,6 +158,29 @@ it.each([
     return undefined
   }
   expect(new Set(await chosen())).toEqual(new Set(now))
+})
+
+it.each([
+  {
+    why: 'new files push the last ones behind it',
+    change: (files: string[], at: number) => [`new ${at}`, ...files],
+  },
+  { why: 'the last file comes first', change: (files: string[]) => [files.at(-1)!, ...files.slice(0, -1)] },
+])('never takes a part of a folder for all of it when $why all the time', async ({ change }) => {
+  shares['a'] = names(150)
+  await copy(link('a'))
+  trouble = (_path, _pwdId, page) => {
+    if (page === '2') shares['a'] = change(shares['a']!, asked.length)
+    return undefined
+  }
+  const seen = await chosen().catch(({ code }) => code)
+  expect(seen === UNSETTLED || names(150).every(fid => seen.includes(fid))).toBe(true)
+})
+
+it('takes all that is listed, though the service counts more', async () => {
+  await copy(link('a'))
+  hidden = 2
+  expect(await chosen()).toEqual(names(120))
 })
 
 it('finds what the link names on any page, and forgets what the share no longer has', async () => {

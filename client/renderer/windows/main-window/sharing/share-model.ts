@@ -72,6 +72,8 @@ const ROOT_CRUMB: ShareCrumb = { fid: '0', text: '全部文件' }
 const PAGES_AT_ONCE = 10
 /** Where somebody changes a folder all the time. */
 const MOST_LOOKS = 5
+/** The `code` of a choice of all that could not be had. */
+export const UNSETTLED = 'share_unsettled'
 
 /** Copied texts can be secrets, so only the mark of one with a link is kept. What one user has seen is new to the next. */
 async function markOf(text: string, uid: string): Promise<string> {
@@ -279,24 +281,44 @@ export const shareModel = defineModel({
   },
 })
 
-/** As the folder is now. */
+/** As the folder is now. Rejects where its owner changes it all the time. */
 async function loadAll(about: DetailRequest): Promise<Pages> {
-  for (let look = 1; ; look++) {
+  let before = ''
+  for (let look = 0; look < MOST_LOOKS; look++) {
     const { files, _meta } = await getShareTaskDetail({ ...about, _page: 1 })
     const { _total = 0, _size = SHARE_PAGE_SIZE } = _meta
-    const first = new Map([[1, files]])
-    const pages = new Map([...first, ...(await loadPages(about, Math.ceil(_total / _size), first))])
+    const totals = [_total]
+    const lastPage = () => Math.ceil(Math.max(...totals) / _size)
+    let pages: Pages = new Map([[1, files]])
+    // New files push others behind what was the last page.
+    while (pages.size < lastPage()) {
+      pages = new Map([...pages, ...(await loadPages(about, lastPage(), pages, totals))])
+    }
     // What its owner deletes or edits meanwhile moves others between the pages: some come twice, and some never.
-    if (filesOf(pages).length >= _total || look === MOST_LOOKS) return pages
+    const found = filesOf(pages)
+    if (found.length >= Math.max(...totals) && Math.min(...totals) === _total) return pages
+    const seen = found.map(({ fid }) => fid).join()
+    // The service may count more than it lists.
+    if (seen === before) return pages
+    before = seen
   }
+  throw Object.assign(new Error('the shared folder changes all the time'), { code: UNSETTLED })
 }
 
-async function loadPages(about: DetailRequest, lastPage: number, known: Pages): Promise<Pages> {
+/** `totals` takes how many entries the folder has by each answer. */
+async function loadPages(
+  about: DetailRequest,
+  lastPage: number,
+  known: Pages,
+  totals: number[] = [],
+): Promise<Pages> {
   const missing = Array.from({ length: lastPage }, (_, index) => index + 1).filter(page => !known.has(page))
   const loaded = new Map<number, readonly DriveFile[]>()
   const load = async () => {
     for (let _page = missing.shift(); _page; _page = missing.shift()) {
-      loaded.set(_page, (await getShareTaskDetail({ ...about, _page })).files)
+      const { files, _meta } = await getShareTaskDetail({ ...about, _page })
+      loaded.set(_page, files)
+      totals.push(_meta._total ?? 0)
     }
   }
   await Promise.all(Array.from({ length: PAGES_AT_ONCE }, load))
