@@ -24,7 +24,8 @@ const REFUSED = join(root, 'dist/refused-packages')
 
 const command = process.argv[2]
 const isRoot = process.getuid() === 0
-const mayUseSudo = isOnPath('sudo') && isAskedForPassword()
+/** Known once it was asked: some systems tell the administrator of each try. */
+let isSudoer
 let isInterrupted = false
 for (const signal of ['SIGINT', 'SIGTERM', 'SIGHUP']) {
   process.on(signal, () => {
@@ -123,7 +124,7 @@ async function install(packages, isVital) {
 /** What stands before a command of the administrator; null when he can't be asked. */
 async function rightToInstall(packages, isVital) {
   if (isRoot) return []
-  if (!mayUseSudo) return null
+  if (!mayUseSudo()) return null
   if (spawnSync('sudo', ['-n', 'true']).status !== 0) {
     // Whoever may not, or doesn't want to, isn't asked at each start.
     const isRefused = !isVital && fs.existsSync(REFUSED) && fs.readFileSync(REFUSED, 'utf8') === packages
@@ -140,11 +141,14 @@ async function rightToInstall(packages, isVital) {
   return ['sudo', ...(proxies.length > 0 ? [`--preserve-env=${proxies}`] : [])]
 }
 
-/** Or needs none. Many systems have "sudo", but not for everybody. */
-function isAskedForPassword() {
-  const env = { ...process.env, LC_ALL: 'C' }
-  const { status, stderr } = spawnSync('sudo', ['-n', '-v'], { env, encoding: 'utf8' })
-  return status === 0 || /required/.test(stderr)
+/** Many systems have "sudo", but not for everybody. */
+function mayUseSudo() {
+  if (isSudoer === undefined && isOnPath('sudo')) {
+    const env = { ...process.env, LC_ALL: 'C' }
+    const { status, stderr } = spawnSync('sudo', ['-n', '-v'], { env, encoding: 'utf8' })
+    isSudoer = status === 0 || /required/.test(stderr) // a password is
+  }
+  return isSudoer
 }
 
 async function runQuietly([program, ...args], options) {
@@ -169,7 +173,7 @@ function adviceFor(packages) {
   if (!isOnPath('apt-get')) return `Your package manager has them; Debian calls them ${packages.join(', ')}.`
   const known = knownToApt(packages)
   const sudo = PROXIES.some(name => process.env[name]) ? 'sudo -E sh' : 'sudo sh'
-  const asRoot = isRoot ? 'sh' : mayUseSudo ? sudo : 'su'
+  const asRoot = isRoot ? 'sh' : mayUseSudo() ? sudo : 'su'
   const line = `${asRoot} -c "apt-get update; apt-get install -y ${known.join(' ')}"`
   if (!packages.includes('chromium') || known.includes('chromium'))
     return `To install all that is missing: ${line}`
