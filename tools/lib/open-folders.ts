@@ -2,14 +2,15 @@ import { spawnSync } from 'node:child_process'
 import { lstatSync, readFileSync, realpathSync, type Stats } from 'node:fs'
 import { dirname } from 'node:path'
 
-/** What lets other users put files of theirs into `folder`, or another folder in its place: it, or one on the way there. */
-export function findOpening(folder: string): string | undefined {
+/** What lets other users put files of theirs into `folders`, or others in their place: one of them, or one on the way there. */
+export function findOpening(...folders: readonly string[]): string | undefined {
   if (process.platform === 'win32') return undefined
-  const target = realpathSync(folder)
-  const steps = [...new Set([target, ...stepsTo(target), ...stepsTo(folder)])]
-  return steps.find(step => {
+  const targets = new Set(folders.map(folder => realpathSync(folder)))
+  // Each is looked at once, since that may take a program of the system.
+  const steps = new Set([...targets, ...[...targets, ...folders].flatMap(stepsTo)])
+  return [...steps].find(step => {
     const about = lstatSync(step, { throwIfNoEntry: false })
-    return about && isOpen(step, about, step === target)
+    return about && isOpen(step, about, targets.has(step))
   })
 }
 

@@ -89,8 +89,8 @@ export function claimFiles(dataDir: string, program = root): void {
 function refuseOpenFolder(dataDir: string, program: string): void {
   const versions = versionsFolder(dataDir)
   mkdirSync(versions, { recursive: true, mode: 0o700 })
-  const looked = [dataDir, versions, ...readdirSync(versions).map(name => join(versions, name))]
-  const opening = looked.map(findOpening).find(found => found !== undefined)
+  const updates = readdirSync(versions).map(name => join(versions, name))
+  const opening = findOpening(dataDir, versions, ...updates)
   // Who can change the program itself needs no update.
   if (opening === undefined || findOpening(program) !== undefined) return
   const elsewhere = existsSync(join(dataDir, 'cloud'))
