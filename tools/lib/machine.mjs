@@ -63,6 +63,8 @@ export function missingPrograms(command) {
   }
   if (command === 'test') {
     for (const program in SCREEN) if (!isOnPath(program)) useful.push(SCREEN[program])
+    // Folders that are opened to others by a list of rights.
+    if (!isOnPath('setfacl')) useful.push('acl')
   }
   return { vital, useful }
 }
