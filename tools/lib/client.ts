@@ -25,6 +25,11 @@ interface ClientRun {
  * Node.js's four a user who tries again and again to open a folder there could soon do nothing any more.
  */
 const FILE_THREADS = 64
+/**
+ * From so many places at most the C library gives memory to threads. It keeps what ended threads had there, and each sign-in
+ * begins new ones: with its usual eight for each core the process would grow by megabytes each time.
+ */
+const MEMORY_ARENAS = 4
 
 /** The client's process. Ended by SIGTERM, or with its starter, it stores what is open first. */
 export function startClient(run: ClientRun): ChildProcess {
@@ -43,7 +48,11 @@ export function startClient(run: ClientRun): ChildProcess {
     [...node, join(version.folder, 'client/main/index.ts'), ...options, ...args],
     {
       cwd: folder,
-      env: { ...process.env, UV_THREADPOOL_SIZE: String(FILE_THREADS) },
+      env: {
+        ...process.env,
+        UV_THREADPOOL_SIZE: String(FILE_THREADS),
+        MALLOC_ARENA_MAX: String(MEMORY_ARENAS),
+      },
       stdio: ['inherit', 'inherit', 'inherit', 'ipc'],
     },
   )

@@ -4,3 +4,5 @@ process.once('disconnect', end)
 process.channel?.unref()
 // It may have gone before anybody listened.
 if (process.connected === false) end()
+// Set for this process alone, and heeded by now: programs that open the user's files do without it.
+delete process.env['MALLOC_ARENA_MAX']
