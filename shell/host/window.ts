@@ -11,6 +11,8 @@ import type { ScreenClick } from './x11-clicks.ts'
 const LEAST_SIDE = 100
 /** Long after a page has usually come, also on a busy machine. */
 const FIRST_PAGE_MS = 5000
+/** Whoever only looks below a window finds it as quick as it was. */
+const AWAY_MS = 10_000
 
 export interface WindowParts extends PlaceParts {
   readonly name: string
@@ -43,12 +45,14 @@ export class PageWindow extends PlacedWindow implements ShellWindow {
   private loading = false
   /** The page that was asked for last has taken the place of the one before. */
   private hasArrived = false
+  private awayTimer: NodeJS.Timeout | undefined
   private ending = false
   private destroyed = false
 
   constructor(id: number, options: WindowOptions, parts: WindowParts) {
     super(id, options, parts)
     this.pageParts = parts
+    for (const change of ['hide', 'minimize'] as const) this.on(change, () => this.giveBackMemory())
   }
 
   get url(): string {
@@ -182,6 +186,15 @@ export class PageWindow extends PlacedWindow implements ShellWindow {
     this.hasArrived = false
     this.loaded = Promise.withResolvers()
     this.loaded.promise.then(resolve, reject)
+  }
+
+  /** The browser keeps pictures that were seen, half a gigabyte after some albums. What comes into sight it draws anew. */
+  private giveBackMemory(): void {
+    clearTimeout(this.awayTimer)
+    this.awayTimer = setTimeout(() => {
+      if (this.isInSight) return
+      this.opened?.bridge.session.tell('Memory.simulatePressureNotification', { level: 'critical' })
+    }, AWAY_MS).unref()
   }
 
   private async create(): Promise<void> {
