@@ -85,6 +85,14 @@ export function isCancel(error: any): boolean {
   return error?.code === 'CANCEL' || error?.type === 'aborted' || error?.name === 'DRIVE_CANCEL'
 }
 
+/**
+ * Nobody answered at the address of the storage whom the client trusts. One that was kept since an earlier start may
+ * belong to another program by now.
+ */
+export function isUnanswered({ name, status }: BizError): boolean {
+  return name.startsWith('QBS_ERROR') && !status
+}
+
 /** The engines' tables name the codes of what lies at the bottom. */
 export function codeOf(error: BizError): unknown {
   return error.originErr?.code ?? error.code

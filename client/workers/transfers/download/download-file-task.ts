@@ -11,8 +11,9 @@ import type { TaskSource } from '../base-task.ts'
 import { type ChosenFolder, FOLDER_GONE, FOLDER_GONE_TIP, findChosenFolder } from '../bytes/chosen-folder.ts'
 import { checkDownloadUrlExpired, removeFinalSavePath, removeTempSavePath } from '../bytes/download-paths.ts'
 import { PartitionDownload, survivingCheckpoint } from '../bytes/partition-download.ts'
+import { cancelled } from '../bytes/transfer-errors.ts'
 import type { DownloadCheckpoint, DownloadResult, FileIdentity } from '../bytes/types.ts'
-import { codeOf, FileTask, isCancel, type TaskContext, toBizError } from '../file-task.ts'
+import { codeOf, FileTask, isCancel, isUnanswered, type TaskContext, toBizError } from '../file-task.ts'
 import type { StoredTask } from '../task-database.ts'
 import { flushPcAuth, getDownloadFileInfo, type LinkRecord } from './download-api.ts'
 
@@ -58,6 +59,8 @@ export class DownloadFileTask extends FileTask {
   /** The service said how long the file is; 0 alone may also mean that nobody knows. */
   private sizeKnown: boolean
   private wasStarted: boolean
+  /** The link comes from the record, and may be as old as that. */
+  private isLinkKept: boolean
   /** Known to the folder task of a child. */
   folder: ChosenFolder | undefined
   /** Where it goes on a disk without hard links. */
@@ -88,7 +91,8 @@ export class DownloadFileTask extends FileTask {
     this.wasStarted = Boolean(record['status'] || record['failTimes'])
     this.sizeKnown = this.size > 0 || this.initData?.size === 0
     this.formatType = this.initData?.format_type ?? mime.getType(this.name) ?? 'application/octet-stream'
-    if (this.initData?.download_url) this.initFinish = true
+    this.isLinkKept = Boolean(this.initData?.download_url)
+    if (this.isLinkKept) this.initFinish = true
     if (!this.fid) console.log('[DownloadFileTask] 没有文件fid无法下载 > ', this.id, this.name)
   }
 
@@ -199,6 +203,7 @@ export class DownloadFileTask extends FileTask {
   }
 
   private takeLink(link: LinkRecord): void {
+    this.isLinkKept = false
     this.initData = { ...this.initData, ...link }
     this.dirFid = link.pdir_fid || '0'
     if (!this.sizeKnown && link.size !== undefined) this.takeSize(link.size)
@@ -220,12 +225,17 @@ export class DownloadFileTask extends FileTask {
 
   private transfer(signal: AbortSignal): Promise<ResultPair<DownloadResult>> {
     return retryNTimes(
-      (previous: BizError | undefined) => {
+      async (previous: BizError | undefined) => {
         // A local failure: another way through the network would not help.
         if (previous?.name === 'IoError') throw Object.assign(previous, { breakRetry: true })
         this.requestType = previous ? 'qbs' : 'sorlix'
         this.sorlixError = previous
         this.countFromProgress()
+        if (previous && this.isLinkKept && isUnanswered(previous)) {
+          const [, link] = await this.askForLink(signal)
+          if (signal.aborted) throw cancelled()
+          if (link) this.takeLink(link)
+        }
         const url: string = this.initData.download_url
         const { wasStarted } = this
         this.wasStarted = true

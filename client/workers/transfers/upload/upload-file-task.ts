@@ -13,7 +13,7 @@ import {
   type HashCheckpoint,
   type UploadParams,
 } from '../bytes/types.ts'
-import { FileTask, isCancel, type TaskContext, toBizError } from '../file-task.ts'
+import { FileTask, isCancel, isUnanswered, type TaskContext, toBizError } from '../file-task.ts'
 import type { StoredTask } from '../task-database.ts'
 import {
   fetchFileInfo,
@@ -74,6 +74,8 @@ export class UploadFileTask extends FileTask {
   protected originFid: string
   /** Somebody touched the file since parts of it were sent. */
   private isTouched = false
+  /** That of the storage comes from the record, and may be as old as that. */
+  private isAddressKept: boolean
   /** The pre-upload answer is on disk. */
   private answerStored: Promise<void> = Promise.resolve()
   private hashedAhead: { readonly at: number; readonly hashes: Promise<FileHashes> } | undefined
@@ -94,6 +96,7 @@ export class UploadFileTask extends FileTask {
     this.ctimeMs = record['ctimeMs'] || 0
     this.ino = record['ino'] || 0
     this.formatType = mime.getType(this.name) ?? 'application/octet-stream'
+    this.isAddressKept = this.initFinish
     this.stage = this.initFinish ? 'sent' : record['interrupted'] ? 'asked' : 'new'
     if (this.initData && !isWhole(this.initData)) {
       this.resetTask()
@@ -136,6 +139,8 @@ export class UploadFileTask extends FileTask {
       isChanged = error?.code === FILE_CHANGED
       const mayRepeat = changes < this.mostChanges
       if ((isChanged || this.mend(error, isOld)) && mayRepeat) continue
+      if (error && (await this.hasMoved(error, signal))) continue
+      if (signal.aborted) return
       if (!(await this.conclude(error, signal, mayRepeat))) return
     }
   }
@@ -149,9 +154,23 @@ export class UploadFileTask extends FileTask {
       return true
     }
     // The form had ended, though not by a clock that was set back since.
-    const hasEnded = isOld && !this.bigFile && error.code === 'AccessDenied'
+    const isOver = error.code === 'AccessDenied' || (this.isAddressKept && isUnanswered(error))
+    const hasEnded = isOld && !this.bigFile && isOver
     if (hasEnded) this.initData.data.auth_info_expried = 0
     return hasEnded
+  }
+
+  /** Asked for another upload, the service names the storage as it is now. What that has got of this one counts. */
+  private async hasMoved(error: BizError, signal: AbortSignal): Promise<boolean> {
+    if (!this.isAddressKept || !this.bigFile || !isUnanswered(error)) return false
+    this.isAddressKept = false
+    const [, answer] = await this.announce(undefined, this.wish(false, signal))
+    const { data, metadata } = this.initData
+    const upload_url = answer?.data?.upload_url
+    if (signal.aborted || !upload_url || upload_url === data.upload_url) return false
+    this.initData = { data: { ...data, upload_url }, metadata }
+    this.needUpdate = true
+    return true
   }
 
   resume(): void {
@@ -324,6 +343,7 @@ export class UploadFileTask extends FileTask {
       return true
     }
     this.initData = { data, metadata }
+    this.isAddressKept = false
     this.initFinish = true
     this.stage = 'answered'
     this.hashCheckpoint = undefined
