@@ -732,6 +732,40 @@ describe('an engine', () => {
     await engine.close()
   })
 
+  it('asks once for each file of a folder that is gone by now, and once for all others', async () => {
+    const fids = Array.from({ length: 300 }, (_, at) => `f${at}`)
+    const gone = fids.filter((_, at) => at % 15 === 0)
+    let asked = 0
+    const answer = (url: URL, body: string): unknown => {
+      if (url.pathname.endsWith('/export')) return `a:${fids.map(fid => `${fid}-1`).join()}`
+      if (url.pathname.endsWith('/info/list')) {
+        return { code: 0, data: fids.filter(fid => !gone.includes(fid)).map(fid => ({ fid })) }
+      }
+      if (!url.pathname.endsWith('/file/download'))
+        return { code: 0, data: { task_id: '1', status: 2, download_url: 'x' } }
+      asked++
+      const wanted: string[] = JSON.parse(body).fids
+      if (wanted.some(fid => gone.includes(fid))) return { code: 21001 }
+      const data = wanted.map(fid => ({ fid, file_name: fid, size: 1, download_url: 'http://127.0.0.1/f' }))
+      return { code: 0, data }
+    }
+    const request = async ({ url, body }: { url: string; body?: string | Uint8Array }) => {
+      const found = answer(new URL(url), String(body))
+      const text = typeof found === 'string' ? found : JSON.stringify(found)
+      return { status: text.includes('21001') ? 400 : 200, headers: {}, body: Buffer.from(text) }
+    }
+    configureRequests({ http: { request }, platform: 'linux' })
+    const download: ByteThreads['download'] = () => {
+      return { outcome: new Promise(() => {}), closed: Promise.resolve() }
+    }
+    const engine = openEngine(undefined, { download })
+    const info = { fid: 'd', file_name: 'a', file: false } as DownloadInfo
+    await engine.call('createDownloads', { savePath: folder, infos: [info] })
+    await vi.waitFor(() => expect(engine.downloads.records()).toMatchObject([{ totalNum: 280 }]))
+    expect(asked).toBeLessThanOrEqual(gone.length + 2)
+    await engine.close()
+  })
+
   it('forgets a removed download, also when its temporary file is told of late', async () => {
     const hooks: DownloadHooks[] = []
     const download: ByteThreads['download'] = (_job, given) => {

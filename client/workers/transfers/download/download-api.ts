@@ -51,6 +51,17 @@ export async function fetchDownloadLinks(
   return error ? [error] : [null, Array.isArray(reply.data) ? reply.data : []]
 }
 
+/** Those that the drive still has; all of them when it doesn't say. */
+export async function findThere(fids: readonly string[], signal: AbortSignal): Promise<readonly string[]> {
+  const [error, reply] = await tryDriveRequest<{ fid: string }[]>({
+    ...call('/1/clouddrive/file/info/list'),
+    params: { fids: fids.join(',') },
+    retry: 1,
+    signal,
+  })
+  return !error && Array.isArray(reply.data) ? reply.data.map(file => file?.fid) : fids
+}
+
 export async function getDownloadFileInfo(
   fid: string,
   signal?: AbortSignal,

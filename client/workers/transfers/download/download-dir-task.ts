@@ -17,12 +17,14 @@ import { DirTask } from '../dir-task.ts'
 import { codeOf, type FileTask, type TaskContext, toBizError } from '../file-task.ts'
 import { ChildList, type StoredTask } from '../task-database.ts'
 import { fetchFileInfo } from '../upload/upload-api.ts'
-import { fetchDownloadLinks, type LinkRecord, listDirDownload } from './download-api.ts'
+import { fetchDownloadLinks, findThere, type LinkRecord, listDirDownload } from './download-api.ts'
 import { DownloadFileTask } from './download-file-task.ts'
 import { ignoresCase, LocalFolders, toLocalName } from './local-names.ts'
 
 /** The service gives so many links at a time. */
 const AMOUNT = 300
+/** Requests for them, when one for all was refused. */
+const GROUPS_AT_ONCE = 16
 /** Each further file would fail the same way. */
 const COMMON_CODES: readonly unknown[] = ['ENOSPC', 'EDQUOT', 'EROFS', FOLDER_GONE, DISK_SILENT]
 
@@ -233,12 +235,31 @@ async function fetchLinks(
   const isForbidden = FORBIDDEN.includes(error.code)
   if (!isForbidden && !GONE_CODES.includes(error.code)) throw error
   if (fids.length > 1) {
-    const half = Math.ceil(fids.length / 2)
-    const first = await fetchLinks(fids.slice(0, half), signal, speedupToken)
-    return new Map([...first, ...(await fetchLinks(fids.slice(half), signal, speedupToken))])
+    const found = new Map<string, LinkRecord>()
+    const groups = await splitUp(fids, isForbidden, signal)
+    for (let from = 0; from < groups.length; from += GROUPS_AT_ONCE) {
+      const some = groups.slice(from, from + GROUPS_AT_ONCE)
+      const links = await Promise.all(some.map(group => fetchLinks(group, signal, speedupToken)))
+      for (const [fid, link] of links.flatMap(map => [...map])) found.set(fid, link)
+    }
+    return found
   }
   const [fid] = fids as [string]
   return isForbidden ? new Map([[fid, await withoutLink(fid)]]) : new Map()
+}
+
+/** Into those that can be had together, and others. Each that seems to be gone is asked for alone: only then it is. */
+async function splitUp(
+  fids: readonly string[],
+  isForbidden: boolean,
+  signal: AbortSignal,
+): Promise<(readonly string[])[]> {
+  const there = new Set(isForbidden ? fids : await findThere(fids, signal))
+  const gone = fids.filter(fid => !there.has(fid))
+  if (gone.length > 0)
+    return [fids.filter(fid => there.has(fid)), ...gone.map(fid => [fid])].filter(group => group.length > 0)
+  const half = Math.ceil(fids.length / 2)
+  return [fids.slice(0, half), fids.slice(half)]
 }
 
 /** For a child that asks for its own link, and fails with what the service says. */
