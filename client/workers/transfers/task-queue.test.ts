@@ -1,16 +1,18 @@
 import { expect, it } from 'vitest'
 import { ETaskStatus } from '#shared/enumeration.ts'
+import { BIG_FILE_SIZE } from '#shared/transfers/task-tables.ts'
 import type { BaseTask } from './base-task.ts'
 import { TaskQueue } from './task-queue.ts'
 
-const { NEW, INIT, READY, RUNNING } = ETaskStatus
+const { NEW, INIT, READY, RUNNING, FINISH } = ETaskStatus
 
 /** A service that never answers: every task stays in its stage until it is moved by hand. */
-function tasksOf(size: number): BaseTask[] {
-  return Array.from({ length: 100 }, () => {
+function tasksOf(size: number, count = 100): BaseTask[] {
+  return Array.from({ length: count }, () => {
     const task = {
       status: NEW as ETaskStatus,
       size,
+      bigFile: size >= BIG_FILE_SIZE,
       isSent: false,
       lookAhead() {},
       async init() {
@@ -24,6 +26,17 @@ function tasksOf(size: number): BaseTask[] {
   })
 }
 
+/** As the owner of a queue does it. */
+function fill(queue: TaskQueue): void {
+  for (let free = queue.update(); free > 0; free = queue.update()) {
+    for (; free > 0; free--) {
+      const task = queue.shift()
+      if (!task) return
+      queue.initTask(task)
+    }
+  }
+}
+
 it.each([
   { what: 'files with many bytes', size: 1024 ** 2, asking: 3, running: 3 },
   { what: 'files of unknown size', size: 0, asking: 3, running: 3 },
@@ -34,16 +47,28 @@ it.each([
   const tasks = tasksOf(size)
   for (const task of tasks) queue.queueTask(task)
   const count = (status: ETaskStatus) => tasks.filter(task => task.status === status).length
-  const fill = () => {
-    for (let free = queue.update(); free > 0; free = queue.update()) {
-      for (; free > 0; free--) queue.initTask(queue.shift()!)
-    }
-  }
-  fill()
+  fill(queue)
   expect(count(INIT)).toBe(asking)
   for (let round = 0; round < 20; round++) {
     for (const task of tasks) if (task.status === INIT) task.status = READY
-    fill()
+    fill(queue)
   }
   expect(count(RUNNING)).toBe(running)
+})
+
+it('keeps a place for small files while large ones are on their way, and only then', () => {
+  const queue = new TaskQueue()
+  const [large, small] = [tasksOf(BIG_FILE_SIZE, 20), tasksOf(1000, 20)]
+  for (const task of [...large, ...small]) queue.queueTask(task)
+  const runningLarge = () => large.filter(({ status }) => status === RUNNING).length
+  for (let round = 0; round < 60; round++) {
+    for (const task of [...large, ...small]) if (task.status === INIT) task.status = READY
+    const running = small.find(({ status }) => status === RUNNING)
+    if (running) running.status = FINISH
+    fill(queue)
+    const isWaiting = small.some(({ status }) => status !== FINISH && status !== RUNNING)
+    if (isWaiting) expect(runningLarge()).toBeLessThan(3)
+  }
+  expect(small.every(({ status }) => status === FINISH)).toBe(true)
+  expect(runningLarge()).toBe(3)
 })

@@ -11,6 +11,8 @@ interface QueueLimits {
 const SHORT = 1024 ** 2
 /** Tasks that only wait give their places free. Not all of them: while a service hangs, they would pile up. */
 const MOST_WAITING = { init: 12, running: 48 }
+/** Large files in a row must not keep small ones behind them from getting ready. */
+const MOST_READY = 30
 /** In bytes. Those that are on their way wait while it looks. */
 const MOST_AHEAD = 1024 ** 2
 
@@ -60,14 +62,27 @@ export class TaskQueue {
     this.runningQueue = this.runningQueue.filter(task => task.status === ETaskStatus.RUNNING)
     const waiting = countWaiting(this.runningQueue, MOST_WAITING.running)
     for (let free = this.maxRunningQueue - this.runningQueue.length + waiting; free > 0; free--) {
-      const task = this.readyQueue.shift()
+      const task = this.takeReady()
       if (!task) break
       endWithFault(task, task.running())
       this.runningQueue.push(task)
     }
     this.lookAhead()
-    if (this.readyQueue.length > 3 * this.maxRunningQueue) return 0
+    const small = this.readyQueue.filter(isSmall).length
+    if (small > 3 * this.maxRunningQueue || this.readyQueue.length > MOST_READY) return 0
     return this.maxInitQueue - this.initQueue.length + countWaiting(this.initQueue, MOST_WAITING.init)
+  }
+
+  /** Large files leave one place to small ones, as long as there are any: those would wait for hours. */
+  private takeReady(): BaseTask | undefined {
+    const large = this.runningQueue.filter(task => !isSmall(task)).length
+    if (large < this.maxRunningQueue - 1) return this.readyQueue.shift()
+    const at = this.readyQueue.findIndex(isSmall)
+    if (at >= 0) return this.readyQueue.splice(at, 1)[0]
+    const isExpected =
+      this.initQueue.some(isSmall) ||
+      this.queue.some(task => isSmall(task) && task.status === ETaskStatus.NEW)
+    return isExpected ? undefined : this.readyQueue.shift()
   }
 
   /** At all that a folder has queued at once: each message to a thread costs more than a small file. */
@@ -86,6 +101,10 @@ export class TaskQueue {
     this.readyQueue = []
     this.runningQueue = []
   }
+}
+
+function isSmall({ bigFile }: BaseTask): boolean {
+  return !bigFile
 }
 
 function countWaiting(tasks: readonly BaseTask[], most: number): number {
