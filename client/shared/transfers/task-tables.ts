@@ -21,6 +21,9 @@ export const DISK_SILENT = 'DiskSilent'
 /** Codes of failures that end by themselves, with the trouble of a network. */
 export const NO_ANSWER: readonly unknown[] = ['NET_ERROR', DISK_SILENT, ...Object.keys(NETWORK_TIPS)]
 
+/** From the drive, and from web addresses. */
+export const DOWNLOAD_TYPES: readonly unknown[] = [ETaskType.DOWNLOAD, ETaskType.SPEEDUP_DOWNLOAD]
+
 export const TaskStatusText: Readonly<Record<ETaskStatus, string>> = {
   [ETaskStatus.NEW]: '等待扫描',
   [ETaskStatus.INIT]: '解析中...',

@@ -3,6 +3,7 @@ import { sleep } from '#shared/sleep.ts'
 import { appQuenta } from '#shared/tracking/index.ts'
 import type { TransferEvent, TransferUser } from '#shared/transfers/commands.ts'
 import type { TaskRecord } from '#shared/transfers/records.ts'
+import { DOWNLOAD_TYPES } from '#shared/transfers/task-tables.ts'
 import { bridge } from '../../foundation/bridge.ts'
 import { handleNeedRealName } from '../../foundation/real-name.ts'
 import { fileListBus } from '../buses.ts'
@@ -129,7 +130,7 @@ class TransferLink {
     downloadNotifier.updateStatus(downloadTask.tasks)
     tellLists(tasks)
     const downloads = tasks.filter(
-      ({ taskType, nodeType }) => taskType === ETaskType.DOWNLOAD && nodeType === ETaskNodeType.FILE,
+      ({ taskType, nodeType }) => DOWNLOAD_TYPES.includes(taskType) && nodeType === ETaskNodeType.FILE,
     )
     if (downloads.length > 0) {
       void this.store.dispatch.downloadTask.updateUploadTimes(downloads.map(({ fid }) => fid))

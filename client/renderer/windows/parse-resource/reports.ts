@@ -1,12 +1,13 @@
 import { APP_SOURCE_REPORTS, AppSource, CustomMonitor, nameOf } from '#shared/enumeration.ts'
 import { getErrString } from '#shared/errors/error-text.ts'
+import { resourceCategory } from '#shared/file-types/resource-category.ts'
 import { convertSize } from '#shared/formats/numbers.ts'
 import { isHttp, isMagnet, withoutQuery } from '#shared/link-saving/links.ts'
 import { memberTypeNumber } from '#shared/navigation/members.ts'
 import { appQuenta, type MonitorFields, type QuentaFields, rendererTracker } from '#shared/tracking/index.ts'
 import { ESaveEntry } from '../../api/link-saving.ts'
 import type { StateOf } from '../../store/model.ts'
-import { linkType, resourceCategory } from './resource.ts'
+import { linkType } from './resource.ts'
 import type { ResourceModels } from './store.ts'
 
 /** Everything that a report may tell. Web addresses go without their query: it often signs somebody in. */

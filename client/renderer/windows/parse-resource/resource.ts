@@ -82,20 +82,3 @@ export function linkType(url = '', fid = ''): string {
   if (!url) return fid ? 'bt' : 'others'
   return LINK_TYPES[linkScheme(url)] ?? 'others'
 }
-
-const CATEGORIES: Readonly<Partial<Record<EFileTypeKey, string>>> = {
-  [EFileTypeKey.VIDEO]: 'video',
-  [EFileTypeKey.ZIP]: 'archive',
-  [EFileTypeKey.IMAGE]: 'image',
-  [EFileTypeKey.DOC]: 'doc',
-  [EFileTypeKey.MUSIC]: 'audio',
-  [EFileTypeKey.APP]: 'app',
-}
-
-export function resourceCategory({ files, file }: Partial<ResourceView>): string {
-  if (files) {
-    const hasVideo = files.some(one => typeOf(one) === EFileTypeKey.VIDEO)
-    return hasVideo ? 'folder_video' : 'folder_without_video'
-  }
-  return (file && CATEGORIES[typeOf(file)]) ?? 'other'
-}

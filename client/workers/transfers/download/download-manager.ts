@@ -5,6 +5,7 @@ import { EFileType, ETaskNodeType, ETaskType } from '#shared/enumeration.ts'
 import { BizError, EErrorLevel } from '#shared/errors/biz-error.ts'
 import type { DownloadInfo, TransferCommands } from '#shared/transfers/commands.ts'
 import type { TaskRecord } from '#shared/transfers/records.ts'
+import { DOWNLOAD_TYPES } from '#shared/transfers/task-tables.ts'
 import { fileOperations } from '#shell/threads'
 import { BaseManager } from '../base-manager.ts'
 import type { BaseTask } from '../base-task.ts'
@@ -17,7 +18,6 @@ import { DownloadFileTask } from './download-file-task.ts'
 import { toLocalName } from './local-names.ts'
 
 const REPORT_INTERVAL_MS = 1000
-const DOWNLOADS: readonly unknown[] = [ETaskType.DOWNLOAD, ETaskType.SPEEDUP_DOWNLOAD]
 
 interface Place {
   readonly name: string
@@ -39,7 +39,7 @@ export class DownloadManager extends BaseManager {
   }
 
   protected buildTask(record: StoredTask): BaseTask | undefined {
-    if (!DOWNLOADS.includes(record['taskType'])) return undefined
+    if (!DOWNLOAD_TYPES.includes(record['taskType'])) return undefined
     const given = { ...record, savePath: record['savePath'] || dirname(String(record['path'])) }
     if (record['nodeType'] === ETaskNodeType.DIR) return new DownloadDirTask(given, this.context)
     if (record['nodeType'] === ETaskNodeType.FILE) return new DownloadFileTask(given, this.context)

@@ -1,4 +1,7 @@
 import { expect, it, vi } from 'vitest'
+import { ETaskNodeType, ETaskStatus, ETaskType } from '#shared/enumeration.ts'
+import { appQuenta } from '#shared/tracking/index.ts'
+import type { TaskRecord } from '#shared/transfers/records.ts'
 import { shell } from '#shell/page'
 import { store } from '../../../../store/index.ts'
 import { createActions } from './use-task-actions.ts'
@@ -18,4 +21,18 @@ it('removes what was on screen at the question, and no other transfers', () => {
   createActions('upload').removeAll()
   const wish = { kind: 'upload', from: 'running', folder: 'photos' }
   expect(call).toHaveBeenCalledWith('transfer.call', 'remove', wish)
+})
+
+it('reports of what a web address has led to, and of nothing else, which kind it is', () => {
+  vi.spyOn(shell, 'call').mockResolvedValue(undefined as never)
+  const click = vi.spyOn(appQuenta, 'click').mockReturnValue(undefined)
+  const task = { id: 't', name: 'film.mkv', nodeType: ETaskNodeType.FILE, status: ETaskStatus.RUNNING }
+  const { onPause } = createActions('download')
+  for (const taskType of [ETaskType.SPEEDUP_DOWNLOAD, ETaskType.DOWNLOAD])
+    onPause({ ...task, taskType } as TaskRecord)
+  const web = { download_task_type: 'from_web', resource_title: 'film.mkv', resource_type: 'video' }
+  expect(click.mock.calls.map(([, fields]) => fields)).toEqual([
+    expect.objectContaining(web),
+    expect.not.objectContaining({ resource_type: expect.anything() }),
+  ])
 })

@@ -1,5 +1,6 @@
 import { useMemo } from 'react'
 import { ETaskStatus, ETaskType } from '#shared/enumeration.ts'
+import { resourceCategory } from '#shared/file-types/resource-category.ts'
 import { appQuenta } from '#shared/tracking/index.ts'
 import type { TaskRecord, TransferKind } from '#shared/transfers/records.ts'
 import { toast } from '../../../../foundation/toast.ts'
@@ -94,10 +95,13 @@ export function createActions(kind: TransferKind): PanelActions {
 }
 
 /** Links can be saved onto this computer, too. */
-const sourceOf = ({ taskType, name }: TaskRecord) =>
-  taskType === ETaskType.SPEEDUP_DOWNLOAD
-    ? { download_task_type: 'from_web', resource_title: name }
-    : { download_task_type: 'from_clouddrive' }
+function sourceOf(task: TaskRecord) {
+  if (task.taskType !== ETaskType.SPEEDUP_DOWNLOAD) return { download_task_type: 'from_clouddrive' }
+  const { name } = task
+  // What a folder holds is known to the engine alone.
+  const resource_type = resourceCategory(isFolderTask(task) ? {} : { file: { file_name: name } })
+  return { download_task_type: 'from_web', resource_title: name, resource_type }
+}
 
 const hasViewer = ({ fid, name, formatType = '' }: TaskRecord) =>
   canPreview({ fid, file_name: name, format_type: formatType })

@@ -159,7 +159,9 @@ function ItemStatusStr({ task, user }: TaskCellProps) {
       )}
       title={task.status === ETaskStatus.ERROR ? text : undefined}
     >
-      {isFromDrive && isRunning && user.isLimited && <SpeedUpBadge />}
+      {isFromDrive && task.status !== ETaskStatus.FINISH && user.isLimited && (
+        <SpeedUpBadge isRunning={isRunning} />
+      )}
       {text}
       {isFromDrive && isRunning && user.showsRemainingTime && getRemainingTime(task)}
       {isFromDrive && isRunning && user.canSpeedUp && (
@@ -171,8 +173,10 @@ function ItemStatusStr({ task, user }: TaskCellProps) {
   )
 }
 
-function SpeedUpBadge() {
-  useEffect(() => speedTrackers.accelerateShow(), [])
+function SpeedUpBadge({ isRunning }: { readonly isRunning: boolean }) {
+  useEffect(() => {
+    if (isRunning) speedTrackers.accelerateShow()
+  }, [isRunning])
   return <button type="button" className="add-speed-btn" aria-label="加速" onClick={speedUp} />
 }
 

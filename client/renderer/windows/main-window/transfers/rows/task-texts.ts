@@ -3,13 +3,11 @@ import { formatSize } from '#shared/formats/numbers.ts'
 import { listNames } from '#shared/formats/texts.ts'
 import { formatTimestamp } from '#shared/formats/times.ts'
 import type { TaskRecord, TransferKind } from '#shared/transfers/records.ts'
-import { TaskStatusText } from '#shared/transfers/task-tables.ts'
+import { DOWNLOAD_TYPES, TaskStatusText } from '#shared/transfers/task-tables.ts'
 
 export const KIND_WORDS: Readonly<Record<TransferKind, string>> = { upload: '上传', download: '下载' }
 
-const DOWNLOADS: readonly ETaskType[] = [ETaskType.DOWNLOAD, ETaskType.SPEEDUP_DOWNLOAD]
-
-export const isDownload = ({ taskType }: TaskRecord) => DOWNLOADS.includes(taskType)
+export const isDownload = ({ taskType }: TaskRecord) => DOWNLOAD_TYPES.includes(taskType)
 const isUpload = ({ taskType }: TaskRecord) => taskType === ETaskType.UPLOAD
 /** Others change seldom. */
 export const isTransfer = (task: TaskRecord) => isDownload(task) || isUpload(task)
