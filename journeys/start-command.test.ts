@@ -20,8 +20,9 @@ afterEach(async () => {
   await rm(dataDir, { recursive: true, force: true, maxRetries: 5 })
 })
 
+const { DISPLAY: _, WAYLAND_DISPLAY: __, ...env } = process.env
+
 function start(folder = dataDir, words = ['--data', folder], more = {}) {
-  const { DISPLAY: _, WAYLAND_DISPLAY: __, ...env } = process.env
   const child = spawn(process.execPath, [join(root, 'tools/start.ts'), ...words], {
     env: { ...env, ...more },
   })
@@ -53,6 +54,29 @@ it('runs cloud and client, tells a second start so, ends both, and starts again 
   third.child.kill('SIGTERM')
   expect(await third.exit).toEqual([0, null])
   await expect(ask()).rejects.toThrow()
+})
+
+it('ends with the npm that has started it', async () => {
+  // A group of its own, which can be ended as a whole when its first process has not done that.
+  const npm = spawn('npm', ['start', '--', '--data', dataDir], { cwd: root, env, detached: true })
+  try {
+    let said = ''
+    for (const stream of [npm.stdout, npm.stderr]) stream.on('data', chunk => (said += chunk))
+    await until('the page', () => said.includes('To sign in'))
+    const { control } = JSON.parse(await readFile(join(dataDir, 'environment.json'), 'utf8'))
+    npm.kill('SIGTERM')
+    await once(npm, 'exit')
+    const isThere = () =>
+      fetch(control.address).then(
+        () => true,
+        () => false,
+      )
+    await until('the end of the cloud', async () => !(await isThere()))
+  } finally {
+    try {
+      process.kill(-npm.pid!, 'SIGKILL')
+    } catch {} // nobody is left
+  }
 })
 
 it('tells how to sign in only to whoever is not signed in', async () => {
