@@ -12,6 +12,10 @@ export interface UserPreference {
   /** `enable`: download there without asking. */
   downloadPosition: { where: string; enable: boolean }
   uploadPosition: UploadPosition
+  /**
+   * Stored as one: a switch that is added here is off for everybody who has the client already. One that shall be on for
+   * them, too, stands beside this group.
+   */
   permissionSwitch: {
     notificationEnable?: boolean
     floatingWinEnable?: boolean
