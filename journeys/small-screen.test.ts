@@ -24,6 +24,9 @@ it('all of the window can be used where there is little room', async test => {
       )
     })
   expect(await outside()).toBeLessThanOrEqual(0)
+  const unused = () =>
+    main.$eval('.main-window', frame => innerHeight - Math.round(frame.getBoundingClientRect().bottom))
+  expect(await unused()).toBe(0)
 
   // From beside the name of one row to beside that of another.
   const besideName = (row: number) =>
