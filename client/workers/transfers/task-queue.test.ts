@@ -72,3 +72,14 @@ it('keeps a place for small files while large ones are on their way, and only th
   expect(small.every(({ status }) => status === FINISH)).toBe(true)
   expect(runningLarge()).toBe(3)
 })
+
+it('leaves no place empty for a small file far behind the large ones', () => {
+  const queue = new TaskQueue()
+  const large = tasksOf(BIG_FILE_SIZE, 60)
+  for (const task of [...large, ...tasksOf(1000, 1)]) queue.queueTask(task)
+  for (let round = 0; round < 60; round++) {
+    for (const task of large) if (task.status === INIT) task.status = READY
+    fill(queue)
+  }
+  expect(large.filter(({ status }) => status === RUNNING)).toHaveLength(3)
+})

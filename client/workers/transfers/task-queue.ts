@@ -79,10 +79,12 @@ export class TaskQueue {
     if (large < this.maxRunningQueue - 1) return this.readyQueue.shift()
     const at = this.readyQueue.findIndex(isSmall)
     if (at >= 0) return this.readyQueue.splice(at, 1)[0]
+    // Behind so many large ones it would be a long time until one comes.
+    const mayCome = this.readyQueue.length <= MOST_READY
     const isExpected =
       this.initQueue.some(isSmall) ||
       this.queue.some(task => isSmall(task) && task.status === ETaskStatus.NEW)
-    return isExpected ? undefined : this.readyQueue.shift()
+    return mayCome && isExpected ? undefined : this.readyQueue.shift()
   }
 
   /** At all that a folder has queued at once: each message to a thread costs more than a small file. */
