@@ -10,8 +10,15 @@ export const node = join(root, 'node_modules', `node-${process.platform}-${proce
 /** Ours knows no other C library. */
 const LIBC = 'glibc'
 const NEEDS_BROWSER = ['start', 'test', 'pictures', 'gallery', 'bench']
-/** The screen that tests bring along, and who manages its windows. */
-const SCREEN = { Xvfb: 'xvfb', openbox: 'openbox', xdotool: 'xdotool', wmctrl: 'wmctrl' }
+/** The screen that tests bring along, and who manages its windows: a plain manager, or GNOME's, which wants a message bus. */
+const SCREEN = {
+  Xvfb: 'xvfb',
+  openbox: 'openbox',
+  xdotool: 'xdotool',
+  wmctrl: 'wmctrl',
+  mutter: 'mutter',
+  'dbus-run-session': 'dbus-daemon',
+}
 /** Left where the user has read once that films have no pictures; he may do without. */
 export const toldOfFilms = join(root, 'dist/films-without-pictures')
 const BROWSERS = ['chromium', 'chromium-browser', 'google-chrome', 'google-chrome-stable']
