@@ -11,7 +11,7 @@ it('all of the window can be used where there is little room', async test => {
   await using running = await startSignedIn({ visible: true })
   const { main } = running
   await main.waitForSelector('.list-row:nth-child(5)')
-  /** How far the window's last button and its lowest one reach beyond it. */
+  /** How far the window's last button and its lowest one reach beyond it, or its content ends within it. */
   const outside = () =>
     main.evaluate(() => {
       const edge = (selector: string) => document.querySelector(selector)!.getBoundingClientRect()
@@ -19,6 +19,7 @@ it('all of the window can be used where there is little room', async test => {
         Math.max(
           edge('[aria-label=关闭]').right - innerWidth,
           edge('.plus-button-collection').bottom - innerHeight,
+          innerHeight - edge('.main-window').bottom,
           outerWidth - screen.width,
         ),
       )
