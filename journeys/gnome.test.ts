@@ -26,7 +26,7 @@ it('on GNOME all of the main window is seen as its page draws it, whatever lay o
   await main.locator('aria/设置[role="button"]').click()
   const settings = await client.page('modal-preference.html')
   await until('the settings over it', async () => (await countOthers(main, ball)) > 100 * SMALL_PIXELS)
-  await settings.locator('[aria-label=关闭]').click()
+  await settings.locator('aria/关闭[role="button"]').click()
   await isSeenWhole()
   await main.locator('::-p-text(我的文件)').click()
   await main.waitForSelector('.list-row:nth-child(5)')

@@ -103,6 +103,13 @@ export class OpenedWindow {
     await desktop.set('skip_taskbar', skips)
   }
 
+  /** Over the tiles, where there are some; it is taken away for it, and has to be shown again. */
+  async float(): Promise<void> {
+    const desktop = await this.onDesktop()
+    await desktop?.setThere(false)
+    await desktop?.float()
+  }
+
   /** null where no window manager can be asked. */
   onDesktop(): Promise<DesktopWindow | null> {
     this.found ??= this.findOnDesktop()
@@ -128,6 +135,10 @@ export class OpenedWindow {
 
   /** The browser asks the window manager for it, and refuses whatever needs the new state until that has answered. */
   private async changeState(windowState: WindowState): Promise<void> {
+    if (this.parts.desktop?.laysTiles) {
+      await (await this.onDesktop())?.setThere(windowState !== 'minimized')
+      if (windowState === 'minimized') return
+    }
     const before = await this.state()
     await this.set({ windowState })
     const end = performance.now() + STATE_MS

@@ -9,7 +9,6 @@ export interface ScreenClick {
   readonly y: number
 }
 
-const INTERN_ATOM = 16
 const GET_PROPERTY = 20
 const QUERY_POINTER = 38
 const QUERY_EXTENSION = 98
@@ -37,7 +36,7 @@ export async function watchClicks(
   if (!extension[8]) throw new Error('The display has no XInput')
   const input = extension[9]!
   await display.ask(input, QUERY_VERSION, words16(2, 2))
-  const pidAtom = (await display.ask(INTERN_ATOM, 0, textRequest('_NET_WM_PID'))).readUInt32LE(8)
+  const pidAtom = await display.atom('_NET_WM_PID')
 
   async function clickedWindow(): Promise<Omit<ScreenClick, 'kind'> | null> {
     // From the screen down to the innermost window under the pointer; that of the browser knows its process.
