@@ -336,6 +336,60 @@ describe('puts files in order', () => {
     expect(await shown()).toContain('新的 & "好的"')
   })
 
+  it('asks for a better name, and makes no second folder, however often the button is clicked', async () => {
+    await main.locator('.new-folder-btn').click()
+    await main.waitForSelector('.input-edit')
+    await main.keyboard.type('盒子')
+    const renames = async () =>
+      (await running.cloud.steer.get('/requests', { path: '/1/clouddrive/file/rename' })).body.length
+    const before = await renames()
+    const refused = (times: number) =>
+      until('the refusal', async () => {
+        return (await renames()) === before + times && (await main.$('.input-edit:focus'))
+      })
+    await main.keyboard.press('Enter')
+    await refused(1)
+    for (const clicks of [2, 3]) {
+      await main.locator('.new-folder-btn').click()
+      await refused(clicks)
+    }
+    await main.keyboard.type('新盒子')
+    await main.keyboard.press('Enter')
+    await until('its name', async () => namesIn(folder).includes('新盒子'))
+    await new Promise(done => setTimeout(done, 500)) // another one would be made now
+    expect(namesIn(folder)).toEqual(['另一个.txt', '新盒子', '旧的.txt', '盒子'].sort())
+  })
+
+  it('keeps the name that is being typed in view while others come, unless the user has scrolled on', async () => {
+    const arrive = async (count: number) => {
+      await put(`${folder}/新来.txt`, { count })
+      await main.evaluate(
+        fid => store.dispatch.file.silentRefreshList({ listType: 'all', fid }),
+        fidOf(folder),
+      )
+      await until('the new files', async () => (await shown()).length > 0)
+    }
+    const isInView = () =>
+      main.$eval('.input-edit', input => {
+        const { top, bottom } = input.getBoundingClientRect()
+        const area = document.querySelector('.list-body')!.getBoundingClientRect()
+        return top >= area.top && bottom <= area.bottom
+      })
+    await selectRow('旧的.txt')
+    await main.keyboard.press('F2')
+    await main.waitForSelector('.input-edit')
+    await arrive(40)
+    await until('the name', isInView)
+    const scrolled = () => main.$eval('.list-body', ({ scrollTop }) => scrollTop)
+    expect(await scrolled()).toBeGreaterThan(0)
+    await main.$eval('.list-body', body => body.scrollTo(0, 0))
+    await until('the user to be elsewhere', async () => !(await isInView()))
+    await arrive(30)
+    await new Promise(done => setTimeout(done, 500)) // it would scroll now
+    expect(await scrolled()).toBe(0)
+    await main.keyboard.press('Escape')
+  })
+
   it('renames by the menu behind the dots of a row', async () => {
     await main.locator(name('旧的.txt')).hover()
     await main.locator('.hoitem-more').hover()

@@ -138,9 +138,13 @@ export async function createNewFolder({ source = '' }: { readonly source?: strin
   const parentFid = parseListPath(getHashPath()).fid
   isCreating = true
   await naming
-  if (store.getState().file.all.editingRowKey) {
+  const { editingRowKey } = store.getState().file.all
+  if (editingRowKey) {
     isCreating = false
-    dispatch.file.changeListFile({ listType: 'all', isAwaitCreateFolder: true })
+    // One that still waits for its name is the new folder.
+    if (!unnamed.has(editingRowKey)) {
+      dispatch.file.changeListFile({ listType: 'all', isAwaitCreateFolder: true })
+    }
     return
   }
   try {

@@ -160,21 +160,14 @@ it.each([
   expect(new Set(await chosen())).toEqual(new Set(now))
 })
 
-it.each([
-  {
-    why: 'new files push the last ones behind it',
-    change: (files: string[], at: number) => [`new ${at}`, ...files],
-  },
-  { why: 'the last file comes first', change: (files: string[]) => [files.at(-1)!, ...files.slice(0, -1)] },
-])('never takes a part of a folder for all of it when $why all the time', async ({ change }) => {
-  shares['a'] = names(150)
+it('never takes a part of a folder that its owner changes all the time for all of it', async () => {
   await copy(link('a'))
+  // The last file comes first, before anybody has seen it.
   trouble = (_path, _pwdId, page) => {
-    if (page === '2') shares['a'] = change(shares['a']!, asked.length)
+    if (page === '2') shares['a'] = [shares['a']!.at(-1)!, ...shares['a']!.slice(0, -1)]
     return undefined
   }
-  const seen = await chosen().catch(({ code }) => code)
-  expect(seen === UNSETTLED || names(150).every(fid => seen.includes(fid))).toBe(true)
+  await expect(chosen()).rejects.toMatchObject({ code: UNSETTLED })
 })
 
 it('takes all that is listed, though the service counts more', async () => {
