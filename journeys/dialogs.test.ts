@@ -84,7 +84,10 @@ it('all files of a folder are picked with Ctrl+A, without the folders between th
   for (const file of files) await writeFile(file, '')
   const options = { defaultPath: all, properties: ['openFile', 'multiSelections'] } as const
   const asked = test.shell.dialogs.showOpenDialog(options, window)
-  await entryNamed(await openedOver(page, 'files'), 'b.txt')
+  const dialog = await openedOver(page, 'files')
+  await (await entryNamed(dialog, 'b.txt'))!.click()
+  // Else what is chosen turns grey.
+  await dialog.waitForSelector('[role="listbox"]:focus')
   await page.keyboard.down('Control')
   await press('a')
   await page.keyboard.up('Control')
