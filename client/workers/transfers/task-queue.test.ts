@@ -71,6 +71,15 @@ it('keeps a place for small files while large ones are on their way, and only th
   }
   expect(small.every(({ status }) => status === FINISH)).toBe(true)
   expect(runningLarge()).toBe(3)
+
+  const films = tasksOf(BIG_FILE_SIZE)
+  const another = new TaskQueue()
+  for (const task of films) another.queueTask(task)
+  for (let round = 0; round < 20; round++) {
+    fill(another)
+    for (const task of films) if (task.status === INIT) task.status = READY
+  }
+  expect(films.filter(({ status }) => status === RUNNING)).toHaveLength(3)
 })
 
 it('leaves no place empty for a small file far behind the large ones', () => {

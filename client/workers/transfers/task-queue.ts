@@ -11,7 +11,7 @@ interface QueueLimits {
 const SHORT = 1024 ** 2
 /** Tasks that only wait give their places free. Not all of them: while a service hangs, they would pile up. */
 const MOST_WAITING = { init: 12, running: 48 }
-/** Large files in a row must not keep small ones behind them from getting ready. */
+/** So many large files in a row don't keep small ones behind them from getting ready. */
 const MOST_READY = 30
 /** In bytes. Those that are on their way wait while it looks. */
 const MOST_AHEAD = 1024 ** 2
@@ -73,18 +73,15 @@ export class TaskQueue {
     return this.maxInitQueue - this.initQueue.length + countWaiting(this.initQueue, MOST_WAITING.init)
   }
 
-  /** Large files leave one place to small ones, as long as there are any: those would wait for hours. */
+  /** Large files leave one place to small ones, as long as some wait: that would take them hours. */
   private takeReady(): BaseTask | undefined {
     const large = this.runningQueue.filter(task => !isSmall(task)).length
     if (large < this.maxRunningQueue - 1) return this.readyQueue.shift()
     const at = this.readyQueue.findIndex(isSmall)
     if (at >= 0) return this.readyQueue.splice(at, 1)[0]
-    // Behind so many large ones it would be a long time until one comes.
-    const mayCome = this.readyQueue.length <= MOST_READY
-    const isExpected =
-      this.initQueue.some(isSmall) ||
-      this.queue.some(task => isSmall(task) && task.status === ETaskStatus.NEW)
-    return mayCome && isExpected ? undefined : this.readyQueue.shift()
+    // The next ones may be small. Behind more large ones than that, it would be a long time until one comes.
+    const moreCome = this.initQueue.length > 0 || this.queue.some(({ status }) => status === ETaskStatus.NEW)
+    return moreCome && this.readyQueue.length <= MOST_READY ? undefined : this.readyQueue.shift()
   }
 
   /** At all that a folder has queued at once: each message to a thread costs more than a small file. */
