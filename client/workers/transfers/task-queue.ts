@@ -73,7 +73,7 @@ export class TaskQueue {
     return this.maxInitQueue - this.initQueue.length + countWaiting(this.initQueue, MOST_WAITING.init)
   }
 
-  /** Large files leave one place to small ones, as long as some wait: that would take them hours. */
+  /** Large files leave one place to small ones, as long as some wait: behind them it would be hours. */
   private takeReady(): BaseTask | undefined {
     const large = this.runningQueue.filter(task => !isSmall(task)).length
     if (large < this.maxRunningQueue - 1) return this.readyQueue.shift()
