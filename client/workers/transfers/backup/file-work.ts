@@ -150,10 +150,10 @@ export class FileWork implements BackupOwner {
       within: path,
     }
     const record = { ...source, ...about, logParams, status: ETaskStatus.NEW, createTime: 0 }
-    // Whoever goes on sees by it whether somebody has written to the file since.
+    // The service knows its question again by them, and whoever goes on sees whether somebody has written to the file since.
     if (isOpen) {
-      const { size, mtimeMs, ctimeMs, ino } = begun!
-      Object.assign(record, { size, mtimeMs, ctimeMs, ino })
+      const { size, mtimeMs, ctimeMs, birthtimeMs, ino } = begun!
+      Object.assign(record, { size, mtimeMs, ctimeMs, birthtimeMs, ino })
     }
     const task = new BackupFileTask(record, this.host.context, this)
     this.active.set(key, task)
