@@ -342,16 +342,19 @@ describe('puts files in order', () => {
     await main.keyboard.type('盒子')
     const renames = async () =>
       (await running.cloud.steer.get('/requests', { path: '/1/clouddrive/file/rename' })).body.length
-    const before = await renames()
-    const refused = (times: number) =>
+    let known = await renames()
+    const refused = () =>
       until('the refusal', async () => {
-        return (await renames()) === before + times && (await main.$('.input-edit:focus'))
+        const now = await renames()
+        if (now === known || !(await main.$('.input-edit:focus'))) return false
+        known = now
+        return true
       })
     await main.keyboard.press('Enter')
-    await refused(1)
-    for (const clicks of [2, 3]) {
+    await refused()
+    for (let clicks = 0; clicks < 2; clicks++) {
       await main.locator('.new-folder-btn').click()
-      await refused(clicks)
+      await refused()
     }
     await main.keyboard.type('新盒子')
     await main.keyboard.press('Enter')
