@@ -1,11 +1,8 @@
 import type { Page } from 'puppeteer-core'
 import { expect, it } from 'vitest'
-import { desktop, startDisplay, watchPlace } from './support/display.ts'
+import { desktop, isSeen, startDisplay, watchPlace } from './support/display.ts'
 import { startShellForTest } from './support/shell.ts'
 import { until } from './support/until.ts'
-
-const isSeen = (color: string, x: number, y: number) =>
-  until(`${color} at ${x}, ${y}`, async () => String(await (await watchPlace(x, y))()) === color)
 
 it('a shaped window has its whole page, is only where its boxes are, and goes at once', async context => {
   await using _display = await startDisplay(1000, 700, context)

@@ -10,7 +10,10 @@ export const node = join(root, 'node_modules', `node-${process.platform}-${proce
 /** Ours knows no other C library. */
 const LIBC = 'glibc'
 const NEEDS_BROWSER = ['start', 'test', 'pictures', 'gallery', 'bench']
-/** The screen that tests bring along, and who manages its windows: a plain manager, or GNOME's, which wants a message bus. */
+/**
+ * The screen that tests bring along, and who manages its windows: a plain manager, GNOME's, which wants a message bus, or
+ * one that lays them side by side.
+ */
 const SCREEN = {
   Xvfb: 'xvfb',
   openbox: 'openbox',
@@ -18,6 +21,7 @@ const SCREEN = {
   wmctrl: 'wmctrl',
   mutter: 'mutter',
   'dbus-run-session': 'dbus-daemon',
+  i3: 'i3-wm',
 }
 /** Left where the user has read once that films have no pictures; he may do without. */
 export const toldOfFilms = join(root, 'dist/films-without-pictures')
