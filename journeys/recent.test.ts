@@ -313,3 +313,17 @@ describe('pictures by date', () => {
     )
   })
 })
+
+it('what it tells beside its name moves no row from below the pointer', async () => {
+  const told = '.recent_tab_update_tips'
+  await main.evaluate(() => store.dispatch.tips.close('recent_tab'))
+  await main.waitForSelector(told, { hidden: true })
+  await main.hover('.nav-recycle')
+  await main.evaluate(() =>
+    store.dispatch.tips.open({ name: 'recent_tab', data: { text: '手机最近上传了3个文件' } }),
+  )
+  await main.evaluate(() => new Promise(done => requestAnimationFrame(() => requestAnimationFrame(done))))
+  expect(await main.$(told)).toBeNull()
+  await main.mouse.move(600, 400)
+  await main.waitForSelector(told)
+})

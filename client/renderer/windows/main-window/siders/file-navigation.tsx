@@ -69,8 +69,16 @@ const RECYCLE: FileNavItem = {
 export function FileNavigation() {
   const recent = useSelector(state => state.tips[ETipsName.RECENT_TAB])
   const [isOpen, setOpen] = useState(true)
+  const [isPointedAt, setPointedAt] = useState(false)
+  const [isRecentTold, setRecentTold] = useState(false)
+  // It moves the rows below it, and a click would go to another one than the user meant.
+  if (recent.show !== isRecentTold && !(recent.show && isPointedAt)) setRecentTold(recent.show)
   return (
-    <nav className="file-list-nav2-box">
+    <nav
+      className="file-list-nav2-box"
+      onPointerEnter={() => setPointedAt(true)}
+      onPointerLeave={() => setPointedAt(false)}
+    >
       <div className="nav-all-file-box">
         <FileNavEntry item={ALL}>
           <button
@@ -88,7 +96,7 @@ export function FileNavigation() {
             {CATEGORIES.map(item => (
               <Fragment key={item.path}>
                 <FileNavEntry item={item} isChild />
-                {item === RECENT && recent.show && (
+                {item === RECENT && isRecentTold && (
                   <CommonTips
                     text={recent.text}
                     onClose={() => dispatch.tips.close(ETipsName.RECENT_TAB)}
