@@ -142,6 +142,23 @@ it('lets the user go from a page that hangs, or asks without end, and always say
   expect(await browser.$('.site-question')).toBeNull()
 })
 
+it('ends a site that keeps the window from the user by writing into its console', async () => {
+  const sites = await startSites(path => {
+    const flood = `setInterval(() => { for (let line = 0; line < 20_000; line++) console.log(line) }, 50)`
+    return `<title>${path.slice(1)}</title><script>${path === '/flood' ? flood : ''}</script>`
+  })
+  onTestFinished(() => sites.close())
+  await using running = await startSignedIn()
+  await browse(running.main, `${sites.at('a')}/calm`)
+  const browser = await running.client.page('window-explorer.html')
+  await tabsAre(browser, ['calm'], 0)
+  await browse(running.main, `${sites.at('b')}/flood`)
+  await browser.waitForSelector('.site-error ::-p-text(该网页已停止运行)', { timeout: 180_000 })
+  expect(await browser.$$('.site-error')).toHaveLength(1)
+  await browser.locator('.browser-tab.selected .browser-tab-close').click()
+  await tabsAre(browser, ['calm'], 0)
+})
+
 it('asks for passwords in the tab alone, and for no security key, however often a site wants them', async () => {
   const known = `Basic ${btoa('lake:pass:word')}`
   const sites = await startSites((path, { headers }) => {

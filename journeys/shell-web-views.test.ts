@@ -365,6 +365,17 @@ it('fills the screen at the first click on the button of a film', async () => {
   await window.destroy()
 })
 
+it('says when a foreign page has ended, as it does to one that floods its console', async () => {
+  const sites = await startSites(
+    () => 'x<script>setInterval(() => { for (let n = 0; n < 20_000; n++) console.log(n) }, 50)</script>',
+  )
+  onTestFinished(() => sites.close())
+  const window = await test.shell.windows.openForeign(`${sites.at('a')}/`)
+  const frame = await test.page(window)
+  await frame.waitForSelector('#problem:not([hidden]) ::-p-text(该网页已停止运行)', { timeout: 180_000 })
+  await window.destroy()
+})
+
 it('says when a foreign page can not be reached, and tries again', async () => {
   const late = createServer((_, reply) => void reply.end('<title>there now</title>'))
   await new Promise<void>(done => late.listen(0, '127.0.0.1', done))

@@ -1,7 +1,7 @@
 import type { PageFiles } from '../files.ts'
 import type { Ask, Bridge } from './bridge.ts'
 import { listForPage } from './large-folders.ts'
-import type { Clipboard, HttpClient, System, Windows } from './types.ts'
+import type { Clipboard, HttpClient, ShellWindow, System, Windows } from './types.ts'
 
 export interface AskParts {
   readonly files: PageFiles
@@ -13,6 +13,8 @@ export interface AskParts {
   pressAccelerator(accelerator: string): void
   /** Gives the web view of a foreign window the user's cookies for the operator's hosts, or takes all of them away. */
   signInForeign(mark: string, knowsUser: boolean): Promise<void>
+  /** From now on there are sites in the page of this window. */
+  guardAgainstSites(window: ShellWindow, bridge: Bridge): void
   /** Those that the sites in the web view with this mark would send from this page. */
   siteCookies(mark: string, url: string, page: string): Promise<string>
 }
@@ -36,6 +38,11 @@ export async function answerAsk(parts: AskParts, request: Ask, bridge: Bridge): 
       return parts.clipboard.writeText(String(args[0]))
     case 'siteCookies':
       return parts.siteCookies(String(args[0]), String(args[1]), String(args[2]))
+    case 'showSites': {
+      const window = parts.windows.byId(request.caller.windowId)
+      if (window) parts.guardAgainstSites(window, bridge)
+      return
+    }
     case 'localPaths':
       return localPaths(bridge, request.contextId, Number(args[0]))
     case 'outline':

@@ -8,6 +8,7 @@ import { PageClipboard } from './clipboard.ts'
 import { createDialogs } from './dialogs.ts'
 import { Events } from './emitter.ts'
 import { fileOperations } from './files.ts'
+import { endFloods } from './flooding-sites.ts'
 import { signInForeign, siteCookies } from './foreign-cookies.ts'
 import { createLastFolders } from './last-folders.ts'
 import { LoadMeter } from './load.ts'
@@ -162,6 +163,12 @@ export async function startShell(options: ShellOptions): Promise<Shell> {
       await signInForeign(await keeper.browser(), mark, cookies, networkOptions.cookieHosts ?? [])
     },
     siteCookies: async (mark, url, page) => siteCookies(await keeper.browser(), mark, url, page),
+    guardAgainstSites(window, { session }) {
+      const guard = keeper
+        .browser()
+        .then(({ program }) => endFloods(window, session, program.pid, text => log('warn', text)))
+      guard.catch(() => {}) // the page has gone
+    },
   }
   if (!headless) {
     clicks = watchClicks(

@@ -77,10 +77,18 @@ view.on('loadstop', () => showLoading(false))
 /** Another address took its place, or it became a download. */
 const REPLACED = -3
 const problem = document.getElementById('problem')!
+const retry = document.getElementById('retry')!
+function showProblem(text: string): void {
+  problem.querySelector('p')!.textContent = text
+  problem.hidden = false
+}
 view.on('loadabort', ({ isTopLevel, code }) => {
-  if (isTopLevel && code !== REPLACED) problem.hidden = false
+  if (isTopLevel && code !== REPLACED) showProblem('网页无法打开，请检查网络后重试')
 })
-document.getElementById('retry')!.addEventListener('click', () => {
+view.on('exit', ({ reason }) => {
+  if (reason !== 'normal') showProblem('该网页已停止运行')
+})
+retry.addEventListener('click', () => {
   problem.hidden = true
   waiting.hidden = false
   // Not by its address, which a site may have chosen: that would count as the user's own wish.
@@ -108,9 +116,8 @@ async function giveWay(url: string): Promise<void> {
     await ask('foreign.close', [])
   } catch (error) {
     console.error(error)
-    problem.querySelector('p')!.textContent = '无法打开系统浏览器'
-    document.getElementById('retry')!.hidden = true
-    problem.hidden = false
+    showProblem('无法打开系统浏览器')
+    retry.hidden = true
   }
 }
 

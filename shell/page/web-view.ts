@@ -41,10 +41,14 @@ const PATIENCE_MS = 3000
 /** The browser lets sites ask for them only right after a click or a key. */
 const ALLOWED = ['fullscreen', 'clipboardSanitizedWrite']
 
+let showsSites = false
+
 /** What takes up a window that another site has opened. */
 const adopters = new WeakMap<WebView, (attach: (frame: HTMLElement) => unknown) => Promise<void>>()
 
 export function createWebView(options: WebViewOptions): WebView {
+  if (!showsSites) void ask('showSites', [])
+  showsSites = true
   const frame = document.createElement('controlledframe') as ControlledFrame
   const listeners = new Map<string, Set<(event: any) => void>>()
   const emit = <E extends keyof WebViewEvents>(name: E, detail: WebViewEvents[E]) => {
