@@ -62,6 +62,8 @@ export const browserModel = defineModel({
           close: () => browser.close(id),
           giveBack() {
             const { tabs, selected } = getState().browser
+            // The user may still have to read that a file got no further. An empty site would keep the keys from the window.
+            if (tabs.length === 1 && !first.window) return siteTabs.get(id)?.element.blur()
             const opener = tabs.find(tab => tab.id === first.opener)
             if (opener && selected === id) browser.select(opener.id)
             browser.close(id)

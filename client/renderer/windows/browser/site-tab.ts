@@ -52,7 +52,7 @@ interface TabHooks {
   leave(): void
   /** The user has pressed its key. */
   close(): void
-  /** Closes a tab that another site has opened, and shows that site again. */
+  /** Closes a tab that has nothing more to show; a site that has opened it is shown again. */
   giveBack(): void
   /** The page lets nobody go: a new tab with this address has to take the place of this one. */
   replace(url: string): void
@@ -318,8 +318,8 @@ export class SiteTab {
         this.isAwaited = false
         this.hooks.handOver(url)
       } else await this.handOver(url)
-      // Opened for the download alone, it would stay empty.
-      if (this.first.window && !isWebPage(view.url)) this.hooks.giveBack()
+      // Opened for the file alone, it would stay empty.
+      if (!isWebPage(view.url)) this.hooks.giveBack()
     })
     view.on('close', () => {
       if (this.first.window) this.hooks.giveBack()
