@@ -328,7 +328,8 @@ export abstract class PlacedWindow extends Events<WindowEvents> {
   private async applyBounds(): Promise<void> {
     const { x: left, y: top, width, height } = this.normalBounds
     if (this.isOnScreen && !this.floats) await this.opened?.set({ left, top, width, height })
-    // The browser moves no minimised window, nor all that lie over tiles; the window manager does. Without one it happens when it is shown.
+    // The browser moves no minimised window, nor one that lies over tiles; the window manager does. Without one it happens
+    // when it is shown.
     else await (await this.onDesktop())?.place(this.normalBounds)
   }
 
