@@ -1,27 +1,36 @@
-import { expect, it, vi } from 'vitest'
+import { beforeEach, expect, it, vi } from 'vitest'
 import { shell, type WebView, type WebViewEvents } from '#shell/page'
 import { bridge } from '../../foundation/bridge.ts'
 import { bindToast } from '../../foundation/toast.ts'
 import { siteTabs } from './browser-model.ts'
 import { dispatch, store } from './store.ts'
 
-it('loads nothing for a site once all tabs are open, and says so to a user who has clicked', async () => {
+const said = vi.fn()
+const loaded: string[] = []
+const blur = vi.fn()
+/** What happens in the site that was opened last. */
+let tell: (name: keyof WebViewEvents, event: object) => void
+const tabs = () => store.getState().browser.tabs
+
+beforeEach(() => {
+  for (const { id } of tabs()) dispatch.browser.close(id)
   vi.spyOn(bridge, 'invoke').mockResolvedValue('' as never)
-  const said = vi.fn()
   bindToast({ success: said, error: said })
-  const loaded: string[] = []
-  let tell: (name: keyof WebViewEvents, event: object) => void = () => {}
   vi.spyOn(shell, 'createWebView').mockImplementation(() => {
     const listeners = new Map<string, (event: any) => void>()
     tell = (name, event) => listeners.get(name)?.(event)
     const view = {
       url: '',
+      element: { blur },
       load: async (url: string) => void loaded.push(url),
       answers: async () => true,
       on: (name: string, listener: (event: any) => void) => void listeners.set(name, listener),
     }
     return view as unknown as WebView
   })
+})
+
+it('loads nothing for a site once all tabs are open, and says so to a user who has clicked', async () => {
   for (let tab = 0; tab < 20; tab++) dispatch.browser.open({ url: `https://a.example/${tab}` })
   const discard = vi.fn()
   const open = () => tell('newwindow', { url: 'https://bank.example/', hold: () => ({ discard }) })
@@ -32,5 +41,14 @@ it('loads nothing for a site once all tabs are open, and says so to a user who h
   open()
   await vi.waitFor(() => expect(discard).toHaveBeenCalledTimes(2))
   expect(said).toHaveBeenCalledExactlyOnceWith('最多打开20个标签页，请先关闭一些')
-  expect([loaded, store.getState().browser.tabs.length, siteTabs.size]).toEqual([[], 20, 20])
+  expect([loaded, tabs().length, siteTabs.size]).toEqual([[], 20, 20])
+})
+
+it('closes a tab that has led to a file only, but for the last one, where the keys go to the window', async () => {
+  dispatch.browser.open({ url: 'https://a.example/a.csv' })
+  tell('download', { url: 'https://a.example/a.csv' })
+  expect([tabs().length, blur.mock.calls.length]).toEqual([1, 1])
+  dispatch.browser.open({ url: 'https://a.example/b.csv' })
+  tell('download', { url: 'https://a.example/b.csv' })
+  expect(tabs().map(({ url }) => url)).toEqual(['https://a.example/a.csv'])
 })
