@@ -186,6 +186,20 @@ describe('the tree of a drive', () => {
     expect(tree.byPath(to, 'all/day 1')!.include_items).toBe(200)
   })
 
+  it('copies nothing twice, however often restarts cut it off', async () => {
+    const [from, to] = [newDrive(), newDrive()]
+    for (let number = 0; number < 150; number++) put(from, `all/${number}.txt`, 'x')
+    const copy = async ({ signal }: AbortController) =>
+      tree.copyInSlices(signal, from, [tree.byPath(from, 'all')!.fid], to, '0', { task: 'cut off' })
+    const restart = new AbortController()
+    const first = copy(restart)
+    restart.abort()
+    await expect(first).rejects.toThrow()
+    // The second time all is copied, but the cloud ends before it can say so.
+    for (let time = 0; time < 2; time++) await copy(new AbortController())
+    expect(paths(to)).toEqual(paths(from))
+  })
+
   it('never copies more than fits, also when several copies come at once', async () => {
     const [from, to] = [newDrive(10_000), newDrive(900)]
     for (let number = 0; number < 600; number++) put(from, `many/${number}.txt`, 'x')

@@ -259,7 +259,7 @@ export class FileTree extends TreeReader {
       .map(({ fid, copy }): Copied => [fid, copy])
     const steps = copying(this.cloud, this.writer, wish, copied)
     let known = copied.length
-    let isAnswered = false
+    let isAnswered = copied.length > 0
     const slice = () =>
       this.db.transaction(() => {
         let step = steps.next()
