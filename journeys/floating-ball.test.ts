@@ -129,9 +129,11 @@ describe.skipIf(!canHaveDisplay())('the ball', () => {
     await main.locator('.upload-modal .buttom-cancel').click()
     await dropLink(ball)
     expect(ball.url()).toContain(BALL)
+    // A closed one may wait, hidden, for its next page.
+    const shown = desktop('xdotool', 'search', '--onlyvisible', '--name', '.').split('\n').map(Number)
     const small = desktop('wmctrl', '-lG')
       .split('\n')
-      .filter(line => / (146|248) +(58|273) /.test(line))
+      .filter(line => / (146|248) +(58|273) /.test(line) && shown.includes(Number(line.split(' ')[0])))
     expect(small).toHaveLength(2)
     for (const line of small) desktop('wmctrl', '-i', '-c', line.split(' ')[0]!)
     await wait(500)

@@ -1,8 +1,11 @@
+import { setTimeout as wait } from 'node:timers/promises'
 import type { Page } from 'puppeteer-core'
 import { expect, it } from 'vitest'
 import { desktop, isSeen, startDisplay, watchPlace } from './support/display.ts'
 import { startShellForTest } from './support/shell.ts'
 import { until } from './support/until.ts'
+
+const shownWindows = () => desktop('xdotool', 'search', '--onlyvisible', '--name', '.').split('\n')
 
 it('a shaped window has its whole page, is only where its boxes are, and goes at once', async context => {
   await using _display = await startDisplay(1000, 700, context)
@@ -111,6 +114,40 @@ it('after a crash of the browser the window that lay in front does so again', as
   await restarted
   await isSeen('0000ff', 450, 200)
   await isSeen('00ff00', 300, 200)
+})
+
+it('a closed window serves again for the next one, and nothing of its last use is left', async context => {
+  await using _display = await startDisplay(1000, 700, context)
+  await using test = await startShellForTest({ headless: false })
+  await test.open({ x: 0, y: 0, width: 100, height: 100 })
+  const place = { x: 200, y: 200, width: 300, height: 200 }
+  const used = new Set<string>()
+  for (const options of [
+    { x: 100, y: 100, width: 600, height: 400, minWidth: 500, alwaysOnTop: true, backgroundColor: '#00ff00' },
+    { ...place, backgroundColor: '#0000ff' },
+    { ...place, backgroundColor: '#ff0000', skipTaskbar: true },
+  ]) {
+    const { window, page } = await test.open({ shaped: true, show: false, ...options })
+    const { width, height } = options
+    await page.evaluate(box => ground.shell.setOutline([box]), { x: 0, y: 0, width, height })
+    await window.show()
+    await isSeen(options.backgroundColor.slice(1), 250, 250)
+    await until('the keyboard', () => page.evaluate(() => document.hasFocus()))
+    expect(await page.evaluate(() => [innerWidth, innerHeight])).toEqual([width, height])
+    expect(await page.evaluate(() => [history.length, sessionStorage.length])).toEqual([1, 0])
+    await page.evaluate(() => {
+      sessionStorage.setItem('user', '1001')
+      location.hash = '#there'
+    })
+    const id = desktop('xdotool', 'getactivewindow').trim()
+    used.add(id)
+    await window.destroy()
+    await isSeen('000000', 250, 250)
+    await until('the hidden window', () => !shownWindows().includes(id))
+    await wait(1000) // until it is ready for the next one
+  }
+  // A busy machine may come too late for one.
+  expect(used.size).toBeLessThan(3)
 })
 
 it('a message in a window of its own has room for its words, and round corners', async context => {

@@ -25,6 +25,9 @@ export const WINDOW_CLASS = `crx_${hash('sha256', hash('sha256', `${ORIGIN}/`, '
   .slice(0, 32)
   .replace(/./g, digit => String.fromCharCode(97 + Number.parseInt(digit, 16)))}`
 
+/** That of a window which waits for its next page. */
+export const EMPTY_PAGE = `${ORIGIN}/empty.html`
+
 const BINDING = 'shellSend'
 const SCRIPT = readFileSync(join(import.meta.dirname, 'document-start.js'), 'utf8')
 /** What a page may send in one value; more than this is a fault of the page. */
@@ -85,14 +88,17 @@ export interface Ask {
 export class Bridge {
   readonly session: Session
   private readonly owner: BridgeOwner
+  /** The page that is there is none of the owner's: a spare window has an empty one. */
+  private isEmpty: boolean
   private readonly frames = new Map<string, Frame>()
   private readonly documents = new Map<number, Document>()
   private readonly top: Frame = { viewId: 0, address: '', document: null, started: false, waiting: [] }
   private script: Promise<string | null> | null = null
 
   /** Everything is sent before the page may run; the browser keeps the order. */
-  constructor(session: Session, targetId: string, owner: BridgeOwner) {
+  constructor(session: Session, targetId: string, owner: BridgeOwner, isEmpty = false) {
     this.session = session
+    this.isEmpty = isEmpty
     this.owner = owner
     this.frames.set(targetId, this.top)
     session.on('Runtime.executionContextCreated', ({ context }) => this.contextCreated(context))
@@ -121,6 +127,12 @@ export class Bridge {
     const old = this.script
     this.script = this.replaceScript(old)
     await this.script
+  }
+
+  /** The next page is an empty one. */
+  async end(): Promise<void> {
+    const identifier = await this.script
+    if (identifier) await this.session.send('Page.removeScriptToEvaluateOnNewDocument', { identifier })
   }
 
   private async replaceScript(old: Promise<string | null> | null): Promise<string | null> {
@@ -183,7 +195,7 @@ export class Bridge {
     const { frameId, isDefault } = context.auxData ?? {}
     const frame = this.frames.get(frameId)
     // Anything else is a foreign frame, a frame that the page made itself, or a world of an injected script.
-    if (!frame || !isDefault || context.origin !== ORIGIN) return
+    if (!frame || !isDefault || context.origin !== ORIGIN || this.isEmpty) return
     // On a busy machine a page may start before all this was in it, and its arrival is not told: it starts again.
     if (frame === this.top && !frame.address) {
       this.session.tell('Page.reload')
@@ -228,6 +240,7 @@ export class Bridge {
   private navigated(frame: { id: string; parentId?: string; url: string }): void {
     const known = this.frames.get(frame.id)
     if (!known) return
+    if (known === this.top) this.isEmpty = frame.url === EMPTY_PAGE
     known.address = frame.url.startsWith(`${ORIGIN}/`)
       ? frame.url.slice(ORIGIN.length + 1).split('#')[0]!
       : ''

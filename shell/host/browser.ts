@@ -47,6 +47,13 @@ export interface PageFate {
   crashed(end: PageEnd): void
 }
 
+/** A hidden window without a page. */
+export interface SpareWindow {
+  readonly targetId: string
+  /** By which the display knows it, if that is clear. */
+  readonly desktopId: Promise<number | null>
+}
+
 interface Target {
   readonly targetId: string
   readonly type: string
@@ -56,6 +63,8 @@ interface Target {
 /** The running browser, with our pages installed as an app. It knows pages, not windows. */
 export class Browser {
   readonly program: Program
+  /** They wait for the next page: for each window that it has ever opened the browser keeps a megabyte. */
+  readonly spareWindows: SpareWindow[] = []
   private readonly strayPage: (url: string) => void
   private readonly arrived = new Map<string, PromiseWithResolvers<Session>>()
   private readonly opening = new Set<Promise<unknown>>()
@@ -133,6 +142,22 @@ export class Browser {
     } finally {
       this.opening.delete(created)
     }
+  }
+
+  /** Rejects when the window is gone. */
+  async openPageIn(
+    { targetId }: SpareWindow,
+    url: string,
+    prepare: (page: OpenedPage) => void,
+    fate: PageFate,
+  ): Promise<void> {
+    const arrival = this.arrival(targetId)
+    await this.session.send('Target.attachToTarget', { targetId, flatten: true })
+    const session = await arrival.promise
+    this.fates.set(targetId, fate)
+    prepare({ targetId, session })
+    // Else the user could go back to where nothing is.
+    session.tell('Runtime.evaluate', { expression: `location.replace(${JSON.stringify(url)})` })
   }
 
   /** The user's main screen comes first. */

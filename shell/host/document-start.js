@@ -113,6 +113,11 @@ function startDocument(boot) {
 
   const maximized = matchMedia('(display-state: maximized)')
   let known = ''
+  let later = 0
+  const tellLater = () => {
+    clearTimeout(later)
+    later = setTimeout(tellState, 200)
+  }
   const tellState = () => {
     const state = {
       visible: document.visibilityState === 'visible',
@@ -120,6 +125,8 @@ function startDocument(boot) {
       maximized: maximized.matches,
       bounds: { x: screenX, y: screenY, width: outerWidth, height: outerHeight },
     }
+    // It has just appeared, and hears of its size without any event.
+    if (state.visible && outerWidth === 0) tellLater()
     const text = JSON.stringify(state)
     if (text === known) return
     known = text
@@ -129,11 +136,7 @@ function startDocument(boot) {
   maximized.addEventListener('change', tellState)
   for (const event of ['focus', 'blur', 'resize', 'load']) addEventListener(event, tellState)
   // A window that is restored has its new size a moment later than its page.
-  let settling = 0
-  addEventListener('resize', () => {
-    clearTimeout(settling)
-    settling = setTimeout(tellState, 200)
-  })
+  addEventListener('resize', tellLater)
   // There is no event for a window that was moved, but the pointer comes back to its page afterwards.
   addEventListener('pointermove', tellState, { capture: true, passive: true })
 

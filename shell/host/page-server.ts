@@ -34,6 +34,9 @@ const ICON = join(import.meta.dirname, 'app-icon.png')
 /** Slow pictures can hold a page up before it fetches its answer. One that never will must not keep it in memory. */
 const ANSWER_KEPT_MS = 5 * 60_000
 
+/** A page that takes its place doesn't hear of it. */
+const EMPTY = '<!doctype html><meta name="referrer" content="no-referrer">'
+
 interface PageServerOptions {
   readonly name: string
   readonly version: string
@@ -104,7 +107,7 @@ export class PageServer {
       return send(reply, 'application/manifest+json', manifest)
     }
     if (url.pathname === '/icon.png') return send(reply, 'image/png', await readFile(ICON))
-    if (url.pathname === '/empty.html') return send(reply, 'text/html', '<!doctype html>')
+    if (url.pathname === '/empty.html') return send(reply, 'text/html', EMPTY)
     const path = decodeURIComponent(url.pathname)
     const file = await this.file(path)
     if (!file) return notFound(reply)

@@ -84,13 +84,13 @@ export class PageWindow extends PlacedWindow implements ShellWindow {
     if (!this.destroyed && this.mayClose()) await this.destroy()
   }
 
-  async destroy(): Promise<void> {
+  async destroy(mayStay = true): Promise<void> {
     if (this.destroyed) return
     this.ending = true
     if (!this.opened) return this.closed()
     const { promise, resolve } = Promise.withResolvers<void>()
     this.once('closed', resolve)
-    this.opened.close()
+    void this.opened.close(mayStay)
     await promise
   }
 
@@ -200,8 +200,12 @@ export class PageWindow extends PlacedWindow implements ShellWindow {
   private async create(): Promise<void> {
     this.expectPage()
     await this.findPlace()
+    const browser = await this.pageParts.browser()
+    // Spare ones are hidden, and have no shape yet.
+    const spare = this.isVisible() || this.showsEdge ? undefined : browser.spareWindows.pop()
     await OpenedWindow.open({
-      browser: await this.pageParts.browser(),
+      browser,
+      spare,
       desktop: this.pageParts.desktop,
       url: `${ORIGIN}/${this.address}`,
       ...this.appear(),
@@ -219,7 +223,7 @@ export class PageWindow extends PlacedWindow implements ShellWindow {
       prepare: opened => this.prepare(opened),
     })
     // Closed while it was being opened.
-    if (this.destroyed) return this.opened?.close()
+    if (this.destroyed) return this.opened?.close(true)
     this.wasOpened()
     this.insistOnPage(FIRST_PAGE_MS)
   }

@@ -152,8 +152,9 @@ export class WindowList
     }
   }
 
+  /** With the browser, which ends next. */
   async destroyAll(): Promise<void> {
-    await Promise.all([...this.opened.values()].map(window => window.destroy()))
+    await Promise.all([...this.opened.values()].map(window => window.destroy(false)))
   }
 
   private top(): PlacedWindow | undefined {
