@@ -4,7 +4,7 @@ import { join } from 'node:path'
 import { setTimeout as wait } from 'node:timers/promises'
 import type { Page } from 'puppeteer-core'
 import { afterAll, beforeAll, describe, expect, it } from 'vitest'
-import { canHaveDisplay, desktop, startDisplay } from './support/display.ts'
+import { canHaveDisplay, desktop, pictureOf, startDisplay } from './support/display.ts'
 import { dropOn } from './support/files.ts'
 import { type SignedInClient, startSignedIn } from './support/main-window.ts'
 import { until } from './support/until.ts'
@@ -95,7 +95,20 @@ describe.skipIf(!canHaveDisplay())('the ball', () => {
       await pointAt(list, 120, 200)
       return !(await list.$('.floating-list:hover'))
     })
+
+    // Below its lower end is nothing of the main window.
+    const isListSeen = async () =>
+      (await pictureOf({ x: below.x + 200, y: below.y + 250, width: 1, height: 1 })).some(part => part > 200)
+    let x = 54
+    await until('the pointer on what goes with the task', async () => {
+      await pointAt(ball, x++ % 2 ? 54 : 55, 28)
+      return ball.$('.ball-progress:hover')
+    })
+    await until('the picture of the list', isListSeen)
     await cloud.steer.send('DELETE', '/faults')
+    await ball.waitForSelector('.ball-count', { hidden: true })
+    away()
+    await until('the list to go', async () => !(await isListSeen()))
   })
 
   it('can be dragged elsewhere, and the list opens where it is then', async () => {

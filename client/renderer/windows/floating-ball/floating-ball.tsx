@@ -4,6 +4,7 @@ import type { FloatingLogRecord } from '#shared/floating-tasks.ts'
 import { formatSize } from '#shared/formats/numbers.ts'
 import { formatDuration } from '#shared/formats/times.ts'
 import { appQuenta } from '#shared/tracking/index.ts'
+import { whenLeft } from '../../controls/when-left.ts'
 import { bridge } from '../../foundation/bridge.ts'
 import { useOutline } from '../../look/use-outline.ts'
 import './floating-ball.css'
@@ -38,8 +39,8 @@ export function FloatingBall() {
         <div className="ball-logo" />
         <div
           className="ball-content"
+          ref={whenLeft(list.leave)}
           onPointerEnter={list.enter}
-          onPointerLeave={list.leave}
           {...drop.handlers}
         >
           {isRunning ? (

@@ -2,6 +2,7 @@ import { clsx } from 'clsx'
 import { useEffect, useEffectEvent, useRef, useState } from 'react'
 import { formatDuration } from '#shared/formats/times.ts'
 import { appQuenta } from '#shared/tracking/index.ts'
+import { whenLeft } from '../../controls/when-left.ts'
 import { bridge } from '../../foundation/bridge.ts'
 import { useOutline } from '../../look/use-outline.ts'
 import { useFileDrop } from '../floating-ball/use-file-drop.ts'
@@ -61,10 +62,10 @@ export function FloatingList() {
   return (
     <div
       data-seen
+      ref={whenLeft(leave)}
       className="floating-list"
       onPointerEnter={hold}
       onPointerMove={hold}
-      onPointerLeave={leave}
       {...drop.handlers}
     >
       {(isTrial || isSVip) && (

@@ -2,6 +2,7 @@ import { type ReactNode, useCallback, useEffect, useEffectEvent, useRef, useStat
 import { NotificationType } from '#shared/enumeration.ts'
 import type { NotificationPayload } from '#shared/notices/notification-payload.ts'
 import { appQuenta, logPageView } from '#shared/tracking/index.ts'
+import { whenLeft } from '../../controls/when-left.ts'
 import { bridge } from '../../foundation/bridge.ts'
 import { onStartData } from '../../foundation/start-data.ts'
 import logo from '../../look/pictures/logo.svg'
@@ -26,7 +27,7 @@ export function NotificationWindow() {
   }, [view])
 
   return (
-    <div data-seen className="notice" role="alert" onPointerEnter={hold} onPointerLeave={release}>
+    <div data-seen ref={whenLeft(release)} className="notice" role="alert" onPointerEnter={hold}>
       <header className="notice-header">
         <img src={logo} width={20} height={20} alt="" />
         <span className="notice-title">{view && titleOf(view)}</span>
