@@ -41,8 +41,26 @@ it('all of the window can be used where there is little room', async test => {
   await Promise.all([main.mouse.down(), main.mouse.move(to.x + 60, to.y), main.mouse.up()])
   await until('three chosen rows', async () => (await main.$$('.list-row.selected')).length === 3)
 
-  const [id] = desktop('wmctrl', '-l').split(' ')
-  desktop('wmctrl', '-i', '-r', id!, '-e', `0,0,0,${SCREEN.width / 2},${SCREEN.height}`)
+  // A finished upload is told in the same corner.
+  await main.evaluate(
+    path => {
+      store.dispatch.updater.replace({ status: 'FINISHED', updateInfo: { version: '9.0.0' } } as any)
+      return store.dispatch.uploadTask.create({ dirFid: '0', paths: [path] })
+    },
+    import.meta.filename,
+  )
+  const notice = await running.client.page('modal-notification.html')
+  await until('the restart in sight', async () => {
+    const top = await notice.evaluate(() => screenY)
+    return main.$eval(
+      '.updated-resume-button',
+      (button, noticeTop) => screenY + button.getBoundingClientRect().bottom <= noticeTop,
+      top,
+    )
+  })
+  await main.evaluate(() => store.dispatch.updater.replace({ status: 'NULL' } as any))
+
+  desktop('wmctrl', '-r', ':ACTIVE:', '-e', `0,0,0,${SCREEN.width / 2},${SCREEN.height}`)
   await until('half of the screen', () => main.evaluate(width => innerWidth <= width, SCREEN.width / 2))
   await until('a page that fits', async () => (await outside()) <= 0)
 

@@ -67,7 +67,7 @@ export interface ReceivingFileRecord {
   readonly extra?: { readonly fromwhere?: string }
 }
 
-interface NoticeSize {
+export interface NoticeSize {
   readonly width: number
   readonly height: number
 }

@@ -2,7 +2,11 @@ import { ETaskNodeType, ETaskType, NotificationType } from '#shared/enumeration.
 import { getFileExt } from '#shared/file-types/extensions.ts'
 import { EFileTypeKey } from '#shared/file-types/keys.ts'
 import { getTaskIconType } from '#shared/file-types/type-key.ts'
-import { type NotificationPayload, noticeSizeOf } from '#shared/notices/notification-payload.ts'
+import {
+  type NoticeSize,
+  type NotificationPayload,
+  noticeSizeOf,
+} from '#shared/notices/notification-payload.ts'
 import type { TaskRecord } from '#shared/transfers/records.ts'
 import { getTaskIcon } from '../../../controls/files/task-icon.tsx'
 import { bridge } from '../../../foundation/bridge.ts'
@@ -11,19 +15,25 @@ import { store } from '../../../store/index.ts'
 
 const MIB = 1024 ** 2
 
-const listeners = new Set<() => void>()
+/** How far from the edges of the screen. */
+export const NOTICE_PLACE = { right: 14, bottom: 10 }
+
+type NoticeListener = (size: NoticeSize) => void
+
+const listeners = new Set<NoticeListener>()
 
 /** Whoever shows something there, too, makes room. */
-export function onDesktopNotice(listener: () => void): void {
+export function onDesktopNotice(listener: NoticeListener): () => void {
   listeners.add(listener)
+  return () => void listeners.delete(listener)
 }
 
 /** In the corner of the screen, unless the user has switched notices off. */
 export function showDesktopNotification(payload: NotificationPayload, task?: TaskRecord): void {
   const { permissionSwitch } = globalThis.preference_store ?? {}
   if (!permissionSwitch?.notificationEnable && payload.type !== NotificationType.receivingFile) return
-  for (const tell of listeners) tell()
   const windowSize = noticeSizeOf(payload)
+  for (const tell of listeners) tell(windowSize)
   const ofTask = task && describeTask(task)
   const icon = ofTask?.icon || payload.icon
   const initData: NotificationPayload = {
@@ -39,7 +49,7 @@ export function showDesktopNotification(payload: NotificationPayload, task?: Tas
     browserOptions: { ...windowSize, alwaysOnTop: true, backgroundColor: '#f9f9f9' },
     windowOptions: {
       initData,
-      browserPosition: { right: 14, bottom: 10 },
+      browserPosition: NOTICE_PLACE,
       isShowInactive: true,
       dangerouslySetAlwaysOnTop: true,
     },

@@ -3,10 +3,14 @@ import type { UPDATE_STATUS } from '#shared/enumeration.ts'
 import { appQuenta } from '#shared/tracking/index.ts'
 import { bridge } from '../../../foundation/bridge.ts'
 import { useSelector } from '../../../store/index.ts'
+import { NOTICE_PLACE, onDesktopNotice } from '../notices/show-desktop-notification.ts'
 import './update-ready-modal.css'
 
 const SHOWN_MS = 30_000
 const AGAIN_MS = 86_400_000
+/** Above the lower edge of the window, and above a notice. */
+const LEAST_HEIGHT = 28
+const GAP = 10
 const PERMISSION = '更新过程需要你的授权，请选择 [是] 允许授权通过'
 
 interface Offer {
@@ -50,6 +54,16 @@ export function UpdateReadyModal() {
   const offer = isOutdated ? undefined : OFFERS[status]
   const version = offer && updateInfo?.version
   const [shown, setShown] = useState<string>()
+  const [bottom, setBottom] = useState(LEAST_HEIGHT)
+  // On a small screen notices come right over the button.
+  useEffect(() => {
+    if (!shown) return setBottom(LEAST_HEIGHT)
+    return onDesktopNotice(({ height }) => {
+      const { availTop = 0, availHeight } = screen as Screen & { readonly availTop?: number }
+      const notice = availTop + availHeight - NOTICE_PLACE.bottom - height
+      setBottom(Math.max(LEAST_HEIGHT, screenY + outerHeight - notice + GAP))
+    })
+  }, [shown])
   useEffect(() => {
     const key = `${status}${version}`
     if (!version || Date.now() - (offered.get(key) ?? -AGAIN_MS) < AGAIN_MS) return
@@ -65,7 +79,7 @@ export function UpdateReadyModal() {
 
   if (!offer || !shown || shown !== version) return null
   return (
-    <aside className="updated-resume-modal-box">
+    <aside className="updated-resume-modal-box" style={{ bottom }}>
       <span className="updated-resume-box-ico">v {version}</span>
       <div className="updated-resume-text">
         <p className={`updated-resume-title${offer.isWarning ? ' updated-resume-warning' : ''}`}>
