@@ -5,6 +5,8 @@ import { toBizError } from './file-task.ts'
 interface QueueLimits {
   readonly maxInitQueue: number
   readonly maxRunningQueue: number
+  /** No small one comes here, so none needs a place. */
+  readonly isForLarge?: boolean
 }
 
 /** In bytes, of all together. So little goes out in no time: such tasks don't work, they wait for answers. */
@@ -27,10 +29,12 @@ export class TaskQueue {
   runningQueue: BaseTask[] = []
   readonly maxInitQueue: number
   readonly maxRunningQueue: number
+  private readonly isForLarge: boolean
 
-  constructor({ maxInitQueue, maxRunningQueue }: QueueLimits = { maxInitQueue: 3, maxRunningQueue: 3 }) {
-    this.maxInitQueue = maxInitQueue
-    this.maxRunningQueue = maxRunningQueue
+  constructor(limits: QueueLimits = { maxInitQueue: 3, maxRunningQueue: 3 }) {
+    this.maxInitQueue = limits.maxInitQueue
+    this.maxRunningQueue = limits.maxRunningQueue
+    this.isForLarge = limits.isForLarge ?? false
   }
 
   needReplenishQueue(): boolean {
@@ -56,9 +60,9 @@ export class TaskQueue {
 
   /** Starts what may run, and tells how many tasks may now begin to initialise. */
   update(): number {
-    const ready = this.initQueue.filter(task => task.status === ETaskStatus.READY)
+    const initialised = this.initQueue.filter(task => task.status === ETaskStatus.READY)
     this.initQueue = this.initQueue.filter(task => task.status === ETaskStatus.INIT)
-    this.readyQueue = [...this.readyQueue, ...ready].filter(task => task.status === ETaskStatus.READY)
+    this.readyQueue = [...this.readyQueue, ...initialised].filter(task => task.status === ETaskStatus.READY)
     this.runningQueue = this.runningQueue.filter(task => task.status === ETaskStatus.RUNNING)
     const waiting = countWaiting(this.runningQueue, MOST_WAITING.running)
     for (let free = this.maxRunningQueue - this.runningQueue.length + waiting; free > 0; free--) {
@@ -68,15 +72,15 @@ export class TaskQueue {
       this.runningQueue.push(task)
     }
     this.lookAhead()
-    const small = this.readyQueue.filter(isSmall).length
-    if (small > 3 * this.maxRunningQueue || this.readyQueue.length > MOST_READY) return 0
+    const ready = this.isForLarge ? this.readyQueue : this.readyQueue.filter(isSmall)
+    if (ready.length > 3 * this.maxRunningQueue || this.readyQueue.length > MOST_READY) return 0
     return this.maxInitQueue - this.initQueue.length + countWaiting(this.initQueue, MOST_WAITING.init)
   }
 
   /** Large files leave one place to small ones, as long as some wait: behind them it would be hours. */
   private takeReady(): BaseTask | undefined {
     const large = this.runningQueue.filter(task => !isSmall(task)).length
-    if (large < this.maxRunningQueue - 1) return this.readyQueue.shift()
+    if (this.isForLarge || large < this.maxRunningQueue - 1) return this.readyQueue.shift()
     const at = this.readyQueue.findIndex(isSmall)
     if (at >= 0) return this.readyQueue.splice(at, 1)[0]
     // The next ones may be small. Behind more large ones than that, it would be a long time until one comes.

@@ -45,7 +45,7 @@ export class FileWork implements BackupOwner {
   private readonly host: BackupHost
   private readonly small = new TaskQueue({ maxInitQueue: 8, maxRunningQueue: 3 })
   /** In one queue with them, a small file could wait for hours. */
-  private readonly big = new TaskQueue({ maxInitQueue: 8, maxRunningQueue: 2 })
+  private readonly big = new TaskQueue({ maxInitQueue: 8, maxRunningQueue: 2, isForLarge: true })
   /** Files that were not found when their turn had come, and get another one. */
   private readonly missed = new Set<string>()
   private stepPlanned = false
