@@ -8,6 +8,7 @@ import type { Bounds } from '#shell/host'
 import { Display, words16, words32 } from '../../shell/host/x11-display.ts'
 import { until } from './until.ts'
 
+const GET_PROPERTY = 20
 const GET_IMAGE = 73
 const PIXELS = 2
 const PROGRAMS = ['Xvfb', 'openbox', 'wmctrl', 'xdotool']
@@ -107,6 +108,20 @@ export async function pictureOf({ x, y, width, height }: Bounds): Promise<Buffer
   const image = await display.ask(GET_IMAGE, PIXELS, place)
   display.close()
   return image.subarray(32)
+}
+
+/** The window with the keyboard, and whether it has no place in the task bar. */
+export async function activeWindow(): Promise<{ id: number; skipsTaskbar: boolean }> {
+  const display = await Display.open()
+  const read = async (window: number, name: string) => {
+    const answer = await display.ask(GET_PROPERTY, 0, words32(window, await display.atom(name), 0, 0, 100))
+    return Array.from({ length: answer.readUInt32LE(16) }, (_, at) => answer.readUInt32LE(32 + at * 4))
+  }
+  const [id = 0] = await read(display.root, '_NET_ACTIVE_WINDOW')
+  const marks = id === 0 ? [] : await read(id, '_NET_WM_STATE')
+  const skipsTaskbar = marks.includes(await display.atom('_NET_WM_STATE_SKIP_TASKBAR'))
+  display.close()
+  return { id, skipsTaskbar }
 }
 
 /** GNOME's newest managers know Wayland alone. */
