@@ -472,7 +472,8 @@ export abstract class PlacedWindow extends Events<WindowEvents> {
     // A document that is just coming or going has no size.
     if (bounds.width === 0) return
     if (visible !== this.pageVisible) this.followVisible(visible)
-    if (!visible) return
+    // One that was taken off a screen with tiles doesn't know it, and tells of the tile that it had.
+    if (!visible || (this.parts.desktop?.laysTiles && !this.isOnScreen)) return
     if (maximized !== this.maximized && this.parts.visibleWindows)
       this.followMaximized(maximized, bounds).catch(() => {}) // it is just closing
     else if (maximized || this.appearing === 0) this.followBounds(maximized, bounds)
