@@ -92,7 +92,7 @@ it('stays while the pointer rests on it, also when there is more to read', async
   await wait(1000)
   expect(asked).not.toContain('sys.closeWindow')
   await page.evaluate(() => {
-    const left = new PointerEvent('pointerout', { bubbles: true })
+    const left = new PointerEvent('pointerleave')
     document.querySelector('.notice')!.dispatchEvent(left)
   })
   await until('the end of the notice', () => asked.includes('sys.closeWindow'))
