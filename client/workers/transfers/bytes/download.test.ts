@@ -473,6 +473,7 @@ it('goes on with a hundred files at once in a folder of thousands', async () => 
   expect(outcomes.filter(([error]) => error)).toEqual([])
 })
 
+// What belongs to somebody else, only root can lay there.
 describe.runIf(process.getuid?.() === 0)('where others may write', () => {
   const stranger = 4711
   let task: Task
