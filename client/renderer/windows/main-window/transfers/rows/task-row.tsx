@@ -162,9 +162,7 @@ function ItemStatusStr({ task, user }: TaskCellProps) {
       )}
       title={task.status === ETaskStatus.ERROR ? text : undefined}
     >
-      {isFromDrive && task.status !== ETaskStatus.FINISH && user.isLimited && (
-        <SpeedUpBadge isRunning={isRunning} />
-      )}
+      {isFromDrive && isRunning && user.isLimited && <SpeedUpBadge />}
       {text}
       {isFromDrive && isRunning && user.showsRemainingTime && getRemainingTime(task)}
       {isFromDrive && isRunning && user.canSpeedUp && (
@@ -176,10 +174,8 @@ function ItemStatusStr({ task, user }: TaskCellProps) {
   )
 }
 
-function SpeedUpBadge({ isRunning }: { readonly isRunning: boolean }) {
-  useEffect(() => {
-    if (isRunning) speedTrackers.accelerateShow()
-  }, [isRunning])
+function SpeedUpBadge() {
+  useEffect(() => speedTrackers.accelerateShow(), [])
   return <button type="button" className="add-speed-btn" aria-label="加速" onClick={speedUp} />
 }
 
