@@ -60,7 +60,7 @@ const session = await signIn(dataDir, values.account).catch(error => {
   console.error(`No cloud runs with ${dataDir}. Start it with "npm start", or name its folder with --data.`)
   process.exit(1)
 })
-const transfers = openTransfers({ dataDir, home, session, tell })
+const transfers = openTransfers({ dataDir, home, session, onEvent })
 const drive = new DriveTree(dataDir, session)
 await readTasks().catch(error => {
   if (error.originErr?.name !== 'TRANSFERS_TAKEN') throw error
@@ -126,7 +126,7 @@ async function readTasks(): Promise<void> {
   for (const task of [...upload, ...download]) tasks.set(task.id, task)
 }
 
-function tell(event: TransferEvent): void {
+function onEvent(event: TransferEvent): void {
   if (event.name === 'error') errors.push(...event.tasks)
   if (event.name === 'sessionEnded') console.error('The session has ended.')
   if (event.name !== 'tasks') return

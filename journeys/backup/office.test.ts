@@ -42,7 +42,7 @@ async function openClient(preference: BackupPreference = {}): Promise<void> {
     dataDir: cloud.dataDir,
     home: join(home, 'client'),
     session,
-    tell: event => events.push(event as BackupEvent),
+    onEvent: event => events.push(event as BackupEvent),
     more: {
       backup: {
         preference,

@@ -55,7 +55,7 @@ export async function openClient(preference: BackupPreference = {}, more: object
     dataDir: cloud.dataDir,
     home: join(home, 'client'),
     session,
-    tell: event => {
+    onEvent: event => {
       if (!event.name.startsWith('backup')) return
       events.push(event as BackupEvent)
       if (event.name !== 'backups') return

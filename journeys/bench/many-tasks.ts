@@ -113,7 +113,7 @@ class Engine {
       logsFolder: folder,
       bytes: { ...threads, hashFile: () => never },
       encrypt: async text => text,
-      tell: (event: TransferEvent) => {
+      emit: (event: TransferEvent) => {
         if (event.name === 'tasks') this.told += event.changed.length
       },
     })

@@ -91,7 +91,7 @@ async function atRest({ shell }: TestShell): Promise<void> {
     readLoad: () => shell.readLoad(),
     readProcesses: () => shell.readProcesses(),
     getUserPreference: () => ({}) as any,
-    tell() {},
+    report() {},
     log: console,
   })
   const plugin = new NodeResourcePlugin({

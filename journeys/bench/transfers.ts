@@ -452,7 +452,7 @@ class EngineProcess {
 
 async function runEngine({ data, home, session }: EngineStart): Promise<void> {
   let heard: (event: TransferEvent) => void = () => {}
-  const transfers = openTransfers({ dataDir: data, home, session, tell: event => heard(event) })
+  const transfers = openTransfers({ dataDir: data, home, session, onEvent: event => heard(event) })
   const drive = new DriveTree(data, session)
   await transfers.call('join')
   process.on('message', async (order: Order) => {

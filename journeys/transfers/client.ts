@@ -34,7 +34,7 @@ let joined = false
 
 const transfers = openTransfers({
   ...work,
-  tell: event => {
+  onEvent: event => {
     if (event.name === 'error') {
       for (const { name, errorInfo } of event.tasks)
         say('error', `${name}: ${errorInfo?.code} ${errorInfo?.message}`)

@@ -57,7 +57,7 @@ export async function openClient(as = session): Promise<void> {
     dataDir: cloud.dataDir,
     home: join(folder, 'home'),
     session,
-    tell: event => {
+    onEvent: event => {
       events.push(event)
       if (event.name !== 'tasks') return
       for (const task of event.changed) tasks.set(task.id, task)

@@ -28,7 +28,7 @@ export const backup = (main: Main) => {
   }
   if (addin) {
     let isAsked = false
-    events.on('user-told', ({ isLogin }) => {
+    events.on('user-reported', ({ isLogin }) => {
       if (!isLogin || isAsked) return
       isAsked = true
       installAddin(addin).catch(error => log.warn('[office] the add-in', error))

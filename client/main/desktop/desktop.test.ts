@@ -68,7 +68,7 @@ it('whoever switches the start with the computer off while the client takes its 
   } as unknown as Parameters<typeof desktop>[0])
   setLocalEnvironment({ enableRegistry: false })
   setUserPreference({ permissionSwitch: { autoLaunchEnable: true } })
-  events.emit('user-told', { isLogin: true })
+  events.emit('user-reported', { isLogin: true })
   await wait(5)
   setUserPreference({ permissionSwitch: { autoLaunchEnable: false } })
   await wait(50)
@@ -99,7 +99,7 @@ it.each([
     events,
   } as unknown as Parameters<typeof desktop>[0])
   setLocalEnvironment({ enableRegistry: false })
-  events.emit('user-told', { isLogin: true })
+  events.emit('user-reported', { isLogin: true })
   await wait(20)
   expect(isOn).toBe(isLost)
 })
@@ -142,7 +142,7 @@ it('its place among the drives is taken at the first sign-in, and the switch sho
     events,
   } as unknown as Parameters<typeof desktop>[0])
   setLocalEnvironment({ enableRegistry: false })
-  events.emit('user-told', { isLogin: true })
+  events.emit('user-reported', { isLogin: true })
   await wait(20)
   expect([isShown, preference.initedSetToMyComputerEnable]).toEqual([true, true])
   setUserPreference({ permissionSwitch: { setToMyComputerEnable: false } })

@@ -63,7 +63,7 @@ export const desktop = ({
     }
   })
   events.on('signed-out', () => registryService.resetSource())
-  events.on('user-told', ({ isLogin }) => {
+  events.on('user-reported', ({ isLogin }) => {
     registryService.setUser(isLogin)
     if (!isLogin || !entries || isUserReady) return
     isUserReady = true

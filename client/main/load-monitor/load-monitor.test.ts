@@ -21,7 +21,7 @@ it.each([
     readLoad: async () => ({ ...calm, ...load }),
     readProcesses: async () => [],
     getUserPreference: () => ({ highLoadCriteria }) as UserPreference,
-    tell: high => void told.push(high),
+    report: high => void told.push(high),
     log: console,
   })
   await monitor.look()

@@ -103,7 +103,7 @@ export async function createMain({
       readLoad: () => shell.readLoad(),
       readProcesses: () => shell.readProcesses(),
       getUserPreference: () => stores.getUserPreference(),
-      tell: high => {
+      report: high => {
         windowManager.broadcast('sys:highLoadStatus:change', high)
         void main.transfers.setBackup({ highLoad: high })
       },

@@ -34,20 +34,20 @@ const soon = () => new Promise(resolve => setImmediate(resolve))
 
 it('what the engine of a user who has left still hears reaches nobody', async () => {
   let uid = 'first'
-  const [tell, receiveCookies] = [vi.fn(), vi.fn()]
+  const [emit, receiveCookies] = [vi.fn(), vi.fn()]
   const host = new TransferEngineHost({
     start: async () => ({}) as never,
     getUid: () => uid,
     encrypt: text => text,
     openRows: () => undefined,
     receiveCookies,
-    tell,
+    emit,
     log,
   })
   const speak = (thread: FakeThread | undefined) => {
     thread?.say({ op: 'event', event: '{"name":"sessionEnded"}' })
     thread?.say({ op: 'set-cookies', url: 'https://a.test', lines: ['__pus=1'] })
-    return [tell.mock.calls.length, receiveCookies.mock.calls.length]
+    return [emit.mock.calls.length, receiveCookies.mock.calls.length]
   }
   await host.call('join', undefined)
   expect(speak(threads[0])).toEqual([1, 1])
@@ -63,23 +63,23 @@ it('what the engine of a user who has left still hears reaches nobody', async ()
 })
 
 it('pages hear of an engine that has ended, not of one that could not start: they would ask for it without a pause', async () => {
-  const tell = vi.fn()
+  const emit = vi.fn()
   const host = new TransferEngineHost({
     start: async () => ({}) as never,
     getUid: () => 'first',
     encrypt: text => text,
     openRows: () => undefined,
-    tell,
+    emit,
     log,
   })
   await host.call('join', undefined)
   threads.at(-1)!.emit('exit')
   await soon()
-  expect(tell).toHaveBeenCalledOnce()
+  expect(emit).toHaveBeenCalledOnce()
   canStart = false
   await expect(host.call('join', undefined)).rejects.toMatchObject({ name: 'TRANSFER_ENDED' })
   await soon()
-  expect(tell).toHaveBeenCalledOnce()
+  expect(emit).toHaveBeenCalledOnce()
 })
 
 it('the next user does not wait for a thread that has stored everything, only the end of the process does', async () => {
@@ -90,7 +90,7 @@ it('the next user does not wait for a thread that has stored everything, only th
     getUid: () => uid,
     encrypt: text => text,
     openRows: () => undefined,
-    tell() {},
+    emit() {},
     log,
   })
   await host.call('join', undefined)

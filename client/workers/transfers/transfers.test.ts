@@ -174,13 +174,13 @@ const disk: Disk = {
 
 describe('an engine', () => {
   const databaseFile = () => join(folder, 'tasks.db')
-  const openEngine = (tell: (event: TransferEvent) => void = () => {}, bytes: Partial<ByteThreads> = {}) =>
+  const openEngine = (emit: (event: TransferEvent) => void = () => {}, bytes: Partial<ByteThreads> = {}) =>
     new TransferEngine({
       databaseFile: databaseFile(),
       logsFolder: folder,
       bytes: { close: async () => {}, ...disk, ...bytes } as ByteThreads,
       encrypt: async text => text,
-      tell,
+      emit,
     })
 
   it('needs less than 10 ms for a tick while 50,000 children wait', async () => {
