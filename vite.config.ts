@@ -1,14 +1,14 @@
 import react from '@vitejs/plugin-react'
 import { defineConfig } from 'vite'
 
-// What is built and where it goes is said by tools/build-pages.ts.
+// tools/build-pages.ts chooses what is built, and where the output goes.
 export default defineConfig({
   plugins: [react()],
   base: '/',
   publicDir: false,
   build: {
     target: 'esnext',
-    // All scripts of a page are fetched at once, not each after the one that names it.
+    // A page fetches all of its scripts at once. Otherwise each would wait for the script that imports it.
     modulePreload: { polyfill: false },
     assetsInlineLimit: 4096,
     reportCompressedSize: false,

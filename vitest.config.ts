@@ -2,19 +2,19 @@ import { defineConfig } from 'vitest/config'
 import { closingLines } from './tools/lib/closing-lines.ts'
 
 const OUTSIDE = ['**/node_modules/**', 'dist/**', 'data/**']
-/** Journeys that need no browser, and so needn't wait for one. */
+/** Journeys that need no browser. They run together with the unit tests. */
 const WITHOUT_WINDOWS = ['journeys/{backup,service,transfers}/**/*.test.ts']
-// Each wait in them ends by itself; where many others work, a long one takes minutes.
+// A journey limits each of its waits itself. On a busy machine a long journey takes minutes.
 const PATIENCE = { testTimeout: 600_000, hookTimeout: 600_000, expect: { poll: { timeout: 60_000 } } }
 
 export default defineConfig({
   test: {
-    // A busy machine is no fault of the code; what hangs still ends.
+    // Long enough for a busy machine, and short enough to end a test that hangs.
     testTimeout: 60_000,
     hookTimeout: 60_000,
     expect: { poll: { timeout: 30_000 } },
     reporters: ['default', closingLines],
-    // Much of what tests try goes wrong on purpose, and is told at length.
+    // Many tests cause failures on purpose, and the code logs each of them at length.
     silent: 'passed-only',
     setupFiles: ['tools/lib/patient-tests.ts'],
     projects: [
@@ -34,7 +34,7 @@ export default defineConfig({
           include: ['journeys/**/*.test.ts'],
           exclude: [...OUTSIDE, ...WITHOUT_WINDOWS],
           globalSetup: 'tools/lib/journey-pages.ts',
-          // Each has a browser of its own, and more of them at once only wait for one another.
+          // Each journey starts its own browser. With more than four at once, they only slow one another down.
           maxWorkers: 4,
           ...PATIENCE,
         },

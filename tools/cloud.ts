@@ -2,20 +2,20 @@
 import { join } from 'node:path'
 import { startCloud } from '#cloud'
 import { root } from './lib/processes.ts'
-import { readOptions, tellTrouble } from './lib/tell-trouble.ts'
+import { readOptions, reportTrouble } from './lib/report-trouble.ts'
 
 const { values } = readOptions({
   options: { data: { type: 'string' }, port: { type: 'string' }, demo: { type: 'boolean' } },
 })
 const dataDir = values.data ?? join(root, 'data/cloud-alone')
-tellTrouble(dataDir)
+reportTrouble(dataDir)
 const cloud = await startCloud({
   dataDir,
   demo: values.demo,
   port: values.port === undefined ? undefined : Number(values.port),
 })
 const { address, token } = cloud.control
-console.log(`The cloud runs. Its data and environment.json lie in ${dataDir}
+console.log(`The cloud is running. Its data and environment.json are in ${dataDir}
   services      ${cloud.addresses.drive}
   phone         ${address}/#${token}
   tools         ${address}/tools#${token}`)

@@ -76,7 +76,7 @@ function findModule(name: string, from: string): string | undefined {
 if (import.meta.main) {
   const [version = '', file = `dist/vemlo-cloud-drive-${version}.tar.gz`] = process.argv.slice(2)
   if (!/^\d+(\.\d+)+$/.test(version)) {
-    console.error('Which version is it? npm run package -- 1.9.0 [FILE]')
+    console.error('Name the version: npm run package -- 1.9.0 [FILE]')
     process.exit(2)
   }
   await makePackage(version, resolve(root, file))

@@ -11,7 +11,7 @@ import type { TaskRecord, TransferKind } from '#shared/transfers/records.ts'
 import { TaskStatusText, WORKING_STATUSES } from '#shared/transfers/task-tables.ts'
 import { DriveTree } from './lib/drive-tree.ts'
 import { root } from './lib/processes.ts'
-import { readOptions } from './lib/tell-trouble.ts'
+import { readOptions } from './lib/report-trouble.ts'
 import { openTransfers, signIn } from './lib/transfers.ts'
 
 const { values, positionals } = readOptions({
@@ -32,8 +32,8 @@ npm run transfer -- down /drive/path … [--to FOLDER]
 npm run transfer -- resume
 
 --data DIR      the cloud's data folder
---account UID   whose drive; 1002 unless said
---home DIR      where unfinished transfers are kept; unless said, those of the client
+--account UID   whose drive; default: 1002
+--home DIR      where unfinished transfers are kept; default: the client's own list
 --quiet         no progress`
 const [command, ...paths] = positionals
 if (values.help) {
@@ -114,7 +114,7 @@ for (const { name, status, finishNum, size, ignoredNum, ignoredNames } of ends) 
   const done = status === ETaskStatus.FINISH ? 'done' : 'not finished; "resume" goes on with it'
   console.log(`${name}: ${done} (${finishNum === undefined ? formatSize(size) : `${finishNum} files`})`)
   if (ignoredNum)
-    console.log(`${name}: left out ${ignoredNum} temporary files, as ${ignoredNames?.join(', ')}`)
+    console.log(`${name}: left out ${ignoredNum} temporary files, such as ${ignoredNames?.join(', ')}`)
 }
 if (!values.quiet) console.log(`${seconds.toFixed(2)} s`)
 await transfers.close()

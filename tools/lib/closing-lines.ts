@@ -30,7 +30,7 @@ export const closingLines = {
         const result = test.result()
         count[result.state]++
         if (result.state !== 'skipped' || module.project.config.testNamePattern) continue
-        const reason = result.note ?? 'it says not why'
+        const reason = result.note ?? 'no reason given'
         console.log(`Skipped: ${relative(root, module.moduleId)}: ${test.fullName}: ${reason}`)
       }
     }

@@ -50,7 +50,8 @@ export class DriveTree {
   }
 
   private data({ status, body }: { status: number; body: any }): any {
-    if (body?.code !== 0) throw new Error(`The drive refuses: ${status} ${body?.code} ${body?.message}`)
+    if (body?.code !== 0)
+      throw new Error(`The drive refused the request: ${status} ${body?.code} ${body?.message}`)
     return body.data
   }
 }
