@@ -34,7 +34,7 @@ it.each([
   expect(parseArgv(['client', ...args], folder)).toEqual({ values, options })
 })
 
-it('takes its own options from the front only', () => {
+it('accepts options of the client itself only before all other arguments', () => {
   const { own, rest } = splitCommandLine(['--data', '/d', '--pages', '/p', 'link', '--data', '/evil'])
   expect(own).toMatchObject({ dataDir: '/d', pageDirs: ['/p'] })
   expect(rest).toEqual(['link', '--data', '/evil'])

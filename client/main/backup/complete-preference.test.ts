@@ -5,7 +5,7 @@ import type { Main } from '../main.ts'
 import { completePreference, type SystemPaths } from './complete-preference.ts'
 import { backup } from './index.ts'
 
-it('takes no home for a desktop, and finds the folders where they lie today', async () => {
+it('uses the current paths of the folders, and ignores a desktop path that is the home folder', async () => {
   const paths = { home: '/', desktop: '/', documents: import.meta.dirname, downloads: '/nowhere' }
   const pathOf: SystemPaths = name => paths[name]
   const stored = { documentsBackup: { enable: true, setting: { path: '/once', fileTypes: ['pdf'] } } }
@@ -20,7 +20,7 @@ it('takes no home for a desktop, and finds the folders where they lie today', as
   })
 })
 
-it('takes nothing back that is changed while it looks for the folders', async () => {
+it('keeps a setting that changes while the folders are looked up', async () => {
   let preference: BackupPreference = { qqBackup: { enable: false } }
   const stores = {
     getBackupPreference: () => preference,

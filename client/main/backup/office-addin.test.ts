@@ -39,32 +39,36 @@ const OWN = 'assets/win32/FendroOffice'
 const LIBRARIES = ['FendroDriveOfficeAddin.dll', 'FendroOfficeHistoryPane.dll']
 
 it.each([
-  { why: 'no program', known: {}, code: 'OFFICE_NO_EXIST', v_office: 'NULL' },
+  { why: 'Word is not installed', known: {}, code: 'OFFICE_NO_EXIST', v_office: 'NULL' },
   {
-    why: 'one of 32 bits',
+    why: 'Word is a 32-bit version',
     known: { [`HKCU\\SOFTWARE\\Wow6432Node\\${WORD}`]: PATH },
     code: 'OFFICE_NO_ALLOW',
   },
   {
-    why: 'an old one',
+    why: 'Word is too old',
     known: { [`HKLM\\SOFTWARE\\${WORD.replace('16.0', '15.0')}`]: PATH },
     code: 'OFFICE_NO_ALLOW',
   },
-  { why: 'the add-in already', known: { [MATCHING]: PATH, [ADDIN]: 'x.1' }, code: 'DLL_HAS_INSTALL' },
   {
-    why: 'one library of another name',
+    why: 'the add-in is registered already',
+    known: { [MATCHING]: PATH, [ADDIN]: 'x.1' },
+    code: 'DLL_HAS_INSTALL',
+  },
+  {
+    why: 'one of its libraries is missing',
     known: { [MATCHING]: PATH },
     libraries: [LIBRARIES[0]!, 'other OfficeHistoryPane.dll'],
     code: 'DLL_NO_EXIST',
   },
-])('where there is $why, nothing is registered', async given => {
+])('does not register the add-in when $why', async given => {
   const { known, code, libraries = LIBRARIES, v_office = 'Office16' } = given
   const { addin, ran } = await machine(known as Record<string, string>, libraries)
   expect(await addin.handleInstallOfficeDll()).toMatchObject({ code, v_office, v_dll: 'NULL' })
   expect(ran).toEqual([])
 })
 
-it('registers the add-in beside a program that knows it, and takes it away', async () => {
+it('registers the add-in for a matching Word, and reports the error when it cannot be removed', async () => {
   const { addin, ran } = await machine({ [MATCHING]: PATH }, [...LIBRARIES, 'a DriveOfficeAddin.dll'])
   const v_dll = LIBRARIES[0]
   expect(await addin.handleInstallOfficeDll()).toMatchObject({ code: 'DLL_INSTALL_SUCC', v_dll })

@@ -3,7 +3,7 @@ import { Emitter } from '#shared/emitter.ts'
 import type { Main, MainEvents } from '../main.ts'
 import { appHandlers } from './app-handlers.ts'
 
-it('who signs in while the last windows of another close keeps his databases', async () => {
+it("signing out closes the databases before the windows, so that the next user's databases stay open", async () => {
   const asked: string[] = []
   const windows = Promise.withResolvers<void>()
   const { 'app.logout': signOut } = appHandlers({

@@ -7,7 +7,7 @@ import { bridgeDispatcher } from './dispatcher.ts'
 
 const caller = { windowId: 3, viewId: 0, page: 'index.html' }
 
-it('a handler learns which page asks, and nobody answers to the names of a plain object', () => {
+it('passes the calling page to the handler, and refuses names that every object has, such as "constructor"', () => {
   const asked: unknown[] = []
   const dispatch = bridgeDispatcher({
     'app.close'() {
@@ -24,7 +24,7 @@ it('refuses a method that two capabilities serve', () => {
   expect(() => handlersOf([one('tabs'), one('windows')])).toThrow('"app.close" is served twice')
 })
 
-it('opens a window by name with its data, and says so when nobody has it', async () => {
+it('opens a window by name with its data, and fails when no window has the name', async () => {
   const opened: unknown[] = []
   const windows = { notes: (data: unknown) => opened.push(data) } as Capability['windows']
   const open = (name: string) =>

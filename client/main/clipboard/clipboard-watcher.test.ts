@@ -1,7 +1,7 @@
 import { afterEach, beforeEach, expect, it, vi } from 'vitest'
 import { ClipboardWatcher } from './clipboard-watcher.ts'
 
-let told = 0
+let changes = 0
 let reads: PromiseWithResolvers<string>[] = []
 let change: () => void
 const watcher = () =>
@@ -17,7 +17,7 @@ const watcher = () =>
         return () => {}
       },
     },
-    () => told++,
+    () => changes++,
   )
 const answer = async (text: string) => {
   reads.at(-1)!.resolve(text)
@@ -26,15 +26,15 @@ const answer = async (text: string) => {
 
 beforeEach(() => {
   vi.useFakeTimers()
-  told = 0
+  changes = 0
   reads = []
 })
 afterEach(() => void vi.useRealTimers())
 
-it('tells the start, and each text that differs from the last', async () => {
+it('reports the first text, and each later one that differs from the one before', async () => {
   watcher().start()
   await answer('')
-  expect(told).toBe(1)
+  expect(changes).toBe(1)
   for (const [text, count] of [
     ['a', 2],
     ['a', 2],
@@ -42,11 +42,11 @@ it('tells the start, and each text that differs from the last', async () => {
   ] as const) {
     change()
     await answer(text)
-    expect(told).toBe(count)
+    expect(changes).toBe(count)
   }
 })
 
-it('reads once at a time, and gives a program up that never answers', async () => {
+it('reads the clipboard once at a time, and reads again when a program does not answer', async () => {
   watcher().start()
   await answer('before')
   change()
@@ -54,7 +54,7 @@ it('reads once at a time, and gives a program up that never answers', async () =
   change()
   expect(reads).toHaveLength(2)
   await vi.advanceTimersByTimeAsync(2000)
-  expect([reads.length, told]).toEqual([3, 1])
+  expect([reads.length, changes]).toEqual([3, 1])
   await answer('after')
-  expect(told).toBe(2)
+  expect(changes).toBe(2)
 })

@@ -63,7 +63,7 @@ function openFile(uid: string): DatabaseSync {
   return new DatabaseSync(join(userData, 'persistence', uid, 'backup.db'))
 }
 
-it('creates the file of a new user', async () => {
+it('creates the database file of a new user', async () => {
   await signIn('u1')
   await signOut()
   const file = openFile('u1')
@@ -78,7 +78,7 @@ it('creates the file of a new user', async () => {
   file.close()
 })
 
-it('takes over an old file with its rows, and tidies it after a week', async () => {
+it('keeps the rows of an existing database file, and vacuums it after a week', async () => {
   mkdirSync(join(userData, 'persistence/u1'), { recursive: true })
   const old = openFile('u1')
   old.exec(createTableSql('backup_task', BackupSchema))
@@ -99,7 +99,7 @@ it('takes over an old file with its rows, and tidies it after a week', async () 
   file.close()
 })
 
-it('keeps users apart while they change quickly, and the last one wins', async () => {
+it('keeps the rows of users apart when the user changes quickly several times', async () => {
   await signIn('u1')
   const written = add(task('of-u1'))
   const changes = [signIn('u2'), signIn('u3'), signOut(), signIn('u2')]
@@ -114,7 +114,7 @@ it('keeps users apart while they change quickly, and the last one wins', async (
   expect(readdirSync(join(userData, 'persistence')).sort()).toEqual(['u1', 'u2'])
 })
 
-it('writes nothing of a user who has left to the next one', async () => {
+it('does not write rows of a signed-out user to the database of the next one', async () => {
   const opening = signIn('u1')
   const late = add(task('of-u1'))
   const changes = [signOut(), signIn('u2')]
@@ -123,7 +123,7 @@ it('writes nothing of a user who has left to the next one', async () => {
   expect(await ids()).toEqual([])
 })
 
-it('finishes waiting writes before it closes', async () => {
+it('finishes waiting writes before it closes a database', async () => {
   await signIn('u1')
   const writes = Array.from({ length: 200 }, (_, i) => add(task(`t${i}`)))
   await signOut('shutdown')
@@ -135,7 +135,7 @@ it('finishes waiting writes before it closes', async () => {
   expect(error).toMatchObject({ code: 'DBM_NOT_INIT', message: '数据库未初始化因为::shutdown' })
 })
 
-it('replaces a killed thread; what was written is there, and what was waiting fails', async () => {
+it('replaces a killed thread, keeps the finished writes, and rejects the waiting ones', async () => {
   await signIn('u1')
   const writes = Array.from({ length: 500 }, (_, i) => add(task(`t${i}`)))
   const results = Promise.allSettled(writes)
@@ -149,13 +149,13 @@ it('replaces a killed thread; what was written is there, and what was waiting fa
   expect(await add(task('afterwards'))).toBeUndefined()
 })
 
-it.each([undefined, '', '../u1', 'a/b', '..', 'u 1'])('opens nothing for the user id %j', async uid => {
+it.each([undefined, '', '../u1', 'a/b', '..', 'u 1'])('opens no database for the user id %j', async uid => {
   await expect(signIn(uid)).rejects.toMatchObject({ code: 'DBM_NO_VEMLOID_ERROR' })
   const [error] = await dbManager.deliverQuery({ dbId: 'backup', sql: 'SELECT 1' })
   expect(error).toMatchObject({ code: 'DBM_NOT_INIT', message: '数据库未初始化因为::unknown' })
 })
 
-it('puts a folder aside that lies in the place of the file', async () => {
+it('renames a folder that has the name of the database file, and creates the file', async () => {
   mkdirSync(join(userData, 'persistence/u1/backup.db/inside'), { recursive: true })
   await signIn('u1')
   await add(task('a'))
@@ -164,7 +164,7 @@ it('puts a folder aside that lies in the place of the file', async () => {
   expect(readdirSync(join(userData, 'persistence/u1', aside))).toEqual(['inside'])
 })
 
-it('tries a file that can not be opened three times and tells the callers', async () => {
+it('tries three times to open a database file, then answers queries with the error', async () => {
   mkdirSync(join(userData, 'persistence/u1'), { recursive: true })
   symlinkSync(join(userData, 'a-disk-that-is-gone/backup.db'), join(userData, 'persistence/u1/backup.db'))
   const opening = signIn('u1')
@@ -240,7 +240,7 @@ it('adds all rows of a request or none', async () => {
   expect(await ids()).toEqual([])
 })
 
-it('reads back whatever a cell holds', async () => {
+it('reads every kind of value back unchanged', async () => {
   await signIn('u1')
   const rows = [
     task('a', { extraInfo: '{"a":"\\""}\u0000\n', progress: 1 / 3 }),
@@ -254,7 +254,7 @@ it('reads back whatever a cell holds', async () => {
   ])
 })
 
-it('answers pages with the same pair, short or long', async () => {
+it('answers pages with an error and a result, whether the result is short or long', async () => {
   await signIn('u1')
   const rows = Array.from({ length: 2000 }, (_, i) => task(`t${i}`))
   await add(...rows)
@@ -272,7 +272,7 @@ it('answers pages with the same pair, short or long', async () => {
   expect(error).toMatchObject({ code: 'DBM_NOT_FOUND_ERROR' })
 })
 
-it('tells monitoring of opening, closing and failed requests, but no name of a file', async () => {
+it('reports opening, closing and failed requests to monitoring, without the names of files', async () => {
   const records: any[] = []
   const http = {
     async request({ body }: { body?: unknown }) {

@@ -7,7 +7,7 @@ import { defaultSettingGlobal, type UserPreference } from '#shared/user-preferen
 import type { MainEvents } from '../main.ts'
 import { desktop } from './index.ts'
 
-it('links that are switched on and at once off again stay with others', async () => {
+it('other programs keep the links that the user switches on and at once off again', async () => {
   setLocalEnvironment({ enableRegistry: true })
   const taken = new Set<string>()
   let follow = (_next: UserPreference, _before: UserPreference) => {}
@@ -36,7 +36,7 @@ it('links that are switched on and at once off again stay with others', async ()
   expect(taken).toEqual(new Set())
 })
 
-it('whoever switches the start with the computer off while the client takes its places has the last word', async () => {
+it('the start with the computer stays off when the user switches it off during the first setup', async () => {
   let isOn = false
   let preference = defaultSettingGlobal
   let follow = (_next: UserPreference, _before: UserPreference) => {}
@@ -76,9 +76,12 @@ it('whoever switches the start with the computer off while the client takes its 
 })
 
 it.each([
-  { why: 'another client has taken its entry', isLost: true },
-  { why: 'the user has taken it away', isLost: false },
-])('starts with the computer again where $why: $isLost', async ({ isLost }) => {
+  { why: 'restores its entry to start with the computer when another client has replaced it', isLost: true },
+  {
+    why: 'does not restore its entry to start with the computer when the user has removed it',
+    isLost: false,
+  },
+])('$why', async ({ isLost }) => {
   let isOn = false
   const wanted = { permissionSwitch: { autoLaunchEnable: true }, initedAutoLaunchEnable: true }
   const events = new Emitter<MainEvents>()
@@ -104,7 +107,7 @@ it.each([
   expect(isOn).toBe(isLost)
 })
 
-it('its place among the drives is taken at the first sign-in, and the switch shows what the desktop has', async () => {
+it('the client appears among the drives after the first sign-in, and its switch shows the real state', async () => {
   let preference = defaultSettingGlobal
   let follow = (_next: UserPreference, _before: UserPreference) => {}
   const setUserPreference = (changes: object) => {
@@ -118,7 +121,7 @@ it('its place among the drives is taken at the first sign-in, and the switch sho
     if (isLocked) throw new Error('access denied')
     isShown = isWanted
   }
-  const told: object[] = []
+  const reports: object[] = []
   const events = new Emitter<MainEvents>()
   desktop({
     desktopEntries: {
@@ -138,7 +141,7 @@ it('its place among the drives is taken at the first sign-in, and the switch sho
       },
     },
     registryService: { setUser() {} },
-    windowManager: { broadcast: (_channel: string, { msg, w_succ }: any) => told.push([msg, w_succ]) },
+    windowManager: { broadcast: (_channel: string, { msg, w_succ }: any) => reports.push([msg, w_succ]) },
     events,
   } as unknown as Parameters<typeof desktop>[0])
   setLocalEnvironment({ enableRegistry: false })
@@ -152,7 +155,7 @@ it('its place among the drives is taken at the first sign-in, and the switch sho
   setUserPreference({ permissionSwitch: { setToMyComputerEnable: true } })
   await wait(20)
   expect(preference.permissionSwitch.setToMyComputerEnable).toBe(false)
-  expect(told).toEqual([
+  expect(reports).toEqual([
     ['在我的电脑中展示:开启', 1],
     ['在我的电脑中展示:关闭', 1],
     ['在我的电脑中展示:开启', 0],

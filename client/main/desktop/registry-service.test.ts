@@ -8,31 +8,31 @@ beforeAll(() => setLocalEnvironment({}))
 const link = (name: string) => ['client', '--action=save_to', `magnet:?xt=${name}`]
 
 function start(...argv: string[]) {
-  const told: string[] = []
+  const sent: string[] = []
   const broadcast = (channel: string, payload: any) =>
-    void told.push(channel === 'system:activate' ? payload.values.join() : payload.source)
-  return { told, service: new RegistryService(['client', ...argv], { broadcast } as never) }
+    void sent.push(channel === 'system:activate' ? payload.values.join() : payload.source)
+  return { sent, service: new RegistryService(['client', ...argv], { broadcast } as never) }
 }
 
-it('what the desktop hands over waits for the user and his window, and arrives once, in order', () => {
-  const { told, service } = start(...link('a').slice(1))
+it('links from the desktop wait for the signed-in user and the main window, and arrive once and in order', () => {
+  const { sent, service } = start(...link('a').slice(1))
   service.parseArgvAndBroadcast(parseArgv(link('b')))
   service.parseArgvAndBroadcast(parseArgv(['client', '--action=upload']))
-  expect(told.filter(one => one.startsWith('magnet'))).toEqual([])
+  expect(sent.filter(one => one.startsWith('magnet'))).toEqual([])
   service.setUser(true)
   service.parseArgvAndBroadcast(parseArgv(link('c')))
   service.mainPageStarts()
   service.parseArgvAndBroadcast(parseArgv(link('d')))
   service.setUser(true)
   service.setUser(true)
-  expect(told.filter(one => one.startsWith('magnet'))).toEqual(
+  expect(sent.filter(one => one.startsWith('magnet'))).toEqual(
     ['a', 'b', 'c', 'd'].map(name => `magnet:?xt=${name}`),
   )
 })
 
-it('a start by a torrent is told to the login window, until somebody leaves', () => {
-  const { told, service } = start('--action=downloadBT', import.meta.filename)
+it('remembers that the client was started by a torrent, until the user signs out', () => {
+  const { sent, service } = start('--action=downloadBT', import.meta.filename)
   expect(service.source).toBe('pc_bt')
   service.resetSource()
-  expect([service.source, told]).toEqual(['default', ['default']])
+  expect([service.source, sent]).toEqual(['default', ['default']])
 })

@@ -18,7 +18,7 @@ function memoryFile() {
 }
 const visit = (url: string) => ({ uid: '1', url, name: '', icon_url: '' })
 
-it('counts the visits of a page by day', () => {
+it('counts the visits to a page for each day', () => {
   const pages = new VisitedPages(memoryFile())
   const id = pages.add(visit('https://a.example:81/lake'))
   pages.describe(id, { name: '湖', icon_url: '' })
@@ -32,7 +32,7 @@ it('counts the visits of a page by day', () => {
   expect(pages.list().map(({ count }) => count)).toEqual([0, 0, 1])
 })
 
-it('keeps the page to which others have only led, and what was known of those', () => {
+it('keeps only the last page of a redirect, and does not change earlier visits to the others', () => {
   const pages = new VisitedPages(memoryFile())
   const shown = () =>
     pages.list().map(({ url, count }) => `${url.slice('https://a.example'.length)} ${count}`)
@@ -60,13 +60,13 @@ it('keeps the last 200 pages, and nothing that was deleted', () => {
   expect(pages.list()).toEqual([])
 })
 
-it('keeps no page that would fill the disk with its address', () => {
+it('does not keep a page with an extremely long address', () => {
   const pages = new VisitedPages(memoryFile())
   expect(pages.add(visit(`https://a.example/${'a'.repeat(1_900_000)}`))).toBe('')
   expect(pages.list()).toEqual([])
 })
 
-it('has bookmarks also without a network, and none that it can not read', async () => {
+it('keeps its bookmarks when the service fails, and leaves out those that it cannot read', async () => {
   const list = [
     { guid: '2', name: 'b', url: 'http://b.example/x', is_dir: false, index: 2 },
     { guid: '1', name: 'a', is_dir: true, index: 1 },

@@ -23,7 +23,7 @@ function start(script?: string, answers: ServerWorkerOptions['answers'] = {}) {
   return sent
 }
 
-it('starts the helper, reports once it is quiet, and ends it', async () => {
+it('starts the helper, asks the windows for a report once the helper is quiet, and ends it', async () => {
   const sent = start()
   await vi.waitFor(() => expect(worker.performanceInfo().cpStartTime).toBeGreaterThan(0))
   await vi.waitFor(() => expect(sent).toEqual([['server-worker:reportPerf', undefined]]))
@@ -31,7 +31,7 @@ it('starts the helper, reports once it is quiet, and ends it', async () => {
   await worker.kill()
 })
 
-it('says of a helper that ends before its first word that it has not started', async () => {
+it('does not count a helper as started when it ends before its first message', async () => {
   const sent = start('process.exit(9)')
   const ended = new Promise(done => worker.on('ended', done))
   expect(await ended).toEqual({ exitCode: 9, signal: null })
@@ -40,7 +40,7 @@ it('says of a helper that ends before its first word that it has not started', a
   expect(sent).toEqual([])
 })
 
-it('answers what the helper asks, and keeps its first errors for the windows', async () => {
+it('answers requests of the helper, and keeps its first errors for the windows', async () => {
   const sent = start(
     `const ask = name => process.send({ type: 'bridge', data: { name, params: { x: 1 }, timestamp: 7 } })
     process.on('message', message => process.send({ type: 'error', data: message }))
@@ -63,7 +63,7 @@ it('answers what the helper asks, and keeps its first errors for the windows', a
   )
 })
 
-it('ends a helper that does not want to, well before the client must have quit', async () => {
+it('kills a helper that ignores the request to end, within four seconds', async () => {
   start(`process.on('SIGTERM', () => {}); setInterval(() => {}, 1000)
     process.send({ type: 'performance', data: { name: 'start', timestamp: Date.now() } })`)
   await vi.waitFor(() => expect(worker.performanceInfo().cpStartTime).toBeGreaterThan(0))
@@ -75,11 +75,21 @@ it('ends a helper that does not want to, well before the client must have quit',
 })
 
 it.each([
-  { who: 'the signed-in user', params: { uid: '7', needPus: true }, isSameUser: true, pus: 'secret' },
-  { who: 'the signed-in user, without asking for it', params: { uid: 7 }, isSameUser: true, pus: '' },
-  { who: 'somebody else', params: { uid: '8', needPus: true }, isSameUser: false, pus: '' },
-  { who: 'nobody', params: undefined, isSameUser: false, pus: '' },
-])('gives $who the token: "$pus"', async ({ params, isSameUser, pus }) => {
+  {
+    why: 'gives the helper the token of the signed-in user',
+    params: { uid: '7', needPus: true },
+    isSameUser: true,
+    pus: 'secret',
+  },
+  { why: 'gives the helper no token unless it asks for one', params: { uid: 7 }, isSameUser: true, pus: '' },
+  {
+    why: 'gives the helper no token of another user',
+    params: { uid: '8', needPus: true },
+    isSameUser: false,
+    pus: '',
+  },
+  { why: 'gives the helper no token when it names no user', params: undefined, isSameUser: false, pus: '' },
+])('$why', async ({ params, isSameUser, pus }) => {
   const loginStatus = { login: true, uid: { value: '7' }, pus: { value: 'secret' } }
   const answers = helperAnswers({ applicationManager: { loginStatus }, windowManager: {} } as any)
   expect(await answers['app.userinfo']!(params)).toEqual({ isLogin: true, isSameUser, pus })

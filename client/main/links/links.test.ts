@@ -19,14 +19,14 @@ it.each([
   expect(parseLink(url)).toEqual(link)
 })
 
-it('finds a link among arguments, as each system writes it', () => {
+it('finds a link among the arguments of a program, as each system writes it', () => {
   const argv = ['client', '--flag', `${scheme}save/?a=1`, `${scheme}other`]
   expect(linkAmong(argv, 'linux')).toBe(`${scheme}save/?a=1`)
   expect(linkAmong(argv, 'win32')).toBe(`${scheme}save?a=1`)
   expect(linkAmong(['client'])).toBeUndefined()
 })
 
-it('tells windows each new link, and keeps the latest good one', () => {
+it('sends each new link to the windows, and keeps the latest valid one', () => {
   const sent: unknown[] = []
   const handler = new DeeplinkHandler({ broadcast: (_channel, payload) => sent.push(payload) })
   const longest = `${scheme}save?a=`.padEnd(2048, 'x')
@@ -61,7 +61,7 @@ describe('the session of a QR code', () => {
   })
   afterEach(() => void vi.useRealTimers())
 
-  it('is kept for the next start until it ends', () => {
+  it('is kept for the next start until it expires', () => {
     open().init(['client', link(domain, 1_000_500)])
     const next = open()
     next.init(['client'])
@@ -77,8 +77,8 @@ describe('the session of a QR code', () => {
 
   it.each([
     { why: 'leads to a host that is not on the list', url: link('evil.test', 1_000_500) },
-    { why: 'has ended', url: link(domain, 999_999) },
-    { why: 'names no end', url: link(domain, 'soon') },
+    { why: 'has expired', url: link(domain, 999_999) },
+    { why: 'has no expiry time', url: link(domain, 'soon') },
     { why: 'has another action', url: link(domain, 1_000_500).replace('nivolt?', 'save?') },
   ])('is ignored when its link $why', ({ url }) => {
     const cache = open()

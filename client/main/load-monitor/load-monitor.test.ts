@@ -10,21 +10,21 @@ it.each([
   { why: 'memory runs out', load: { freeMemory: 9 }, high: true },
   { why: 'the battery is nearly empty', load: { battery: 20 }, high: true },
   {
-    why: 'the settings allow more',
+    why: 'the settings allow a higher load',
     load: { cpu: 81 },
     highLoadCriteria: { cpuThreshold: 85, memoryThreshold: 90, batteryThreshold: 20 },
     high: false,
   },
-])('$why: $high', async ({ load, highLoadCriteria, high }) => {
-  const told: boolean[] = []
+])('reports a high load when $why: $high', async ({ load, highLoadCriteria, high }) => {
+  const reports: boolean[] = []
   const monitor = new LoadMonitor({
     readLoad: async () => ({ ...calm, ...load }),
     readProcesses: async () => [],
     getUserPreference: () => ({ highLoadCriteria }) as UserPreference,
-    report: high => void told.push(high),
+    report: high => void reports.push(high),
     log: console,
   })
   await monitor.look()
   await monitor.look()
-  expect([monitor.highLoadStatus, told]).toEqual([high, high ? [true] : []])
+  expect([monitor.highLoadStatus, reports]).toEqual([high, high ? [true] : []])
 })

@@ -10,7 +10,7 @@ beforeEach(() => {
 })
 afterEach(() => rmSync(folder, { recursive: true }))
 
-it('tells time, level and scope of each line, and removes the oldest files', () => {
+it('writes the time, level and scope of each line, and removes the oldest files', () => {
   const file = new LogFile(join(folder, 'main.log'), 2000)
   for (let i = 0; i < 200; i++) {
     file.write('error', 'database', ['[DBManager] %s', `line ${i}`, { cause: { code: 'E' } }])
@@ -23,7 +23,7 @@ it('tells time, level and scope of each line, and removes the oldest files', () 
   )
 })
 
-it('cuts endless texts', () => {
+it('cuts off extremely long texts', () => {
   const file = new LogFile(join(folder, 'main.log'))
   file.write('info', '', ['answer', 'x'.repeat(40_000_000)])
   file.close()
@@ -32,7 +32,7 @@ it('cuts endless texts', () => {
   expect(written.length).toBeLessThan(1_000_000)
 })
 
-it('holds nobody up when its disk fails, and goes on when it can', () => {
+it('does not throw when its disk fails, and continues with the next line', () => {
   const file = new LogFile(join(folder, 'main.log'))
   file.write('info', '', ['before'])
   closeSync(file['file'] as number)
@@ -42,7 +42,7 @@ it('holds nobody up when its disk fails, and goes on when it can', () => {
   expect(readFileSync(file.path, 'utf8').match(/\w+$/gm)).toEqual(['before', 'after'])
 })
 
-it('keeps secrets out of the file, however they come', () => {
+it('keeps secrets out of the file, in whatever form they are logged', () => {
   const file = new LogFile(join(folder, 'main.log'))
   const error = Object.assign(new Error('GET http://me:S1@proxy.test:80/'), {
     url: 'https://a.test/s/1?pwd=S2',

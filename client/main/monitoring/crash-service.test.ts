@@ -30,7 +30,7 @@ const service = () =>
   })
 const left = () => readdirSync(join(dataDir, 'crashes/pending'))
 
-it('a process whose memory ran out is reported, without what tells of its user', async () => {
+it('reports a process that ran out of memory, without private data of its user', async () => {
   const script = `
     import { reportOwnCrashes } from ${JSON.stringify(join(import.meta.dirname, 'crash-service.ts'))}
     reportOwnCrashes(${JSON.stringify(dataDir)})
@@ -53,7 +53,7 @@ it('a process whose memory ran out is reported, without what tells of its user',
   for (const secret of ['hush', 'someone', dataDir, import.meta.dirname]) expect(text).not.toContain(secret)
 })
 
-it('what the collector does not take waits, ten at most', async () => {
+it('keeps up to ten reports that the collector refuses, and sends them later', async () => {
   mkdirSync(join(dataDir, 'crashes/pending'), { recursive: true })
   for (let at = 0; at < 12; at++) writeFileSync(join(dataDir, 'crashes/pending', `${at}.dmp`), 'MDMP')
   status = 503

@@ -1,7 +1,7 @@
 import { expect, it } from 'vitest'
 import { readDf, readLocalDisks, readWmic } from './local-disks.ts'
 
-it('reads every disk, whatever its name holds and however the text ends', () => {
+it('reads every disk, even if its name has spaces or its size is missing', () => {
   const text = `Filesystem     1024-blocks      Used Available Capacity Mounted on
 /dev/sda1        100         40        60      40% /
 //nas/our films  200         50       150      25% /media/our  films

@@ -9,7 +9,7 @@ afterEach(() => void vi.useRealTimers())
 const quiet = { log() {}, warn() {}, error() {} }
 const metric = { pid: 7, type: 'renderer', percentCPUUsage: 1, workingMemory: 10, peakWorkingMemory: 12 }
 
-it('gives figures after half a minute, then every ten, until a window takes them', async () => {
+it('has new figures after half a minute, then every ten minutes, and keeps them until a window fetches them', async () => {
   const sizes = [100, 120, 110, 90, 95, 105, 50, 70, 80]
   let uptime = 0
   const notify = vi.fn()
@@ -44,7 +44,7 @@ it('gives figures after half a minute, then every ten, until a window takes them
   logger.stop()
 })
 
-it('summarises what the client takes, and names only its own pages', async () => {
+it('summarises the processor time and memory that the client uses, and names only its own pages', async () => {
   const reports: MonitorRecord[] = []
   let cpu = 0
   const plugin = new NodeResourcePlugin({

@@ -3,7 +3,7 @@ import { setLocalEnvironment } from '#shared/env-config.ts'
 import type { LogSession } from '#shared/tracking/index.ts'
 import { createPageQuenta } from './page-quenta.ts'
 
-it('tells of the pages before, and follows a scanned code', async () => {
+it('names the last two pages in each page view, and sends events to the host of a scanned code', async () => {
   setLocalEnvironment({ analyticsCollector: 'https://c.test/collect' })
   const sent: URL[] = []
   let session: LogSession | undefined
@@ -32,8 +32,8 @@ it('tells of the pages before, and follows a scanned code', async () => {
   quenta.click('play', { c: 'bar' })
   await expect.poll(() => sent.length).toBe(3)
   const common = { login_src: 'default', electron_ver: '150.0.1.2', pg: 'page_z' }
-  const told = sent.map(({ host, searchParams }) => ({ host, ...Object.fromEntries(searchParams) }))
-  expect(told).toMatchObject([
+  const events = sent.map(({ host, searchParams }) => ({ host, ...Object.fromEntries(searchParams) }))
+  expect(events).toMatchObject([
     { 'lorq-cnt': 'player.y.0.0', 'lorq-url': 'player.x.0.0', 'lorq-pre': 'player.0.0.0' },
     { ...common, logkey: 'page_z', 'lorq-url': 'player.y.0.0', 'lorq-pre': 'player.x.0.0' },
     { ...common, logkey: 'play', host: 'log.test', nivolt_qr_session_code: 'code' },

@@ -31,9 +31,9 @@ function windowsFor(shown: NotificationType[]) {
     return { win, firstOpen }
   }
   const close = () => {
-    const tell = closed
+    const notify = closed
     closed = undefined
-    tell?.()
+    notify?.()
   }
   const notices = new NotificationWindows({ createSubWindow } as unknown as WindowManager, dialogs)
   return { notices, close, seen, ask: (isAsking: boolean) => ask(isAsking) }
@@ -45,9 +45,9 @@ const request = (type: NotificationType): NotificationRequest => ({
 })
 
 it.each([
-  { why: 'come when the notice before them has closed', signsOut: false },
-  { why: 'are not shown to whoever comes after their user', signsOut: true },
-])('received files $why', async ({ signsOut }) => {
+  { why: 'appears when the notice before it has closed', signsOut: false },
+  { why: 'does not appear after its user has signed out', signsOut: true },
+])('the notice of received files $why', async ({ signsOut }) => {
   const shown: NotificationType[] = []
   const { notices, close } = windowsFor(shown)
   await notices.open(request(NotificationType.downloadFinish))
@@ -57,7 +57,7 @@ it.each([
   expect(shown).toEqual(['downloadFinish', ...(signsOut ? [] : ['receivingFile'])])
 })
 
-it('no notice lies on the buttons of a dialog', async () => {
+it('hides notices while a dialog is open, so that they do not cover its buttons', async () => {
   const shown: NotificationType[] = []
   const { notices, close, seen, ask } = windowsFor(shown)
   await notices.open(request(NotificationType.downloadFinish))

@@ -5,7 +5,7 @@ import { expect, it, onTestFinished } from 'vitest'
 import type { Main } from '../main.ts'
 import { pastedPictures } from './index.ts'
 
-it('keeps each of several pictures that are pasted together', async () => {
+it('keeps all pictures that are pasted together', async () => {
   const userData = await mkdtemp(join(tmpdir(), 'pasted-'))
   onTestFinished(() => rm(userData, { recursive: true }))
   const { handlers } = pastedPictures({ shell: { system: { path: () => userData } } } as unknown as Main)

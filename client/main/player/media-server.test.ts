@@ -55,7 +55,7 @@ async function get(given: MediaServer, fid = 'film', range?: string) {
   return { player, answer, bytes: Buffer.from(await answer.arrayBuffer()) }
 }
 
-it('gives a film whole and in pieces, as a film whatever its format is', async () => {
+it('sends a film whole or in part, always as MP4 video', async () => {
   const { answer, bytes } = await get(drive('whole').server)
   expect([answer.status, answer.headers.get('content-type')]).toEqual([200, 'video/mp4'])
   expect(answer.headers.get('x-content-type-options')).toBe('nosniff')
@@ -66,10 +66,10 @@ it('gives a film whole and in pieces, as a film whatever its format is', async (
 })
 
 it.each([
-  { why: 'the line breaks in the middle', answers: [30_000, 'broken', 'whole'] as const, links: 1 },
-  { why: 'a link ends while it plays', answers: [30_000, 'refused', 'whole'] as const, links: 2 },
-  { why: 'the login for downloads ends', answers: ['expired', 'whole'] as const, links: 2, renewed: 1 },
-])('goes on where it was when $why', async ({ answers, links, renewed = 0 }) => {
+  { why: 'the connection breaks', answers: [30_000, 'broken', 'whole'] as const, links: 1 },
+  { why: 'the link expires during playback', answers: [30_000, 'refused', 'whole'] as const, links: 2 },
+  { why: 'the login for downloads expires', answers: ['expired', 'whole'] as const, links: 2, renewed: 1 },
+])('continues at the same byte when $why', async ({ answers, links, renewed = 0 }) => {
   const given = drive(...answers)
   const { bytes } = await get(given.server)
   expect(bytes.equals(FILM)).toBe(true)
@@ -77,16 +77,16 @@ it.each([
 })
 
 it.each([
-  { why: 'a file that is gone', fid: 'gone', status: 404 },
-  { why: 'a page', fid: 'text', status: 415 },
-  { why: 'a place behind the end', fid: 'film', range: 'bytes=100000-', status: 416 },
-  { why: 'a drive that refuses for good', fid: 'film', answers: ['refused'] as const, status: 502 },
-])('refuses $why', async ({ fid, range, answers = ['whole'] as const, status }) => {
+  { why: 'the file no longer exists', fid: 'gone', status: 404 },
+  { why: 'the file is a web page', fid: 'text', status: 415 },
+  { why: 'the player asks for bytes after the end', fid: 'film', range: 'bytes=100000-', status: 416 },
+  { why: 'the drive keeps refusing', fid: 'film', answers: ['refused'] as const, status: 502 },
+])('answers with an error when $why', async ({ fid, range, answers = ['whole'] as const, status }) => {
   const { answer } = await get(drive(...answers).server, fid, range)
   expect(answer.status).toBe(status)
 })
 
-it('plays the next film when the machine had no room for a server at the first', async () => {
+it('plays the next film after the server could not start for the first one', async () => {
   const { server } = drive('whole')
   vi.spyOn(Server.prototype, 'listen').mockImplementationOnce(function (this: Server) {
     setImmediate(() => this.emit('error', new Error('EMFILE')))
@@ -96,7 +96,7 @@ it('plays the next film when the machine had no room for a server at the first',
   expect((await get(server)).answer.status).toBe(200)
 })
 
-it('knows nobody but its open players', async () => {
+it('answers only players that are open', async () => {
   const { player } = await get(drive('whole').server)
   const guess = player.address.replace(/\w+$/, 'a'.repeat(32))
   expect((await fetch(`${guess}/film`)).status).toBe(404)

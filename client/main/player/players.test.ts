@@ -77,7 +77,7 @@ afterEach(() => {
   later()
 })
 
-it('the next film goes to the open window, clicks in a row count once, and a song ends the film', async () => {
+it('the next film uses the open window, a double click counts once, and a song closes the film', async () => {
   const { players, video, audio } = setup()
   expect(await players.handleOpenVideo({ fid: 'a' })).toMatch(/^\d+$/)
   expect(await players.handleOpenVideo({ fid: 'b' })).toBe('')
@@ -90,7 +90,7 @@ it('the next film goes to the open window, clicks in a row count once, and a son
   expect(audio.heard).toEqual(['open song', 'window.close'])
 })
 
-it('of films and songs that are clicked while windows change, the last one plays alone', async () => {
+it('only the last one plays when the user clicks several films and songs quickly', async () => {
   const { players, video, audio } = setup()
   await players.handleOpenVideo({ fid: 'a' })
   later()
@@ -101,7 +101,7 @@ it('of films and songs that are clicked while windows change, the last one plays
 })
 
 it.each(['video', 'audio'] as const)(
-  'a file for a %s player that is just closing gets a new one',
+  'a file that is opened while the %s player closes gets a new player',
   async kind => {
     const { players, [kind]: player } = setup()
     const open = (fid: string) =>
@@ -120,14 +120,14 @@ it.each([
   { width: 1441, size: '1360 x 765' },
   { width: 1440, size: '1200 x 675' },
   { width: 1024, size: '964 x 542' },
-])('a film on a screen of $width px opens $size large', async ({ width, size }) => {
+])('on a screen $width px wide, the window of a film is $size px', async ({ width, size }) => {
   const { players, video } = setup({ width })
   await players.handleOpenVideo({ fid: 'a' })
   const { data } = video.spec!
   expect(`${data['width']} x ${data['height']}`).toBe(size)
 })
 
-it('without the switch, or when no window comes, a film opens on the web page, and a song says that it failed', async () => {
+it('a film opens on the web page when the player is switched off or fails, and a song reports the failure', async () => {
   const off = setup({ isOn: false })
   expect(await off.players.handleOpenVideo({ fid: 'a' })).toMatch(/^\d+$/)
   expect(off.pages).toEqual([expect.stringContaining('/list#/video/a?')])
@@ -140,7 +140,7 @@ it('without the switch, or when no window comes, a film opens on the web page, a
   expect(await broken.players.handleOpenAudio({ fid: 'a' })).toBe('fail')
 })
 
-it('answers what a player asks, and drops what it can not read', async () => {
+it('answers requests of a player, and ignores messages that it cannot read', async () => {
   const { players, video } = setup()
   await players.handleOpenVideo({ fid: 'a' })
   video.receive({ channel: 'base_req', text: '{' })

@@ -10,7 +10,7 @@ function listing() {
   return { lines, log: { log: add, warn: add, error: add } }
 }
 
-it('starts in order, and a step that fails keeps no other from its turn', async () => {
+it('runs all start steps in order, even if one of them fails', async () => {
   const { lines, log } = listing()
   const steps = [
     { name: 'first', run: async () => log.log('first') },
@@ -21,7 +21,7 @@ it('starts in order, and a step that fails keeps no other from its turn', async 
   expect(lines).toEqual(['first', '[life] "broken" failed Error: no such service', 'last'])
 })
 
-it('quits when all is stored, and in any case when the time is up', async () => {
+it('quits when everything is stored, or when the time is up', async () => {
   const { lines, log } = listing()
   const stored = { name: 'stored', run: async () => log.log('stored') }
   const stuck = { name: 'stuck', run: () => new Promise(() => {}) }

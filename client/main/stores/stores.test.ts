@@ -34,7 +34,7 @@ afterEach(() => rmSync(userData, { recursive: true, force: true }))
 
 const file = (name: string) => join(userData, name)
 
-it('merges what two windows change at once, and keeps it over a restart', async () => {
+it('merges the changes of two windows, and keeps them after a restart', async () => {
   const stores = open()
   expect(stores.getUserPreference()).toEqual({
     ...defaultSettingGlobal,
@@ -60,7 +60,7 @@ it('merges what two windows change at once, and keeps it over a restart', async 
   expect(sent.at(-1)).toEqual(['user:preference:change', expected])
 })
 
-it('lays a stored record over the defaults', () => {
+it('uses defaults for missing groups of settings, and for missing link types', () => {
   const stored = {
     permissionSwitch: { notificationEnable: false },
     registerUriSchemeSwitch: { magnet: false },
@@ -91,7 +91,7 @@ it('keeps a backup preference for each account', async () => {
   expect(again.getBackupPreference()!['qqBackup']).toEqual({ enable: false, setting: { path: '/u1' } })
 })
 
-it.each(['{"global:setting": {"debugMode"', '[]', ''])('puts an unreadable file aside: %j', async content => {
+it.each(['{"global:setting": {"debugMode"', '[]', ''])('renames an unreadable file: %j', async content => {
   writeFileSync(file('preference.json'), content)
   const stores = open()
   stores.setUserDebugMode()
@@ -101,7 +101,7 @@ it.each(['{"global:setting": {"debugMode"', '[]', ''])('puts an unreadable file 
   expect(readFileSync(file(aside!), 'utf8')).toBe(content)
 })
 
-it('stores every change of a burst when it quits', async () => {
+it('stores the last of many quick changes when the client quits', async () => {
   const { kvStore } = open()
   for (let i = 0; i < 100; i++) {
     kvStore.set('count', i)

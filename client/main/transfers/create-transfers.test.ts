@@ -15,7 +15,7 @@ afterAll(async () => {
 
 const signedIn = (uid: string) => ({ loginStatus: { login: true, uid: { value: uid } as any } })
 
-it('knows whose transfers run, also when the service did not answer', () => {
+it('finds the user whose transfers run, even if the service did not answer', () => {
   const userFor = (login: string, record: UserInfo) => {
     stores.userInfoHolder.updateUserInfo(record)
     return transferUserOf({ stores, applicationManager: signedIn(login) })
@@ -32,14 +32,14 @@ it('knows whose transfers run, also when the service did not answer', () => {
   expect(transferUserOf({ stores, applicationManager: { loginStatus: { login: false } } })).toBeNull()
 })
 
-it('ends the transfers of a user rather than give them the session of the next one', async () => {
+it('ends the transfers of a user when the next user signs in, so that they never get the other session', async () => {
   stores.userInfoHolder.updateUserInfo({ uid: 'u1', isLogin: true, userInfo: { originUid: 'a1' } })
   transferUserOf({ stores, applicationManager: signedIn('u1') })
   let jar: { name: string; value: string }[] = []
   const cookies = { get: async () => jar, on: vi.fn() }
   const network = { cookies, handover: async () => ({ cookies: jar }) }
-  const told: unknown[] = []
-  const transfers = { setCookies: (given: unknown) => told.push(given), stop: () => told.push('stop') }
+  const calls: unknown[] = []
+  const transfers = { setCookies: (given: unknown) => calls.push(given), stop: () => calls.push('stop') }
   followSession({ shell: { network }, transfers, stores, events: { on: vi.fn() } } as any)
   for (const uid of ['u1', '', 'u2']) {
     jar = [
@@ -47,7 +47,7 @@ it('ends the transfers of a user rather than give them the session of the next o
       { name: '__uid', value: uid },
     ]
     await cookies.on.mock.calls[0]![1]()
-    if (uid !== 'u2') expect(told.pop()).toBe(jar)
+    if (uid !== 'u2') expect(calls.pop()).toBe(jar)
   }
-  expect(told).toEqual(['stop'])
+  expect(calls).toEqual(['stop'])
 })

@@ -32,7 +32,7 @@ const { TransferEngineHost } = await import('./engine-host.ts')
 
 const soon = () => new Promise(resolve => setImmediate(resolve))
 
-it('what the engine of a user who has left still hears reaches nobody', async () => {
+it('ignores events and cookies from the engine of a user who has signed out', async () => {
   let uid = 'first'
   const [emit, receiveCookies] = [vi.fn(), vi.fn()]
   const host = new TransferEngineHost({
@@ -62,7 +62,7 @@ it('what the engine of a user who has left still hears reaches nobody', async ()
   expect(speak(threads[1])).toEqual([2, 2])
 })
 
-it('pages hear of an engine that has ended, not of one that could not start: they would ask for it without a pause', async () => {
+it('notifies pages when an engine has ended, but not when it could not start, as they would retry without a pause', async () => {
   const emit = vi.fn()
   const host = new TransferEngineHost({
     start: async () => ({}) as never,
@@ -82,7 +82,7 @@ it('pages hear of an engine that has ended, not of one that could not start: the
   expect(emit).toHaveBeenCalledOnce()
 })
 
-it('the next user does not wait for a thread that has stored everything, only the end of the process does', async () => {
+it('the next user waits only until the last engine has stored everything, and the end of the client waits for its thread', async () => {
   canStart = true
   let uid = 'first'
   const host = new TransferEngineHost({

@@ -9,19 +9,19 @@ const size = { width: 240, height: 265 }
 
 it.each([
   { why: 'below, right edges aligned', parent: { x: 500, y: 100 }, at: { x: 398, y: 155 } },
-  { why: 'above where there is no room', parent: { x: 500, y: 600 }, at: { x: 398, y: 330 } },
-  { why: 'inside the right edge', parent: { x: 1050, y: 100 }, at: { x: 860, y: 155 } },
-  { why: 'inside the left edge', parent: { x: 100, y: 100 }, at: { x: 100, y: 155 } },
+  { why: 'above if there is no room below', parent: { x: 500, y: 600 }, at: { x: 398, y: 330 } },
+  { why: 'inside the right edge of the screen', parent: { x: 1050, y: 100 }, at: { x: 860, y: 155 } },
+  { why: 'inside the left edge of the screen', parent: { x: 100, y: 100 }, at: { x: 100, y: 155 } },
 ])('places a window beside its parent: $why', ({ parent, at }) => {
   expect(besideParent({ ...parent, width: 138, height: 50 }, size, workArea)).toEqual(at)
 })
 
-it('places a window by the given edges alone', () => {
+it('places a window at the given edges of the screen', () => {
   expect(fromCorner({ right: 20, bottom: 300 }, size, workArea)).toEqual({ x: 840, y: 235 })
   expect(fromCorner({ bottom: 0 }, size, workArea)).toEqual({ y: 535 })
 })
 
-it('reads names and writes addresses', () => {
+it('finds the page of a window name, and adds a query to an address', () => {
   const names = ['floatingList', 'activity_notice', 'main', 'constructor', 'award']
   expect(names.map(pageNameOf)).toEqual(['floating-window-list', 'activity-notice', 'main', null, null])
   expect(appendQuery('a.html', { tab: '关于&b', none: undefined, n: 1 })).toBe(
@@ -31,7 +31,7 @@ it('reads names and writes addresses', () => {
   expect(appendQuery('a.html', {})).toBe('a.html?')
 })
 
-it("knows films and files of the drive's own site alone", () => {
+it("recognises films and files only on the drive's own site", () => {
   const site = new URL(envConfig.cloudPanUrl).origin
   expect(filmOf(`${site}/list#/video/F1?width=1200`)).toBe('F1')
   expect(driveFileOf(`${site}/list/content/F%202/a.pdf?a=1`)).toBe('F 2')
