@@ -14,6 +14,8 @@ export default defineConfig({
     hookTimeout: 60_000,
     expect: { poll: { timeout: 30_000 } },
     reporters: ['default', closingLines],
+    // Titles from tables are whole sentences, which the default of 40 characters cuts off.
+    taskTitleValueFormatTruncate: 120,
     // Many tests cause failures on purpose, and the code logs each of them at length.
     silent: 'passed-only',
     setupFiles: ['tools/lib/patient-tests.ts'],

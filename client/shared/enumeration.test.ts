@@ -1,7 +1,7 @@
 import { expect, it } from 'vitest'
 import { CustomMonitor, EDriveErrorCode, EShareUrlType, nameOf } from './enumeration.ts'
 
-it('a value gives its name, of two names the later one', () => {
+it('returns the name of a value, or the later name if two share the value', () => {
   expect(nameOf(EShareUrlType, 2)).toBe('private')
   expect(nameOf(CustomMonitor, 165)).toBe('backup_task_disable')
   expect(nameOf(EDriveErrorCode, 10000)).toBe('CREATE_DOWNLOAD_ERROR')

@@ -19,7 +19,7 @@ import {
 } from './url.ts'
 
 describe('emitter', () => {
-  it('calls each listener once, from the list it started with', () => {
+  it('calls each listener once, even if listeners are added or removed meanwhile', () => {
     const emitter = new Emitter()
     const seen: string[] = []
     const second = () => void seen.push('second')
@@ -33,7 +33,7 @@ describe('emitter', () => {
     expect(seen).toHaveLength(2)
   })
 
-  it('runs a one-shot listener once and keeps one that threw', () => {
+  it("removes a one-time listener after the first call that didn't throw", () => {
     const emitter = new Emitter()
     let fail = true
     const seen: number[] = []
@@ -52,7 +52,7 @@ describe('timing', () => {
   beforeEach(() => void vi.useFakeTimers())
   afterEach(() => void vi.useRealTimers())
 
-  it('locks a key until its window has passed or it is unlocked', () => {
+  it('locks a key until its time is over or it is unlocked, even if the clock is set back', () => {
     const locked = () => getActLock('k').locked
     expect([locked(), locked()]).toEqual([false, true])
     vi.advanceTimersByTime(1500)
@@ -66,7 +66,7 @@ describe('timing', () => {
     expect(locked()).toBe(false)
   })
 
-  it('throttles to the first call and the last one of each rest', () => {
+  it('runs a throttled function at once, then with the last value of each interval', () => {
     const runs: string[] = []
     const throttled = throttle((value: string) => runs.push(value), 100)
     for (const value of ['a', 'b', 'c']) throttled(value)
@@ -77,12 +77,12 @@ describe('timing', () => {
     expect(runs).toEqual(['a', 'c', 'd'])
   })
 
-  it('never gives a time twice', () => {
+  it('uniqueNow never returns the same time twice', () => {
     const now = uniqueNow()
     expect([uniqueNow(), uniqueNow()]).toEqual([now + 1, now + 2])
   })
 
-  it('settles once and says how', async () => {
+  it('a deferred promise settles only once, and its status shows how', async () => {
     const deferred = deferPromise<number>()
     deferred.resolve(1)
     deferred.reject('no')
@@ -95,7 +95,7 @@ it.each([
   ['Mozilla/5.0 (Macintosh; Intel Mac OS X 10_15)', 'mac', undefined],
   ['Mozilla/5.0 (X11; Linux x86_64) Chrome/9.0', 'others', undefined],
   ['Mozilla/5.0 (Windows Phone 8.0)', 'others', undefined],
-])('reads %s', (agent, platform, version) => {
+])('the user agent "%s" gives the platform %s and the version %s', (agent, platform, version) => {
   expect([getPlatformName(agent), getShellVersion(agent)]).toEqual([platform, version])
 })
 
@@ -123,7 +123,7 @@ describe('addresses', () => {
     expect(isUrlLike(text)).toBe(isAddress)
   })
 
-  it('may stand between blanks, and with a scheme have a host of one word', () => {
+  it('are recognised between blanks, and may have a one-word host if they have a scheme', () => {
     const texts = [' a.test/x ', 'http://nas:5000/', 'http://nas now', 'https://']
     expect(texts.map(isUrlLike)).toEqual([true, true, false, false])
   })
@@ -136,12 +136,12 @@ describe('addresses', () => {
     ],
     ['https://a.test/%2541%5C%E2%80%AEgpj.exe', 'https://a.test/%2541%5C%E2%80%AEgpj.exe'],
     ['https://a.test/?q=%C4%E3', 'https://a.test/?q=%C4%E3'],
-  ])('%s can be read and still leads there', (url, readable) => {
+  ])('%s is shown as %s, which leads to the same place', (url, readable) => {
     expect(readableAddress(url)).toBe(readable)
     expect(new URL(readable).href).toBe(url)
   })
 
-  it('are read and changed without ever losing their protection', () => {
+  it('never change from https to http, and broken ones cause no error', () => {
     expect(parseUrlQuery('nonsense')).toEqual({})
     expect(setUrlQuery('https://a.test/?a=1', { a: 2, b: 'x y' })).toBe('https://a.test/?a=2&b=x+y')
     expect(setUrlQuery('nonsense', { a: 2 })).toBe('nonsense')
@@ -151,7 +151,7 @@ describe('addresses', () => {
   })
 })
 
-it('lays the settings of a local cloud over the local table, value by value', () => {
+it('the settings of a local cloud replace single values of the local configuration', () => {
   const local = assembleEnvConfig('local', { cloudDriveUrl: 'https://drive.test', enableSearch: false })
   expect(local).toMatchObject({
     cloudDriveUrl: 'https://drive.test',
@@ -166,6 +166,9 @@ it.each([
   { stored: undefined, build: '', channel: 'default', toStore: 'default' },
   { stored: 's@x', build: 'b@x', channel: 'b@x' },
   { stored: 's@x', build: 'default', channel: 's@x' },
-])('channel "$stored" in a build of "$build"', ({ stored, build, ...expected }) => {
-  expect(resolveAppChannel(stored, build)).toEqual(expected)
-})
+])(
+  'the stored channel "$stored" in a build for "$build" gives the channel "$channel"',
+  ({ stored, build, ...expected }) => {
+    expect(resolveAppChannel(stored, build)).toEqual(expected)
+  },
+)

@@ -21,7 +21,7 @@ describe('a name from the service', () => {
     { name: 'C:a*b?"c"<d>|e...', linux: 'C:a*b?"c"<d>|e...', windows: "C：ab？'c'《d》e" },
     { name: '.bashrc', linux: '.bashrc', windows: '.bashrc' },
     { name: '', linux: '', windows: '' },
-  ])('$name', ({ name, linux, windows }) => {
+  ])('$name becomes $linux on Linux and $windows on Windows', ({ name, linux, windows }) => {
     expect([sanitizeFileName(name, false), sanitizeFileName(name, true)]).toEqual([linux, windows])
   })
 })
@@ -36,7 +36,7 @@ it.each([
   { path: 'a\\..\\b', windows: true, normal: 'a/含非法字符/b' },
   { path: `/${'a'.repeat(300)}`, windows: false, normal: `/${'a'.repeat(250)}` },
   { path: `${'a'.repeat(249)}😀`, windows: false, normal: 'a'.repeat(249) },
-])('normalizePath of $path', ({ path, windows, normal }) => {
+])('normalizePath turns $path into $normal', ({ path, windows, normal }) => {
   expect(normalizePath(path, windows)).toBe(normal)
 })
 
@@ -45,7 +45,7 @@ it.each([
   ['a.b/c', 'a.b/c-x'],
   ['a/.bashrc', 'a/.bashrc-x'],
   ['a.tar.gz', 'a.tar-x.gz'],
-])('a suffix for %s', (path, expected) => {
+])('a suffix turns %s into %s', (path, expected) => {
   expect(appendNameSuffix(path, 'x')).toBe(expected)
 })
 
@@ -62,7 +62,7 @@ it.each([
   expect(isInsideFolder(folder, path, windows)).toBe(inside)
 })
 
-it('script becomes plain text', () => {
+it('makes script in a text harmless', () => {
   expect(sanitizeScriptText('A l e r t (1) <ScRipt>confirm(2)')).toBe('A l e r t （1) 《ScRipt>confirm（2)')
   expect(sanitizeScriptText('an alert (quiet) prompts')).toBe('an alert （quiet) prompts')
 })

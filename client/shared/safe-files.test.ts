@@ -19,12 +19,12 @@ function disk(refusals: number) {
   return new SafeFiles(operations)
 }
 
-it('a move is tried three times and tells the name it took', async () => {
+it('tries a move up to three times, and returns the new path', async () => {
   expect(await disk(2).renameRetry('/data/part', '/data/a.txt')).toBe('/data/a(1).txt')
   await expect(disk(3).renameRetry('/data/part', '/data/a.txt')).rejects.toMatchObject({ code: 'EBUSY' })
 })
 
-it('answers instead of throwing', async () => {
+it('returns errors instead of throwing them', async () => {
   const files = disk(0)
   expect(await files.statSafe('/none')).toMatchObject([{ code: 'ENOENT' }])
   expect(await files.probeWritable('/')).toMatchObject([{ code: 'EACCES' }, false])
@@ -35,6 +35,6 @@ it.each([
   ['/data/a.txt', { '/data': { exist: true }, '/data/a.txt': { exist: true, read: true, write: true } }],
   ['/data', { '/': { exist: true }, '/data': { exist: true, read: true, write: true } }],
   ['x', { 路径异常: { exist: false }, x: { exist: false, read: false, write: false } }],
-])('what may be done with %s', async (path, access) => {
+])('reports whether %s exists and how it may be accessed', async (path, access) => {
   expect(JSON.parse(await disk(0).checkPathAccess(path))).toEqual(access)
 })

@@ -5,10 +5,10 @@ const where = [{ fid: 'f1', name: '照片' }]
 const unset = defaultSettingGlobal.uploadPosition
 
 it.each([
-  { why: 'its owner', owner: { uid: '1001' }, folder: where },
-  { why: 'somebody else', owner: { uid: '1002' }, folder: unset.where },
-  { why: 'whoever comes, when an older client stored it', owner: {}, folder: where },
-])('the folder for uploads is there for $why', ({ owner, folder }) => {
+  { why: 'is used for its owner', owner: { uid: '1001' }, folder: where },
+  { why: 'is not used for another user', owner: { uid: '1002' }, folder: unset.where },
+  { why: 'is used for every user if an older client stored it', owner: {}, folder: where },
+])('the remembered upload folder $why', ({ owner, folder }) => {
   const uploadPosition = { where, enable: true, ...owner }
   const position = uploadPositionOf({ uploadPosition }, '1001')
   expect(position.where).toEqual(folder)

@@ -9,9 +9,12 @@ it.each([
     options: { level: 0, status: 0, name: '', code: 0 } as const,
     expected: { name: 'BizError', code: 0, level: 0 },
   },
-])('takes the defaults for what $options lacks', ({ options, expected }) => {
-  expect(new BizError(options)).toMatchObject(expected)
-})
+])(
+  'a BizError made from $options keeps zeros and gets defaults for missing fields',
+  ({ options, expected }) => {
+    expect(new BizError(options)).toMatchObject(expected)
+  },
+)
 
 it('describes a failure with its cause', () => {
   const error = new BizError(
@@ -36,11 +39,11 @@ it.each([
   [{ message: `[${fid}] of [${fid}]` }, `[fid] of [${fid}]`],
   [{ message: 'inner error x', status: 500 }, 'inner error. status_code: 500_-1'],
   [{ response: {}, data: { msg: 'no' } }, '[API-ERROR]: no'],
-])('getErrString of %j', (error, expected) => {
+])('getErrString(%j) returns "%s"', (error, expected) => {
   expect(text.getErrString(error)).toBe(expected)
 })
 
-it('reads codes, texts for the user and errors of the file system', () => {
+it('extracts error codes, texts for the user and details of file-system errors', () => {
   expect(text.getErrString({ originErr: { code: 7, message: 'x' } }, true)).toBe('ErrorCode: 7')
   expect(text.getMsgByNetErr({ data: { code: 3 }, message: 'm' })).toBe('{"code":3,"msg":"m","status":-1}')
   expect(text.getErrTextInMessage('else', 'a [one] b [two]')).toBe('one')

@@ -13,45 +13,61 @@ it.each([
   ['a.', '', 'others'],
   ['a.constructor', 'constructor', 'others'],
   [undefined, '', 'others'],
-])('%s ends in "%s" and is %s', (name, extension, key) => {
+])('%s has the extension "%s" and the type %s', (name, extension, key) => {
   expect([getFileExt(name), getFileTypeKeyByName(name)]).toEqual([extension, key])
 })
 
 describe('a drive file', () => {
   it.each<{ why: string; record: FileKindRecord; key: string }>([
-    { why: 'folder, whatever its name', record: { file_type: 0, file_name: 'a.mp4' }, key: 'folder' },
-    { why: 'name before category', record: { file_type: 1, category: 1, file_name: 'a.txt' }, key: 'txt' },
-    { why: 'category before media type', record: { category: 3, format_type: 'video/mp4' }, key: 'image' },
+    { why: 'it is a folder, whatever its name', record: { file_type: 0, file_name: 'a.mp4' }, key: 'folder' },
     {
-      why: 'category "other" leaves it to the media type',
+      why: 'its name says so, whatever its category',
+      record: { file_type: 1, category: 1, file_name: 'a.txt' },
+      key: 'txt',
+    },
+    {
+      why: 'its category says so, whatever its media type',
+      record: { category: 3, format_type: 'video/mp4' },
+      key: 'image',
+    },
+    {
+      why: 'its media type says so and its category is "other"',
       record: { category: 6, format_type: 'application/pdf' },
       key: 'pdf',
     },
     {
-      why: 'new office formats',
+      why: 'its media type is a newer office format',
       record: { format_type: 'application/vnd.openxmlformats-officedocument.spreadsheetml.sheet' },
       key: 'xls',
     },
-    { why: 'archive', record: { format_type: 'application/x-7z-compressed' }, key: 'zip' },
-    { why: 'torrent', record: { format_type: 'application/x-bittorrent' }, key: 'torrent' },
-    { why: 'nothing known', record: {}, key: 'others' },
-  ])('$why: $key', ({ record, key }) => {
+    {
+      why: 'its media type is an archive',
+      record: { format_type: 'application/x-7z-compressed' },
+      key: 'zip',
+    },
+    {
+      why: 'its media type is a torrent',
+      record: { format_type: 'application/x-bittorrent' },
+      key: 'torrent',
+    },
+    { why: 'nothing is known about it', record: {}, key: 'others' },
+  ])('has the type $key if $why', ({ record, key }) => {
     expect(getFileTypeKey(record)).toBe(key)
   })
 })
 
-it('a second local copy keeps its kind', () => {
+it('film.mp4(1) still has the icon of a video', () => {
   expect(getIconTypeByFormat({ fileName: 'film.mp4(1)' })).toBe('video')
 })
 
-it('a backup folder is told from other tasks, a task from its file', () => {
+it('a backup folder has its own type; any other task has the type of its file', () => {
   const backup = { name: 'a', nodeType: ETaskNodeType.DIR, taskType: ETaskType.BACKUP }
   expect(getItemTypeKey({ task: backup, file: { file_name: 'a.mp3' } })).toBe('backup')
   expect(getItemTypeKey({ task: { ...backup, taskType: ETaskType.UPLOAD, name: 'a.mp3' } })).toBe('music')
   expect(getItemTypeKey({ task: { name: 'a.mp3' }, file: { file_name: 'a.zip' } })).toBe('zip')
 })
 
-it('kinds without a picture take the one of others', () => {
+it('types without an icon of their own get the icon for unknown files', () => {
   expect(['invoice', 'toString', 'note'].map(getIconNameOfType)).toEqual([
     'file-unknown',
     'file-unknown',

@@ -19,11 +19,11 @@ it.each([
   [1024 ** 3 * 9.96, '10GB', '10GB'],
   [2 ** 40, '1T', '1TiB'],
   [1.5 * 2 ** 50, '1.5PiB', '1.5PiB'],
-])('%d bytes are %s', (bytes, short, long) => {
+])('%d bytes are written as %s, or as %s in the long form', (bytes, short, long) => {
   expect([formatSize(bytes), formatSize(bytes, false)]).toEqual([short, long])
 })
 
-it('numbers round half up', () => {
+it('rounds halves up, converts sizes to a unit and reads "-1" as unlimited', () => {
   expect([toFixedRound(1.005, 2), toFixedRound(2.5, 0), toFixedRound(1e-7, 2)]).toEqual([1.01, 3, 0])
   expect(toFixedRound(Number.NaN, 2)).toBeNaN()
   expect([convertSize(1536), convertSize(3, 'XB')]).toEqual([1.5, 3072])
@@ -31,7 +31,7 @@ it('numbers round half up', () => {
 })
 
 const time = new Date(2024, 2, 5, 7, 8, 9).getTime()
-it('times', () => {
+it('formats times, durations and the days until a file is deleted', () => {
   expect(formatTimestamp(time)).toBe('2024/03/05 07:08:09')
   expect(formatTimestamp(String(time), 'MM月DD日', false)).toBe('3月5日')
   expect([65, 3605, 93784].map(formatDuration)).toEqual(['01:05', '01:00:05', '01:02:03:04'])
@@ -48,11 +48,11 @@ it.each([
   { left: 2.9 * DAY, text: '2天后过期' },
   { left: 30 * DAY, text: '2024.04.04日过期' },
   { left: DAY, kind: EShareExpiry.forever, text: '永久有效' },
-])('a share with $left ms left: $text', ({ left, kind, text }) => {
+])('the expiry text of a share with $left ms left is "$text"', ({ left, kind, text }) => {
   expect(getExpiryText(time + left, kind, time)).toBe(text)
 })
 
-it('fields of a local file', () => {
+it('formats the fields of a local file, and unescapes HTML', () => {
   const file = { size: 1536, duration: 3725.4, updated_at: time, file_name: 'a' }
   const fields = ['size', 'duration', 'updated_at', 'file_name', 'md5']
   expect(fields.map(name => formatLocalField(name, file))).toEqual([
@@ -65,15 +65,15 @@ it('fields of a local file', () => {
   expect(unescapeHtml('&lt;a&GT; &#39;&quot;&amp;lt;')).toBe('<a> \'"&amp;lt;')
 })
 
-it('tells how long ago something came, or its date after a day', () => {
+it('says how long ago an event was, or on request gives its date after a day', () => {
   const now = new Date(2026, 2, 5, 7, 8).getTime()
   const ages = [59_000, 61_000, 3_700_000, 2 * 86_400_000 + 1]
-  const tell = (withDate: boolean) => ages.map(age => formatEventTime(now - age, withDate, now))
-  expect(tell(false)).toEqual(['刚刚', '1分钟前', '1小时前', '2天前'])
-  expect(tell(true).at(-1)).toBe('2026-03-03 07:07')
+  const textsOf = (withDate: boolean) => ages.map(age => formatEventTime(now - age, withDate, now))
+  expect(textsOf(false)).toEqual(['刚刚', '1分钟前', '1小时前', '2天前'])
+  expect(textsOf(true).at(-1)).toBe('2026-03-03 07:07')
 })
 
-it('names neither pretend another ending nor reorder the words around them', () => {
+it("a name can't fake another extension or reorder the text around it, and a long one is shortened", () => {
   expect(spelledName('a\u202egpj.exe')).toBe('agpj.exe')
   expect(spelledName(null)).toBe('')
   expect(quotedName('a\u202egpj.exe')).toBe('“agpj.exe”')

@@ -13,26 +13,30 @@ import {
 const now = 1_700_000_000_000
 
 it.each<{ why: string; share?: ShareRecord; text: string }>([
-  { why: 'for ever', share: { status: 1, expired_type: 1 }, text: '永久有效' },
-  { why: 'for a while', share: { status: 1, expired_type: 3 }, text: '分享中' },
-  { why: 'refused', share: { status: 1, audit_status: 2 }, text: '传输内容违反用户协议' },
-  { why: 'used up', share: { status: 2, dl_limit: 3, download_pv: 3 }, text: '下载次数超限制，任务失效' },
+  { why: 'that never expires', share: { status: 1, expired_type: 1 }, text: '永久有效' },
+  { why: 'that will expire', share: { status: 1, expired_type: 3 }, text: '分享中' },
+  { why: 'that was refused', share: { status: 1, audit_status: 2 }, text: '传输内容违反用户协议' },
   {
-    why: 'ended, with no limit (0)',
+    why: 'that has reached its download limit',
+    share: { status: 2, dl_limit: 3, download_pv: 3 },
+    text: '下载次数超限制，任务失效',
+  },
+  {
+    why: 'that has expired and has no download limit (0)',
     share: { status: 2, dl_limit: 0, expired_at: now - 1 },
     text: '分享任务已到期，任务失效',
   },
   {
-    why: 'ended otherwise, with no limit (-1)',
+    why: 'that ended early and has no download limit (-1)',
     share: { status: 3, dl_limit: -1, expired_left: 5 },
     text: '任务已失效',
   },
-  { why: 'gone', text: '任务已失效' },
-])('a share $why', ({ share, text }) => {
+  { why: 'that no longer exists', text: '任务已失效' },
+])('a share $why has the status "$text"', ({ share, text }) => {
   expect(getShareStatusText(share, now)).toBe(text)
 })
 
-it('shares of the transfer list', () => {
+it('gives each share in the transfer list its state and direction', () => {
   expect([0, 1, 2, 3, 4].map(status => getTransferShareState({ status }))).toEqual([
     'uploading',
     'normal',
@@ -48,7 +52,7 @@ it('shares of the transfer list', () => {
   ])
 })
 
-it('texts to copy', () => {
+it('builds the texts that the user copies to share a link', () => {
   const share = { title: '假期', pwd_id: 'abc', share_url: 'https://old.test/s/abc?from=x', passcode: 'k9' }
   expect(buildShareText(share)).toBe(
     `「假期」来自Vemlo网盘分享\n${envConfig.cloudPanUrl}/s/abc?from=x\n密码：k9`,
@@ -60,6 +64,6 @@ it('texts to copy', () => {
   expect(buildSharePromoText(null)).toBe('')
 })
 
-it('the title of a share is unescaped, and can not turn around', () => {
+it('the title of a share has no HTML escapes and no characters that reverse its text', () => {
   expect(titleOfShare({ title: 'A &lt; B\u202egpj.exe' })).toBe('A < Bgpj.exe')
 })

@@ -18,16 +18,19 @@ it.each([
   expect(getCurrentRouteName(hash, '/renderer/index.html')).toBe(name)
 })
 
-it.each(['旅行/2024-05 100%', 'a*b', '/-%'])('the title %s survives an address', title => {
-  expect(escapePathTitle(title)).not.toMatch(/[/-]/)
-  expect(unescapePathTitle(escapePathTitle(title))).toBe(title)
-})
+it.each(['旅行/2024-05 100%', 'a*b', '/-%'])(
+  'the title "%s" can be put into an address and read back unchanged',
+  title => {
+    expect(escapePathTitle(title)).not.toMatch(/[/-]/)
+    expect(unescapePathTitle(escapePathTitle(title))).toBe(title)
+  },
+)
 
-it('a title cut through a character still makes an address', () => {
+it('a title that was cut in the middle of a character still gives a valid address', () => {
   expect(buildFolderPath('a/b', 'c', '😀'.slice(0, 1))).toBe('a/b/c-%EF%BF%BD')
 })
 
-it('names lead to routes and back', () => {
+it('finds the name of a route and no text for an unknown action, and recognises files from a PC', () => {
   expect(ROUTE_NAV_NAMES['/myshare']).toBe('我的分享')
   expect(getActionText('constructor')).toBeUndefined()
   expect([isPcSource('PC'), isPcSource('TV')]).toEqual([true, false])
@@ -38,20 +41,26 @@ const day = (date: number, ...fids: string[]) =>
 
 it.each([
   {
-    why: 'a whole selected day goes on on the next page',
+    why: 'if a whole day is selected, its files on the next page are selected too',
     before: day(1, 'a', 'b'),
     next: [...day(1, 'b', 'c'), ...day(2, 'd')],
     selected: ['a', 'b'],
     after: ['a', 'b', 'c'],
   },
   {
-    why: 'a day selected in part does not',
+    why: 'if part of a day is selected, its files on the next page are not selected',
     before: day(1, 'a', 'b'),
     next: day(1, 'c'),
     selected: ['b'],
     after: ['b'],
   },
-  { why: 'the first page changes nothing', before: [], next: day(1, 'a'), selected: ['z'], after: ['z'] },
+  {
+    why: 'the first page leaves the selection as it is',
+    before: [],
+    next: day(1, 'a'),
+    selected: ['z'],
+    after: ['z'],
+  },
 ])('$why', ({ before, next, selected, after }) => {
   const merged = mergePageSelection({ oldPageList: before, curPageList: next, oldSelectedRowKeys: selected })
   expect(merged.selectedRowKeys).toEqual(after)

@@ -1,6 +1,6 @@
 // biome-ignore lint/style/noRestrictedImports: a real service answers here.
 import { createServer, type IncomingMessage, type ServerResponse } from 'node:http'
-// biome-ignore lint/style/noRestrictedImports: its address.
+// biome-ignore lint/style/noRestrictedImports: the type of the address of that service.
 import type { AddressInfo } from 'node:net'
 import { afterAll, beforeAll, beforeEach, describe, expect, it, vi } from 'vitest'
 import { setClientVersion, setLocalEnvironment } from '../env-config.ts'
@@ -92,7 +92,7 @@ beforeEach(() => {
 const ok = { status: 200, code: 0, message: 'ok', data: { a: 1 } }
 
 describe('driveRequest', () => {
-  it('sends the common query, its attempt number and the body as the caller gave it', async () => {
+  it('sends the common query parameters, the attempt number and the unchanged body', async () => {
     answers = [json(ok)]
     setCommonParams({ jorv: 'x+y=' })
     const reply = await driveRequest({
@@ -126,7 +126,7 @@ describe('driveRequest', () => {
   const { Level1, Level2 } = EErrorLevel
   it.each([
     {
-      why: 'a code over HTTP 200',
+      why: 'an error code with HTTP 200',
       answer: json({ code: 32003 }),
       attempts: 3,
       name: 'DRIVE_ERROR_ONE',
@@ -135,7 +135,7 @@ describe('driveRequest', () => {
       tips: '空间不足',
     },
     {
-      why: 'a final code over HTTP 400',
+      why: 'a final error code with HTTP 400',
       answer: json({ code: 32003, status: 400 }, 400),
       attempts: 1,
       name: 'DRIVE_ERROR',
@@ -144,7 +144,7 @@ describe('driveRequest', () => {
       tips: '空间不足',
     },
     {
-      why: 'another code over HTTP 400',
+      why: 'another error code with HTTP 400',
       answer: json({ code: 14004 }, 400),
       attempts: 3,
       name: 'DRIVE_ERROR',
@@ -153,7 +153,7 @@ describe('driveRequest', () => {
       tips: '任务不存在，试试新创建任务',
     },
     {
-      why: 'an unknown code',
+      why: 'an unknown error code',
       answer: json({ code: 99 }, 400),
       attempts: 3,
       name: 'DRIVE_ERROR',
@@ -162,7 +162,7 @@ describe('driveRequest', () => {
       tips: '任务异常',
     },
     {
-      why: 'HTTP 500 without a record',
+      why: 'HTTP 500 without JSON',
       answer: text('<html>', 500),
       attempts: 3,
       name: 'DRIVE_ERROR',
@@ -180,7 +180,7 @@ describe('driveRequest', () => {
       tips: '网络异常',
     },
     {
-      why: "a gateway's page in place of the answer",
+      why: "a gateway's web page instead of the answer",
       answer: text('<html>'),
       attempts: 3,
       name: 'DRIVE_ERROR',
@@ -189,7 +189,7 @@ describe('driveRequest', () => {
       tips: '网络异常',
     },
     {
-      why: 'a record that is nested almost without end',
+      why: 'JSON with thousands of nested arrays',
       answer: text(`{"code":0,"data":${'['.repeat(2000)}${']'.repeat(2000)}}`),
       attempts: 3,
       name: 'DRIVE_ERROR',
@@ -198,7 +198,7 @@ describe('driveRequest', () => {
       tips: '网络异常',
     },
     {
-      why: 'a cut connection',
+      why: 'a broken connection',
       answer: cut,
       attempts: 3,
       name: 'DRIVE_ERROR',
@@ -207,7 +207,7 @@ describe('driveRequest', () => {
       tips: '网络异常',
     },
     {
-      why: 'a phone number to bind',
+      why: 'a demand to bind a phone number',
       answer: json({ code: 32011 }, 400),
       attempts: 3,
       name: 'REAL_NAME_ERROR',
@@ -215,24 +215,27 @@ describe('driveRequest', () => {
       level: Level2,
       tips: '任务异常',
     },
-  ])('$why: $attempts attempts, then the right error', async ({ answer, attempts, why: _, ...expected }) => {
-    const onNeedRealName = vi.fn()
-    configure({ onNeedRealName })
-    answers = [answer]
-    const [error] = await tryDriveRequest({
-      url: `${base}/x`,
-      method: 'POST',
-      data: { a: 1 },
-      retry: 2,
-      where: 'here',
-    })
-    expect(error).toBeInstanceOf(BizError)
-    expect(error).toMatchObject({ ...expected, where: 'here' })
-    expect(seen.map(request => request.headers['x-biz-retry'])).toEqual(['0', '1', '2'].slice(0, attempts))
-    expect(onNeedRealName.mock.calls).toEqual(expected.code === 32011 ? [[`${base}/x`, { a: 1 }]] : [])
-  })
+  ])(
+    'returns the right error for $why, after $attempts of 3 attempts',
+    async ({ answer, attempts, why: _, ...expected }) => {
+      const onNeedRealName = vi.fn()
+      configure({ onNeedRealName })
+      answers = [answer]
+      const [error] = await tryDriveRequest({
+        url: `${base}/x`,
+        method: 'POST',
+        data: { a: 1 },
+        retry: 2,
+        where: 'here',
+      })
+      expect(error).toBeInstanceOf(BizError)
+      expect(error).toMatchObject({ ...expected, where: 'here' })
+      expect(seen.map(request => request.headers['x-biz-retry'])).toEqual(['0', '1', '2'].slice(0, attempts))
+      expect(onNeedRealName.mock.calls).toEqual(expected.code === 32011 ? [[`${base}/x`, { a: 1 }]] : [])
+    },
+  )
 
-  it('takes a repeated attempt over the fallback and succeeds', async () => {
+  it('sends the second attempt through the fallback', async () => {
     const broken: HttpPort = {
       request: () => Promise.reject(Object.assign(new Error('x'), { code: 'ECONNRESET' })),
     }
@@ -265,7 +268,7 @@ describe('driveRequest', () => {
     expect(await tryDriveRequest({ url: `${base}/x`, timeout: 30 })).toMatchObject([{ code: 'NET_ERROR' }])
   })
 
-  it('is silent about a cancelled request and never repeats it', async () => {
+  it('gives a cancelled request the silent error level, and never repeats it', async () => {
     const controller = new AbortController()
     answers = [() => controller.abort()]
     const pair = await tryDriveRequest({ url: `${base}/x`, retry: 3, signal: controller.signal })
@@ -273,7 +276,7 @@ describe('driveRequest', () => {
     expect(seen).toHaveLength(1)
   })
 
-  it('signs out once, however many requests of a dead session fail', async () => {
+  it('signs out only once when several requests of an ended session fail', async () => {
     let finish = () => {}
     const signOut = vi.fn(() => new Promise<void>(resolve => (finish = resolve)))
     configure({ onSessionEnded: signOut })
@@ -304,20 +307,24 @@ describe('driveRequest', () => {
 describe('panRequest', () => {
   const refused = { success: false, code: 'NO', msg: 'no', data: null }
   it.each([
-    { why: 'a refusal is a reply', answer: json(refused), pair: [null, refused] },
-    { why: 'a text is a failure', answer: text('hello'), pair: [{ code: 'UNEXPECT_TYPE', level: 1 }] },
+    { why: 'returns a refusal as a normal reply', answer: json(refused), pair: [null, refused] },
     {
-      why: 'an expired QR code',
+      why: 'fails when the answer is plain text',
+      answer: text('hello'),
+      pair: [{ code: 'UNEXPECT_TYPE', level: 1 }],
+    },
+    {
+      why: 'fails when the QR code has expired',
       answer: json({ status: 50004002 }, 400),
       pair: [{ name: 'Qesk_ERROR', code: 50004002, status: 400, level: 1, tips: '二维码过期，请刷新' }],
     },
     {
-      why: 'an HTTP error without a record',
+      why: 'fails after an HTTP error without JSON',
       answer: text('', 502),
       pair: [{ status: 502, tips: '请求异常' }],
     },
     {
-      why: 'no answer',
+      why: 'fails when there is no answer',
       answer: cut,
       pair: [{ name: 'Qesk_ERROR', code: 'NET_ERROR', level: 1, tips: '网络异常，请稍后重试' }],
     },
@@ -329,7 +336,7 @@ describe('panRequest', () => {
     if (result[0]) expect(result[0].stringify()).not.toContain('s3cret')
   })
 
-  it('does not revive a cancelled request', async () => {
+  it('does not repeat a cancelled request', async () => {
     const controller = new AbortController()
     answers = [() => controller.abort()]
     const pair = await panRequest('/x', { retry: 3, signal: controller.signal })

@@ -24,12 +24,12 @@ const map: ResourceMap = {
   empty: [],
 }
 
-it('a test that has ended is still hit, but gives nothing', () => {
+it('a user still belongs to an A/B test that has ended, but gets no settings from it', () => {
   expect(isHitThisResource('ended', map)).toBe(true)
   expect([getResourceData('ended', map), getResourceConfig('ended', map)]).toEqual([[], null])
 })
 
-it('a test wins over a plain group', () => {
+it('the settings of an A/B test come before those of a plain group', () => {
   expect(getResourceConfig('both', map)?.[0]?.from).toBe('test')
   expect(getGreyResourceConfig('both', map)?.[0]?.from).toBe('grey')
   expect(
@@ -37,12 +37,12 @@ it('a test wins over a plain group', () => {
   ).toEqual([true, false, false, false, false])
 })
 
-it('tags for analytics', () => {
+it('builds the analytics tags of A/B tests and plain groups', () => {
   expect([getAbLogType(map), getGreyScaleLogType(map)]).toEqual(['@12_3@12_3@', '@both@sug_search@'])
   expect([getAbLogType(null), getGreyScaleLogType({})]).toEqual(['', ''])
 })
 
-it('of several groups in time the one that ends last counts', () => {
+it('uses the resource group that ends last if several are current', () => {
   const groups = [{ ...open }, { ...open, end_time: nowS + 500, items: [{ last: true }] }, {}]
   expect(getNormalResourceConfig('k', { k: groups })?.items).toEqual([{ last: true }])
 })
@@ -53,7 +53,7 @@ it.each([
   ['1', true, true],
   ['', true, true],
   ['0', undefined, false],
-])('flag "%s" for %s', (flag, value, matches) => {
+])('flag "%s" matches %s: %s', (flag, value, matches) => {
   expect(matchFlag(flag, value)).toBe(matches)
 })
 
@@ -68,11 +68,11 @@ it.each([
   { item: { backup_doc_type: '0' }, user: {}, meant: true },
   { item: { cycle_start_time: '2020-01-01', cycle_end_time: '2020-02-01' }, user: {}, meant: false },
   { item: { cycle_start_time: TODAY, cycle_end_time: TODAY }, user: {}, meant: true },
-])('$item for $user: $meant', ({ item, user, meant }) => {
+])('an item with $item is shown to the user $user: $meant', ({ item, user, meant }) => {
   expect(filterTargeted([item], user)).toEqual(meant ? [item] : [])
 })
 
-it('guides come newest first, those for new users apart', () => {
+it('lists guides from new to old, with a separate list for new users', () => {
   const list = [
     { key: 'a', is_newpeople: '0' },
     { key: 'b', is_newpeople: '1' },
@@ -93,10 +93,10 @@ it.each([
     read: [{ items: [{ button: { text: 1 } }] }],
   },
   { given: 'on', read: [] },
-])('of what the operator wrote, $given, screens see only what they can read', ({ given, read }) => {
+])('readResources keeps only the valid parts of $given', ({ given, read }) => {
   expect(readResources({ key: given })).toStrictEqual({ key: read })
 })
 
-it.each([null, undefined, [], 7])('%j is no resources at all', given => {
+it.each([null, undefined, [], 7])('readResources(%j) returns no resources', given => {
   expect(readResources(given)).toEqual({})
 })

@@ -24,9 +24,9 @@ const post = { method: 'POST', headers: { 'x-biz-retry': '2' }, body: '{"passcod
 
 it.each([
   {
-    why: 'a request that went well says little',
+    why: 'a successful request is reported briefly',
     given: attempt('/1/sort?pr=x&stoken=S1', { status: 200, code: 0, message: 'ok', data: { list: ['S1'] } }),
-    told: {
+    reported: {
       w_res: `${drive}/1/sort`,
       w_param: 'pr=x&stoken=***',
       w_rt: 30,
@@ -36,14 +36,17 @@ it.each([
     },
   },
   {
-    why: 'replies that the operator wants to see are whole',
+    why: 'replies that the operator wants to see are reported whole',
     given: attempt('/1/member', { status: 200, code: 0, data: { member_type: 'VIP' } }),
-    told: { bl2: '{"member_type":"VIP"}', w_resp: '{"status":200,"code":0,"data":{"member_type":"VIP"}}' },
+    reported: {
+      bl2: '{"member_type":"VIP"}',
+      w_resp: '{"status":200,"code":0,"data":{"member_type":"VIP"}}',
+    },
   },
   {
-    why: 'a refusal tells what was asked and answered, without secrets',
+    why: 'a refusal is reported with request and reply, without secrets',
     given: attempt('/1/share', { status: 400, code: 41, message: 'no' }, post),
-    told: {
+    reported: {
       msg: 'no',
       c1: '400_41',
       c3: '2',
@@ -52,54 +55,54 @@ it.each([
     },
   },
   {
-    why: 'what was sent encrypted stays closed',
+    why: 'an encrypted body is not reported',
     given: attempt(
       '/1/parse',
       { status: 400 },
       { ...post, headers: { 'X-U-Content-Encoding': 'wg' }, body: 'S1S1' },
     ),
-    told: { bl1: '[4 bytes]' },
+    reported: { bl1: '[4 bytes]' },
   },
   {
-    why: 'sign-in pages keep what they are told',
+    why: 'the bodies of sign-in requests are not reported',
     given: attempt(
       'https://account.test/cas/ajax/login?code=S1',
       { status: 500, message: 'no', st: 'S1' },
       post,
     ),
-    told: { w_res: 'https://account.test/cas/ajax/login', c1: '500_', bl1: '', bl2: '' },
+    reported: { w_res: 'https://account.test/cas/ajax/login', c1: '500_', bl1: '', bl2: '' },
   },
   {
-    why: 'an error page of somebody else is named',
+    why: 'an error page is reported with its text',
     given: attempt('/1/sort', undefined, {}, { reply: { status: 502, headers: {}, data: '<h1>bad</h1>' } }),
-    told: { w_rc: 502, c1: 502, c2: 'STATUS-非200', bl2: '<h1>bad</h1>' },
+    reported: { w_rc: 502, c1: 502, c2: 'STATUS-非200', bl2: '<h1>bad</h1>' },
   },
   {
-    why: 'no answer at all',
+    why: 'a request without an answer is reported with its error',
     given: attempt('/1/sort', undefined, {}, { reply: undefined, error: new HttpFailure('TIMEOUT', 'late') }),
-    told: { w_rc: -1, msg: 'late' },
+    reported: { w_rc: -1, msg: 'late' },
   },
-])('$why', ({ given, told }) => {
+])('$why', ({ given, reported }) => {
   const record = maskSecrets(filterApiLog(given))
-  expect(record).toMatchObject(told)
+  expect(record).toMatchObject(reported)
   expect(JSON.stringify(record)).not.toContain('S1')
 })
 
 it.each([
   {
-    why: 'polls that say "not yet"',
+    why: 'polls that were answered "not yet"',
     given: attempt('https://a.test/cas/ajax/getServiceTicketByQrcodeToken', { status: 50004001 }),
   },
   {
-    why: 'what the user has cancelled',
+    why: 'requests that were cancelled',
     given: attempt('/1/a', null, {}, { reply: undefined, error: new HttpFailure('CANCEL', 'x') }),
   },
-  { why: 'what waited for something else', given: attempt('/1/a', {}, {}, { spent: 121_000 }) },
-])('says nothing of $why', ({ given }) => {
+  { why: 'requests that took two minutes or more', given: attempt('/1/a', {}, {}, { spent: 121_000 }) },
+])('does not report $why', ({ given }) => {
   expect(filterApiLog(given)).toBeUndefined()
 })
 
-it('stays small whatever comes back', () => {
+it('keeps the record small when the reply is huge', () => {
   const list = Array.from({ length: 100_000 }, (_, n) => ({ n, name: 'x'.repeat(100) }))
   const record = filterApiLog(attempt('/1/member', { status: 200, data: { list, total: 5 } }))
   expect(JSON.stringify(record).length).toBeLessThan(40_000)

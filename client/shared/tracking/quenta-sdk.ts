@@ -150,7 +150,7 @@ export class QuentaSdk {
         if (beacon?.(url)) continue
         await http.request({ url, method: 'GET', headers: {}, timeout: 5000, cookies: false })
       } catch (error) {
-        console.debug('[quenta] not sent', error)
+        console.debug('[quenta] could not send a record', error)
       }
     }
     this.sending = false

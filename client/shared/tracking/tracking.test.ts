@@ -69,7 +69,7 @@ describe('monitoring records', () => {
     })
   })
 
-  it('are kept until the start, then sent by category, shaped and without secrets', async () => {
+  it('are kept until the reporter starts, then sent by category and without secrets', async () => {
     const http = new RecordingHttp()
     const reporter = new Reporter()
     reporter.report({ category: 4, c1: 'x'.repeat(200), c12: 'y'.repeat(200), bl2: 'long', _private: 1 })
@@ -97,7 +97,7 @@ describe('monitoring records', () => {
     )
   })
 
-  it('go in bodies of at most 60,000 bytes, stay within a bound, and count what repeats', async () => {
+  it('are sent in bodies of at most 60,000 bytes; repeated errors are counted, and only the last 500 records kept', async () => {
     const http = new RecordingHttp()
     const reporter = new Reporter()
     for (const size of [25_000, 25_000, 25_000, 70_000])
@@ -125,7 +125,7 @@ describe('monitoring records', () => {
   })
 })
 
-describe('what the reporter sends', () => {
+describe('the reporter', () => {
   const begin = (settings: Partial<MonitoringSettings> = {}) => {
     const http = new RecordingHttp()
     const reporter = new Reporter()
@@ -133,7 +133,7 @@ describe('what the reporter sends', () => {
     return { http, reporter, start }
   }
 
-  it('tells of the user and the place of the moment when it happened', async () => {
+  it('records the user and the page at the time of the event', async () => {
     let uid = 'first'
     let w_url = '/list'
     const { http, reporter, start } = begin({ getUid: () => uid, getPageFields: () => ({ w_url }) })
@@ -149,7 +149,7 @@ describe('what the reporter sends', () => {
     ])
   })
 
-  it('waits for the page to be drawn, but not when the page ends', async () => {
+  it('waits until the page is drawn, unless the page closes first', async () => {
     const { promise: ready, resolve } = Promise.withResolvers<void>()
     const beacons: string[] = []
     const beacon = (_url: string, body = '') => body.length < 1000 && beacons.push(body) > 0
@@ -168,7 +168,7 @@ describe('what the reporter sends', () => {
     expect(http.logs()).toMatchObject([{ category: 100 }])
   })
 
-  it('is little however many errors there are, and survives unreadable ones', async () => {
+  it('sends little when there are many errors, and leaves out unreadable records', async () => {
     const { http, reporter, start } = begin({ hide: line => line.replaceAll('S1', '***') })
     start()
     for (let n = 0; n < 1000; n++) {
@@ -200,7 +200,7 @@ describe('what the reporter sends', () => {
     expect(one.w_frmid).not.toBe(other.w_frmid)
   })
 
-  it('becomes less within half an hour of the operator saying so', async () => {
+  it("follows the operator's new sampling rates within half an hour", async () => {
     const { http, reporter, start } = begin()
     const stored = new Map<string, string>()
     const storage = {
@@ -248,7 +248,7 @@ describe('what the reporter sends', () => {
     { version: '2.3.21', range: ['2.3.21', ''], fits: true },
     { version: '2.3.21', range: '2.3.21', fits: false },
     { version: '', range: ['2.0.0', '2.9.9'], fits: false },
-  ])('rates for $range: version "$version" $fits', ({ version, range, fits }) => {
+  ])('applies rates for the versions $range to version "$version": $fits', ({ version, range, fits }) => {
     expect(matchSdkVersion(version, range)).toBe(fits)
   })
 
@@ -260,7 +260,7 @@ describe('what the reporter sends', () => {
     ['abc', false],
     [-1, false],
     ['0%', false],
-  ])('a rate of %s', (rate, passes) => {
+  ])('lets every record pass at a rate of %s: %s', (rate, passes) => {
     expect(passesRate(rate)).toBe(passes)
   })
 })
@@ -280,7 +280,7 @@ describe('Monitor', () => {
     errors.length = 0
   })
 
-  it('measures from the first call, wherever it is finished', () => {
+  it('measures the time from the first call, also if another caller ends it', () => {
     const first = tracker.Monitor(100, { options: { c1: 'a' } })
     vi.advanceTimersByTime(30)
     first.append({ c2: 'b' })
@@ -304,7 +304,7 @@ describe('Monitor', () => {
     ])
   })
 
-  it('begins anew on demand, and reports an end without a beginning', () => {
+  it('starts again on request, and reports an error when it ends without a start', () => {
     tracker.Monitor(101, { options: { c1: 'old' } })
     vi.advanceTimersByTime(30)
     tracker.Monitor(101, { forceNew: true }).success()
@@ -318,7 +318,7 @@ describe('Monitor', () => {
 })
 
 describe('appQuenta', () => {
-  it('makes up for early calls one by one, then sends each record at its position', async () => {
+  it('sends early calls once it is ready, and gives each record its position on the page', async () => {
     const http = new RecordingHttp()
     const complaint = vi.spyOn(console, 'error').mockImplementation(() => {})
     const recordClick = vi.fn()
@@ -397,7 +397,7 @@ describe('appQuenta', () => {
     expect(http.queries()).toHaveLength(2)
   })
 
-  it('goes where a scanned code leads it, while that lasts', async () => {
+  it('sends records to the address from a scanned QR code until that expires', async () => {
     const http = new RecordingHttp()
     const logSession = {
       nivolt_qr_session_code: 'code',
@@ -429,7 +429,7 @@ describe('appQuenta', () => {
   })
 })
 
-it('turns marks into the durations of a start, once', () => {
+it('computes durations from marks, but only during the start', () => {
   vi.spyOn(console, 'error').mockImplementation(() => {})
   const metrics = new StartupMetrics()
   expect(perfMark.getMarks().map(mark => mark.name)).toEqual(['app/timeOrigin', 'app/willLoadModule'])

@@ -10,16 +10,16 @@ describe('speeds', () => {
   afterEach(() => void vi.useRealTimers())
 
   it.each([
-    { why: 'too short a history', span: 999, speed: undefined },
-    { why: 'a second of it', span: 1000, speed: 5000 },
-  ])('come from $why', ({ span, speed }) => {
+    { why: 'are unknown before a second has passed', span: 999, speed: undefined },
+    { why: 'are known after a second', span: 1000, speed: 5000 },
+  ])('$why', ({ span, speed }) => {
     const queue = new SizeSnapshotQueue()
     queue.safeInsert({ loaded: 0, ts: 1 })
     queue.safeInsert({ loaded: 5000, ts: 1 + span })
     expect(queue.caclSpeed()).toBe(speed)
   })
 
-  it('of a counter follow its last four seconds', () => {
+  it('are computed from the last four seconds', () => {
     const calculator = new TransferSpeedCalculator({ snapshots: { minCalcRange: 900 } })
     calculator.resetSpeed(true)
     for (let step = 0; step < 20; step++) {
@@ -31,7 +31,7 @@ describe('speeds', () => {
     expect(vi.getTimerCount()).toBe(0)
   })
 
-  it('go on when the time of day is set back', () => {
+  it('are still computed after the clock is set back', () => {
     const smoother = new ProgressSmoother()
     const speeds = Array.from({ length: 8 }, (_, step) => {
       vi.advanceTimersByTime(500)
@@ -41,7 +41,7 @@ describe('speeds', () => {
     expect(speeds).toEqual([0, 0, 400, 600, 0, 0, 2000, 2200])
   })
 
-  it('start anew when a sample comes too soon', () => {
+  it('start again from 0 when a sample comes too soon', () => {
     const smoother = new ProgressSmoother({ minShootInterval: 200 })
     smoother.updateStatus({ loaded: 0 })
     vi.advanceTimersByTime(150)
@@ -67,24 +67,24 @@ describe('the remembered upload folder', () => {
     return { status, headers: {}, body: new TextEncoder().encode(JSON.stringify(body)) }
   }
   it.each([
-    { why: 'is there', request: answer(200, { code: 0, data: { status: 1 } }), stays: true },
-    { why: 'lies in the bin', request: answer(200, { code: 0, data: { status: 2 } }), stays: false },
-    { why: 'is unknown to the service', request: answer(400, { code: 21001 }), stays: false },
-    { why: 'was deleted', request: answer(400, { code: 14013 }), stays: false },
-    { why: 'meets a broken service', request: answer(500, {}), stays: true },
+    { why: 'it exists', request: answer(200, { code: 0, data: { status: 1 } }), stays: true },
+    { why: 'it is in the recycle bin', request: answer(200, { code: 0, data: { status: 2 } }), stays: false },
+    { why: 'the service does not know it', request: answer(400, { code: 21001 }), stays: false },
+    { why: 'it was deleted', request: answer(400, { code: 14013 }), stays: false },
+    { why: 'the service fails', request: answer(500, {}), stays: true },
     {
-      why: 'can not be asked for',
+      why: 'the service cannot be reached',
       request: () => Promise.reject(Object.assign(new Error('cut'), { code: 'ECONNRESET' })),
       stays: true,
     },
-  ])('that $why stays: $stays', async ({ request, stays }) => {
+  ])('stays remembered if $why: $stays', async ({ request, stays }) => {
     vi.spyOn(console, 'log').mockImplementation(() => {})
     configureRequests({ http: { request }, platform: 'linux' })
     expect(await checkUploadPosition([{ fid: 'top' }, { fid: 'last' }])).toBe(stays)
   })
 })
 
-it('asks for new addresses of a share though the time of day was set back', async () => {
+it('asks again for the download addresses of a share after ten seconds, even if the clock is set back', async () => {
   let asked = 0
   const request = async () => {
     const body = { code: 0, data: { status: 1, download_urls: [`https://a.test/${++asked}`] } }
