@@ -68,7 +68,7 @@ export function handlersOf(capabilities: readonly Capability[]): BridgeHandlers 
   const table: Partial<BridgeHandlers> = {}
   for (const { name, handlers = {} } of capabilities) {
     const taken = Object.keys(handlers).find(method => Object.hasOwn(table, method))
-    if (taken) throw new Error(`"${taken}" is served twice, the second time by "${name}"`)
+    if (taken) throw new Error(`"${taken}" has two handlers, the second one in "${name}"`)
     Object.assign(table, handlers)
   }
   return table as Served

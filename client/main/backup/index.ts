@@ -31,7 +31,7 @@ export const backup = (main: Main) => {
     events.on('user-reported', ({ isLogin }) => {
       if (!isLogin || isAsked) return
       isAsked = true
-      installAddin(addin).catch(error => log.warn('[office] the add-in', error))
+      installAddin(addin).catch(error => log.warn('[office] the add-in could not be installed', error))
     })
   }
 

@@ -19,9 +19,9 @@ it('passes the calling page to the handler, and refuses names that every object 
   expect(() => dispatch(caller, 'constructor', [])).toThrow('constructor')
 })
 
-it('refuses a method that two capabilities serve', () => {
+it('refuses a method that has handlers in two capabilities', () => {
   const one = (name: string) => ({ name, handlers: { 'app.close': () => {} } })
-  expect(() => handlersOf([one('tabs'), one('windows')])).toThrow('"app.close" is served twice')
+  expect(() => handlersOf([one('tabs'), one('windows')])).toThrow('"app.close" has two handlers')
 })
 
 it('opens a window by name with its data, and fails when no window has the name', async () => {

@@ -21,7 +21,7 @@ async function readSmallFile(path: string): Promise<Buffer> {
   try {
     const stat = await file.stat()
     if (!stat.isFile() || stat.size > LARGEST) {
-      throw new BizError({ name: 'TORRENT_ERROR', message: 'no torrent is as large as this' })
+      throw new BizError({ name: 'TORRENT_ERROR', message: 'the file is too large for a torrent' })
     }
     return await file.readFile()
   } finally {

@@ -85,7 +85,7 @@ export class LoadMonitor {
           (battery ?? 100) <= criteria.batteryThreshold,
       )
     } catch (error) {
-      this.parts.log.error('[load] can not be read', error)
+      this.parts.log.error('[load] the load could not be read', error)
     }
   }
 

@@ -101,7 +101,7 @@ export class SysStatsLogger {
         costTime: rounded(performance.now() - begin),
       })
     } catch (error) {
-      this.parts.log.warn('[perf] no figures', error)
+      this.parts.log.warn('[perf] the figures could not be read', error)
     }
   }
 

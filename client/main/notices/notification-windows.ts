@@ -78,7 +78,7 @@ export class NotificationWindows {
     this.showing = { type, window }
     const end = () => {
       this.showing = undefined
-      this.openWaiting().catch(error => log.error('[notice] what has waited can not be shown', error))
+      this.openWaiting().catch(error => log.error('[notice] the waiting notices could not be shown', error))
     }
     if (window.isDestroyed()) end()
     else window.once('closed', end)

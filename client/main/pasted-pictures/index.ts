@@ -15,10 +15,10 @@ export const pastedPictures = ({ shell }: Main) => {
     name: 'pasted-pictures',
     handlers: {
       async 'biz.keepPicture'({ extension, place, bytes }) {
-        if (!/^[a-z]{3,4}$/.test(extension)) throw new TypeError('No kind of picture')
+        if (!/^[a-z]{3,4}$/.test(extension)) throw new TypeError('Not a file extension of a picture')
         await mkdir(folder, { recursive: true, mode: 0o700 })
         if (place !== undefined) {
-          if (!/^图片-[\d-]+$/.test(place)) throw new TypeError('No picture that was begun')
+          if (!/^图片-[\d-]+$/.test(place)) throw new TypeError('Not the name of a picture that was begun')
           const path = join(folder, `${place}.${extension}`)
           await appendFile(path, bytes)
           return { path, place }

@@ -141,7 +141,7 @@ export class MediaServer {
           tries = 0
           yield chunk
         }
-        if (at < end) throw new Error('the answer has ended early')
+        if (at < end) throw new Error('the answer ended too early')
       } catch (error) {
         if (signal.aborted || tries >= TRIES || error instanceof MediaError) throw error
         await wait(PAUSE_MS * Math.min(tries, 1))
@@ -169,7 +169,7 @@ export class MediaServer {
     this.sources.delete(fid)
     if (answer.status === 412) await this.parts.renewLogin()
     if (!isSecond) return this.ask(fid, start, end, signal, true)
-    throw new MediaError(answer.status === 404 ? 404 : 502, `the drive answers ${answer.status}`)
+    throw new MediaError(answer.status === 404 ? 404 : 502, `the drive answered with status ${answer.status}`)
   }
 
   private source(fid: string): Promise<MediaSource> {

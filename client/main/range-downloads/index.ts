@@ -37,7 +37,8 @@ export const rangeDownloads = ({ shell, stores, events, windowManager }: Main) =
       'net:download:cancel': reqId => downloads.cancel(reqId),
       async 'netlog:start'(folder) {
         log.log('netlog:start')
-        if (!(await mayWrite(join(folder, 'netlog')))) throw new Error('No log may be written there')
+        if (!(await mayWrite(join(folder, 'netlog'))))
+          throw new Error('Logs must not be written to this folder')
         networkLog.start(folder)
       },
       'netlog:end'() {

@@ -93,7 +93,7 @@ class ByteReader {
     for (let left = length; left > 0; ) {
       if (this.rest.length === 0) {
         const { value, done } = await this.source.next()
-        if (done) throw new Error('The archive is cut')
+        if (done) throw new Error('The archive ended too early')
         this.rest = value
       }
       const part = this.rest.subarray(0, left)

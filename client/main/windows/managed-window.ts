@@ -26,7 +26,7 @@ export class ManagedWindow {
     window.on('close', event => {
       if (memoryStore.willQuitApp || memoryStore.isReadyToQuitAndInstall) return
       event.prevent()
-      this.putAway().catch(error => this.log.error(`[App] "${name}" can't be put away`, error))
+      this.putAway().catch(error => this.log.error(`[App] "${name}" could not be hidden`, error))
     })
     for (const event of ['hide', 'minimize'] as const) {
       window.on(event, () => this.sendChannel('biz:mainVisibilityChange', { visibilityState: 'hide' }))

@@ -8,6 +8,6 @@ export async function openNamedWindow(
   { name, data }: OpenWindowRequest,
 ): Promise<void> {
   const owner = capabilities.find(({ windows }) => windows && Object.hasOwn(windows, name))
-  if (!owner) throw new BizError({ name: 'WINDOW_UNKNOWN', message: `Nobody opens a window "${name}"` })
+  if (!owner) throw new BizError({ name: 'WINDOW_UNKNOWN', message: `No window has the name "${name}"` })
   await (owner.windows as Record<string, (data: unknown) => unknown>)[name]!(data)
 }

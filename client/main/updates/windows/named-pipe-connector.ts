@@ -118,7 +118,7 @@ export class NamedPipeConnector {
     try {
       const failed = new Promise<never>((_, fail) => client.once('error', fail))
       await Promise.race([new Promise(done => client.once('connect', done)), failed])
-      if (!(await isTrusted(pipePath))) throw new Error('The pipe belongs to somebody else')
+      if (!(await isTrusted(pipePath))) throw new Error('The pipe belongs to another user')
       await Promise.race([wait(probationMs), failed])
       return client
     } catch (error) {

@@ -117,7 +117,7 @@ export class WindowsService {
     elevate: string | undefined,
     failedLater: (error: Error) => void,
   ): Promise<RunOutcome> {
-    if (words && !ARGUMENTS.test(words)) throw new Error(`No such arguments are passed on: ${words}`)
+    if (words && !ARGUMENTS.test(words)) throw new Error(`Arguments of this form are not allowed: ${words}`)
     const isThere = await access(path, constants.X_OK).then(
       () => true,
       () => false,

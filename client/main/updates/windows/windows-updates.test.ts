@@ -82,7 +82,7 @@ describe('the pipe to the update service', () => {
   })
 
   test('sends nothing to a pipe of another user, and closes one that sends too much', async () => {
-    expect(await connector(false).connect(1)).toMatchObject({ message: 'The pipe belongs to somebody else' })
+    expect(await connector(false).connect(1)).toMatchObject({ message: 'The pipe belongs to another user' })
     const pipe = connector()
     pipe.autoReconnect = false
     await pipe.connect()
@@ -113,7 +113,9 @@ describe('the update service', () => {
     expect(await service({ start }).runExe(process.execPath, words)).toEqual({ status: 0, pid: 7 })
     expect(start).toHaveBeenCalledWith(process.execPath, words.split(' '))
     for (const bad of ['--mode normal & calc', 'calc', '--mode "a b"'])
-      await expect(service({ start }).runExe(process.execPath, bad)).rejects.toThrow('No such arguments')
+      await expect(service({ start }).runExe(process.execPath, bad)).rejects.toThrow(
+        'Arguments of this form are not allowed',
+      )
     expect(start).toHaveBeenCalledTimes(1)
     const ending = service({ start: () => ({ pid: 7, ended: Promise.resolve(3) }) })
     await expect(ending.runExe(process.execPath, '')).rejects.toMatchObject({ code: 3 })
