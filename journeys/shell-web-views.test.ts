@@ -123,7 +123,7 @@ it('shows a foreign site with storage of its own, tells what it does and gives i
             navigation.addEventListener('navigate', event => {
               if (event.destination.url.startsWith('http')) return
               event.preventDefault()
-              tell({ asked: event.destination.url })
+              send({ asked: event.destination.url })
             })`,
         },
       ],

@@ -21,10 +21,10 @@ it.each([
   { written: 'Alt+Up', pressed: press('ArrowUp', 'ArrowUp', { altKey: true }) },
   { written: 'F5', pressed: press('F5', 'F5') },
   { written: 'Esc', pressed: press('Escape', 'Escape') },
-])('$written is one combination, written and pressed', ({ written, pressed }) => {
+])('recognises the pressed keys of $written', ({ written, pressed }) => {
   expect(pressedAccelerator(pressed)).toBe(normalAccelerator(written))
 })
 
-it('takes the Mac key where the system has one', () => {
+it('turns CmdOrCtrl into the command key on a Mac', () => {
   expect(normalAccelerator('CmdOrCtrl+Q', true)).toBe('Meta+Q')
 })

@@ -10,7 +10,7 @@ it.each([
   { inner: undefined, note: 'plain' },
   { inner: [1], note: new Date(5) },
   { inner: new Date(7), note: undefined },
-])('puts $inner into a record beside $note', ({ inner, note }) => {
+])('puts the serialized value $inner into a record beside $note', ({ inner, note }) => {
   const text = serialize(inner).text as string
   const roomy = text[0] + ROOM + text.slice(1) + ROOM
   for (const form of [text, toBytes(text), toBytes(roomy)]) {
@@ -19,7 +19,7 @@ it.each([
   }
 })
 
-it('copies nothing when there is room', () => {
+it('does not copy serialized bytes that have enough room around them', () => {
   const bytes = toBytes(`=${ROOM}[1]${ROOM}`)
   const { text } = serializeAround(new Serialized(bytes), data => ({ data }))
   expect((text as Uint8Array).buffer).toBe(bytes.buffer)

@@ -38,7 +38,7 @@ it.each([
   expect(rows[findTyped(rows, typed, cursor)]?.name).toBe(found)
 })
 
-it('shows folders whatever the filter, and files by their ending', () => {
+it('shows all folders, but only those files whose extension is in the filter', () => {
   const wanted = { files: true, hidden: false, filter: { name: '图片', extensions: ['jpg', '.PNG'] } }
   const all = [folder('资料'), entry('a.JPG'), entry('b.png'), entry('c.txt'), entry('.d.jpg'), entry('jpg')]
   expect(names(all.filter(one => isWanted(one, wanted)))).toEqual(['资料', 'a.JPG', 'b.png'])

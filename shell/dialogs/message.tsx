@@ -1,7 +1,7 @@
 import { useLayoutEffect, useRef } from 'react'
 import { Frame } from './frame.tsx'
 import type { MessageJob } from './jobs.ts'
-import { fitWindow, startPage, tell } from './start.tsx'
+import { fitWindow, sendAnswer, startPage } from './start.tsx'
 import './message.css'
 
 const WIDTH = 420
@@ -31,7 +31,7 @@ function Message({ job }: { readonly job: MessageJob }) {
       role="alertdialog"
       over={job.over}
       size={{ maxWidth: WIDTH, maxHeight: MAX_HEIGHT }}
-      onClose={() => tell(-1)}
+      onClose={() => sendAnswer(-1)}
     >
       <div className="message" ref={room}>
         <div>
@@ -56,7 +56,7 @@ function Message({ job }: { readonly job: MessageJob }) {
             key={index}
             type="button"
             className={index ? 'button' : 'button main'}
-            onClick={() => tell(index)}
+            onClick={() => sendAnswer(index)}
           >
             {label}
           </button>

@@ -6,7 +6,7 @@ it.each([
   { path: '/', crumbs: ['/'] },
   { path: 'C:\\Users\\li', crumbs: ['C:\\', 'C:\\Users', 'C:\\Users\\li'] },
   { path: '\\\\nas\\bilder\\2024', crumbs: ['\\\\nas\\bilder\\', '\\\\nas\\bilder\\2024'] },
-])('$path has these folders above it', ({ path, crumbs }) => {
+])('lists the folders on the way to $path', ({ path, crumbs }) => {
   expect(crumbsOf(path).map(crumb => crumb.path)).toEqual(crumbs)
   expect(parentOf(path)).toBe(crumbs.at(-2) ?? null)
 })
@@ -17,8 +17,8 @@ it.each([
   ['C:\\', 'C:\\'],
   ['C:', 'C:\\'],
   ['D:\\a\\', 'D:\\a'],
-])('%s without its last separator is %s', (path, trimmed) => expect(trimPath(path)).toBe(trimmed))
+])('shortens %s to %s', (path, trimmed) => expect(trimPath(path)).toBe(trimmed))
 
-it('joins below a root without doubling the separator', () => {
+it('joins a name to a root folder without a double separator', () => {
   expect([joinPath('/', 'a'), joinPath('/a', 'b'), joinPath('C:\\', 'a')]).toEqual(['/a', '/a/b', 'C:\\a'])
 })

@@ -81,7 +81,7 @@ async function answerForeign(
 ): Promise<void> {
   const window = windows.byId(caller.windowId)
   if (!window || !caller.address.startsWith(FOREIGN_PAGE))
-    throw new Error(`"${method}" is for foreign windows`)
+    throw new Error(`"${method}" can only be called by windows of foreign sites`)
   switch (method) {
     case 'foreign.minimize':
       return window.minimize()

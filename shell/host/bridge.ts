@@ -270,7 +270,8 @@ export class Bridge {
   }) {
     if (name !== BINDING) return
     const document = this.documents.get(executionContextId)
-    if (!document) return this.owner.log('warn', 'A frame that is no page of the client tried to call')
+    if (!document)
+      return this.owner.log('warn', 'A frame tried to call the host, but shows no page of the client')
     for (const entry of payload.split(ENTRY_END)) {
       const kind = entry[0]
       if (kind === FROM_PAGE.piece || kind === FROM_PAGE.lastPiece) this.receivePiece(document, entry)
@@ -282,7 +283,7 @@ export class Bridge {
     document.pieces.push(entry.slice(1))
     if (document.pieces.length * PACKET_LIMIT > MAX_VALUE) {
       document.pieces = []
-      this.owner.log('error', `${document.frame.address} sent more than ${MAX_VALUE} characters at once`)
+      this.owner.log('error', `${document.frame.address} sent a message of more than ${MAX_VALUE} characters`)
     } else if (entry[0] === FROM_PAGE.lastPiece) {
       const whole = document.pieces.join('')
       document.pieces = []
@@ -321,7 +322,7 @@ export class Bridge {
           this.owner.event(document.frame.viewId, first, JSON.parse(second))
       }
     } catch (error) {
-      this.owner.log('error', `${caller.page}: a message failed: ${String(error)}`)
+      this.owner.log('error', `A message from ${caller.page} could not be handled: ${String(error)}`)
     }
   }
 

@@ -11,7 +11,7 @@ const NO_ROOM = Object.assign(new Error('no room'), { code: 'DISK_FULL' })
  */
 async function follow(...course: readonly (Error | 'runs')[]) {
   let starts = 0
-  const told: string[] = []
+  const events: string[] = []
   const start = async () => {
     const outcome = course[starts++] ?? FAILED
     if (outcome instanceof Error) throw outcome
@@ -20,25 +20,25 @@ async function follow(...course: readonly (Error | 'runs')[]) {
   }
   const over = Promise.withResolvers<void>()
   new BrowserKeeper(start, {
-    ended: () => void told.push('ended'),
+    ended: () => void events.push('ended'),
     async restarted() {
-      told.push('restarted')
+      events.push('restarted')
       over.resolve()
     },
     gaveUp(reason) {
-      told.push(`gave up: ${(reason as Error).message}`)
+      events.push(`gave up: ${(reason as Error).message}`)
       over.resolve()
     },
   })
   await Promise.race([over.promise, wait(10_000)])
-  return { told, starts }
+  return { events, starts }
 }
 
 it.each([
-  { why: 'killed once more', course: ['runs', FAILED, 'runs'], starts: 3, told: ['ended', 'restarted'] },
-  { why: 'killed each time', course: ['runs'], starts: 6, told: ['ended', 'gave up: killed'] },
-  { why: 'on a full disk', course: ['runs', NO_ROOM], starts: 2, told: ['ended', 'gave up: no room'] },
-] as const)('a browser that has ended, and whose successor is $why', async ({ course, starts, told }) => {
+  { why: 'fails once', course: ['runs', FAILED, 'runs'], starts: 3, events: ['ended', 'restarted'] },
+  { why: 'fails each time', course: ['runs'], starts: 6, events: ['ended', 'gave up: killed'] },
+  { why: 'finds a full disk', course: ['runs', NO_ROOM], starts: 2, events: ['ended', 'gave up: no room'] },
+] as const)('reports the outcome when a new browser $why', async ({ course, starts, events }) => {
   const seen = await follow(...course)
-  expect([seen.told, seen.starts]).toEqual([told, starts])
+  expect([seen.events, seen.starts]).toEqual([events, starts])
 })

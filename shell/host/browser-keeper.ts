@@ -68,7 +68,7 @@ export class BrowserKeeper {
     for (let failure: unknown; ; ) {
       const now = Date.now()
       this.starts = [...this.starts.filter(time => now - time < WITHIN_MS), now]
-      if (this.starts.length > RESTARTS) throw failure ?? new Error('Chromium ends again and again')
+      if (this.starts.length > RESTARTS) throw failure ?? new Error('Chromium keeps ending')
       try {
         return await this.start()
       } catch (error) {

@@ -18,7 +18,7 @@ async function newProfile(): Promise<string> {
   return profile
 }
 
-it('tells the browser which DNS server to ask, and leaves the rest of its record', async () => {
+it("sets the browser's DNS server and keeps its other settings", async () => {
   const profile = await newProfile()
   const file = join(profile, 'Local State')
   await prepareSecureDns(profile, '')
@@ -31,7 +31,7 @@ it('tells the browser which DNS server to ask, and leaves the rest of its record
   })
 })
 
-it('keeps printouts and the like from a profile that is there already, and leaves the rest of it', async () => {
+it('turns off printing and similar features in an existing profile, and keeps its other settings', async () => {
   const profile = await newProfile()
   await preparePreferences(profile)
   const file = join(profile, 'Default/Preferences')
@@ -43,7 +43,7 @@ it('keeps printouts and the like from a profile that is there already, and leave
   expect(JSON.parse(await readFile(file, 'utf8'))).toEqual({ ...fresh, own: 1, printing })
 })
 
-it('shows pages that were enlarged as they are meant again', async () => {
+it('resets the zoom of pages that the user has enlarged or reduced', async () => {
   const profile = await newProfile()
   await preparePreferences(profile)
   const file = join(profile, 'Default/Preferences')
@@ -54,7 +54,7 @@ it('shows pages that were enlarged as they are meant again', async () => {
   expect(JSON.parse(await readFile(file, 'utf8')).partition).toEqual({ own: 1, per_host_zoom_levels: {} })
 })
 
-it('tells it also when its record is damaged', async () => {
+it("sets the DNS server even when the browser's settings file is damaged", async () => {
   const profile = await newProfile()
   for (const text of ['', 'null', '{"cut":']) {
     await writeFile(join(profile, 'Local State'), text)
@@ -63,7 +63,7 @@ it('tells it also when its record is damaged', async () => {
   }
 })
 
-it('writes nothing a second time: a full disk would refuse it', async () => {
+it('does not write unchanged settings again, since that would fail on a full disk', async () => {
   const folder = await newProfile()
   const times = async () => {
     await prepareSettings(folder)
@@ -74,7 +74,7 @@ it('writes nothing a second time: a full disk would refuse it', async () => {
 })
 
 it.runIf(process.platform === 'linux')(
-  'takes away the lock of a browser that was cut off, not that of a running one',
+  'frees a profile from a browser whose client was killed, but not from one that is in use',
   async () => {
     const profile = await newProfile()
     const lock = join(profile, 'SingletonLock')

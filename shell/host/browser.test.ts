@@ -5,29 +5,29 @@ it.each([
   {
     words: `[1:1:ERROR:process_singleton_posix.cc:1046] Failed to create socket directory.
       [1:1:ERROR:chrome_main_delegate.cc:624] Failed to create a ProcessSingleton for your profile directory.`,
-    told: 'Nothing can be stored in',
+    explanation: 'Nothing can be stored in',
   },
   {
     words:
       '[1:1:ERROR:process_singleton_posix.cc:367] The profile appears to be in use by another Chromium process',
-    told: 'Another program uses the data folder /data',
+    explanation: 'Another program uses the data folder /data',
   },
   {
     words: `[1:1:ERROR:ozone_platform_x11.cc:257] Missing X server or $DISPLAY
       [1:1:ERROR:env.cc:253] The platform failed to initialize.  Exiting.`,
-    told: "can't be reached",
+    explanation: "can't be reached",
   },
   {
     words: `[1:1:ERROR:ozone_platform_wayland.cc:288] Failed to initialize Wayland platform
       [1:1:ERROR:env.cc:253] The platform failed to initialize.  Exiting.`,
-    told: "can't be reached",
+    explanation: "can't be reached",
   },
   {
     words:
       '[1:1:ERROR:zygote_host_impl_linux.cc:130] No usable sandbox! If you want to live dangerously, use --no-sandbox.',
-    told: 'sudo apt-get install chromium-sandbox',
+    explanation: 'sudo apt-get install chromium-sandbox',
   },
-  { words: 'Segmentation fault', told: 'Chromium could not be started: Segmentation fault' },
-])('a browser that does not start: "$told"', ({ words, told }) => {
-  expect(whyNot(words, '/data').message).toContain(told)
+  { words: 'Segmentation fault', explanation: 'Chromium could not be started: Segmentation fault' },
+])('explains why the browser does not start: "$explanation"', ({ words, explanation }) => {
+  expect(whyNot(words, '/data').message).toContain(explanation)
 })

@@ -28,7 +28,7 @@ beforeEach(async () => {
 afterEach(() => rm(folder, { recursive: true, force: true }))
 
 describe('listing', () => {
-  it('gives every entry once, in batches that together are the answer', async () => {
+  it('reports every entry once, in batches that together are the whole list', async () => {
     await Promise.all(Array.from({ length: 1200 }, (_, i) => writeFile(at(`照片 ${i}.jpg`), 'x'.repeat(i))))
     await mkdir(at('folder'))
     await symlink(at('folder'), at('link to folder'))
@@ -49,13 +49,13 @@ describe('listing', () => {
     expect(entries.find(entry => entry.name === 'link to folder')).toMatchObject({ isDirectory: true })
   })
 
-  it('answers for an empty folder and rejects for a missing one', async () => {
+  it('returns no entries for an empty folder, and fails for a missing one', async () => {
     expect(await files.list(folder)).toEqual([])
     await expect(files.list(at('missing'))).rejects.toMatchObject({ code: 'ENOENT' })
   })
 })
 
-it('tells the state of many paths in their order', async () => {
+it('returns the state of many paths in their order', async () => {
   await writeFile(at('a'), 'abc')
   const [a, missing, self] = await files.statMany([at('a'), at('missing'), folder])
   expect(a).toMatchObject({ size: 3, isFile: true, isDirectory: false })
@@ -63,36 +63,36 @@ it('tells the state of many paths in their order', async () => {
   expect(self).toMatchObject({ isFile: false, isDirectory: true })
 })
 
-it('tells what exists', async () => {
+it('says whether a path exists', async () => {
   await writeFile(at('a'), '')
   expect(await files.exists(at('a'))).toBe(true)
   expect(await files.exists(at('b'))).toBe(false)
   expect(await files.exists(at('a', 'below a file'))).toBe(false)
 })
 
-it('reads the head of a file and no more than there is', async () => {
+it('reads the first bytes of a file, or all of a shorter one', async () => {
   await writeFile(at('a'), '0123456789')
   expect(Buffer.from(await files.readHead(at('a'), 4)).toString()).toBe('0123')
   expect(Buffer.from(await files.readHead(at('a'), 100)).toString()).toBe('0123456789')
   await expect(files.readHead(at('missing'), 0)).rejects.toMatchObject({ code: 'ENOENT' })
 })
 
-describe('creating', () => {
-  it('makes folders with their parents and keeps what is there', async () => {
+describe('folders', () => {
+  it('are created with their parents, and keep existing files', async () => {
     await files.ensureFolder(at('one', 'two'))
     await writeFile(at('one', 'two', 'file'), 'kept')
     await files.ensureFolder(at('one', 'two'))
     expect(await readFile(at('one', 'two', 'file'), 'utf8')).toBe('kept')
   })
 
-  it('probes a folder without leaving a file', async () => {
+  it('are checked for being writable without leaving a file in them', async () => {
     await files.probeWritable(at('new', 'folder'))
     expect(await readdir(at('new', 'folder'))).toEqual([])
     await writeFile(at('file'), '')
     await expect(files.probeWritable(at('file', 'x'))).rejects.toMatchObject({ code: 'ENOTDIR' })
   })
 
-  it('removes a folder with its contents, but not what a link leads to', async () => {
+  it('are removed with their contents, but not with the targets of links in them', async () => {
     await mkdir(at('gone', 'deep'), { recursive: true })
     await writeFile(at('kept'), '')
     await symlink(folder, at('gone', 'deep', 'link'))
@@ -105,13 +105,23 @@ describe('creating', () => {
 describe('moving to a free name', () => {
   it.each([
     {
-      why: 'numbers stand before the extension',
+      why: 'puts a number before the extension',
       name: '报告.pdf',
       second: '报告(1).pdf',
       third: '报告(2).pdf',
     },
-    { why: 'only the last extension counts', name: 'a.tar.gz', second: 'a.tar(1).gz', third: 'a.tar(2).gz' },
-    { why: 'a name can do without one', name: '.profile', second: '.profile(1)', third: '.profile(2)' },
+    {
+      why: 'puts a number before the last of several extensions',
+      name: 'a.tar.gz',
+      second: 'a.tar(1).gz',
+      third: 'a.tar(2).gz',
+    },
+    {
+      why: 'puts a number at the end of a name without extension',
+      name: '.profile',
+      second: '.profile(1)',
+      third: '.profile(2)',
+    },
   ])('$why', async ({ name, second, third }) => {
     for (const [content, taken] of Object.entries({ first: name, second, third })) {
       await writeFile(at('arriving'), content)
@@ -129,7 +139,7 @@ describe('moving to a free name', () => {
     expect(await readdir(folder)).toHaveLength(40)
   })
 
-  it('ends a move that was broken off when the file had both names', async () => {
+  it('completes an interrupted move that left the file under both names', async () => {
     await writeFile(at('arriving'), 'x')
     await link(at('arriving'), at('film.mp4'))
     expect(await files.moveToFreeName(at('arriving'), at('film.mp4'))).toBe(at('film.mp4'))
@@ -148,7 +158,7 @@ describe('moving to a free name', () => {
     expect(await files.moveToFreeName(at('arriving'), at('a'))).toBe(at('a(2)'))
   })
 
-  it('crosses file systems', async ({ skip }) => {
+  it('works between two file systems', async ({ skip }) => {
     skip(!otherFileSystem, 'lacks a second file system in /dev/shm')
     const other = await mkdtemp('/dev/shm/shell-files-')
     try {

@@ -233,7 +233,7 @@ async function copyDurably(from: string, to: string): Promise<void> {
  */
 function statEach(
   paths: readonly string[],
-  tell: (index: number, state: FileStat | Error) => void,
+  onState: (index: number, state: FileStat | Error) => void,
 ): Promise<void> {
   return new Promise((done, fail) => {
     let next = 0
@@ -244,7 +244,7 @@ function statEach(
       statWithCallback(paths[index]!, (error, stats) => {
         open--
         try {
-          tell(index, error ?? toFileStat(stats))
+          onState(index, error ?? toFileStat(stats))
           if (next < paths.length) startOne()
           else if (open === 0) done()
         } catch (thrown) {

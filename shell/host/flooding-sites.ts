@@ -47,7 +47,7 @@ export async function endFloods(
       const pid = around.get(page)
       const site = isSilent && pid && (await findFlood(pid, browserPid))
       if (site && isSilent) {
-        log('A site leaves no time to the page around it, and is ended')
+        log('A site blocked the page around it, so the site was ended')
         end(site)
       }
       await wait(PAUSE_MS, null, { ref: false })

@@ -70,7 +70,7 @@ export async function startShell(options: ShellOptions): Promise<Shell> {
       ),
     {
       ended(lastWords, end) {
-        log('error', `Chromium has ended and is started again. ${lastWords.trim().split('\n').at(-1)}`)
+        log('error', `Chromium has ended and is restarted. ${lastWords.trim().split('\n').at(-1)}`)
         clipboard.reset()
         windows?.lost()
         events.emit('browser-ended', end)
@@ -81,7 +81,7 @@ export async function startShell(options: ShellOptions): Promise<Shell> {
         events.emit('browser-restarted')
       },
       gaveUp(reason) {
-        log('error', `The windows are closed: ${reason}`)
+        log('error', `Chromium could not be restarted, so the client closes: ${reason}`)
         void close()
       },
     },
@@ -175,7 +175,7 @@ export async function startShell(options: ShellOptions): Promise<Shell> {
       async () => (await keeper.browser()).program.pid,
       click => list.clicked(click),
     ).catch(error => {
-      log('warn', `Title areas hear no clicks: ${error}`)
+      log('warn', `Clicks on title areas cannot be read: ${error}`)
       return null
     })
   }

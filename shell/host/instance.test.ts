@@ -52,7 +52,7 @@ function startBy([command, ...before]: readonly string[], dataDir: string, ...ar
 it.each([
   { why: 'a usual folder', name: 'data' },
   { why: 'a folder whose path is too long for a socket', name: '很长的文件夹名称'.repeat(8) },
-])('hands arguments and working directory to the first one: $why', async ({ name }) => {
+])('passes the arguments of a second start to the running client, in $why', async ({ name }) => {
   const first = start(join(folder, name), 'one')
   expect(await first.next()).toBe(true)
   const second = start(join(folder, name), 'vemlo://open?x=1', '文件')
@@ -61,7 +61,7 @@ it.each([
   expect((await stat(join(folder, name, 'instance.socket'))).mode & 0o777).toBe(0o600)
 })
 
-it('lets exactly one of many starts win, and none of the others gets lost', async () => {
+it('lets one of many simultaneous starts run, and passes it the arguments of all others', async () => {
   const clients = Array.from({ length: 6 }, (_, i) => start(join(folder, 'data'), String(i)))
   const firsts = await Promise.all(clients.map(client => client.next()))
   const winner = firsts.findIndex(first => first !== false)
@@ -73,7 +73,7 @@ it('lets exactly one of many starts win, and none of the others gets lost', asyn
   expect(heard.sort()).toEqual(['0', '1', '2', '3', '4', '5'].filter(one => one !== String(winner)))
 })
 
-it('takes the place of a killed one, and of one that released it', async () => {
+it('starts after an earlier client was killed or has ended', async () => {
   const killed = start(folder)
   expect(await killed.next()).toBe(true)
   killed.child.kill('SIGKILL')
@@ -87,7 +87,7 @@ it('takes the place of a killed one, and of one that released it', async () => {
   expect(await start(folder).next()).toBe(true)
 })
 
-it('a start while the first one is ending waits for its place', async () => {
+it('waits until a client that is just ending has released the data folder', async () => {
   const ending = start(folder)
   expect(await ending.next()).toBe(true)
   ending.child.stdin!.write('end')
@@ -97,7 +97,7 @@ it('a start while the first one is ending waits for its place', async () => {
   expect(await next.next()).toBe(true)
 })
 
-it('does not mind a second start that is ended before it hears the answer', async () => {
+it('receives the arguments of a second start that ends before it gets its answer', async () => {
   const first = start(folder)
   expect(await first.next()).toBe(true)
   for (const name of ['a', 'b']) {
@@ -107,20 +107,20 @@ it('does not mind a second start that is ended before it hears the answer', asyn
   }
 })
 
-it('keeps clients with folders of their own apart', async () => {
+it('runs several clients at once if each has its own data folder', async () => {
   await mkdir(join(folder, 'b'))
   expect(await start(join(folder, 'a')).next()).toBe(true)
   expect(await start(join(folder, 'b')).next()).toBe(true)
 })
 
-it('takes a folder whose lock the disk has damaged, and holds it', async () => {
+it('replaces a damaged lock file, and still keeps a second client out', async () => {
   await writeFile(join(folder, 'instance.lock'), 'no database '.repeat(100))
   const first = start(folder)
   expect(await first.next()).toBe(true)
   expect(await start(folder).next()).toBe(false)
 })
 
-it('needs no room on the disk', async () => {
+it('keeps a second client out even when the disk is full', async () => {
   const full = ['sh', '-c', 'trap "" XFSZ; ulimit -f 0; exec "$0" "$@"', process.execPath]
   expect(await startBy(full, folder).next()).toBe(true)
   expect(await start(folder).next()).toBe(false)

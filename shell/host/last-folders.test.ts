@@ -10,7 +10,7 @@ const folders: OpenDialogOptions = { properties: ['openDirectory', 'multiSelecti
 const backup: OpenDialogOptions = { properties: ['openDirectory', 'showHiddenFiles'] }
 const target: OpenDialogOptions = { properties: ['openDirectory'] }
 
-it('knows after a restart where files came from and where they went', async () => {
+it('remembers after a restart from which folder the user chose files, and where the user saved them', async () => {
   const dataDir = await mkdtemp(join(tmpdir(), 'last-folders-'))
   onTestFinished(() => rm(dataDir, { recursive: true }))
   const downloads = join(dataDir, 'home', 'Downloads')

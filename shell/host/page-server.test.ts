@@ -58,16 +58,31 @@ async function get(path: string): Promise<{ status: number; type: string; policy
 }
 
 it.each([
-  { why: 'the first folder that has it', path: '/index.html?name=main', status: 200, text: 'first' },
-  { why: 'a name with spaces and signs', path: '/%E5%9B%BE%201.js', status: 200, text: 'script' },
-  { why: 'a path that leads out', path: '/../secret.html', status: 404, text: 'Not found' },
-  { why: 'a hidden path that leads out', path: '/..%2Fsecret.html', status: 404, text: 'Not found' },
+  {
+    why: 'a file from the first folder that has it',
+    path: '/index.html?name=main',
+    status: 200,
+    text: 'first',
+  },
+  {
+    why: 'a name with spaces and Chinese characters',
+    path: '/%E5%9B%BE%201.js',
+    status: 200,
+    text: 'script',
+  },
+  { why: 'a path that leads out of the folders', path: '/../secret.html', status: 404, text: 'Not found' },
+  {
+    why: 'an encoded path that leads out of the folders',
+    path: '/..%2Fsecret.html',
+    status: 404,
+    text: 'Not found',
+  },
   { why: 'a folder', path: '/', status: 404, text: 'Not found' },
-])('serves $why', async ({ path, status, text }) => {
+])('answers a request for $why with status $status', async ({ path, status, text }) => {
   expect(await get(path)).toMatchObject({ status, text })
 })
 
-it('gives what is private only for the secret, and an answer only once', async () => {
+it('serves private addresses only with the secret, and each kept answer only once', async () => {
   const address = server.keep('={"rows":1}')
   expect(await get(address.replace(server.privatePath, '/-/guessed/'))).toMatchObject({ status: 404 })
   expect(await get(address)).toMatchObject({ status: 200, text: '={"rows":1}' })
@@ -77,7 +92,7 @@ it('gives what is private only for the secret, and an answer only once', async (
   expect(await get(server.startAddress(2, 0))).toMatchObject({ status: 404 })
 })
 
-it('shows pictures as pictures alone', async () => {
+it('serves pictures in a sandbox, and refuses pages in their place', async () => {
   const picture = (url: string) => get(`${server.privatePath}picture?url=${encodeURIComponent(url)}`)
   expect(await picture('https://a.test/1.svg')).toMatchObject({
     status: 200,
@@ -87,7 +102,7 @@ it('shows pictures as pictures alone', async () => {
   expect(await picture('https://a.test/1.html')).toMatchObject({ status: 404 })
 })
 
-it('gives up a picture that no page waits for any more', async () => {
+it('cancels a picture when no page waits for it any more', async () => {
   const path = `${server.privatePath}picture?url=slow`
   const asking = request({ host: '127.0.0.1', port, path }).on('error', () => {})
   leave = () => asking.destroy()

@@ -19,7 +19,7 @@ afterEach(async () => {
   await rm(folder, { recursive: true })
 })
 
-it("finds the user's folders, as the desktop named them", async () => {
+it("finds the user's folders under the names that the desktop has stored", async () => {
   await writeFile(
     join(folder, 'user-dirs.dirs'),
     '# written by the desktop\nXDG_DOWNLOAD_DIR="$HOME/下载"\nXDG_MUSIC_DIR="/media/my \\"music\\""\nXDG_VIDEOS_DIR="$HOME/"\n',
@@ -37,13 +37,13 @@ it("finds the user's folders, as the desktop named them", async () => {
   expect(() => system.path('constructor' as 'home')).toThrow('constructor')
 })
 
-it('has a folder for downloads beside what programs read at home, also where the desktop has none', async () => {
+it('uses the folder Downloads when the desktop names the home folder itself for downloads', async () => {
   await writeFile(join(folder, 'user-dirs.dirs'), 'XDG_DOWNLOAD_DIR="$HOME/"\n')
   system = await createSystem({ name: 'Client', dataDir: '/data' })
   expect(system.path('downloads')).toBe('/home/li/Downloads')
 })
 
-it('keeps the computer awake until it may sleep again', async () => {
+it('keeps the computer awake until sleep is allowed again', async () => {
   const state = join(folder, 'state')
   const tool = `#!/bin/sh\nprintf '%s|' "$@" > ${state}\ncat\necho over >> ${state}\n`
   await writeFile(join(folder, 'systemd-inhibit'), tool, { mode: 0o755 })
@@ -55,8 +55,8 @@ it('keeps the computer awake until it may sleep again', async () => {
   await vi.waitFor(async () => expect(await read()).toMatch(/over$/m))
 })
 
-describe('addresses for the browser outside', () => {
-  it('open as one argument', async () => {
+describe('openExternal', () => {
+  it('passes the address as one argument', async () => {
     system = await createSystem({ name: 'Client', dataDir: folder })
     await writeFile(join(folder, 'xdg-open'), `#!/bin/sh\nprintf '%s|' "$@" > ${join(folder, 'opened')}\n`)
     await chmod(join(folder, 'xdg-open'), 0o755)
@@ -64,14 +64,14 @@ describe('addresses for the browser outside', () => {
     expect(await readFile(join(folder, 'opened'), 'utf8')).toBe('https://a.test/x?q=$(id)%20%22b%22&c|')
   })
 
-  it.each(['file:///etc/passwd', 'javascript:alert(1)', '/usr/bin/id', '--help'])('refuse %s', async url => {
+  it.each(['file:///etc/passwd', 'javascript:alert(1)', '/usr/bin/id', '--help'])('refuses %s', async url => {
     system = await createSystem({ name: 'Client', dataDir: folder })
     await expect(system.openExternal(url)).rejects.toThrow(TypeError)
   })
 })
 
 describe('files and folders', () => {
-  it('open with their program, as one argument; what is not there or has none is said', async () => {
+  it('open with their program, and fail when they are missing or have no program', async () => {
     system = await createSystem({ name: 'Client', dataDir: folder })
     const path = join(folder, '--help $(id) 照片.txt')
     await expect(system.openPath(path)).rejects.toMatchObject({ code: 'ENOENT' })
@@ -92,7 +92,7 @@ describe('files and folders', () => {
     ['报告', '[Desktop Entry]\nType=Application\nExec=id\n'],
     ['报告.unknown', '# 年度报告\n[Desktop Entry]\nExec=id\n'],
     ['报告 ', '# Config File\n[Desktop Entry]\nExec=id\n'],
-  ])('never run as a launcher: "%s"', async (name, text) => {
+  ])('do not run as a launcher: "%s"', async (name, text) => {
     system = await createSystem({ name: 'Client', dataDir: folder })
     const opener = `#!/bin/sh\necho run > ${join(folder, 'opened')}\n`
     await writeFile(join(folder, 'xdg-open'), opener, { mode: 0o755 })
@@ -121,7 +121,7 @@ describe('power events', () => {
       event: 'on-ac',
     },
     { line: 'The name org.freedesktop.login1 is owned by :1.0', event: null },
-  ])('$event from $line', ({ line, event }) => {
+  ])('reads $event from $line', ({ line, event }) => {
     expect(powerEventOf(line, '2')).toBe(event)
   })
 })

@@ -89,7 +89,7 @@ export class WindowShape {
       await desktop?.shape(shown.map(box => ({ ...box, x: box.x + edge, y: box.y + edge })))
     }
     this.shaped = change().catch(error =>
-      this.parts.log('warn', `A window lacks its shape: ${String(error)}`),
+      this.parts.log('warn', `The shape of a window could not be set: ${String(error)}`),
     )
     await this.shaped
   }

@@ -6,7 +6,7 @@ import { PageWindow, type WindowParts } from './window.ts'
 
 afterEach(() => void vi.useRealTimers())
 
-it('asks again for a first page that the browser has lost, until it comes', async () => {
+it('requests its first page again until the page loads', async () => {
   vi.useFakeTimers()
   const toBrowser = new PassThrough()
   const asked: string[] = []

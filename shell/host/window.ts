@@ -130,7 +130,7 @@ export class PageWindow extends PlacedWindow implements ShellWindow {
     const address = await this.pageParts.resolve(options.url)
     await this.loaded.promise
     const bridge = this.opened?.bridge
-    if (!bridge) throw new Error('A window without a page has no views')
+    if (!bridge) throw new Error('The window has no page, so it can have no views')
     const view = new PageView(this.pageParts.nextViewId(), this.id, bridge, options.bounds)
     this.openViews.set(view.id, view)
     view.on('closed', () => this.openViews.delete(view.id))
@@ -238,7 +238,7 @@ export class PageWindow extends PlacedWindow implements ShellWindow {
     const { opened } = this
     setTimeout(() => {
       if (!opened || this.opened !== opened || opened.bridge.hasDocument) return
-      this.pageParts.log('warn', `The page ${this.address} has not come and is asked for again`)
+      this.pageParts.log('warn', `The page ${this.address} did not load and is requested again`)
       opened.bridge.session.tell('Page.navigate', { url: `${ORIGIN}/${this.address}` })
       this.insistOnPage(patience * 2)
     }, patience).unref()
@@ -265,7 +265,7 @@ export class PageWindow extends PlacedWindow implements ShellWindow {
       session.tell('Page.handleJavaScriptDialog', { accept })
     })
     session.on('Inspector.targetCrashed', () => {
-      this.pageParts.log('error', `The page ${this.address} has crashed and is loaded anew`)
+      this.pageParts.log('error', `The page ${this.address} has crashed and is reloaded`)
       session.tell('Page.reload')
     })
     session.tell('Inspector.enable')

@@ -2,7 +2,7 @@ import { expect, it, vi } from 'vitest'
 import { ENTRY_END, FIELD_END, TO_PAGE } from '../transport.ts'
 import { encode } from '../wire.ts'
 
-it('keeps for its listeners what came while a slow computer loaded the scripts, and nothing later', async () => {
+it('keeps messages for later listeners only while the page is loading', async () => {
   vi.useFakeTimers({ now: 0 })
   const message = (channel: string) => [TO_PAGE.message, channel, encode('word')].join(FIELD_END)
   let receive = (_packet: string) => {}

@@ -186,7 +186,7 @@ function receiveMessage(channel: string, text: string, big: boolean): void {
   }
   const fetched = big ? fetchBig(text) : text
   const arriving = inOrder(lastMessage ?? Promise.resolve(), fetched, payload => deliver(channel, payload))
-    .catch(error => console.error(`A message on "${channel}" was lost`, error))
+    .catch(error => console.error(`A message on "${channel}" could not be delivered`, error))
     .then(() => {
       if (lastMessage === arriving) lastMessage = null
     })
@@ -212,6 +212,6 @@ function deliver(channel: string, payload: unknown): void {
 
 async function fetchBig(address: string): Promise<string> {
   const answer = await fetch(address)
-  if (!answer.ok) throw new Error(`A big answer is gone (${answer.status})`)
+  if (!answer.ok) throw new Error(`A large answer is no longer available (${answer.status})`)
   return answer.text()
 }

@@ -21,19 +21,19 @@ const title = document.getElementById('title')!
  */
 const reports = `
   for (const name of ['pointerup', 'keydown']) {
-    addEventListener(name, event => event.isTrusted && tell({ isClick: true }), { capture: true })
+    addEventListener(name, event => event.isTrusted && send({ isClick: true }), { capture: true })
   }
   addEventListener('keydown', event => {
     const { key, isTrusted, isComposing, defaultPrevented } = event
-    if (key === 'Escape' && isTrusted && !isComposing && !defaultPrevented) tell({ isEscape: true })
+    if (key === 'Escape' && isTrusted && !isComposing && !defaultPrevented) send({ isEscape: true })
   })
   if (self === top) {
     new PerformanceObserver(paints => {
-      if (paints.getEntriesByName('first-contentful-paint').length > 0) tell({ isDrawn: true })
+      if (paints.getEntriesByName('first-contentful-paint').length > 0) send({ isDrawn: true })
     }).observe({ type: 'paint', buffered: true })
     let last
     const look = () => {
-      if (document.title !== last) tell({ title: (last = document.title) })
+      if (document.title !== last) send({ title: (last = document.title) })
     }
     look()
     new MutationObserver(look).observe(document, { subtree: true, childList: true, characterData: true })
@@ -134,15 +134,15 @@ for (const action of ['minimize', 'maximize', 'close'] as const) {
   document.getElementById(action)!.addEventListener('click', () => void ask(`foreign.${action}`, []))
 }
 
-function tellOutline(): void {
+function reportOutline(): void {
   const { maximized } = shell.windowState
   document.body.classList.toggle('maximized', maximized)
   const size = { width: innerWidth, height: innerHeight }
   shell.setOutline([{ x: 0, y: 0, ...size, radius: maximized ? 0 : 8 }]).catch(() => {}) // it is just closing
 }
-tellOutline()
-addEventListener('resize', tellOutline)
-shell.windowState.onChange(tellOutline)
+reportOutline()
+addEventListener('resize', reportOutline)
+shell.windowState.onChange(reportOutline)
 
 view.element.id = 'site'
 document.body.append(view.element)

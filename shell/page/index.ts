@@ -81,9 +81,9 @@ export const shell: PageShell = {
       return maximized?.matches ?? false
     },
     onChange(listener) {
-      const tell = () => listener(maximized.matches)
-      maximized?.addEventListener('change', tell)
-      return () => maximized?.removeEventListener('change', tell)
+      const notify = () => listener(maximized.matches)
+      maximized?.addEventListener('change', notify)
+      return () => maximized?.removeEventListener('change', notify)
     },
   },
 }

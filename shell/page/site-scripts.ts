@@ -22,7 +22,7 @@ const KEEP_ZOOM = `
  */
 const HEAR_READER = `
   addEventListener('message', ({ isTrusted, origin, data }) => {
-    if (isTrusted && origin === '${READER}' && data?.press) tell({ readerPress: data.press })
+    if (isTrusted && origin === '${READER}' && data?.press) send({ readerPress: data.press })
   })`
 
 interface SiteScript {
@@ -42,8 +42,8 @@ export function siteScripts(secret: string, given: WebViewOptions['scripts'] = [
     ...given,
   ]
   return scripts.map(({ name, urlPatterns, code, runAt = 'document-start', allFrames = false }) => {
-    const tell = `const tell = data => console.info('${secret}' + JSON.stringify(data))`
-    const once = `if (!globalThis['ran ${name}']) { globalThis['ran ${name}'] = true; ${tell}; ${code}\n}`
+    const send = `const send = data => console.info('${secret}' + JSON.stringify(data))`
+    const once = `if (!globalThis['ran ${name}']) { globalThis['ran ${name}'] = true; ${send}; ${code}\n}`
     return { name, urlPatterns, js: { code: once }, runAt, allFrames }
   })
 }

@@ -52,7 +52,7 @@ afterAll(async () => {
   await service.close()
 })
 
-describe.each(['http', 'https'] as const)('by %s', scheme => {
+describe.each(['http', 'https'] as const)('over %s', scheme => {
   const ask = (path: string, signal?: AbortSignal) =>
     clients.bytes.stream({ url: service[scheme]('drive.cloud.test') + path, ...(signal && { signal }) })
   const read = async (path: string) => {
@@ -63,7 +63,7 @@ describe.each(['http', 'https'] as const)('by %s', scheme => {
     return Buffer.concat(pieces)
   }
 
-  it('brings every byte, one file after the other over the same connection', async () => {
+  it('receives every byte, and uses the same connection for one file after the other', async () => {
     sockets.clear()
     for (let time = 0; time < 3; time++) expect((await read('/file')).equals(BODY)).toBe(true)
     expect(sockets.size).toBe(1)
@@ -71,7 +71,7 @@ describe.each(['http', 'https'] as const)('by %s', scheme => {
     for (let time = 0; time < 2; time++) expect((await read('/closing')).toString()).toBe('text')
   })
 
-  it('hears the next answer after one whose reader was late', async () => {
+  it('receives the next answer after one that was read late', async () => {
     for (let time = 0; time < 5; time++) {
       const answer = await ask('/two-pieces-and-some')
       await wait(30)
@@ -80,7 +80,7 @@ describe.each(['http', 'https'] as const)('by %s', scheme => {
     expect((await read('/refusing')).toString()).toBe('no')
   })
 
-  it('brings several files at once, to readers of any pace', async () => {
+  it('receives several files at once, even for slow readers', async () => {
     const bodies = await Promise.all(
       Array.from({ length: 4 }, async (_, reader) => {
         const sum = createHash('sha1')
@@ -94,7 +94,7 @@ describe.each(['http', 'https'] as const)('by %s', scheme => {
     expect(new Set(bodies)).toEqual(new Set([createHash('sha1').update(BODY).digest('hex')]))
   })
 
-  it('sends bodies whole or in pieces that are overwritten, and hears a refusal before their end', async () => {
+  it('sends a body whole or in pieces from a reused buffer, and reads a refusal that comes before the end of the body', async () => {
     const buffer = Buffer.alloc(256 * 1024)
     async function* pieces() {
       for (let from = 0; from < BODY.length; from += buffer.length) {
@@ -117,12 +117,12 @@ describe.each(['http', 'https'] as const)('by %s', scheme => {
     await expect(send('/digest', pieces(), BODY.length + 1)).rejects.toMatchObject({ name: 'NetworkError' })
   })
 
-  it('leaves other answers to the usual client', async () => {
+  it('returns undefined for answers that only the usual client can handle', async () => {
     for (const path of ['/unknown-length', '/moved']) expect(await ask(path)).toBeUndefined()
     expect(await ask('/unknown')).toBeUndefined()
   })
 
-  it('gives what has come before it tells of a cut or an abort', async () => {
+  it('returns the bytes received so far before it reports a lost connection or a cancelled request', async () => {
     const abort = new AbortController()
     for (const [path, code] of [
       ['/cut', 'ECONNRESET'],
@@ -137,7 +137,7 @@ describe.each(['http', 'https'] as const)('by %s', scheme => {
   })
 })
 
-it('does not end the next answer when the one before is cancelled too late', async () => {
+it('does not end an answer when the previous one is cancelled too late', async () => {
   const url = `${service.https('drive.cloud.test')}/file`
   const first = (await clients.bytes.stream({ url }))!
   for await (const _ of first.stream);
@@ -148,7 +148,7 @@ it('does not end the next answer when the one before is cancelled too late', asy
   expect(length).toBe(BODY.length)
 })
 
-it('trusts only the certificate it was given, and keeps queries to itself', async () => {
+it('trusts only the given certificate, and shows no query in its errors', async () => {
   const stranger = openThreadClients({ network: { loopbackHosts: ['cloud.test'] }, cookies: [] })
   const url = `${service.https('drive.cloud.test')}/file?sign=secret`
   const error = await stranger.bytes.stream({ url }).catch(error => error)
@@ -157,7 +157,7 @@ it('trusts only the certificate it was given, and keeps queries to itself', asyn
   await stranger.close()
 })
 
-it('asks again when the service has closed a connection that was kept', async () => {
+it('sends a request again when the service has closed the kept connection', async () => {
   const own = await startTestService({
     '/file': (_, response) => response.writeHead(200, { 'content-length': 2 }).end('ok'),
   })

@@ -81,11 +81,11 @@ describe.each(['http', 'fallback'] as const)('the client "%s"', which => {
   it.each([
     { why: 'an answer that never comes', path: '/silent', timeout: 100, code: 'TIMEOUT' },
     { why: 'a body that stops', path: '/dripping', timeout: 100, code: 'TIMEOUT' },
-    { why: 'silence behind a redirect', path: '/to-silent', timeout: 100, code: 'TIMEOUT' },
+    { why: 'no answer after a redirect', path: '/to-silent', timeout: 100, code: 'TIMEOUT' },
     { why: 'a body cut short', path: '/cut', code: 'ECONNRESET' },
-    { why: 'a body that is not what it says', path: '/broken-gzip', code: 'Z_DATA_ERROR' },
-    { why: 'redirects without end', path: '/loop', code: 'TOO_MANY_REDIRECTS' },
-  ])('fails for $why, and keeps the query to itself', async ({ path, timeout, code }) => {
+    { why: 'a body that is not compressed as its header says', path: '/broken-gzip', code: 'Z_DATA_ERROR' },
+    { why: 'an endless chain of redirects', path: '/loop', code: 'TOO_MANY_REDIRECTS' },
+  ])('fails for $why, and does not show the query in the error', async ({ path, timeout, code }) => {
     const url = `${service.https('drive.cloud.test')}${path}?sign=secret`
     const error = await clients[which].request({ url, timeout }).catch(error => error)
     expect(error).toMatchObject({ name: 'NetworkError', code })
@@ -93,7 +93,7 @@ describe.each(['http', 'fallback'] as const)('the client "%s"', which => {
     expect(error.message).not.toContain('secret')
   })
 
-  it('still takes an answer that it could not hear in time', async () => {
+  it('accepts an answer that came in time while the process was too busy to read it', async () => {
     const url = `${service.https('drive.cloud.test')}/text?kind=none`
     const answer = clients[which].request({ url, timeout: 1000 })
     await new Promise(setImmediate)
@@ -101,7 +101,7 @@ describe.each(['http', 'fallback'] as const)('the client "%s"', which => {
     expect((await answer).status).toBe(200)
   })
 
-  it('fails where nobody listens, and for addresses that are none', async () => {
+  it('fails when no server listens, and for invalid addresses', async () => {
     const server = createServer().listen(0, '127.0.0.1')
     await once(server, 'listening')
     const { port } = server.address() as { port: number }
@@ -114,7 +114,7 @@ describe.each(['http', 'fallback'] as const)('the client "%s"', which => {
     }
   })
 
-  it('trusts only the certificate it was given', async () => {
+  it('trusts only the given certificate', async () => {
     const stranger = openThreadClients({ network: { loopbackHosts: ['cloud.test'] }, cookies: [] })
     const request = { url: `${service.https('drive.cloud.test')}/echo` }
     await expect(stranger[which].request(request)).rejects.toMatchObject({
@@ -124,7 +124,7 @@ describe.each(['http', 'fallback'] as const)('the client "%s"', which => {
     await stranger.close()
   })
 
-  it('can be cancelled before the answer, behind a redirect and within the body', async () => {
+  it('can be cancelled before the answer, after a redirect and during the body', async () => {
     for (const path of ['/silent', '/to-silent', '/dripping']) {
       const abort = new AbortController()
       const from = service.asked.length
@@ -142,7 +142,7 @@ describe.each(['http', 'fallback'] as const)('the client "%s"', which => {
   })
 })
 
-it('gives headers by lower-case name, and no cookies among them', async () => {
+it('returns headers with lower-case names and without cookies', async () => {
   const answer = await clients.http.request({
     url: `${service.http('localhost')}/echo`,
     method: 'POST',
@@ -157,12 +157,12 @@ it.each([
   { status: 303, method: 'PUT', next: 'GET', body: '' },
   { status: 302, method: 'PUT', next: 'PUT', body: 'content' },
   { status: 307, method: 'POST', next: 'POST', body: 'content' },
-])('follows $status after $method with $next', async ({ status, method, next, body }) => {
+])('follows redirect $status after $method with $next', async ({ status, method, next, body }) => {
   const url = `${service.http('localhost')}/redirect?status=${status}&to=/echo`
   expect(await json(clients.http, { url, method, body: 'content' })).toMatchObject({ method: next, body })
 })
 
-it('takes secrets along within a host, never to another one', async () => {
+it('sends secret headers along with a redirect only within the same origin', async () => {
   const headers = { Authorization: 'token', Cookie: 'a=b', 'X-Kind': 'kept' }
   const from = service.https('drive.cloud.test')
   const follow = async (to: string) =>
@@ -176,7 +176,7 @@ it('takes secrets along within a host, never to another one', async () => {
   }
 })
 
-it('unpacks what was sent in compressed form, unless the caller asked for it that way', async () => {
+it('decompresses an answer unless the caller asked for the compressed form', async () => {
   for (const kind of ['gzip', 'br']) {
     const url = `${service.http('localhost')}/text?kind=${kind}`
     const plain = await clients.http.request({ url })
@@ -192,7 +192,7 @@ it('unpacks what was sent in compressed form, unless the caller asked for it tha
   }
 })
 
-it.each(['/bomb', '/endless'])('gives up an answer that would fill the memory: %s', async path => {
+it.each(['/bomb', '/endless'])('refuses an answer that would fill the memory: %s', async path => {
   const answer = clients.http.request({ url: service.http('localhost') + path, timeout: 20_000 })
   await expect(answer).rejects.toMatchObject({ code: 'TOO_LARGE' })
 })
@@ -211,7 +211,7 @@ it('sends a body piece by piece', async () => {
   })
 })
 
-it('reads no faster than its reader, and ends the connection when he has enough', async () => {
+it('reads no faster than its caller, and closes the connection when the caller stops reading', async () => {
   const { stream } = await clients.http.stream({ url: `${service.http('localhost')}/big` })
   let read = 0
   for await (const chunk of stream) {
@@ -223,7 +223,7 @@ it('reads no faster than its reader, and ends the connection when he has enough'
   expect(await streamClosed).toBeLessThan(BIG / 2)
 })
 
-it('fails what is under way when it is closed', async () => {
+it('cancels running requests when the client is closed', async () => {
   const own = openThreadClients(handover)
   const from = service.asked.length
   const answer = own.http.request({ url: `${service.http('localhost')}/silent` })

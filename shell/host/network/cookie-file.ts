@@ -7,7 +7,7 @@ import type { Log } from './log.ts'
 export async function readCookies(path: string, log: Log): Promise<Cookie[]> {
   try {
     const { cookies } = JSON.parse(await readFile(path, 'utf8'))
-    if (!Array.isArray(cookies) || !cookies.every(isCookie)) throw new Error('it holds no list of cookies')
+    if (!Array.isArray(cookies) || !cookies.every(isCookie)) throw new Error('it contains no list of cookies')
     return cookies
   } catch (error) {
     if ((error as NodeJS.ErrnoException).code === 'ENOENT') return []

@@ -17,7 +17,7 @@ export function createLookup(loopbackHosts: readonly string[] = []): LookupFunct
 export function createUrlFilter(patterns: readonly string[]): (url: URL) => boolean {
   const rules = patterns.map(pattern => {
     const parts = /^(\*|https?):\/\/([^/]+)(\/.*)$/.exec(pattern)
-    if (!parts) throw new TypeError(`"${pattern}" is no address pattern`)
+    if (!parts) throw new TypeError(`"${pattern}" is not a valid address pattern`)
     const [, scheme = '', host = '', path = ''] = parts
     const quoted = path.split('*').map(text => text.replace(/[.+?^${}()|[\]\\]/g, '\\$&'))
     return {

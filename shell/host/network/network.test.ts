@@ -55,7 +55,7 @@ afterEach(async () => {
   await rm(dataDir, { recursive: true, force: true })
 })
 
-it('finds the cookies again after a restart, but for those of the session', async () => {
+it('keeps cookies over a restart, except session cookies', async () => {
   await receive('__pus=token; Max-Age=1000; Path=/; Secure; HttpOnly', 'tab=1')
   expect(await sent()).toBe('__pus=token; tab=1')
   await host.close()
@@ -76,7 +76,7 @@ it('finds the cookies again after a restart, but for those of the session', asyn
   expect(await sent()).toBe('__pus=token')
 })
 
-it('has a login on disk while the client still runs', async () => {
+it('saves the login cookie while the client is still running', async () => {
   await receive('__pus=token; Max-Age=1000; Path=/')
   await host.cookies.flush()
   const other = await open()
@@ -84,7 +84,7 @@ it('has a login on disk while the client still runs', async () => {
   await other.close()
 })
 
-it('keeps the saved cookies when the disk fails, and saves the new ones once it works', async () => {
+it('keeps the saved cookies when the disk fails, and saves new ones once it works again', async () => {
   await receive('a=old; Max-Age=1000; Path=/')
   await host.cookies.flush()
   const saved = async () => JSON.parse(await readFile(join(dataDir, 'cookies.json'), 'utf8')).cookies[0].value
@@ -99,7 +99,7 @@ it('keeps the saved cookies when the disk fails, and saves the new ones once it 
   expect(await saved()).toBe('new')
 })
 
-it('puts an unreadable file aside and starts without cookies', async () => {
+it('renames an unreadable cookie file and starts without cookies', async () => {
   for (const text of ['{"cookies":[{"name":"__pus","value":"tok', '{"cookies":[{"name":1}]}', 'null', '']) {
     await host.close()
     await writeFile(join(dataDir, 'cookies.json'), text)
@@ -111,7 +111,7 @@ it('puts an unreadable file aside and starts without cookies', async () => {
   expect(logged.join()).not.toContain('tok')
 })
 
-it('sends cookies only where they belong', async () => {
+it('sends cookies only to the hosts and paths for which they are meant', async () => {
   await receive('a=secure; Secure; Path=/', 'b=plain; Path=/', 'c=deep; Path=/cookies/deep')
   await host.http.request({ url: at('/set?line=d=4', 'other.test') })
   expect(await sent()).toBe('a=secure; b=plain')
@@ -128,19 +128,19 @@ it('sends cookies only where they belong', async () => {
 
 it.each([
   { why: 'an empty value', line: '__pus=; Path=/' },
-  { why: 'an end that has passed', line: '__pus=x; Path=/; Expires=Thu, 01 Jan 1970 00:00:00 GMT' },
+  { why: 'an expiry date in the past', line: '__pus=x; Path=/; Expires=Thu, 01 Jan 1970 00:00:00 GMT' },
   {
-    why: 'an age of nothing, whatever its end',
+    why: 'a maximum age of 0, even with an expiry date in the future',
     line: '__pus=x; Path=/; Max-Age=0; Expires=Thu, 01 Jan 2099 00:00:00 GMT',
   },
-])('takes a cookie back for $why', async ({ line }) => {
+])('deletes a cookie when the service sends it with $why', async ({ line }) => {
   await receive('__pus=token; Path=/; Max-Age=1000')
   await receive(line)
   expect(await host.cookies.get({})).toEqual([])
   expect(await sent()).toBe('')
 })
 
-it('tells of changed cookies, not of prolonged ones', async () => {
+it('reports changed cookies, but not those that only last longer', async () => {
   let changes = 0
   const off = host.cookies.on('changed', () => changes++)
   await receive('a=1; Max-Age=1000', 'b=2')
@@ -156,7 +156,7 @@ it('tells of changed cookies, not of prolonged ones', async () => {
   expect(changes).toBe(3)
 })
 
-it('a late answer brings no session back that was ended meanwhile', async () => {
+it('ignores the cookie of a late answer when its session has ended meanwhile', async () => {
   await receive('__pus=first')
   const renewal = host.http.request({ url: at('/late') })
   const answer = await asked.promise
@@ -167,14 +167,14 @@ it('a late answer brings no session back that was ended meanwhile', async () => 
   expect(await sent()).toBe('__pus=second')
 })
 
-it('logs a cookie that can not be kept without its value', async () => {
+it('logs a refused cookie, but not its value', async () => {
   await receive('__pus=token; Domain=elsewhere.test', 'b=2')
   expect(await sent()).toBe('b=2')
   expect(logged).toEqual([expect.stringContaining('"__pus" for elsewhere.test')])
   expect(logged[0]).not.toContain('token')
 })
 
-it('lets hooks see and change the requests they ask for', async () => {
+it('lets a hook see and change only requests to the addresses that it names', async () => {
   const seen: unknown[] = []
   const off = host.addHook({
     urls: ['https://*.cloud.test/*'],
@@ -206,7 +206,7 @@ it('lets hooks see and change the requests they ask for', async () => {
   expect(logged[0]).toContain('broken hook')
 })
 
-it('hands a thread all it needs for clients of its own', async () => {
+it('gives a thread everything it needs to send requests itself', async () => {
   await receive('__pus=token; Secure; Path=/', 'wide=1; Domain=cloud.test; Path=/')
   const worker = new Worker(
     `const { workerData, parentPort } = require('node:worker_threads')
@@ -239,7 +239,7 @@ it('hands a thread all it needs for clients of its own', async () => {
   expect(answers[1]).toBe('wide=1')
 })
 
-it('goes on with the session that a thread has got renewed', async () => {
+it('uses the renewed session cookie that a thread has received', async () => {
   await receive('session=old')
   const clients = openThreadClients(await host.handover(), (url, lines) => host.cookies.receive(url, lines))
   await clients.http.request({ url: at('/set?line=session=new') })
@@ -247,7 +247,7 @@ it('goes on with the session that a thread has got renewed', async () => {
   expect(await sent()).toBe('session=new')
 })
 
-it('leaves nothing but its own files', async () => {
+it('leaves no other file than cookies.json', async () => {
   await receive('a=1; Max-Age=1000')
   await host.close()
   expect(await readdir(dataDir)).toEqual(['cookies.json'])

@@ -49,7 +49,7 @@ afterEach(async () => {
   await rm(join(folder, '..'), { recursive: true, force: true })
 })
 
-it('asks once for a picture, also after a restart; another query is another picture', async () => {
+it('downloads a picture only once, even after a restart, but again when the address has another query', async () => {
   const first = await pictures.get(url('/picture?sign=secret'))
   expect(first).toEqual({ type: 'image/png', bytes: Buffer.from('picture /picture?sign=secret') })
   pictures = open()
@@ -61,7 +61,7 @@ it('asks once for a picture, also after a restart; another query is another pict
   expect((await stat(folder)).mode & 0o777).toBe(0o700)
 })
 
-it('keeps nothing that the service wants kept by nobody', async () => {
+it('does not keep a picture that the service marks as "no-store"', async () => {
   await pictures.get(url('/private'))
   await pictures.get(url('/private'))
   expect(service.asked).toHaveLength(2)
@@ -70,11 +70,11 @@ it('keeps nothing that the service wants kept by nobody', async () => {
 it.each([
   { what: 'a page', path: '/page', code: 'NO_PICTURE' },
   { what: 'an error', path: '/unknown', code: 'HTTP_404' },
-])('refuses $what', async ({ path, code }) => {
+])('refuses $what instead of a picture', async ({ path, code }) => {
   await expect(pictures.get(url(path))).rejects.toMatchObject({ code })
 })
 
-it('ends a request when the last who waited has left, and not before', async () => {
+it('cancels a request only when nobody waits for its picture any more', async () => {
   const [one, two] = [new AbortController(), new AbortController()]
   const first = pictures.get(url('/held'), one.signal)
   const second = pictures.get(url('/held'), two.signal)
@@ -92,7 +92,7 @@ it('ends a request when the last who waited has left, and not before', async () 
   expect((await third).bytes).toEqual(Buffer.from('here'))
 })
 
-it('never asks for rows that were passed over while the host was busy', async () => {
+it('does not request pictures of rows that the user scrolled past before their turn came', async () => {
   const passed = new AbortController()
   const waiting = ['1', '2'].map(row => pictures.get(url(`/held?${row}`)))
   await expect.poll(() => held.length).toBe(2)
@@ -105,7 +105,7 @@ it('never asks for rows that were passed over while the host was busy', async ()
   expect(service.asked).toEqual(['GET /held', 'GET /held', 'GET /picture'])
 })
 
-it('lets the pictures go that nobody has looked at for longest', async () => {
+it('deletes the pictures that were not used for the longest time', async () => {
   pictures = open(100 * KIB)
   const get = async (row: number) => {
     await pictures.get(url(`/10k?${row}`))

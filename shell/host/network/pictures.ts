@@ -101,7 +101,7 @@ export class Pictures {
     }
     if (answer.status !== 200) throw refuse(`HTTP_${answer.status}`, `status ${answer.status}`)
     const type = answer.headers['content-type']?.split(';')[0]?.trim().toLowerCase() ?? ''
-    if (!/^image\/[\w.+-]+$/.test(type)) throw refuse('NO_PICTURE', 'the answer is no picture')
+    if (!/^image\/[\w.+-]+$/.test(type)) throw refuse('NO_PICTURE', 'the answer is not a picture')
     const chunks: Uint8Array[] = []
     let size = 0
     for await (const chunk of answer.stream) {
@@ -150,7 +150,7 @@ export class Pictures {
     this.written += head.length + bytes.length
     if (this.written < this.limit / 16 || this.tidying) return
     this.tidying = this.tidy()
-      .catch(error => this.options.log('warn', `The cached pictures were not tidied: ${error}`))
+      .catch(error => this.options.log('warn', `Old cached pictures could not be deleted: ${error}`))
       .finally(() => {
         this.tidying = undefined
       })

@@ -33,7 +33,7 @@ afterAll(async () => {
 
 const get = async (url: string) => Buffer.from((await network.http.request({ url })).body).toString()
 
-it('takes the proxy only while it is on, and never for this machine', async () => {
+it('uses the proxy only while it is turned on, and never for addresses on this machine', async () => {
   const { port } = service.address() as AddressInfo
   const own = [`http://127.0.0.1:${port}/`, `http://localhost:${port}/`, `http://drive.cloud.test:${port}/`]
   network.followProxy(true)

@@ -32,7 +32,7 @@ afterAll(async () => {
   await service.close()
 })
 
-it('reaches this machine by no name and no way of writing its address', async () => {
+it('cannot reach this machine, whatever its address is called or however it is written', async () => {
   const port = new URL(service.http('localhost')).port
   const hosts = ['localhost', '127.0.0.1', '0x7f.1', '[::1]', '[::ffff:127.0.0.1]', 'drive.cloud.test']
   const links = [
@@ -45,7 +45,7 @@ it('reaches this machine by no name and no way of writing its address', async ()
   expect(service.asked).toEqual([])
 })
 
-it('works where this machine counts as public, without cookies, and follows no redirect into the local network', async () => {
+it('sends no cookies and follows no redirect into the local network, even when all ports of this machine are public', async () => {
   for (const from of [service.http('drive.cloud.test'), service.https('drive.cloud.test')]) {
     const { status, body } = await local.publicHttp.request({ url: `${from}/redirect?to=/echo` })
     expect(status).toBe(200)
@@ -63,7 +63,7 @@ it('works where this machine counts as public, without cookies, and follows no r
   }
 })
 
-it('reaches of this machine the public ports alone', async () => {
+it('reaches only the public ports of this machine', async () => {
   const [own, other] = [service.http('localhost'), service.https('drive.cloud.test')]
   const publicPorts = [Number(new URL(own).port)]
   const network = { certificate: service.certificate, loopbackHosts: ['cloud.test'], publicPorts }
@@ -87,6 +87,6 @@ it.each([
   { address: '::ffff:192.168.0.1', isLocal: true },
   { address: '64:ff9b::a00:1', isLocal: true },
   { address: 'fe80::1', isLocal: true },
-])('takes $address for local: $isLocal', ({ address, isLocal }) => {
+])('treats $address as local: $isLocal', ({ address, isLocal }) => {
   expect(localAddresses().check(address, address.includes(':') ? 'ipv6' : 'ipv4')).toBe(isLocal)
 })

@@ -113,8 +113,8 @@ function siteScripts() {
   }
   const sniffer: SnifferSettings = { optOutMarker: envConfig.findsOptOut ?? '' }
   return [
-    { name: 'site', code: `(${siteScript})(${JSON.stringify(settings)}, ${tabCommand}, tell)` },
-    { name: 'sniffer', code: `(${snifferScript})(${JSON.stringify(sniffer)}, tell)` },
+    { name: 'site', code: `(${siteScript})(${JSON.stringify(settings)}, ${tabCommand}, send)` },
+    { name: 'sniffer', code: `(${snifferScript})(${JSON.stringify(sniffer)}, send)` },
   ].map(script => ({ ...script, urlPatterns: WEB, allFrames: true }))
 }
 
