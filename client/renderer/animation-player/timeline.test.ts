@@ -23,12 +23,12 @@ class TestTimeline extends Timeline {
  */
 function play(options: TimelineOptions, steps: readonly number[], prepare = (_: Timeline) => {}) {
   const timeline = new TestTimeline(options)
-  const told: string[] = []
-  timeline.on('loopComplete', () => told.push('loop')).on('complete', () => told.push('complete'))
+  const events: string[] = []
+  timeline.on('loopComplete', () => events.push('loop')).on('complete', () => events.push('complete'))
   prepare(timeline)
   timeline.frames.length = 0
   for (const ms of steps) timeline.update(ms)
-  return { frames: timeline.frames, told, timeline }
+  return { frames: timeline.frames, events, timeline }
 }
 const tenth = (count: number) => Array.from({ length: count }, () => 400)
 
@@ -38,12 +38,12 @@ it.each([
   ['there and back', { repeats: 1, alternate: true }, tenth(7), [4, 8, 8, 4, 0], ['loop', 'complete']],
   ['without end', { infinite: true }, tenth(6), [4, 8, 2, 6, 0, 4], ['loop', 'loop']],
   ['after a wait', { wait: 500 }, tenth(4), [0, 0, 4, 8], []],
-  ['with a pause before each time', { repeats: 1, delay: 400 }, tenth(6), [0, 4, 8, 2, 2, 6], ['loop']],
+  ['with a pause before each pass', { repeats: 1, delay: 400 }, tenth(6), [0, 4, 8, 2, 2, 6], ['loop']],
   ['twice as fast', { timeScale: 2 }, tenth(2), [8, 10], ['complete']],
-  ['a part of it', { segments: { end: [6, 9] }, initSegment: 'end' }, tenth(2), [9], ['complete']],
-  ['on after its end', { overlapMode: true }, tenth(4), [4, 8, 12, 16], ['complete']],
+  ['only one segment', { segments: { end: [6, 9] }, initSegment: 'end' }, tenth(2), [9], ['complete']],
+  ['on beyond its end', { overlapMode: true }, tenth(4), [4, 8, 12, 16], ['complete']],
   [
-    'less than a frame',
+    'a segment that is shorter than a frame',
     { infinite: true, segments: { a: [3, 3.5] }, initSegment: 'a' },
     tenth(2),
     [3, 3],
@@ -51,12 +51,12 @@ it.each([
   ],
 ] satisfies [string, TimelineOptions, number[], number[], string[]][])(
   'plays %s',
-  (_, options, steps, frames, told) => {
-    expect(play(options, steps)).toMatchObject({ frames, told })
+  (_, options, steps, frames, events) => {
+    expect(play(options, steps)).toMatchObject({ frames, events })
   },
 )
 
-it('runs back, and tells of a frame when it has left it', () => {
+it('plays backwards, and emits the event of a frame after it has left that frame', () => {
   const reached: string[] = []
   const { frames } = play({}, [20, 40, 40], timeline => {
     timeline.goToAndPlay(10, true).setDirection(-1)
@@ -66,11 +66,11 @@ it('runs back, and tells of a frame when it has left it', () => {
   expect(reached).toEqual(['@10'])
 })
 
-it('goes on from the end only when it is played anew', () => {
-  const { timeline, told, frames } = play({ segments: { middle: [4, 6] } }, tenth(3))
+it('plays again after its end only when a segment is started', () => {
+  const { timeline, events, frames } = play({ segments: { middle: [4, 6] } }, tenth(3))
   frames.length = 0
   timeline.goToAndPlay(2, true).update(400)
-  expect([frames, told]).toEqual([[], ['complete']])
+  expect([frames, events]).toEqual([[], ['complete']])
   expect(timeline.playSegment('nowhere')).toBeUndefined()
   timeline.playSegment('middle')?.update(100)
   expect([timeline.frame, timeline.isRunning]).toEqual([5, true])
@@ -78,11 +78,11 @@ it('goes on from the end only when it is played anew', () => {
   expect(timeline.frame).toBe(8)
 })
 
-it('rests where it is sent, and its waits rest with it', () => {
-  const { timeline, frames, told } = play({ infinite: true, wait: 500 }, [400])
+it('stays at the frame where it was stopped, and its waiting time stops too', () => {
+  const { timeline, frames, events } = play({ infinite: true, wait: 500 }, [400])
   expect(timeline.goToAndStop(1000).frame).toBe(10)
   timeline.update(1000)
   timeline.play().update(100)
   timeline.update(100)
-  expect([frames, told]).toEqual([[0, 10, 10, 1], ['loop']])
+  expect([frames, events]).toEqual([[0, 10, 10, 1], ['loop']])
 })

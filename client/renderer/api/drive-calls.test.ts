@@ -66,12 +66,12 @@ it.each([
     call: () => RecycleApi.recover({ record_list: ['r1'], only_recycle: true }),
     fields: { path: 'file/recycle/recover', select_mode: 2, record_list: ['r1'], only_recycle: true },
   },
-])('$call', async ({ call, fields }) => {
+])('sends $fields', async ({ call, fields }) => {
   await call()
   expect(sent).toMatchObject(fields)
 })
 
-it('lists come also when the service fails for a moment', async () => {
+it('loads lists even if the first request fails', async () => {
   const failed = new Set<string>()
   configureRequests({
     platform: 'linux',
@@ -97,7 +97,7 @@ it('lists come also when the service fails for a moment', async () => {
   expect(await Promise.all(lists)).toHaveLength(failed.size)
 })
 
-it('changes of the drive ask once more for an answer that was lost, and take a refusal as it is', async () => {
+it('repeats a change if the answer was lost, but not if the service refused it', async () => {
   vi.useFakeTimers()
   const changes = () => [
     createDriveFolder({ parentFid: '0', fileName: 'a' }),
@@ -136,7 +136,7 @@ it('changes of the drive ask once more for an answer that was lost, and take a r
   expect(attempts).toEqual(Array(6).fill('0'))
 })
 
-it('the same change wanted again is another one for the service, an attempt that got lost is not', async () => {
+it('gives each change its own idempotency key, which stays the same in repeated attempts', async () => {
   vi.useFakeTimers()
   const seen: (string | null)[][] = []
   configureRequests({
@@ -164,7 +164,7 @@ it('the same change wanted again is another one for the service, an attempt that
   ])
 })
 
-it('leaves out what was not chosen', async () => {
+it('leaves out optional fields that were not given', async () => {
   await updateServerTaskStatus({ taskIds: ['t1'], opType: 0 })
   expect(sent).toEqual({ path: 'task/status', task_ids: ['t1'], op_type: 0 })
   await unarchive({ fid: 'f1' })

@@ -41,30 +41,30 @@ const all = () => times.map((_, index) => `f${index}`)
 
 it.each([
   { why: 'more than two pages', of: Array.from({ length: 250 }, (_, n) => 1000 - n) },
-  { why: 'one time on both sides of a cut', of: Array.from({ length: 250 }, (_, n) => 1000 - (n >> 4)) },
+  { why: 'files of the same time on two pages', of: Array.from({ length: 250 }, (_, n) => 1000 - (n >> 4)) },
   { why: 'exactly one page', of: Array.from({ length: 100 }, (_, n) => 1000 - n) },
-])('gathers all files of a record: $why', async ({ of }) => {
+])('loads all files of a record with $why', async ({ of }) => {
   times = of
   expect(await load()).toEqual(all())
 })
 
-it('has a file once that is in the record twice', async () => {
+it('returns a file only once if the record contains it twice', async () => {
   times = Array.from({ length: 121 }, (_, n) => 1000 - n)
   fidOf = index => `f${index % 120}`
   expect(await load()).toEqual(all().slice(0, 120))
 })
 
-it('asks for nothing when all files are there', async () => {
+it('sends no request if the record already has all its files', async () => {
   times = [3, 2]
   expect(await loadAllRecordFiles(record([file(3, 0), file(2, 1)]))).toHaveLength(2)
   expect(asked).toEqual([])
 })
 
 it.each([
-  { why: 'it keeps back files of one time', size: 100 },
-  { why: 'an empty page promises some', size: 0 },
-])('fails rather than leave files out: $why', async ({ size }) => {
+  { why: 'the service leaves out files with the same time', size: 100 },
+  { why: 'the service sends an empty page before the end', size: 0 },
+])('fails instead of returning an incomplete list if $why', async ({ size }) => {
   times = Array.from({ length: 250 }, () => 1000)
   pageSize = size
-  await expect(load()).rejects.toThrow('keeps back')
+  await expect(load()).rejects.toThrow('left out')
 })

@@ -167,8 +167,7 @@ export async function getNextRecordFiles(
   const fids = new Set(known.map(({ fid }) => fid))
   const files = list.filter(({ fid }) => !fids.has(fid) && fids.add(fid))
   if (files.length === 0) {
-    if (total > list.length)
-      throw new Error(`The service keeps back ${total - list.length} files of a record`)
+    if (total > list.length) throw new Error(`The service left out ${total - list.length} files of a record`)
     return { files, total: known.length }
   }
   const again = last === undefined ? 0 : known.filter(file => file.event_extra?.event_tm === last).length

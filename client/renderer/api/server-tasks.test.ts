@@ -46,7 +46,7 @@ async function settle(work: Promise<any>): Promise<unknown> {
   return end
 }
 
-it('asks until the task has ended, well or badly', async () => {
+it('asks for the status until the task has finished or failed', async () => {
   answers = [{ status: 1 }, { status: 4 }, { status: 2 }]
   expect(await settle(pollAsyncTask('t1', 300))).toEqual({ done: 2 })
   expect(polls).toEqual([
@@ -59,13 +59,16 @@ it('asks until the task has ended, well or badly', async () => {
   expect(polls.at(-1)).toEqual([1900, '0'])
 })
 
-it.each([0, null, 'soon', 1e12])('does not ask without a pause when the service says %j', async gap => {
-  answers = [{ status: 1 }, { status: 2 }]
-  await settle(pollAsyncTask('t1', gap as number))
-  expect(polls.map(([at]) => at)).toEqual(gap === 1e12 ? [60_000, 120_000] : [1000, 2000])
-})
+it.each([0, null, 'soon', 1e12])(
+  'keeps a sensible pause between requests if the service asks for a pause of %j',
+  async gap => {
+    answers = [{ status: 1 }, { status: 2 }]
+    await settle(pollAsyncTask('t1', gap as number))
+    expect(polls.map(([at]) => at)).toEqual(gap === 1e12 ? [60_000, 120_000] : [1000, 2000])
+  },
+)
 
-it('tells each answer, and ends with a pause where that is an end', async () => {
+it('reports each answer, and on request ends when the task is paused', async () => {
   const heard: unknown[] = []
   const onAnswer = (reply: TaskReply) => heard.push(reply.data.status)
   answers = [{ status: 0 }, 'lost', { status: 1 }, { status: 4 }, { status: 2 }]
@@ -73,7 +76,7 @@ it('tells each answer, and ends with a pause where that is an end', async () => 
   expect(heard).toEqual([0, 1, 4])
 })
 
-it('tells nothing more once nobody waits', async () => {
+it('reports nothing more after the caller has aborted', async () => {
   const wait = new AbortController()
   const onAnswer = vi.fn(() => wait.abort(Object.assign(new Error('signed out'), { code: 'GONE' })))
   answers = [{ status: 1 }, { status: 2 }]
@@ -84,7 +87,7 @@ it('tells nothing more once nobody waits', async () => {
   expect(polls).toHaveLength(1)
 })
 
-it('goes on after lost polls, at growing distances, and gives up after ten in a row', async () => {
+it('repeats failed requests after longer and longer pauses, and gives up after ten in a row', async () => {
   answers = ['lost', 'bad gateway', 'page of a proxy', { status: 1 }, { status: 2 }]
   expect(await settle(pollAsyncTask('t1'))).toEqual({ done: 2 })
   expect(polls.map(([at]) => at)).toEqual([1000, 3000, 7000, 15_000, 16_000])
@@ -99,26 +102,29 @@ it('goes on after lost polls, at growing distances, and gives up after ten in a 
   expect(await settle(pollAsyncTask('t1'))).toEqual({ failed: 14004 })
 })
 
-it('says nothing of a task when the session has ended', async () => {
+it('neither resolves nor rejects if the session has ended', async () => {
   answers = [{ status: 1 }, { code: 31001 }]
-  const told = vi.fn()
-  pollAsyncTask('t1').then(told, told)
+  const settled = vi.fn()
+  pollAsyncTask('t1').then(settled, settled)
   await vi.runAllTimersAsync()
   expect(polls).toHaveLength(2)
-  expect(told).not.toHaveBeenCalled()
+  expect(settled).not.toHaveBeenCalled()
 })
 
 it.each([
   { first: { finish: true }, later: [], end: { done: { finish: true } } },
   { first: { task_id: 't1' }, later: [{ status: 2 }], end: { done: 2 } },
   { first: { task_id: 't1' }, later: [{ status: 3 }], end: { failed: 3 } },
-])('an operation that answers $first, then $later', async ({ first, later, end }) => {
-  answers = [...later]
-  expect(await settle(wrapWithAsyncTask(async () => ({ data: first, metadata: {} })))).toEqual(end)
-  expect(polls).toHaveLength(later.length)
-})
+])(
+  'an operation whose first answer is $first, followed by $later, ends with $end',
+  async ({ first, later, end }) => {
+    answers = [...later]
+    expect(await settle(wrapWithAsyncTask(async () => ({ data: first, metadata: {} })))).toEqual(end)
+    expect(polls).toHaveLength(later.length)
+  },
+)
 
-it('a write stays the same until somebody has answered it, also when the user asks again', async () => {
+it('repeats a write without an answer as the same write, even if the user starts it again', async () => {
   const writes = new SingleWrites()
   const lost = { code: 'NET_ERROR' }
   const sent: Write[] = []

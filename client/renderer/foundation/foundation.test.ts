@@ -29,25 +29,25 @@ afterEach(() => {
   vi.useRealTimers()
 })
 
-it('tells what has changed of a member, after the record itself', () => {
+it('emits "update" first, then which details of the membership have changed', () => {
   const user = new UserInfoEmitter()
-  const told: string[] = []
+  const emitted: string[] = []
   for (const name of ['update', 'type:change', 'total:capacity:change', 'use:capacity:change'] as const) {
-    user.on(name, () => told.push(name))
+    user.on(name, () => emitted.push(name))
   }
   const member = (member_type: string, total_capacity: number, use_capacity: number) =>
     user.update({ memberInfo: { member_type, total_capacity, use_capacity } })
   user.update({})
   member('NORMAL', 10, 5)
-  expect(told.splice(0)).toEqual(['update', 'update'])
+  expect(emitted.splice(0)).toEqual(['update', 'update'])
   member('VIP', 10, 6)
-  expect(told).toEqual(['update', 'type:change', 'use:capacity:change'])
+  expect(emitted).toEqual(['update', 'type:change', 'use:capacity:change'])
 })
 
 describe('the account record in web storage', () => {
   const old = { uid: 'u1', nickname: 'n', pus: 'secret', sToken: 's', kfToken: 'k', mobilekps: 'm' }
 
-  it('never holds a token, neither a new one nor one of an old version', () => {
+  it('never contains a token, not even one that an old version stored', () => {
     userStorage.append(old)
     expect(stored.get('USER_INFO')).not.toMatch(/pus|oken|kps/)
     stored.set('USER_INFO', JSON.stringify(old))
@@ -56,13 +56,13 @@ describe('the account record in web storage', () => {
     expect(JSON.parse(stored.get('USER_INFO')!)).toEqual({ uid: 'u1', nickname: 'n' })
   })
 
-  it('marks a sign-in as seen and answers as it was', () => {
+  it('is returned unchanged, and only then marked as seen', () => {
     userStorage.update({ uid: 'u1' })
     expect(userStorage.getInfo(true)).toEqual({ uid: 'u1' })
     expect(userStorage.getField('loginInThisTime')).toBe('1')
   })
 
-  it('drops a text that is no record', () => {
+  it('is removed if it is broken', () => {
     vi.spyOn(console, 'warn').mockReturnValue()
     stored.set('USER_INFO', '{"uid":')
     expect(userStorage.getInfo()).toBeNull()
@@ -70,7 +70,7 @@ describe('the account record in web storage', () => {
   })
 })
 
-it('keeps values of features, each user apart', () => {
+it('stores values, on request separately for each user', () => {
   vi.spyOn(console, 'warn').mockReturnValue()
   setStorage('backup_dir_count', 3)
   setStorage('a', { b: 1 }, true)
@@ -104,7 +104,7 @@ it.each([
     detail: {},
   },
   { url: 'https://d.test/1/backup/setting', body: {}, event: undefined },
-])('a phone number wanted by $url: $event', ({ url, body, event, detail }) => {
+])('a request to $url that needs a phone number emits $event', ({ url, body, event, detail }) => {
   const seen: unknown[] = []
   const names = ['needBindRealName', 'needBindRealName4Backup'] as const
   const endings = names.map(name => realNameBus.listen(name, about => void seen.push([name, about])))
@@ -141,7 +141,7 @@ describe('a user who has been away', () => {
     expect(shown).toHaveLength(notices)
   })
 
-  it('gets two a day, an hour apart, each with another series', async () => {
+  it('gets at most two notices a day, an hour apart, each about another series', async () => {
     shown.length = 0
     lastClick(now - 80 * HOUR)
     for (const hours of [0, 1, 1.01, 3]) await ClickRecorder.restore(services, now + hours * HOUR)
@@ -155,15 +155,15 @@ describe('a user who has been away', () => {
 })
 
 it('says "copied" only when the text is in the clipboard', async () => {
-  const told: string[] = []
-  bindToast({ success: text => told.push(text), error: text => told.push(`! ${text}`) })
+  const toasts: string[] = []
+  bindToast({ success: text => toasts.push(text), error: text => toasts.push(`! ${text}`) })
   vi.spyOn(console, 'warn').mockReturnValue()
   const write = vi.spyOn(shell.clipboard, 'writeText')
   write.mockResolvedValueOnce()
   await copyText('a')
   write.mockRejectedValueOnce(new Error('no clipboard'))
   await copyText('a')
-  expect(told).toEqual(['复制成功', '! 复制失败，请手动复制'])
+  expect(toasts).toEqual(['复制成功', '! 复制失败，请手动复制'])
 })
 
 it.each([

@@ -19,19 +19,19 @@ function open() {
       return () => {}
     },
   })
-  const told: unknown[] = []
+  const events: unknown[] = []
   for (const name of ['online', 'offline', 'ping:rtt'] as const satisfies (keyof MessageChannelEvents)[]) {
-    service.on(name, payload => told.push([name, payload]))
+    service.on(name, payload => events.push([name, payload]))
   }
-  return { told, state, ping }
+  return { events, state, ping }
 }
 
-it('tells when the connection was lost, and takes quick drops for one', () => {
-  const { told, state } = open()
+it('reports when the connection was lost, and counts quick losses as one', () => {
+  const { events, state } = open()
   const at = (ms: number, next: 'connected' | 'disconnected') => {
     vi.setSystemTime(START + ms)
     state(next)
-    return told.splice(0)
+    return events.splice(0)
   }
   expect(at(0, 'connected')).toEqual([['online', 0]])
   expect(at(0, 'connected')).toEqual([])
@@ -43,14 +43,14 @@ it('tells when the connection was lost, and takes quick drops for one', () => {
   expect(at(42_500, 'connected')).toEqual([['online', START + 42_000]])
 })
 
-it('sums up the round trips of ten minutes', () => {
-  const { told, ping } = open()
+it('summarises the round-trip times of ten minutes', () => {
+  const { events, ping } = open()
   ping(10)
   vi.setSystemTime(START + 599_999)
   ping(20)
-  expect(told).toEqual([])
+  expect(events).toEqual([])
   vi.setSystemTime(START + 600_000)
   ping(60)
   ping(5)
-  expect(told).toEqual([['ping:rtt', { rtt: 30, max: 60, gap: 50, count: 3 }]])
+  expect(events).toEqual([['ping:rtt', { rtt: 30, max: 60, gap: 50, count: 3 }]])
 })

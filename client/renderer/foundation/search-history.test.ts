@@ -12,7 +12,7 @@ beforeEach(() => {
 
 const texts = (type: 'file' | 'sm') => getSearchHistory(type).map(({ value }) => value)
 
-it('keeps each text once, the newest first, for each user and each kind', () => {
+it('keeps each text once, newest first, separately for each user and kind of search', () => {
   for (const text of ['湖', '山', '湖 ', '湖']) addSearchHistory('file', text)
   addSearchHistory('sm', '天气')
   expect([texts('file'), texts('sm')]).toEqual([['湖', '湖 ', '山'], ['天气']])
@@ -26,7 +26,7 @@ it('keeps each text once, the newest first, for each user and each kind', () => 
 })
 
 it.each(['{broken', '[]', '{"fileHistory":5}', '{"fileHistory":[null,{"value":1}]}'])(
-  'begins anew when %s is stored',
+  'starts with an empty history if %s is stored',
   text => {
     stored.set('u1_AssociationConfig', text)
     vi.spyOn(console, 'warn').mockImplementation(() => {})

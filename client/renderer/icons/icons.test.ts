@@ -10,7 +10,7 @@ import {
   MEMBER_LEVEL_ICONS,
 } from './pictures.ts'
 
-it('every name has a picture of its own', () => {
+it('every icon name has its own picture', () => {
   const pictures = ICON_NAMES.map(getIconPicture)
   expect(pictures.every(Boolean)).toBe(true)
   expect(new Set(pictures).size).toBe(38)
@@ -20,7 +20,7 @@ it('every name has a picture of its own', () => {
   expect(Object.keys(FILE_TYPE_ICONS)).toHaveLength(13)
 })
 
-it('lists and members without one', () => {
+it('finds the pictures of empty lists and the names and icons of member levels', () => {
   expect(getEmptyPicture('image')).toBe(getEmptyPicture('img'))
   expect(getEmptyPicture('toString')).toBe(getEmptyPicture())
   expect(getMemberLevelInfo('NORMAL')).toEqual({ icon: '', vipName: '' })
@@ -33,21 +33,33 @@ const photo = { file_name: 'a.jpg', thumbnail, risk_type: 2 }
 const icon = getIconPicture('file-pic')
 
 it.each([
-  { why: 'a middle risk shows in a list', options: { riskType: 2 }, shows: 'thumbnail' },
-  { why: 'a middle risk is hidden in a share', options: { riskType: 2, isShare: true }, shows: 'icon' },
-  { why: 'level 4 lies below level 3', options: { riskType: 4 }, shows: 'thumbnail' },
-  { why: 'a high risk is always hidden', options: { riskType: 3 }, shows: 'icon' },
-  { why: 'no thumbnail wanted', options: { ignoreThumbnail: true }, shows: 'icon' },
+  {
+    why: 'shows the thumbnail of a medium-risk file in a list',
+    options: { riskType: 2 },
+    shows: 'thumbnail',
+  },
+  {
+    why: 'hides the thumbnail of a medium-risk file in a share',
+    options: { riskType: 2, isShare: true },
+    shows: 'icon',
+  },
+  {
+    why: 'shows the thumbnail at risk level 4, which is lower than level 3',
+    options: { riskType: 4 },
+    shows: 'thumbnail',
+  },
+  { why: 'hides the thumbnail of a high-risk file', options: { riskType: 3 }, shows: 'icon' },
+  { why: 'shows the icon if no thumbnail is wanted', options: { ignoreThumbnail: true }, shows: 'icon' },
 ])('$why', ({ options, shows }) => {
   expect(getFileIcon(photo, options) === icon ? 'icon' : 'thumbnail').toBe(shows)
 })
 
-it('a sharp thumbnail has an address of its own, and names the client', () => {
+it('a high-quality thumbnail has its own address, which names the client', () => {
   const shown = decodeURIComponent(getHighQualityThumbnail(photo))
   expect(shown).toContain('https://drive.test/1/quick?fid=1&fr=pc&pr=')
 })
 
-it('the service can name the icon', () => {
+it('uses the icon that the service names, or else the icon of the file type', () => {
   expect(getFileIcon({ file_name: 'a.txt', icon_id: 'engineer' })).toBe(getIconPicture('file-engineer'))
   expect(getFileIcon({ file_name: 'a.txt', icon_id: 'engineering' })).toBe(getIconPicture('file-txt'))
   expect(getIconByType({ fileType: 'others', fileName: 'a.mp3' })).toBe(getIconPicture('file-music'))

@@ -13,7 +13,7 @@ const TIERS = Object.keys(MEMBER_TIER_NAMES) as MemberTierKey[]
 /** Tiers whose rights the user panel shows. */
 const SHOWN = ['svip', 'zvip', 'mvip', 'fastvip'] as const
 
-it('every name has its picture, and every picture its name', () => {
+it('every picture name has a picture, and every picture has a name', () => {
   const missing = [
     ...GLYPHS.filter(name => getGlyph(name).length === 0),
     ...TIERS.filter(tier => !getMemberBanner(tier)),

@@ -17,7 +17,7 @@ afterEach(() => void vi.useRealTimers())
 const push = (name: string, bizLevel?: number) => queue.push({ name, bizLevel })
 const turn = () => vi.advanceTimersByTime(1)
 
-it('opens the highest level of a turn first, and the next one only when it is closed', () => {
+it('opens the request with the highest level first, and the next one only after that is closed', () => {
   push('a', 5)
   push('b', 11)
   push('c', 5)
@@ -35,7 +35,7 @@ it('opens the highest level of a turn first, and the next one only when it is cl
   expect(done.slice(2)).toEqual(['-b', 'late', '-late', 'a', '-a', 'c'])
 })
 
-it('keeps a booked place until its request comes, for two seconds at most', () => {
+it('keeps a reserved place for its request for at most two seconds', () => {
   queue.book('a')
   vi.advanceTimersByTime(500)
   push('b', 1)
@@ -56,7 +56,7 @@ it('keeps a booked place until its request comes, for two seconds at most', () =
   expect(done).toEqual(['c'])
 })
 
-it('forgets all that waits when it is cleared', () => {
+it('forgets all waiting requests when it is cleared', () => {
   push('a')
   push('b')
   turn()

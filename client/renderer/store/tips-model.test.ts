@@ -40,7 +40,7 @@ async function bubblesAfter(ms: number, updated_at?: number): Promise<string[]> 
   )
 }
 
-it('explains two folders at a time, each twice at most, and marks those with something new', async () => {
+it('explains at most two folders at a time, each at most twice, and marks folders with new files', async () => {
   expect(await bubblesAfter(0)).toEqual(['f1', 'f3'])
   expect(await bubblesAfter(MINUTE)).toEqual(['f0'])
   expect(await bubblesAfter(2 * MINUTE)).toEqual([])
@@ -50,7 +50,7 @@ it('explains two folders at a time, each twice at most, and marks those with som
   expect(await bubblesAfter(10 * DAY, 2)).toEqual(['f1 new', 'f3 new', 'f0 new'])
 })
 
-it('shows where torrents are once a day, on three days', async () => {
+it('shows the tip about torrents once a day, on three days', async () => {
   const days: number[] = []
   for (let day = 0; day < 6; day++) {
     for (const hour of [0, 1]) {
@@ -64,7 +64,7 @@ it('shows where torrents are once a day, on three days', async () => {
   expect([...kept.values()]).toEqual(['{"num":3,"lastTime":"2026/0/3"}'])
 })
 
-it('tells of files that came lately, and only once of each', async () => {
+it('announces recent files, each only once', async () => {
   const events = [{ at: START - 4 * DAY }, { at: START - 2 * DAY }, { at: START - DAY }, { at: START - HOUR }]
   const request = async ({ url }: { url: string }) => {
     const { pathname, searchParams: query } = new URL(url)
@@ -81,17 +81,17 @@ it('tells of files that came lately, and only once of each', async () => {
     return { status: 200, headers: {}, body: new TextEncoder().encode(JSON.stringify(reply)) }
   }
   configureRequests({ platform: 'linux', http: { request } })
-  const told = async () => {
+  const readTip = async () => {
     await store.dispatch.tips.queryRecentList()
     const { show, text } = store.getState().tips.recent_tab
     store.dispatch.tips.close('recent_tab')
     return show && text
   }
-  expect(await told()).toBe('手机最近上传了3个文件')
+  expect(await readTip()).toBe('手机最近上传了3个文件')
   vi.setSystemTime(START + HOUR)
-  expect(await told()).toBe(false)
+  expect(await readTip()).toBe(false)
   events.push({ at: START + MINUTE })
-  expect(await told()).toBe('手机最近上传了1个文件')
+  expect(await readTip()).toBe('手机最近上传了1个文件')
   vi.setSystemTime(START + 4 * DAY)
-  expect(await told()).toBe(false)
+  expect(await readTip()).toBe(false)
 })

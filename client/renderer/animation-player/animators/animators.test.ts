@@ -21,13 +21,13 @@ it.each([
   ['three times', { repeats: 2 }, [40, 80, 20, 60, 0, 40, 80, 100, 100], 1],
   ['there and back', { repeats: 1, alternate: true }, [40, 80, 80, 40, 0], 1],
   [
-    'after a wait, and a rest before each pass',
+    'after a wait, with a pause before each pass',
     { wait: 30, delay: 40, repeats: 1 },
     [0, 0, 40, 80, 20, 20, 60],
     0,
   ],
   ['twice as fast, without end', { timeScale: 2, infinite: true }, [80, 60, 40, 20], 0],
-  ['and can be begun anew', { resident: true }, [40, 80, 100, 100], 2],
+  ['once, and is kept after its end', { resident: true }, [40, 80, 100, 100], 2],
 ] satisfies [string, Partial<TweenOptions>, number[], number][])('moves %s', (_, options, places, ends) => {
   const element = { x: 0 }
   const tween = new TweenAnimator({
@@ -41,7 +41,7 @@ it.each([
   expect(element).toEqual({ x: places.at(-1) })
 })
 
-it('waits also while it is paused, moves only when it is not, and stops at its end', () => {
+it('its waiting time passes even while it is paused, and stop() moves the element to its end', () => {
   const element = { x: 0 }
   const tween = new TweenAnimator({
     element,
@@ -68,7 +68,7 @@ it('waits also while it is paused, moves only when it is not, and stops at its e
   expect(run(back.stop(), element, [10])).toEqual({ places: [100], ends: 1 })
 })
 
-it('one step of a queue begins with what the last one had left', () => {
+it('a queue passes the time that one step leaves over to the next step', () => {
   const element = { x: 0, y: 0 }
   const queue = new QueueAnimator({ element, repeats: 1 })
     .then({ to: { x: 100 }, from: { x: 0 }, duration: 100, ease: Linear })
@@ -80,7 +80,7 @@ it('one step of a queue begins with what the last one had left', () => {
   })
 })
 
-it('moves as a layer of a file does, but for what is left alone', () => {
+it('moves an element like a layer of an animation file, except for ignored properties', () => {
   const element = { x: 7, y: 7, rotation: 0, alpha: 1, pivot: { x: 0, y: 0 }, scale: { x: 1, y: 1 } }
   const position = [
     { t: 10, s: [0, 0] },

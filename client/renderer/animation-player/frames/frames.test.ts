@@ -22,10 +22,15 @@ function values(data: PropertyData, frames: readonly number[]): number[][] {
 }
 
 it.each([
-  ['before, between and after', [key(10, [0]), key(20, [50])], [0, 15, 20, 99], [[0], [25], [50], [50]]],
-  ['by easing', [key(0, [0], EASE), key(10, [100])], [1, 5, 9], [[1.5], [50], [98.5]]],
   [
-    'by an easing for each dimension, or that of the first',
+    'before, between and after the keyframes',
+    [key(10, [0]), key(20, [50])],
+    [0, 15, 20, 99],
+    [[0], [25], [50], [50]],
+  ],
+  ['with easing', [key(0, [0], EASE), key(10, [100])], [1, 5, 9], [[1.5], [50], [98.5]]],
+  [
+    'with an easing for each dimension, or the first one where it is missing',
     [
       key(0, [0, 0, 0], { o: { x: [0.5, 0], y: [0, 0] }, i: { x: [0.5, 1], y: [1, 1] } }),
       key(10, [100, 100, 100]),
@@ -33,10 +38,10 @@ it.each([
     [1],
     [[1.5, 10, 1.5]],
   ],
-  ['held', [key(0, [1], { h: 1 }), key(10, [2])], [9.9, 10], [[1], [2]]],
-  ['by its own end', [key(0, [1], { e: [5] }), { t: 10 }], [5, 10], [[3], [5]]],
+  ['that is held until the next keyframe', [key(0, [1], { h: 1 }), key(10, [2])], [9.9, 10], [[1], [2]]],
+  ['with an end value in the first keyframe', [key(0, [1], { e: [5] }), { t: 10 }], [5, 10], [[3], [5]]],
   [
-    'on a curve, at an even pace',
+    'on a curve at constant speed',
     [key(0, [0, 0], CIRCLE), key(9, [100, 100])],
     [3, 4.5, 6],
     [
@@ -51,7 +56,7 @@ it.each([
     [3],
     [[30, 30]],
   ],
-])('a value changes %s', (_, k, frames, expected) => {
+])('computes a value %s', (_, k, frames, expected) => {
   expect(values({ k }, frames)).toEqual(expected)
 })
 
@@ -63,11 +68,11 @@ it.each([
   ["loopOut('offset')", [25], [[10]]],
   ['loopOut()', [25], [[10]]],
   ['while (true) {}', [25], [[10]]],
-])('the expression %s', (x, frames, expected) => {
+])('the expression %s at the frames %j gives %j', (x, frames, expected) => {
   expect(values({ k: [key(10, [0]), key(20, [10])], x }, frames)).toEqual(expected)
 })
 
-it('a layer turns with its way, and tells only of what can be seen', () => {
+it('a layer turns in the direction of its path, and ignores changes that are too small to see', () => {
   const p = { k: [key(0, [500, 500], EASE), key(90, [500, 600]), key(99, [600, 600])] }
   const transform = new TransformFrames({ p }, holder, true)
   const degrees = [0, 50, 95, 100].map(frame => {
@@ -98,7 +103,7 @@ it.each([
     ],
   ],
   [
-    'an ellipse the other way',
+    'an ellipse drawn backwards',
     ellipse(box, false),
     [
       [10, 0],
@@ -118,7 +123,7 @@ it.each([
     ],
   ],
   [
-    'a rectangle the other way',
+    'a rectangle drawn backwards',
     rectangle(box, 0, false),
     [
       [20, 0],
@@ -128,7 +133,7 @@ it.each([
     ],
   ],
   [
-    'the largest corners',
+    'a rectangle with the largest possible corners',
     rectangle(box, 99, true),
     [
       [20, 10],
@@ -163,33 +168,33 @@ it.each([
   [{ u: 'https://a.test/', p: 'a.png' }, 'assets', 'https://a.test/a.png'],
   [{ u: '//a.test/', p: 'a.png' }, 'assets', 'https://a.test/a.png'],
   [{ u: 'images/', p: 'data:image/png;base64,AA', e: 1 }, 'assets', 'data:image/png;base64,AA'],
-])('the picture %j beside "%s" lies at %s', (asset, prefix, url) => {
+])('the picture %j with the prefix "%s" has the address %s', (asset, prefix, url) => {
   expect(getPictureUrl({ id: 'a', ...asset }, prefix)).toBe(url)
 })
 
-it('knows the folder of an animation by its file, and by that of its pictures', () => {
+it("finds an animation's folder from the path of its file or of its pictures", () => {
   const files = ['https://a.test/b/c.json', 'a\\b/c\\d/e.json', 'c.json']
   expect(files.map(directoryOf)).toEqual(['https://a.test/b/', 'a\\b/c\\', ''])
   const folders = ['a/images', 'a/images/', 'images', 'a/my-images', 'a/b']
   expect(folders.map(folderAround)).toEqual(['a/', 'a/', '', 'a/my-images', 'a/b'])
 })
 
-it('events reach each listener in turn, those of once one time, and none that has gone', () => {
-  const told: string[] = []
+it('calls listeners in order, one-time listeners only once, and removed listeners never', () => {
+  const events: string[] = []
   const eventer = new LottieEventer()
-  const tell = (name: string) => () => void told.push(name)
-  const gone = tell('gone')
+  const record = (name: string) => () => void events.push(name)
+  const gone = record('gone')
   eventer
-    .on('a', tell('first'))
+    .on('a', record('first'))
     .once('a', () => eventer.emit('a'))
     .once('a', gone)
     .off('a', gone)
-    .on('b', tell('b'))
+    .on('b', record('b'))
     .emit('a')
     .off('a')
     .emit('a')
     .emit('b')
-  expect(told).toEqual(['first', 'first', 'b'])
+  expect(events).toEqual(['first', 'first', 'b'])
 })
 
 const layer = (more: Partial<LayerData>): LayerData => ({ ty: 3, ip: 0, op: 10, ...more })
@@ -198,14 +203,20 @@ const comp = (refId: string) => layer({ ty: 0, refId })
 
 it.each([
   ['an error page', { code: 404 }],
-  ['nothing', null],
-  ['no layers', file({ layers: [] })],
-  ['no frame rate', file({ fr: undefined })],
-  ['a size that no screen has', file({ w: 100_000 })],
-  ['a composition in itself', file({ layers: [comp('a')], assets: [{ id: 'a', layers: [comp('a')] }] })],
-  ['parents in a ring', file({ layers: [layer({ ind: 1, parent: 2 }), layer({ ind: 2, parent: 1 })] })],
+  ['an empty file', null],
+  ['a file without layers', file({ layers: [] })],
+  ['a file without a frame rate', file({ fr: undefined })],
+  ['a file that is larger than any screen', file({ w: 100_000 })],
   [
-    'compositions that double at each step',
+    'a composition that contains itself',
+    file({ layers: [comp('a')], assets: [{ id: 'a', layers: [comp('a')] }] }),
+  ],
+  [
+    'two layers that are each the parent of the other',
+    file({ layers: [layer({ ind: 1, parent: 2 }), layer({ ind: 2, parent: 1 })] }),
+  ],
+  [
+    'compositions that double at each level',
     file({
       layers: [comp('0')],
       assets: Array.from({ length: 15 }, (_, n) => ({
@@ -219,18 +230,18 @@ it.each([
     file({ layers: [layer({ ty: 4, shapes: [{ ty: 'sr', pt: { k: 1e9 } }] })] }),
   ],
   [
-    'thousands of large stars',
+    'a thousand large stars',
     file({ layers: [layer({ ty: 4, shapes: new Array(1000).fill({ ty: 'sr', pt: { k: 999 } }) })] }),
   ],
-  ['hundreds of mattes', file({ layers: new Array(200).fill(layer({ tt: 1 })) })],
+  ['two hundred mattes', file({ layers: new Array(200).fill(layer({ tt: 1 })) })],
   [
-    'a heavy composition that is used all the time',
+    'a large composition that is used 900 times',
     file({
       layers: new Array(900).fill(comp('a')),
       assets: [{ id: 'a', layers: [layer({ shapes: new Array(1000).fill({ ty: 'el' }) })] }],
     }),
   ],
-  ['millions of numbers', file({ chars: new Array(500_000).fill(1) })],
-])('a file with %s is refused', (_, data) => {
+  ['half a million numbers', file({ chars: new Array(500_000).fill(1) })],
+])('refuses %s', (_, data) => {
   expect(() => completeData(data)).toThrow(UnfitAnimation)
 })

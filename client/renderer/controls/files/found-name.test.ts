@@ -2,9 +2,9 @@ import { expect, it } from 'vitest'
 import { partsOfFoundName } from './found-name.tsx'
 
 it.each([
-  { why: 'nothing marked', file_name: 'a&lt;b', hl: undefined, parts: ['a&lt;b'] },
+  { why: 'a name without matches', file_name: 'a&lt;b', hl: undefined, parts: ['a&lt;b'] },
   {
-    why: 'two matches',
+    why: 'a name with two matches',
     file_name: 'xaya',
     hl: 'x&lt;hl&gt;a&lt;/hl&gt;y&lt;hl&gt;a&lt;/hl&gt;',
     parts: ['x', 'a', 'y', 'a', ''],
@@ -16,11 +16,11 @@ it.each([
     parts: ['<b>', 'R&D', '</b>'],
   },
   {
-    why: 'a name that looks escaped, from a service that escapes nothing',
+    why: 'a name that looks escaped but is not',
     file_name: 'a&amp;b',
     hl: '&lt;hl&gt;a&lt;/hl&gt;&amp;b',
     parts: ['', 'a', '&amp;b'],
   },
-])('reads $why', ({ file_name, hl, parts }) => {
+])('finds the matches in $why', ({ file_name, hl, parts }) => {
   expect(partsOfFoundName({ fid: '1', file_name, ...(hl && { hl_file_name: hl }) })).toEqual(parts)
 })

@@ -27,7 +27,7 @@ describe('scrolling', () => {
     }
   }
 
-  it('that hangs is told with what held it up', () => {
+  it('is reported with its delays if the page hangs', () => {
     burst()
     expect(blocks.pushLagEvent({ startTime: performance.now(), duration: 200 })).toBe(true)
     expect(blocks.pushLagEvent({ startTime: performance.now(), duration: 400 })).toBe(true)
@@ -45,7 +45,7 @@ describe('scrolling', () => {
     expect(blocks.pushLagEvent({ startTime: performance.now(), duration: 200 })).toBe(false)
   })
 
-  it('that goes well is counted once a minute', () => {
+  it('is counted, and reported once a minute, if the page does not hang', () => {
     burst()
     vi.advanceTimersByTime(2000)
     burst()
@@ -55,7 +55,7 @@ describe('scrolling', () => {
     expect(reports).toMatchObject([{ w_cored: 0, wl_cnt: 2 }])
   })
 
-  it('is told at once when the page goes out of sight', () => {
+  it('is reported at once when the page is hidden', () => {
     burst()
     blocks.pushLagEvent({ startTime: performance.now(), duration: 200 })
     blocks.forceFireData()
@@ -65,7 +65,7 @@ describe('scrolling', () => {
   })
 })
 
-it('of the events of one click the longest counts, and none that took little time', () => {
+it('reports only the longest event of each click, and no quick ones', () => {
   const event = (interactionId: number, duration: number, processed = 5) => ({
     ...{ interactionId, duration, startTime: 0, processingStart: 10, processingEnd: 10 + processed },
   })
@@ -81,7 +81,7 @@ it('of the events of one click the longest counts, and none that took little tim
   expect(slowInputs(slow).map(({ duration }) => duration)).toEqual([310, 500, 400])
 })
 
-it('names an element by the way to it, from the nearest id on', () => {
+it('describes an element by its path from the nearest element with an id', () => {
   const node = (tagName: string, parentNode: object | null, more = {}) =>
     ({ tagName, parentNode, nodeName: tagName, className: '', id: '', ...more }) as unknown as Node
   const list = node('DIV', node('BODY', null), { id: 'list' })
@@ -92,14 +92,14 @@ it('names an element by the way to it, from the nearest id on', () => {
 })
 
 it.each([
-  { page: '/index.html', text: 'x'.repeat(26), told: `${'x'.repeat(24)}...` },
-  { page: '/index.html', text: '链接 密码：Ab12', told: '链接 密码：***' },
-  { page: '/window-explorer.html', text: 'a site', told: '' },
-])('of what was clicked on $page it tells "$told"', ({ page, text, told }) => {
-  expect(getElementText({ textContent: text } as Node, page)).toBe(told)
+  { page: '/index.html', text: 'x'.repeat(26), reported: `${'x'.repeat(24)}...` },
+  { page: '/index.html', text: '链接 密码：Ab12', reported: '链接 密码：***' },
+  { page: '/window-explorer.html', text: 'a site', reported: '' },
+])('reports a click on "$text" in $page as "$reported"', ({ page, text, reported }) => {
+  expect(getElementText({ textContent: text } as Node, page)).toBe(reported)
 })
 
-it('tells neither the way to the pictures nor where they come from', () => {
+it('reports neither the local address of pictures nor the sites they come from', () => {
   const picture = shell.pictureUrl('https://visited.test/a b.png', { publicOnly: true })
   const own = shell.pictureUrl('https://drive.test/a.png')
   expect(hidePrivate(`"${picture}" "${own}"`, '/index.html')).toBe(
@@ -107,7 +107,7 @@ it('tells neither the way to the pictures nor where they come from', () => {
   )
 })
 
-it('names the window, not the film in it', () => {
+it('reports the title of a window without the name of the film in it', () => {
   const page = { devicePixelRatio: 1, screen: {}, location: { hash: '' } }
   const titles = ['Vemlo网盘', '家 - 2026.mp4 - 视频播放器'].map(title => {
     for (const [name, value] of Object.entries({ ...page, document: { title } })) vi.stubGlobal(name, value)
@@ -117,23 +117,23 @@ it('names the window, not the film in it', () => {
   expect(titles).toEqual(['Vemlo网盘', '视频播放器'])
 })
 
-it('names no site where sites are shown or searched', () => {
+it('reports no visited site from a window that searches or shows sites', () => {
   const request = `${envConfig.cloudDriveUrl}/1/file/search`
   const line = `{"w_res":"${request}","w_param":"q=https%3A%2F%2Fvisited.test%2Fa&_page=1","w_msg":"no https://visited.test/b"}`
-  const told = `{"w_res":"${request}","w_param":"q=external&_page=1","w_msg":"no external"}`
-  expect(hidePrivate(line, '/modal-search.html')).toBe(told)
+  const hidden = `{"w_res":"${request}","w_param":"q=external&_page=1","w_msg":"no external"}`
+  expect(hidePrivate(line, '/modal-search.html')).toBe(hidden)
   expect(hidePrivate(line, '/index.html')).toBe(line)
 })
 
 it.each([
-  { why: 'whole', change: {}, w_total: 80.13 },
+  { why: 'the page has loaded normally', change: {}, w_total: 80.13 },
   {
-    why: 'without a mark that never came',
+    why: 'the time of one stage is missing',
     change: { domainLookupEnd: -5, domainLookupStart: 1 },
     w_total: 80.13,
   },
-  { why: 'after the computer slept', change: { loadEventEnd: 70_000 }, w_total: undefined },
-])('the stages of a load: $why', ({ change, w_total }) => {
+  { why: 'the computer slept during the load', change: { loadEventEnd: 70_000 }, w_total: undefined },
+])('the total load time is $w_total if $why', ({ change, w_total }) => {
   const marks = new Proxy({ loadEventEnd: 80.128, ...change } as any, {
     get: (target, name) => target[name] ?? 0,
   })

@@ -13,9 +13,9 @@ afterEach(() => {
 
 it.each([
   { why: 'waits', end: '#/list/all/box-a' },
-  { why: 'goes elsewhere', goes: '#/list/img', end: '#/list/img' },
-  { why: 'asks for another file', asks: 'b', end: '#/list/all/box-b' },
-])('leads to the folder of a file; the user $why', async ({ goes, asks, end }) => {
+  { why: 'opens another list', goes: '#/list/img', end: '#/list/img' },
+  { why: 'locates another file', asks: 'b', end: '#/list/all/box-b' },
+])('ends at $end if the user locates a file and then $why', async ({ goes, asks, end }) => {
   vi.spyOn(console, 'log').mockImplementation(() => {})
   const place = { hash: '#/list/recent', href: 'https://a.test/' }
   vi.stubGlobal('location', place)

@@ -80,11 +80,11 @@ export function createListLoads(context: FileModelContext): ListLoads {
     const { listType, sort, size } = question
     const place = placeOf(question)
     const isWanted = () => listOf(listType).request === request
-    const tellSearch = listType === EListType.SEARCH ? trackSearch() : undefined
+    const reportSearch = listType === EListType.SEARCH ? trackSearch() : undefined
     reportLoadStart(question)
     try {
       const answer = await awaited
-      tellSearch?.({ rows: answer.rows.length })
+      reportSearch?.({ rows: answer.rows.length })
       if (!isWanted()) return false
       const { total: known, list: before } = listOf(listType)
       const overlaid = changes.overlay({ listType, place }, request, isFirst, answer)
@@ -98,7 +98,7 @@ export function createListLoads(context: FileModelContext): ListLoads {
       if (isOutdated || (!isFirst && !isByTime && (total !== known || hasRepeated)))
         void file.silentRefreshList({ listType, fid: place })
     } catch (error: any) {
-      tellSearch?.({ error })
+      reportSearch?.({ error })
       if (!isWanted()) return false
       const before = answered.get(listType)
       const { code, tips } = error

@@ -32,14 +32,14 @@ async function settle(work: Promise<any>): Promise<unknown> {
   return end
 }
 
-it('looks whether a new folder is there after all when the service failed to say so', async () => {
+it('checks whether a new folder exists after the service has returned an error', async () => {
   replies = { file: { code: 14001 }, 'file/sort': { data: { list: [] }, metadata: { _total: 0 } } }
   const work = store.dispatch.file.createFolder({ parentFid: '0', fileName: 'a' })
   expect(await settle(work)).toMatchObject({ code: 14001 })
   expect(asked).toEqual(['file', 'file/sort'])
 })
 
-it('the name that was given last is the one that the service hears last', async () => {
+it('sends two new names of a file one after the other, in the order in which they were given', async () => {
   const heard: string[] = []
   const answers: (() => void)[] = []
   const request = async ({ body }: { body?: unknown }) => {
@@ -85,22 +85,25 @@ it.each([
     path: 'file/sort',
     rows: [['f'], []],
   },
-] as const)('what $what is right in the list that the user has opened meanwhile', async change => {
-  const { from, work, to, path, rows } = change
-  const { file } = store.dispatch
-  const listWith = (fids: readonly string[]) => {
-    const total = fids.length
-    replies[path] = { data: { list: fids.map(fid => ({ fid })), total }, metadata: { _total: total } }
-  }
-  const begun = { data: { task_id: 't' } }
-  const done = { data: { finish: true, status: 2 } }
-  replies = { 'file/recycle/recover': begun, 'file/delete': begun, 'file/move': begun, task: done }
-  file.showList({ listType: from, sort: [] })
-  const ended = work(file)
-  listWith(rows[0])
-  file.showList({ listType: to, sort: [] })
-  await file.loadTableFiles({ listType: to, fid: 'folder' })
-  listWith(rows[1])
-  await settle(ended)
-  expect(store.getState().file[to].list.map(({ fid }) => fid)).toEqual(rows[1])
-})
+] as const)(
+  'a file that $what is handled correctly in the list that the user has opened meanwhile',
+  async change => {
+    const { from, work, to, path, rows } = change
+    const { file } = store.dispatch
+    const listWith = (fids: readonly string[]) => {
+      const total = fids.length
+      replies[path] = { data: { list: fids.map(fid => ({ fid })), total }, metadata: { _total: total } }
+    }
+    const begun = { data: { task_id: 't' } }
+    const done = { data: { finish: true, status: 2 } }
+    replies = { 'file/recycle/recover': begun, 'file/delete': begun, 'file/move': begun, task: done }
+    file.showList({ listType: from, sort: [] })
+    const ended = work(file)
+    listWith(rows[0])
+    file.showList({ listType: to, sort: [] })
+    await file.loadTableFiles({ listType: to, fid: 'folder' })
+    listWith(rows[1])
+    await settle(ended)
+    expect(store.getState().file[to].list.map(({ fid }) => fid)).toEqual(rows[1])
+  },
+)

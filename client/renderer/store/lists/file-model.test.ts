@@ -92,7 +92,7 @@ const fids = (name: string, from: number, to: number) =>
 it.each([
   { why: 'answers too late', refuse: false },
   { why: 'fails too late', refuse: true },
-])('a folder that $why changes nothing in the one that is open', async ({ refuse }) => {
+])('a folder that $why does not change the list of the open folder', async ({ refuse }) => {
   if (refuse) refused.push({ match: 'pdir_fid=a', code: 22001 })
   const release = hold('pdir_fid=a')
   const first = open('a')
@@ -105,7 +105,7 @@ it.each([
   expect(all()).toBe(shown)
 })
 
-it('leaves the rows of a folder at once, and keeps them while it is loaded again', async () => {
+it('keeps the rows while a folder is reloaded, but clears them at once when another folder opens', async () => {
   await open('a')
   const rows = all().list
   const again = open('a')
@@ -116,7 +116,7 @@ it('leaves the rows of a folder at once, and keeps them while it is loaded again
   expect(all().list).toEqual([])
 })
 
-it('ends the renaming of a file that a reload no longer finds', async () => {
+it('stops editing the name of a file that is gone after a reload', async () => {
   const { file } = store.dispatch
   await open('b')
   for (const editingRowKey of ['b1', 'b0']) {
@@ -127,7 +127,7 @@ it('ends the renaming of a file that a reload no longer finds', async () => {
   }
 })
 
-it('asks again for a page that failed, and keeps the selection over further pages', async () => {
+it('loads a failed page again, and keeps the selection while more pages load', async () => {
   const { file } = store.dispatch
   await open('a')
   file.changeListFile({ selectedRowKeys: ['a1'] })
@@ -145,7 +145,7 @@ it('asks again for a page that failed, and keeps the selection over further page
 })
 
 it.each([null, { fid: 'b9', file_name: {} }])(
-  'says that a list with %j in it failed, and draws none of it',
+  'reports an error and shows no rows if a list contains %j',
   async entry => {
     drive['b']!.push(entry as unknown as Entry)
     expect(await open('b')).toBe(false)
@@ -153,7 +153,7 @@ it.each([null, { fid: 'b9', file_name: {} }])(
   },
 )
 
-it('goes on when the next page is wanted at the very moment one has come', async () => {
+it('loads the next page even if it is requested at the moment when another page arrives', async () => {
   const { file } = store.dispatch
   await open('a')
   let hasAsked = false
@@ -167,7 +167,7 @@ it('goes on when the next page is wanted at the very moment one has come', async
   off()
 })
 
-it('goes on selecting a day of pictures whose further ones come with the next page', async () => {
+it('selects the pictures of a day on the next page too if the whole day was selected', async () => {
   const { file } = store.dispatch
   const noon = (day: number) => new Date(2026, 0, day, 12).getTime()
   drive['image'] = folder('i', 150).map((entry, n) => ({
@@ -186,7 +186,7 @@ it('goes on selecting a day of pictures whose further ones come with the next pa
   }
 })
 
-it('drops the page of an order that was given up', async () => {
+it('ignores a late page in the old order, and keeps the order if a new one fails to load', async () => {
   const { file } = store.dispatch
   await open('a')
   const release = hold('_page=2')
@@ -200,7 +200,7 @@ it('drops the page of an order that was given up', async () => {
   expect(all()).toMatchObject({ sort: ['file_name:asc'], error: { page: 1 } })
 })
 
-it('takes deleted files out at once, whatever older answers say, and skips none of the others', async () => {
+it('removes deleted files at once, even if older answers contain them, and still loads all others', async () => {
   const { file } = store.dispatch
   await open('a')
   const releasePage = hold('_page=2')
@@ -225,7 +225,7 @@ it('takes deleted files out at once, whatever older answers say, and skips none 
   expect(all().total).toBe(199)
 })
 
-it('goes on with the rest when all loaded files are deleted', async () => {
+it('loads the next files after all loaded ones were deleted', async () => {
   await open('a')
   await store.dispatch.file.del({ fids: fids('a', 0, 100) })
   await vi.advanceTimersByTimeAsync(5000)
@@ -233,7 +233,7 @@ it('goes on with the rest when all loaded files are deleted', async () => {
   expect(all()).toMatchObject({ total: 150, hasMore: true })
 })
 
-it('finds what others have moved to the pages before', async () => {
+it('shows files that have meanwhile moved to an earlier page', async () => {
   await open('a')
   drive['a']!.unshift(drive['a']!.pop()!)
   await store.dispatch.file.loadNextPage()
@@ -241,7 +241,7 @@ it('finds what others have moved to the pages before', async () => {
   expect(shownFids().slice(0, 2)).toEqual(['a249', 'a0'])
 })
 
-it('gives back what the service refuses to delete or to move, in its order', async () => {
+it('puts files back in their old places if the service refuses to delete or move them', async () => {
   const { file } = store.dispatch
   await open('b')
   file.changeListFile({ selectedRowKeys: ['b0', 'b2'] })
@@ -276,7 +276,7 @@ it('shows a new name at once, and the old one again when it is refused', async (
   expect(names()[1]).toBe('new')
 })
 
-it('brings news into the list without touching selection, name being edited and rows', async () => {
+it('adds new files without changing the selection, the name being edited or other rows', async () => {
   const { file } = store.dispatch
   await open('a')
   await file.loadNextPage()
@@ -300,7 +300,7 @@ it('brings news into the list without touching selection, name being edited and 
   expect(all()).toBe(shown)
 })
 
-it('brings news also when the service can not be reached at first', async () => {
+it('updates the list even if the service cannot be reached at first', async () => {
   await open('b')
   drive['b'] = folder('b', 5)
   refused.push({ match: 'pdir_fid=b', code: '' })
@@ -313,7 +313,7 @@ it('brings news also when the service can not be reached at first', async () => 
 })
 
 it.each([0, 2])(
-  'of a list that is asked for three times the first answer counts, here that of question %i',
+  'shows the first answer to any of three equal requests, here to number %i',
   async quickest => {
     const answers = [0, 1, 2].map(() => hold('pdir_fid=b'))
     const loads = [open('b'), open('b'), open('b')]
@@ -328,7 +328,7 @@ it.each([0, 2])(
   },
 )
 
-it('brings news of the open folder also while that of the one before is still on its way', async () => {
+it('updates the open folder even if an update of the previous folder is still loading', async () => {
   const { file } = store.dispatch
   await open('a')
   hold('pdir_fid=a')
@@ -341,12 +341,12 @@ it('brings news of the open folder also while that of the one before is still on
 })
 
 it.each([
-  ['there is news of it', () => store.dispatch.file.silentRefreshList({ listType: 'all', fid: 'a' })],
+  ['a change in it is announced', () => store.dispatch.file.silentRefreshList({ listType: 'all', fid: 'a' })],
   [
-    'the user is back in the window',
+    'the user returns to the window',
     () => store.dispatch.file.pollLoadSoures({ isPoll: true, listType: 'all', fid: 'a' }),
   ],
-])('says that the open folder was deleted elsewhere when %s', async (_, look) => {
+])('reports that the open folder was deleted elsewhere when %s', async (_, look) => {
   await open('a')
   refused.push({ match: 'pdir_fid=a', code: 21001 })
   void look()
@@ -354,7 +354,7 @@ it.each([
   expect(all()).toMatchObject({ list: [], total: 0, error: { page: 1, code: 21001 } })
 })
 
-it('an empty folder that could not be loaded shows as such when the user comes back to it', async () => {
+it('a folder that failed to load is shown as empty, without the error, when a later load succeeds', async () => {
   refused.push({ match: 'pdir_fid=c', code: 22001 })
   await open('c')
   expect(all().error).toMatchObject({ page: 1 })
@@ -365,7 +365,7 @@ it('an empty folder that could not be loaded shows as such when the user comes b
   expect(all().error).toBeUndefined()
 })
 
-it('brings the file that was looked for to the top, once and in its folder only', async () => {
+it('shows a located file once, at the top of its folder', async () => {
   const { file } = store.dispatch
   const item = drive['a']![180]!
   file.changeLocationAnchorInfo({ fid: item.fid, item })
@@ -379,7 +379,7 @@ it('brings the file that was looked for to the top, once and in its folder only'
   expect(shownFids()[0]).toBe('a0')
 })
 
-it('begins a list anew when another one comes on screen', async () => {
+it('clears a list when another list is opened', async () => {
   const { file } = store.dispatch
   await open('b')
   const before = store.getState()

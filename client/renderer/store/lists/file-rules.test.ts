@@ -1,6 +1,6 @@
 import { expect, it } from 'vitest'
 import type { DriveFile } from '../../api/drive-file.ts'
-// The page's store tells what membership the user has.
+// Creates the page's store, which holds the user's membership.
 import '../index.ts'
 import { canOpenFile, canUnzip, isUnzipTooLarge, previewKindOf } from './file-rules.ts'
 
@@ -13,19 +13,30 @@ it.each([
   { format_type: 'application/zip', size: 12 * GIB, tooLarge: false },
   { format_type: 'application/vnd.rar', size: 12 * GIB + 1, tooLarge: true },
   { format_type: 'application/x-tar', size: 99 * GIB, tooLarge: false },
-])('an archive $format_type of $size bytes', ({ tooLarge, ...record }) => {
-  expect(isUnzipTooLarge({ fid: '1', ...record })).toBe(tooLarge)
-  expect(canUnzip({ fid: '1', file_name: 'a.zip', ...record })).toBe(!tooLarge)
-})
+])(
+  'an archive of type $format_type with $size bytes is too large to unzip: $tooLarge',
+  ({ tooLarge, ...record }) => {
+    expect(isUnzipTooLarge({ fid: '1', ...record })).toBe(tooLarge)
+    expect(canUnzip({ fid: '1', file_name: 'a.zip', ...record })).toBe(!tooLarge)
+  },
+)
 
 it.each([
   { why: 'a folder', record: { file_type: 0 }, opens: true },
   { why: 'a picture', record: { file_name: 'a.jpg' }, opens: true },
   { why: 'a forbidden picture', record: { file_name: 'a.jpg', risk_type: 3 }, opens: false },
-  { why: 'a document by its kind', record: { file_name: 'a.x', obj_category: 'DOC' }, opens: true },
-  { why: 'what the service can show', record: { file_name: 'a.x', preview_way: 'doc_pdf' }, opens: true },
+  {
+    why: 'a file that the service calls a document',
+    record: { file_name: 'a.x', obj_category: 'DOC' },
+    opens: true,
+  },
+  {
+    why: 'a file that the service can preview',
+    record: { file_name: 'a.x', preview_way: 'doc_pdf' },
+    opens: true,
+  },
   { why: 'a program', record: { file_name: 'a.exe' }, opens: false },
-])('$why', ({ record, opens }) => {
+])('$why can be opened: $opens', ({ record, opens }) => {
   expect(canOpenFile({ fid: '1', file_type: 1, ...record })).toBe(opens)
 })
 

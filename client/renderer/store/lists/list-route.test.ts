@@ -21,11 +21,11 @@ it.each([
   ['/list/save', 'save', 'save'],
   ['/backup/f1-a', '', '0'],
   ['', '', '0'],
-])('the path "%s" shows the list "%s" at "%s"', (path, type, fid) => {
+])('the path "%s" leads to the list "%s" with the id "%s"', (path, type, fid) => {
   expect(parseListPath(path)).toEqual({ type, fid })
 })
 
-it('names screens without a list too', () => {
+it('finds the type of a screen, and of a list below the recent files', () => {
   expect(['/transport/upload/x', '/backup', '/list/doc'].map(listTypeFromPath)).toEqual([
     'upload',
     'all',
@@ -36,7 +36,7 @@ it('names screens without a list too', () => {
   expect(getRecentSubRequest('/list/recent/image/r1').subRequestType).toBe('record')
 })
 
-it('leads back to folders of any name', () => {
+it('an address keeps folder names with any characters', () => {
   const levels = [
     { fid: 'f1', file_name: 'a-b/c%d?e#f' },
     { fid: 'f2', file_name: '..' },

@@ -55,7 +55,7 @@ it.each([
     sub: 'updated_at:desc',
   },
 ])(
-  'the choice of $choice in "$list" holds for the lists that know it',
+  'the order $choice chosen in "$list" applies to every list that supports it',
   ({ list, choice, all, normal, sub }) => {
     saveSortChoice(list, choice)
     expect(['all', 'music', 'recent_sublist', 'img'].map(getStoredSort)).toEqual([
@@ -67,7 +67,7 @@ it.each([
   },
 )
 
-it('puts folders first by size, and the newest first within a type', () => {
+it('lists folders first when sorting by size, and sorts files of one type by time', () => {
   expect(['size:desc', 'category:asc', 'file_name:desc'].map(toListSort)).toEqual([
     ['file_type:asc', 'size:desc'],
     ['category:asc', 'updated_at:asc'],
@@ -80,7 +80,7 @@ const reply = {
   metadata: { _page: 1, _total: 250 },
 } as unknown as FolderReply
 
-it('opens on the root folder of this user as it last was, and on nothing else', () => {
+it('starts with the stored root folder of the same user, and with no rows anywhere else', () => {
   saveRootList(reply)
   for (const hash of ['#/list/all', '#/list/all/', '', '#/']) {
     openAt(hash)
@@ -101,7 +101,7 @@ it('opens on the root folder of this user as it last was, and on nothing else', 
   }
 })
 
-it('does without what can be neither read nor written', () => {
+it('uses defaults if stored settings are broken, and goes on if nothing can be stored', () => {
   for (const key of ['_pc_sort_all', '7_list:viewmode', '7_list:all_root']) kept.set(key, '{"broken')
   expect([getStoredSort('all'), readViewMode()]).toEqual(['updated_at:desc', 'list'])
   expect(createAllListState()).toMatchObject({ list: [], loading: true })

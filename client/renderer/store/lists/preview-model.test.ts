@@ -41,7 +41,7 @@ it.each([
   { hash: '#/list/all/f9-a', otherParams: { parentDirFid: 'f9', sort: 'updated_at:desc' } },
   { hash: '#/list/recent', otherParams: { showDelete: false } },
   { hash: '#/list/video', otherParams: {} },
-])('gives the image viewer what it needs at $hash', async ({ hash, otherParams }) => {
+])('opens the image viewer with the right options at $hash', async ({ hash, otherParams }) => {
   vi.stubGlobal('location', { hash })
   const [record, code] = [
     { fid: 'f1', file_name: 'a.png', size: 104_857_599 },
@@ -56,7 +56,7 @@ it.each([
   ])
 })
 
-it('refuses what no viewer can take', async () => {
+it('refuses pictures that are too large and files without a name', async () => {
   const { preview } = store.dispatch
   expect(await preview.open({ record: { fid: 'f1', file_name: 'a.png', size: 104_857_600 } })).toBe(false)
   await expect(preview.open({ record: { fid: 'f1' } })).rejects.toThrow('非标准可用的服务端文件对象')
@@ -71,13 +71,13 @@ it.each([
   { reply: { code: 26101, message: 'bad' }, text: '文件异常，暂无法打开' },
   { reply: { code: 14001, message: 'busy' }, text: '网络异常，请稍后重试' },
   { reply: { code: 0, data: { fid: 'f1', file_name: 'a.pdf', status: 1 } }, text: undefined },
-])('a file known by its id: $text', async ({ reply: answer, text }) => {
+])('opens a file by its id, or shows why it cannot: $text', async ({ reply: answer, text }) => {
   reply = answer
   await store.dispatch.preview.openWithFid({ fid: 'f1' })
   expect([toasts, opened.length]).toEqual(text ? [[text], 0] : [[], 1])
 })
 
-it('a file that is still being asked about does not cover the next', async () => {
+it('a file whose details arrive late does not cover the file that was opened next', async () => {
   reply = { code: 0, data: { fid: 'late', file_name: 'a.pdf', status: 1 } }
   const late = store.dispatch.preview.openWithFid({ fid: 'late' })
   await store.dispatch.preview.open({ record: { fid: 'next', file_name: 'b.pdf' } })
@@ -85,7 +85,7 @@ it('a file that is still being asked about does not cover the next', async () =>
   expect(opened.map(({ record }) => record.fid)).toEqual(['next'])
 })
 
-it('a film waits for the record of its user, which says who gets the player; the last one clicked opens', async () => {
+it('a film opens only when the user is known, and only the film that was clicked last', async () => {
   userInfo.update({})
   const { open } = store.dispatch.preview
   const clicks = ['a.mp4', 'b.mp4'].map(file_name => open({ record: { fid: file_name, file_name } }))
@@ -96,7 +96,7 @@ it('a film waits for the record of its user, which says who gets the player; the
   expect(opened.map(({ record }) => record.fid)).toEqual(['b.mp4'])
 })
 
-it('a song says that the network fails, not that songs can not be played', async () => {
+it('a song shows a network error if the user cannot be loaded', async () => {
   userInfo.update({})
   vi.useFakeTimers()
   const opening = store.dispatch.preview.open({ record: { fid: 'a', file_name: 'a.mp3' } })

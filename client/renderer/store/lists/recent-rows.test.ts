@@ -11,7 +11,7 @@ const rows = buildRecentRows([
   { record_id: 'one', files: [text('a')], total_files: 1 },
 ])
 
-it('has a row for each record with files; several that are no pictures can be opened', () => {
+it('has a row for each record with files, and groups several files unless they are pictures', () => {
   expect(rows.map(({ rowId, file_name, isGroup }) => [rowId, file_name, isGroup])).toEqual([
     ['texts', 'a.txt、b.txt', true],
     ['pictures', 'c.jpg', false],
@@ -19,7 +19,7 @@ it('has a row for each record with files; several that are no pictures can be op
   ])
 })
 
-it('a file of an opened record stands for itself alone', () => {
+it('each file of an opened group has a record with only that file', () => {
   const parts = partsOfGroup(rows[0]!)
   expect(parts.map(({ fid, record }) => [fid, record.files.length, record.total_files])).toEqual([
     ['a', 1, 1],
@@ -27,7 +27,7 @@ it('a file of an opened record stands for itself alone', () => {
   ])
 })
 
-it('changes a file wherever it is, and drops records of which nothing is left', () => {
+it('changes a file in every record that contains it, and removes records without files', () => {
   const renamed = rows.map(row =>
     changeFiles(row, file => (file.fid === 'a' ? { ...file, file_name: 'new' } : file)),
   )

@@ -7,19 +7,24 @@ import { noPrivilege, readCoupon, withFastQuota } from './download-privilege.ts'
 const limited = { ...noPrivilege, fullLimitSpeed: true, showRemainDownloadTime: true }
 
 it.each([
-  { why: 'some are left', used: 2, spl: 'on', expected: [true, false, false] },
-  { why: 'none is left', used: 3, spl: 'on', expected: [false, true, false] },
-  { why: 'none is left, where nothing is limited', used: 3, spl: 'off', expected: [false, false, false] },
+  { why: 'some fast downloads are left', used: 2, spl: 'on', expected: [true, false, false] },
+  { why: 'no fast download is left', used: 3, spl: 'on', expected: [false, true, false] },
+  {
+    why: 'no fast download is left but nothing is limited',
+    used: 3,
+    spl: 'off',
+    expected: [false, false, false],
+  },
   { why: 'the speed is limited', used: 0, spl: 'full', full: true, expected: [false, true, true] },
   {
-    why: 'the highest members need none',
+    why: 'the user has the highest membership',
     used: 3,
     spl: 'full',
     full: true,
     member: 'Z_VIP',
     expected: [true, false, false],
   },
-])('fast downloads: $why', ({ used, spl, full, member, expected }) => {
+])('sets the right privileges if $why', ({ used, spl, full, member, expected }) => {
   const news = { fastDLQuota: { quota: 3, used, spl }, fullLimitSpeed: full, member_type: member }
   const { hasFastDownloadPrivilege, needShowFastSpeedGuide, fullLimitSpeed } = withFastQuota(
     noPrivilege,
@@ -28,7 +33,7 @@ it.each([
   expect([hasFastDownloadPrivilege, needShowFastSpeedGuide, fullLimitSpeed]).toEqual(expected)
 })
 
-it('a limit that the service takes back is gone, and what it doesn’t tell stays', () => {
+it('removes a limit that the service takes back, and keeps values that the service leaves out', () => {
   const fastDLQuota = { quota: 3, used: 0, spl: 'on' }
   expect(withFastQuota(limited, { fastDLQuota })).toMatchObject({ fullLimitSpeed: true })
   expect(withFastQuota(limited, { fastDLQuota, fullLimitSpeed: false })).toMatchObject({
@@ -43,12 +48,12 @@ it.each([
   ['EFFECTIVE', { isShowEntry: false, isInPrivilege: true, duration: 90, hasTrial: true }],
   ['EXPIRED', { isEndPrivilege: true, duration: 0, hasTrial: true }],
   ['NONE', { isShowEntry: false, isInPrivilege: false, isEndPrivilege: false, hasTrial: false }],
-])('a coupon that is %s', (qualification_status, expected) => {
+])('reads a coupon with the status %s', (qualification_status, expected) => {
   const coupon = { product_id: 'p', product_last: 600, expired_left: 90_900 }
   expect(readCoupon({ qualification_status, coupon })).toMatchObject(expected)
 })
 
-it('a coupon is asked for again when nobody answers at first', async () => {
+it('asks again for a coupon if the first requests fail', async () => {
   vi.useFakeTimers()
   vi.spyOn(console, 'error').mockImplementation(() => {})
   const coupon = { qualification_status: 'QUALIFIED', coupon: { product_id: 'trial', product_last: 600 } }
@@ -65,7 +70,7 @@ it('a coupon is asked for again when nobody answers at first', async () => {
   vi.restoreAllMocks()
 })
 
-it('nobody is asked for, or shown, the coupon of a user who has left', async () => {
+it('neither requests nor shows the coupon of a user who has signed out', async () => {
   vi.useFakeTimers()
   vi.spyOn(console, 'error').mockImplementation(() => {})
   const { dispatch, getState } = createStore(models)
@@ -94,7 +99,7 @@ it('nobody is asked for, or shown, the coupon of a user who has left', async () 
   vi.restoreAllMocks()
 })
 
-it('several clicks use one coupon', async () => {
+it('several clicks use only one coupon', async () => {
   let used = 0
   const request = async () => {
     used++
@@ -111,7 +116,7 @@ it('several clicks use one coupon', async () => {
 })
 
 it.each(['consumeDownloadCoupon', 'fetchUserFastDLQuota', 'updateUploadTimes'] as const)(
-  'what %s learns of a user who has left changes nothing for the next one',
+  'a late answer to %s for the previous user does not change the privileges of the next one',
   async effect => {
     const { dispatch, getState } = createStore(models)
     const quota = { quota: 3, used: 1, spl: 'on' }

@@ -21,23 +21,28 @@ const lists = listTasks([
   folder(6, { finishNum: 2, finishTime: 0, updateTime: 45 }),
 ])
 
-it('lists what is to be done by its making and what is done by its end; folders at work stand in both', () => {
+it('sorts open tasks by creation and finished ones by completion, and has unfinished folders in both lists', () => {
   expect(ids(lists.tasks)).toBe('6 5 3 2')
   expect(ids(lists.completeTasks)).toBe('1 6 4')
 })
 
 it.each([
-  { why: 'a file ends', changed: [task(2, FINISH, { finishTime: 60 })], tasks: '6 5 3', complete: '2 1 6 4' },
-  { why: 'a task comes', changed: [task(7, NEW)], tasks: '7 6 5 3 2', complete: '1 6 4' },
-  { why: 'tasks go', removed: ['3', '4', '9'], tasks: '6 5 2', complete: '1 6' },
   {
-    why: 'a folder goes on',
+    why: 'a file is finished',
+    changed: [task(2, FINISH, { finishTime: 60 })],
+    tasks: '6 5 3',
+    complete: '2 1 6 4',
+  },
+  { why: 'a task is added', changed: [task(7, NEW)], tasks: '7 6 5 3 2', complete: '1 6 4' },
+  { why: 'tasks are removed', removed: ['3', '4', '9'], tasks: '6 5 2', complete: '1 6' },
+  {
+    why: 'another file of a folder is finished',
     changed: [folder(6, { finishNum: 3, finishTime: 0, updateTime: 70 })],
     tasks: '6 5 3 2',
     complete: '6 1 4',
   },
   {
-    why: 'a folder’s finished files are forgotten',
+    why: 'the finished files of a folder are cleared',
     changed: [folder(6, { finishNum: 0 })],
     tasks: '6 5 3 2',
     complete: '1 4',
@@ -50,7 +55,7 @@ it.each([
   }
 })
 
-it('leaves a list alone in which nothing moved, and takes no older record of a task it knows', () => {
+it('returns the same list if nothing in it has changed, and ignores older records of known tasks', () => {
   const next = mergeChanges(lists, { changed: [task(3, RUNNING)], removed: [], running: true })
   expect(next.completeTasks).toBe(lists.completeTasks)
   expect(mergeChanges(lists, { changed: [], removed: ['9'], running: true })).toBe(lists)

@@ -5,23 +5,23 @@ import { bindToast } from '../../foundation/toast.ts'
 import '../index.ts'
 import { closeTransfers } from './transfer-link.ts'
 import {
+  addFinished,
   downloadNotifier,
   provideTransferNotices,
-  tellFailures,
-  tellFinished,
+  showFailures,
   uploadNotifier,
 } from './transfer-notices.ts'
 
 const { RUNNING, PAUSE, FINISH, ERROR } = ETaskStatus
-let told: string[]
+let shown: string[]
 
 beforeEach(() => {
   vi.useFakeTimers({ toFake: ['performance'] })
-  told = []
+  shown = []
   provideTransferNotices(({ type, content, description = '' }) => {
-    told.push([type, content, description].filter(Boolean).join(' '))
+    shown.push([type, content, description].filter(Boolean).join(' '))
   })
-  const toast = (text: string) => told.push(text)
+  const toast = (text: string) => shown.push(text)
   bindToast({ success: toast, error: toast })
 })
 afterEach(() => vi.useRealTimers())
@@ -40,54 +40,54 @@ const task = (name: string, status: ETaskStatus, more: Partial<TaskRecord> = {})
 const refused = (name: string, code: number) =>
   task(name, ERROR, { taskType: ETaskType.UPLOAD, errorInfo: { code, tips: '空间不足' } as any })
 
-it('tells of finished files once, when nothing of their kind waits any more', () => {
-  tellFinished([task('a', FINISH), task('folder', FINISH, { nodeType: ETaskNodeType.DIR })])
-  tellFinished([task('b', FINISH), task('c', FINISH, { taskType: ETaskType.UPLOAD })])
+it('shows one notice for all finished downloads when no download is waiting, and one for uploads', () => {
+  addFinished([task('a', FINISH), task('folder', FINISH, { nodeType: ETaskNodeType.DIR })])
+  addFinished([task('b', FINISH), task('c', FINISH, { taskType: ETaskType.UPLOAD })])
   for (const status of [RUNNING, PAUSE]) downloadNotifier.updateStatus([task('d', status)])
-  expect(told).toEqual([])
+  expect(shown).toEqual([])
   downloadNotifier.updateStatus([task('d', ERROR)])
   uploadNotifier.updateStatus([])
   downloadNotifier.updateStatus([])
-  expect(told).toEqual(['downloadFinish 已成功下载2个文件', 'uploadFinish c'])
+  expect(shown).toEqual(['downloadFinish 已成功下载2个文件', 'uploadFinish c'])
 })
 
-it('tells nobody what a user who has signed out had waited for', () => {
-  tellFinished([task('a', FINISH), task('b', FINISH, { taskType: ETaskType.UPLOAD })])
+it('shows no notices for the transfers of a user who has signed out', () => {
+  addFinished([task('a', FINISH), task('b', FINISH, { taskType: ETaskType.UPLOAD })])
   closeTransfers()
   uploadNotifier.updateStatus([])
   downloadNotifier.updateStatus([])
-  expect(told).toEqual([])
+  expect(shown).toEqual([])
 })
 
-it('a full drive is told once in a while, however many files it refuses', () => {
+it('shows the message about a full drive only once in a while, even if many uploads fail', () => {
   vi.advanceTimersByTime(10_000)
-  tellFailures(store, [refused('a', 32003), refused('b', 32003)])
+  showFailures(store, [refused('a', 32003), refused('b', 32003)])
   vi.advanceTimersByTime(4000)
-  tellFailures(store, [refused('c', 32003)])
+  showFailures(store, [refused('c', 32003)])
   vi.advanceTimersByTime(4000)
-  tellFailures(store, [refused('d', 32003)])
+  showFailures(store, [refused('d', 32003)])
   const notices = ['a', 'c', 'd'].map(name => `uploadError ${name} 空间不足`)
-  expect(told).toEqual(['网盘空间不足，请清理文件后重试', ...notices])
-  told = []
-  tellFailures(store, [refused('too large', 32004), refused('e', 14015)])
-  expect(told).toEqual(['文件大小超限，无法上传', 'uploadError e 空间不足'])
+  expect(shown).toEqual(['网盘空间不足，请清理文件后重试', ...notices])
+  shown = []
+  showFailures(store, [refused('too large', 32004), refused('e', 14015)])
+  expect(shown).toEqual(['文件大小超限，无法上传', 'uploadError e 空间不足'])
   vi.advanceTimersByTime(5000)
   store.dispatch.user.SET_STATE({ userInfo: { isZVip: true } })
-  told = []
-  tellFailures(store, [refused('too large', 32004)])
-  expect(told).toEqual(['uploadError too large 空间不足'])
+  shown = []
+  showFailures(store, [refused('too large', 32004)])
+  expect(shown).toEqual(['uploadError too large 空间不足'])
 })
 
-it('an outage is told once, however many files fail in it one after the other, and hides no other failure', () => {
+it('shows one notice for all uploads that fail in a network outage, and still shows other failures', () => {
   const failed = (name: string, code: unknown, tips: string) =>
     task(name, ERROR, { taskType: ETaskType.UPLOAD, errorInfo: { code, tips } as any })
   const outage = (name: string) => failed(name, 'ECONNREFUSED', '网络异常')
   for (const name of ['a', 'b', 'c']) {
     vi.advanceTimersByTime(40_000)
-    tellFailures(store, [outage(name)])
+    showFailures(store, [outage(name)])
   }
-  tellFailures(store, [outage('d'), failed('e', 'ENOENT', '本地文件不存在')])
+  showFailures(store, [outage('d'), failed('e', 'ENOENT', '本地文件不存在')])
   vi.advanceTimersByTime(150_000)
-  tellFailures(store, [outage('f'), outage('g')])
-  expect(told).toEqual(['uploadError a 网络异常', 'uploadError e 本地文件不存在', 'uploadError f 网络异常'])
+  showFailures(store, [outage('f'), outage('g')])
+  expect(shown).toEqual(['uploadError a 网络异常', 'uploadError e 本地文件不存在', 'uploadError f 网络异常'])
 })

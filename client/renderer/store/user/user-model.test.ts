@@ -80,13 +80,13 @@ const signIn = async () => {
   vi.advanceTimersByTime(2000)
 }
 
-it('merges what the services know of the user, and tells it to whoever has no store', async () => {
-  let toldAtFirst: unknown
+it('merges the user data of all services, and sends it to the main process', async () => {
+  let sentFirst: unknown
   store.subscribe(({ user }) => {
-    if (user.isLogin) toldAtFirst ??= calls('biz.updateUserInfo').at(-1)
+    if (user.isLogin) sentFirst ??= calls('biz.updateUserInfo').at(-1)
   })
   await signIn()
-  expect(toldAtFirst).toMatchObject({ uid: 'u1' })
+  expect(sentFirst).toMatchObject({ uid: 'u1' })
   const { user } = store.getState()
   expect(user).toMatchObject({
     isLogin: true,
@@ -113,7 +113,7 @@ it('merges what the services know of the user, and tells it to whoever has no st
   expect(store.getState().user.loginInThisTime).toBe(false)
 })
 
-it('a disk that was plugged in is known to the second upload from it', async () => {
+it('knows the type of a newly connected disk from the second upload on', async () => {
   await signIn()
   const disks = [{ blocks: 2, used: 1, available: 1, mounted: 'E:', drivetype: 2 }]
   const call = vi.mocked(shell.call).getMockImplementation()!
@@ -125,14 +125,14 @@ it('a disk that was plugged in is known to the second upload from it', async () 
   expect([await kind(), await kind()]).toEqual(['DRIVE_UNKNOWN', 'DRIVE_REMOVABLE'])
 })
 
-it('neither shows nor keeps a name that is no text', async () => {
+it('neither shows nor stores a nickname that is not text', async () => {
   service['/desktop/account/userinfo'] = { success: true, data: { ...ACCOUNT, nickname: { zh: '小云' } } }
   await signIn()
   expect(store.getState().user).toMatchObject({ isLogin: true, userInfo: { nickname: 'Vemlo网盘会员' } })
   expect(JSON.stringify([...stored])).not.toContain('小云')
 })
 
-it('traffic is limited until he becomes a member', async () => {
+it('limits the download traffic until the user becomes a member', async () => {
   service['/1/clouddrive/member'] = { code: 0, data: { member_type: 'NORMAL' } }
   service['/api/desktop/ab'] = {
     success: true,
@@ -145,7 +145,7 @@ it('traffic is limited until he becomes a member', async () => {
   expect(store.getState().downloadTask.downloadFlowSwitch).toBe(false)
 })
 
-it('signs in where web storage has no room', async () => {
+it('signs in even if web storage is full', async () => {
   vi.spyOn(localStorage, 'setItem').mockImplementation(() => {
     throw new DOMException('full', 'QuotaExceededError')
   })
@@ -153,7 +153,7 @@ it('signs in where web storage has no room', async () => {
   expect(store.getState().user).toMatchObject({ isLogin: true, userInfo: { nickname: '小云' } })
 })
 
-it('shows him as he last was until the service answers, and nobody once he has left', async () => {
+it('shows the stored user until the service answers, and nobody after a sign-out', async () => {
   await signIn()
   const asked = () => {
     const next = createStore(models)
@@ -170,7 +170,7 @@ it('shows him as he last was until the service answers, and nobody once he has l
   expect(asked()).toEqual(signedOut)
 })
 
-it('asks all services at once, and keeps what it knew of those that fail', async () => {
+it('asks all services at once, and keeps the old data of services that fail', async () => {
   await signIn()
   done = []
   const member = Promise.withResolvers<unknown>()
@@ -196,7 +196,7 @@ it('asks all services at once, and keeps what it knew of those that fail', async
   })
 })
 
-it('a membership that is just paid stays, whatever was asked before and answers late', async () => {
+it('late answers to earlier requests do not undo a new membership', async () => {
   await signIn()
   const { user } = store.dispatch
   const groups = service['/api/desktop/ab']
@@ -222,7 +222,7 @@ it('a membership that is just paid stays, whatever was asked before and answers 
   })
 })
 
-it('asks again when the service was out of reach at the start, until it knows the user', async () => {
+it('asks again until the user is known if the service cannot be reached at the start', async () => {
   const all = service
   service = { '/desktop/account/userinfo': { success: true, data: ACCOUNT } }
   const { user } = store.dispatch
@@ -244,10 +244,11 @@ it.each([
   ['out of reach', undefined],
   ['silent', new Promise(() => {})],
 ])(
-  'knows him, and begins with backups, trials and gifts later, when their service is %s at the start',
+  'signs in, and starts backups, trials and gifts later, if their service is %s at the start',
   async (_, answer) => {
-    const told: boolean[] = []
-    const onLogin = ({ enableFileBackup }: { enableFileBackup: boolean }) => void told.push(enableFileBackup)
+    const logins: boolean[] = []
+    const onLogin = ({ enableFileBackup }: { enableFileBackup: boolean }) =>
+      void logins.push(enableFileBackup)
     loginBus.on('login', onLogin)
     const groups = service['/api/desktop/ab']
     service['/api/desktop/ab'] = answer
@@ -261,12 +262,12 @@ it.each([
     service['/api/desktop/ab'] = groups
     await vi.runAllTimersAsync()
     expect(store.getState().user.enableFileBackup).toBe(true)
-    expect(told).toEqual([false, true])
+    expect(logins).toEqual([false, true])
     loginBus.off('login', onLogin)
   },
 )
 
-it('starts and ends all that belongs to the user in one order, also what joins later', async () => {
+it('starts and ends everything that depends on the user in a fixed order', async () => {
   const steps: string[] = []
   const record = (group: string, ...actions: string[]) =>
     joinSteps(
@@ -302,7 +303,7 @@ describe('the sign-out', () => {
     done = []
   })
 
-  it('leaves nothing of the user, and is done once however many ask', async () => {
+  it('removes all data of the user, and happens only once if it is requested several times', async () => {
     const { logout } = store.dispatch.user
     await settle(Promise.all([logout('manual'), logout(SESSION_ENDED), logout()]))
     expect(done.map(([what]) => what)).toEqual([
@@ -318,7 +319,7 @@ describe('the sign-out', () => {
   })
 
   it.each([{ success: false, code: 'BUSY' }, undefined])(
-    'a refusal (%o) keeps him signed in',
+    'leaves the user signed in if the service answers %o',
     async reply => {
       service['/desktop/account/logout'] = reply
       await settle(store.dispatch.user.logout('manual'))
@@ -332,7 +333,7 @@ describe('the sign-out', () => {
     },
   )
 
-  it('begins by itself when the gateway no longer knows the session', async () => {
+  it('starts by itself when the service no longer knows the session', async () => {
     service['/desktop/account/userinfo'] = { success: false, code: 'AUTH_ERROR:50051' }
     service['/desktop/account/logout'] = { success: false, code: 'AUTH_ERROR' }
     await settle(store.dispatch.user.updateAllInfo())
@@ -344,7 +345,7 @@ describe('the sign-out', () => {
   it.each([
     ['updateAllInfo', '/1/clouddrive/member'],
     ['fetchMemberInfo', '/1/clouddrive/member'],
-  ] as const)('is not undone by a late %s', async (refresh, path) => {
+  ] as const)('is not undone by a late answer to %s', async (refresh, path) => {
     const answer = service[path]
     const { promise, resolve } = Promise.withResolvers<unknown>()
     service[path] = promise

@@ -4,7 +4,7 @@ import { OpeningRight } from './opening-right.ts'
 beforeEach(() => void vi.useFakeTimers())
 afterEach(() => void vi.useRealTimers())
 
-it('keeps at most one window of a site waiting for a click, and gives each click to one', async () => {
+it('lets only one new window of a site wait for a click, and each click opens only one window', async () => {
   const right = new OpeningRight(true)
   expect(await right.take()).toBe('own')
   const first = right.take()
@@ -18,7 +18,7 @@ it('keeps at most one window of a site waiting for a click, and gives each click
   expect([await right.take(), vi.getTimerCount()]).toEqual(['clicked', 0])
 })
 
-it('keeps what a site may open by itself when something needs a click that does not come', async () => {
+it('a window that waits for a click in vain does not use up the one that a site may open without a click', async () => {
   const right = new OpeningRight(true)
   const outside = right.take({ clicked: true })
   await vi.advanceTimersByTimeAsync(5000)

@@ -6,14 +6,14 @@ import { describeNotice, speedRemark } from './notice-types.ts'
 
 const MIB = 1024 ** 2
 
-it('only emphasis in a subtitle becomes markup', () => {
+it('turns only the emphasis in a subtitle into markup', () => {
   const text = '发现 <em>3</em> 个<img src=x onerror=alert(1)>'
   expect(renderToStaticMarkup(withEmphasis(text))).toBe(
     '发现 <em>3</em> 个&lt;img src=x onerror=alert(1)&gt;',
   )
 })
 
-it('what the sender says wins over the words of the type, and fills their gaps', () => {
+it("the sender's text replaces the default text, and the sender's values fill its gaps", () => {
   const warn = vi.spyOn(console, 'warn').mockImplementation(() => {})
   const holderMap = { maxSpeed: '24MB' }
   expect(
@@ -36,7 +36,7 @@ it.each([
   ['downloadFinish', 2 * MIB, ''],
   ['downloadFinish', 2.3 * MIB, '速度超快！超过 90% 的用户，平均速度 2.3MB/s'],
   ['backupFinish', 9 * MIB, ''],
-] as const)('remarks on a high speed only: %s at %d', (type, speed, remark) => {
+] as const)('the speed remark for %s at %d bytes per second is "%s"', (type, speed, remark) => {
   expect(speedRemark({ type, speed })).toBe(remark)
 })
 

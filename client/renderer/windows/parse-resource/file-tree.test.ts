@@ -30,13 +30,13 @@ it('puts files into folders, in the order of the service', () => {
   ])
 })
 
-it('shows also files of which the service knows no folder or name', () => {
+it('shows files even if the service knows no path or name for them', () => {
   const files = [null, { file_no: 7, file_name: 'a.mp4', size: 1 }, { file_no: 8, path: null, size: 2 }]
   const view = buildParseView({ files } as unknown as ParseReply, { fid: 'f1' })!
   expect(numbersBelow(new FileTree(view.files!).root).sort()).toEqual([7, 8])
 })
 
-it('tells of each folder how much of it is chosen', () => {
+it('counts the selected files in each folder', () => {
   const chosen = choose(new Set([2]), numbersBelow(films), true)
   expect([...chosen].sort()).toEqual([0, 1, 2, 3])
   const counts = tree.countChosen(choose(chosen, [0], false))

@@ -9,7 +9,7 @@ const video = (url: string): SniffedLink => ({ url, type: 'video' })
 beforeEach(() => void vi.useFakeTimers())
 afterEach(() => void vi.useRealTimers())
 
-it('names what a page holds by its links, films first, each once', () => {
+it('lists the files that a page links to, each once and films first', () => {
   const links: SniffedLink[] = [
     { url: 'https://site.example/a/%E6%B9%96.pdf', type: 'doc' },
     { url: 'https://site.example/100%.zip', type: 'doc' },
@@ -28,14 +28,14 @@ it('names what a page holds by its links, films first, each once', () => {
   ])
 })
 
-it('knows the sites of a list by whole parts of their names', () => {
+it('matches a listed site only by whole parts of its host name', () => {
   const list = ['*.one.example', 'two.example']
   const isListed = (host: string) => isListedSite(`https://${host}/a`, list)
   expect(['one.example', 'a.one.example', 'two.example'].every(isListed)).toBe(true)
   expect(['someone.example', 'example', 'one.example.org'].some(isListed)).toBe(false)
 })
 
-it('tells analytics what kind of things were found', () => {
+it('reports to analytics what kind of files were found', () => {
   const kinds = (...all: string[]) => summarise(all.map(kind => ({ kind, link: 'https://a' }) as Find))
   expect(kinds('video', 'video')).toEqual({ sniff_count: 2, sniff_file_type: 'video' })
   expect(kinds('video', 'doc').sniff_file_type).toBe('mixed')
@@ -58,7 +58,7 @@ function setUp() {
   return { sniffer, shown, troubles, links, play }
 }
 
-it('offers the playlist of a film that the page plays from its memory, once', () => {
+it('lists a playlist only once for films that the page plays from memory', () => {
   const { sniffer, shown, links } = setUp()
   links(video('blob:https://site.example/1'))
   expect(shown).toEqual([])
@@ -68,7 +68,7 @@ it('offers the playlist of a film that the page plays from its memory, once', ()
   expect(shown).toEqual([['https://site.example/a.m3u8'], ['https://site.example/a.m3u8']])
 })
 
-it('adds the film that is played next, and keeps what other frames have found', () => {
+it('adds a film that is played later, and keeps what other frames have found', () => {
   const { shown, links, play } = setUp()
   links(video('https://site.example/1.mp4'))
   links({ url: 'https://site.example/1.pdf', type: 'doc' })
@@ -78,7 +78,7 @@ it('adds the film that is played next, and keeps what other frames have found', 
   expect(shown).toHaveLength(3)
 })
 
-it('takes no more from hundreds of frames than from a large page', () => {
+it('lists at most 500 files, however many frames a page has', () => {
   const { shown, links } = setUp()
   for (let frame = 0; frame < 3; frame++) {
     links(...Array.from({ length: 300 }, (_, at) => video(`https://site.example/${frame}-${at}.mp4`)))
@@ -86,7 +86,7 @@ it('takes no more from hundreds of frames than from a large page', () => {
   expect(shown.map(finds => finds.length)).toEqual([300, 500, 500])
 })
 
-it('says when a player stalls or never starts, unless it plays in time', () => {
+it('reports a player that stalls or never starts, unless it plays in time', () => {
   const { sniffer, troubles, play } = setUp()
   play('waiting', 'a')
   vi.advanceTimersByTime(2999)

@@ -37,21 +37,24 @@ it.each([
   { first_time: [0, '5'], minutes: 5 },
   { first_time: [undefined], minutes: 60 },
   { first_time: ['abc'], minutes: 60 },
-])('the first notice comes after $minutes minutes: $first_time', async ({ first_time, minutes }) => {
-  scheduler.sendActivityNotify(first_time.map((time, at) => activity(`a${at}`, { first_time: time! })))
-  await pass(minutes - 0.1)
-  expect(shown).toEqual([])
-  await pass(0.2)
-  expect(shown).toEqual(['a0'])
-})
+])(
+  'shows the first notice after $minutes minutes if the times are $first_time',
+  async ({ first_time, minutes }) => {
+    scheduler.sendActivityNotify(first_time.map((time, at) => activity(`a${at}`, { first_time: time! })))
+    await pass(minutes - 0.1)
+    expect(shown).toEqual([])
+    await pass(0.2)
+    expect(shown).toEqual(['a0'])
+  },
+)
 
-it('a wait longer than any timer is not over at once', async () => {
+it('a waiting time that is too long for a timer does not end at once', async () => {
   scheduler.sendActivityNotify([activity('a', { first_time: 60 * 24 * 30 })])
   await pass(60)
   expect(shown).toEqual([])
 })
 
-it('the next one comes five minutes after the last has closed, and nothing after the end', async () => {
+it('shows the next notice five minutes after the last one was closed, until all were shown', async () => {
   scheduler.sendActivityNotify([activity('a', { first_time: 1 }), activity('b'), activity('c')])
   await pass(30)
   expect(shown).toEqual(['a'])
@@ -69,7 +72,7 @@ it('the next one comes five minutes after the last has closed, and nothing after
   }
 })
 
-it('leaves out what was seen often enough, what the user can not have, and what has no picture', async () => {
+it('skips notices that were seen often enough, are not for this user or have no picture', async () => {
   seen = { often: 3, any: 99, odd: 99 }
   noPicture = ['blank']
   scheduler.sendActivityNotify([
@@ -87,7 +90,7 @@ it('leaves out what was seen often enough, what the user can not have, and what 
   expect(shown).toEqual(['any', 'odd'])
 })
 
-it('another notice pushes it back when it would come right after', async () => {
+it('delays an activity notice that would follow right after another notice', async () => {
   scheduler.sendActivityNotify([activity('a', { first_time: 10 })])
   await pass(8)
   scheduler.noticeRenewal()

@@ -92,7 +92,7 @@ function later(): { answer: Promise<Answer>; come: (answer: Answer) => Promise<u
   return { answer: promise, come }
 }
 
-it('shows what was opened last, whatever comes late', async () => {
+it('shows the archive or folder that was opened last, even if earlier answers arrive late', async () => {
   const slow = later()
   service['preview_tree'] = ({ fid }) => (fid === 'novel' ? slow.answer : folder('雪.txt'))
   void store.dispatch.unzip.create(NOVEL)
@@ -109,7 +109,7 @@ it('shows what was opened last, whatever comes late', async () => {
   expect([names(), unzip().loading, unzip().breadcrumbList.length]).toEqual([['八'], false, 1])
 })
 
-it('says that a folder is not there, and gets it at the second try', async () => {
+it('shows an error if a folder cannot be loaded, and loads it at the second try', async () => {
   await store.dispatch.unzip.create(NOVEL)
   service['preview_tree'] = () => 'lost'
   await store.dispatch.unzip.loadSubList({ path_no: 5, path: '第1章' })
@@ -119,7 +119,7 @@ it('says that a folder is not there, and gets it at the second try', async () =>
   expect([names(), unzip().error]).toEqual([['第1页.txt'], ''])
 })
 
-it('asks for the password until it fits, and keeps it for the rest', async () => {
+it('asks for the password until it is right, and then also unpacks with it', async () => {
   const locked =
     (answer: Answer) =>
     ({ pwd }: Fields) =>
@@ -144,7 +144,7 @@ it.each([
   { code: 14013, text: '父目录文件不存在，请重试' },
   { code: 32003, text: '网盘空间不足，请清理文件后重试' },
   { code: 32020, text: '免费云解压次数已用完，请下载后本地打开' },
-])('keeps what was chosen when the service refuses with $code', async ({ code, text }) => {
+])('keeps the selection if the service refuses with code $code', async ({ code, text }) => {
   await store.dispatch.unzip.create(NOVEL)
   store.dispatch.unzip.changeSelectedRowKeys([1])
   service['unarchive'] = () => refusal(code)
@@ -153,7 +153,7 @@ it.each([
   expect(unzip()).toMatchObject({ screen: 'list', selectedRowKeys: [1], isStarting: false })
 })
 
-it('unpacks what is chosen into the folder that is shown', async () => {
+it('unpacks the selected files into the folder that is shown', async () => {
   const wish = () => sent.findLast(({ name }) => name === 'unarchive')
   const slow = later()
   service['target_dir'] = () => slow.answer
@@ -173,7 +173,7 @@ it('unpacks what is chosen into the folder that is shown', async () => {
   expect(wish()).toMatchObject({ select_mode: 0, path_no_list: [], curr_path_no: 0, to_pdir_fid: 'd1' })
 })
 
-it('a user without uses left hears what he can do', async () => {
+it('shows a message if the user has no free decompressions left', async () => {
   service['right_times'] = () => ({ data: { base_enough: false, extend_left: 0 } })
   await store.dispatch.unzip.create(NOVEL)
   expect([unzip().screen, toasts]).toEqual(['none', ['免费云解压次数已用完，请下载后本地打开']])
@@ -202,8 +202,8 @@ it('follows a decompression to its end', async () => {
 
 it.each([
   { why: 'was cancelled elsewhere', answer: { data: { status: 4 } } },
-  { why: 'the service has forgotten', answer: refusal(14004) },
-])('leaves nothing of a decompression that $why', async ({ answer }) => {
+  { why: 'the service no longer knows', answer: refusal(14004) },
+])('removes a decompression that $why', async ({ answer }) => {
   service['task'] = () => answer
   await begin()
   toasts = []
@@ -212,7 +212,7 @@ it.each([
   expect([kept, toasts]).toEqual([undefined, []])
 })
 
-it('keeps the way back to a decompression that it can no longer see, also for the next start', async () => {
+it('keeps a decompression whose status cannot be loaded, and follows it again after the next start', async () => {
   service['task'] = () => 'lost'
   await begin()
   await vi.advanceTimersByTimeAsync(300_000)
@@ -227,7 +227,7 @@ it('keeps the way back to a decompression that it can no longer see, also for th
   expect(kept).toBeUndefined()
 })
 
-it('a failed one says why, and goes on with the password that it lacks', async () => {
+it('a decompression that failed without the right password asks for it, and then continues', async () => {
   service['task'] = () => ({ ...refusal(27002), data: { status: 3 } })
   service['status'] = ({ extra }) => {
     service['task'] = () => ({ data: { status: 1, progress: 10 } })

@@ -47,13 +47,13 @@ const shown = () =>
     ?.receivingFile.map(({ fid }) => fid)
     .join(' ')
 
-it('gathers a hundred files in one dialog, and shows the newest', async () => {
+it('collects a hundred files in one dialog, and shows the newest', async () => {
   for (let at = 1; at <= 100; at++) queue.add(sent(at, 'g', `f${at}`))
   await expect.poll(shown).toBe('f100 f99 f98 f97')
   expect([notices, opened.length, opened[0]!.fileCount]).toEqual([[100], 1, 100])
 })
 
-it('adds what comes while it asks for the others, and names what is gone', async () => {
+it('adds files that arrive while others are loading, and marks files that no longer exist', async () => {
   const { promise, resolve } = Promise.withResolvers<void>()
   answer = promise
   queue.add(sent(1, 'g', 'a'))
@@ -64,7 +64,7 @@ it('adds what comes while it asks for the others, and names what is gone', async
   expect(opened.at(-1)!.receivingFile.map(({ isMissing }) => isMissing)).toEqual([true, false])
 })
 
-it('opens no second time what the user has just closed', async () => {
+it('does not reopen the dialog that the user has just closed', async () => {
   queue.add(sent(1, 'g', 'a'))
   await expect.poll(shown).toBe('a')
   queue.end()
@@ -77,7 +77,7 @@ it('opens no second time what the user has just closed', async () => {
   await expect.poll(shown).toBe('c')
 })
 
-it('hears only what is a message, and offers no old downloads', () => {
+it('ignores broken messages, and files that arrived more than an hour ago', () => {
   vi.spyOn(console, 'warn').mockImplementation(() => {})
   const heard = ['{broken', '5', 'null', '{"fid_list":null}'].map(data => parseMessage({ data }))
   expect(heard).toEqual([undefined, undefined, undefined, { fid_list: [] }])

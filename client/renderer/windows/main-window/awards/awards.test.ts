@@ -57,7 +57,7 @@ afterEach(() => {
 const takes = () => asked.filter(name => name.endsWith('take')).length
 const given = { main_title: '上传奖励', list: [{ func_detail: { extend_capacity: '5' }, expired_at: 9 }] }
 
-it('takes an award once, when it is due, and tells of it', async () => {
+it('claims an award only once, when it is due, and shows it', async () => {
   answers = { 'distribute/pc/upload/act/detail': upload(0), 'distribute/pc/upload/act/take': given }
   await store.dispatch.award.receiveAward()
   expect([takes(), opened]).toEqual([0, []])
@@ -71,7 +71,7 @@ it('takes an award once, when it is due, and tells of it', async () => {
   expect(takes()).toBe(1)
 })
 
-it('says nothing when the service refuses, and does not disturb transfers', async () => {
+it('shows nothing if the service refuses, and claims no award on the transfer page', async () => {
   answers = { 'distribute/pc/upload/act/detail': upload(1) }
   await store.dispatch.award.receiveAward()
   expect(opened).toEqual([])
@@ -81,7 +81,7 @@ it('says nothing when the service refuses, and does not disturb transfers', asyn
   expect(asked).toEqual([])
 })
 
-it('does not interrupt a user who leaves the lists while he is given something', async () => {
+it('does not show an award to a user who has left the file lists meanwhile', async () => {
   const take = async () => {
     vi.stubGlobal('location', { hash: '#/backup' })
     return given
@@ -91,7 +91,7 @@ it('does not interrupt a user who leaves the lists while he is given something',
   expect([takes(), opened]).toEqual([1, []])
 })
 
-it('knows the activity also when the service fails for a moment as the window opens', async () => {
+it('loads the activity even if the first request fails', async () => {
   const detail = vi.fn(async () => upload(0))
   detail.mockRejectedValueOnce(Object.assign(new Error('lost'), { code: 'ECONNRESET' }))
   answers = { 'distribute/pc/upload/act/detail': detail }
@@ -99,7 +99,7 @@ it('knows the activity also when the service fails for a moment as the window op
   expect(store.getState().award.pc_upload_distribute.target_user).toBe(true)
 })
 
-it('asks again for what can be won by backups when nobody answers at first', async () => {
+it('asks again for the backup awards if the first requests fail', async () => {
   vi.useFakeTimers()
   const list = vi.fn(async () => [{ sid: 's1' }])
   const lost = Object.assign(new Error('lost'), { code: 'ECONNRESET' })
@@ -112,7 +112,7 @@ it('asks again for what can be won by backups when nobody answers at first', asy
   vi.useRealTimers()
 })
 
-it('asks no more for a user who has left', async () => {
+it('stops asking for the awards of a user who has signed out', async () => {
   vi.useFakeTimers()
   const list = vi.fn().mockRejectedValue(Object.assign(new Error('lost'), { code: 'ECONNRESET' }))
   answers = { 'activ/right/list': list }
@@ -126,7 +126,7 @@ it('asks no more for a user who has left', async () => {
   vi.useRealTimers()
 })
 
-it('takes nothing for a user who has left meanwhile, and shows the next one nothing of him', async () => {
+it('claims no award for a user who has just signed out, and does not offer it to the next user', async () => {
   const detail = async () => {
     store.dispatch.user.SET_STATE({ uid: 'u2' })
     return upload(1)
@@ -137,7 +137,7 @@ it('takes nothing for a user who has left meanwhile, and shows the next one noth
   expect(store.getState().award.pc_upload_distribute.target_user).toBe(false)
 })
 
-it('shows a banner on its pages, and one of an activity to those it is for', () => {
+it('shows a banner only on its pages, and an activity banner only to its target users', () => {
   const button = (click_type: string) => ({ text: '去看看', click_type })
   const isShown = (banner: object, isTarget = false) =>
     isBannerForPage({ text: 't', pages: ['list_img'], ...banner }, '/list/img', isTarget)
@@ -151,6 +151,6 @@ it('shows a banner on its pages, and one of an activity to those it is for', () 
   expect(isShown({ button: button('pc_act') }, true)).toBe(true)
 })
 
-it('says how long space is given', () => {
+it('says how long extra space is valid', () => {
   expect([7, 30, 365, 9999, -1].map(validityOf)).toEqual(['7天', '1个月', '1年', '永久', '永久'])
 })

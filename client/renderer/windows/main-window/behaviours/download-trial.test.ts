@@ -10,7 +10,7 @@ vi.mock('../notices/show-desktop-notification.ts', () => ({ showDesktopNotificat
 
 const running = (instSpeed: number) =>
   dispatch.downloadTask.setTasks([{ id: 'a', status: ETaskStatus.RUNNING, instSpeed } as TaskRecord])
-const told = () => vi.mocked(showDesktopNotification).mock.calls.map(([notice]) => notice)
+const notices = () => vi.mocked(showDesktopNotification).mock.calls.map(([notice]) => notice)
 
 beforeEach(() => {
   vi.useFakeTimers({ now: new Date(2026, 0, 1, 22) })
@@ -21,15 +21,15 @@ afterEach(() => {
   vi.unstubAllGlobals()
 })
 
-it('offers a trial once a day, and tells at its end how fast it was', () => {
+it('offers a trial once a day, and shows the highest speed when it ends', () => {
   followDownloadTrial()
   dispatch.downloadTask.updatePrivilege({ isShowEntry: true })
   running(1024)
   running(2048)
-  expect(told()).toEqual([{ type: 'speedupDownloadHasPrivilege' }])
+  expect(notices()).toEqual([{ type: 'speedupDownloadHasPrivilege' }])
   vi.advanceTimersByTime(3 * 3_600_000)
   running(1024)
-  expect(told()).toHaveLength(2)
+  expect(notices()).toHaveLength(2)
 
   dispatch.downloadTask.updatePrivilege({ isShowEntry: false, isInPrivilege: true, duration: 3 })
   const left = []
@@ -39,16 +39,16 @@ it('offers a trial once a day, and tells at its end how fast it was', () => {
     left.push(store.getState().downloadTask.privilege.duration)
   }
   expect(left).toEqual([2, 1, 0])
-  expect(told().at(-1)).toEqual({ type: 'speedupDownloadEndPrivilege', holderMap: { maxSpeed: '9MB' } })
+  expect(notices().at(-1)).toEqual({ type: 'speedupDownloadEndPrivilege', holderMap: { maxSpeed: '9MB' } })
   vi.advanceTimersByTime(10_000)
-  expect(told()).toHaveLength(3)
+  expect(notices()).toHaveLength(3)
   expect(store.getState().downloadTask.privilege).toMatchObject({
     isInPrivilege: false,
     isEndPrivilege: true,
   })
 })
 
-it('does not offer it again and again where it can not be remembered', () => {
+it('offers no trial if the client cannot store that it has offered one', () => {
   vi.mocked(showDesktopNotification).mockClear()
   vi.spyOn(console, 'warn').mockReturnValue()
   vi.spyOn(localStorage, 'setItem').mockImplementation(() => {
@@ -57,5 +57,5 @@ it('does not offer it again and again where it can not be remembered', () => {
   dispatch.downloadTask.updatePrivilege({ isShowEntry: true })
   running(1024)
   running(2048)
-  expect(told()).toEqual([])
+  expect(notices()).toEqual([])
 })

@@ -15,7 +15,7 @@ interface Question<Answer> {
 function startShop() {
   const orders: Question<PreOrder>[] = []
   const checks: Question<OrderStatus>[] = []
-  const told: string[] = []
+  const steps: string[] = []
   const ask = <Answer>(list: Question<Answer>[], about: string): Promise<Answer> => {
     const { promise, resolve, reject } = Promise.withResolvers<Answer>()
     const after = async () => void (await vi.advanceTimersByTimeAsync(0))
@@ -32,14 +32,14 @@ function startShop() {
     })
     return promise
   }
-  const tell = (event: string) => (option: OrderOption) => void told.push(`${event} ${option.payType}`)
+  const note = (event: string) => (option: OrderOption) => void steps.push(`${event} ${option.payType}`)
   const events: OrderEvents = {
-    created: (option, _order, isReplacement) => tell(isReplacement ? 'replaced' : 'created')(option),
-    notCreated: (option, _failure, isLast) => tell(isLast ? 'not created' : 'not yet created')(option),
-    success: tell('paid'),
-    payError: tell('failed'),
-    qrCodeOverdue: tell('expired'),
-    checkError: tell('no answer'),
+    created: (option, _order, isReplacement) => note(isReplacement ? 'replaced' : 'created')(option),
+    notCreated: (option, _failure, isLast) => note(isLast ? 'not created' : 'not yet created')(option),
+    success: note('paid'),
+    payError: note('failed'),
+    qrCodeOverdue: note('expired'),
+    checkError: note('no answer'),
     answered() {},
   }
   const tree = new PayTree(
@@ -53,7 +53,7 @@ function startShop() {
     tree,
     orders,
     checks,
-    told,
+    steps,
     select(id: string, { isFast = false, price = 1 } = {}) {
       const product = { product_id: 'p' } as CashierProduct
       tree.select(`${id}${price}`, { product, payType: id, price, isFast, order: { id } })
@@ -72,8 +72,8 @@ const tick = () => vi.advanceTimersByTimeAsync(5000)
 beforeEach(() => void vi.useFakeTimers())
 afterEach(() => void vi.useRealTimers())
 
-it('an order is asked about every 5 s until it is paid', async () => {
-  const { select, orders, checks, told, code } = startShop()
+it('checks an order every 5 seconds until it is paid', async () => {
+  const { select, orders, checks, steps, code } = startShop()
   select('a')
   expect(code('a')).toBe('making')
   await orders[0]!.answer(order('1'))
@@ -88,10 +88,10 @@ it('an order is asked about every 5 s until it is paid', async () => {
   await checks[2]!.answer({ found: true, status: 1 })
   await vi.advanceTimersByTimeAsync(60_000)
   expect(checks.map(({ about }) => about)).toEqual(['1', '1', '1'])
-  expect(told).toEqual(['created a', 'no answer a', 'paid a'])
+  expect(steps).toEqual(['created a', 'no answer a', 'paid a'])
 })
 
-it('each choice has a code of its own, whichever answer comes first', async () => {
+it('each choice has its own QR code, in whatever order the answers arrive', async () => {
   const { select, orders, checks, code } = startShop()
   select('a')
   select('b')
@@ -110,8 +110,8 @@ it('each choice has a code of its own, whichever answer comes first', async () =
   expect(checks.map(({ about }) => about)).toEqual(['3', '2', '1'])
 })
 
-it('a code that was scanned counts, whatever is chosen while the phone pays', async () => {
-  const { select, orders, checks, told, code } = startShop()
+it('accepts a payment for a scanned code even if the user has chosen something else meanwhile', async () => {
+  const { select, orders, checks, steps, code } = startShop()
   for (const [at, id] of ['a', 'b', 'c'].entries()) {
     select(id)
     await orders[at]!.answer(order(id))
@@ -122,11 +122,11 @@ it('a code that was scanned counts, whatever is chosen while the phone pays', as
   await checks[0]!.answer({ found: true, status: 2 })
   expect(code('c')).toBe('url c')
   await checks[1]!.answer({ found: true, status: 1 })
-  expect(told).toEqual(['created a', 'created b', 'created c', 'paid b'])
+  expect(steps).toEqual(['created a', 'created b', 'created c', 'paid b'])
 })
 
-it('an expired order is replaced, but only on the screen', async () => {
-  const { select, orders, checks, told, code } = startShop()
+it('replaces an expired order only while its code is on the screen', async () => {
+  const { select, orders, checks, steps, code } = startShop()
   select('a')
   await orders[0]!.answer(order('1'))
   await tick()
@@ -139,11 +139,11 @@ it('an expired order is replaced, but only on the screen', async () => {
   expect(orders.map(({ about }) => about)).toEqual(['a', 'a', 'b'])
   select('a')
   expect(orders.map(({ about }) => about)).toEqual(['a', 'a', 'b', 'a'])
-  expect(told).toEqual(['created a', 'expired a', 'replaced a'])
+  expect(steps).toEqual(['created a', 'expired a', 'replaced a'])
 })
 
-it('a code whose price ends while a phone pays it still counts', async () => {
-  const { select, orders, checks, told, code } = startShop()
+it('accepts a payment at the old price if the price changes meanwhile', async () => {
+  const { select, orders, checks, steps, code } = startShop()
   select('a')
   await orders[0]!.answer(order('cheap'))
   select('a', { price: 2 })
@@ -155,11 +155,11 @@ it('a code whose price ends while a phone pays it still counts', async () => {
   await checks[1]!.answer(WAITING)
   await tick()
   await checks[2]!.answer({ found: true, status: 1 })
-  expect(told).toEqual(['created a', 'created a', 'paid a'])
+  expect(steps).toEqual(['created a', 'created a', 'paid a'])
 })
 
-it('what was paid while the user left is noticed, and nothing else goes on', async () => {
-  const { select, orders, checks, told, tree } = startShop()
+it('notices a payment while the cashier closes, but starts no further checks', async () => {
+  const { select, orders, checks, steps, tree } = startShop()
   select('a')
   await orders[0]!.answer(order('1'))
   await tick()
@@ -170,11 +170,11 @@ it('what was paid while the user left is noticed, and nothing else goes on', asy
   await orders[1]!.answer(order('2'))
   await vi.advanceTimersByTimeAsync(60_000)
   expect([checks.length, orders.length]).toEqual([1, 2])
-  expect(told).toEqual(['created a', 'paid a', 'created a'])
+  expect(steps).toEqual(['created a', 'paid a', 'created a'])
 })
 
-it('a code that could not be made is tried once more at once, and again when it is asked for', async () => {
-  const { select, orders, told, code } = startShop()
+it('repeats a failed order once immediately, and again when the user selects it', async () => {
+  const { select, orders, steps, code } = startShop()
   select('a')
   await orders[0]!.fail(33005)
   await orders[1]!.fail(33005)
@@ -183,11 +183,11 @@ it('a code that could not be made is tried once more at once, and again when it 
   expect(code('a')).toBe('making')
   await orders[2]!.answer(order('3'))
   expect(code('a')).toBe('url 3')
-  expect(told).toEqual(['not yet created a', 'not created a', 'created a'])
+  expect(steps).toEqual(['not yet created a', 'not created a', 'created a'])
 })
 
-it('a failed payment takes its own code away, and others that were scanned still count', async () => {
-  const { select, orders, checks, told, code } = startShop()
+it('removes the code of a failed payment, and still accepts payments for other scanned codes', async () => {
+  const { select, orders, checks, steps, code } = startShop()
   select('a')
   await orders[0]!.answer(order('a'))
   select('b')
@@ -199,11 +199,11 @@ it('a failed payment takes its own code away, and others that were scanned still
   await orders[2]!.answer(order('b again'))
   expect(code('b')).toBe('url b again')
   await checks[0]!.answer({ found: true, status: 1 })
-  expect(told).toEqual(['created a', 'created b', 'failed b', 'created b', 'paid a'])
+  expect(steps).toEqual(['created a', 'created b', 'failed b', 'created b', 'paid a'])
 })
 
-it('a failed payment ends the questions; fast transfers never say whether they know the order', async () => {
-  const { select, orders, checks, told } = startShop()
+it('stops checking an order for fast transfers after its payment has failed', async () => {
+  const { select, orders, checks, steps } = startShop()
   select('a', { isFast: true })
   await orders[0]!.answer(order('1'))
   await tick()
@@ -212,5 +212,5 @@ it('a failed payment ends the questions; fast transfers never say whether they k
   await checks[1]!.answer({ status: 2 })
   await vi.advanceTimersByTimeAsync(60_000)
   expect(checks).toHaveLength(2)
-  expect(told).toEqual(['created a', 'failed a'])
+  expect(steps).toEqual(['created a', 'failed a'])
 })

@@ -35,14 +35,14 @@ const used = { ...month, coupons: { usable_list: ['c', 'd'] } }
 const coupons = { c: { meta_rule: { first_discount_price: 0.01 } }, d: { meta_rule: {} } }
 
 it.each([
-  ['the app that signs for renewals', month, 'WEIXIN_PURE_SIGN', {}, 25, 18],
-  ['instalments without an offer of their own', month, 'ALIPAY_HB', {}, 25, 19.9],
+  ['an offer for one payment app', month, 'WEIXIN_PURE_SIGN', {}, 25, 18],
+  ['a general offer, paid in instalments', month, 'ALIPAY_HB', {}, 25, 19.9],
   ['a coupon', used, 'ALIPAY_SIGN', coupons, 25, 0.01],
-  ['a coupon that names no price', used, 'ALIPAY_SIGN', { c: coupons.d }, 25, 19.9],
-  ['a coupon that is gone', used, 'ALIPAY_SIGN', {}, 25, 19.9],
-  ['fast transfers, discounted for one app', fast, 'WEIXIN', {}, 19.9, 9.9],
-  ['fast transfers by the other app', fast, 'ALIPAY', {}, 19.9, 15.9],
-])('a price with %s', (_, product, payType, known, price, realPrice) => {
+  ['a coupon that has no price', used, 'ALIPAY_SIGN', { c: coupons.d }, 25, 19.9],
+  ['a coupon that no longer exists', used, 'ALIPAY_SIGN', {}, 25, 19.9],
+  ['a discount on fast transfers for one payment app', fast, 'WEIXIN', {}, 19.9, 9.9],
+  ['fast transfers paid with the other app', fast, 'ALIPAY', {}, 19.9, 15.9],
+])('finds the price with %s', (_, product, payType, known, price, realPrice) => {
   expect(getPriceInfo(getProductData(product, payType), payType, known)).toEqual({ price, realPrice })
 })
 
@@ -64,19 +64,19 @@ const fastHolder = (subscribe_level: string): Memberships => ({
 })
 
 it.each([
-  ['the same again', month, holds('MONTH_SUBSCRIBE'), '您已是尊贵的网盘包月超级会员'],
-  ['a longer one', quarter, holds('MONTH_SUBSCRIBE'), ''],
-  ['a shorter one', month, holds('YEAR_SUBSCRIBE'), '您已是尊贵的网盘包年超级会员'],
+  ['the same subscription again', month, holds('MONTH_SUBSCRIBE'), '您已是尊贵的网盘包月超级会员'],
+  ['a longer subscription', quarter, holds('MONTH_SUBSCRIBE'), ''],
+  ['a shorter subscription', month, holds('YEAR_SUBSCRIBE'), '您已是尊贵的网盘包年超级会员'],
   ['a higher tier', { ...month, member_type: 'Z_VIP' }, holds('YEAR_SUBSCRIBE'), ''],
   ['a lower tier', quarter, holds('MONTH_SUBSCRIBE', 'Z_VIP'), '您已是尊贵的网盘包月至臻会员'],
   ['a single month', { ...month, product_type: 'SINGLE' }, holds('YEAR_SUBSCRIBE'), ''],
   [
-    'anything while frozen',
+    'a subscription while the membership is frozen',
     quarter,
     holds('MONTH_SUBSCRIBE_FREEZE'),
     '您的超级会员已冻结，请在 Vemlo网盘手机版中解除后再购买',
   ],
-  ['his first one', month, {}, ''],
+  ['a first subscription', month, {}, ''],
   [
     'fast transfers again',
     { ...fast, subscribe_level: 'MONTH' },
@@ -84,11 +84,11 @@ it.each([
     '您已是尊贵的快传包季会员',
   ],
   ['fast transfers for longer', { ...fast, subscribe_level: 'YEAR' }, fastHolder('SESSION'), ''],
-])('who wants %s', (_, product, memberships, text) => {
+])('shows the right message, if any, to a user who chooses %s', (_, product, memberships, text) => {
   expect(getUserSubscribeStr(product, memberships)).toBe(text)
 })
 
-it('numbers read as people write them', () => {
+it('formats prices and countdowns as people write them', () => {
   expect([safeMinus(0.7, 0.4), safeMinus(1.25, 0), safeMinus(1.05, 0), safeMinus(25, 19.9)]).toEqual([
     0.3, 1.2, 1, 5.1,
   ])
@@ -99,7 +99,7 @@ it('numbers read as people write them', () => {
   expect(getFormatCountDown(100 * 86_400_000)).toBe('100天00:00:00')
 })
 
-it('sells what can be priced and paid, whatever else the operator wrote', () => {
+it('offers only products with a valid price and a payment method', () => {
   const { pay_types: _, ...unpayable } = month
   const given = [
     null,

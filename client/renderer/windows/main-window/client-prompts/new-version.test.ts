@@ -19,7 +19,7 @@ afterEach(() => {
   vi.unstubAllGlobals()
 })
 
-it('tells only of what is newer, and only whom it concerns', () => {
+it('announces only newer versions, and only to clients that should be updated', () => {
   const isDue = (client: string, changes: object = {}) => isAlertDue({ ...config, ...changes }, client)
   expect(isDue('1.8.8')).toBe(true)
   expect(isDue('1.9.0')).toBe(true)
@@ -31,7 +31,7 @@ it('tells only of what is newer, and only whom it concerns', () => {
   expect(isDue('')).toBe(false)
 })
 
-it('tells so often a day of one version', () => {
+it('announces one version only as often a day as configured', () => {
   expect([countAlert('1.10.0'), countAlert('1.10.0')]).toEqual([1, 2])
   expect(localStorage.getItem('UpgradeAlertModal')).toBe('20260131:1.10.0:2')
   expect(isAlertDue(config, '1.8.8')).toBe(false)
@@ -40,7 +40,7 @@ it('tells so often a day of one version', () => {
   expect(isAlertDue(config, '1.8.8')).toBe(true)
 })
 
-it('says to each system what is meant for it', () => {
+it('gives each operating system its own texts and download address', () => {
   expect(newVersionFor(config, 'others')).toEqual({
     ...{ version: '1.10.0', lines: ['更快', '更稳'], picture: 'p.svg', address: 'deb' },
   })

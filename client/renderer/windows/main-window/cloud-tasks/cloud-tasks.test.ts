@@ -97,7 +97,7 @@ async function patiently(work: Promise<void>): Promise<void> {
   await work
 }
 
-it('looks as long as something is under way, and tells once of each that ends', async () => {
+it('asks for progress while tasks are running, and shows one notice for each task that ends', async () => {
   tasks = [task('b', 1), task('a', 1), task('x', 2), task('y', 3)]
   await store.dispatch.cloudTask.restore()
   await vi.advanceTimersByTimeAsync(0)
@@ -123,7 +123,7 @@ it('looks as long as something is under way, and tells once of each that ends', 
 })
 
 it.each(['task/count', 'task/current/list'])(
-  'knows what is under way also when %s fails at the start',
+  'shows running tasks even if %s fails at the start',
   async path => {
     store.dispatch.user.SET_STATE({ uid: 'u1' })
     tasks = [task('a', 1)]
@@ -136,7 +136,7 @@ it.each(['task/count', 'task/current/list'])(
   },
 )
 
-it('has not just finished what only a further page shows', async () => {
+it('shows no notices for old tasks that come with a later page', async () => {
   const at = Date.now()
   tasks = Array.from({ length: 30 }, (_, index) => task(`t${index}`, 2, { created_at: at - index }))
   await store.dispatch.cloudTask.restore()
@@ -150,7 +150,7 @@ it('has not just finished what only a further page shows', async () => {
   expect(state().complete.loading).toBe(false)
 })
 
-it('retries all that have failed, also those that are not loaded', async () => {
+it('retries all failed tasks, even those that are not loaded yet', async () => {
   tasks = Array.from({ length: 25 }, (_, index) => task(`t${index}`, 3, { created_at: Date.now() - index }))
   await store.dispatch.cloudTask.restore()
   await vi.advanceTimersByTimeAsync(0)
@@ -158,7 +158,7 @@ it('retries all that have failed, also those that are not loaded', async () => {
   expect(tasks.every(({ status }) => status === 1)).toBe(true)
 })
 
-it('never says "done" of what was refused', async () => {
+it('never reports success after a refusal', async () => {
   tasks = [task('a', 3)]
   await store.dispatch.cloudTask.restore()
   refused = ['task/delete/all', 'task/status']
@@ -178,11 +178,11 @@ it.each([
   { reply: { status: 3, error_code: 1004, completed_num: 2 }, text: '部分下载失败' },
   { reply: { status: 3, error_code: 9 }, text: '云收藏失败' },
   { reply: { status: 4 }, text: '已删除' },
-])('a task reads "$text"', ({ reply, text }) => {
+])('a task with $reply shows "$text"', ({ reply, text }) => {
   expect(getCloudTaskStatus(toCloudTask(task('a', 0, reply))).statusStr).toBe(text)
 })
 
-it('offers nothing to buy to who has it', () => {
+it('offers more space only to users without a super membership', () => {
   expect(getCloudSaveErrorInfo(32003, false)).toEqual({
     message: '云收藏失败，网盘空间已满',
     openName: 'openCapacity',

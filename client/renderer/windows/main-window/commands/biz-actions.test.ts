@@ -7,7 +7,7 @@ afterEach(() => {
   vi.useRealTimers()
 })
 
-it('files that are given again before their upload has begun go up once, and later again', async () => {
+it('uploads files only once if they are given twice before the upload has begun', async () => {
   const answers: (() => void)[] = []
   vi.spyOn(shell, 'call').mockImplementation(
     () => new Promise(resolve => answers.push(() => resolve([] as never))),
@@ -28,7 +28,7 @@ it('files that are given again before their upload has begun go up once, and lat
   expect(answers).toHaveLength(3)
 })
 
-it('a download asks where to, when the disk that he has set for all does not answer', async () => {
+it('a download asks for a folder if the disk with the default folder does not answer', async () => {
   vi.useFakeTimers()
   vi.spyOn(shell.files, 'exists').mockReturnValue(new Promise(() => {}))
   const downloadPosition = { enable: true, where: '/mnt/share' }

@@ -7,7 +7,7 @@ const file = { fid: '1', file_name: 'a.txt', file_type: 1, size: 3, pdir_fid: '0
 const risky = { ...file, fid: '2', risk_type: ERiskType.HIGH }
 const nameless = { fid: '3' }
 
-it('leaves out what may not or can not be downloaded', () => {
+it('leaves out files that are forbidden or lack data', () => {
   const { infos, incomplete, isRefused } = sortForDownload([file, risky, nameless])
   expect(infos).toMatchObject([{ fid: '1', file_name: 'a.txt', dir_fid: '0' }])
   expect(incomplete).toMatchObject([{ fid: '3' }])
@@ -15,7 +15,7 @@ it('leaves out what may not or can not be downloaded', () => {
   expect(sortForDownload([risky])).toMatchObject({ infos: [], isRefused: true })
 })
 
-it('a double click brings one copy', async () => {
+it('a double click starts only one download', async () => {
   const download = vi.spyOn(bizActions, 'bizDownload').mockResolvedValue('/home')
   await Promise.all([file, file, { ...file, fid: '4' }].map(one => downloadSelectedFiles([one])))
   expect(download.mock.calls.map(([{ infos }]) => infos[0]!.fid)).toEqual(['1', '4'])

@@ -35,9 +35,9 @@ afterEach(() => {
 })
 
 it.each([
-  { why: 'nothing else was chosen', chooses: undefined, chosen: ['a'] },
-  { why: 'the user has gone on to another file', chooses: 'c', chosen: ['c'] },
-])('what could not be moved stays chosen if $why', async ({ chooses, chosen }) => {
+  { why: 'nothing else was selected', chooses: undefined, chosen: ['a'] },
+  { why: 'the user has selected another file meanwhile', chooses: 'c', chosen: ['c'] },
+])('after moving "b" but not "a", the selection is $chosen if $why', async ({ chooses, chosen }) => {
   meanwhile = () => chooses && dispatch.file.changeListFile({ selectedRowKeys: [chooses] })
   const target = { fid: 'box', name: 'box' }
   await moveFilesTo(files.slice(0, 2), target, CustomMonitor.mainMove)

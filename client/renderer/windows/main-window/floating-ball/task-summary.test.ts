@@ -14,7 +14,7 @@ const state = (uploads: TaskRecord[], downloads: TaskRecord[] = []) =>
     user: { userInfo: { isSVip: true } },
   }) as unknown as Parameters<ReturnType<typeof createTaskSummary>>[0]
 
-it('follows one task until it stops, whatever else runs', () => {
+it('shows the progress of one task until it stops, whatever else is running', () => {
   const summarise = createTaskSummary()
   const progress = (...args: Parameters<typeof state>) => summarise(state(...args)).taskProgress
   expect(progress([task('a', 0), task('b', 30)], [task('c', 50)])).toBe(30)
@@ -23,7 +23,7 @@ it('follows one task until it stops, whatever else runs', () => {
   expect(progress([])).toBe(0)
 })
 
-it('counts all that run, and tells of the first alone', () => {
+it('counts all running tasks, but lists only the first five', () => {
   const many = Array.from({ length: 5000 }, (_, at) => task(`t${at}`, 1))
   const paused = task('p', 5, { status: ETaskStatus.PAUSE })
   const summary = createTaskSummary()(

@@ -28,7 +28,7 @@ it.each([
   { who: 'a new user', product: { ...month, ...off(15, 'first_buy') }, says: '首月低至15.00' },
   { who: 'a new user without any offer', product: month, says: '首月低至25.00' },
   {
-    who: 'a new user with an offer for his payment app',
+    who: 'a new user with an offer for one payment app',
     product: { ...month, extra: { weixin_sign: off(0.01, 'first_buy') } },
     says: '首月低至0.01',
   },
@@ -46,7 +46,7 @@ it.each([
     says: '首月低至12.50',
   },
   {
-    who: 'a new user whose coupon names no price',
+    who: 'a new user whose coupon has no price',
     product: { ...month, ...off(15), coupons: { usable_list: ['c'] } },
     coupons: coupon(),
     says: '首月低至15.00',
@@ -59,7 +59,7 @@ it.each([
   },
   { who: 'a super member who saves nothing', member: { member_type: 'SUPER_VIP' }, product: top, says: '' },
   { who: 'a top member', member: { member_type: 'Z_VIP' }, product: { ...top, ...off(9.8) }, says: '' },
-  { who: 'who is offered no month', product: year, says: '' },
+  { who: 'a user who is offered no monthly plan', product: year, says: '' },
 ])('$who reads "$says"', ({ member = {}, product, coupons = {}, says }) => {
   const userProducts = { products: { pc_main: [year, product] }, coupons }
   const user = { userInfo: getMemberFlags(member), memberInfo: member, userProducts }

@@ -3,7 +3,7 @@ import { NavigationHistory } from './navigation-history.ts'
 
 const at = (pathname: string, search = '') => ({ pathname, search, hash: '', state: null, key: '' }) as any
 
-it('goes back through the lists and forward again, until the user turns elsewhere', () => {
+it('goes back and forward through the visited lists, until the user opens another one', () => {
   const history = new NavigationHistory()
   for (const path of ['/list/all', '/list/all/1-a', '/list/doc']) history.visit(at(path))
   const back = history.step('back')!
@@ -20,7 +20,7 @@ it('goes back through the lists and forward again, until the user turns elsewher
   expect(history.steps).toEqual({ canGoBack: true, canGoForward: false })
 })
 
-it('keeps the last 50, and no visit that leads nowhere new', () => {
+it('keeps the last 50 places, and ignores a visit to the same place', () => {
   const history = new NavigationHistory()
   history.visit(at('/list/all'))
   history.visit(at('/list/all', '?again'))

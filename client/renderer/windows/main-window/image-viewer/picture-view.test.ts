@@ -7,7 +7,7 @@ const placeOf = ({ x, y, scale }: PictureView, point: { x: number; y: number }) 
   y + point.y * scale,
 ]
 
-it('keeps the point under the pointer in its place, also where the zoom ends', () => {
+it('zooming keeps the point under the pointer in its place, even at the largest scale', () => {
   const pointer = { x: 100, y: -40 }
   let view = move(START_VIEW, { x: 30, y: 10 })
   const point = { x: pointer.x - view.x, y: pointer.y - view.y }
@@ -18,14 +18,14 @@ it('keeps the point under the pointer in its place, also where the zoom ends', (
   expect(y).toBeCloseTo(pointer.y)
 })
 
-it('ends at one percent after 44 steps, and there changes nothing more', () => {
+it('zooming out reaches one percent after 44 steps, and then changes nothing more', () => {
   let view = START_VIEW
   for (let step = 0; step < 44; step++) view = zoom(view, -0.1)
   expect(view).toEqual({ ...START_VIEW, scale: MIN_SCALE })
   expect(zoom(view, -0.1, { x: 5, y: 5 })).toBe(view)
 })
 
-it('fits a picture that lies on its side into the window', () => {
+it('fits a rotated picture into the window', () => {
   const size = { x: 800, y: 600 }
   const room = { x: 1000, y: 600 }
   const onSide = turnLeft(START_VIEW, size, room)

@@ -28,7 +28,7 @@ export function ViewerToolbar({
 }: ViewerToolbarProps) {
   const { share, download } = method
   const { showShareButton = true, showDownload = true, showDelete = true } = otherParams
-  const tell = (name: string, act: () => void) => () => {
+  const reported = (name: string, act: () => void) => () => {
     reportClick(name)
     act()
   }
@@ -38,20 +38,20 @@ export function ViewerToolbar({
         name="zoom-out"
         title="缩小"
         isOff={view.scale === MIN_SCALE}
-        onClick={tell('img_zoomout', () => onZoom(-ZOOM_STEP))}
+        onClick={reported('img_zoomout', () => onZoom(-ZOOM_STEP))}
       />
       <Tool
         name="zoom-in"
         title="放大"
         isOff={view.scale === MAX_SCALE}
-        onClick={tell('img_zoomin', () => onZoom(ZOOM_STEP))}
+        onClick={reported('img_zoomin', () => onZoom(ZOOM_STEP))}
       />
-      <Tool name="rotate-left" title="旋转" onClick={tell('img_roating', onRotate)} />
+      <Tool name="rotate-left" title="旋转" onClick={reported('img_roating', onRotate)} />
       {share && showShareButton && canShare([file]) && (
-        <Tool name="share" title="分享" onClick={tell('function_share', () => share([file]))} />
+        <Tool name="share" title="分享" onClick={reported('function_share', () => share([file]))} />
       )}
       {download && showDownload && (
-        <Tool name="down" title="下载" onClick={tell('img_download', () => download([file]))} />
+        <Tool name="down" title="下载" onClick={reported('img_download', () => download([file]))} />
       )}
       {method.delete && showDelete && <Tool name="delete" title="删除" onClick={onDelete} />}
     </div>

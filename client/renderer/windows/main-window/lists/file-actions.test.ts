@@ -24,15 +24,18 @@ beforeEach(async () => {
 afterEach(() => vi.restoreAllMocks())
 
 it.each([
-  { does: 'waits', edits: '', edited: 'new' },
-  { does: 'gives another file its name', edits: 'old', edited: 'old' },
-])('a new folder asks for its name; the user $does meanwhile', async ({ edits, edited }) => {
-  meanwhile = () => dispatch.file.changeListFile({ editingRowKey: edits })
-  await createNewFolder()
-  expect(store.getState().file.all.editingRowKey).toBe(edited)
-})
+  { does: 'does nothing else', edits: '', edited: 'new' },
+  { does: 'renames another file', edits: 'old', edited: 'old' },
+])(
+  'edits the name of the $edited entry if the user $does while a new folder is created',
+  async ({ edits, edited }) => {
+    meanwhile = () => dispatch.file.changeListFile({ editingRowKey: edits })
+    await createNewFolder()
+    expect(store.getState().file.all.editingRowKey).toBe(edited)
+  },
+)
 
-it('a new folder waits while another name may be refused, and then until a better one is found', async () => {
+it('creates no new folder until a file that is being renamed has a valid name', async () => {
   const made = vi.fn()
   meanwhile = made
   nameInPlace({ fid: 'old' } as DriveFile, 'b.txt', () =>

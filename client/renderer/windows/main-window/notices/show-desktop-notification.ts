@@ -33,7 +33,7 @@ export function showDesktopNotification(payload: NotificationPayload, task?: Tas
   const { permissionSwitch } = globalThis.preference_store ?? {}
   if (!permissionSwitch?.notificationEnable && payload.type !== NotificationType.receivingFile) return
   const windowSize = noticeSizeOf(payload)
-  for (const tell of listeners) tell(windowSize)
+  for (const listener of listeners) listener(windowSize)
   const ofTask = task && describeTask(task)
   const icon = ofTask?.icon || payload.icon
   const initData: NotificationPayload = {

@@ -16,7 +16,7 @@ it.each<[Grouping, Record<string, string>]>([
   ['year', { '2024年': 'abce', '2023年': 'd' }],
   ['month', { '2024年03月': 'abe', '2024年02月': 'c', '2023年03月': 'd' }],
   ['day', { '2024年03月31日': 'a', '2024年03月01日': 'be', '2024年02月29日': 'c', '2023年03月01日': 'd' }],
-])('groups by %s, in the order of the list', (grouping, groups) => {
+])('groups pictures by %s, in the order of the list', (grouping, groups) => {
   const found = groupByDate(files, grouping, timeOf).map(({ label, files }) => [
     label,
     files.map(({ fid }) => fid).join(''),
@@ -25,7 +25,7 @@ it.each<[Grouping, Record<string, string>]>([
   expect(found.map(([label]) => label)).toEqual(Object.keys(groups))
 })
 
-it('lays pictures below their date, as many in a line as fit', () => {
+it('places pictures below their date, as many in a line as fit', () => {
   const lines = linesOf(groupByDate(files, 'month', timeOf), { perLine: 2, date: 48, pictures: 100 })
   expect(lines.map(({ top, files }) => [top, files.map(({ fid }) => fid).join('')])).toEqual([
     [0, ''],

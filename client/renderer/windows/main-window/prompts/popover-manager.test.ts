@@ -33,7 +33,7 @@ afterEach(() => {
   vi.restoreAllMocks()
 })
 
-it('what is asked for at a start comes by its urgency, and each once', async () => {
+it('opens the prompts of a start by priority, and each only once', async () => {
   for (const name of ['since_launch', 'add_shortcut', 'activity', 'version_update', 'activity', 'unknown'])
     ask(name)
   await wait()
@@ -43,7 +43,7 @@ it('what is asked for at a start comes by its urgency, and each once', async () 
   expect(opened.slice(4)).toEqual(['share_list'])
 })
 
-it('guides for new users wait for the update, and everything else for them', async () => {
+it('guides for new users wait for the update prompt, and other prompts wait for the guides', async () => {
   register('uploadGuide', true)
   for (const name of ['newpeoplleend', 'version_update', 'add_shortcut']) ask(name)
   await wait()
@@ -59,13 +59,13 @@ it('guides for new users wait for the update, and everything else for them', asy
   expect(opened.slice(2)).toEqual(['share_list', 'add_shortcut'])
 })
 
-it('nothing waits for guides that the service has not', async () => {
+it('prompts do not wait for guides that do not exist', async () => {
   for (const name of ['newpeoplleend', 'version_update', 'share_list']) ask(name)
   await wait()
   expect(opened).toEqual(['version_update', 'share_list'])
 })
 
-it('a prompt comes three times a day, also when the next day has the same number', async () => {
+it('shows a prompt three times a day, and again on the same day of another month', async () => {
   const showOnce = async () => {
     ask('add_shortcut')
     await wait()

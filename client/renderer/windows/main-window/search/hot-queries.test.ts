@@ -1,7 +1,7 @@
 import { expect, it } from 'vitest'
 import { readHotQueries } from './hot-queries.ts'
 
-it('proposes what is complete, in its order, and says what the operator wants between', () => {
+it('suggests only complete entries, in their order, and uses the configured default text', () => {
   const items = [
     { sn: 2, label: '二', value: 'b' },
     { sn: 1, label: '一', value: 'a' },

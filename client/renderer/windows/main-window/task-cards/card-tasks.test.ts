@@ -24,11 +24,11 @@ it.each([
   [task('', ERROR, { errorInfo: { tips: '磁盘空间不足' } as any }), '下载 - 磁盘空间不足', 'error'],
   [task('', ERROR), '下载 - 任务异常', 'error'],
   [task('', PAUSE), '下载 - 已暂停', ''],
-])('says how a task stands (%#)', (task, statusStr, statusClassName) => {
+])('describes the status of a task (case %#)', (task, statusStr, statusClassName) => {
   expect(getNoticeStatusText(task, true)).toEqual({ statusStr, statusClassName })
 })
 
-it('shows what runs first, and for five seconds what has finished', () => {
+it('lists running tasks first, and finished tasks for five seconds', () => {
   expect(ids(runningFirst([task('a', READY), task('b', PAUSE), task('c', RUNNING)]))).toBe('cab')
   const now = 1e6
   const finished = [

@@ -7,6 +7,6 @@ it.each([
   { path: '/list/recent/video/r-1001-UPLOAD_FILE-1700000000000-5', pFid: '0', isDefault: true },
   { path: '/list/recent/series/9', pFid: '0', isDefault: true },
   { path: '/list/video', pFid: '0', isDefault: true },
-])('files picked at $path go to $pFid', ({ path, ...target }) => {
+])('files chosen at $path are uploaded to the folder $pFid', ({ path, ...target }) => {
   expect(uploadTargetOf(path)).toEqual(target)
 })

@@ -23,17 +23,32 @@ beforeEach(() => {
 afterEach(() => vi.useRealTimers())
 
 it.each([
-  { why: 'a drop alone, at once', requests: [from('drop')], after: 0, told: 'drop' },
-  { why: 'a folder, not the top one', requests: [from('a', '7'), from('b', '0')], after: 200, told: 'a' },
-  { why: 'the last folder', requests: [from('a', '7'), from('b', '8')], after: 200, told: 'b' },
-  { why: 'nothing without files', requests: [{ ...from('a'), filePaths: [] }], after: 200, told: null },
-])('of reports that come together one is asked: $why', ({ requests, after, told }) => {
+  { why: 'asks at once about files that were dropped', requests: [from('drop')], after: 0, expected: 'drop' },
+  {
+    why: 'prefers a request for a folder to one for the top folder',
+    requests: [from('a', '7'), from('b', '0')],
+    after: 200,
+    expected: 'a',
+  },
+  {
+    why: 'prefers the last of two requests for folders',
+    requests: [from('a', '7'), from('b', '8')],
+    after: 200,
+    expected: 'b',
+  },
+  {
+    why: 'asks nothing if there are no files',
+    requests: [{ ...from('a'), filePaths: [] }],
+    after: 200,
+    expected: null,
+  },
+])('$why', ({ requests, after, expected }) => {
   requests.forEach(openUploadModal)
   vi.advanceTimersByTime(after)
-  expect(shown()).toBe(told)
+  expect(shown()).toBe(expected)
 })
 
-it('what other windows want waits until the dialog has closed', () => {
+it('requests of other windows wait until the dialog has closed', () => {
   openUploadModal(from('drop'))
   queueUploadModal(from('first'))
   queueUploadModal(from('second'))

@@ -13,8 +13,11 @@ it.each([
   ['MINI_VIP', '', { banner: 'mvip', rightsHint: HAS, buyBtnText: '升级', first: '超速下载' }],
   ['NORMAL', 'FAST_SVIP', { banner: 'fastvip', rightsHint: HAS, buyBtnText: '查看', first: '无限传输' }],
   ['SUPER_VIP', 'FAST_SVIP', { banner: 'svip', rightsHint: HAS, buyBtnText: '升级', first: '无限云收藏' }],
-])('a member of type %s %s', (member_type, fast, { first, ...shown }) => {
-  const panel = getMemberPanel({ member_type, ...(fast && { fast_member_type: fast }) })
-  expect(panel).toMatchObject(shown)
-  expect(panel.rights[1]).toBe(first)
-})
+])(
+  'shows the right panel to a member of type "%s" with the fast membership "%s"',
+  (member_type, fast, { first, ...shown }) => {
+    const panel = getMemberPanel({ member_type, ...(fast && { fast_member_type: fast }) })
+    expect(panel).toMatchObject(shown)
+    expect(panel.rights[1]).toBe(first)
+  },
+)

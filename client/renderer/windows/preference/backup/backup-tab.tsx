@@ -67,7 +67,7 @@ export function BackupTab() {
  */
 function useOutcomes(): void {
   useEffect(() => {
-    const tell =
+    const showOutcome =
       (isAdding: boolean) =>
       ({ success, backupType, msg, fromWindow }: BackupDirAnswer) => {
         if (fromWindow !== FROM_WINDOW) return
@@ -75,8 +75,8 @@ function useOutcomes(): void {
         if (success && isAdding) toast.success(`${BackupTypeLabel[backupType]}备份开启成功`)
       }
     const ends = [
-      bridge.on('browser:finishCreateBackupDir', tell(true)),
-      bridge.on('browser:finishRemoveSpecialBackupDir', tell(false)),
+      bridge.on('browser:finishCreateBackupDir', showOutcome(true)),
+      bridge.on('browser:finishRemoveSpecialBackupDir', showOutcome(false)),
     ]
     return () => {
       for (const end of ends) end()

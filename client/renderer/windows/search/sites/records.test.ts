@@ -8,7 +8,7 @@ const page = (url: string, count: number, age = 0): VisitedPage => {
   return { id: `${url} ${age}`, url, name: url, icon_url: '', count, update_time: NOW - age }
 }
 
-it('knows a page that is visited often, whatever its query', () => {
+it('finds pages that are visited often, whatever their query', () => {
   const visits = [
     page('https://a.example/x?1', 2),
     page('https://a.example/x?2', 2, DAY),
@@ -31,7 +31,7 @@ it('groups visits by day', () => {
   ])
 })
 
-it('puts bookmarks into their folders, also where the names run together', () => {
+it('puts bookmarks into the right folders, even if joined folder names are equal', () => {
   const list: Bookmark[] = [
     { guid: '1', name: 'A', is_dir: true, index: 1 },
     { guid: '2', name: 'BC', is_dir: true, dir_path: 'A', index: 2 },

@@ -1,7 +1,7 @@
 import { expect, it } from 'vitest'
 import { crumbsOf, fitCrumbs } from './crumbs.ts'
 
-it('names the way to a folder, each step with its address', () => {
+it('names each folder on the path, with its address', () => {
   const path = `/list/all/1-${encodeURIComponent('工作')}/2-a*101b*100c`
   expect(crumbsOf(path).map(({ name, path, fid }) => [name, decodeURIComponent(path), fid])).toEqual([
     ['我的文件', '/list/all', '0'],
@@ -11,11 +11,29 @@ it('names the way to a folder, each step with its address', () => {
 })
 
 it.each([
-  { why: 'all have room', widths: [50, 50, 50], room: 200, isCollapsed: false, isClipped: false },
-  { why: 'the middle goes first', widths: [50, 90, 90, 50], room: 230, isCollapsed: true, isClipped: false },
-  { why: 'two that are too long', widths: [50, 300], room: 200, isCollapsed: false, isClipped: true },
   {
-    why: 'a last one that is too long',
+    why: 'shows all folders if they fit',
+    widths: [50, 50, 50],
+    room: 200,
+    isCollapsed: false,
+    isClipped: false,
+  },
+  {
+    why: 'hides the middle folders first',
+    widths: [50, 90, 90, 50],
+    room: 230,
+    isCollapsed: true,
+    isClipped: false,
+  },
+  {
+    why: 'shortens the last name if there is no middle to hide',
+    widths: [50, 300],
+    room: 200,
+    isCollapsed: false,
+    isClipped: true,
+  },
+  {
+    why: 'hides the middle and shortens the last name if it is too long',
     widths: [50, 50, 300],
     room: 200,
     isCollapsed: true,

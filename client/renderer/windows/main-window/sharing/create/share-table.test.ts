@@ -12,7 +12,7 @@ const made = (pwd_id: string) => ({
   data: { pwd_id, share_url: `https://pan.test/s/${pwd_id}`, passcode: 'k9Xz', path_info: '-相册' },
 })
 
-it('names failures first, and no field of the table can run as a formula', () => {
+it('lists failures first, and writes no field that a spreadsheet would run as a formula', () => {
   const rows = toRows(files, { f1: made('a'), f2: made('b'), f3: { code: 41002 } }, Date.UTC(2026, 0, 2))
   expect(rows.map(({ file, isSuccess }) => [file.fid, isSuccess])).toEqual([
     ['f4', false],

@@ -39,7 +39,7 @@ afterEach(() => {
   vi.restoreAllMocks()
 })
 
-it('a page whose last share was deleted gives way to the one before', async () => {
+it('returns the previous page if the last share of a page was deleted', async () => {
   serve = (_path, { _page }) => ({
     data: { list: Number(_page) <= 2 ? [{ share_id: 's' }] : [] },
     metadata: { _total: 100, _page: Number(_page) },
@@ -52,18 +52,15 @@ it('a page whose last share was deleted gives way to the one before', async () =
   expect((await getShareTaskList({ _page: 3 })).list).toEqual([])
 })
 
-it.each([null, 'busy'])(
-  'an answer that holds no list, as %j, is not taken for "nothing shared"',
-  async data => {
-    serve = () => ({ data })
-    await expect(getShareTaskList()).rejects.toThrow()
-  },
-)
+it.each([null, 'busy'])('fails if the service answers with %j instead of a list', async data => {
+  serve = () => ({ data })
+  await expect(getShareTaskList()).rejects.toThrow()
+})
 
 const pack = 'https://d.test/1?response-content-disposition=attachment%3Bfilename%3Da.zip'
 const share = (pwd_id: string) => ({ pwd_id, title: 'a' }) as ShareTask
 
-it('however often a share is asked for while it is packed, it comes once', async () => {
+it('downloads a share only once if it is requested again while the service packs it', async () => {
   let polls = 0
   serve = (_path, { poll_times = 0 }) => {
     polls = poll_times
@@ -79,7 +76,7 @@ it('however often a share is asked for while it is packed, it comes once', async
   expect([polls, said]).toEqual([3, [packing, over, packing, over]])
 })
 
-it('a share that is being packed comes also when the line is lost meanwhile', async () => {
+it('downloads a share even if the connection is lost while the service packs it', async () => {
   serve = (_path, { poll_times = 0 }) => {
     if (poll_times > 0 && poll_times < 4) throw Object.assign(new Error('lost'), { code: 'ECONNRESET' })
     return { data: { status: Number(poll_times > 0), download_urls: poll_times > 0 ? [pack] : [] } }
@@ -89,7 +86,7 @@ it('a share that is being packed comes also when the line is lost meanwhile', as
   expect(await downloads).toMatchObject([{ file_name: 'a.zip' }])
 })
 
-it('the wait ends with the sign-out', async () => {
+it('stops waiting for a share at the sign-out', async () => {
   serve = () => ({ data: { status: 0 } })
   const waiting = getFastShareDownloadList(share('p2'))
   await vi.advanceTimersByTimeAsync(10)
@@ -101,7 +98,7 @@ it('the wait ends with the sign-out', async () => {
 it.each([
   { goes: '/list/myshare/s1', end: '/list/myshare', refreshes: 0 },
   { goes: '/list/all', end: '/list/all', refreshes: 1 },
-])('with a share its page ends, but who is at $goes by then stays there', async step => {
+])('a user who is at $goes when a share ends is at $end afterwards', async step => {
   const place = { hash: '/list/myshare/s1' }
   vi.stubGlobal('location', place)
   let refreshes = 0

@@ -7,7 +7,7 @@ import { saveShareFiles } from './save-share-files.ts'
 
 afterEach(() => vi.restoreAllMocks())
 
-it('files that are saved when the user is back in his drive show in the open folder', async () => {
+it('shows saved files in the open folder if the user has returned to the drive meanwhile', async () => {
   vi.spyOn(console, 'log').mockImplementation(() => {})
   let drive: object[] = []
   const serve = (path: string): object => {

@@ -15,7 +15,7 @@ vi.mock(import('./bulk-task-actions.tsx'), async original => ({
   },
 }))
 
-it('removes what was on screen at the question, and no other transfers', () => {
+it('removes only the transfers that were shown when the user was asked', () => {
   const call = vi.spyOn(shell, 'call').mockResolvedValue(undefined as never)
   store.dispatch.uploadTask.setDetailTask({ id: 'photos', name: '照片', total: 1, from: 0, tasks: [] })
   createActions('upload').removeAll()
@@ -23,7 +23,7 @@ it('removes what was on screen at the question, and no other transfers', () => {
   expect(call).toHaveBeenCalledWith('transfer.call', 'remove', wish)
 })
 
-it('reports of what a web address has led to, and of nothing else, which kind it is', () => {
+it('reports the file type only for downloads from web addresses', () => {
   vi.spyOn(shell, 'call').mockResolvedValue(undefined as never)
   const click = vi.spyOn(appQuenta, 'click').mockReturnValue(undefined)
   const task = { id: 't', name: 'film.mkv', nodeType: ETaskNodeType.FILE, status: ETaskStatus.RUNNING }

@@ -26,7 +26,7 @@ it.each<[Partial<TaskRecord>, string, string]>([
     '2026-01-02 03:04',
     '打开本地文件位置 删除',
   ],
-])('%o reads "%s" and offers "%s"', (fields, text, buttons) => {
+])('a task with %o shows "%s" and the buttons "%s"', (fields, text, buttons) => {
   const task = { nodeType: FILE, ...fields } as TaskRecord
   expect(getStatusText(task)).toBe(text)
   expect(
@@ -41,6 +41,6 @@ it.each([
   [59.9, ' 约59秒'],
   [60, ' 约1分钟'],
   [5400, ' 约1.5小时'],
-])('%d seconds are%s', (seconds, text) => {
+])('%d remaining seconds are shown as "%s"', (seconds, text) => {
   expect(formatRemainingTime(seconds)).toBe(text)
 })
