@@ -29,7 +29,7 @@ beforeEach(() => {
 })
 afterEach(() => rmSync(folder, { recursive: true }))
 
-it('leaves the old schema when a later migration fails halfway, and goes on from there', () => {
+it('keeps the old schema when a later migration fails halfway, and continues from there', () => {
   openDatabase(folder, config(first), reports).db.close()
   const broken = {
     version: 2,

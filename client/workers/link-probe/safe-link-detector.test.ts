@@ -95,7 +95,7 @@ async function probe(path: string, more: Partial<UrlDetectTask> = {}) {
   return { ...(await new SafeLinkDetector(task, parts).main()), faults }
 }
 
-it('samples a file at its ends and at three places', async () => {
+it('hashes samples from both ends of a file and from three places between them', async () => {
   const found = await probe('/film.mp4')
   const ranges = [
     [0, 129],
@@ -119,12 +119,12 @@ it('samples a file at its ends and at three places', async () => {
   expect(stat.all_header_field).not.toContain('cookie')
 })
 
-it('takes the whole file for a failed range where it asked for a part', async () => {
+it('has no samples if the server sends the whole file instead of a part', async () => {
   const { download_hash } = await probe('/no-ranges.mp4')
   expect(download_hash).toBe(sha1('/no-ranges.mp4,4000,,,,,'))
 })
 
-it('follows a list to its largest picture and samples the segments', async () => {
+it('follows a playlist to its largest picture, and hashes samples of the segments', async () => {
   const task = { ts_hash_required_indices: [3], frag_list: [50], limit_list: [4] }
   const found = await probe('/master.m3u8', task)
   const segments = [0, 1, 2, 3].map(part => `${site}/list/${part}.ts\n\tout=${part}.ts\n`)
@@ -148,14 +148,14 @@ it('follows a list to its largest picture and samples the segments', async () =>
   })
 })
 
-it('asks a dead link three times, and nothing more of it', async () => {
+it('requests a dead link three times, and nothing else', async () => {
   const { probe_network_stat, download_type, download_hash } = await probe('/gone')
   expect({ download_type, download_hash }).toEqual({ download_type: 'WEB', download_hash: '' })
   expect(probe_network_stat).toMatchObject({ http_code: '404,404,404', probe_times: 3, http_body_prefix: '' })
   expect(asked.get('/gone')).toBe(3)
 })
 
-it('reads no more than it needs of a server that never stops', async () => {
+it('stops reading when a server sends data without end', async () => {
   sent = 0
   expect((await probe('/endless')).faults).toMatchObject([{ c1: 'initWebInfo' }])
   expect(sent).toBeLessThan(16 * 1024 * 1024)
@@ -169,12 +169,12 @@ it('reads no more than it needs of a server that never stops', async () => {
   expect(sent).toBeLessThan(3 * BIG + 32 * 1024 * 1024)
 })
 
-it('comes to an end with a list that names itself, and stays out of the local network', async () => {
+it('stops at a playlist that contains itself, and sends no requests to the local network', async () => {
   expect((await probe('/itself.m3u8')).faults).toMatchObject([{ c1: 'getFinalM3u8' }])
   expect((await probe('/local')).probe_network_stat).toMatchObject({ http_code: '', probe_times: 3 })
 })
 
-it('refuses places that the list does not have', async () => {
+it('reports an error for a segment that the playlist does not have', async () => {
   const { faults, download_hash } = await probe('/list/film.m3u8', { ts_hash_required_indices: [4] })
   expect(faults).toMatchObject([{ c1: 'initM3u8Info', c2: '分片segments数量:4' }])
   expect(download_hash).toBe('')

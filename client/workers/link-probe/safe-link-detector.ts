@@ -103,7 +103,7 @@ export class SafeLinkDetector {
   private async sampleFile(size: number | undefined, finalUrl: string): Promise<Partial<ProbeResult>> {
     const { download_url } = this.task
     try {
-      if (!size) throw new Error('the server does not tell the size')
+      if (!size) throw new Error('the server does not report the size')
       const places = PLACES.map(place => indexAt(size, place))
       const ranges: [number, number][] = [
         [0, SAMPLE_BYTES],

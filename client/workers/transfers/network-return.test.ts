@@ -14,9 +14,9 @@ beforeEach(() => {
 afterEach(() => void vi.useRealTimers())
 
 it.each([
-  { what: 'never gets on', step: 0, most: 15 },
-  { what: 'gets a little further each time', step: 1, most: 200 },
-])('a task that fails again and again, and $what, begins $most times in ten minutes at most', async task => {
+  { what: 'makes no progress', step: 0, most: 15 },
+  { what: 'makes a little progress each time', step: 1, most: 200 },
+])('a task that fails again and again and $what starts at most $most times in ten minutes', async task => {
   let tries = 0
   const fail = () =>
     networkReturn.failed('upload', [

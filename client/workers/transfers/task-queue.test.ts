@@ -38,11 +38,11 @@ function fill(queue: TaskQueue): void {
 }
 
 it.each([
-  { what: 'files with many bytes', size: 1024 ** 2, asking: 3, running: 3 },
+  { what: 'large files', size: 1024 ** 2, asking: 3, running: 3 },
   { what: 'files of unknown size', size: 0, asking: 3, running: 3 },
-  { what: 'files of which some go out in no time', size: 100_000, asking: 13, running: 13 },
-  { what: 'small files, which only wait for answers', size: 1000, asking: 15, running: 51 },
-])('has few $what at work while the service hangs', ({ size, asking, running }) => {
+  { what: 'files of 100 KB', size: 100_000, asking: 13, running: 13 },
+  { what: 'small files', size: 1000, asking: 15, running: 51 },
+])('limits the number of $what in work while the service does not answer', ({ size, asking, running }) => {
   const queue = new TaskQueue()
   const tasks = tasksOf(size)
   for (const task of tasks) queue.queueTask(task)
@@ -56,7 +56,7 @@ it.each([
   expect(count(RUNNING)).toBe(running)
 })
 
-it('keeps a place for small files while large ones are on their way, and only then', () => {
+it('keeps a place free for small files while large ones are running, but only if small files are waiting', () => {
   const queue = new TaskQueue()
   const [large, small] = [tasksOf(BIG_FILE_SIZE, 20), tasksOf(1000, 20)]
   for (const task of [...large, ...small]) queue.queueTask(task)
@@ -82,7 +82,7 @@ it('keeps a place for small files while large ones are on their way, and only th
   expect(films.filter(({ status }) => status === RUNNING)).toHaveLength(3)
 })
 
-it('leaves no place empty for a small file far behind the large ones', () => {
+it('keeps no place free for a small file that is far behind the large ones in the queue', () => {
   const queue = new TaskQueue()
   const large = tasksOf(BIG_FILE_SIZE, 60)
   for (const task of [...large, ...tasksOf(1000, 1)]) queue.queueTask(task)

@@ -67,7 +67,7 @@ function begin(...keys: string[]) {
   return { work, find, folder }
 }
 
-it('tries a full drive again now and then, with one file, also while the user has paused another', async () => {
+it('tries one file now and then while the drive is full, even if the user has paused another file', async () => {
   refusal = { why: 'space', error: new BizError({ code: 32003 }) }
   const { work } = begin('a', 'b', 'c')
   work.pauseOne('a')
@@ -78,7 +78,7 @@ it('tries a full drive again now and then, with one file, also while the user ha
   expect(tried.length).toBe(first + 1)
 })
 
-it('gives a file that is not found another turn, for its disk may be away for a moment', async () => {
+it('tries a missing file once more, because its disk may have been away for a moment', async () => {
   refusal = { why: 'gone', error: new BizError({ code: 'ENOENT' }) }
   const { work } = begin('a', 'b')
   await vi.advanceTimersByTimeAsync(100)
@@ -95,7 +95,7 @@ it('gives a file that is not found another turn, for its disk may be away for a 
   expect(work.ledger.waiting).toBe(0)
 })
 
-it('brings a file again when its folder in the drive was made anew before the last answer came', async () => {
+it('uploads a file again if its folder in the drive was replaced before the service answered', async () => {
   refusal = undefined
   const late = Promise.withResolvers<void>()
   answer = late.promise
@@ -108,7 +108,7 @@ it('brings a file again when its folder in the drive was made anew before the la
   expect([...work.ledger.known.keys()]).toEqual(['a'])
 })
 
-it('takes no word of the service for a file that looks again as it did before a change', async () => {
+it('uploads a changed file again, even if it has its old size and time', async () => {
   refusal = undefined
   answer = Promise.resolve()
   const { work, folder } = begin()
@@ -125,7 +125,7 @@ it('takes no word of the service for a file that looks again as it did before a 
   expect(lastOp).toBe('touch')
 })
 
-it('asks a service that fails less and less, but soon for a new file, and ends once it is well', async () => {
+it('tries a failing service less and less often, but soon for a new file, and finishes when the service works again', async () => {
   refusal = { why: 'network', error: new BizError({ status: 500 }) }
   const { work, find } = begin('a')
   await vi.advanceTimersByTimeAsync(60_000)

@@ -2,11 +2,11 @@ import { expect, it } from 'vitest'
 import type { FolderEvents, Folders } from '../../folders/index.ts'
 import { Sniffers } from './sniffers.ts'
 
-it('keeps its list while the folder is looked through again', () => {
+it('keeps its list of files while the folder is scanned again', () => {
   let events!: FolderEvents
   const folders = {
-    follow(_root: string, _rules: object, told: FolderEvents) {
-      events = told
+    follow(_root: string, _rules: object, given: FolderEvents) {
+      events = given
       return { scan() {}, close() {} }
     },
   }

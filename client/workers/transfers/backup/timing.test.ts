@@ -11,78 +11,78 @@ const at = (hour: number) => new Date(2026, 2, 3, hour).getTime()
 
 function follow(mode: EBackupMode, optimize: BackupOptimize, from: number, highLoad = false) {
   vi.setSystemTime(at(from))
-  const told: string[] = []
-  const tell = (what: string) => () => void told.push(`${what} ${new Date().getHours()}`)
-  const schedule = new BackupSchedule(mode, optimize, highLoad, { start: tell('start'), stop: tell('stop') })
-  return { told, schedule }
+  const events: string[] = []
+  const log = (what: string) => () => void events.push(`${what} ${new Date().getHours()}`)
+  const schedule = new BackupSchedule(mode, optimize, highLoad, { start: log('start'), stop: log('stop') })
+  return { events, schedule }
 }
 
-describe('files go up', () => {
+describe('files are uploaded', () => {
   const office = { dailyStartSpec: { hour: 9, minute: 0 }, dailyEndSpec: { hour: 18, minute: 0 } }
   const never = { dailyStartSpec: office.dailyStartSpec, dailyEndSpec: office.dailyStartSpec }
   const night = { dailyStartSpec: { hour: 22, minute: 0 }, dailyEndSpec: { hour: 6, minute: 0 } }
 
-  it.each<{ why: string; mode: EBackupMode; optimize: BackupOptimize; from: number; told: string[] }>([
-    { why: 'at once', mode: 'EAGERLY_UPDATE', optimize: {}, from: 12, told: ['start 12'] },
+  it.each<{ why: string; mode: EBackupMode; optimize: BackupOptimize; from: number; events: string[] }>([
+    { why: 'at once', mode: 'EAGERLY_UPDATE', optimize: {}, from: 12, events: ['start 12'] },
     {
-      why: 'by day, begun in between',
+      why: 'during the day, when the schedule begins at noon',
       mode: 'DAILY_UPDATE',
       optimize: office,
       from: 12,
-      told: ['start 12', 'stop 18', 'start 9', 'stop 18', 'start 9'],
+      events: ['start 12', 'stop 18', 'start 9', 'stop 18', 'start 9'],
     },
     {
-      why: 'by day, begun in the evening',
+      why: 'during the day, when the schedule begins in the evening',
       mode: 'DAILY_UPDATE',
       optimize: office,
       from: 20,
-      told: ['stop 20', 'start 9', 'stop 18', 'start 9', 'stop 18'],
+      events: ['stop 20', 'start 9', 'stop 18', 'start 9', 'stop 18'],
     },
     {
-      why: 'by night',
+      why: 'during the night',
       mode: 'DAILY_UPDATE',
       optimize: night,
       from: 1,
-      told: ['start 1', 'stop 6', 'start 22', 'stop 6', 'start 22'],
+      events: ['start 1', 'stop 6', 'start 22', 'stop 6', 'start 22'],
     },
     {
-      why: 'never, between two equal times',
+      why: 'never if the start and the end are the same time',
       mode: 'DAILY_UPDATE',
       optimize: never,
       from: 12,
-      told: ['stop 12'],
+      events: ['stop 12'],
     },
     {
-      why: 'at once, where a stored time is none',
+      why: 'at once if a stored time is invalid',
       mode: 'DAILY_UPDATE',
       optimize: { ...office, dailyEndSpec: {} as typeof office.dailyEndSpec },
       from: 20,
-      told: ['start 20'],
+      events: ['start 20'],
     },
     {
       why: 'once a day',
       mode: 'INTERVAL_UPDATE',
       optimize: { intervalSpec: { hour: 24 } },
       from: 12,
-      told: ['start 12', 'start 12', 'start 12'],
+      events: ['start 12', 'start 12', 'start 12'],
     },
-  ])('$why', ({ mode, optimize, from, told }) => {
+  ])('$why', ({ mode, optimize, from, events }) => {
     const followed = follow(mode, optimize, from)
     vi.advanceTimersByTime(48 * HOUR)
-    expect(followed.told).toEqual(told)
+    expect(followed.events).toEqual(events)
     followed.schedule.close()
     expect(vi.getTimerCount()).toBe(0)
   })
 
-  it('once a day, also after the clock was set back by a year', () => {
-    const { told, schedule } = follow('INTERVAL_UPDATE', { intervalSpec: { hour: 24 } }, 12)
+  it('once a day, even after the clock was set back by a year', () => {
+    const { events, schedule } = follow('INTERVAL_UPDATE', { intervalSpec: { hour: 24 } }, 12)
     vi.setSystemTime(new Date(2025, 2, 3, 12))
     vi.advanceTimersByTime(48 * HOUR + 60_000)
-    expect(told).toHaveLength(3)
+    expect(events).toHaveLength(3)
     schedule.close()
   })
 
-  it('at other times only when the mode goes by those that were changed', () => {
+  it('by a new schedule only if the changed times matter for the mode', () => {
     const { schedule } = follow('INTERVAL_UPDATE', { intervalSpec: { hour: 2 }, ...office }, 12)
     expect(schedule.isFor('INTERVAL_UPDATE', { intervalSpec: { hour: 2 }, ...night })).toBe(true)
     expect(schedule.isFor('INTERVAL_UPDATE', { intervalSpec: { hour: 3 }, ...office })).toBe(false)
@@ -90,28 +90,28 @@ describe('files go up', () => {
     schedule.close()
   })
 
-  it('not all day before a night that lacks the hour in which they begin', () => {
+  it('only at night, even if summer time skips the hour in which they start', () => {
     vi.stubEnv('TZ', 'Europe/Berlin')
     const optimize = { dailyStartSpec: { hour: 2, minute: 30 }, dailyEndSpec: { hour: 3, minute: 10 } }
     vi.setSystemTime(new Date(2026, 2, 28, 12))
-    const told: string[] = []
-    const hooks = { start: () => void told.push('start'), stop: () => void told.push('stop') }
+    const events: string[] = []
+    const hooks = { start: () => void events.push('start'), stop: () => void events.push('stop') }
     const schedule = new BackupSchedule('DAILY_UPDATE', optimize, false, hooks)
-    expect(told).toEqual(['stop'])
+    expect(events).toEqual(['stop'])
     vi.advanceTimersByTime(24 * HOUR)
-    expect(told).toEqual(['stop', 'start', 'stop'])
+    expect(events).toEqual(['stop', 'start', 'stop'])
     schedule.close()
     vi.unstubAllEnvs()
   })
 
-  it('while the computer has little to do', () => {
-    const { told, schedule } = follow('LOW_ENERGY_UPDATE', {}, 12, true)
+  it('while the load of the computer is low', () => {
+    const { events, schedule } = follow('LOW_ENERGY_UPDATE', {}, 12, true)
     for (const highLoad of [true, false, false, true]) schedule.setHighLoad(highLoad)
-    expect(told).toEqual(['stop 12', 'start 12', 'stop 12'])
+    expect(events).toEqual(['stop 12', 'start 12', 'stop 12'])
   })
 })
 
-it('takes a file when it is still, and one that never is once a minute', () => {
+it('accepts a file when it no longer changes, and a file that changes all the time once a minute', () => {
   const taken: string[] = []
   const files = new RestlessFiles(found => void taken.push(...found.map(({ key, size }) => `${key} ${size}`)))
   const write = (key: string, size: number) =>

@@ -5,22 +5,26 @@ import { checkDownloadUrlExpired, geneTempDownloadPath } from './download-paths.
 const now = 1_700_000_000_000
 
 it.each([
-  { why: 'ends within 30 minutes', link: 'https://a.test/f?auth_key=1700001799-x', expired: true },
-  { why: 'lasts longer', link: 'https://a.test/f?auth_key=1700001801-x', expired: false },
-  { why: 'names its end in milliseconds', link: 'https://a.test/f?Expires=1700001801000', expired: false },
+  { why: 'expires within 30 minutes', link: 'https://a.test/f?auth_key=1700001799-x', expired: true },
+  { why: 'expires later', link: 'https://a.test/f?auth_key=1700001801-x', expired: false },
   {
-    why: 'lasts longer than a smaller margin',
+    why: 'has its expiry time in milliseconds',
+    link: 'https://a.test/f?Expires=1700001801000',
+    expired: false,
+  },
+  {
+    why: 'expires after a shorter margin',
     link: 'https://a.test/f?Expires=1700000301',
     margin: 5,
     expired: false,
   },
-  { why: 'names no end', link: 'https://a.test/f', expired: false },
+  { why: 'has no expiry time', link: 'https://a.test/f', expired: false },
   { why: 'is empty', link: '', expired: true },
-])('a link that $why', ({ link, margin, expired }) => {
+])('a link that $why counts as expired: $expired', ({ link, margin, expired }) => {
   expect(checkDownloadUrlExpired(link, margin, now)).toBe(expired)
 })
 
-it('an unfinished file has a name that the disk takes, whatever the final one is', () => {
+it('the name of an unfinished file is short enough for the disk, however long the final name is', () => {
   expect(geneTempDownloadPath('/dl/movie.mp4', 'a1-b2-c3')).toBe('/dl/movie-c3.mp4.vemlodownloading')
   const long = basename(geneTempDownloadPath(`/dl/${'影'.repeat(83)}.mp4`, 'a1-c3'))
   expect(Buffer.byteLength(long)).toBeLessThanOrEqual(255)

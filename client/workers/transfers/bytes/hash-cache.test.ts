@@ -8,7 +8,7 @@ import { HashCache } from './hash-cache.ts'
 import type { HashOrders } from './orders.ts'
 import { ThreadPool } from './thread-pool.ts'
 
-it('stores little of a file with very many parts, and finds the rest again', async () => {
+it('stores only some of the hashes if a file has very many parts, and computes the others again', async () => {
   const folder = mkdtempSync(join(tmpdir(), 'hashes-'))
   const path = join(folder, 'long.bin')
   const [parts, partSize] = [2000, 4096]

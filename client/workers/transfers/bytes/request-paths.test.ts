@@ -27,9 +27,9 @@ function breakOff(): Promise<Answer> {
 
 it.each([
   { why: 'a refusal', stream: refuse, aborted: false, code: '403:Forbidden' },
-  { why: 'a connection that the other side ends', stream: breakOff, aborted: false, code: 'ECONNRESET' },
-  { why: 'an abort of our own', stream: breakOff, aborted: true, code: 'CANCEL' },
-])('tells of $why without secrets', async ({ stream, aborted, code }) => {
+  { why: 'a connection that the server ends', stream: breakOff, aborted: false, code: 'ECONNRESET' },
+  { why: 'a cancelled request', stream: breakOff, aborted: true, code: 'CANCEL' },
+])('reports $why without secrets', async ({ stream, aborted, code }) => {
   const signal = aborted ? AbortSignal.abort() : new AbortController().signal
   const paths = pathsOver(stream)
   for (const send of [paths.sorlix, paths.qbs]) {
@@ -39,7 +39,7 @@ it.each([
   }
 })
 
-it('tells how far a body had come, and whose server broke it off', async () => {
+it('reports how many bytes have arrived, and that a server of the network operator broke the connection', async () => {
   async function* cutShort() {
     yield Buffer.from('abc')
     throw Object.assign(new Error('cut'), { code: 'ECONNRESET' })

@@ -4,7 +4,7 @@ import type { AddressInfo } from 'node:net'
 import { expect, onTestFinished, test } from 'vitest'
 import { openByteThreads } from './index.ts'
 
-test('a request by way of a thread answers, fails and sets cookies as any other does', async () => {
+test('a request through a thread returns answers, errors and cookies like any other request', async () => {
   const server = createServer((request, response) => {
     if (request.url === '/silent') return
     response.writeHead(request.url === '/wrong' ? 403 : 200, { 'set-cookie': 'seat=7', 'x-way': 'here' })

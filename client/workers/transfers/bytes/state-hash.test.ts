@@ -7,7 +7,7 @@ import type { HashOrders } from './orders.ts'
 import { openNative, openPortable } from './state-hash.ts'
 import { ThreadPool } from './thread-pool.ts'
 
-it.each(['sha1', 'md5'] as const)('%s goes on from a state, whichever way took it', async algorithm => {
+it.each(['sha1', 'md5'] as const)('%s continues from a state of either implementation', async algorithm => {
   const bytes = randomBytes(1_000_000)
   const ways = [await openNative(algorithm), await openPortable(algorithm)]
   for (const first of ways) {
@@ -21,7 +21,7 @@ it.each(['sha1', 'md5'] as const)('%s goes on from a state, whichever way took i
   }
 })
 
-it('counts beyond 512 MiB and 4 GiB alike', async () => {
+it('both implementations return the same hash beyond 512 MiB and 4 GiB', async () => {
   const state = '0123456789abcdef'.repeat(2)
   for (const from of [2 ** 29, 5 * 2 ** 30, 2 ** 40]) {
     const ends = [await openNative('md5'), await openPortable('md5')].map(open => {
@@ -33,7 +33,7 @@ it('counts beyond 512 MiB and 4 GiB alike', async () => {
   }
 })
 
-it('a long file is left at once, and keeps no other one waiting', async () => {
+it('the hashing of a long file can be cancelled at once, and does not delay other files', async () => {
   const folder = mkdtempSync(join(tmpdir(), 'hash-'))
   const path = join(folder, 'long.bin')
   const [fileSize, partSize] = [8 * 1024 ** 3, 4 * 1024 ** 2]

@@ -3,7 +3,7 @@ import { noteServiceTime } from '#shared/request/service-clock.ts'
 import { signQbsRequest } from './storage-signing.ts'
 import type { UploadParams } from './types.ts'
 
-it('dates a request by the clock of the service, however wrong the one here is', async () => {
+it('signs a request with the time of the service, even if the clock of this computer is wrong', async () => {
   const date = 'Fri, 01 Feb 2030 08:00:00 GMT'
   noteServiceTime(date)
   const headers = await signQbsRequest(

@@ -6,7 +6,7 @@ import type { HashThreadData } from './hash-thread.ts'
 import type { HashOrders } from './orders.ts'
 import { ThreadPool } from './thread-pool.ts'
 
-test('a thread ends only when it has been at rest, and the next order gets another one', async () => {
+test('a thread ends only after it had no work for a while, and the next order starts a new one', async () => {
   vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] })
   let started = 0
   const pool = new ThreadPool<HashOrders>({
@@ -39,7 +39,7 @@ test('a thread ends only when it has been at rest, and the next order gets anoth
   expect(started).toBe(2)
 })
 
-test('a disk that does not answer keeps neither other files waiting nor the end', async context => {
+test('a disk that does not answer delays neither other files nor the end of the pool', async context => {
   needHungDisk(context)
   vi.useFakeTimers({ toFake: ['setInterval', 'clearInterval'] })
   const disk = mountHungDisk()

@@ -8,11 +8,11 @@ it.each([
   { name: 'photo\u202egpj.exe', local: 'photo_gpj.exe' },
   { name: '\u2067\u2069', local: '__' },
   { name: '👨\u200d👩 שלום\u200f.txt', local: '👨\u200d👩 שלום\u200f.txt' },
-])('lets no name pretend another end: $local', ({ name, local }) => {
+])('does not let a name hide its real extension: $local', ({ name, local }) => {
   expect(toLocalName(name)).toBe(local)
 })
 
-it('keeps folders apart that a stick would take for one', () => {
+it('gives folders different names if the disk ignores upper and lower case', () => {
   const listed = ['top/Photos', 'top/photos/x', 'top/photos']
   const places = (ignoresCase: boolean) => {
     const folders = new LocalFolders(ignoresCase)
@@ -22,7 +22,7 @@ it('keeps folders apart that a stick would take for one', () => {
   expect(places(false)).toEqual(['Photos', 'photos/x', 'photos'])
 })
 
-it('gives a file no name that a folder beside it needs, before a restart and after it', () => {
+it('never gives a file the name of a folder beside it, even after a restart', () => {
   const folders = new LocalFolders(true)
   const later = new LocalFolders(true)
   later.keep(folders.find('top/src/build.d'))
@@ -34,7 +34,7 @@ it('gives a file no name that a folder beside it needs, before a restart and aft
 })
 
 it.runIf(process.platform === 'linux')(
-  'learns from the disk whether it does, and leaves nothing',
+  'finds out whether the disk ignores upper and lower case, and leaves no file',
   async () => {
     const folder = await mkdtemp(join(tmpdir(), 'case-'))
     const probe = join(folder, '.probe')
