@@ -13,7 +13,7 @@ export function parsePlaylist(text: string, base: string): Playlist {
     if (line.startsWith('#EXT-X-STREAM-INF:')) variant = line
     if (line === '' || line.startsWith('#')) continue
     const url = URL.parse(line, base)?.href
-    if (!url) throw new Error('the playlist names something that is no address')
+    if (!url) throw new Error('the playlist contains an invalid address')
     const [, width = 0, height = 0] = /[:,]RESOLUTION=(\d+)x(\d+)/i.exec(variant ?? '') ?? []
     if (variant) variants.push({ url, pixels: Number(width) * Number(height) })
     else segments.push(url)

@@ -153,7 +153,7 @@ export class SafeLinkDetector {
       if (!best.url) return list.segments.length > 0 ? { ...list, url, text } : undefined
       url = best.url
     }
-    this.report(new Error('too many playlists within one another'), {
+    this.report(new Error('too many nested playlists'), {
       c1: 'getFinalM3u8',
       c3: url,
       bl1: url,

@@ -18,7 +18,7 @@ export function keepWork(databaseFile: string, work: Work): void {
   try {
     writeFileSync(fileOf(databaseFile), JSON.stringify(work), { mode: 0o600 })
   } catch (error) {
-    console.error('[transfers] what is at work will wait for the user', error)
+    console.error('[transfers] the running transfers could not be saved; the user has to resume them', error)
   }
 }
 

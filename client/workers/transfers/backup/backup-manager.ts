@@ -232,7 +232,7 @@ export class BackupManager implements BackupHost {
     if (this.isRestored && !find() && (isWanted || preference.officeBackup?.enable !== false)) {
       this.openingOffice ??= mkdir(dirPath, { recursive: true, mode: 0o700 })
         .then(() => this.commands.createBackup({ dirPath, type: 'office' }))
-        .catch(error => console.error('[backup] there is no place for office documents', error))
+        .catch(error => console.error('[backup] the backup of office documents could not be started', error))
         .finally(() => {
           this.openingOffice = undefined
         })
@@ -316,7 +316,7 @@ export class BackupManager implements BackupHost {
       try {
         return await work()
       } catch (error) {
-        console.error(`[backup] ${what} can not be had yet`, error)
+        console.error(`[backup] not available yet: ${what}`, error)
         await new Promise(resolve => setTimeout(resolve, wait))
       }
     }

@@ -70,7 +70,7 @@ export class OfficeDirTask extends BackupDirTask {
         this.ledger.accept([file])
       } else if (!this.work.active.has(key)) return true
     } catch (error) {
-      console.error('[backup] a document can not be copied', error)
+      console.error('[backup] a document could not be copied', error)
       const file = { key, size: 0, mtimeMs: 0, ctimeMs: 0, birthtimeMs: 0 }
       this.ledger.fail(file, problem('OFFICE:COPY', '文件无法读取'))
       return false
@@ -99,7 +99,7 @@ export class OfficeDirTask extends BackupDirTask {
           await rename(draft, copy)
           return { key, size, mtimeMs, ctimeMs: 0, birthtimeMs }
         }
-        if (tries === MOST_COPIES) throw new Error('it is written to all the time')
+        if (tries === MOST_COPIES) throw new Error('a program is writing to the document all the time')
       }
     } finally {
       await rm(draft, { force: true })
@@ -120,7 +120,7 @@ export class OfficeDirTask extends BackupDirTask {
     }
     this.former.delete(key)
     void this.inTurn(() => this.dropCopy(key)).catch(error => {
-      console.error('[backup] the copy of a document stays', error)
+      console.error('[backup] the copy of a document could not be removed', error)
     })
   }
 
