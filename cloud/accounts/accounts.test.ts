@@ -35,7 +35,7 @@ async function scanned(uid: string): Promise<Caller> {
 }
 
 describe('scanning a code', () => {
-  it('leads from the code over the landing page to a session that the service ends', async () => {
+  it('signs a user in who confirms it on the landing page, until the user signs out', async () => {
     const client = stranger()
     const token = await newCode(client)
     expect(await askForTicket(client, token)).toEqual({ status: 50004001, ticket: undefined })
@@ -75,7 +75,7 @@ describe('scanning a code', () => {
     client.close()
   })
 
-  it('gives the same session again when the answer was lost, and nothing later', async () => {
+  it('returns the same session to a client that lost the answer, but only for 30 seconds', async () => {
     const client = stranger()
     const token = await newCode(client)
     await cloud.steer.post('/qr/confirm', { token: `http://any/4_zuVu2?x=1&token=${token}`, uid: '1002' })
@@ -108,7 +108,7 @@ describe('scanning a code', () => {
     client.close()
   })
 
-  it('tells an expired code from a waiting one, and confirms only for accounts that exist', async () => {
+  it('reports an expired code as expired, and can be confirmed only for existing accounts', async () => {
     const token = await newCode(cloud.guest)
     expect((await cloud.steer.post('/qr/confirm', { token, uid: '4711' })).status).toBe(404)
     await cloud.steer.post('/clock', { offset: 181_000 })
@@ -121,7 +121,7 @@ describe('scanning a code', () => {
     await cloud.steer.post('/clock', { offset: 0 })
   })
 
-  it('happens by itself in a demonstration', async () => {
+  it('happens automatically in demo mode', async () => {
     const demo = await startTestCloud({ seed: 'default', demo: true })
     try {
       const token = await newCode(demo.guest)
@@ -131,7 +131,7 @@ describe('scanning a code', () => {
     }
   })
 
-  it('answers the messenger address with a page for views and JSON for requests', async () => {
+  it('answers the address of the messenger login with a page for windows and JSON for requests', async () => {
     const page = await cloud.guest.send('GET', '/account/wxlogin?desktop=1', {
       headers: { accept: 'text/html' },
     })
@@ -148,7 +148,7 @@ describe('codes by SMS', () => {
   const verify = (mobile: string, text: string) =>
     cloud.guest.post('/cas/custom/verify', { mobile, code: text }).then(({ body }) => body)
 
-  it('signs in a known number, and a new one with a new account', async () => {
+  it('sign in a known number, and create an account for a new one', async () => {
     for (const [mobile, nickname] of [
       ['13800000003', '苏雨晴'],
       ['13912345678', '用户5678'],
@@ -163,7 +163,7 @@ describe('codes by SMS', () => {
     }
   })
 
-  it('ends a code after five wrong tries, after five minutes, and after its use', async () => {
+  it('become invalid after five wrong tries, after five minutes, and after their use', async () => {
     const mobile = '13800000004'
     const send = () => cloud.guest.post('/cas/custom/sms', { mobile })
     await send()
@@ -181,7 +181,7 @@ describe('codes by SMS', () => {
     expect((await verify(mobile, next)).success).toBe(false)
   })
 
-  it('are given to a number a few times an hour, whoever asks and for whatever', async () => {
+  it('are sent to a number at most ten times an hour', async () => {
     const mobile = '13800000005'
     const send = async () => (await cloud.guest.post('/cas/custom/sms', { mobile })).body
     for (let i = 0; i < 10; i++) expect(await send()).toEqual({ success: true })
@@ -191,7 +191,7 @@ describe('codes by SMS', () => {
     await cloud.steer.post('/clock', { offset: 0 })
   })
 
-  it('binds a phone, once its code is right and nobody else has it', async () => {
+  it('bind a phone number only if the code is right and no other account has the number', async () => {
     const client = await scanned('1006')
     const bind = (mobile: string, sms_code: string) =>
       client
@@ -231,7 +231,7 @@ it('keeps a resource map for each user in a file that can be edited', async () =
   expect(JSON.parse(readFileSync(file, 'utf8'))).toEqual({})
 })
 
-it('finds accounts, logins and ports again after a restart, and none of them after a reset', async () => {
+it('keeps accounts, sessions and ports over a restart, and deletes all accounts on a reset', async () => {
   const client = await scanned('1009')
   const before = cloud.addresses.drive
   await cloud.restart()

@@ -58,7 +58,7 @@ async function backUp(caller: Caller, backup_id: string, bytes: string, updated_
   })
 }
 
-it('keeps the folders of each device, with the paths as they were sent', async () => {
+it('keeps the backup folders of each device, with their paths as they were sent', async () => {
   expect(await setting(ann)).toEqual({ backup_id: '', root_fid: '', file_sum: 0, backup_content: [] })
   const odd = "/home/ann/a&#39;b'c"
   await add(ann, WORK)
@@ -85,7 +85,7 @@ it('keeps the folders of each device, with the paths as they were sent', async (
   expect((await setting(ann, cloud.cloud.cipher.encrypt('other-device'))).backup_content).toEqual([])
 })
 
-it('keeps folders of one name apart, and takes up a removed one again', async () => {
+it('gives folders with the same name separate cloud folders, and reuses them when a folder is added again', async () => {
   const first = (await add(ann, WORK)).backup_content[0].dir_fid_map[WORK]
   const second = (await add(ann, '/mnt/work')).backup_content[0].dir_fid_map['/mnt/work']
   expect(cloud.files.tree.need(ann.uid, second).file_name).toBe('work(1)')
@@ -95,7 +95,7 @@ it('keeps folders of one name apart, and takes up a removed one again', async ()
   expect((await add(ann, WORK)).backup_content[0].dir_fid_map).toEqual({ [WORK]: first })
 })
 
-it('lets a moved folder of the system keep its cloud folder', async () => {
+it('keeps the cloud folder of the desktop when the desktop folder has moved', async () => {
   const [old] = (await add(ann, '/home/ann/Desktop', 'DESKTOP')).backup_content
   const [moved] = (await add(ann, '/mnt/Desktop', 'DESKTOP')).backup_content
   expect(moved.dir_fid_map).toEqual({ '/mnt/Desktop': old.dir_fid_map['/home/ann/Desktop'] })
@@ -107,7 +107,7 @@ it('lets a moved folder of the system keep its cloud folder', async () => {
   })
 })
 
-it('keeps the desktops of two computers apart that have one name', async () => {
+it('keeps separate desktop backups for two computers with the same name', async () => {
   const other = cloud.signIn({ uid: ann.uid })
   // From here on this login is that of another device.
   await setting(other, cloud.cloud.cipher.encrypt('other-device'))
@@ -124,7 +124,7 @@ it('keeps the desktops of two computers apart that have one name', async () => {
   })
 })
 
-it('asks for a file once, then only for its changes, which become versions', async () => {
+it('requests a file once, and again only when it has changed, as a new version', async () => {
   const { backup_id } = await add(ann, WORK)
   const fid = await backUp(ann, backup_id, 'hello', FILE.updated_at)
   await cloud.restart()
@@ -136,7 +136,7 @@ it('asks for a file once, then only for its changes, which become versions', asy
   expect((await setting(ann)).file_sum).toBe(7)
 })
 
-it('makes deleted cloud folders again and sends their files anew', async () => {
+it('creates deleted cloud folders again and requests their files again', async () => {
   const { backup_id, root_fid } = await add(ann, WORK)
   await backUp(ann, backup_id, 'hello', FILE.updated_at)
   cloud.files.recycled.add(ann.uid, [root_fid])
@@ -150,7 +150,7 @@ it('makes deleted cloud folders again and sends their files anew', async () => {
   })
 })
 
-it('keeps the last state of each type, whatever order it comes in', async () => {
+it('keeps the latest state of a backup, even when states arrive in the wrong order', async () => {
   const { backup_id } = await add(ann, WORK)
   const sync = (start_at: number, backup_status: number) =>
     ann.post('/1/clouddrive/backup/task/sync', {
@@ -173,7 +173,7 @@ it('keeps the last state of each type, whatever order it comes in', async () => 
   expect((await sync(3, 9)).status).toBe(400)
 })
 
-it('refuses what it can not back up', async () => {
+it('refuses invalid backups and those of other users', async () => {
   const guest = cloud.signIn({ is_real_name: false })
   const { url, body } = change(WORK)
   expect((await guest.post(url, body)).body.code).toBe(32011)

@@ -129,7 +129,7 @@ export class Cloud {
       try {
         this.db.transaction(job)
       } catch (error) {
-        console.error('What has ended could not be cleared away:', error)
+        console.error('Expired records could not be deleted:', error)
       }
     }, 60_000)
     timer.unref()

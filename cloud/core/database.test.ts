@@ -13,11 +13,11 @@ db.migrate('notes', [
     before TEXT REFERENCES notes DEFERRABLE INITIALLY DEFERRED
   )`,
 ])
-let told: string[]
+let reported: string[]
 
 beforeEach(() => {
   db.clear()
-  told = []
+  reported = []
 })
 afterAll(() => {
   db.close()
@@ -26,35 +26,35 @@ afterAll(() => {
 
 const add = (text: string, before: string | null = null) => {
   db.run('INSERT INTO notes VALUES (?, ?)', text, before)
-  db.onceStored(() => told.push(text))
+  db.onceStored(() => reported.push(text))
   if (text.startsWith('bad')) throw new Error(text)
 }
 const notes = () => db.all<{ text: string }>('SELECT text FROM notes ORDER BY text').map(({ text }) => text)
 const outcome = async (works: Promise<void>[]) =>
   (await Promise.allSettled(works)).map(({ status }) => status === 'fulfilled')
 
-it('undoes only the work that fails, however many share a commit', async () => {
+it('undoes only the failed transaction when several share a commit', async () => {
   const works = ['a', 'bad', 'b'].map(text => db.sharedTransaction(() => add(text)))
-  expect(told).toEqual([])
+  expect(reported).toEqual([])
   expect(await outcome(works)).toEqual([true, false, true])
-  expect([notes(), told]).toEqual([
+  expect([notes(), reported]).toEqual([
     ['a', 'b'],
     ['a', 'b'],
   ])
 })
 
-it('tells everybody when the common commit fails', async () => {
+it('reports a failed shared commit to every caller', async () => {
   const works = [db.sharedTransaction(() => add('a')), db.sharedTransaction(() => add('b', 'nobody'))]
   expect(await outcome(works)).toEqual([false, false])
-  expect([notes(), told]).toEqual([[], []])
+  expect([notes(), reported]).toEqual([[], []])
   await db.sharedTransaction(() => add('c'))
-  expect([notes(), told]).toEqual([['c'], ['c']])
+  expect([notes(), reported]).toEqual([['c'], ['c']])
 })
 
-it('has stored a plain transaction on return, also while others wait for a common commit', async () => {
+it('stores a plain transaction before it returns, even while others wait for a shared commit', async () => {
   const shared = db.sharedTransaction(() => add('a'))
   db.transaction(() => add('b'))
-  expect(told).toEqual(['a', 'b'])
+  expect(reported).toEqual(['a', 'b'])
   expect(() => db.transaction(() => add('bad'))).toThrow('bad')
   await shared
   expect(notes()).toEqual(['a', 'b'])
@@ -73,15 +73,15 @@ describe('on a full disk', () => {
     vi.restoreAllMocks()
   })
 
-  it('tells all whose work went with a failed change, and nobody else', async () => {
+  it('reports a lost transaction to its caller, and still stores the next one', async () => {
     const lost = db.sharedTransaction(() => add('a'))
     expect(() => db.run('INSERT INTO notes VALUES (?, NULL)', long)).toThrow('full')
     const kept = db.sharedTransaction(() => add('b'))
     expect(await outcome([lost, kept])).toEqual([false, true])
-    expect([notes(), told]).toEqual([['b'], ['b']])
+    expect([notes(), reported]).toEqual([['b'], ['b']])
   })
 
-  it('stores later what nobody waits for', () => {
+  it('stores changes later that no caller waits for', () => {
     vi.useFakeTimers()
     db.storeInTime(() => add(long))
     expect(notes()).toEqual([])

@@ -4,7 +4,7 @@ import { join } from 'node:path'
 import { expect, it, vi } from 'vitest'
 import { Doors } from './doors.ts'
 
-it('open for one cloud at a time, also when their files are damaged', async () => {
+it('one cloud at a time can use a data folder, even after its files were damaged', async () => {
   vi.spyOn(console, 'error').mockImplementation(() => {})
   const folder = mkdtempSync(join(tmpdir(), 'doors-'))
   const open = async () => {
@@ -26,7 +26,7 @@ it('open for one cloud at a time, also when their files are damaged', async () =
   rmSync(folder, { recursive: true })
 })
 
-it('a port that somebody wishes is taken, or none', async () => {
+it('a cloud does not start when the requested port is in use', async () => {
   const folder = mkdtempSync(join(tmpdir(), 'doors-'))
   const [first, second] = ['first', 'second'].map(name => join(folder, name))
   const doors = await Doors.take(first!)
@@ -41,7 +41,7 @@ it.each([
   { why: 'cut off', records: 'SQLite format 3\0 and no more' },
   { why: 'overwritten', records: 'something else '.repeat(500) },
   { why: 'empty', records: '' },
-])('stay closed when the records are $why: a new drive would clear its files', async ({ records }) => {
+])('a cloud does not start when its records are $why, and keeps all files', async ({ records }) => {
   const folder = mkdtempSync(join(tmpdir(), 'doors-'))
   mkdirSync(join(folder, 'contents'))
   writeFileSync(join(folder, 'records.sqlite'), records)

@@ -78,7 +78,7 @@ export function readPrivate(file: string, isWhole: (content: any) => boolean): a
   }
   const aside = `${file}.unreadable-${Date.now()}`
   renameSync(file, aside)
-  console.error(`${file} can't be read and is made anew. What it held is now ${aside}`)
+  console.error(`${file} can't be read and is replaced. The old file is now ${aside}`)
   return undefined
 }
 

@@ -44,9 +44,9 @@ beforeAll(async () => {
         socket.on('message', text => socket.send(`${visitor?.uid} ${text}`))
       })
       core.drive('POST /work', ({ uid, body }) =>
-        core.tasks.start(uid, 'work', ({ signal, tell }) => {
+        core.tasks.start(uid, 'work', ({ signal, report }) => {
           if (body['at_once']) return { result: 1 }
-          tell({ progress: 500 })
+          report({ progress: 500 })
           return sleep(body['fails'] ? 0 : 10_000, undefined, { signal }).then(() => {
             throw new Refusal(27001)
           })
@@ -66,16 +66,21 @@ const notes = async () => (await caller.get('/notes')).body.data
 describe('answers', () => {
   it.each([
     { why: 'a caller without a login', ask: () => cloud.guest.get('/notes'), status: 401, code: 31001 },
-    { why: 'a body that is no JSON', ask: () => caller.post('/notes', '{"text"'), status: 400, code: 14007 },
+    {
+      why: 'a body that is not valid JSON',
+      ask: () => caller.post('/notes', '{"text"'),
+      status: 400,
+      code: 14007,
+    },
     { why: 'a missing field', ask: () => caller.post('/notes', {}), status: 400, code: 14007 },
     {
-      why: 'a body in a foreign cipher',
+      why: 'a body that cannot be decrypted',
       ask: () => caller.send('POST', '/notes', { body: 'QUJD', headers: { 'x-u-content-encoding': 'wg' } }),
       status: 400,
       code: 14007,
     },
     {
-      why: 'a body without end',
+      why: 'a body of more than 32 MB',
       ask: () => caller.post('/notes', Buffer.alloc(33 * 1024 * 1024)),
       status: 413,
       code: 14007,
@@ -91,12 +96,12 @@ describe('answers', () => {
     expect(await ask()).toMatchObject({ status, body: { status, code } })
   })
 
-  it('refuses names that are not its own, so that no web page can reach it under a name of its own', async () => {
+  it('refuses requests to unknown host names, so that no web page can reach the service through its own domain', async () => {
     const answer = await caller.send('GET', '/notes', { headers: { host: 'evil.example' } })
     expect(answer.status).toBe(421)
   })
 
-  it('does nothing for pages of other sites, which send the cookies of whoever looks at them', async () => {
+  it('refuses requests from pages of other sites, since the browser adds the cookies of the user', async () => {
     const from = (site: string) => ({ body: { text: site }, headers: { 'sec-fetch-site': site } })
     expect((await caller.send('POST', '/notes', from('cross-site'))).status).toBe(403)
     expect((await caller.send('POST', '/notes', from('same-origin'))).status).toBe(200)
@@ -115,14 +120,14 @@ describe('answers', () => {
     expect(await notes()).toEqual(['json', 'a form', 'secret'])
   })
 
-  it('undoes what a thrown refusal or a crash has begun, and keeps what came before a returned one', async () => {
+  it('undoes changes when a handler throws, and keeps them when it returns a refusal', async () => {
     expect((await caller.post('/notes', { text: 'throw' })).body.code).toBe(14012)
     expect((await caller.post('/notes', { text: 'crash' })).status).toBe(500)
     expect((await caller.post('/notes', { text: 'return' })).body.code).toBe(14012)
     expect(await notes()).toEqual(['return'])
   })
 
-  it('keeps the storage apart, by its host', async () => {
+  it('answers requests to a storage host by the storage service', async () => {
     const address = `${cloud.addresses.storage.replace('//', '//bucket.')}/some/key?partNumber=1`
     const { body, headers } = await cloud.guest.send('PUT', address, { body: Buffer.alloc(300_000) })
     expect(body).toBe('<Stored key="key" size="300000"/>')
@@ -142,13 +147,13 @@ describe('answers', () => {
   })
 })
 
-describe('a write that comes again', () => {
+describe('a repeated write', () => {
   const send = (path: string, text: string, attempt: number): Promise<any> =>
     caller
       .send('POST', path, { body: { text }, headers: { 'x-biz-retry': String(attempt) } })
       .then(({ body }) => body.data?.number ?? body.code)
 
-  it('gets the first answer and changes nothing, also while the first is still at work', async () => {
+  it('gets the first answer and changes nothing, even while the first write is still running', async () => {
     const first = await send('/notes', 'once', 0)
     expect(await send('/notes', 'once', 1)).toBe(first)
     expect(await send('/notes', 'once', 0)).toBe(first + 1)
@@ -159,7 +164,7 @@ describe('a write that comes again', () => {
     expect(await send('/slow', '', 1)).toBe(await one)
   })
 
-  it('gets it also when the first caller has given up before it was there', async () => {
+  it('gets the first answer even when the first caller left before the answer was ready', async () => {
     const before = begun
     const impatient = cloud.signIn({ uid: caller.uid })
     const lost = impatient.send('POST', '/slow', {
@@ -174,7 +179,7 @@ describe('a write that comes again', () => {
     expect(await send('/slow', 'impatient', 2)).toBe(number)
   })
 
-  it('is done when the client names another write, though it looks the same', async () => {
+  it('is carried out when it has a new idempotency key', async () => {
     const write = (id: string, attempt: number) =>
       caller.send('POST', '/notes', {
         body: { text: 'named' },
@@ -189,7 +194,7 @@ describe('a write that comes again', () => {
     expect(await notes()).toHaveLength(2)
   })
 
-  it('is done when the first was refused or came from somebody else', async () => {
+  it('is carried out when the first write was refused or came from another user', async () => {
     expect(await send('/notes', 'throw', 0)).toBe(14012)
     expect(await send('/notes', 'throw', 1)).toBe(14012)
     const first = await send('/notes', 'mine', 0)
@@ -222,7 +227,7 @@ describe('faults', () => {
     expect((await post()).body.data.number).toBeGreaterThan(0)
   })
 
-  it('slow down, delay and cut answers, for one user if wanted', async () => {
+  it('can slow down, delay, hold and cut answers, also for only one user', async () => {
     const other = cloud.signIn()
     const timed = async (who: Caller) => {
       const start = performance.now()
@@ -263,7 +268,7 @@ describe('tasks', () => {
     }
   }
 
-  it('end at once, in failure, by cancelling, or with the service', async () => {
+  it('end at once, after a failure, when cancelled, or when the service restarts', async () => {
     const quick = await start({ at_once: true })
     expect(quick).toMatchObject({ finish: true, result: 1 })
     expect(await read(quick.task_id)).toMatchObject({ status: 2, finish: true, result: 1 })
@@ -287,7 +292,7 @@ describe('tasks', () => {
     ['finish', 2],
     ['fail', 3],
     ['pause', 4],
-  ])('go as ordered: two polls, then %s', async (end, status) => {
+  ])('behave as a tester orders: after two polls they %s', async (end, status) => {
     await cloud.steer.post('/tasks', { kind: 'work', polls: 2, end })
     const { task_id } = await start({ at_once: true })
     const seen = []

@@ -46,7 +46,7 @@ const CONTENT = {
   'top.txt': '4444',
 }
 
-it('an archive that says its list is longer than the list of any other is not read into memory', async () => {
+it('an archive that claims to have a huge list of files is refused, not read into memory', async () => {
   const bytes = Buffer.alloc(65 * 1024 * 1024)
   bytes.write('PK')
   const end = bytes.length - 22
@@ -57,7 +57,7 @@ it('an archive that says its list is longer than the list of any other is not re
   expect((await (await withArchive(bytes)).look({})).code).toBe(26104)
 })
 
-it('an archive whose paths name too many folders is refused', async () => {
+it('an archive whose paths have too many folders is refused', async () => {
   const deep = (folders: number, name: string) => `${name}/${'a/'.repeat(folders)}file`
   const many = Object.fromEntries(Array.from({ length: 30 }, (_, at) => [deep(1000, String(at)), '1']))
   expect((await (await withArchive(many)).look({})).code).toBe(26104)
@@ -65,7 +65,7 @@ it('an archive whose paths name too many folders is refused', async () => {
 })
 
 describe('archives', () => {
-  it('show their folders by pages', async () => {
+  it('show their folders in pages', async () => {
     const { look } = await withArchive(CONTENT)
     const top = await look({ path_no: 0, _page: 1, _size: 3 })
     expect(top.data.file_list.map((entry: any) => [entry.file_name, entry.is_folder, entry.size])).toEqual([
@@ -91,7 +91,7 @@ describe('archives', () => {
     expect(paths()).toContain('来自：云解压/box/a/b/two.txt 2')
   })
 
-  it('lose nothing when the drive knows two of their paths as one', async () => {
+  it('lose no file when two of their paths are the same for the drive', async () => {
     const { unpack, end, paths } = await withArchive({
       'a/one.txt': '1',
       '../a/one.txt': '22',
@@ -105,7 +105,7 @@ describe('archives', () => {
     expect(paths()).toContain('来自：云解压/box/a/one(1).txt 2')
   })
 
-  it('are unpacked whole into a folder, or in part beside what is there', async () => {
+  it('are unpacked completely into a new folder, or partly beside existing files', async () => {
     const { user, look, unpack, end, paths } = await withArchive(CONTENT)
     const started = await unpack({ select_mode: 0, conflict_mode: 3 })
     const whole = await end(started.data.task_id)
@@ -146,7 +146,7 @@ describe('archives', () => {
     expect((await unpack({})).code).toBe(32020)
   })
 
-  it('that are damaged leave nothing behind', async () => {
+  it('leave no files behind when they are damaged', async () => {
     const bytes = await zip({ 'good.txt': 'fine', 'bad.txt': 'long text '.repeat(500) })
     const at = bytes.indexOf('bad.txt') + 40
     bytes.fill(0x55, at, at + 10)
@@ -161,7 +161,7 @@ describe('archives', () => {
     expect(readdirSync(join(cloud.dataDir, 'cloud/contents/drafts'))).toEqual([])
   })
 
-  it('can be tried again when unpacking failed, also after a restart, which forgets the password', async () => {
+  it('can be unpacked again after a failure, but need their password again after a restart', async () => {
     const { user, unpack, end, paths } = await withArchive(CONTENT, '1234')
     await cloud.steer.post('/tasks', { kind: 'unarchive', polls: 0, end: 'fail' })
     const { task_id } = (await unpack({ pwd: '1234' })).data
@@ -175,7 +175,7 @@ describe('archives', () => {
     expect(paths()).toContain('来自：云解压/box/a/b/two.txt 2')
   })
 
-  it('tell of a drive that has become full meanwhile as of a refused request', async () => {
+  it('fail with the code for a full drive when the drive has filled up since the request', async () => {
     const { user, unpack } = await withArchive(CONTENT)
     await cloud.steer.post('/tasks', { kind: 'unarchive', polls: 0, end: 'finish' })
     const { task_id } = (await unpack({})).data
@@ -187,14 +187,14 @@ describe('archives', () => {
   })
 
   it.each([
-    { why: 'of another kind', bytes: Buffer.from('Rar!\x1a\x07 and more'), code: 26103 },
+    { why: 'of another format', bytes: Buffer.from('Rar!\x1a\x07 and more'), code: 26103 },
     { why: 'cut off', bytes: Buffer.from('PK\x03\x04 and nothing'), code: 26101 },
-  ])('$why are refused', async ({ bytes, code }) => {
+  ])('are refused when they are $why', async ({ bytes, code }) => {
     const { look, unpack } = await withArchive(bytes)
     expect([(await look({})).code, (await unpack({})).code]).toEqual([code, code])
   })
 
-  it('need room', async () => {
+  it('are refused when the drive has too little room', async () => {
     const { unpack } = await withArchive({ 'big.txt': 'x'.repeat(100_000) }, '', { total_capacity: 50_000 })
     expect((await unpack({})).code).toBe(32003)
   })

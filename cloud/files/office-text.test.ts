@@ -6,7 +6,7 @@ const WORDS = 'wordprocessingml'
 const TABLE = 'spreadsheetml'
 const SHEET = 'xl/worksheets/sheet1.xml'
 
-it('reads documents and tables, as office programs write them', async () => {
+it('reads the text of documents and tables that office programs have written', async () => {
   expect(await officeText(WORDS, await docx('林\n<a> & "b"'))).toBe('林\n<a> & "b"')
   expect(await officeText(TABLE, await xlsx([['房租', 3200], ['<水>']]))).toBe('房租\t3200\n<水>')
   const document = `<w:p w:rsid="1"><w:pPr><w:tabs><w:tab w:val="left"/></w:tabs></w:pPr><w:r><w:t>a</w:t><w:tab/>
@@ -32,20 +32,20 @@ it.each([
     part: SHEET,
     xml: '<row><c r="ZZZZZZ1"><v>1</v></c></row>',
   },
-])('takes no longer for a document with $made', async ({ type, part, xml }) => {
+])('takes no longer than usual for a document with $made', async ({ type, part, xml }) => {
   const bytes = await zip({ [part]: xml })
   const text = await officeText(type, bytes)
   expect(text.length).toBeLessThan(10)
 })
 
-it('refuses a table that grows beyond all bounds', async () => {
+it('refuses a table whose text would be too large', async () => {
   const sheet = `<row>${'<c t="s"><v>0</v></c>'.repeat(10_000)}</row>`
   const shared = `<si><t>${'x'.repeat(1_000_000)}</t></si>`
   const bytes = await zip({ [SHEET]: sheet, 'xl/sharedStrings.xml': shared })
   await expect(officeText(TABLE, bytes)).rejects.toThrow('too large')
 })
 
-it('refuses an archive that only lists files, and ever more of them', async () => {
+it('refuses a document whose archive lists too many files', async () => {
   const count = 60_000
   const entry = Buffer.alloc(47, 'a')
   entry.fill(0, 0, 46).writeUInt32LE(0x02014b50)
@@ -56,5 +56,5 @@ it('refuses an archive that only lists files, and ever more of them', async () =
   end.writeUInt16LE(count, 10)
   end.writeUInt32LE(count * entry.length, 12)
   const bytes = Buffer.concat([Buffer.alloc(count * entry.length, entry), end])
-  await expect(officeText(WORDS, bytes)).rejects.toThrow('so many parts')
+  await expect(officeText(WORDS, bytes)).rejects.toThrow('too many parts')
 })

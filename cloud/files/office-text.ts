@@ -36,7 +36,7 @@ export async function officeText(type: string, bytes: Uint8Array): Promise<strin
   try {
     const entries: Entry[] = []
     for await (const entry of reader.getEntriesGenerator()) {
-      if (entries.push(entry) > MOST_PARTS) throw new Error('no document has so many parts')
+      if (entries.push(entry) > MOST_PARTS) throw new Error('the document has too many parts')
     }
     return await read(async name => {
       const entry = entries.find(({ filename }) => filename === name) as FileEntry | undefined

@@ -40,14 +40,14 @@ function heic(side: number): Buffer<ArrayBuffer> {
   return bytes
 }
 
-it('decodes photos of phones upright', async () => {
+it('turns photos from phones upright', async () => {
   const { width, height, data } = (await decodePicture(HEIC))!
   expect([width, height]).toEqual([64, 96])
   const [top, bottom] = [data.subarray(0, 3), data.subarray(-4, -1)].map(([red, , blue]) => red! > blue!)
   expect([top, bottom]).toEqual([false, true])
 })
 
-it('decodes no picture that claims to be larger than any camera takes', async () => {
+it('refuses a picture that claims to be larger than any camera can take', async () => {
   for (const bytes of [png(), await jpeg(SIDE), heic(SIDE)]) {
     await expect(decodePicture(bytes)).rejects.toThrow('too large')
   }

@@ -5,7 +5,7 @@ import { expect, it, onTestFinished } from 'vitest'
 import { encodePicture } from './pictures-codec.ts'
 import { Studio } from './studio.ts'
 
-it('makes every picture that can be made, whatever those before it do to the thread', async () => {
+it('makes all possible pictures, even when broken ones before them have ended the thread', async () => {
   const folder = await mkdtemp(join(tmpdir(), 'studio-'))
   const studio = new Studio()
   onTestFinished(async () => {

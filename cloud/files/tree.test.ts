@@ -43,7 +43,7 @@ function paths(uid: string): string[] {
 const code = (code: number) => expect.objectContaining({ code })
 
 describe('the tree of a drive', () => {
-  it('deletes a folder as one entry and restores it, also when its place is gone', () => {
+  it('deletes a folder as one entry and restores it, even when its parent folder was deleted too', () => {
     const uid = newDrive()
     put(uid, 'a/b/one.txt', 'one')
     put(uid, 'a/b/c/two.txt', 'three')
@@ -64,7 +64,7 @@ describe('the tree of a drive', () => {
     expect(paths(uid)).toEqual(['a', 'a(1)', ...before.slice(1)])
   })
 
-  it('dates a photo by its shot, whenever the file was copied', () => {
+  it('dates a photo by the time it was taken, not by the time it was copied', () => {
     const photo = { pdir_fid: '0', file_name: 'lake.jpg', content: files.contents.add('lake') }
     const [shot, copied] = [1_300_000_000_000, 1_700_000_000_000]
     const taken = (facts: object) => tree.addFile(newDrive(), { ...photo, l_created_at: copied, ...facts })
@@ -72,7 +72,7 @@ describe('the tree of a drive', () => {
     expect(taken({ l_shot_at: 0 }).l_created_at).toBe(copied)
   })
 
-  it('brings back and removes what was deleted without a look through all drives', () => {
+  it('restores and removes deleted files without searching all drives', () => {
     const uid = newDrive()
     const { db } = cloud.cloud
     const fids = [put(uid, 'kept.txt', '1').fid, put(uid, 'removed.txt', '2').fid]
@@ -90,7 +90,7 @@ describe('the tree of a drive', () => {
     expect(plans.filter(step => /^SCAN (files|revisions)\b/.test(step))).toEqual([])
   })
 
-  it('numbers what moves to a taken name, also when its old folder has that number', () => {
+  it('adds a number to a moved file whose name is taken, even if its old folder has a file with that number', () => {
     const uid = newDrive()
     const { fid } = put(uid, 'from/a.txt', '1')
     put(uid, 'from/a(1).txt', '2')
@@ -99,7 +99,7 @@ describe('the tree of a drive', () => {
     expect(paths(uid)).toEqual(['from', 'from/a(1).txt', 'to', 'to/a(1).txt', 'to/a.txt'])
   })
 
-  it('makes one folder beside a file of the same name, however often it is asked for', () => {
+  it('creates only one folder beside a file with the same name', () => {
     const uid = newDrive()
     put(uid, 'a', 'a file')
     put(uid, 'a/b/one.txt', 'one')
@@ -107,7 +107,7 @@ describe('the tree of a drive', () => {
     expect(paths(uid)).toEqual(['a', 'a(1)', 'a(1)/b', 'a(1)/b/one.txt', 'a(1)/b/two.txt'])
   })
 
-  it('copies to another account without its bytes, whole or not at all', () => {
+  it('copies a folder to another account completely, or not at all when it does not fit', () => {
     const [from, to, small] = [newDrive(), newDrive(), newDrive(4)]
     put(from, 'trip/day.txt', 'hello')
     const fids = [tree.byPath(from, 'trip')!.fid]
@@ -122,7 +122,7 @@ describe('the tree of a drive', () => {
     expect([paths(small), used(small)]).toEqual([[], 0])
   })
 
-  it('copies very much in slices, without what is deleted in between', async () => {
+  it('copies large folders in steps, without files that are deleted meanwhile', async () => {
     const [from, to] = [newDrive(10_000), newDrive(10_000)]
     const content = files.contents.add('byte')
     for (const folder of ['all/gone', 'all/kept']) {
@@ -168,7 +168,7 @@ describe('the tree of a drive', () => {
     expect(paths(to)).toEqual(before)
   })
 
-  it('copies what lay in a folder that its owner empties and deletes meanwhile, but nothing that he deletes', async () => {
+  it('copies files that their owner moves out of a folder before deleting it, but no deleted files', async () => {
     const [from, to] = [newDrive(10_000), newDrive(10_000)]
     for (let number = 0; number < 600; number++) put(from, `all/day ${number % 3}/${number}.txt`, 'x')
     put(from, 'all/z/gone/a.txt', 'x')
@@ -186,7 +186,7 @@ describe('the tree of a drive', () => {
     expect(tree.byPath(to, 'all/day 1')!.include_items).toBe(200)
   })
 
-  it('copies nothing twice, however often restarts cut it off', async () => {
+  it('copies nothing twice when restarts interrupt the copying', async () => {
     const [from, to] = [newDrive(), newDrive()]
     for (let number = 0; number < 150; number++) put(from, `all/${number}.txt`, 'x')
     const copy = async ({ signal }: AbortController) =>
@@ -200,7 +200,7 @@ describe('the tree of a drive', () => {
     expect(paths(to)).toEqual(paths(from))
   })
 
-  it('never copies more than fits, also when several copies come at once', async () => {
+  it('never copies more than fits, even when two copies run at the same time', async () => {
     const [from, to] = [newDrive(10_000), newDrive(900)]
     for (let number = 0; number < 600; number++) put(from, `many/${number}.txt`, 'x')
     const copy = async () =>
@@ -210,7 +210,7 @@ describe('the tree of a drive', () => {
     expect(used(to)).toBeLessThanOrEqual(900)
   })
 
-  it('keeps the bytes as long as anybody uses them', async () => {
+  it('keeps the bytes of a file as long as any drive uses them', async () => {
     const [uid, other] = [newDrive(), newDrive()]
     const row = put(uid, 'kept.txt', 'bytes of two')
     const path = (await files.contents.path(row.content))!
@@ -237,12 +237,12 @@ describe('the tree of a drive', () => {
   })
 
   it.each([
-    { why: 'into itself', move: 'a', to: 'a', refused: 23003 },
-    { why: 'into its own child', move: 'a', to: 'a/b/c', refused: 23003 },
-    { why: 'where its name is taken', move: 'a/b', to: 'd', refused: 23008 },
-    { why: 'into a file', move: 'a', to: 'file', refused: 14013 },
-    { why: 'of the service away', move: '来自：分享', to: 'a', refused: 23015 },
-  ])('moves no folder $why', ({ move, to, refused }) => {
+    { why: 'a folder into itself', move: 'a', to: 'a', refused: 23003 },
+    { why: 'a folder into its own subfolder', move: 'a', to: 'a/b/c', refused: 23003 },
+    { why: 'a folder to a place where its name is taken', move: 'a/b', to: 'd', refused: 23008 },
+    { why: 'a folder into a file', move: 'a', to: 'file', refused: 14013 },
+    { why: 'a folder that belongs to the service', move: '来自：分享', to: 'a', refused: 23015 },
+  ])('does not move $why', ({ move, to, refused }) => {
     const uid = newDrive()
     for (const path of ['a/b/c', 'd/b', 'd/e', '来自：分享']) tree.ensureFolder(uid, '0', path)
     put(uid, 'file', '')

@@ -41,21 +41,21 @@ export async function takeOut<Result>(
   const archive = await Archive.open((await contents.path(row.content))!, row.size)
   const size = nodes.reduce((sum, node) => sum + node.size, 0)
   let done = 0
-  const tell = (length: number) => {
+  const advance = (length: number) => {
     done += length
-    task.tell({ progress: Math.floor((done / size) * 1000) })
+    task.report({ progress: Math.floor((done / size) * 1000) })
   }
   const write = async (node: ArchiveNode): Promise<Draft> => {
     const bytes = await archive.readSmall(node)
     if (bytes) {
-      tell(bytes.length)
+      advance(bytes.length)
       return contents.write(bytes)
     }
     const draft = contents.draft()
     drafts.set(node.no, { draft })
     const file = await open(draft, 'w')
     const take = (chunk: Uint8Array) => {
-      tell(chunk.length)
+      advance(chunk.length)
       return file.writeFile(chunk)
     }
     const fingerprint = await archive.extract(node, password, take, task.signal).finally(() => file.close())

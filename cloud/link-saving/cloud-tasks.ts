@@ -251,13 +251,13 @@ export class CloudTasks {
 
   private async fetch(task: CloudTask, state: Running, found?: FoundFile): Promise<void> {
     const { signal } = state.stop
-    const tell = (part: number) => {
+    const onProgress = (part: number) => {
       state.progress = part
     }
     const { draft, fingerprint, type } = await fetchFile(this.cloud, this.files, task, {
       signal,
       found,
-      tell,
+      onProgress,
     })
     try {
       signal.throwIfAborted()

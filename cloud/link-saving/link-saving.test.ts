@@ -89,7 +89,7 @@ const list = async (status: string) =>
     .list
 
 describe('links to web servers', () => {
-  it('are fetched into the drive, with progress, and go on after a restart', async () => {
+  it('are downloaded into the drive with progress, and continue after a restart', async () => {
     const { data } = await saveLink(`${origin}/slow.bin`, {
       save_path: '我的文件/下载/大的',
       title: '慢.bin',
@@ -111,12 +111,12 @@ describe('links to web servers', () => {
     expect(cloud.files.tree.byPath(caller.uid, '/下载/大的/慢.bin')!.fid).toBe(task.fid)
   })
 
-  it('take the name that the server gives, as far as a drive can hold it', async () => {
+  it('use the file name from the server, without characters that a drive forbids', async () => {
     await ended((await saveLink(`${origin}/named`)).data.task_id)
     expect(String(await contentOf('/来自：云收藏/湖_.._a.txt'))).toBe('named')
   })
 
-  it('get the cookies of the visited site, and no other site does', async () => {
+  it('send the given cookies only to the site of the link', async () => {
     const other = origin.replace('localhost', '127.0.0.1')
     const { data } = await saveLink(`${origin}/?to=${encodeURIComponent(`${other}/b.txt`)}`, {
       cookie: 'a=secret',
@@ -133,10 +133,13 @@ describe('links to web servers', () => {
 
   it.each([
     { why: 'another machine', url: () => 'http://192.168.0.1/a' },
-    { why: 'the same by HTTPS', url: () => 'https://192.168.0.1/a' },
-    { why: 'its address in another form', url: () => 'http://[::ffff:192.168.0.1]/a' },
+    { why: 'another machine by HTTPS', url: () => 'https://192.168.0.1/a' },
+    { why: 'another machine by an IPv6 address', url: () => 'http://[::ffff:192.168.0.1]/a' },
     { why: 'the control port', url: () => cloud.control.address },
-    { why: 'its other name', url: () => cloud.control.address.replace('127.0.0.1', 'a.localhost') },
+    {
+      why: 'the control port by another name',
+      url: () => cloud.control.address.replace('127.0.0.1', 'a.localhost'),
+    },
     { why: 'a redirect to another machine', url: () => `${origin}/?to=http://10.0.0.1/` },
     { why: 'a redirect to the control port', url: () => `${origin}/?to=${cloud.control.address}/` },
     { why: 'a redirect to a file', url: () => `${origin}/?to=file:///etc/passwd` },
@@ -147,7 +150,7 @@ describe('links to web servers', () => {
     })
   })
 
-  it('lead to no other program of this machine, where its sites do not count', async () => {
+  it('do not reach other programs on this machine when local sites are not allowed', async () => {
     const strict = await startTestCloud({ localSites: false })
     onTestFinished(() => strict.close())
     const body = { url: `${origin}/named`, title: '', auto_download: true, conflict_mode: 4 }
@@ -162,7 +165,7 @@ describe('links to web servers', () => {
   })
 
   it.each([
-    { why: 'redirects without end', url: '/loop', code: 25005 },
+    { why: 'endless redirects', url: '/loop', code: 25005 },
     { why: 'a missing page', url: '/gone', code: 25005 },
     { why: 'a file too large for the membership', url: '/huge.bin', code: 32004 },
     { why: 'another kind of link', url: 'ftp://localhost/a', code: 14016 },
@@ -170,7 +173,7 @@ describe('links to web servers', () => {
     expect((await saveLink(url.startsWith('/') ? origin + url : url)).code).toBe(code)
   })
 
-  it('fail when the server breaks off, and can be tried again', async () => {
+  it('fail when the server closes the connection early, and can be tried again', async () => {
     const { data } = await saveLink(`${origin}/cut.bin`)
     expect(await ended(data.task_id)).toMatchObject({ status: 3, error_code: 1003 })
     const retried = await caller.post('/1/clouddrive/task/status', { task_ids: [data.task_id], op_type: 1 })
@@ -180,7 +183,7 @@ describe('links to web servers', () => {
 })
 
 describe('magnet links and torrents', () => {
-  it('tell what they hold, and what the service has is in the drive at once', async () => {
+  it('list their files, and save those at once that the service already has', async () => {
     const url = links['湖的声音']!
     const { data } = await look({ url })
     expect(data).toMatchObject({
@@ -210,7 +213,7 @@ describe('magnet links and torrents', () => {
     expect((await caller.send('GET', links_.body.data[0].download_url)).body).toContain('湖的声音')
   })
 
-  it('come by way of a torrent in the drive; without anybody who has the bytes the task fails', async () => {
+  it('can come from a torrent file in the drive, and fail when nobody has the content', async () => {
     const { tree, contents } = cloud.files
     const add = (bytes: Buffer, file_name: string) =>
       tree.addFile(caller.uid, { pdir_fid: '0', file_name, content: contents.add(bytes) }).fid
@@ -226,12 +229,12 @@ describe('magnet links and torrents', () => {
     expect(await ended(task.task_id)).toMatchObject({ status: 3, error_code: 1002 })
   })
 
-  it('are refused when a small file holds more than fits into memory', () => {
+  it('are refused when a small torrent file has more values than fit into memory', () => {
     const bytes = Buffer.from(`d4:infol${'de'.repeat(1_000_000)}ee`)
     expect(() => readTorrent(bytes)).toThrow('too many values')
   })
 
-  it('are downloaded step by step; what is missing shows in the counts', async () => {
+  it('are downloaded in the background, and missing files show in the counts', async () => {
     const { task_id, finished } = (await submit(links['缺一卷的丛书']!)).data
     expect(finished).toBe(false)
     expect((await submit(links['缺一卷的丛书']!)).code).toBe(32007)
@@ -239,7 +242,7 @@ describe('magnet links and torrents', () => {
     expect(cloud.files.tree.byPath(caller.uid, '/缺一卷的丛书')!.include_items).toBe(3)
   })
 
-  it('hide in links of other kinds', async () => {
+  it('are also recognised inside links of another format', async () => {
     const wrap = (link: string) => `thunder://${Buffer.from(`AA${link}ZZ`).toString('base64')}`
     expect((await look({ url: wrap(links['湖的声音']!) })).data.title).toBe('湖的声音')
     expect((await look({ url: wrap(`${origin}/t.txt`) })).data.files).toMatchObject([
@@ -264,7 +267,7 @@ describe('magnet links and torrents', () => {
   })
 })
 
-it('tasks go as a tester orders, can be deleted, and are counted', async () => {
+it('tasks behave as a tester orders, can be deleted, and are counted', async () => {
   const seen = async (end: string) => {
     await cloud.steer.post('/tasks', { kind: 'offline', polls: 2, end })
     const { data } = await saveLink(`${origin}/${end}.txt`)
@@ -287,7 +290,7 @@ it('tasks go as a tester orders, can be deleted, and are counted', async () => {
   expect(await list('2')).toEqual([])
 })
 
-it('a paused decompression goes on, a running one is cancelled', async () => {
+it('a paused decompression can be continued, and a running one cancelled', async () => {
   const sample = await startTestCloud({ seed: 'default' })
   try {
     const me = sample.signIn({ uid: '1001' })
@@ -312,13 +315,13 @@ it('a paused decompression goes on, a running one is cancelled', async () => {
   }
 })
 
-it('keeps what a client has found out about a link', async () => {
+it('keeps what a client reports about a link', async () => {
   const hint = { url: `${origin}/a`, parse_mode: 1, resource_hint: { download_type: 'WEB' } }
   expect((await offline('save_to/resource_patch', hint)).code).toBe(0)
   expect((await cloud.steer.get('/link-hints', { url: hint.url })).body).toEqual(hint)
 })
 
-it('gives the bookmarks of whoever the badge names, plain or in cipher', async () => {
+it('returns the bookmarks of the user whom the badge names, as plain or encrypted text', async () => {
   const list = [
     { guid: 'a', name: '湖', url: 'http://localhost/', is_dir: false, dir_path: '', index: 1, icon_url: '' },
   ]
@@ -339,7 +342,7 @@ it('gives the bookmarks of whoever the badge names, plain or in cipher', async (
   expect(JSON.parse(plain.toString())).toEqual(reply)
 })
 
-it('serves a small web to browse, and hands files over', async () => {
+it('serves sample web pages, resolves their names, and passes files on to a client', async () => {
   const page = (await cloud.guest.get('/s', { q: '<湖>' })).body
   expect(page).toContain('&#60;湖&#62;')
   const [path] = /\/pages\/lake\/[^"]+/.exec(page)!

@@ -33,7 +33,7 @@ const moveClock = (offset: number) => cloud.steer.post('/clock', { offset })
 const FIRST_MONTH = { product_id: 'svip-month-renewed', pay_type: 'ALIPAY_SIGN', price: 15 }
 
 describe('buying a membership', () => {
-  it('leads from the shop over the payment page to more space', async () => {
+  it('gives more space after the user has paid on the payment page', async () => {
     const caller = cloud.signIn({ nickname: '<b>小满</b>' })
     const { products } = await shop(caller)
     expect(products.pc_main[0]).toMatchObject({
@@ -65,9 +65,9 @@ describe('buying a membership', () => {
 
   it.each<{ why: string; account?: UserChange; change: object; code: number }>([
     { why: 'an unknown product', change: { product_id: 'x' }, code: 33010 },
-    { why: 'a price of its own', change: { price: 1 }, code: 33005 },
+    { why: 'a wrong price', change: { price: 1 }, code: 33005 },
     { why: 'no price', change: { price: undefined }, code: 33005 },
-    { why: 'a payment that the product lacks', change: { pay_type: 'ALIPAY' }, code: 33008 },
+    { why: 'a payment method that the product does not offer', change: { pay_type: 'ALIPAY' }, code: 33008 },
     {
       why: 'a second subscription',
       account: { member_type: 'SUPER_VIP', member_status: { SUPER_VIP: 'MONTH_SUBSCRIBE' } },
@@ -88,20 +88,20 @@ describe('buying a membership', () => {
   })
 
   it.each([
-    { why: 'a coupon goes before the price', product_id: 'svip-month', pay_type: 'WEIXIN', price: 24 },
+    { why: 'with a coupon', product_id: 'svip-month', pay_type: 'WEIXIN', price: 24 },
     {
-      why: 'messenger payments have their own',
+      why: 'for messenger payments, which have their own price',
       product_id: 'svip-year-renewed',
       pay_type: 'WEIXIN_SIGN',
       price: 218,
     },
     {
-      why: 'the others pay the plain one',
+      why: 'for other payments',
       product_id: 'svip-year-renewed',
       pay_type: 'ALIPAY_SIGN',
       price: 238,
     },
-  ])('reckons prices as the cashier does: $why', async ({ why: _why, ...wish }) => {
+  ])('expects the same price as the cashier shows $why', async ({ why: _why, ...wish }) => {
     expect((await order(cloud.signIn(), wish)).body.code).toBe(0)
   })
 
@@ -110,7 +110,7 @@ describe('buying a membership', () => {
     { what: 'a coupon', wishes: [single, { ...single, pay_type: 'WEIXIN' }] },
     { what: 'the price of a first purchase', wishes: [single, FIRST_MONTH] },
     { what: 'a subscription', wishes: [FIRST_MONTH, FIRST_MONTH] },
-  ])('sells $what once, whatever other cashiers still show', async ({ wishes }) => {
+  ])('sells $what only once, even if another open cashier still offers it', async ({ wishes }) => {
     const caller = cloud.signIn()
     const plain = { product_id: 'svip-year-renewed', pay_type: 'ALIPAY_SIGN', price: 238 }
     const answers = await Promise.all([...wishes, plain].map(wish => order(caller, wish)))
@@ -125,7 +125,7 @@ describe('buying a membership', () => {
     expect(await status(caller, other.order_token)).toEqual({ found: true, status: 0 })
   })
 
-  it('tells a failed, an expired and a foreign order apart', async () => {
+  it('reports a failed order as failed, and finds no expired or foreign orders', async () => {
     const [caller, other] = [cloud.signIn(), cloud.signIn()]
     const [failed, dropped, old] = await Promise.all(
       [1, 2, 3].map(async () => (await order(caller, FIRST_MONTH)).body.data.order_token),
@@ -145,7 +145,7 @@ describe('buying a membership', () => {
   })
 })
 
-it('renews a subscription and ends everything else at its date', async () => {
+it('renews a subscription at its date, and ends other memberships at theirs', async () => {
   const now = Date.now()
   const subscribed = cloud.signIn({
     member_type: 'SUPER_VIP',
@@ -170,7 +170,7 @@ it('renews a subscription and ends everything else at its date', async () => {
   await moveClock(0)
 })
 
-it('ends a membership and extra space at their dates for those too who never ask', async () => {
+it('ends an expired membership even if its user never asks for it', async () => {
   vi.useFakeTimers({ toFake: ['setInterval', 'clearInterval'] })
   const other = await startTestCloud()
   const caller = other.signIn({
@@ -186,7 +186,7 @@ it('ends a membership and extra space at their dates for those too who never ask
   await other.close()
 })
 
-it('delivers an offered coupon once and takes it for one payment', async () => {
+it('gives an offered coupon once, and accepts it for one payment', async () => {
   const caller = cloud.signIn()
   const available = async () =>
     (await caller.post('/1/clouddrive/activ/manage/coupon/available?entry=pc_main')).body.data.available_list
@@ -210,7 +210,7 @@ it('delivers an offered coupon once and takes it for one payment', async () => {
   expect((await shop(caller)).coupons[id]).toBeUndefined()
 })
 
-it('a coupon that runs out before the eyes of the user does not begin again', async () => {
+it('does not offer a coupon again after its time has run out', async () => {
   const caller = cloud.signIn()
   const ids = async () => Object.keys((await shop(caller)).coupons)
   expect(await ids()).toEqual(['short'])
@@ -225,7 +225,7 @@ describe('awards', () => {
     headers: { 'content-type': 'application/json', 'x-u-content-encoding': 'wg' },
   })
 
-  it('gives the right of an activity, and takes it back', async () => {
+  it('give the extra space of an activity, and take it back', async () => {
     const caller = cloud.signIn()
     const list = async () => (await caller.get('/1/clouddrive/activ/right/list', { act_id: '' })).body
     const [right] = (await list()).data
@@ -246,7 +246,7 @@ describe('awards', () => {
     expect((await caller.send('POST', '/1/clouddrive/activ/right/receive', plain)).status).toBe(400)
   })
 
-  it('rewards uploads once they are done, for a while', async () => {
+  it('give extra space for a month after enough uploads', async () => {
     await cloud.steer.post('/settings', { upload_activity_files: 2 })
     const caller = cloud.signIn()
     const act_id = 'pc_upload_distribute'
@@ -276,7 +276,7 @@ describe('awards', () => {
     await moveClock(0)
   })
 
-  it('welcomes a user once, on a claim of his own', async () => {
+  it('are given once for the first sign-in, and only to the user who is signed in', async () => {
     const caller = cloud.signIn()
     const take = (kps: string, claimed = kps) =>
       caller.send('POST', '/1/clouddrive/distribute/act/pc/login/take', {
@@ -310,7 +310,7 @@ it('sells memberships of the fast transfer', async () => {
   expect((await order(caller, wish, '/1/fast/member/pc/preorder')).body.code).toBe(33006)
 })
 
-it('shows the header that the operator switches on', async () => {
+it('returns the header of the cashier that the operator has switched on', async () => {
   const read = async () => (await cloud.guest.get('/aggregation/home')).body
   expect(await read()).toMatchObject({ data: [{ data: { list: [] } }] })
   await cloud.steer.post('/settings', { cashier_header: 'download_speed' })
@@ -320,7 +320,7 @@ it('shows the header that the operator switches on', async () => {
   expect((await cloud.guest.get(data[0].data.list[0].icon)).headers['content-type']).toBe('image/svg+xml')
 })
 
-it('has the animation that the cashier asks for, and says so when it has none', async () => {
+it('serves the animation of the cashier, and answers 404 for an unknown one', async () => {
   const { override } = JSON.parse(readFileSync(join(cloud.dataDir, 'environment.json'), 'utf8'))
   const animation = await cloud.guest.get(override.cashier.vemloZVIPRaiLink.brandLottie)
   expect(animation.body).toMatchObject({ w: 180, h: 200, layers: [{ ty: 4 }, { ty: 4 }] })
@@ -333,6 +333,6 @@ it.each([
   { path: '/pages/payment', text: '付费授权协议' },
   { path: '/pages/rights', text: '会员权益' },
   { path: '/pay/unknown', text: '订单已过期' },
-])('serves $path to anybody', async ({ path, text }) => {
+])('serves $path without a login', async ({ path, text }) => {
   expect((await cloud.guest.get(path, { entry: 'homepage' })).body).toContain(`<h1>${text}</h1>`)
 })

@@ -56,7 +56,7 @@ class Client {
   }
 }
 
-it('reaches every client of the user and nobody else', async () => {
+it('sends a message to every client of the user, and to nobody else', async () => {
   const [ann, bob] = [cloud.signIn(), cloud.signIn()]
   const clients = [new Client(ann), new Client(ann), new Client(bob)]
   await Promise.all(clients.map((client, at) => client.register([ann, ann, bob][at]!.uid)))
@@ -74,7 +74,7 @@ it('reaches every client of the user and nobody else', async () => {
   for (const client of clients) client.close()
 })
 
-it('keeps messages ten minutes for somebody who is away, over a restart', async () => {
+it('keeps messages for ten minutes while the user is offline, even over a restart', async () => {
   const ann = cloud.signIn()
   const push = (type: string) => cloud.steer.post('/push', { uid: ann.uid, message: { type } })
   await push('too old')
@@ -92,7 +92,7 @@ it('keeps messages ten minutes for somebody who is away, over a restart', async 
   await cloud.steer.post('/clock', { offset: 0 })
 })
 
-it('listens only to the user whose login the connection proves', async () => {
+it('sends messages only to connections that are signed in as the user', async () => {
   const [ann, bob] = [cloud.signIn(), cloud.signIn()]
   const liar = new Client(bob)
   await liar.say({ op: 'register', channel: CHANNEL, user: ann.uid })
@@ -106,7 +106,7 @@ it('listens only to the user whose login the connection proves', async () => {
   expect(left.messages).toEqual([])
 })
 
-it('closes a connection whose messages make no sense, and goes on for the others', async () => {
+it('closes a connection that sends invalid messages, and keeps the others open', async () => {
   const ann = cloud.signIn()
   const client = new Client(ann)
   await client.register(ann.uid)
@@ -117,7 +117,7 @@ it('closes a connection whose messages make no sense, and goes on for the others
   client.close()
 })
 
-it('sends nothing after "unregister", and can be cut off', async () => {
+it('sends no messages after "unregister", and lets a tester cut the connection', async () => {
   const ann = cloud.signIn()
   const client = new Client(ann)
   await client.register(ann.uid)
@@ -131,7 +131,7 @@ it('sends nothing after "unregister", and can be cut off', async () => {
   expect((await cloud.steer.post('/push/cut', { uid: 'nobody' })).status).toBe(404)
 })
 
-it('waits for the transaction that a message belongs to', async () => {
+it('sends a message only after its transaction has been stored', async () => {
   const ann = cloud.signIn()
   const client = new Client(ann)
   await client.register(ann.uid)

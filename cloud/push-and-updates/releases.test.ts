@@ -66,7 +66,7 @@ it.each([
   expect((await ask(path, guid, authorization)).status).toBe(status)
 })
 
-it('tells the newest version, with what the operator lays over it', async () => {
+it('returns the newest version, with the fields that the operator has changed', async () => {
   const read = async () => (await cloud.guest.get('/api/client_version', { sys: 'linux' })).body
   expect((await read()).data).toMatchObject({ version: '', needUpgradeVersion: '' })
   await offer('1.9.0')
@@ -78,7 +78,7 @@ it('tells the newest version, with what the operator lays over it', async () => 
   expect((await read()).data.updaterDamageVerList).toEqual(['all'])
 })
 
-it('takes packages from the disk, wrong signatures for tests, and no nonsense', async () => {
+it('accepts packages from the disk and wrong signatures for tests, but no invalid versions or paths', async () => {
   const files = [{ path: import.meta.filename, signature: 'wrong' }]
   expect((await offer('2.0.0', { files })).status).toBe(200)
   const { body } = await ask('/update/linux/x64/1.8.8')

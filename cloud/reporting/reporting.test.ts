@@ -20,7 +20,7 @@ const lines = `${JSON.stringify(log)}\n${JSON.stringify({ ...log, msg: 'second' 
 it.each([
   { why: 'a page', body: lines, messages: ['second', log.msg] },
   { why: 'the main process', body: encodeURIComponent(lines), messages: ['second', log.msg] },
-  { why: 'a page without beacon bodies', data: JSON.stringify(log), messages: [log.msg] },
+  { why: 'a page that sends them in the address', data: JSON.stringify(log), messages: [log.msg] },
 ])('keeps monitoring logs of $why', async ({ body, data, messages }) => {
   const query = { 'pryx-header': header, ...(data && { data }) }
   const answer = await cloud.guest.send(body ? 'POST' : 'GET', collect('/api/v1/jssdk/upload'), {
@@ -33,12 +33,12 @@ it.each([
   expect(kept[0].header).toEqual({ app: 'k4', ud: 'a b', type: 'jssdkidx' })
 })
 
-it('keeps what is no log as it came', async () => {
+it('keeps an invalid monitoring log as it came', async () => {
   await cloud.guest.post(collect('/api/v1/jssdk/upload'), '%zz{"a"')
   expect((await records({ kind: 'monitoring' }))[0].log).toEqual({ faulty: '%zz{"a"' })
 })
 
-it('finds analytics by the name of the event, over a restart', async () => {
+it('finds analytics by the name of the event, even after a restart', async () => {
   const query = { vemlo_param_str: 'ds', c_lt: 'event', arg1: 'login_success', note: 'two words' }
   await cloud.guest.send('POST', collect('/collect'), { query })
   await cloud.guest.get(collect('/collect'), { c_lt: 'pageview', page: 'page_clouddrive_sepup' })
@@ -54,7 +54,7 @@ it('finds analytics by the name of the event, over a restart', async () => {
   expect((await cloud.steer.get('/records', { kind: 'x' })).status).toBe(404)
 })
 
-it('marks pings and crashes that no client made, and stores dumps under names of its own', async () => {
+it('marks pings that no client has sent, and stores the last ten crash dumps under safe names', async () => {
   const xtm = '1700000000000'
   const xtoken = createHash('sha256').update(xtm).digest('hex').slice(0, 6)
   await cloud.guest.post(collect('/monitor/pv'), { guid: 'g', platform: 'linux', xtm, xtoken })
@@ -88,7 +88,7 @@ it('marks pings and crashes that no client made, and stores dumps under names of
   expect(kept).toContain(newest.dumps[0].file)
 })
 
-it('hands out the sampling that the operator has set', async () => {
+it('returns the sampling rates that the operator has set', async () => {
   const ask = async () => (await cloud.guest.get(collect('/api/v1/jconfig'))).body
   expect(await ask()).toEqual({ code: 0, config: [] })
   const monitoring_config = [{ common: { sampleRate: '50%' } }]

@@ -85,7 +85,7 @@ export class Storage {
     return isUsual && this.lanes.areReady ? this.lanes.via(addresses.storage) : addresses.storage
   }
 
-  private tell(callback: string, object: StoredObject): void {
+  private callBack(callback: string, object: StoredObject): void {
     const task = this.signatures.readCallback(callback)
     try {
       this.receive(task, object)
@@ -112,7 +112,7 @@ export class Storage {
       // A second request may have waited for the same hashes.
       this.uploads.need(upload.upload_id, key)
       const object = { ...digests, obj_key: key, size: upload.size, path: this.pathOf(key) }
-      this.tell(String(headers['x-qbs-callback'] ?? ''), object)
+      this.callBack(String(headers['x-qbs-callback'] ?? ''), object)
       this.uploads.forget(upload.upload_id)
     })
     return `<CompleteMultipartUploadResult><Bucket>${BUCKET}</Bucket><Key>${key}</Key></CompleteMultipartUploadResult>`

@@ -4,7 +4,7 @@ import { startTestCloud } from '../testing.ts'
 import { Uploader } from '../transfers/testing.ts'
 import type { Storage } from './index.ts'
 
-it('nobody waits for a lane that was killed while it got connections', async () => {
+it('requests do not wait for a storage process that was killed while it received connections', async () => {
   const cloud = await startTestCloud()
   try {
     const uploader = new Uploader(cloud.signIn())

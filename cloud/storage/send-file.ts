@@ -69,7 +69,7 @@ async function readPiece(file: FileHandle, buffer: Buffer, position: number, to:
 /** Resolves when the bytes are out and the buffer is free again. */
 function write(response: ServerResponse, piece: Buffer): Promise<void> {
   return new Promise((done, fail) => {
-    const gone = () => fail(new Error('the receiver went away'))
+    const gone = () => fail(new Error('the receiver closed the connection'))
     if (response.destroyed) return gone()
     response.once('close', gone)
     response.write(piece, error => {

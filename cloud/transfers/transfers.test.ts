@@ -33,7 +33,7 @@ const find = (fid: string) => cloud.files.tree.find(uid, fid)
 const codeOf = (answer: TestAnswer) => /<Code>(\w+)</.exec(answer.body)?.[1] ?? answer.status
 
 describe('uploads', () => {
-  it('bring small, large and empty files back as they were', async () => {
+  it('store small, large and empty files without changing them', async () => {
     const small = noise(1000, 'small')
     expect((await contentOf(await me.small('a.txt', small))).equals(small)).toBe(true)
 
@@ -52,9 +52,9 @@ describe('uploads', () => {
 
   it.each([
     { why: 'folder is gone', fields: { pdir_fid: 'nowhere' }, code: 14013 },
-    { why: 'name holds a slash', fields: { file_name: 'a/b' }, code: 14012 },
+    { why: 'name contains a slash', fields: { file_name: 'a/b' }, code: 14012 },
     { why: 'file is too large for the member', fields: { size: 1024 ** 3 + 1 }, code: 32004 },
-    { why: 'size is no number', fields: { size: 'big' }, code: 14007 },
+    { why: 'size is not a number', fields: { size: 'big' }, code: 14007 },
     { why: 'new version is for a deleted file', fields: { edit_model: 1, origin_fid: 'x' }, code: 14006 },
   ])('are refused when the $why', async ({ fields, code }) => {
     const fits = { pdir_fid: '0', size: 9 * MIB, file_name: 'x', dir_name: '' }
@@ -62,7 +62,7 @@ describe('uploads', () => {
     expect(answer).toMatchObject({ status: 400, body: { code } })
   })
 
-  it('keep two files of one name, or renew the file of the same path', async () => {
+  it('keep two files with the same name, or replace the first one if the client asks for it', async () => {
     const into = { dir_name: 'trip/day 1' }
     const first = await me.small('p.txt', noise(10, '1'), into)
     const second = await me.small('p.txt', noise(10, '2'), into)
@@ -74,7 +74,7 @@ describe('uploads', () => {
     expect(cloud.files.tree.byPath(uid, '/trip/day 1')?.include_items).toBe(2)
   })
 
-  it('need no bytes that the drive holds already', async () => {
+  it('need no bytes when the service already has the same content', async () => {
     const bytes = noise(9 * MIB, 'known')
     cloud.files.tree.addFile(cloud.signIn().uid, {
       pdir_fid: '0',
@@ -94,7 +94,7 @@ describe('uploads', () => {
     expect(codeOf(await me.part(announced, 2, bytes))).toBe('NoSuchUpload')
   })
 
-  it('bring back what a power cut has cut short, for all who have it', async () => {
+  it('repair a file that a power cut has shortened, for all its owners', async () => {
     const bytes = noise(1000, 'cut short')
     const first = await me.small('first', bytes)
     const { sha1 } = hashes(bytes)
@@ -107,17 +107,17 @@ describe('uploads', () => {
     expect(await contentOf(second)).toEqual(bytes)
   })
 
-  it('never take the place of another file with the same SHA-1', async () => {
+  it('never replace another file with the same SHA-1', async () => {
     const { contents } = cloud.files
     const first = contents.add('first one')
     const draft = contents.draft()
     writeFileSync(draft, 'other one')
     const { sha1 } = hashes(Buffer.from('first one'))
-    expect(() => contents.keep(draft, { sha1, md5: '0'.repeat(32), size: 9 })).toThrow('another one')
+    expect(() => contents.keep(draft, { sha1, md5: '0'.repeat(32), size: 9 })).toThrow('same SHA-1')
     expect(String((await Array.fromAsync(await contents.read(first.id)))[0])).toBe('first one')
   })
 
-  it('add one file however often an answer is lost', async () => {
+  it('add a file only once when answers are lost', async () => {
     const bytes = noise(9 * MIB, 'again')
     const announced = await me.announce('parts', 'again', bytes)
     const tags = await me.parts(announced, bytes)
@@ -130,7 +130,7 @@ describe('uploads', () => {
     expect(cloud.cloud.users.find(uid)!.use_capacity - before).toBe(bytes.length)
   })
 
-  it('add one file when the sender of an empty one asks again much later', async () => {
+  it('add an empty file only once when the client repeats its request much later', async () => {
     const announce = (attempt: number, question: number) =>
       me.caller.send('POST', '/1/clouddrive/file/upload/pre', {
         // Another text, as if the service had forgotten its last answers.
@@ -142,7 +142,7 @@ describe('uploads', () => {
     expect(ok(other).data.fid).not.toBe(ok(first).data.fid)
   })
 
-  it('with a date that no calendar has spoil no list', async () => {
+  it('with an impossible date do not break lists', async () => {
     const caller = cloud.signIn()
     const file = { file_name: 'from a broken clock', size: 0, l_updated_at: 2 ** 60 }
     ok(await caller.post('/1/clouddrive/file/upload/pre', file))
@@ -150,7 +150,7 @@ describe('uploads', () => {
     expect(listed.l_updated_at).toBe(listed.created_at)
   })
 
-  it('wait for room when the drive has filled up meanwhile', async () => {
+  it('can be finished later when the drive has filled up meanwhile', async () => {
     const caller = cloud.signIn({ total_capacity: 1000 })
     const uploader = new Uploader(caller)
     const [one, two] = [noise(600, 'one'), noise(600, 'two')]
@@ -163,7 +163,7 @@ describe('uploads', () => {
     expect(ok(await uploader.finish(announced)).data.fid).toBe(announced.data['fid'])
   })
 
-  it('are not finished before the object is whole', async () => {
+  it('cannot be finished before all bytes have arrived', async () => {
     const bytes = noise(100, 'half')
     const announced = await me.announce('form', 'half', bytes)
     expect((await me.finish(announced)).body.code).toBe(23001)
@@ -217,7 +217,7 @@ describe('the object storage', () => {
       send: () => me.part(announced, 1, bytes.subarray(0, 1000)),
     },
     {
-      why: 'a hash context of another place',
+      why: 'a hash context for another position',
       code: 'ContextCompareFailed',
       send: async () => me.part(announced, 2, bytes, await contextAt(bytes, 64)),
     },
@@ -239,8 +239,8 @@ describe('the object storage', () => {
   })
 
   it.each([
-    { why: 'a file that has changed on the way', code: 'ContextCompareFailed', callback: undefined },
-    { why: 'a callback of somebody else', code: 'CallbackFailed', callback: { task_id: 'x', sign: 'x' } },
+    { why: 'a file that has changed during the upload', code: 'ContextCompareFailed', callback: undefined },
+    { why: 'a callback for another task', code: 'CallbackFailed', callback: { task_id: 'x', sign: 'x' } },
   ])('completes no upload with $why', async ({ code, callback }) => {
     const announced = await me.announce('parts', 'changing', bytes)
     const context = callback ? undefined : await contextAt(noise(9 * MIB, 'other'), 4 * MIB)
@@ -255,7 +255,7 @@ describe('the object storage', () => {
     expect((await me.finish(announced)).body.code).toBe(23001)
   })
 
-  it('signs nothing but requests for the task itself', async () => {
+  it('signs only requests that belong to the task', async () => {
     const other = await me.announce('parts', 'other', bytes)
     const { task_id, auth_info } = other.data
     await expect(me.part(withData({ task_id, auth_info }), 1, bytes)).rejects.toThrow('14007')
@@ -264,7 +264,7 @@ describe('the object storage', () => {
   it.each([
     { who: 'the main process', upload_url: () => cloud.addresses.storage, size: 100 },
     { who: 'a lane', upload_url: () => announced.data['upload_url'], size: MIB },
-  ])('takes a form only as it was announced, by $who', async ({ who, upload_url, size }) => {
+  ])('accepts a form only as it was announced (received by $who)', async ({ who, upload_url, size }) => {
     const bytes = noise(size, who)
     const form = await me.announce('form', who, bytes)
     form.data['upload_url'] = upload_url()
@@ -280,7 +280,7 @@ describe('the object storage', () => {
     expect((await contentOf(ok(await me.finish(form)).data.fid)).equals(bytes)).toBe(true)
   })
 
-  it('takes no policy that a sender had signed as a request', async () => {
+  it('refuses a form policy that was signed as a request', async () => {
     const bytes = noise(100, 'forged')
     const form = await me.announce('form', 'forged', bytes)
     const { task_id, auth_info, bucket, obj_key } = form.data
@@ -294,7 +294,7 @@ describe('the object storage', () => {
     expect(codeOf(await me.sendForm(form, bytes, forged))).toBe('AccessDenied')
   })
 
-  it('gives nobody a file of this machine for a path in place of a hash', async () => {
+  it('refuses a path in place of a hash, so that nobody gets files of this machine', async () => {
     const secret = join(cloud.dataDir, 'secret')
     writeFileSync(secret, 'secret')
     const wish = { pdir_fid: '0', file_name: 'stolen', size: 6, sha1: '../secret', md5: hashes(noise(1)).md5 }
@@ -302,7 +302,7 @@ describe('the object storage', () => {
     expect(answer.body.code).toBe(14007)
   })
 
-  it('takes no signature for one object as that for another', async () => {
+  it('refuses a signature that was made for another object', async () => {
     const [own, other] = [
       await me.announce('parts', 'own', noise(100)),
       await me.announce('parts', 'other', noise(100)),
@@ -332,7 +332,7 @@ describe('the object storage', () => {
     )
   })
 
-  it('keeps the hashes that a form was announced with', async () => {
+  it('keeps the announced hashes of a form', async () => {
     const bytes = noise(100, 'true')
     const form = await me.announce('form', 'true', bytes)
     expect(codeOf(await me.sendForm(form, bytes))).toBe(200)
@@ -342,7 +342,7 @@ describe('the object storage', () => {
     expect(find(ok(await me.finish(form)).data.fid)?.content).toBe(hashes(bytes).sha1)
   })
 
-  it('outlives a request that announces trailers where none can follow', async () => {
+  it('keeps running after a request with an invalid "Trailer" header', async () => {
     const { hostname, port } = new URL(announced.data['upload_url'])
     const socket = connect({ host: '127.0.0.1', port: Number(port), rejectUnauthorized: false })
     socket.write(`GET / HTTP/1.1\r\nHost: ${hostname}\r\nTrailer: x\r\n\r\n`)
@@ -351,7 +351,7 @@ describe('the object storage', () => {
     expect(String(answer)).toContain('403 Forbidden')
   })
 
-  it('goes through the faults that testers order', async () => {
+  it('produces the faults that a tester orders', async () => {
     await cloud.steer.post('/faults', { method: 'PUT', fault: { status: 403, code: 'AccessDenied' } })
     expect(codeOf(await me.part(announced, 2, bytes))).toBe('AccessDenied')
     await cloud.steer.post('/faults', { method: 'PUT', fault: { cutAfter: 100_000 } })
@@ -380,7 +380,7 @@ describe('downloads', () => {
     { range: 'bytes=500-99999999', status: 206, from: 500, to: undefined },
     { range: 'bytes=-10', status: 206, from: -10, to: undefined },
     { range: 'all', status: 200, from: 0, to: undefined },
-  ])('send exactly "$range"', async ({ range, status, from, to }) => {
+  ])('send exactly the bytes of "$range"', async ({ range, status, from, to }) => {
     for (const [name, bytes] of [
       ['small', small],
       ['large', large],
@@ -391,7 +391,7 @@ describe('downloads', () => {
     }
   })
 
-  it.each(['small', 'large'] as const)('refuse ended and foreign links of a %s file', async name => {
+  it.each(['small', 'large'] as const)('refuse expired or foreign links to a %s file', async name => {
     const url = links[name]
     const refused = async (who: Pick<Uploader, 'caller'>['caller'], address = url, range = '') => {
       const answer = await who.send('GET', address, { headers: { range } })
@@ -406,7 +406,7 @@ describe('downloads', () => {
     await cloud.steer.post('/clock', { offset: 0 })
   })
 
-  it('list a folder with all that lies below it', async () => {
+  it('list a folder with all files in its subfolders', async () => {
     const into = (dir_name: string) => me.small('f', noise(5, dir_name), { dir_name })
     const [top, below] = [await into('all;of:it'), await into('all;of:it/2024')]
     const { tree } = cloud.files
@@ -450,7 +450,7 @@ it('counts downloads and traffic', async () => {
   expect(await offer()).toMatchObject({ qualification_status: 'EFFECTIVE' })
 })
 
-it('killed in the middle of an upload, has every finished file whole and goes on with the rest', async () => {
+it('a cloud that is killed during an upload keeps all finished files and continues the others', async () => {
   const dataDir = mkdtempSync(join(tmpdir(), 'cloud-kill-'))
   const killed = await startCloudProcess(dataDir)
   const uploader = new Uploader(killed.caller)
