@@ -33,7 +33,8 @@ async function fetchJson(url: string): Promise<unknown> {
     timeout: TIMEOUT_MS,
     cookies: false,
   })
-  if (status < 200 || status > 299) throw new Error(`The animation's file answers with HTTP ${status}`)
-  if (body.length > MAX_BYTES) throw new Error(`The animation's file has ${body.length} bytes`)
+  if (status < 200 || status > 299)
+    throw new Error(`The request for the animation's file returned HTTP ${status}`)
+  if (body.length > MAX_BYTES) throw new Error(`The animation's file is too large: ${body.length} bytes`)
   return JSON.parse(new TextDecoder().decode(body))
 }

@@ -96,7 +96,7 @@ export class LottieAnimation extends Timeline {
       this.jsonLoader = loadJson(path)
         .on('success', data => this.setUp(data, options.prefix ?? directoryOf(path)))
         .on('error', error => this.fail(error))
-    } else this.fail(new Error('There is neither an animation nor its address'))
+    } else this.fail(new Error('The options contain neither an animation nor its address'))
   }
 
   override update(ms: number, force?: boolean): void {
@@ -364,7 +364,7 @@ export class LottieAnimation extends Timeline {
     this.replacements.push(texture)
     fillPicture(texture, url).then(
       () => this.changed(),
-      error => console.warn('[lottie] The picture does not come', error),
+      error => console.warn('[lottie] could not load a picture', error),
     )
     return texture
   }

@@ -96,7 +96,7 @@ function loadImage(url: string): Promise<HTMLImageElement> {
     const image = new Image()
     const timer = setTimeout(() => {
       image.src = ''
-      reject(new Error('The picture does not come'))
+      reject(new Error('The picture took too long to load'))
     }, PATIENCE_MS)
     image.onload = () => {
       clearTimeout(timer)
@@ -104,7 +104,7 @@ function loadImage(url: string): Promise<HTMLImageElement> {
     }
     image.onerror = () => {
       clearTimeout(timer)
-      reject(new Error('The picture can not be loaded'))
+      reject(new Error('The picture could not be loaded'))
     }
     image.src = url.startsWith('data:') ? url : shell.pictureUrl(url)
   })

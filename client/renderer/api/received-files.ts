@@ -41,7 +41,7 @@ export async function fetchFidListData(
       }
     })
   } catch (error) {
-    console.error('[notice] received files', error)
+    console.error('[notice] could not load the received files', error)
     return []
   }
 }

@@ -120,7 +120,7 @@ export async function wrapWithAsyncTask(
   operation: () => Promise<DataAndMetadata<ServerTask>>,
 ): Promise<DataAndMetadata<ServerTask>> {
   const first = await operation()
-  if (!first?.data) throw new Error('The answer to a long operation holds no task')
+  if (!first?.data) throw new Error('The answer to a long operation contains no task')
   if (first.data.finish) return first
   const last = await pollAsyncTask(first.data.task_id!, first.metadata?.tq_gap)
   if (isFinished(last)) return last

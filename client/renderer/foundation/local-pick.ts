@@ -10,7 +10,7 @@ import { toast } from './toast.ts'
 export async function pickPaths(options: OpenDialogRequest): Promise<readonly string[]> {
   const [error, answer] = await bridge.invoke('sys.showOpenDialog', options)
   if (!error && answer) return answer.canceled ? [] : answer.filePaths
-  console.error('[dialogs] nothing can be picked', error)
+  console.error('[dialogs] could not open the dialog for files', error)
   toast.error('文件窗口打开失败，请重试')
   return []
 }

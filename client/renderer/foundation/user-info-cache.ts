@@ -99,7 +99,7 @@ class UserStorage extends Emitter<{ 'cacheinfo:update': CachedAccount }> {
     let record: CachedAccount
     try {
       const parsed = JSON.parse(text)
-      if (typeof parsed !== 'object' || parsed === null) throw new Error('no record')
+      if (typeof parsed !== 'object' || parsed === null) throw new Error('The stored user is not an object')
       record = storable(parsed)
     } catch (error) {
       console.warn('[storage.user] parse cache val fail! ', (error as Error).message)

@@ -130,7 +130,7 @@ export const tipsModel = defineModel({
             kind === 'SAVE_SHARE' ? '' : isPcSource(record.platform ?? '') ? 'PC最近' : '手机最近'
           tips.open({ name: ETipsName.RECENT_TAB, data: { text: `${device}${text}${total}个文件` } })
         } catch (error) {
-          console.warn('[tips] recent files', error)
+          console.warn('[tips] could not load the recent files', error)
           tips.close(ETipsName.RECENT_TAB)
         }
       },

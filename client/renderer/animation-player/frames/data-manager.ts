@@ -62,7 +62,7 @@ class Completion {
     checkParents(layers)
     return layers.map(layer => {
       this.numbers += this.numbersOf(layer)
-      if (this.numbers > MAX_NUMBERS) refuse('too much in it')
+      if (this.numbers > MAX_NUMBERS) refuse('too much content')
       if (layer.ty !== 0) return layer
       const id = layer.refId ?? ''
       if (path.includes(id)) refuse('a composition that contains itself')
@@ -112,7 +112,7 @@ function countAll(data: unknown): number {
   const open = [data]
   while (open.length > 0) {
     const value = open.pop()
-    if (++count > MAX_NUMBERS) refuse('too much in it')
+    if (++count > MAX_NUMBERS) refuse('too much content')
     if (typeof value === 'object' && value !== null)
       for (const entry of Object.values(value)) open.push(entry)
   }

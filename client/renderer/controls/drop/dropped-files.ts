@@ -16,7 +16,7 @@ export async function takeDropped(
   const dropped = [...files]
   if (!uploadSwitch.canUseUpload) return
   const paths = await shell.localPaths(dropped).catch(error => {
-    console.error('[upload] the dropped files have no place', error)
+    console.error('[upload] could not find the paths of the dropped files', error)
     return []
   })
   if (paths.length > 0) await use(paths)

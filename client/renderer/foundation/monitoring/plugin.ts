@@ -29,7 +29,7 @@ export function guarded<Args extends unknown[]>(work: (...args: Args) => void): 
     try {
       work(...args)
     } catch (error) {
-      logger.warn('a plugin fails', error)
+      logger.warn('a plugin has failed', error)
     }
   }
 }

@@ -24,7 +24,7 @@ const logger = devLogger('pryx-utils')
 export function quietly<Args extends unknown[]>(
   report: (...args: Args) => Promise<void>,
 ): (...args: Args) => void {
-  return (...args) => void report(...args).catch(error => logger.warn('no report', error))
+  return (...args) => void report(...args).catch(error => logger.warn('could not report', error))
 }
 
 let ownProcess: PageProcess | undefined

@@ -91,7 +91,7 @@ export class OpenFolder<Tab = TransferTab> {
         this.place.show(isShown ? { id, name, total, from: range.from, tasks } : undefined)
       }
     } catch (error) {
-      console.error('[transfers] the content of a folder', error)
+      console.error('[transfers] could not load the content of a folder', error)
     } finally {
       this.asking = false
     }

@@ -57,7 +57,7 @@ export function createUserSession(context: UserModelContext): UserSession {
       return
     }
     context.session++
-    await pushChannel.stop().catch(error => logger.error('push channel', error))
+    await pushChannel.stop().catch(error => logger.error('could not stop the push channel', error))
     void user.cleanup(reason)
     appQuenta.eventWeak('logout_success', fields)
     rendererTracker.log({ ...about, msg: '退出登录:成功', w_succ2: 1 })
@@ -80,7 +80,10 @@ export function createUserSession(context: UserModelContext): UserSession {
       startStep(store, 'preference.init')
       startStep(store, 'backupPreference.init')
       const { originUid } = state.userInfo
-      if (originUid) pushChannel.init(String(originUid)).catch(error => logger.error('push channel', error))
+      if (originUid)
+        pushChannel
+          .init(String(originUid))
+          .catch(error => logger.error('could not start the push channel', error))
       loginBus.emit('login', state)
       await sleep(1000)
       reportLocalDiskStats(state)

@@ -48,7 +48,7 @@ export class Visits {
 
   private add(page: Omit<Visit, 'uid'>): Promise<string> {
     return bridge.invoke('visits.add', { uid: this.uid, ...page }).catch(error => {
-      console.error('[browser] visit', error)
+      console.error('[browser] could not store a visit', error)
       return ''
     })
   }

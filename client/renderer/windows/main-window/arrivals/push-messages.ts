@@ -23,7 +23,7 @@ export function parseMessage({ data }: PushedMessage): ServiceMessage | undefine
     const { fid_list } = message
     return { ...message, fid_list: Array.isArray(fid_list) ? fid_list.filter(Boolean).map(String) : [] }
   } catch {
-    console.warn('[push] no JSON')
+    console.warn('[push] the message is not valid JSON')
     return undefined
   }
 }

@@ -5,5 +5,5 @@ import { bridge } from '../../../foundation/bridge.ts'
 export function openBackupSettings(type?: EBackupType): void {
   const query = { tab: 'backup', ...(type && { backup: `expand${type}` }) }
   const opened = bridge.invoke('sys.openWindow', { name: 'preference', data: { query } })
-  opened.catch(error => console.error('[backup] settings', error))
+  opened.catch(error => console.error('[backup] could not open the settings', error))
 }

@@ -36,7 +36,7 @@ export const userModel = defineModel({
         baseParam({ member_type: memberInfo.member_type })
         dispatch.user.SET_STATE({ memberInfo })
       } catch (error) {
-        console.warn('[cashier] member', error)
+        console.warn('[cashier] could not load the membership', error)
       }
     },
     async fetchFastMemberInfo(): Promise<void> {
@@ -46,7 +46,7 @@ export const userModel = defineModel({
         baseParam({ member_type_fast: fastMemberInfo.member_type })
         dispatch.user.SET_STATE({ fastMemberInfo })
       } catch (error) {
-        console.warn('[cashier] fast member', error)
+        console.warn('[cashier] could not load the membership for fast transfers', error)
       }
     },
   }),

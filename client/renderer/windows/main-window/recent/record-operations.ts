@@ -34,7 +34,7 @@ export async function gatherFiles(rows: readonly DriveFile[]): Promise<readonly 
     )
     return [...new Map(lists.flat().map(file => [file.fid, file])).values()]
   } catch (error: any) {
-    console.error('[recent] the files of a record', error)
+    console.error('[recent] could not load the files of a record', error)
     toast.error(error?.tips || '获取文件列表失败，请重试')
     return undefined
   } finally {

@@ -220,7 +220,9 @@ export function saveSharePage(request: SaveRequest): Promise<TaskReply> {
       return call('share/sharepage/save', { method: 'POST', data, write })
     })
     if (first.metadata?.share_control?.save_forbidden === 'SAVE_FORBIDDEN') {
-      throw Object.assign(new Error('the account may not save'), { code: EShareErrorCode.USER_SAVE_ILLEGAL })
+      throw Object.assign(new Error('this account is not allowed to save shared files'), {
+        code: EShareErrorCode.USER_SAVE_ILLEGAL,
+      })
     }
     const { task_id, finish } = first.data
     const last = finish && !task_id ? first : await pollAsyncTask(task_id!, first.metadata?.tq_gap)

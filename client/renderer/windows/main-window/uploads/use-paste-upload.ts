@@ -34,7 +34,7 @@ async function pathsOf(files: readonly File[]): Promise<readonly string[]> {
     const pictures = await Promise.all(files.map(keepPicture))
     return pictures.filter(path => path !== undefined)
   } catch (error) {
-    console.error('[upload] what was pasted can not be read', error)
+    console.error('[upload] could not read the pasted files', error)
     return []
   }
 }

@@ -29,7 +29,7 @@ export function useSniffed(
           dispatch.backupTask.updateData({ sniffed: { ...store.getState().backupTask.sniffed } })
         }
       })
-      .catch(error => console.error('[backup] suggestions', error))
+      .catch(error => console.error('[backup] could not load the suggested folders', error))
     return () => {
       isGone = true
     }
