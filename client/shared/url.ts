@@ -74,7 +74,7 @@ export function safeDecodeURIComponent(text: string): string {
 declare global {
   /** Device id of this page, from its address. */
   var GUID: string | undefined
-  /** The same, encrypted for the service. */
+  /** The device id, encrypted for the service. */
   var VASKEL_GUID: string | undefined
   var URL_UID: string | undefined
 }

@@ -4,7 +4,7 @@ import type { BackupSetting } from './preference.ts'
 
 interface Refusal {
   readonly failure: AddBackupFailure
-  /** For the user. */
+  /** Message for the user. */
   readonly text: string
 }
 

@@ -3,12 +3,12 @@ import type { DriveFile } from '../../api/drive-file.ts'
 /** How many entries a page of a drive list holds. */
 export const LIST_PAGE_SIZE = 100
 
-/** Why a page did not come. */
+/** Why a page of a list could not be loaded. */
 export interface LoadError {
   /** Which page; 1 is the list itself. */
   readonly page: number
   readonly code?: string | number
-  /** For the user. */
+  /** Message for the user. */
   readonly tips: string
 }
 

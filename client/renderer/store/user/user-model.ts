@@ -79,7 +79,7 @@ export const userModel = defineModel({
       ...createUserDetails(context),
       ...createUserOffers(context),
 
-      /** The sign-in: called once, when the window's root is there. */
+      /** Signs the user in. Called once, when the window's first component is there. */
       async init(): Promise<void> {
         const started = context.session
         await user.updateAllInfo({ checkLoginInTime: true })

@@ -8,7 +8,7 @@ import type { UserModelContext, UserState } from './user-state.ts'
 
 interface CouponRequest {
   readonly abTestRes?: Partial<Pick<UserState, 'abResUserMapData'>> | undefined
-  /** Ask once more when the service fails. */
+  /** True to ask once more if the service fails. */
   readonly flag?: boolean
 }
 

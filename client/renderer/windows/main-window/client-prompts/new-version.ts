@@ -34,7 +34,7 @@ export const isOlder = (one: string, other: string) => one.localeCompare(other, 
 export const isSettled = (updater: UpdaterStatus, version: string) =>
   [versionAtHand(updater), updater.refusedVersion].some(known => known && !isOlder(known, version))
 
-/** Whether the client should be replaced, and the user hasn't been shownVersion too often today. */
+/** Whether the client should be replaced, and today's reminders are not used up yet. */
 export function isAlertDue(config: ClientVersionConfig, client: string): boolean {
   const { version, needUpgradeVersion, maxAlertTimes = 1 } = config
   if (!client || !needUpgradeVersion || !isOlder(client, version) || isOlder(needUpgradeVersion, client)) {
