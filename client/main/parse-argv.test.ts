@@ -30,7 +30,7 @@ it.each([
     values: [folder, torrent],
     options: { action: 'upload' },
   },
-])('reads $args', ({ args, values, options }) => {
+])('reads the arguments $args', ({ args, values, options }) => {
   expect(parseArgv(['client', ...args], folder)).toEqual({ values, options })
 })
 

@@ -47,7 +47,7 @@ it('keeps only the last page of a redirect, and does not change earlier visits t
   expect(shown()).toEqual(['/ 1'])
 })
 
-it('keeps the last 200 pages, and nothing that was deleted', () => {
+it('keeps the last 200 visited pages, but no deleted ones', () => {
   const pages = new VisitedPages(memoryFile())
   const first = pages.add(visit('https://a.example/'))
   pages.remove([first])

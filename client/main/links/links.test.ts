@@ -15,7 +15,7 @@ it.each([
   { url: `${scheme}save?name=%E7%BD`, link: null },
   { url: 'https://a.test/?vemloclouddrive://open', link: null },
   { url: '', link: null },
-])('reads $url', ({ url, link }) => {
+])('reads the link "$url"', ({ url, link }) => {
   expect(parseLink(url)).toEqual(link)
 })
 

@@ -9,7 +9,7 @@ afterEach(() => void vi.useRealTimers())
 const quiet = { log() {}, warn() {}, error() {} }
 const metric = { pid: 7, type: 'renderer', percentCPUUsage: 1, workingMemory: 10, peakWorkingMemory: 12 }
 
-it('has new figures after half a minute, then every ten minutes, and keeps them until a window fetches them', async () => {
+it('measures the load after half a minute, then every ten minutes, and keeps the figures until a window fetches them', async () => {
   const sizes = [100, 120, 110, 90, 95, 105, 50, 70, 80]
   let uptime = 0
   const notify = vi.fn()

@@ -71,7 +71,7 @@ it.each([
     code: '416:Requested Range Not Satisfiable',
   },
   { why: 'a refusal without a reason', status: 500, headers: { 'set-cookie': 'secret' }, code: '500:NULL' },
-])('fails on $why, and keeps secrets out of the error', async ({ status, headers, partRange, code }) => {
+])('fails when it gets $why, without secrets in the error', async ({ status, headers, partRange, code }) => {
   const filePath = join(folder, 'a')
   await writeFile(filePath, '0123456789')
   const { downloads } = start(status, headers as unknown as Record<string, string>, 'abcd')
@@ -91,7 +91,7 @@ it('a download can be cancelled', async () => {
   expect(await running).toEqual([{ name: 'QBS_ERROR', code: 'CANCEL', message: '任务取消' }])
 })
 
-it('writes only below the allowed folders, whatever links or ".." the path has, and refuses addresses of files', async () => {
+it('writes only inside the allowed folders, even if the path has links or "..", and downloads only from the web', async () => {
   const outside = await mkdtemp(join(tmpdir(), 'outside-'))
   onTestFinished(() => rm(outside, { recursive: true }))
   await mkdir(join(folder, 'sub'))

@@ -32,7 +32,7 @@ it('finds the user whose transfers run, even if the service did not answer', () 
   expect(transferUserOf({ stores, applicationManager: { loginStatus: { login: false } } })).toBeNull()
 })
 
-it('ends the transfers of a user when the next user signs in, so that they never get the other session', async () => {
+it('ends the transfers of a user when the next user signs in, so that they never use the new session', async () => {
   stores.userInfoHolder.updateUserInfo({ uid: 'u1', isLogin: true, userInfo: { originUid: 'a1' } })
   transferUserOf({ stores, applicationManager: signedIn('u1') })
   let jar: { name: string; value: string }[] = []

@@ -42,7 +42,7 @@ it.each([
   { what: 'files of unknown size', size: 0, asking: 3, running: 3 },
   { what: 'files of 100 KB', size: 100_000, asking: 13, running: 13 },
   { what: 'small files', size: 1000, asking: 15, running: 51 },
-])('limits the number of $what in work while the service does not answer', ({ size, asking, running }) => {
+])('runs only a limited number of $what while the service does not answer', ({ size, asking, running }) => {
   const queue = new TaskQueue()
   const tasks = tasksOf(size)
   for (const task of tasks) queue.queueTask(task)

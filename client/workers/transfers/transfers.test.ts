@@ -797,7 +797,7 @@ describe('an engine', () => {
     await engine.close()
   })
 
-  it('returns the newest thousand tasks at once, reports the others later, and can already remove these', async () => {
+  it('returns the newest thousand tasks at once, reports the others later, and can remove tasks before it has reported them', async () => {
     configureRequests({ http: { request: () => new Promise(() => {}) }, platform: 'linux' })
     const database = new TaskDatabase(databaseFile())
     const about = { status: ETaskStatus.PAUSE, nodeType: ETaskNodeType.FILE, path: import.meta.filename }

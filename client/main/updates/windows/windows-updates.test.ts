@@ -199,7 +199,7 @@ describe('looking for updates through the service', () => {
         ['check', '用户模式启动兜底失败', true],
       ],
     },
-  ])('reports each step when a silent service $why, with its reason', async ({ parts, reported }) => {
+  ])('reports each step with its reason when a silent service $why', async ({ parts, reported }) => {
     const steps: unknown[] = []
     await updater(parts, false).check(undefined, ({ stage, c2, cause, error }) => {
       steps.push([stage, c2, error !== undefined])

@@ -5,22 +5,26 @@ import { checkDownloadUrlExpired, geneTempDownloadPath } from './download-paths.
 const now = 1_700_000_000_000
 
 it.each([
-  { why: 'expires within 30 minutes', link: 'https://a.test/f?auth_key=1700001799-x', expired: true },
-  { why: 'expires later', link: 'https://a.test/f?auth_key=1700001801-x', expired: false },
   {
-    why: 'has its expiry time in milliseconds',
+    why: 'counts as expired if it expires within 30 minutes',
+    link: 'https://a.test/f?auth_key=1700001799-x',
+    expired: true,
+  },
+  { why: 'is valid if it expires later', link: 'https://a.test/f?auth_key=1700001801-x', expired: false },
+  {
+    why: 'is valid if its expiry time is in milliseconds',
     link: 'https://a.test/f?Expires=1700001801000',
     expired: false,
   },
   {
-    why: 'expires after a shorter margin',
+    why: 'is valid if it expires after a smaller margin that the caller allows',
     link: 'https://a.test/f?Expires=1700000301',
     margin: 5,
     expired: false,
   },
-  { why: 'has no expiry time', link: 'https://a.test/f', expired: false },
-  { why: 'is empty', link: '', expired: true },
-])('a link that $why counts as expired: $expired', ({ link, margin, expired }) => {
+  { why: 'is valid if it has no expiry time', link: 'https://a.test/f', expired: false },
+  { why: 'counts as expired if it is empty', link: '', expired: true },
+])('a link $why', ({ link, margin, expired }) => {
   expect(checkDownloadUrlExpired(link, margin, now)).toBe(expired)
 })
 

@@ -27,9 +27,9 @@ function breakOff(): Promise<Answer> {
 
 it.each([
   { why: 'a refusal', stream: refuse, aborted: false, code: '403:Forbidden' },
-  { why: 'a connection that the server ends', stream: breakOff, aborted: false, code: 'ECONNRESET' },
+  { why: 'a broken connection', stream: breakOff, aborted: false, code: 'ECONNRESET' },
   { why: 'a cancelled request', stream: breakOff, aborted: true, code: 'CANCEL' },
-])('reports $why without secrets', async ({ stream, aborted, code }) => {
+])('the error after $why contains no secrets', async ({ stream, aborted, code }) => {
   const signal = aborted ? AbortSignal.abort() : new AbortController().signal
   const paths = pathsOver(stream)
   for (const send of [paths.sorlix, paths.qbs]) {
