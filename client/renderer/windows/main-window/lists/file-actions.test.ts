@@ -1,19 +1,25 @@
 import { afterEach, beforeEach, expect, it, vi } from 'vitest'
 import { configureRequests } from '#shared/request/index.ts'
 import type { DriveFile } from '../../../api/drive-file.ts'
+import { toast } from '../../../foundation/toast.ts'
 import { dispatch, store } from '../../../store/index.ts'
 import { createNewFolder, nameInPlace } from './file-actions.ts'
+import { ListControl } from './list-control.ts'
+import type { ListDescription } from './list-description.ts'
+import { operations } from './operations.ts'
 
 let meanwhile: () => void
+let refusesNames: boolean
 
 beforeEach(async () => {
   for (const level of ['log', 'warn'] as const) vi.spyOn(console, level).mockImplementation(() => {})
   meanwhile = () => {}
+  refusesNames = true
   const request = async ({ url }: { url: string }) => {
     const { pathname } = new URL(url)
     const isNew = pathname.endsWith('/file')
     if (isNew) meanwhile()
-    if (pathname.endsWith('/rename')) throw new Error('refused')
+    if (pathname.endsWith('/rename') && refusesNames) throw new Error('refused')
     const data = isNew ? { fid: 'new' } : { list: [{ fid: 'old', file_name: 'a.txt' }] }
     return { status: 200, headers: {}, body: new TextEncoder().encode(JSON.stringify({ code: 0, data })) }
   }
@@ -44,4 +50,25 @@ it('creates no new folder until a file that is being renamed has a valid name', 
   await createNewFolder()
   expect(made).not.toHaveBeenCalled()
   expect(store.getState().file.all).toMatchObject({ editingRowKey: 'old', isAwaitCreateFolder: true })
+})
+
+it('calls a new name a renaming once the folder has kept its default name', async () => {
+  refusesNames = false
+  const success = vi.spyOn(toast, 'success').mockImplementation(() => {})
+  const list = new ListControl({ listType: 'all' } as ListDescription, '0', {}, operations)
+  const folder = { fid: 'new' } as DriveFile
+  const nameIt = async (name: string) => {
+    nameInPlace(folder, name, () => {})
+    list.endEditing()
+    await vi.waitFor(() => expect(success).toHaveBeenCalledOnce())
+    return success.mock.lastCall![0]
+  }
+  await createNewFolder()
+  expect(await nameIt('a')).toBe('新建文件夹成功')
+
+  success.mockClear()
+  await createNewFolder()
+  list.endEditing()
+  await list.operate('edit', { files: [folder], source: 'menu' })
+  expect(await nameIt('b')).toBe('重命名成功')
 })
