@@ -7,6 +7,21 @@ import { defaultSettingGlobal, type UserPreference } from '#shared/user-preferen
 import type { MainEvents } from '../main.ts'
 import { desktop } from './index.ts'
 
+function storesWith(preference: UserPreference) {
+  let follow = (_next: UserPreference, _before: UserPreference) => {}
+  return {
+    getUserPreference: () => preference,
+    setUserPreference(changes: object) {
+      const before = preference
+      preference = mergeChanges(before, changes)
+      follow(preference, before)
+    },
+    followPreference(listener: typeof follow) {
+      follow = listener
+    },
+  }
+}
+
 it('other programs keep the links that the user switches on and at once off again', async () => {
   setLocalEnvironment({ enableRegistry: true })
   const taken = new Set<string>()
@@ -38,13 +53,7 @@ it('other programs keep the links that the user switches on and at once off agai
 
 it('the start with the computer stays off when the user switches it off during the first setup', async () => {
   let isOn = false
-  let preference = defaultSettingGlobal
-  let follow = (_next: UserPreference, _before: UserPreference) => {}
-  const setUserPreference = (changes: object) => {
-    const before = preference
-    preference = mergeChanges(before, changes)
-    follow(preference, before)
-  }
+  const stores = storesWith(defaultSettingGlobal)
   const events = new Emitter<MainEvents>()
   desktop({
     desktopEntries: {
@@ -56,23 +65,17 @@ it('the start with the computer stays off when the user switches it off during t
         return isOn
       },
     },
-    stores: {
-      getUserPreference: () => preference,
-      setUserPreference,
-      followPreference(listener: typeof follow) {
-        follow = listener
-      },
-    },
+    stores,
     registryService: { setUser() {} },
     events,
   } as unknown as Parameters<typeof desktop>[0])
   setLocalEnvironment({ enableRegistry: false })
-  setUserPreference({ permissionSwitch: { autoLaunchEnable: true } })
+  stores.setUserPreference({ permissionSwitch: { autoLaunchEnable: true } })
   events.emit('user-reported', { isLogin: true })
   await wait(5)
-  setUserPreference({ permissionSwitch: { autoLaunchEnable: false } })
+  stores.setUserPreference({ permissionSwitch: { autoLaunchEnable: false } })
   await wait(50)
-  expect([isOn, preference.permissionSwitch.autoLaunchEnable]).toEqual([false, false])
+  expect([isOn, stores.getUserPreference().permissionSwitch.autoLaunchEnable]).toEqual([false, false])
 })
 
 it.each([
@@ -82,39 +85,28 @@ it.each([
     isLost: false,
   },
 ])('$why', async ({ isLost }) => {
-  let isOn = false
+  const changes: boolean[] = []
   const wanted = { permissionSwitch: { autoLaunchEnable: true }, initedAutoLaunchEnable: true }
   const events = new Emitter<MainEvents>()
   desktop({
     desktopEntries: {
       hasLostOpenAtLogin: async () => isLost,
-      getOpenAtLogin: async () => isOn,
-      async setOpenAtLogin(on: boolean) {
-        isOn = on
-      },
+      getOpenAtLogin: async () => changes.at(-1) ?? false,
+      setOpenAtLogin: async (on: boolean) => void changes.push(on),
     },
-    stores: {
-      getUserPreference: () => mergeChanges(defaultSettingGlobal, wanted),
-      setUserPreference() {},
-      followPreference() {},
-    },
+    stores: storesWith(mergeChanges(defaultSettingGlobal, wanted)),
     registryService: { setUser() {} },
     events,
   } as unknown as Parameters<typeof desktop>[0])
   setLocalEnvironment({ enableRegistry: false })
   events.emit('user-reported', { isLogin: true })
   await wait(20)
-  expect(isOn).toBe(isLost)
+  // An entry that is only switched off stays as it is, for the desktop's own settings.
+  expect(changes).toEqual(isLost ? [true] : [])
 })
 
 it('the client appears among the drives after the first sign-in, and its switch shows the real state', async () => {
-  let preference = defaultSettingGlobal
-  let follow = (_next: UserPreference, _before: UserPreference) => {}
-  const setUserPreference = (changes: object) => {
-    const before = preference
-    preference = mergeChanges(before, changes)
-    follow(preference, before)
-  }
+  const stores = storesWith(defaultSettingGlobal)
   let isShown = false
   let isLocked = false
   const change = (isWanted: boolean) => async () => {
@@ -133,13 +125,7 @@ it('the client appears among the drives after the first sign-in, and its switch 
         isRegisteredToMyComputer: async () => isShown,
       },
     },
-    stores: {
-      getUserPreference: () => preference,
-      setUserPreference,
-      followPreference(listener: typeof follow) {
-        follow = listener
-      },
-    },
+    stores,
     registryService: { setUser() {} },
     windowManager: { broadcast: (_channel: string, { msg, w_succ }: any) => reports.push([msg, w_succ]) },
     events,
@@ -147,14 +133,14 @@ it('the client appears among the drives after the first sign-in, and its switch 
   setLocalEnvironment({ enableRegistry: false })
   events.emit('user-reported', { isLogin: true })
   await wait(20)
-  expect([isShown, preference.initedSetToMyComputerEnable]).toEqual([true, true])
-  setUserPreference({ permissionSwitch: { setToMyComputerEnable: false } })
+  expect([isShown, stores.getUserPreference().initedSetToMyComputerEnable]).toEqual([true, true])
+  stores.setUserPreference({ permissionSwitch: { setToMyComputerEnable: false } })
   await wait(20)
   expect(isShown).toBe(false)
   isLocked = true
-  setUserPreference({ permissionSwitch: { setToMyComputerEnable: true } })
+  stores.setUserPreference({ permissionSwitch: { setToMyComputerEnable: true } })
   await wait(20)
-  expect(preference.permissionSwitch.setToMyComputerEnable).toBe(false)
+  expect(stores.getUserPreference().permissionSwitch.setToMyComputerEnable).toBe(false)
   expect(reports).toEqual([
     ['在我的电脑中展示:开启', 1],
     ['在我的电脑中展示:关闭', 1],

@@ -154,12 +154,14 @@ export const desktop = ({
   function applyPreference(entries: DesktopTies, next: UserPreference, before: UserPreference): void {
     const { autoLaunchEnable = false } = next.permissionSwitch
     if (autoLaunchEnable !== (before.permissionSwitch.autoLaunchEnable ?? false)) {
-      inTurn('start with the computer', () =>
-        entries.setOpenAtLogin(autoLaunchEnable).catch(async error => {
+      inTurn('start with the computer', async () => {
+        // An entry that is only switched off stays, so that the desktop's own settings can switch it on again.
+        if ((await entries.getOpenAtLogin()) === autoLaunchEnable) return
+        await entries.setOpenAtLogin(autoLaunchEnable).catch(async error => {
           log.warn('[开机自启设置]', error)
           stores.setAutoLaunchEnable(await entries.getOpenAtLogin())
-        }),
-      )
+        })
+      })
     }
     const { myComputer } = entries
     const { setToMyComputerEnable = false } = next.permissionSwitch
