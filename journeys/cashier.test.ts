@@ -130,6 +130,15 @@ it('who pays reads it, and is a member everywhere', async () => {
   await expect.poll(told).toMatchObject(report)
 })
 
+it('sends one page view to the monitoring, however often it was opened', async () => {
+  const query = { kind: 'monitoring', category: 5, count: 1000 }
+  const views = async () => {
+    const { body } = await running.cloud.steer.get('/records', query)
+    return body.filter(({ log }: { log: { w_bid: string } }) => log.w_bid === 'm7cashr2-v4pq9xkd')
+  }
+  await expect.poll(views).toHaveLength(1)
+})
+
 it('who pays after he has closed the cashier is a member when he comes back', async () => {
   await cashier.open()
   const url = await cashier.scanned('至臻会员 连续包月')
