@@ -52,3 +52,12 @@ it('closes a tab that only started a download, but keeps the last tab and takes 
   emit('download', { url: 'https://a.example/b.csv' })
   expect(tabs().map(({ url }) => url)).toEqual(['https://a.example/a.csv'])
 })
+
+it('shows the same tab as before once a typed address has led to a file only', () => {
+  for (const name of ['first', 'second']) dispatch.browser.open({ url: `https://a.example/${name}` })
+  const before = tabs()[0]!.id
+  dispatch.browser.select(before)
+  dispatch.browser.open({ url: 'https://a.example/a.csv' })
+  tell('download', { url: 'https://a.example/a.csv' })
+  expect([tabs().length, store.getState().browser.selected]).toEqual([2, before])
+})
