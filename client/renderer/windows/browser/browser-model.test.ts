@@ -53,11 +53,11 @@ it('closes a tab that only started a download, but keeps the last tab and takes 
   expect(tabs().map(({ url }) => url)).toEqual(['https://a.example/a.csv'])
 })
 
-it('shows the same tab as before once a typed address has led to a file only', () => {
+it('closes a tab that only started a download, and shows the same tab as before', () => {
   for (const name of ['first', 'second']) dispatch.browser.open({ url: `https://a.example/${name}` })
   const before = tabs()[0]!.id
   dispatch.browser.select(before)
   dispatch.browser.open({ url: 'https://a.example/a.csv' })
-  tell('download', { url: 'https://a.example/a.csv' })
+  emit('download', { url: 'https://a.example/a.csv' })
   expect([tabs().length, store.getState().browser.selected]).toEqual([2, before])
 })
