@@ -66,7 +66,7 @@ it.each([
     call: () => RecycleApi.recover({ record_list: ['r1'], only_recycle: true }),
     fields: { path: 'file/recycle/recover', select_mode: 2, record_list: ['r1'], only_recycle: true },
   },
-])('sends $fields', async ({ call, fields }) => {
+])('sends the drive service the fields $fields', async ({ call, fields }) => {
   await call()
   expect(sent).toMatchObject(fields)
 })

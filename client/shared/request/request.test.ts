@@ -235,7 +235,7 @@ describe('driveRequest', () => {
     },
   )
 
-  it('sends the second attempt through the fallback', async () => {
+  it('sends the second attempt through the fallback connection', async () => {
     const broken: HttpPort = {
       request: () => Promise.reject(Object.assign(new Error('x'), { code: 'ECONNRESET' })),
     }

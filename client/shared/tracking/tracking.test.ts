@@ -149,7 +149,7 @@ describe('the reporter', () => {
     ])
   })
 
-  it('waits until the page is drawn, unless the page closes first', async () => {
+  it('sends nothing until the page is drawn, unless the page closes first', async () => {
     const { promise: ready, resolve } = Promise.withResolvers<void>()
     const beacons: string[] = []
     const beacon = (_url: string, body = '') => body.length < 1000 && beacons.push(body) > 0

@@ -19,7 +19,7 @@ it('has a row for each record with files, and groups several files unless they a
   ])
 })
 
-it('each file of an opened group has a record with only that file', () => {
+it('an opened group has a row for each of its files', () => {
   const parts = partsOfGroup(rows[0]!)
   expect(parts.map(({ fid, record }) => [fid, record.files.length, record.total_files])).toEqual([
     ['a', 1, 1],

@@ -10,7 +10,7 @@ export interface FolderView {
   readonly name: string
   /** How many children the tab has. */
   readonly total: number
-  /** Place of the first loaded one. */
+  /** Position of the first loaded child. */
   readonly from: number
   readonly tasks: readonly TaskRecord[]
 }
