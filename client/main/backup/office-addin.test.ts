@@ -51,7 +51,7 @@ it.each([
     code: 'OFFICE_NO_ALLOW',
   },
   {
-    why: 'the add-in is registered already',
+    why: 'it is registered already',
     known: { [MATCHING]: PATH, [ADDIN]: 'x.1' },
     code: 'DLL_HAS_INSTALL',
   },

@@ -211,7 +211,7 @@ it.each([
     code: "UNKNOWN_COLUMN_pid = '' OR 1=1 --",
   },
   { method: 'constructor', data: {}, code: 'UNKNOWN_METHOD_constructor' },
-])('refuses the request $method with $data', async ({ method, data, code }) => {
+])('refuses the request "$method" with $data', async ({ method, data, code }) => {
   await signIn('u1')
   await add(task('a'))
   await expect(orm(method, data)).rejects.toMatchObject({

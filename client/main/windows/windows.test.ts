@@ -16,7 +16,7 @@ it.each([
   expect(besideParent({ ...parent, width: 138, height: 50 }, size, workArea)).toEqual(at)
 })
 
-it('places a window at the given edges of the screen', () => {
+it('places a window at the given distances from the edges of the screen', () => {
   expect(fromCorner({ right: 20, bottom: 300 }, size, workArea)).toEqual({ x: 840, y: 235 })
   expect(fromCorner({ bottom: 0 }, size, workArea)).toEqual({ y: 535 })
 })

@@ -84,7 +84,7 @@ describe('the lists of a folder task', () => {
   }
   it.each<[string, (file: string) => void]>([
     ['damaged', file => overwrite(file, Buffer.from('no database '.repeat(1000)), 0)],
-    ['damaged in parts', file => overwrite(file, Buffer.alloc(4096), 2 * 4096)],
+    ['partly damaged', file => overwrite(file, Buffer.alloc(4096), 2 * 4096)],
     [
       'a database with other columns',
       file => overwrite(file, Buffer.from('rec0rd'), readFileSync(file).indexOf('record TEXT')),
