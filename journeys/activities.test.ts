@@ -14,7 +14,7 @@ afterAll(() => running?.[Symbol.asyncDispose]())
 
 const hash = () => running.main.evaluate(() => location.hash)
 
-it('promotes beside the lists, once after the start, and in the corner of the screen', async () => {
+it('shows activities beside the lists, in one dialog after the start, and in a notice on the screen', async () => {
   const { main, cloud, client } = running
   promote(cloud, UID, {
     pc_left_activity: [
@@ -66,7 +66,7 @@ it('promotes beside the lists, once after the start, and in the corner of the sc
   expect(await main.evaluate(isOpen)).toBe(false)
 })
 
-it('a guide leads where its button says', async () => {
+it('the button of a guide opens its page', async () => {
   const { main, cloud } = running
   const guide = { activity_key: 'uploadGuide', key: 'g1', title: '传文件', is_newpeople: '1' }
   promote(cloud, UID, {
@@ -79,7 +79,7 @@ it('a guide leads where its button says', async () => {
   await until('its page', async () => (await hash()) === '#/list/doc')
 })
 
-it('what the operator has written badly is left out, and the window stands', async () => {
+it('invalid entries of the operator are left out, and the window still works', async () => {
   const { main, cloud } = running
   const guide = { activity_key: 'memberGuide', key: 'odd', is_newpeople: '1', title: {}, subtitle_data: 'x' }
   giveResources(cloud, UID, {

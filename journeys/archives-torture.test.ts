@@ -44,7 +44,7 @@ afterAll(async () => {
   await cloud?.close()
 })
 
-it(`unpacks exactly what was chosen, whatever happens meanwhile (seed ${SEED})`, async () => {
+it(`unpacks exactly the chosen files, whatever happens meanwhile (seed ${SEED})`, async () => {
   console.log(`TORTURE_SEED=${SEED}`)
   const { tree } = cloud.files
   const wanted = new Map<string, string>()

@@ -44,7 +44,7 @@ async function contentsOf(path: string): Promise<Record<string, string>> {
   return found
 }
 
-it('unpacks what the user picks into the folder that he picks, and shows it', async () => {
+it('unpacks the chosen files into the chosen folder, and shows them there', async () => {
   tree().createFolder(UID, '0', '书架')
   await openArchive('小说手稿')
   await entry('第2章').click({ count: 2 })
@@ -67,7 +67,7 @@ it('unpacks what the user picks into the folder that he picks, and shows it', as
   expect(Object.keys(await contentsOf('书架'))).toEqual(['书架/第17页.txt', '书架/第20页.txt'])
 })
 
-it('asks for the password, and goes on in the background, also after the window has loaded anew', async () => {
+it('asks for the password, and unpacks in the background even after the window was reloaded', async () => {
   await openArchive('私人日记')
   for (const password of ['0000', '1234']) {
     await main.waitForSelector('.unzip-pwd-input:focus')
@@ -91,7 +91,7 @@ it('asks for the password, and goes on in the background, also after the window 
   await main.locator('.list-row ::-p-text(日记)').wait()
 })
 
-it('a cancelled decompression brings nothing, and a failed one can be tried again', async () => {
+it('a cancelled decompression creates no files, and a failed one can be tried again', async () => {
   await cloud.steer.post('/tasks', { kind: 'unarchive', polls: 1000, end: 'finish' })
   await openArchive('小说手稿')
   await main.locator('.footer-open-btn').click()

@@ -29,7 +29,7 @@ const send = (fid_list: readonly string[]) => {
 const open = (path: string) => goTo(main, path)
 const gone = (selector: string) => main.waitForSelector(selector, { hidden: true })
 
-it('tells of a file from the phone, opens it, and says when it is gone', async () => {
+it('announces files from the phone, opens them, and says when one was deleted', async () => {
   const [one = '', ...others] = photos()
   // Longer than a notice is shown.
   await cloud.steer.post('/faults', {
@@ -84,7 +84,7 @@ it('tells of a file from the phone, opens it, and says when it is gone', async (
   await until('one more', async () => (await count()) === before + 1)
 })
 
-it('follows a link of a web page to what it hands over, once', async () => {
+it('offers the files that a web page hands over by a link, but only once', async () => {
   const { id } = (await cloud.steer.post('/handovers', { uid: UID, fids: [fidOf('工作/简历.docx')] })).body
   const args = ['--headless', `vemloclouddrive://web_download?id=${id}`]
   await once(spawnClient({ dataDir: cloud.dataDir, args }), 'exit')
@@ -98,7 +98,7 @@ it('follows a link of a web page to what it hands over, once', async () => {
   expect(await main.$('.download-continue-modal')).toBeNull()
 })
 
-it('shows what the service saves from links; what has failed is tried again or forgotten', async () => {
+it('shows the links that the service saves, and lets the user retry or delete failed ones', async () => {
   await open('/transport/cloud')
   const row = (name: string) => `.task-item:has([title="${name}"])`
   await main.locator(`${row('老电影合集')} [aria-label=删除]`).click()

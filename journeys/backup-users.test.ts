@@ -11,7 +11,7 @@ import { until } from './support/until.ts'
 
 const FILES = 100
 
-it("a user's backup ends when he signs out, touches nobody else's drive, and goes on when he is back", async () => {
+it("a user's backup stops at sign-out, changes no other drive, and continues at the next sign-in", async () => {
   const root = join(await mkdtemp(join(tmpdir(), 'users-')), 'mine')
   await mkdir(root)
   for (let at = 0; at < FILES; at++) await writeFile(join(root, `${at}.txt`), `${at}`)

@@ -59,7 +59,7 @@ class Model {
 }
 
 it(
-  `tabs, addresses and counted visits are those of any browser (seed ${SEED})`,
+  `tabs, addresses and counted visits are the same as in any browser (seed ${SEED})`,
   async () => {
     console.log(`TORTURE_SEED=${SEED}`)
     const random = randomOf(SEED)

@@ -17,13 +17,13 @@ beforeAll(async () => {
 })
 afterAll(() => running?.[Symbol.asyncDispose]())
 
-it('the entrance names a price, and the code follows what is chosen', async () => {
+it('the entrance shows a price, and the payment code matches the chosen product', async () => {
   await main.waitForSelector('.pc-member-entrance ::-p-text(首月低至15.00)')
   await cashier.open()
   const first = await cashier.scanned('连续包月', '¥</small>15.00', '支付宝')
   expect(await cashier.textOf('.pay-amount')).toBe('15')
-  const told = await running.cloud.steer.get('/records', { kind: 'analytics', category: 'product_select' })
-  expect(told.body).toMatchObject([{ fields: { product_id: 'svip-month-renewed' } }])
+  const reports = await running.cloud.steer.get('/records', { kind: 'analytics', category: 'product_select' })
+  expect(reports.body).toMatchObject([{ fields: { product_id: 'svip-month-renewed' } }])
   await cashier.choose('svip-year-renewed')
   await cashier.scanned('连续包年', '¥</small>238.00', '支付宝')
   await main.locator('.pay-type.wechat').click()
@@ -33,7 +33,7 @@ it('the entrance names a price, and the code follows what is chosen', async () =
   expect(await cashier.scanned('连续包月')).toBe(first)
 })
 
-it('an expired code is replaced by itself, a failed payment says so and keeps the payment app', async () => {
+it('an expired code is replaced automatically, and a failed payment shows a message and keeps the payment app', async () => {
   await cashier.choose('svip-year-renewed')
   const expired = await cashier.scanned('连续包年', '微信支付')
   await cashier.press(expired, 'expire')
@@ -43,7 +43,7 @@ it('an expired code is replaced by itself, a failed payment says so and keeps th
   await cashier.another(failed, '连续包年', '微信支付')
 })
 
-it('a coupon ends before his eyes, and its price with it', async () => {
+it('the price changes when a coupon expires while the user looks at it', async () => {
   await cashier.choose('svip-season-renewed')
   const withCoupon = await cashier.scanned('连续包季', '¥</small>58.00')
   await cashier.close()
@@ -70,14 +70,14 @@ it('a coupon ends before his eyes, and its price with it', async () => {
 it.each([
   ['the capacity bar', '.progress-upgrade'],
   ['the user panel', '.user-info-panel .oper-btn'],
-])('%s leads there', async (_, selector) => {
+])('%s opens the cashier', async (_, selector) => {
   if (selector.startsWith('.user')) await main.hover('.home-user-box')
   await main.locator(selector).click()
   await main.waitForSelector('.cashier.svip')
   await cashier.close()
 })
 
-it('beside the code for the mobile app an animation plays, or stands still where there is none', async () => {
+it('an animation plays beside the code for the mobile app, or a picture replaces it', async () => {
   const shot = async () =>
     (await (await main.$('.lottie-canvas'))!.screenshot({ encoding: 'base64' })) as string
   const openBox = async () => {
@@ -109,7 +109,7 @@ it('beside the code for the mobile app an animation plays, or stands still where
   await cashier.close()
 })
 
-it('who pays reads it, and is a member everywhere', async () => {
+it('a payment is confirmed, and the user is a member everywhere', async () => {
   await cashier.open()
   await cashier.choose('svip-year-renewed')
   await cashier.press(await cashier.scanned('连续包年'), 'pay')
@@ -125,12 +125,12 @@ it('who pays reads it, and is a member everywhere', async () => {
   await main.keyboard.press('Escape')
   await cashier.isClosed()
   const report = { uid: UID, msg: '支付成功:连续包年,支付价格:218', w_succ: 1 }
-  const told = async () =>
+  const logged = async () =>
     (await running.cloud.steer.get('/records', { kind: 'monitoring', category: 101 })).body[0]?.log
-  await expect.poll(told).toMatchObject(report)
+  await expect.poll(logged).toMatchObject(report)
 })
 
-it('sends one page view to the monitoring, however often it was opened', async () => {
+it('the cashier reports only one page view to the monitoring, even when it was opened several times', async () => {
   const query = { kind: 'monitoring', category: 5, count: 1000 }
   const views = async () => {
     const { body } = await running.cloud.steer.get('/records', query)
@@ -139,7 +139,7 @@ it('sends one page view to the monitoring, however often it was opened', async (
   await expect.poll(views).toHaveLength(1)
 })
 
-it('who pays after he has closed the cashier is a member when he comes back', async () => {
+it('a user who pays after closing the cashier is a member when the window is used again', async () => {
   await cashier.open()
   const url = await cashier.scanned('至臻会员 连续包月')
   await cashier.close()
@@ -155,7 +155,7 @@ it('who pays after he has closed the cashier is a member when he comes back', as
   await main.waitForSelector('.pc-member-entrance.keep-zvip')
 })
 
-it('sells memberships for fast transfers where the host wants them', async () => {
+it('sells memberships for fast transfers when the page asks for them', async () => {
   await main.evaluate(() => {
     location.href = '/journeys/pages/cashier/index.html'
   })

@@ -18,7 +18,7 @@ beforeAll(async () => {
 })
 afterAll(() => test?.close())
 
-it('a child window is one for its page and shows what was asked for last', async () => {
+it('a page has only one child window, which shows what was requested last', async () => {
   const open = (tab: string) => windowManager.createSubWindow(GROUND, { tab })
   await Promise.all([open('a'), open('b')]) // a double click
   expect(windowManager.getAllChildWin()).toHaveLength(1)
@@ -33,7 +33,7 @@ it('a child window is one for its page and shows what was asked for last', async
   expect(windowManager.getAllChildWin()).toEqual([])
 })
 
-it('a page laid over a window moves itself, and no other page moves it', async () => {
+it('a page that lies over a window can change its own size, but no other page can', async () => {
   const { window, page } = await test.open()
   const bounds = { x: 0, y: 40, width: 300, height: 200 }
   const view = (await windowManager.createBrowserView({ url: GROUND, windowId: window.id, bounds }))!

@@ -26,7 +26,7 @@ afterAll(async () => {
   await rm(home, { recursive: true, force: true, maxRetries: 5 })
 })
 
-it('whoever comes back is offered a shortcut on his desktop', async context => {
+it('the second start offers to create a shortcut on the desktop', async context => {
   await using _display = await startDisplay(1400, 900, context)
   const args = ['--started-by', JSON.stringify(['/usr/bin/npm', 'start'])]
   const start = () => startClient({ dataDir: cloud.dataDir, visible: true, args })

@@ -12,7 +12,7 @@ import { until } from './support/until.ts'
 
 const magnet = (digit: string) => `magnet:?xt=urn:btih:${digit.repeat(40)}&dn=${digit}`
 
-it('a link that is clicked anywhere brings the client, whether it runs, is closed, or nobody is signed in', async context => {
+it('a click on a link in any program opens the client, whether it is running, closed or signed out', async context => {
   context.skip(!existsSync('/usr/bin/xdg-mime'), 'lacks xdg-mime')
   const home = await mkdtemp(join(tmpdir(), 'desktop home '))
   const dataDir = join(home, 'client')

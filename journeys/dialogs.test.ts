@@ -31,7 +31,7 @@ async function press(...keys: Parameters<Page['keyboard']['press']>[0][]): Promi
   for (const key of keys) await page.keyboard.press(key)
 }
 
-it('the keyboard alone picks a file in a folder below', async () => {
+it('a file in a subfolder can be chosen with the keyboard alone', async () => {
   const ask = () =>
     test.shell.dialogs.showOpenDialog({ defaultPath: folder, properties: ['openFile'] }, window)
   const asked = ask()
@@ -49,7 +49,7 @@ it('the keyboard alone picks a file in a folder below', async () => {
   expect(await asked).toEqual({ canceled: false, filePaths: [join(folder, '下载/IMG_2.jpg')] })
 })
 
-it('several files are picked with Shift, in a folder whose path was typed', async () => {
+it('several files can be chosen with Shift, in a folder whose path was typed', async () => {
   const asked = test.shell.dialogs.showOpenDialog(
     {
       defaultPath: join(folder, '文档'),
@@ -77,7 +77,7 @@ it('several files are picked with Shift, in a folder whose path was typed', asyn
   expect(filePaths).toEqual(['IMG_1.jpg', 'IMG_2.jpg', 'IMG_10.jpg'].map(name => join(folder, '下载', name)))
 })
 
-it('all files of a folder are picked with Ctrl+A, without the folders between them', async () => {
+it('Ctrl+A chooses all files of a folder, but not its subfolders', async () => {
   const all = join(folder, '全部')
   await mkdir(join(all, '旧'), { recursive: true })
   const files = ['a.txt', 'b.txt'].map(name => join(all, name))
@@ -95,7 +95,7 @@ it('all files of a folder are picked with Ctrl+A, without the folders between th
   expect((await asked).filePaths).toEqual(files)
 })
 
-it('a new folder is made and picked; Escape picks nothing', async () => {
+it('a new folder can be created and chosen, and Escape chooses nothing', async () => {
   const options = { defaultPath: folder, properties: ['openDirectory'] } as const
   const asked = test.shell.dialogs.showOpenDialog(options, window)
   const dialog = await openedOver(page, 'files')
@@ -123,7 +123,7 @@ it('a new folder is made and picked; Escape picks nothing', async () => {
   await until('the usual colour', async () => !(await page.$('meta[name=theme-color]')))
 })
 
-it('a folder that is gone says so', async () => {
+it('a message appears when a folder no longer exists', async () => {
   const asked = test.shell.dialogs.showOpenDialog({ defaultPath: folder }, window)
   const dialog = await openedOver(page, 'files')
   const row = await entryNamed(dialog, '文档')
@@ -135,7 +135,7 @@ it('a folder that is gone says so', async () => {
   await asked
 })
 
-it('a menu is walked through by keyboard, and closes on a click beside it', async () => {
+it('a menu can be used by keyboard, and closes after a click beside it', async () => {
   const clicked: string[] = []
   const entry = (label: string): MenuItem => ({ label, click: () => void clicked.push(label) })
   const items = [
@@ -162,7 +162,7 @@ it('a menu is walked through by keyboard, and closes on a click beside it', asyn
   expect(clicked).toEqual(['删除'])
 })
 
-it('an accelerator of the application menu works in any window', async () => {
+it('a shortcut key of the application menu works in any window', async () => {
   let quits = 0
   test.shell.dialogs.setApplicationMenu([
     { label: '文件', submenu: [{ label: '退出', accelerator: 'CmdOrCtrl+Q', click: () => void quits++ }] },
@@ -190,7 +190,7 @@ it.each([
   expect(await asked).toBe(answer)
 })
 
-it('at most four notices show at once; a click on one is heard, and the next takes its place', async () => {
+it('at most four notices are shown at once, and the next one appears after a click on one of them', async () => {
   const clicked: number[] = []
   for (const number of [1, 2, 3, 4, 5]) {
     await test.shell.dialogs.showNotice({ title: `通知 ${number}`, onClick: () => void clicked.push(number) })

@@ -51,7 +51,7 @@ function makeFolder(name: string, entries: readonly string[]): string {
   return fid
 }
 
-it('moves files into any folder but themselves, also into one made on the way', async () => {
+it('moves files and folders into any other folder, even into one created in the dialog', async () => {
   const boxes = Array.from({ length: 120 }, (_, index) => `箱${index + 100}/`)
   const folder = makeFolder('搬家', [...boxes, '信.txt', '相册/'])
   const fidOf = (name: string) => tree().child(UID, folder, name)!.fid
@@ -77,7 +77,7 @@ it('moves files into any folder but themselves, also into one made on the way', 
   expect(await names()).not.toContain('信.txt')
 })
 
-it('moves a file by the keyboard alone', async () => {
+it('moves a file with the keyboard alone', async () => {
   await openFolder(makeFolder('键盘', ['钥匙.txt']))
   const hasKeyboard = '.path-selector-container [role=tree]:focus'
   await choose('钥匙.txt', '移动到')
@@ -96,7 +96,7 @@ it('moves a file by the keyboard alone', async () => {
   expect(tree().child(UID, tree().child(UID, '0', name)!.fid, '钥匙.txt')).toBeTruthy()
 })
 
-it('moves what fits beside a file of the same name, and keeps the rest chosen', async () => {
+it('moves all chosen files except those whose name is taken, which stay selected', async () => {
   const folder = makeFolder('同名', ['甲.txt', '乙.txt', '丙.txt'])
   const target = makeFolder('仓库', ['乙.txt'])
   await openFolder(folder)
@@ -114,7 +114,7 @@ it('moves what fits beside a file of the same name, and keeps the rest chosen', 
   expect(tree().children(UID, target)).toHaveLength(3)
 })
 
-it('keeps the picker open when a folder, a name or a move is refused', async () => {
+it('keeps the folder picker open when loading, naming or moving fails', async () => {
   const folder = makeFolder('挑剔', ['已有/', '纸.txt'])
   await openFolder(folder)
   await fault('sort', { status: 500 })
@@ -143,7 +143,7 @@ it('keeps the picker open when a folder, a name or a move is refused', async () 
   await until('the move', () => tree().child(UID, made.fid, '纸.txt'))
 })
 
-it('moves to the folder chosen last, though one that is being made comes later', async () => {
+it('moves a file to the folder that was chosen last, even if a new folder appears later', async () => {
   makeFolder('车站', [])
   await openFolder(makeFolder('耐心', ['票.txt']))
   await choose('票.txt', '移动到')
@@ -161,7 +161,7 @@ it('moves to the folder chosen last, though one that is being made comes later',
   await says('已移动到“车站”')
 })
 
-it('moves nothing when the picker is closed before its new folder has a name', async () => {
+it('moves nothing when the folder picker is closed before its new folder has a name', async () => {
   const countMoves = async () =>
     (await cloud.steer.get('/requests', { path: '/1/clouddrive/file/move' })).body.length
   const before = await countMoves()
@@ -184,7 +184,7 @@ it('moves nothing when the picker is closed before its new folder has a name', a
   expect(await names()).toEqual(['留下.txt'])
 })
 
-it('a move that takes long does not close the picker of the next one', async () => {
+it('a slow move does not close the folder picker of the next move', async () => {
   await openFolder(makeFolder('慢慢搬', ['早.txt', '晚.txt']))
   makeFolder('慢箱子', [])
   await fault('move', { held: true })
@@ -204,7 +204,7 @@ it('a move that takes long does not close the picker of the next one', async () 
   })
 })
 
-it('takes a picture of the clipboard, which is no file yet, also from a user whose membership is unknown', async () => {
+it('uploads a picture from the clipboard, even while the membership of the user is unknown', async () => {
   await cloud.steer.post('/faults', { path: '/1/clouddrive/member', times: 0, fault: { held: true } })
   await main.reload()
   const folder = makeFolder('截图', [])
@@ -227,7 +227,7 @@ it('takes a picture of the clipboard, which is no file yet, also from a user who
   expect([picture.file_name, picture.size]).toEqual([expect.stringMatching(/^图片-\d{8}-\d{6}\.png$/), size])
 })
 
-it('brings an earlier version back', async () => {
+it('restores an earlier version of a file', async () => {
   const folder = makeFolder('版本', ['稿.txt'])
   const { fid } = tree().child(UID, folder, '稿.txt')!
   const second = cloud.files.contents.add(Buffer.from('第二稿，长一些'))
@@ -260,7 +260,7 @@ it('brings an earlier version back', async () => {
   await until('the other size', () => isShown('21B'))
 })
 
-it('shows pictures one after the other, and drops only what was deleted', async () => {
+it('shows pictures one after the other, and leaves out only deleted ones', async () => {
   const album = tree().byPath(UID, '/旅行照片/2019 千岛湖')!.fid
   await openFolder(album)
   const pictures = await names()
@@ -307,13 +307,13 @@ it('shows pictures one after the other, and drops only what was deleted', async 
   expect(await main.$$('.viewer-cus :is(.prev, .next)')).toEqual([])
 })
 
-it('says so when it has nothing to show a file with', async () => {
+it('says when it cannot show a kind of file', async () => {
   await openFolder(makeFolder('其他', ['户型图.dwg']))
   await main.locator('.list-row .filename-text').click()
   await says('暂不支持在线预览')
 })
 
-it('restores files from the recycle bin, removes them for good, and empties it', async () => {
+it('restores files from the recycle bin, deletes them for good, and empties the bin', async () => {
   const folder = makeFolder('旧物', ['甲.txt', '乙.txt', '丙.txt'])
   const fids = tree()
     .children(UID, folder)
@@ -349,7 +349,7 @@ it('restores files from the recycle bin, removes them for good, and empties it',
   expect(body.data.list).toEqual([])
 })
 
-it('restores one file by a double click, not also the next', async () => {
+it('restores only one file after a double click, not also the next one', async () => {
   await open('/list/doc')
   cloud.files.recycled.add(UID, [makeFolder('一', []), makeFolder('二', [])])
   await open('/list/recycle')
@@ -364,7 +364,7 @@ it('restores one file by a double click, not also the next', async () => {
   expect(await names()).not.toContain(first)
 })
 
-it('chooses no row behind the dialog that a double click has closed', async () => {
+it('selects no row behind a dialog that a double click has closed', async () => {
   await openFolder(makeFolder('背后', ['a.txt', ...Array.from({ length: 20 }, (_, index) => `${index}.txt`)]))
   const chosen = () =>
     main.$$eval('.list-row:has(.check-btn.checked) .filename-text', cells =>
@@ -383,7 +383,7 @@ it('chooses no row behind the dialog that a double click has closed', async () =
   expect(await chosen()).toEqual(before)
 })
 
-it('opens folders of saved files below them, and finds back', async () => {
+it('opens a folder in the list of saved files, and returns to the list', async () => {
   await open('/list/save')
   const saved = await names()
   await main.locator('.list-row:has(.of-folder) .filename-text').click()
@@ -396,7 +396,7 @@ it('opens folders of saved files below them, and finds back', async () => {
   await until('the saved files', async () => (await names()).join() === saved.join())
 })
 
-it('has a menu beside the rows, and another one on them', async () => {
+it('shows one menu beside the rows, and another one on them', async () => {
   const folder = makeFolder('空地', ['石.txt'])
   await openFolder(folder)
   const entries = () =>
@@ -433,7 +433,7 @@ it('closes a menu when another window comes to the front', async () => {
   }
 })
 
-it('opens the commands behind a button by the keyboard, too', async () => {
+it('opens the commands of a button by keyboard', async () => {
   await openFolder(makeFolder('按钮', ['石.txt']))
   const current = (text: string, where = '') => main.waitForSelector(`${where}:focus::-p-text(${text})`)
   const command = '.main-operation-popover-item'
@@ -467,7 +467,7 @@ it('opens the commands behind a button by the keyboard, too', async () => {
   await until('the order', () => main.evaluate(() => store.getState().file.all.sort[0] === 'category:asc'))
 })
 
-it('takes the keyboard in a menu, whose Enter presses nothing in the dialog that opens', async () => {
+it('opens a dialog from a menu by Enter, which does not also press a button of the dialog', async () => {
   await openFolder(makeFolder('按键', ['石.txt']))
   await main.locator('.list-row').click({ button: 'right' })
   await main.waitForSelector('.operation-menu:focus')

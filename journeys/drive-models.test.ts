@@ -75,7 +75,7 @@ it('shows every list of the sample drive', async () => {
   expect((await state()).total).toBeGreaterThan(3)
 })
 
-it('loads a folder of five thousand files to its end, each once', async () => {
+it('loads all five thousand files of a folder, each of them once', async () => {
   const fid = fidOf('/杂物间/气象站日志')
   await open('all', fid)
   const fids = await main.evaluate(async () => {
@@ -90,7 +90,7 @@ it('loads a folder of five thousand files to its end, each once', async () => {
   )
 })
 
-it('carries out what the user does, and the drive agrees', async () => {
+it('shows each change of the user as the drive has stored it', async () => {
   const work = fidOf('/工作')
   const target = fidOf('/家')
   await open('all', work)
@@ -121,7 +121,7 @@ it('carries out what the user does, and the drive agrees', async () => {
   expect(await state()).toMatchObject({ list: 0, total: 0, hasMore: false })
 })
 
-it('takes back what the service refuses in the end', async () => {
+it('undoes a change that the service refuses later', async () => {
   const fid = fidOf('/家')
   await open('all', fid)
   const before = await names()
@@ -143,7 +143,7 @@ it('takes back what the service refuses in the end', async () => {
   expect(await names()).toEqual(before)
 })
 
-it('learns what happens to the open folder on other devices', async () => {
+it('shows what other devices change in the open folder', async () => {
   const folder = '/杂物间/来自手机'
   await phone.post('/1/clouddrive/file', { pdir_fid: '0', dir_path: folder.slice(1) })
   await cloud.steer.post('/files', { uid: UID, path: `${folder}/照片.txt`, count: 250 })
@@ -169,7 +169,7 @@ it('learns what happens to the open folder on other devices', async () => {
   expect(await state()).toMatchObject({ list: 0, error: { page: 1 } })
 })
 
-it('keeps its rows through trouble with the network, and goes on afterwards', async () => {
+it('keeps its rows during network errors, and continues afterwards', async () => {
   const fid = fidOf('/杂物间/气象站日志')
   await open('all', fid)
   await fault('/1/clouddrive/file/sort', { drop: 'before' }, 0)
@@ -213,7 +213,7 @@ it('finds the folder of a file, and opens files by their id', async () => {
   expect(await main.evaluate(() => previewed)).toEqual(['会议纪要 3月.txt'])
 })
 
-it('shows the root folder as it last was before the service answers', async () => {
+it('shows the last known state of the root folder until the service answers', async () => {
   await open('all')
   const before = await names()
   await fault('/1/clouddrive/file/sort', { held: true })

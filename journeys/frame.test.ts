@@ -95,7 +95,7 @@ const CASES: readonly [section: string, tier: string, selector: string, seen: Pa
   ['云文件', 'MINI_VIP', '.capacity-tit', { color: RED }],
 ]
 
-it('every part of the frame lies in its place and has its colour', async () => {
+it('every part of the frame has the right place and colour', async () => {
   for (const [section, tier, selector, wanted] of CASES) {
     await page.evaluate(
       texts => {
@@ -110,7 +110,7 @@ it('every part of the frame lies in its place and has its colour', async () => {
   }
 })
 
-it('the page never scrolls, and the lowest window shows the whole frame', async () => {
+it('the page does not scroll, and even the lowest window shows the whole frame', async () => {
   await press('云文件')
   await window.setBounds({ height: 640 })
   await until('the low window', () => page.evaluate(() => innerHeight <= 640))
@@ -127,7 +127,7 @@ it('the page never scrolls, and the lowest window shows the whole frame', async 
   expect(overlap).toBe(false)
 })
 
-it('folds the categories, steps back and forward, and paints another page at once', async () => {
+it('categories can be folded, other pages appear at once, and back and forward work', async () => {
   await page.click('.nav-shrinkage')
   await until('the folded list', async () => (await look('.nav-ul-list'))?.height === 0)
   await page.click('.nav-shrinkage')
@@ -155,7 +155,7 @@ it('folds the categories, steps back and forward, and paints another page at onc
   await selects('回收站')
 })
 
-it('the add menu and the user panel lead where they say', async () => {
+it('the add menu and the user panel have working entries', async () => {
   await press('我的文件')
   await page.hover('.plus-button-collection')
   await page.waitForSelector('.upload-drawer-box')
@@ -175,7 +175,7 @@ it('the add menu and the user panel lead where they say', async () => {
   await page.locator('.confirm-exit-cancel').click()
 })
 
-it('a guide of the service opens at its control, closes and is counted', async () => {
+it('a guide of the service opens at its control, and is remembered as closed', async () => {
   const closedGuides = () => page.evaluate(() => localStorage.getItem('UID_NEWPEOPlLE_GUIDE_STATE') ?? '')
   await page.evaluate(() => {
     const guide = {
@@ -196,7 +196,7 @@ it('a guide of the service opens at its control, closes and is counted', async (
   expect(await page.evaluate(() => store.getState().popover.popovers['memberGuide']?.visible)).toBe(false)
 })
 
-it('the window buttons ask the main process', async () => {
+it('the window buttons call the main process', async () => {
   calls = []
   for (const button of ['mini', 'full', 'close']) await page.locator(`.header-icon-${button}`).click()
   const asked = () => calls.filter(call => call.startsWith('app.'))
@@ -204,7 +204,7 @@ it('the window buttons ask the main process', async () => {
   expect(asked()).toEqual(['app.minimize', 'app.maximize', 'app.close'])
 })
 
-it('a screen that breaks leaves a window that can be closed and loaded anew', async () => {
+it('after an error in the page, the window can still be closed and reloaded', async () => {
   await page.evaluate(() => store.dispatch.user.SET_STATE({ userInfo: null as never }))
   await page.waitForSelector('.offline-tips .header-icon-close')
   await press('刷新页面')

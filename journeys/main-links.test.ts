@@ -54,7 +54,7 @@ async function listeningPage(): Promise<Page> {
   return page
 }
 
-it('hands links and pushed messages to the main window', async () => {
+it('passes links and pushed messages to the main window', async () => {
   const uid = await signedIn()
   const { dataDir } = cloud
   running = await startClient({ dataDir, standIns: [MAIN], args: ['vemloclouddrive://web_save?fid=1'] })
@@ -93,7 +93,7 @@ it('hands links and pushed messages to the main window', async () => {
   running = undefined
 })
 
-it('quits by the menu of the title area', async () => {
+it('ends when the user chooses so in the menu of the title bar', async () => {
   await writeCookies(join(cloud.dataDir, 'cookies.json'), [])
   running = await startClient({ dataDir: cloud.dataDir })
   const login = await running.page(LOGIN)

@@ -5,7 +5,7 @@ import { until } from './support/until.ts'
 
 const CRASHES = 10
 
-it('rates of ten megabytes, huge replies, broken errors and dying pages: the window works as ever', async () => {
+it('the window still works after huge replies, strange errors and crashed pages', async () => {
   await using running = await startSignedIn()
   const { cloud, client, main } = running
   const { steer } = cloud

@@ -61,7 +61,7 @@ async function openSettings(): Promise<Page> {
   return running.client.page(SETTINGS)
 }
 
-it('a start gives one record of its stages, and a sign-in one, though its window closes right after', async () => {
+it('the start and the sign-in are reported once each, although the login window closes right after', async () => {
   const start = await arrives('the start', 135)
   // A machine with much to do may need longer than a start should take.
   const isValid = start['wl_avgv1'] <= 18_000
@@ -73,7 +73,7 @@ it('a start gives one record of its stages, and a sign-in one, though its window
   expect(await logs(135)).toHaveLength(1)
 })
 
-it('page views and clicks carry account, device, speed and place', async () => {
+it('page views and clicks are reported with account, device and speed', async () => {
   const [view] = await events('page_clouddrive_desktop')
   expect(view).toMatchObject({ vemloid: UID, login_status: '1', c_lt: 'pageview', stat_a: 'clouddrive' })
   expect(view!['limit_speed']).toBeTruthy()
@@ -83,7 +83,7 @@ it('page views and clicks carry account, device, speed and place', async () => {
   await until('a click or a view of the settings', async () => (await events('page_clouddrive_sepup'))[0])
 })
 
-it('errors, requests and pictures that fail arrive from each window, with user and route', async () => {
+it('each window reports errors, failed requests and failed pictures, with user and page', async () => {
   const settings = await openSettings()
   for (const [page, file, route] of [
     [main, 'index.html', '/list/all'],
@@ -113,7 +113,7 @@ it('errors, requests and pictures that fail arrive from each window, with user a
   await arrives('the last error', 1, log => log['w_msg'] === 'last words')
 })
 
-it('what hangs, stays empty or dies is told', async () => {
+it('pages that hang, stay empty or crash are reported', async () => {
   await main.evaluate(() => {
     const hang = () => {
       for (const end = performance.now() + 400; performance.now() < end; );
@@ -140,7 +140,7 @@ it('what hangs, stays empty or dies is told', async () => {
   expect(end).toMatchObject({ w_url: SETTINGS, msg: expect.stringMatching(/crash|abnormal|killed/) })
 })
 
-it('the load comes after half a minute; mains, a lost line and a link that called the client as they happen', async () => {
+it('the load is reported after half a minute, but a lost connection, a used battery or an opened link at once', async () => {
   const { dataDir } = cloud
   // As the main process does when the system's login service says so, which is missing here.
   await ask('sys.broadcast', { channel: 'device:monitor', payload: { status: 'on-battery' } })
@@ -159,7 +159,7 @@ it('the load comes after half a minute; mains, a lost line and a link that calle
   expect(wk_appm).toContain('"url":"external"')
 })
 
-it('names a visited site to analytics alone, and there without its query', async () => {
+it('a visited address is sent only to analytics, and without its query', async () => {
   const sites = await startSites(() => '<title>湖</title>')
   const site = `${sites.at('visited')}/lake`
   const search = await openSearch(main)
@@ -178,7 +178,7 @@ it('names a visited site to analytics alone, and there without its query', async
   expect(JSON.stringify(body)).not.toContain('visited.localhost')
 })
 
-it('holds no password, code, cookie, signed link or secret path, whatever fails with them', async () => {
+it('reports contain no passwords, codes, cookies, signed links or secret paths, even if errors mention them', async () => {
   const { client } = running
   const cookies = JSON.parse(readFileSync(join(cloud.dataDir, 'cookies.json'), 'utf8'))
   const session = JSON.stringify(cookies).match(/"__pus","value":"([^"]+)/)![1]!

@@ -25,7 +25,7 @@ afterEach(async () => {
 
 const open = (path: string) => page.goto(`${cloud.control.address}${path}#${cloud.control.token}`)
 
-it('signs in whoever is clicked, and can no more than a phone', async () => {
+it('signs in the user who is clicked, and offers only what a phone can do', async () => {
   await open('/')
   const shown = await cloud.guest.get('/cas/ajax/getTokenForQrcodeLogin')
   const ask = () => cloud.guest.get('/cas/ajax/getServiceTicketByQrcodeToken', shown.body.data.members)
@@ -36,7 +36,7 @@ it('signs in whoever is clicked, and can no more than a phone', async () => {
   expect(headings).toEqual(['Sign', 'SMS', 'Payments', 'Send'])
 })
 
-it('tells its token to nobody who takes the port of a cloud that has ended, nor is it of use to him', async () => {
+it('never sends its token to another program that uses the port after the cloud has ended', async () => {
   await open('/')
   await page.waitForSelector('#pictures button')
   const { address, token } = cloud.control
@@ -63,7 +63,7 @@ it('tells its token to nobody who takes the port of a cloud that has ended, nor 
   await page.waitForSelector('main:not([inert]) #pictures button')
 })
 
-it('moves the clock only when asked twice: it empties recycle bins', async () => {
+it('moves the clock only after a confirmation, since this empties recycle bins', async () => {
   await open('/tools')
   const answers = [false, true]
   const asked = new Promise<void>(done => {

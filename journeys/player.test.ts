@@ -35,7 +35,7 @@ function media(player: Page, code = ''): Promise<{ at: number; length: number; p
   }, code)
 }
 
-it('a film plays by itself, jumps, and gives its window to the next one; a song takes its place', async () => {
+it('a film plays at once and can jump to another time, and the next film or song replaces it', async () => {
   await open('video', '洱海日出.mp4')
   const player = await running.client.page('player.html')
   await player.waitForSelector('.player-video[aria-busy="false"]')
@@ -76,7 +76,7 @@ const setFolder = (enable: boolean) =>
     enable,
   })
 
-it('a film goes on while it is downloaded by its own menu', async () => {
+it('a film continues while the user downloads it by its own menu', async () => {
   await open('video', '洱海日出.mp4')
   const player = await running.client.page('player.html')
   await player.waitForSelector('.player-video[aria-busy="false"]')
@@ -99,7 +99,7 @@ it('a film goes on while it is downloaded by its own menu', async () => {
   await player.click('[title="关闭"]')
 })
 
-it('a film that is none says so, and can be downloaded', async () => {
+it('a file that is not really a film shows a message, and can be downloaded', async () => {
   const { client } = running
   await setFolder(true)
   await open('video', '打不开的视频.mp4')
@@ -119,7 +119,7 @@ it('a film that is none says so, and can be downloaded', async () => {
   await player.click('[title="关闭"]')
 })
 
-it('a film of which only the sound could be played says so', async () => {
+it('a film whose pictures cannot be played shows a message', async () => {
   const film = filmFile({
     width: 160,
     height: 90,
@@ -145,7 +145,7 @@ it('a film of which only the sound could be played says so', async () => {
   await player.click('[title="关闭"]')
 })
 
-it('a film that is really a list of places is none, and nobody is asked for them', async () => {
+it('a list of addresses that is named like a film is not played, and none of them is requested', async () => {
   const asked: string[] = []
   const place = createServer((request, response) => {
     asked.push(request.url!)
@@ -197,7 +197,7 @@ it.each([
   await page.click('#close')
 })
 
-it('of a very long text the beginning is shown', async () => {
+it('the beginning of a very long text is shown', async () => {
   const content = '湖水'.repeat(500_000)
   await running.cloud.steer.post('/files', { uid: '1001', path: '很长.txt', content })
   await goTo(main, '/list/all')
@@ -209,7 +209,7 @@ it('of a very long text the beginning is shown', async () => {
   await page.click('#close')
 })
 
-it('texts are read in their own encodings', async () => {
+it('texts in old encodings can be read', async () => {
   const { files } = running.cloud
   const fromOldPrograms = { '旧文.txt': 'bafecbae', '记事本.txt': 'fffe566e346c', '大端.txt': 'feff6e566c34' }
   for (const [file_name, hex] of Object.entries(fromOldPrograms)) {
@@ -227,7 +227,7 @@ it('texts are read in their own encodings', async () => {
   }
 })
 
-it('a document that can not be shown is downloaded from its window, where the client asks for a folder', async () => {
+it('a document that cannot be shown can be downloaded, and the main window asks for a folder', async () => {
   const { cloud } = running
   await cloud.steer.post('/files', { uid: '1001', path: '没有内容.xlsx' })
   await goTo(main, '/list/all')
@@ -255,7 +255,7 @@ it('a document that can not be shown is downloaded from its window, where the cl
 
 it.each([
   {
-    how: 'at a click',
+    how: 'after a click',
     goOn: async (player: Page) => player.locator('.player-failure ::-p-text(重试)').click(),
   },
   {
@@ -265,7 +265,7 @@ it.each([
       await player.setOfflineMode(false)
     },
   },
-])('a film that the network holds up goes on $how', async ({ goOn }) => {
+])('a film that a network error has stopped continues $how', async ({ goOn }) => {
   const { cloud, client } = running
   const fault = { path: '/1/clouddrive/file/download', times: 0, fault: { drop: 'before' } }
   await cloud.steer.post('/faults', fault)
@@ -278,7 +278,7 @@ it.each([
   await player.click('[title="关闭"]')
 })
 
-it('many clicks open one player, and it goes with its user', async () => {
+it('many clicks open only one player, which closes when the user signs out', async () => {
   const { client } = running
   await goTo(main, '/list/video')
   const film = await main.waitForSelector('.list-row ::-p-text(洱海日出.mp4)')

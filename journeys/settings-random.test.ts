@@ -30,7 +30,7 @@ const valueIn = (stored: object, name: string): unknown =>
   name.split('.').reduce((record: any, member) => record?.[member], stored)
 
 it(
-  `every setting keeps its last value, whoever changes it and however the client ends (seed ${SEED})`,
+  `every setting keeps its last value, whichever window changes it and however the client ends (seed ${SEED})`,
   async () => {
     console.log(`TORTURE_SEED=${SEED}`)
     const random = randomOf(SEED)

@@ -74,7 +74,7 @@ async function share(page: Page, names: readonly string[]): Promise<void> {
   await page.waitForSelector('.create-fast-share-main')
 }
 
-it('what one user shares with a passcode, another opens by the copied text and saves', async () => {
+it('another user can open a share with a passcode from the copied text, and save its files', async () => {
   const names = Array.from({ length: 60 }, (_, index) => `相册/${index}.txt`)
   await openFolder(owner.main, makeFolder('给朋友', ['说明 & <b>.txt', ...names]))
   const { main } = owner
@@ -131,7 +131,7 @@ it('what one user shares with a passcode, another opens by the copied text and s
   await friend.main.waitForSelector('.share-list-modal', { hidden: true })
 })
 
-it('more files than a link holds move into a folder, or only the first of them go', async () => {
+it('too many files for one link are moved into a folder, or only the first of them are shared', async () => {
   const names = Array.from({ length: 101 }, (_, index) => `${index}.txt`)
   const { main } = owner
   const fid = makeFolder('很多文件', names)
@@ -157,16 +157,16 @@ it('more files than a link holds move into a folder, or only the first of them g
   await until('the moved files', async () => (await main.$$('.list-row')).length === 1)
 })
 
-it('several files get a link each, with a table to keep', async () => {
+it('several files can get a link each, and a table of the links can be saved', async () => {
   const { main } = owner
   await openFolder(main, makeFolder('各一个链接', ['一.txt', '二.txt']))
   await share(main, ['一.txt', '二.txt'])
   await main.locator('[aria-label="分别生成链接"]').click()
   await main.locator('.copy-share-link-btn').click()
   await main.waitForSelector('.batch-share-result-modal')
-  const told = async () =>
+  const report = async () =>
     (await cloud.steer.get('/records', { kind: 'analytics', category: 'share_model_result' })).body[0].fields
-  await expect.poll(told).toMatchObject({ result: 'success', task_file_num: '2', access_password: '1' })
+  await expect.poll(report).toMatchObject({ result: 'success', task_file_num: '2', access_password: '1' })
   await main.locator('.batch-share-result-modal .ant-btn-primary').click()
   await pickIn(main, downloads)
   await says(main, '已保存到')
@@ -175,7 +175,7 @@ it('several files get a link each, with a table to keep', async () => {
   expect(text.match(/^成功,各一个链接,[一二]\.txt,/gm)).toHaveLength(2)
 })
 
-it('the owner stops, resumes, downloads and deletes his shares', async () => {
+it('the owner can stop, resume, download and delete shares', async () => {
   const { main } = owner
   const files = ['甲.txt', '乙.txt']
   await openFolder(main, makeFolder('自己的', [...files, '里面/丙.txt']))
@@ -217,7 +217,7 @@ it('the owner stops, resumes, downloads and deletes his shares', async () => {
   expect(await main.$(row('一个文件夹'))).not.toBeNull()
 })
 
-it('the list of own shares that could not be loaded comes when the network is back', async () => {
+it('the list of own shares loads by itself when the network is back', async () => {
   const { main } = owner
   const path = '/1/clouddrive/share/mypage/detail'
   await cloud.steer.post('/faults', { path, times: 0, fault: { drop: 'before' } })
@@ -231,7 +231,7 @@ it('the list of own shares that could not be loaded comes when the network is ba
   await main.waitForSelector('.share-pagination')
 })
 
-it('a message that comes again stays as long as a new one', async () => {
+it('a repeated message stays on the screen as long as a new one', async () => {
   const { main } = owner
   await openFolder(main, makeFolder('一再复制', ['一.txt']))
   await share(main, ['一.txt'])
@@ -255,7 +255,7 @@ it('a message that comes again stays as long as a new one', async () => {
   expect(restMs).toBeGreaterThan(2500)
 })
 
-it('each refusal to make a link says what is wrong, and the dialog can be used again', async () => {
+it('each refused share shows a reason, and the user can try again', async () => {
   const { main } = owner
   await openFolder(main, makeFolder('被拒绝', ['先不行.txt']))
   await share(main, ['先不行.txt'])
@@ -295,7 +295,7 @@ it('each refusal to make a link says what is wrong, and the dialog can be used a
   await says(main, '今日分享次数已用完')
 })
 
-it('who has waited long for a link may go on, and gets it when it comes', async () => {
+it('the user can close the dialog while a link is being created, and gets the link when it is ready', async () => {
   const { main } = owner
   await openFolder(main, makeFolder('慢慢来', ['等一下.txt']))
   await share(main, ['等一下.txt'])
@@ -310,7 +310,7 @@ it('who has waited long for a link may go on, and gets it when it comes', async 
   await main.waitForSelector('.share-result-main')
 })
 
-it('saving tells what has become of the share, and saves once however often it is asked', async () => {
+it('a failed save shows the reason, and repeated attempts save the files only once', async () => {
   const { main } = friend
   const { steer } = cloud
   const links = (await steer.get('/shares', { uid: '1002' })).body
@@ -360,7 +360,7 @@ it('saving tells what has become of the share, and saves once however often it i
   expect(filesBelow(FRIEND, '来自：分享')).toHaveLength(before + 70)
 })
 
-it('a picture is shared from its viewer, and whoever gets it can report it', async () => {
+it('a picture can be shared from its viewer, and the receiver can report it', async () => {
   const { main } = owner
   await openFolder(main, tree().byPath(OWNER, '旅行照片/2019 千岛湖')!.fid)
   await main.locator('.list-row .filename-text').click()
@@ -381,7 +381,7 @@ it('a picture is shared from its viewer, and whoever gets it can report it', asy
   expect((await cloud.steer.get('/complaints')).body).toHaveLength(1)
 })
 
-it('another page of a long list begins at its top', async () => {
+it('another page of a long list starts at the top', async () => {
   const { main } = owner
   const names = Array.from({ length: 60 }, (_, index) => `${index}.txt`)
   const fid_list = tree()

@@ -4,7 +4,7 @@ import { startDisplay } from './support/display.ts'
 import { startShellForTest } from './support/shell.ts'
 import { until } from './support/until.ts'
 
-it('hears what another program copies, also after a restart of the browser', async context => {
+it('notices what another program copies, even after a restart of the browser', async context => {
   await using _display = await startDisplay(1000, 700, context)
   await using test = await startShellForTest({ headless: false })
   await using other = await startShellForTest({ headless: false })

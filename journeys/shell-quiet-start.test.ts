@@ -5,7 +5,7 @@ import { expect, it, onTestFinished, vi } from 'vitest'
 import { startShellForTest } from './support/shell.ts'
 import { until } from './support/until.ts'
 
-it('the browser asks nobody for anything until the user goes somewhere', async () => {
+it('the browser sends no requests of its own, only those of the pages that the user opens', async () => {
   const asked: string[] = []
   const proxy = createServer((request, reply) => {
     asked.push(request.url!)

@@ -3,7 +3,7 @@ import { it } from 'vitest'
 import { isSeen, startDisplay } from './support/display.ts'
 import { startShellForTest } from './support/shell.ts'
 
-it('where windows lie side by side, small ones lie over them, and a hidden one leaves no empty place', async context => {
+it('with a tiling window manager, small windows lie above the others, and a hidden window leaves no gap', async context => {
   await using _display = await startDisplay(700, 500, context, 'i3')
   await using test = await startShellForTest({ headless: false })
   const paint = (page: Page, color: string) =>

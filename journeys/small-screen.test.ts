@@ -6,7 +6,7 @@ import { until } from './support/until.ts'
 
 const SCREEN = { width: 1024, height: 768 }
 
-it('all of the window can be used where there is little room', async test => {
+it('the whole window can be used on a small screen', async test => {
   await using _display = await startDisplay(SCREEN.width, SCREEN.height, test)
   await using running = await startSignedIn({ visible: true })
   const { main } = running

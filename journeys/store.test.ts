@@ -39,7 +39,7 @@ async function signIn(uid: string): Promise<Page> {
   return main
 }
 
-it('has the user after the sign-in, and shows the way out when the service ends the session', async () => {
+it('knows the user after the sign-in, and returns to the login window when the service ends the session', async () => {
   const main = await signIn('1001')
   const account = cloud.cloud.users.find('1001')!
   const { user, app } = await main.evaluate(() => store.getState())
@@ -72,7 +72,7 @@ it('has the user after the sign-in, and shows the way out when the service ends 
   await running.page(LOGIN)
 })
 
-it('keeps the user when the gateway refuses the sign-out, and nothing of him once he has left', async () => {
+it('keeps the user when the service refuses the sign-out, and forgets the user after a successful one', async () => {
   const main = await signIn('1002')
   const logout = () => main.evaluate(() => store.dispatch.user.logout('manual'))
   const fault = { path: '/desktop/account/logout', times: 1, fault: { code: 'BUSY', message: 'later' } }
@@ -88,5 +88,5 @@ it('keeps the user when the gateway refuses the sign-out, and nothing of him onc
   const login = await running.page(LOGIN)
   expect(await login.evaluate(() => localStorage.getItem('USER_INFO'))).toBeNull()
   const held = () => login.evaluate(() => client.bridge.invoke('biz.getUserInfo'))
-  await until('the main process to forget him', async () => !JSON.stringify(await held()).includes('1002'))
+  await until('the user to be forgotten', async () => !JSON.stringify(await held()).includes('1002'))
 })

@@ -10,7 +10,7 @@ import { startClient } from './support/client.ts'
 import { fetchLoginCookies } from './support/sign-in.ts'
 import { until } from './support/until.ts'
 
-it('transfers go on while the page that began them loads anew', async () => {
+it('transfers continue while the page that started them is reloaded', async () => {
   const folder = await mkdtemp(join(tmpdir(), 'page-'))
   const cloud = await startTestCloud({ seed: 'default' })
   const standIns = ['index.html', 'login-window.html']

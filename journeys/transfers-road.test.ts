@@ -99,7 +99,7 @@ async function paste(path: string, gone: string): Promise<void> {
   await main.evaluate(() => document.dispatchEvent(new Event('copied')))
 }
 
-it('files go up picked, dropped and pasted, come down where the user wants them, and are found', async () => {
+it('files can be uploaded from a dialog, by dropping and by pasting, and downloaded into a chosen folder', async () => {
   await open('#/transport/upload')
   await dropOn(main, '.list-all-empty-container', [join(folder, '空列表.txt')])
   await main.waitForSelector('.show-dragging', { hidden: true })
@@ -176,7 +176,7 @@ it('files go up picked, dropped and pasted, come down where the user wants them,
   await shown.waitForSelector('[aria-label="预算 2026.xlsx"][aria-selected="true"]')
 })
 
-it('a program that looks like a picture is called what it is, from the dialog to the notice', async () => {
+it('a program that is disguised as a picture shows its real file extension everywhere', async () => {
   const [name, spelled] = ['合影\u202egpj.exe', '合影gpj.exe']
   await mkdir(join(folder, '假'), { recursive: true })
   await writeFile(join(folder, '假', name), 'not a picture')
@@ -191,7 +191,7 @@ it('a program that looks like a picture is called what it is, from the dialog to
   await open('#/list/all')
 })
 
-it('a full disk says so, in the row and on the desktop', async context => {
+it('a full disk is reported in the list and in a notice', async context => {
   needMount(context)
   const disk = join(folder, 'disk')
   await mkdir(disk)
@@ -211,7 +211,7 @@ it('a full disk says so, in the row and on the desktop', async context => {
   }
 })
 
-it('a full drive says so on the desktop, and what helps', async () => {
+it('a full drive is reported in a notice, and the cashier offers more space', async () => {
   await running.cloud.steer.post('/faults', {
     path: '/1/clouddrive/file/formupload/pre',
     times: 0,
@@ -227,7 +227,7 @@ it('a full drive says so on the desktop, and what helps', async () => {
 
 const DIALOG = '.search-fast-download-quota-modal .kit-dialog'
 
-it("the service's page on fast downloads can ask for the cashier, and for nothing else", async () => {
+it("the service's page on fast downloads can open the cashier, and nothing else", async () => {
   await main.evaluate(() => store.dispatch.modal.openModalImmediately({ name: 'search_fast_download_quota' }))
   const quota = await until('the page', () =>
     main.frames().find(frame => frame.url().includes('/pages/fast-quota')),
@@ -242,7 +242,7 @@ it("the service's page on fast downloads can ask for the cashier, and for nothin
   await main.waitForSelector(DIALOG, { hidden: true })
 })
 
-it('a folder of which one file fails is shown nevertheless', async () => {
+it('an uploaded folder appears in the list even if one of its files fails', async () => {
   await running.cloud.steer.send('DELETE', '/faults')
   await running.cloud.steer.post('/faults', {
     path: '/1/clouddrive/file/formupload/pre',
@@ -259,7 +259,7 @@ it('a folder of which one file fails is shown nevertheless', async () => {
   await noticeSays('上传失败')
 })
 
-it('asks for each upload that other windows want in turn', async () => {
+it('asks for each upload that other windows request, one after the other', async () => {
   const names = ['别处一.txt', '别处二.txt']
   const packets = names.map(name => {
     const payload = { isDefault: true, filePaths: [join(folder, name)], source: 'upload_menu' }
@@ -278,7 +278,7 @@ it('asks for each upload that other windows want in turn', async () => {
   await main.waitForSelector('.upload-modal', { hidden: true })
 })
 
-it('whoever looks again and again into a share that does not answer can still choose other files', async context => {
+it('the user can still choose other files after opening a network share that does not answer', async context => {
   needHungDisk(context)
   await open('#/list/all')
   // A dialog begins where the last one ended, and names the user's own folders beside its list.

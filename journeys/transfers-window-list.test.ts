@@ -22,7 +22,7 @@ const finished = (number: number) =>
 const finishedFrom = (first: number, count: number) =>
   Array.from({ length: count }, (_, index) => finished(first + index))
 
-it('whoever has scrolled down keeps his rows before him, while further files end above', async () => {
+it('the visible rows stay in their place while finished files are added above them', async () => {
   await using running = await startSignedIn()
   const { main } = running
   /** The row at the upper edge, and how far it is cut off. */

@@ -1,4 +1,4 @@
-// A client that is killed and started again. It backs up one folder, does what it is asked, and ends when it is told to.
+// A client that is killed and started again. It backs up one folder, and does what its test asks.
 import { parseArgs } from 'node:util'
 import { openTransfers, type Session } from '../../tools/lib/transfers.ts'
 

@@ -23,8 +23,8 @@ import {
 
 startUserForEachTest()
 
-describe('a folder', () => {
-  it('comes into the drive, then each of its changes, and nothing twice', async () => {
+describe('a backup', () => {
+  it('uploads a folder and then each of its changes, and nothing twice', async () => {
     await plant('a.txt')
     await plant('sub/b.txt')
     await plant('sub/large.bin', new Uint8Array(9e6).fill(7))
@@ -49,7 +49,7 @@ describe('a folder', () => {
     expect(uploads()).toBe(5)
   })
 
-  it('is refused where it can not be one, with the words for the user', async () => {
+  it('is refused for an unsuitable folder, with a reason for the user', async () => {
     await plant('a.txt')
     await plant("it's/b.txt")
     await symlink(join(home, 'client'), join(home, 'a-link'))
@@ -70,7 +70,7 @@ describe('a folder', () => {
     expect(others.map(({ msg }) => msg)).toEqual(['', '', '最多备份3个文件夹'])
   })
 
-  it('leaves its files in the drive when its backup ends, and is taken up again later', async () => {
+  it('leaves its files in the drive when it is removed, and can be added again later', async () => {
     await plant('a.txt')
     const { id } = await add()
     await client.stands(ETaskStatus.FINISH)
@@ -95,7 +95,7 @@ describe('a folder', () => {
   it.each([
     { why: 'the service gave no answer when the user ended it', isEnded: true },
     { why: 'the service has lost its list', isEnded: false },
-  ])('that is no longer listed has ended ($isEnded): $why', async ({ isEnded }) => {
+  ])('that the service no longer lists is reported as ended ($isEnded): $why', async ({ isEnded }) => {
     await plant('a.txt')
     const { id } = await client.transfers.call('createBackup', { dirPath: root, type: 'desktop' })
     await client.stands(ETaskStatus.FINISH)
@@ -109,7 +109,7 @@ describe('a folder', () => {
     expect(ended).toEqual(isEnded ? [{ name: 'backupEnded', types: ['desktop'] }] : [])
   })
 
-  it('takes files of any name that the drive can have, and says which it can not', async () => {
+  it('uploads files with unusual names, and reports those that the drive cannot store', async () => {
     const odd = [
       '长'.repeat(83),
       `${'x'.repeat(246)}.txt`,
@@ -131,7 +131,7 @@ describe('a folder', () => {
   it.each([
     { files: ['a/x.txt', 'a./x.txt'], tips: '网盘中已有同名文件夹的文件' },
     { files: ['alert(1).txt', 'alert（1).txt'], tips: '网盘中已有同名文件' },
-  ])('keeps $files apart, which are one path to the service', async ({ files, tips }) => {
+  ])('does not mix up $files, which are the same path for the service', async ({ files, tips }) => {
     for (const file of files) await plant(file)
     await add()
     const { counts, id } = await client.stands(ETaskStatus.ERROR)
@@ -154,8 +154,8 @@ describe('a folder', () => {
 
   it.each([
     { who: 'a small file', held: 0, arrive: 1 },
-    { who: 'all others', held: 1, arrive: 5 },
-  ])('brings up $who while large ones take their time', async ({ held, arrive }) => {
+    { who: 'all other files', held: 1, arrive: 5 },
+  ])('uploads $who while large files are slow', async ({ held, arrive }) => {
     for (const name of ['1.bin', '2.bin', '3.bin', '4.bin', '5.bin']) {
       const content = new Uint8Array(9e6)
       crypto.getRandomValues(content.subarray(0, 16))
@@ -170,15 +170,15 @@ describe('a folder', () => {
     await cloud.steer.send('DELETE', '/faults')
     await client.stands(ETaskStatus.FINISH)
     expect(uploads()).toBe(6)
-    const told: any = await until('the notice', () =>
+    const event: any = await until('the notice', () =>
       client.events.find(({ name }) => name === 'backupNotice'),
     )
-    const { finished, avgSpeed, costTime } = told.notice
+    const { finished, avgSpeed, costTime } = event.notice
     expect(finished).toBe(6)
     expect(Math.round((avgSpeed * costTime) / 1e9)).toBe(45)
   })
 
-  it('stands still for the user until he lets it go on', async () => {
+  it('stays paused until the user continues it', async () => {
     await plant('a.txt')
     const { id } = await add()
     await client.stands(ETaskStatus.FINISH)

@@ -19,9 +19,9 @@ import {
 
 startUserForEachTest()
 
-describe('a folder', () => {
+describe('a backup', () => {
   it.each(['the next change', 'the next start'])(
-    'that was deleted in the drive comes there again with %s',
+    'uploads a folder that was deleted in the drive again with %s',
     async when => {
       await plant('a.txt')
       await plant('sub/b.txt')
@@ -41,11 +41,11 @@ describe('a folder', () => {
   )
 })
 
-describe('trouble', () => {
+describe('a backup in trouble', () => {
   it.each([
     { why: 'small', size: 1 },
     { why: 'large', size: 9e6 },
-  ])('of a $why file whose folder was deleted in the drive on its way ends by itself', async ({ size }) => {
+  ])('recovers when a $why file loses its folder in the drive during the upload', async ({ size }) => {
     await plant('a.txt')
     await add()
     await client.stands(ETaskStatus.FINISH)
@@ -61,7 +61,7 @@ describe('trouble', () => {
     await client.stands(ETaskStatus.FINISH)
   })
 
-  it('of a service that tells nonsense of one kind of folder spares the others', async () => {
+  it('continues when the service sends invalid data about another kind of folder', async () => {
     await plant('a.txt')
     await add()
     await client.stands(ETaskStatus.FINISH)
@@ -78,7 +78,7 @@ describe('trouble', () => {
     expect((await client.stands(ETaskStatus.FINISH)).path).toBe(root)
   })
 
-  it('of a service that has forgotten the folder mends itself', async () => {
+  it('recovers when the service has forgotten its folder', async () => {
     await plant('a.txt')
     await add()
     await client.stands(ETaskStatus.FINISH)

@@ -18,8 +18,8 @@ import {
 
 startUserForEachTest()
 
-describe('trouble', () => {
-  it('of a file ends with the next start of its mode, and is told once', async () => {
+describe('a backup', () => {
+  it('tries a failed file again when the computer is less busy, and reports the failure once', async () => {
     const setting = { backupMode: 'LOW_ENERGY_UPDATE' as const }
     await restart({ specifyBackup: { enable: true, setting } })
     await plant('a.txt')
@@ -44,12 +44,12 @@ describe('trouble', () => {
   })
 
   it.each([
-    { why: 'its record', path: '/1/clouddrive/pc/backup/judge', code: 14013 },
-    { why: 'its former version', path: '/1/clouddrive/file/formupload/pre', code: 14006 },
-    { why: 'what was sent of it', path: '/1/clouddrive/file/upload/finish', code: 14004 },
-    { why: 'the right to send it', path: '/', code: 'AccessDenied' },
+    { when: 'the client asks for its record', path: '/1/clouddrive/pc/backup/judge', code: 14013 },
+    { when: 'the client announces it', path: '/1/clouddrive/file/formupload/pre', code: 14006 },
+    { when: 'the client finishes its upload', path: '/1/clouddrive/file/upload/finish', code: 14004 },
+    { when: 'the client sends its bytes', path: '/', code: 'AccessDenied' },
   ])(
-    'of one file that the service refuses for good, by $why, is told and not tried for ever',
+    'reports a file that the service refuses when $when, and does not try for ever',
     async ({ path, code }) => {
       await plant('a.txt')
       await add()
@@ -66,7 +66,7 @@ describe('trouble', () => {
     },
   )
 
-  it('of a full drive stops at the first file, and ends when the user tries again', async () => {
+  it('stops at the first file when the drive is full, and continues when the user tries again', async () => {
     for (let at = 0; at < 20; at++) await plant(`${at}.txt`)
     await fault('/1/clouddrive/file/formupload/pre', { code: 32003, status: 400 }, 0)
     const { id } = await add()
@@ -79,7 +79,7 @@ describe('trouble', () => {
     expect(client.events.filter(({ name }) => name === 'backupTrouble')).toHaveLength(1)
   })
 
-  it('with the traffic stops all folders, and ends when there is room', async () => {
+  it('stops all folders when the traffic of the user is used up, and continues when there is more', async () => {
     await plant('a.txt')
     await add()
     await client.stands(ETaskStatus.FINISH)

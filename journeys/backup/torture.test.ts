@@ -36,10 +36,10 @@ afterEach(async () => {
 })
 
 it.each([
-  { why: 'whatever happens on the way', isRestless: false },
-  { why: 'whatever its user does meanwhile', isRestless: true },
+  { why: 'whatever goes wrong on the way', isRestless: false },
+  { why: 'whatever the user does meanwhile', isRestless: true },
 ])(
-  `brings every file into the drive as it is, $why (seed ${SEED})`,
+  `uploads every file of a backup unchanged, $why (seed ${SEED})`,
   async ({ isRestless }) => {
     console.log(`TORTURE_SEED=${SEED}`)
     const random = randomOf(SEED)

@@ -61,7 +61,7 @@ function openChannel(more: { pingEveryMs?: number } = {}): void {
 }
 beforeEach(() => openChannel())
 
-it('brings messages, also those of the time when the service was away', async () => {
+it('receives messages, even those that were sent while the connection was lost', async () => {
   const uid = await signIn()
   await until('the connection', () => states.length === 1)
   await send(uid, 'first')
@@ -73,7 +73,7 @@ it('brings messages, also those of the time when the service was away', async ()
   expect(states).toEqual(['connected', 'disconnected', 'connected'])
 })
 
-it('hears on after a message that nobody could take', async () => {
+it('receives the next message after a listener has failed', async () => {
   const uid = await signIn()
   await until('the connection', () => states.length === 1)
   push.on('message-received', ({ data }) => {
@@ -84,7 +84,7 @@ it('hears on after a message that nobody could take', async () => {
   await until('the next message', () => titles.includes('next'))
 })
 
-it('notices a connection that has gone silent', async () => {
+it('connects again when the connection no longer answers', async () => {
   openChannel({ pingEveryMs: 200 })
   await signIn()
   await until('a round trip', () => trips.length > 0)
@@ -94,7 +94,7 @@ it('notices a connection that has gone silent', async () => {
   await cloud.steer.post('/push/delay', { ms: 0 })
 })
 
-it('belongs to the user who is signed in', async () => {
+it('receives only messages for the user who is signed in', async () => {
   const first = await signIn()
   await until('the connection', () => states.length === 1)
   push.signedOut()

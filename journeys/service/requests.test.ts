@@ -34,7 +34,7 @@ const path = '/1/clouddrive/auth/pc/flush'
 const flush = (retry: number, timeout = 60_000) =>
   tryDriveRequest({ url: envConfig.cloudDriveUrl + path, retry, timeout })
 
-it('reaches drive and gateway as the signed-in user', async () => {
+it('requests reach the drive and the account service as the signed-in user', async () => {
   expect(await driveRequest({ url: envConfig.cloudDriveUrl + path })).toMatchObject({ code: 0, data: {} })
   expect(await panRequest('/desktop/account/userinfo')).toMatchObject([null, { success: true }])
 })
@@ -55,7 +55,7 @@ it.each([
     error: { code: 14001, tips: '网络异常，请稍后重试', level: 1 },
   },
   { fault: { status: 400, code: 31001, message: 'x' }, error: { code: 31001, tips: '请重新登录', level: 1 } },
-])('$fault: shows the tip, and a retry gets through', async ({ fault, error, timeout, retries = 1 }) => {
+])('$fault: the error has a tip, and a retry succeeds', async ({ fault, error, timeout, retries = 1 }) => {
   await cloud.steer.post('/faults', { path, times: 2, fault })
   expect(await flush(0, timeout)).toMatchObject([error])
   expect(await flush(retries, timeout)).toMatchObject([null, { code: 0 }])

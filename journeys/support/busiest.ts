@@ -22,7 +22,7 @@ export async function measureWork(page: Page, work: () => Promise<void>): Promis
   const durations = events
     .filter(({ name, pid, tid }) => name.endsWith('RunTask') && threads.has(`${pid}:${tid}`))
     .map(({ tdur = 0 }) => tdur / 1000)
-  if (durations.length === 0) throw new Error('The browser told nothing of its work')
+  if (durations.length === 0) throw new Error('The browser reported nothing of its work')
   return {
     longest: durations.reduce((longest, next) => Math.max(longest, next), 0),
     total: durations.reduce((sum, next) => sum + next, 0),

@@ -114,7 +114,7 @@ it.each([
   { name: '二 "x".bin', length: 8 * MIB - 1 },
   { name: '三.mp4', length: 8 * MIB },
   { name: '四.iso', length: 41 * MIB + 7 },
-])('$length bytes come back as they went up', async ({ name, length }) => {
+])('a file of $length bytes is the same after its upload and download', async ({ name, length }) => {
   const bytes = noise(length, name)
   const fid = await up(localFile(name, bytes), bytes)
   const first = await down(fid, name, length)
@@ -150,13 +150,13 @@ describe('a big upload', () => {
   }
 
   it.each([
-    { why: 'its hash states', keep: (checkpoint: HashCheckpoint) => checkpoint },
-    { why: 'none', keep: () => undefined },
+    { why: 'all hash states', keep: (checkpoint: HashCheckpoint) => checkpoint },
+    { why: 'no hash state', keep: () => undefined },
     {
-      why: 'only the newest',
+      why: 'only the newest hash state',
       keep: (checkpoint: HashCheckpoint) => ({ ...checkpoint, hashMap: checkpoint.hashMap.slice(-1) }),
     },
-  ])('sends only what is missing after a pause, with $why stored', async ({ keep, why }) => {
+  ])('sends only the missing parts after a pause, with $why stored', async ({ keep, why }) => {
     const file = localFile(`${why}.bin`, noise(length, why))
     const announced = await uploader.announce('parts', file.name, { length })
     const hashCheckpoint = keep(await pauseUpload(file, announced, 3))
@@ -178,7 +178,7 @@ describe('a big upload', () => {
     ok(await uploader.finish(announced))
   })
 
-  it('stops when the drive has the content already', async () => {
+  it('stops when the service already has the content', async () => {
     const bytes = noise(length, 'twice')
     const file = localFile('twice.bin', bytes)
     await up(file, bytes)
@@ -208,7 +208,7 @@ describe('a big upload', () => {
     expect(late).toMatchObject({ code: 'FLASH_FINISH' })
   })
 
-  it('fails when the file has changed, and names the upload that the storage has lost', async () => {
+  it('fails when the file has changed, or when the storage has lost the upload', async () => {
     const file = localFile('changing.bin', noise(length, 'changing'))
     const announced = await uploader.announce('parts', file.name, { length })
     await pauseUpload(file, announced, 2)
@@ -221,7 +221,7 @@ describe('a big upload', () => {
     expect(await resume()).toMatchObject([{ code: 'NoSuchUpload' }])
   })
 
-  it('fails when a hashing thread ends, and the next attempt has a new one', async () => {
+  it('fails when a hashing thread ends, and succeeds with a new thread', async () => {
     const bytes = noise(length, 'dying')
     const file = localFile('dying.bin', bytes)
     const lives = new Int32Array(new SharedArrayBuffer(4))

@@ -7,7 +7,7 @@ import { startTestCloud } from '../../cloud/testing.ts'
 
 const SCRIPT = join(import.meta.dirname, '../../tools/transfer.ts')
 
-it('the command line brings a file up, goes on after a failure, and brings it down', async () => {
+it('the command line uploads a file, continues after a failure, and downloads the file', async () => {
   const folder = await mkdtemp(join(tmpdir(), 'command-'))
   const cloud = await startTestCloud()
   const { uid } = cloud.signIn({ member_type: 'SUPER_VIP' })

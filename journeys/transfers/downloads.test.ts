@@ -40,7 +40,7 @@ describe('downloads', () => {
     expect(await readFile(join(folder, 'saved/note(1).txt'), 'utf8')).toBe('from the drive')
   })
 
-  it('are remembered, whatever the service has answered for another one', async () => {
+  it('are stored even if the service has sent a strange answer for another one', async () => {
     await put('/odd.txt', { content: 'odd' })
     await put('/note.txt', { content: 'from the drive' })
     const link = `"fid":"${find('odd.txt').fid}","file_name":"odd.txt","download_url":"https://a.test/"`
@@ -54,13 +54,13 @@ describe('downloads', () => {
     await client.reaches(id, ETaskStatus.FINISH)
   })
 
-  it('of a folder fail when its listing is neither ready nor under way', async () => {
+  it('of a folder fail when the service sends an unknown status for its list', async () => {
     await put('/memo/one.txt', { content: '1' })
     await fault('/1/clouddrive/download/list', { body: '{"code":0,"data":{"task_id":"t","status":"x"}}' }, 0)
     await client.reaches((await download('memo')).id, ETaskStatus.ERROR)
   })
 
-  it('of a folder bring also what the service has listed without a name', async () => {
+  it('of a folder include files whose link came without a name', async () => {
     await put('/memo/one.txt', { content: '1' })
     const { fid } = cloud.files.tree.child(session.uid, find('memo').fid, 'one.txt')!
     await fault('/1/clouddrive/file/download', { body: JSON.stringify({ code: 0, data: [{ fid }] }) })
@@ -68,7 +68,7 @@ describe('downloads', () => {
     expect(await readFile(join(folder, 'saved/memo/one.txt'), 'utf8')).toBe('1')
   })
 
-  it('of a folder stand beside a file of its name', async () => {
+  it('of a folder get a new name when a file already has the name', async () => {
     await put('/memo/one.txt', { content: '1' })
     await plant('saved/memo', 'my own')
     const task = await download('memo')
@@ -80,7 +80,7 @@ describe('downloads', () => {
     ])
   })
 
-  it('continue after a pause, and leave nothing when they are removed', async () => {
+  it('continue after a pause, and leave no files behind when they are removed', async () => {
     await put('/film.bin', { size: 60 * MIB })
     await fault('/download/*', { rate: MIB }, 0)
     const task = await download('film.bin')
@@ -99,7 +99,7 @@ describe('downloads', () => {
     expect(await readdir(join(folder, 'saved'))).toEqual(['film.bin'])
   })
 
-  it('go nowhere else when the chosen folder has made room for another one', async () => {
+  it('stop when another folder has taken the place of the chosen one, and continue when it is back', async () => {
     await put('/album/page.txt', { content: 'page', count: 200 })
     await fault('/download/*', { delay: 1 }, 10)
     await fault('/download/*', { held: true }, 0)
@@ -126,7 +126,7 @@ describe('downloads', () => {
     expect(await readdir(join(saved, 'album'))).toHaveLength(200)
   })
 
-  it('of two folders whose names this disk cuts to the same stay two, also after a restart', async () => {
+  it('keep two folders separate whose names become the same on this disk, even after a restart', async () => {
     const long = '长'.repeat(84)
     for (const name of ['a;b', 'a_b', `${long}一`, `${long}二`]) {
       await put(`/apart/${name}/sub/one.txt`, { content: name })
@@ -144,16 +144,16 @@ describe('downloads', () => {
     expect(await readdir(join(folder, 'saved/apart'))).toHaveLength(4)
   })
 
-  it('are counted for users under traffic control', async () => {
+  it('are counted for users with limited traffic', async () => {
     await put('/counted.bin', { size: 3 * MIB })
     await client.transfers.call('setUser', { needReportFlow: true })
     const task = await download('counted.bin')
     await client.reaches(task.id, ETaskStatus.FINISH)
-    const told = await until('the quota', () => client.events.find(event => event.name === 'update:flow'))
-    expect(told).toMatchObject({ flow: { used: 3 * 1024 } })
+    const event = await until('the quota', () => client.events.find(event => event.name === 'update:flow'))
+    expect(event).toMatchObject({ flow: { used: 3 * 1024 } })
   })
 
-  it('of a folder take no page of somebody on the way for its list', async () => {
+  it('of a folder fail when a login page of the network comes in place of its list', async () => {
     await put('/album/page.txt', { content: 'page', count: 3 })
     await fault('/1/clouddrive/download/list/export', { body: '<html>Please sign in: here, now</html>' })
     const task = await download('album')
@@ -163,7 +163,7 @@ describe('downloads', () => {
     expect(await client.reaches(task.id, ETaskStatus.FINISH)).toMatchObject({ finishNum: 3 })
   })
 
-  it('of a folder wait together while there is no network, and go on by themselves', async () => {
+  it('of a folder stop together when the network is lost, and continue by themselves', async () => {
     await put('/album/page.txt', { content: 'page', count: 300 })
     await fault('/download/*', { delay: 1 }, 20)
     for (const path of ['/download/*', '/1/clouddrive/member']) await fault(path, { drop: 'before' }, 0)
@@ -177,7 +177,7 @@ describe('downloads', () => {
     expect(await readdir(join(folder, 'saved/album'))).toHaveLength(300)
   })
 
-  it('of a folder ask again for the links that did not come', async () => {
+  it('of a folder request missing links again when the user continues them', async () => {
     await put('/album/page.txt', { content: 'page', count: 650 })
     await fault('/1/clouddrive/file/download', { delay: 1 }, 1)
     await fault('/1/clouddrive/file/download', { status: 500 }, 3)
@@ -189,7 +189,7 @@ describe('downloads', () => {
     expect(await readdir(join(folder, 'saved/album'))).toHaveLength(650)
   })
 
-  it('of a folder lose and double none when it is cleared, paused and resumed while it is being listed', async () => {
+  it('of a folder fetch each file once, even when the user clears, pauses and continues them while the list loads', async () => {
     await put('/long/page.txt', { content: 'page', count: 310 })
     await fault('/1/clouddrive/file/download', { delay: 1 }, 1)
     await fault('/1/clouddrive/file/download', { held: true }, 0)
@@ -209,10 +209,10 @@ describe('downloads', () => {
 
   const inSaved = (name: string) => join(folder, 'saved', name)
   it.each([
-    { why: 'lies there', left: [] },
-    { why: 'was moved', change: () => rename(inSaved('a.txt'), inSaved('b.txt')), left: ['b.txt'] },
+    { why: 'the file is unchanged', left: [] },
+    { why: 'the file was moved', change: () => rename(inSaved('a.txt'), inSaved('b.txt')), left: ['b.txt'] },
     {
-      why: 'made room for another one',
+      why: 'another file has taken its place',
       async change() {
         await rename(inSaved('a.txt'), inSaved('b.txt'))
         await writeFile(inSaved('a.txt'), 'my own, which is longer')
@@ -220,14 +220,14 @@ describe('downloads', () => {
       left: ['a.txt', 'b.txt'],
     },
     {
-      why: 'was written on',
+      why: 'the file was edited',
       async change() {
         await writeFile(inSaved('a.txt'), 'A')
         await utimes(inSaved('a.txt'), new Date(), Date.now() / 1000 + 60)
       },
       left: ['a.txt'],
     },
-  ])('take their file away with them when it $why', async ({ change, left }) => {
+  ])('delete their own file when the user wants it, but no other: $why', async ({ change, left }) => {
     await put('/a.txt', { content: 'a' })
     const { id } = await download('a.txt')
     await client.reaches(id, ETaskStatus.FINISH)
@@ -237,7 +237,7 @@ describe('downloads', () => {
     expect(await readdir(inSaved('.'))).toEqual(left)
   })
 
-  it('of a folder take away only what they brought', async () => {
+  it('of a folder delete only files that they have downloaded', async () => {
     await put('/trip/day/one.txt', { content: '1' })
     await plant('saved/trip/mine.txt', 'my own')
     const task = await download('trip')
@@ -254,7 +254,7 @@ describe('downloads', () => {
   it.each([
     { name: '..', saved: '含非法字符' },
     { name: '长'.repeat(100), saved: '长'.repeat(83) },
-  ])('keep a file named "$name" in the chosen folder', async ({ name, saved }) => {
+  ])('save a file named "$name" in the chosen folder', async ({ name, saved }) => {
     await put(`/${name}`, { content: 'inside' })
     const task = await download(name)
     await client.reaches(task.id, ETaskStatus.FINISH)

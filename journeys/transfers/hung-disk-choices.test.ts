@@ -20,7 +20,7 @@ import {
 
 startUserForEachTest()
 
-it('files that are chosen while their share does not answer keep nothing else waiting, and go up once it is back', async context => {
+it('files on a network share that does not answer do not delay other uploads, and are uploaded once it answers', async context => {
   needHungDisk(context)
   const paths: string[] = []
   for (let number = 0; number < 6; number++)
@@ -41,7 +41,7 @@ it('files that are chosen while their share does not answer keep nothing else wa
   expect(names(driveFiles(cloud, session.uid))).toEqual(names(await localFiles(join(folder, 'source'))))
 })
 
-it('a folder that is to come down to a share whose server hangs keeps no other download waiting', async context => {
+it('a download to a network share that does not answer does not delay other downloads', async context => {
   needHungDisk(context)
   const { uid } = session
   await cloud.steer.post('/files', { uid, path: '/album/page.txt', content: 'page' })

@@ -19,7 +19,7 @@ import {
 
 startUserForEachTest()
 
-it('a share that does not answer holds up no other file, and its uploads go on once it is back', async context => {
+it('uploads from a network share that stops answering do not delay others, and continue once it answers', async context => {
   needHungDisk(context)
   const paths: string[] = []
   for (let number = 0; number < 8; number++) {
@@ -46,7 +46,7 @@ it('a share that does not answer holds up no other file, and its uploads go on o
   expect(names(driveFiles(cloud, session.uid))).toEqual(names(await localFiles(join(folder, 'source'))))
 })
 
-it('a folder with such a share in it keeps nothing else waiting while it is read, and goes up once the share is back', async context => {
+it('a folder with a network share that does not answer does not delay other uploads, and is uploaded once it answers', async context => {
   needHungDisk(context)
   await plant('source/tree/share/below.txt', 'below')
   await plant('source/tree/beside.txt', 'beside')

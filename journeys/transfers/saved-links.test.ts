@@ -43,7 +43,7 @@ interface Desk {
 }
 
 it(
-  `each saved link is in the drive exactly once, and on this computer what was chosen (seed ${SEED})`,
+  `saves the chosen files of each link exactly once, in the drive and on this computer (seed ${SEED})`,
   async () => {
     console.log(`TORTURE_SEED=${SEED}`)
     keepConsole(folder, ['warn', 'error'])

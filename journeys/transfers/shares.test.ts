@@ -34,7 +34,7 @@ afterEach(async () => {
 })
 
 it(
-  `a shared tree arrives whole with whom it was sent to, and back with its owner (seed ${SEED})`,
+  `a friend can save and download a shared folder completely, and its owner can download it too (seed ${SEED})`,
   async () => {
     console.log(`TORTURE_SEED=${SEED}`)
     const random = randomOf(SEED)

@@ -23,7 +23,7 @@ afterEach(async () => {
 })
 
 it(
-  `loses, doubles and halves no file, whatever happens on the way (seed ${SEED})`,
+  `transfers every file completely and exactly once, whatever goes wrong on the way (seed ${SEED})`,
   async () => {
     console.log(`TORTURE_SEED=${SEED}`)
     const random = randomOf(SEED)

@@ -33,7 +33,7 @@ async function editSecretly(path: string, position: number, piece: string): Prom
 }
 
 describe('uploads', () => {
-  it('take the file as it is now, when it changed in between', async () => {
+  it('send the current version of a file that has changed during a pause', async () => {
     const path = await plant('notes.txt', bytes(12 * MIB))
     await fault('*', { rate: 200_000 }, 0)
     const [task] = await upload(path)
@@ -47,9 +47,9 @@ describe('uploads', () => {
   })
 
   it.each([
-    { what: 'an edit whose time was put back', edit: true },
-    { what: 'new rights for a file of the same content', edit: false },
-  ])('never mix two versions, and notice $what', async ({ edit }) => {
+    { what: 'an edit that kept the old time of the file', edit: true },
+    { what: 'a change of its access rights alone', edit: false },
+  ])('never mix two versions of a file after $what', async ({ edit }) => {
     const path = await plant('container.bin', bytes(24 * MIB))
     // A time that a file system keeps whole, so that it can be put back.
     await utimes(path, 1_700_000_000, 1_700_000_000)
@@ -70,7 +70,7 @@ describe('uploads', () => {
     expect(uploads).toHaveLength(edit ? 2 : 1)
   })
 
-  it.each([12 * MIB, 5 * MIB])('of %i bytes that change on the way bring the last version', async size => {
+  it.each([12 * MIB, 5 * MIB])('of %i bytes send the latest version of a changing file', async size => {
     const path = await plant('busy.bin', bytes(size))
     await utimes(path, 1_700_000_000, 1_700_000_000)
     await fault('*', { rate: 200_000 }, 0)
@@ -84,7 +84,7 @@ describe('uploads', () => {
     expect(find('busy.bin').content).toBe(content)
   })
 
-  it('of a file that is edited between its announcement and its sending bring it as it is then', async () => {
+  it('send the latest version of a file that changes between its announcement and its upload', async () => {
     const path = await plant('busy.bin', bytes(MIB))
     await utimes(path, 1_700_000_000, 1_700_000_000)
     await fault('/1/clouddrive/file/formupload/pre', { held: true })
@@ -103,7 +103,7 @@ describe('uploads', () => {
     { size: 5, call: 'formupload/pre' },
     { size: 0, call: 'upload/pre' },
   ])(
-    'of $size bytes replace the version whose last answer, to "$call", got lost, when the file was edited since',
+    'of $size bytes replace the first version when the answer to "$call" was lost and the file has changed since',
     async ({ size, call }) => {
       const content = bytes(size)
       if (call === 'formupload/pre') cloud.files.contents.add(Buffer.from(content))
@@ -126,7 +126,7 @@ describe('uploads', () => {
     { size: 5, road: '/1/clouddrive/file/formupload/pre' },
     { size: 9 * MIB, road: '/1/clouddrive/file/update/hash' },
   ])(
-    'of $size bytes that the service has already bring what was written meanwhile',
+    'of $size bytes send a change that was made while the service recognised the old content',
     async ({ size, road }) => {
       const known = bytes(size)
       cloud.files.contents.add(Buffer.from(known))

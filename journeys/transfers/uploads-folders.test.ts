@@ -20,7 +20,7 @@ import {
 startUserForEachTest()
 
 describe('uploads', () => {
-  it('bring a folder as it is, and tell what of it could not be read', async () => {
+  it('copy a folder with its subfolders, and report files that cannot be read', async () => {
     for (const path of ['a.txt', 'project.git/config', 'sub/deep/b.txt', '.git/objects', 'sub/c.tmp']) {
       await plant(`tree/${path}`, path)
     }
@@ -57,7 +57,7 @@ describe('uploads', () => {
     expect(await client.transfers.call('initFid', { id: task!.id })).toBe(find('tree').fid)
   })
 
-  it('make the folder that holds only ignored files, and tell what was left out', async () => {
+  it('create a folder that contains only ignored files, and report what was left out', async () => {
     for (const path of ['logs/a.log', 'logs/b.tmp', 'deep/er/c.log']) await plant(`notes/${path}`, path)
     const [task] = await upload(join(folder, 'notes'))
     const { ignoredNum, ignoredNames } = await client.reaches(task!.id, ETaskStatus.FINISH)
@@ -68,7 +68,7 @@ describe('uploads', () => {
     ])
   })
 
-  it('leave out what a folder only links to, also when the link comes later, but not what was picked itself', async () => {
+  it('leave out links that lead out of the folder, but follow a link that the user has chosen itself', async () => {
     await plant('.ssh/own', 'private')
     await plant('shared/read.me', 'read me')
     await plant('shared/large.bin', new Uint8Array(9e6))
@@ -101,7 +101,7 @@ describe('uploads', () => {
     expect(names()).toContain('docs/own')
   })
 
-  it('keep two folders apart whose names the drive cuts to the same', async () => {
+  it('keep two folders separate when the drive shortens their names to the same one', async () => {
     const long = 'l'.repeat(252)
     for (const name of ['Vol.', 'Vol', `${long}1`, `${long}2`]) await plant(`two/${name}/in/a.txt`, name)
     const [task] = await upload(join(folder, 'two'))
@@ -113,7 +113,7 @@ describe('uploads', () => {
     expect(names().filter(name => name.includes('a(1)'))).toEqual([])
   })
 
-  it('into a folder that was deleted in the drive end with the first file', async () => {
+  it('into a folder that was deleted in the drive stop after the first files', async () => {
     const { fid } = cloud.files.tree.createFolder(session.uid, '0', 'target', { clash: 'reuse' })
     for (let number = 0; number < 30; number++) await plant(`many/${number}.txt`, `${number}`)
     cloud.files.recycled.add(session.uid, [fid])
@@ -124,7 +124,7 @@ describe('uploads', () => {
     expect(ended.errorNum).toBeLessThan(4)
   })
 
-  it('are announced once each, however wrong this computer has the time', async () => {
+  it('are announced only once, even when the clock of this computer is wrong', async () => {
     await cloud.steer.post('/clock', { offset: -86_400_000 })
     for (let number = 0; number < 12; number++) await plant(`clock/${number}.txt`, `clock ${number}`)
     const [task] = await upload(join(folder, 'clock'))
@@ -136,7 +136,7 @@ describe('uploads', () => {
     expect(announced).toHaveLength(12)
   })
 
-  it('say what is wrong with a name', async () => {
+  it('explain what is wrong with a file name', async () => {
     const unreadable = Buffer.concat([Buffer.from(join(folder, 'names/')), Buffer.from([0xff, 0x2e, 0x74])])
     await plant(`names/${'n'.repeat(252)}`, 'too long')
     await writeFile(unreadable, 'no letters')
@@ -158,7 +158,7 @@ describe('uploads', () => {
     expect(errorInfo?.tips).toBe('文件名无法识别，请重命名后重试')
   })
 
-  it('pass by a file that has become a pipe', async () => {
+  it('skip a file that was replaced by a named pipe', async () => {
     for (let number = 10; number < 30; number++) await plant(`pipes/${number}.jpg`, `picture ${number}`)
     await fault('*', { held: true }, 0)
     const [task] = await upload(join(folder, 'pipes'))
@@ -173,14 +173,14 @@ describe('uploads', () => {
     expect(ended).toMatchObject({ finishNum: 19, errorNum: 1 })
   })
 
-  it('take no file for empty whose length nobody knows', async () => {
+  it('fail for a file of unknown length, and do not take it for an empty one', async () => {
     const [task] = await upload('/proc/version')
     const { errorInfo } = await client.reaches(task!.id, ETaskStatus.ERROR)
     expect(errorInfo?.tips).toBe('文件无法读取')
     expect(names()).toEqual([])
   })
 
-  it('of a folder that is gone fail with one word, not with one for each file', async () => {
+  it('of a deleted folder report one error, not one for each file', async () => {
     for (let number = 0; number < 20; number++) await plant(`gone/${number}.txt`, `${number}`)
     await fault('*', { held: true }, 0)
     const [task] = await upload(join(folder, 'gone'))
@@ -197,7 +197,7 @@ describe('uploads', () => {
   })
 })
 
-it('tells of every file of a folder before the folder has ended', async () => {
+it('reports every file of a folder as finished before the folder itself', async () => {
   for (let index = 0; index < 40; index++) await plant(`many/${index}.txt`, `${index}`)
   const [task] = await upload(join(folder, 'many'))
   await client.reaches(task!.id, ETaskStatus.FINISH)
@@ -206,6 +206,6 @@ it('tells of every file of a folder before the folder has ended', async () => {
       event.name === 'tasks' &&
       event.changed.some(({ id, status }) => id === task!.id && status === ETaskStatus.FINISH),
   )
-  const told = client.events.slice(0, end).flatMap(event => (event.name === 'finish' ? event.tasks : []))
-  expect(told.filter(({ pid }) => pid === task!.id)).toHaveLength(40)
+  const finished = client.events.slice(0, end).flatMap(event => (event.name === 'finish' ? event.tasks : []))
+  expect(finished.filter(({ pid }) => pid === task!.id)).toHaveLength(40)
 })

@@ -25,7 +25,7 @@ import {
 startUserForEachTest()
 
 describe('uploads', () => {
-  it('continue where they were after a pause and a new start of the client', async () => {
+  it('continue where they stopped after a pause and a restart of the client', async () => {
     const content = bytes(20 * MIB)
     const path = await plant('large.bin', content)
     await holdAfterOnePart()
@@ -47,7 +47,7 @@ describe('uploads', () => {
     expect(stored).toBe(sha1(content))
   })
 
-  it('send nothing that the drive holds already', async () => {
+  it('send no bytes that the service already has', async () => {
     const content = bytes(9 * MIB)
     for (const name of ['first.bin', 'second.bin']) {
       const [task] = await upload(await plant(name, content))
@@ -57,7 +57,7 @@ describe('uploads', () => {
     expect(names()).toEqual(['first.bin', 'second.bin'])
   })
 
-  it('all pause when the drive is full', async () => {
+  it('fail with a message when the drive is full', async () => {
     await client.transfers.close()
     await openClient(signIn({ total_capacity: 10 }))
     const [task] = await upload(await plant('too-much.txt', 'more than ten bytes'))
@@ -67,21 +67,21 @@ describe('uploads', () => {
   })
 })
 
-it('tells the page when the session has ended', async () => {
+it('reports the end of the session', async () => {
   await client.transfers.close()
   await openClient({ ...session, cookies: [] })
   await upload(await plant('nobody.txt', 'nobody'))
   await until('the event', () => client.events.some(event => event.name === 'sessionEnded'))
 })
 
-it('leaves all others alone when a folder is gone for which a command was meant', async () => {
+it('a command for a folder that no longer exists changes no other transfers', async () => {
   await upload(await plant('kept.txt', 'kept'))
   await until('the end', () => client.events.some(({ name }) => name === 'finish'))
   await client.transfers.call('remove', { kind: 'upload', folder: 'gone', from: 'complete' })
   expect((await client.transfers.call('join')).upload).toMatchObject([{ name: 'kept.txt' }])
 })
 
-it('never begins by itself after a restart', async () => {
+it('transfers stay paused after a restart', async () => {
   const path = await plant('waiting.txt', 'waiting')
   await utimes(path, 1, 1)
   await fault('*', { held: true }, 0)
