@@ -31,6 +31,12 @@ it('starts the helper, asks the windows for a report once the helper is quiet, a
   await worker.kill()
 })
 
+it('asks the windows for a report about a helper that hangs before its first message', async () => {
+  const sent = start('setInterval(() => {}, 1000)')
+  await vi.waitFor(() => expect(sent).toEqual([['server-worker:reportPerf', undefined]]))
+  expect(worker.performanceInfo()).toMatchObject({ initFinsh: true, cpStartTime: undefined })
+})
+
 it('does not count a helper as started when it ends before its first message', async () => {
   const sent = start('process.exit(9)')
   const ended = new Promise(done => worker.on('ended', done))
