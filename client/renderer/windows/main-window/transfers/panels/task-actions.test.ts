@@ -1,6 +1,6 @@
 import { expect, it, vi } from 'vitest'
 import { ETaskNodeType, ETaskStatus, ETaskType } from '#shared/enumeration.ts'
-import { appQuenta } from '#shared/tracking/index.ts'
+import { appQuenta, type QuentaFields } from '#shared/tracking/index.ts'
 import type { TaskRecord } from '#shared/transfers/records.ts'
 import { shell } from '#shell/page'
 import { store } from '../../../../store/index.ts'
@@ -23,16 +23,30 @@ it('removes only the transfers that were shown when the user was asked', () => {
   expect(call).toHaveBeenCalledWith('transfer.call', 'remove', wish)
 })
 
-it('reports the file type only for downloads from web addresses', () => {
-  vi.spyOn(shell, 'call').mockResolvedValue(undefined as never)
+it('reports the file type only for downloads from web addresses', async () => {
+  const files = { running: ['a.txt'], complete: ['film.mkv'] }
+  vi.spyOn(shell, 'call').mockImplementation((async (_method, _command, { tab }: { tab: 'running' }) => ({
+    tasks: files[tab]?.map(name => ({ name })),
+  })) as typeof shell.call)
   const click = vi.spyOn(appQuenta, 'click').mockReturnValue(undefined)
-  const task = { id: 't', name: 'film.mkv', nodeType: ETaskNodeType.FILE, status: ETaskStatus.RUNNING }
   const { onPause } = createActions('download')
-  for (const taskType of [ETaskType.SPEEDUP_DOWNLOAD, ETaskType.DOWNLOAD])
-    onPause({ ...task, taskType } as TaskRecord)
-  const web = { download_task_type: 'from_web', resource_title: 'film.mkv', resource_type: 'video' }
-  expect(click.mock.calls.map(([, fields]) => fields)).toEqual([
-    expect.objectContaining(web),
-    expect.not.objectContaining({ resource_type: expect.anything() }),
+  const reported = async (
+    taskType: ETaskType,
+    name: string,
+    nodeType: ETaskNodeType = ETaskNodeType.FILE,
+  ) => {
+    click.mockClear()
+    onPause({ id: 't', name, nodeType, status: ETaskStatus.RUNNING, taskType } as TaskRecord)
+    await vi.waitFor(() => expect(click).toHaveBeenCalledOnce())
+    const { download_task_type, resource_title, resource_type } = click.mock.lastCall![1] as QuentaFields
+    return [download_task_type, resource_title, resource_type]
+  }
+  const { DOWNLOAD, SPEEDUP_DOWNLOAD } = ETaskType
+  expect(await reported(DOWNLOAD, 'film.mkv')).toEqual(['from_clouddrive', undefined, undefined])
+  expect(await reported(SPEEDUP_DOWNLOAD, 'film.mkv')).toEqual(['from_web', 'film.mkv', 'video'])
+  expect(await reported(SPEEDUP_DOWNLOAD, 'films', ETaskNodeType.DIR)).toEqual([
+    'from_web',
+    'films',
+    'folder_video',
   ])
 })
