@@ -15,7 +15,7 @@ export const linkSaving = (main: Main) => {
   const parseWindows = new ParseWindows(main)
   const probe = new LinkProbe({
     start: async () => ({ network: await network.handover(), dnsResolver: envConfig.dnsResolver }),
-    report: fault => tracker.logError(new Error('urlDetect worker 异常'), fault),
+    report: (error, fields) => tracker.logError(error, fields),
     log,
   })
   return {

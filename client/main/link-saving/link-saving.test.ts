@@ -79,13 +79,20 @@ it('answers every probe, even if its thread has ended since the last one', async
   await probe.stop()
 })
 
-it('rejects a probe when its thread fails, and starts a new thread for the next probe', async () => {
+it('rejects a probe when its thread fails, reports the failure, and starts a new thread for the next probe', async () => {
   const broken = join(folder, 'broken.mjs')
   await writeFile(broken, "throw new Error('broken')")
-  const probe = new LinkProbe({ ...parts, script: broken, log: { ...parts.log, error: () => {} } })
+  const reports: string[] = []
+  const probe = new LinkProbe({
+    ...parts,
+    script: broken,
+    log: { ...parts.log, error: () => {} },
+    report: ({ message }: Error) => reports.push(message),
+  })
   for (const _ of [1, 2]) {
     await expect(probe.detectUrl({ ...TASK, download_url: 'http://a.test/' })).rejects.toMatchObject({
       name: 'PROBE_ENDED',
     })
   }
+  expect(reports).toEqual(Array(2).fill('BASE_WORKER_ERROR:broken'))
 })
