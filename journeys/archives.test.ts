@@ -85,7 +85,10 @@ it('asks for the password, and unpacks in the background even after the window w
   await main.waitForSelector('.unzip ::-p-text(云解压中)')
   course.polls = 0
   await main.waitForSelector('.unzip ::-p-text(已完成)')
-  await until('the diary', () => tree().byPath(UID, '来自：云解压/私人日记（密码1234）') !== undefined)
+  await until(
+    'the unpacked diary',
+    () => tree().byPath(UID, '来自：云解压/私人日记（密码1234）') !== undefined,
+  )
   await main.locator('.unzip [aria-label=打开文件]').click()
   await until('its folder', () => decodeURIComponent(main.url()).includes('来自：云解压'))
   await main.locator('.list-row ::-p-text(日记)').wait()

@@ -121,7 +121,7 @@ it('one click backs up a known folder, and the settings change or end its backup
   const end = (part: string) => `${group('桌面备份')} select[aria-label="结束时间：${part}"]`
   await settings.waitForSelector(end('分'))
   const beginsAt = (hour: number, minute: number) =>
-    until('the begin', () =>
+    until('the new start time', () =>
       main.evaluate(
         (hour, minute) => {
           const { setting } = store.getState().backupPreference.desktopBackup ?? {}
@@ -147,7 +147,7 @@ it('one click backs up a known folder, and the settings change or end its backup
   await settings.locator(`${group('桌面备份')} .backup-switch`).click()
   await settings.waitForSelector('::-p-text(桌面备份开启成功)')
   await until('the file of the desktop', () => inDrive('便签.txt'))
-  await until('its mode', () =>
+  await until('the backup mode', () =>
     main.evaluate(() =>
       store
         .getState()
@@ -171,7 +171,7 @@ it('one click backs up a known folder, and the settings change or end its backup
   await settings.$$eval(`${group('桌面备份')} .backup-file-types > *`, ([one, other]) => {
     for (const box of [one, other]) (box as HTMLElement).click()
   })
-  await until('two types less', async () => (await desktopTypes()) === before - 2)
+  await until('two fewer file types', async () => (await desktopTypes()) === before - 2)
 
   // What is open in the window closes first.
   for (const [opener, opened] of [
@@ -220,7 +220,7 @@ it('a suggested backup lists new files, and leaves out unticked ones until the u
 
   await open()
   await main.locator('.modal-backup-sniffing ::-p-text(添加下载备份)').click()
-  await until('the other one', () => inDrive('草稿.pdf'))
+  await until('the other file', () => inDrive('草稿.pdf'))
 })
 
 it('documents saved in an office program are uploaded, and an earlier version can be restored', async () => {

@@ -149,7 +149,7 @@ it(
             browser.$(`.site-view:nth-child(${index + 1}):not(:has(.site-error))`),
           )
           model.visit(tab)
-          await until('a site that is seen', () => inSite(browser, 'document.visibilityState === "visible"'))
+          await until('a visible site', () => inSite(browser, 'document.visibilityState === "visible"'))
         }
       },
     }

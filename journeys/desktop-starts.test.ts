@@ -51,7 +51,7 @@ it('a click on a link in any program opens the client, whether it is running, cl
         { stdio: 'ignore', detached: true },
       ).unref()
     }
-    await until('the place of links', () => handler().includes('vemlo'))
+    await until('the client as link handler', () => handler().includes('vemlo'))
 
     const before = await parsed()
     await click(magnet('b'))

@@ -464,7 +464,9 @@ it('opens the commands of a button by keyboard', async () => {
   await main.keyboard.press('ArrowDown')
   await current('按文件类型', 'li')
   await main.keyboard.press('Enter')
-  await until('the order', () => main.evaluate(() => store.getState().file.all.sort[0] === 'category:asc'))
+  await until('the new sort order', () =>
+    main.evaluate(() => store.getState().file.all.sort[0] === 'category:asc'),
+  )
 })
 
 it('opens a dialog from a menu by Enter, which does not also press a button of the dialog', async () => {

@@ -157,7 +157,7 @@ it('shows what other devices change in the open folder', async () => {
   )
   await phone.post('/1/clouddrive/file/delete', { action_type: 2, filelist: first })
   const here = () => main.evaluate(() => currentList().list.map(({ fid }) => fid))
-  await until('all that is left, and nothing else', async () => {
+  await until('exactly the remaining files', async () => {
     await main.evaluate(() => store.dispatch.file.loadNextPage())
     const [shown, left] = [new Set(await here()), rows.filter(row => !first.includes(row.fid))]
     return shown.size === 190 && left.every(row => shown.has(row.fid))
@@ -181,7 +181,7 @@ it('keeps its rows during network errors, and continues afterwards', async () =>
 
   await fault('/1/clouddrive/file/sort', { held: true })
   const late = main.evaluate(fid => store.dispatch.file.loadTableFiles({ listType: 'all', fid }), fid)
-  await until('the slow question', async () => (await state()).loading)
+  await until('the slow request', async () => (await state()).loading)
   await open('all', fidOf('/工作'))
   const shown = await names()
   await cloud.steer.send('DELETE', '/faults')

@@ -100,7 +100,7 @@ describe.skipIf(!canHaveDisplay())('the ball', () => {
     const isListSeen = async () =>
       (await pictureOf({ x: below.x + 200, y: below.y + 250, width: 1, height: 1 })).some(part => part > 200)
     let x = 54
-    await until('the pointer on what goes with the task', async () => {
+    await until('the pointer on the progress', async () => {
       await pointAt(ball, x++ % 2 ? 54 : 55, 28)
       return ball.$('.ball-progress:hover')
     })
@@ -126,7 +126,7 @@ describe.skipIf(!canHaveDisplay())('the ball', () => {
       [300, 860],
     ])
       desktop('xdotool', 'mousemove', x!, y!)
-    await until('the ball there', async () => (await corner(ball)).x < 300)
+    await until('the ball at the pointer', async () => (await corner(ball)).x < 300)
     desktop('xdotool', 'mouseup', 1)
     await openList()
     const [place, at] = [await corner(list), await corner(ball)]

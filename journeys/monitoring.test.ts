@@ -145,7 +145,7 @@ it('the load is reported after half a minute, but a lost connection, a used batt
   // As the main process does when the system's login service says so, which is missing here.
   await ask('sys.broadcast', { channel: 'device:monitor', payload: { status: 'on-battery' } })
   await arrives('the battery', 136, log => log['msg'] === '电池供电')
-  await until('the line', () => arrives('the line', 136, log => log['msg'] === '网络已连接'))
+  await until('the connection', () => arrives('the line', 136, log => log['msg'] === '网络已连接'))
   await cloud.steer.post('/push/cut', { uid: UID })
   await arrives('the lost line', 136, log => log['msg'] === '网络已断开')
   const second = spawnClient({ dataDir, args: ['vemloclouddrive://web_save?fid=1'] })

@@ -67,7 +67,7 @@ describe('the list of recent files', () => {
     recent().add(UID, 'SAVE_TO', [there], { platform: 'IPHONE', device_name: '手机' })
     recent().add(UID, 'VIEW_FILE', here)
     await main.locator('[aria-label="刷新最近"]').click()
-    await until('the news', async () => (await rows())[0]?.includes('一.txt'))
+    await until('the new record', async () => (await rows())[0]?.includes('一.txt'))
     expect((await rows()).slice(0, 2)).toEqual(['一.txt、二.txt等2个文件 PC查看', '路上.txt iPhone云收藏'])
   })
 
@@ -103,7 +103,7 @@ describe('the list of recent files', () => {
       store.dispatch.preference.replace({ ...preference, uploadPosition: { enable: true, where } })
     }, fid)
     await main.locator('.nav-all-file-item ::-p-text(最近)').click()
-    await until('the pin', () =>
+    await until('the pinned folder', () =>
       main.$$eval('.folder-list-item:has(.item-top) .item-title', names =>
         names.some(name => name.textContent === '会议'),
       ),
@@ -162,7 +162,7 @@ describe('the list of recent files', () => {
     await main.locator('.input-edit').fill('新名.txt')
     await main.keyboard.press('Enter')
     await until('the new name', () => tree().find(UID, fid)?.file_name === '新名.txt')
-    await until('its row', async () => (await rows())[0] === '新名.txt PC云收藏')
+    await until('the renamed row', async () => (await rows())[0] === '新名.txt PC云收藏')
   })
 
   it.each([
@@ -223,7 +223,7 @@ describe('the list of recent files in trouble', () => {
     expect((await rows())[0]).toBe('留下.txt、删去.txt等2个文件 PC云解压')
     running.cloud.files.recycled.add(UID, [fids[1]!])
     await main.locator('[aria-label="刷新最近"]').click()
-    await until('the rest', async () => (await rows())[0] === '留下.txt PC云解压')
+    await until('the remaining file', async () => (await rows())[0] === '留下.txt PC云解压')
     running.cloud.files.recycled.add(UID, [fids[0]!])
     await openRecent()
     expect((await rows())[0]).not.toContain('留下.txt')

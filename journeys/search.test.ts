@@ -119,7 +119,7 @@ it('shows popular searches one after the other while the user is active', async 
       }
       return seen.size > 1
     })
-  await until('the rest', async () => !(await turns()))
+  await until('the end of the changes', async () => !(await turns()))
   await main.mouse.move(600, 400)
   expect(await turns()).toBe(true)
 })

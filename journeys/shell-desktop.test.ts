@@ -90,7 +90,7 @@ it('a tooltip appears beside the pointer', async context => {
     document.body.style = 'margin: 0; height: 100vh; background: #fff'
     document.body.title = 'a name'
   })
-  await until('its frame, which is as dark as its letters', async () => {
+  await until('the dark frame of the tooltip', async () => {
     desktop('xdotool', 'mousemove', 300, 500)
     const colors = await watchPlace(510, 325)
     desktop('xdotool', 'mousemove', 500, 300)

@@ -142,13 +142,13 @@ it('shows a foreign site with its own storage, reports its events, and gives it 
   expect(await names()).toEqual(expect.arrayContaining(['console found 0', `request ${address}from-page`]))
 
   await page.evaluate(() => view.run('document.getElementById("next").click()'))
-  await until('the wish for a window', async () => (await names()).includes(`newwindow ${address}next`))
+  await until('the newwindow event', async () => (await names()).includes(`newwindow ${address}next`))
   await page.evaluate(() => view.run('document.getElementById("file").click()'))
-  await until('the wish for a file', async () => (await names()).includes(`download ${address}file.zip`))
+  await until('the download event', async () => (await names()).includes(`download ${address}file.zip`))
 
   // Its script stops what the browser could not show, and the page stays.
   await page.evaluate(() => view.run('document.getElementById("magnet").click()'))
-  await until('the magnet', () =>
+  await until('the message about the magnet link', () =>
     page.evaluate(() =>
       seen.some(([name, event]) => name === 'message' && event.data.asked === 'magnet:?xt=1'),
     ),
@@ -289,7 +289,7 @@ it('does not let a site fill the screen, open many windows or start downloads wi
   const eager = await shell.windows.openForeign(`${address}eager`)
   const filled = vi.spyOn(eager, 'setFullScreen')
   await shell.windows.openForeign(`${address}pushy`)
-  await until('many tries', () => pushes > 20, 180_000)
+  await until('many attempts of the site', () => pushes > 20, 180_000)
   expect(shell.windows.all()).toHaveLength(10)
   expect(filled).not.toHaveBeenCalled()
   expect(led).not.toHaveBeenCalled()
@@ -337,7 +337,7 @@ it('opens no address that is so long that it would block all windows', async () 
   )
   onTestFinished(() => sites.close())
   await test.shell.windows.openForeign(`${sites.at('a')}/`)
-  await until('the short one', () => sites.asked.includes('a.localhost /short'))
+  await until('the short address', () => sites.asked.includes('a.localhost /short'))
   const opened = test.shell.windows.foreign()
   expect(opened.filter(({ url }) => url.includes('long'))).toEqual([])
   for (const window of opened) await window.destroy()
@@ -349,7 +349,7 @@ it('a click beside a site does not allow the site to fill the screen', async () 
   const frame = await test.page(window)
   await frame.mouse.click(5, 5)
   const before = starts
-  await until('it to load a few times', () => starts > before + 4)
+  await until('the site to reload a few times', () => starts > before + 4)
   expect(filled).not.toHaveBeenCalled()
   await window.destroy()
 })

@@ -142,6 +142,6 @@ it('accepts login tickets only from the sign-in pages', async () => {
   expect(await asked()).toBe(before)
   await messenger.goto(page)
   await scan()
-  await until('the exchange', async () => (await asked()) > before)
+  await until('the request with the ticket', async () => (await asked()) > before)
   expect(await asked()).toBe(before + 1)
 })

@@ -53,7 +53,7 @@ it('the whole window can be used on a small screen', async test => {
     import.meta.filename,
   )
   const notice = await running.client.page('modal-notification.html')
-  await until('the restart in sight', async () => {
+  await until('the visible restart button', async () => {
     const top = await notice.evaluate(() => screenY)
     return main.$eval(
       '.updated-resume-button',

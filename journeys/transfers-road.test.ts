@@ -149,7 +149,7 @@ it('files can be uploaded from a dialog, by dropping and by pasting, and downloa
   await dialog.waitForSelector('.summary::-p-text(当前文件夹：saved)')
   await dialog.locator('.finish .main').click()
   await until('the last file', () => readFile(join(saved, '预算 2026.xlsx')))
-  await until('the small one', () => readFile(join(saved, '说明 & 100%.txt')))
+  await until('the small file', () => readFile(join(saved, '说明 & 100%.txt')))
 
   const pairs = {
     '选中/预算 2026.xlsx': '预算 2026.xlsx',

@@ -58,7 +58,7 @@ it('the visible rows stay in their place while finished files are added above th
   await until('the new row', async () => (await firstRow())[0] === 'IMG_2001.jpg')
 
   await scrollTo(48 * 500 + 10)
-  await until('the rows there', async () => (await firstRow())[0] === 'IMG_1501.jpg')
+  await until('the rows at the new place', async () => (await firstRow())[0] === 'IMG_1501.jpg')
   for (let first = 2002; first < 2200; first += 40) {
     await add(finishedFrom(first, 40))
     await until('the new rows', () =>
@@ -74,5 +74,5 @@ it('the visible rows stay in their place while finished files are added above th
   )
   await until('the folder', async () => (await firstRow())[0] === 'IMG_1.jpg')
   await main.locator('.text-title::-p-text(已完成任务)').click()
-  await until('the rows as they were', async () => (await firstRow())[0] === 'IMG_1501.jpg')
+  await until('the same rows as before', async () => (await firstRow())[0] === 'IMG_1501.jpg')
 })

@@ -81,7 +81,7 @@ it('uploads are paused after a restart, can be continued, and are the same after
   await press('全部暂停')
   await until('the pause', async () => (await rows()).every(([, , status]) => status === '已暂停'))
   await press('全部开始')
-  await until('the work', async () => (await rows()).some(([, , status]) => /\/s/.test(status!)))
+  await until('running transfers', async () => (await rows()).some(([, , status]) => /\/s/.test(status!)))
 
   await client.quit()
   client = await startClient({ dataDir: running.cloud.dataDir })
@@ -157,7 +157,7 @@ it('a full drive is reported once, and the refused files show the reason', async
   })
   await main.evaluate(paths => store.dispatch.uploadTask.create({ dirFid: '0', paths }), paths)
   await open('#/transport/upload')
-  await until('the reason, and rest for the others', async () => {
+  await until('the reason, and a pause for the others', async () => {
     const states = (await rows()).map(([, , status]) => status)
     return states.includes('空间不足') && states.every(state => ['空间不足', '已暂停'].includes(state!))
   })

@@ -41,7 +41,7 @@ describe('a backup', () => {
     const asked = () => cloud.cloud.server.requests.filter(({ url }) => url.includes('/judge')).length
     const before = asked()
     await chmod(path, 0o600)
-    await until('another look', () => asked() > before)
+    await until('another check', () => asked() > before)
     await client.stands(ETaskStatus.FINISH)
     expect(rowOf('container.bin')).toMatchObject({ version: 2 })
   })
@@ -73,7 +73,7 @@ describe('a backup', () => {
       if (!isEnded) await wait(3000)
       await cloud.steer.send('DELETE', '/faults')
       if (isEnded) await openClient()
-      await until('this content', () => rowOf('container.bin')?.content === hash(content))
+      await until('the new content', () => rowOf('container.bin')?.content === hash(content))
       await client.stands(ETaskStatus.FINISH)
     },
   )
@@ -129,7 +129,7 @@ describe('a backup', () => {
     await utimes(path, 1_700_000_000, 1_700_000_000)
     await cloud.steer.send('DELETE', '/faults')
     await take(['document', 'others'])
-    await until('this content', () => rowOf('container.bin')?.content === hash(content))
+    await until('the new content', () => rowOf('container.bin')?.content === hash(content))
   })
 
   it.each([false, true])(

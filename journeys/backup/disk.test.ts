@@ -31,7 +31,7 @@ describe('a backup', () => {
       client.events.slice(before).flatMap(event => {
         return event.name === 'backups' ? event.changed.map(({ status }) => status) : []
       })
-    await until('the same trouble', () => statuses().at(-1) === ETaskStatus.ERROR)
+    await until('the same error', () => statuses().at(-1) === ETaskStatus.ERROR)
     expect(statuses()).not.toContain(ETaskStatus.FINISH)
   })
 

@@ -44,11 +44,11 @@ describe('a backup', () => {
     await client.transfers.call('pauseBackup', { ids: [id!] })
     await plant('a.txt')
     await plant('b.txt')
-    await until('two that wait', () => client.folder().counts.all === 2)
+    await until('two waiting files', () => client.folder().counts.all === 2)
     await wait(2500)
     await fault('/1/clouddrive/file/formupload/pre', { drop: 'before' }, 4)
     await client.transfers.call('resumeBackup', { folder: id!, ids: ['b.txt'] })
-    await until('this one', () => rowOf('b.txt'))
+    await until('b.txt in the drive', () => rowOf('b.txt'))
     await client.stands(ETaskStatus.PAUSE)
     expect(names()).toEqual(['work/b.txt'])
   })
@@ -61,7 +61,7 @@ describe('a backup', () => {
     await plant('large.bin', new Uint8Array(9e6).fill(3))
     for (let at = 0; client.folder().counts.error === 0; at++) {
       await plant(`${at}.txt`, `${id} ${at}`)
-      await until('this one', () => rowOf(`${at}.txt`))
+      await until('the small file', () => rowOf(`${at}.txt`))
     }
     await client.stands(ETaskStatus.ERROR)
   })

@@ -83,7 +83,7 @@ export class RestlessUser {
     await this.ask('setBackup', { highLoad: false })
     await this.set({ desktopBackup: { enable: true, setting: { path: this.desktop } }, specifyBackup: {} })
     for (const request of [{ dirPath: this.desktop, type: 'desktop' }, { dirPath: this.root }]) {
-      await until('a backup of it', async () => {
+      await until('a backup of the folder', async () => {
         const { success, failure } = await this.ask('createBackup', request)
         return success || failure === 'AlreadyBackup'
       })

@@ -52,7 +52,7 @@ interface Start {
 
 async function signInOnce(dataDir: string): Promise<void> {
   await using client = await startSignedIn({ dataDir })
-  await until('the look to remember', () => client.main.evaluate(() => localStorage.getItem('last_look')))
+  await until('the stored last list', () => client.main.evaluate(() => localStorage.getItem('last_look')))
 }
 
 async function coldStart(dataDir: string): Promise<Start> {

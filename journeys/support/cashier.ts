@@ -28,7 +28,7 @@ export function cashierOf({ main, cloud }: SignedInClient) {
     textOf: (selector: string) => main.$eval(selector, ({ textContent }) => textContent),
     /** The next code, after one that can't be paid any more. */
     another: (before: string, ...texts: string[]) =>
-      until('another code', async () => {
+      until('a new payment code', async () => {
         const url = await scanned(...texts)
         return url === before ? undefined : url
       }),

@@ -33,7 +33,7 @@ export function evidenceFolder(): string {
     if (!hasFailed) return rmSync(folder, { recursive: true, force: true, maxRetries: 20 })
     const kept = join(tmpdir(), `kept-${SEED}-${basename(folder)}`)
     renameSync(folder, kept)
-    console.error(`What the test with the seed ${SEED} has left: ${kept}`)
+    console.error(`The files of the test with the seed ${SEED} are kept in ${kept}`)
   })
   return folder
 }

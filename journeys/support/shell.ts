@@ -42,7 +42,7 @@ export async function startShellForTest(options: Partial<ShellOptions> = {}): Pr
     debugPort: true,
     startRecord: () => ({}),
     answer: (_, method) => {
-      throw new Error(`This journey answers no "${method}"`)
+      throw new Error(`This journey has no answer for "${method}"`)
     },
     log: (level, text) => void log.push(`${level} ${text}`),
     ...options,
@@ -118,7 +118,7 @@ export class PageFinder {
           }
           others.push(`${page.url()} ${JSON.stringify(state)}`)
         }
-        throw new Error(`There are only: ${others.join(', ')}`)
+        throw new Error(`The window has no page yet. Open pages: ${others.join(', ')}`)
       },
       patience,
     )
