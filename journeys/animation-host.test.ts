@@ -234,7 +234,7 @@ it('plays the layers that it supports, and skips the others', async () => {
   await seen([RED, GREEN], [10, 10], [70, 70])
 })
 
-it('computes the position of each layer once per frame, first of those that others follow', async () => {
+it('computes the position of each layer once per frame, starting with the layers that others follow', async () => {
   const names = ['leader', 'follower', 'last']
   const heard = await page.evaluate(
     (data, names) => {
@@ -291,7 +291,7 @@ it('reports a click where a layer of a 3D scene is visible', async () => {
   expect(await page.evaluate(() => animationHost.reports.splice(0))).toEqual(['55 55'])
 })
 
-it('reports a file that cannot be played, and throws no error into the page', async () => {
+it('reports a file that cannot be played, without an uncaught error in the page', async () => {
   const good = file(
     [{ ty: 2, refId: 'a', ip: 0, op: 100 }],
     [{ id: 'a', w: 20, h: 20, u: 'images/', p: 'a.svg' }],

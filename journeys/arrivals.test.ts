@@ -84,7 +84,7 @@ it('announces files from the phone, opens them, and says when one was deleted', 
   await until('one more file', async () => (await count()) === before + 1)
 })
 
-it('offers the files that a web page hands over by a link, but only once', async () => {
+it('offers the files from the link of a web page only once', async () => {
   const { id } = (await cloud.steer.post('/handovers', { uid: UID, fids: [fidOf('工作/简历.docx')] })).body
   const args = ['--headless', `vemloclouddrive://web_download?id=${id}`]
   await once(spawnClient({ dataDir: cloud.dataDir, args }), 'exit')

@@ -123,7 +123,7 @@ it(`the payment code always belongs to the chosen product, whatever the service 
   await cashier.close()
 })
 
-it('a user who has paid is a member as soon as the service answers, and the client asks about no order any more', async () => {
+it('a user who has paid is a member as soon as the service answers, and the client stops asking about the order', async () => {
   await cashier.open()
   // The cashier opens with what was chosen last.
   await main.locator('.tier-tab::-p-text(超级会员)').click()

@@ -303,7 +303,7 @@ describe('selects', () => {
   })
 })
 
-describe('a change in the list', () => {
+describe('editing the list', () => {
   let folder = ''
   let rounds = 0
   beforeEach(async () => {
@@ -511,7 +511,7 @@ describe('the list', () => {
     expect(rows).toContain('会议')
   })
 
-  it('loads the next page when the user tries again', async () => {
+  it('loads the next page after a failure when the user tries again', async () => {
     await openFolder('/杂物间/气象站日志')
     await fault(SORT, { drop: 'before' }, 0)
     await main.$eval('.list-body', body => body.scrollTo(0, body.scrollHeight))

@@ -93,7 +93,7 @@ it('passes links and pushed messages to the main window', async () => {
   running = undefined
 })
 
-it('ends when the user chooses so in the menu of the title bar', async () => {
+it('the menu of the title bar can end the client', async () => {
   await writeCookies(join(cloud.dataDir, 'cookies.json'), [])
   running = await startClient({ dataDir: cloud.dataDir })
   const login = await running.page(LOGIN)

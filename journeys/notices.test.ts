@@ -62,7 +62,7 @@ it('more received files are added to the open notice, which keeps its corner', a
   await expect.poll(corner).toEqual({ ...place, height: 298 })
 })
 
-it('received files wait until another notice closes, but other notices are not shown late', async () => {
+it('received files are shown after another notice has closed, but other notices are dropped', async () => {
   await notify({ type: 'downloadFinish', content: 'a.txt' })
   for (const notice of [received('a'), { type: 'uploadFinish' } as const, received('b')]) await notify(notice)
   const first = shown()

@@ -35,7 +35,7 @@ async function scanned(uid: string): Promise<Caller> {
 }
 
 describe('scanning a code', () => {
-  it('signs a user in who confirms it on the landing page, until the user signs out', async () => {
+  it('signs in a user who confirms the code on the landing page, until the user signs out', async () => {
     const client = stranger()
     const token = await newCode(client)
     expect(await askForTicket(client, token)).toEqual({ status: 50004001, ticket: undefined })

@@ -81,7 +81,7 @@ describe('on a full disk', () => {
     expect([notes(), reported]).toEqual([['b'], ['b']])
   })
 
-  it('stores changes later that no caller waits for', () => {
+  it('stores changes later if no caller waits for them', () => {
     vi.useFakeTimers()
     db.storeInTime(() => add(long))
     expect(notes()).toEqual([])

@@ -127,7 +127,7 @@ describe('answers', () => {
     expect(await notes()).toEqual(['return'])
   })
 
-  it('answers requests to a storage host by the storage service', async () => {
+  it('passes requests for a storage host to the storage service', async () => {
     const address = `${cloud.addresses.storage.replace('//', '//bucket.')}/some/key?partNumber=1`
     const { body, headers } = await cloud.guest.send('PUT', address, { body: Buffer.alloc(300_000) })
     expect(body).toBe('<Stored key="key" size="300000"/>')

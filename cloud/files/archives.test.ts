@@ -188,7 +188,7 @@ describe('archives', () => {
 
   it.each([
     { why: 'of another format', bytes: Buffer.from('Rar!\x1a\x07 and more'), code: 26103 },
-    { why: 'cut off', bytes: Buffer.from('PK\x03\x04 and nothing'), code: 26101 },
+    { why: 'incomplete', bytes: Buffer.from('PK\x03\x04 and nothing'), code: 26101 },
   ])('are refused when they are $why', async ({ bytes, code }) => {
     const { look, unpack } = await withArchive(bytes)
     expect([(await look({})).code, (await unpack({})).code]).toEqual([code, code])

@@ -140,9 +140,9 @@ describe('links to web servers', () => {
       why: 'the control port by another name',
       url: () => cloud.control.address.replace('127.0.0.1', 'a.localhost'),
     },
-    { why: 'a redirect to another machine', url: () => `${origin}/?to=http://10.0.0.1/` },
-    { why: 'a redirect to the control port', url: () => `${origin}/?to=${cloud.control.address}/` },
-    { why: 'a redirect to a file', url: () => `${origin}/?to=file:///etc/passwd` },
+    { why: 'another machine by a redirect', url: () => `${origin}/?to=http://10.0.0.1/` },
+    { why: 'the control port by a redirect', url: () => `${origin}/?to=${cloud.control.address}/` },
+    { why: 'a file by a redirect', url: () => `${origin}/?to=file:///etc/passwd` },
   ])('never lead the service to $why', async ({ url }) => {
     expect(await saveLink(url())).toMatchObject({
       code: 25005,
@@ -168,7 +168,7 @@ describe('links to web servers', () => {
     { why: 'endless redirects', url: '/loop', code: 25005 },
     { why: 'a missing page', url: '/gone', code: 25005 },
     { why: 'a file too large for the membership', url: '/huge.bin', code: 32004 },
-    { why: 'another kind of link', url: 'ftp://localhost/a', code: 14016 },
+    { why: 'an unsupported kind of link', url: 'ftp://localhost/a', code: 14016 },
   ])('are refused: $why', async ({ url, code }) => {
     expect((await saveLink(url.startsWith('/') ? origin + url : url)).code).toBe(code)
   })
@@ -258,7 +258,7 @@ describe('magnet links and torrents', () => {
     { title: '湖的声音', who: { total_capacity: 5 }, code: 32003 },
     { title: '湖的声音', who: { quotas: { left: { offline_download: 0 } } }, code: 32005 },
     { title: '湖的声音', who: { quotas: { left: { fast_download: 0 } } }, parse_mode: 14, code: 32022 },
-  ])('are refused: $title, $code', async ({ title, who, code, parse_mode = 0 }) => {
+  ])('are refused with code $code: $title', async ({ title, who, code, parse_mode = 0 }) => {
     const guest = cloud.signIn(who)
     const parsed = await look({ url: links[title]! }, guest)
     const answer = parsed.code === 0 ? await submit(links[title]!, { parse_mode }, guest) : parsed

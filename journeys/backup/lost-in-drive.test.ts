@@ -21,7 +21,7 @@ startUserForEachTest()
 
 describe('a backup', () => {
   it.each(['the next change', 'the next start'])(
-    'uploads a folder that was deleted in the drive again with %s',
+    'uploads a folder again with %s after it was deleted in the drive',
     async when => {
       await plant('a.txt')
       await plant('sub/b.txt')

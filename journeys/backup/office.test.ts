@@ -94,7 +94,7 @@ async function copies(): Promise<string[]> {
   return found.filter(entry => entry.isFile()).map(({ name }) => name)
 }
 
-it('saves documents of any folder in the drive, and each change as a new version', async () => {
+it('the office backup saves documents of any folder in the drive, and each change as a new version', async () => {
   const [one, other] = [await write('a/报告.docx', 'one'), await write('b/报告.docx', 'other')]
   const [error, answer] = await save(one, other, one, join(home, 'gone.xlsx'))
   expect(error).toBeNull()
@@ -147,7 +147,7 @@ it('saves documents of any folder in the drive, and each change as a new version
   })
 })
 
-it('reports a document that cannot be saved, and uploads the saved version later', async () => {
+it('the office backup reports a document that it cannot upload, and uploads the saved version later', async () => {
   const file = await write('a.docx', 'one')
   expect(await save(file)).toMatchObject([null, { taskCode: 'TASK_BACKUP_SUCC' }])
   await cloud.steer.post('/faults', {
@@ -166,7 +166,7 @@ it('reports a document that cannot be saved, and uploads the saved version later
   await until('the saved version', () => documents()[file] === hash('two'))
 })
 
-it('answers only callers with the secret, and accepts only documents', async () => {
+it('the office backup answers only callers with the secret, and accepts only documents', async () => {
   const [file, key] = [await write('a.docx', 'one'), await write('id_rsa', 'key')]
   const { mode } = await stat(join(home, 'client/office'))
   expect(mode & 0o777).toBe(0o700)
@@ -188,7 +188,7 @@ it('answers only callers with the secret, and accepts only documents', async () 
   expect(documents()).toEqual({})
 })
 
-it('stays off after the user has removed it, until the user turns it on in the office program', async () => {
+it('the office backup stays off after the user has removed it, until the user turns it on in the office program', async () => {
   const file = await write('a.docx', 'one')
   await save(file)
   const [folder] = (await join_()).folders as BackupFolder[]

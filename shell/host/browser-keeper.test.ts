@@ -38,7 +38,7 @@ it.each([
   { why: 'fails once', course: ['runs', FAILED, 'runs'], starts: 3, events: ['ended', 'restarted'] },
   { why: 'fails each time', course: ['runs'], starts: 6, events: ['ended', 'gave up: killed'] },
   { why: 'finds a full disk', course: ['runs', NO_ROOM], starts: 2, events: ['ended', 'gave up: no room'] },
-] as const)('reports the outcome when a new browser $why', async ({ course, starts, events }) => {
+] as const)('reports the outcome when a restarted browser $why', async ({ course, starts, events }) => {
   const seen = await follow(...course)
   expect([seen.events, seen.starts]).toEqual([events, starts])
 })

@@ -30,7 +30,7 @@ function claim(...folders: string[]) {
   })
 }
 
-it('makes write-protected files writable, as they are in a copy of a backup', () => {
+it('makes files writable that were write-protected in a backup', () => {
   chmodSync(settings, 0o400)
   expect(claim('.')).toMatchObject({ status: 0, stderr: '' })
   expect(statSync(settings).mode & 0o777).toBe(0o600)
@@ -72,7 +72,7 @@ it.each([
   // The group of another user.
   ...(isRoot ? [{ why: 'a group may write', mode: 0o770, gid: 1, refused: true }] : []),
   { why: 'others may read', mode: 0o755, gid: -1, refused: false },
-])('whether a data folder is refused where $why: $refused', ({ mode, gid, refused }) => {
+])('a data folder where $why is refused: $refused', ({ mode, gid, refused }) => {
   chownSync(dataDir, user, gid)
   chmodSync(dataDir, mode)
   // The project's own folder may be closed to this user.
@@ -86,7 +86,7 @@ it.for([
   { whom: 'the same user', entry: `u:${user}:rwx`, refused: false },
   { whom: 'another user, for reading only', entry: 'u:4321:rx', refused: false },
 ])(
-  'whether a data folder is refused whose access control list names $whom: $refused',
+  'a data folder whose access control list names $whom is refused: $refused',
   ({ entry, refused }, { skip }) => {
     if (isRoot) chownSync(dataDir, user, user)
     skip(

@@ -81,7 +81,7 @@ describe.each(['http', 'fallback'] as const)('the client "%s"', which => {
   it.each([
     { why: 'an answer that never comes', path: '/silent', timeout: 100, code: 'TIMEOUT' },
     { why: 'a body that stops', path: '/dripping', timeout: 100, code: 'TIMEOUT' },
-    { why: 'no answer after a redirect', path: '/to-silent', timeout: 100, code: 'TIMEOUT' },
+    { why: 'a missing answer after a redirect', path: '/to-silent', timeout: 100, code: 'TIMEOUT' },
     { why: 'a body cut short', path: '/cut', code: 'ECONNRESET' },
     { why: 'a body that is not compressed as its header says', path: '/broken-gzip', code: 'Z_DATA_ERROR' },
     { why: 'an endless chain of redirects', path: '/loop', code: 'TOO_MANY_REDIRECTS' },
