@@ -48,7 +48,7 @@ it('a shaped window gets the pointer only inside its shape, even after a crash o
   await window.setSeen(true)
   await hears(page, 350, 300)
 
-  // The window comes back as it was, with the page that says what is to be seen of it.
+  // The window comes back at its old place, and its page sets the shape again.
   const restarted = new Promise<void>(done => test.shell.once('browser-restarted', done))
   process.kill(test.browserPid(), 'SIGKILL')
   await restarted
