@@ -101,6 +101,11 @@ it('before the sign-in, the user can change all settings except the folder in th
   await page.waitForSelector(`${row('下载位置')} .folder-browse:enabled`)
   await page.locator(`${row('下载位置')} ::-p-text(默认此路径为下载路径)`).wait()
 
+  const path = `/update/${process.platform}/${process.arch}/1.8.8`
+  await until(
+    'the search for updates, which begins with the window',
+    async () => (await cloud.steer.get('/requests', { path })).body.length > 0,
+  )
   await page.locator('aria/检查更新[role="tab"]').click()
   const found = () => page.$eval('.update [role=status]', ({ textContent }) => textContent)
   await until('the end of the search', async () => (await found()) === '已经是最新版本')

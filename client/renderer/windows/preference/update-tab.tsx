@@ -68,7 +68,7 @@ function stageOf({ status, updateInfo, progressInfo, ...about }: UpdaterStatus):
   }
 }
 
-function check(): void {
+export function checkForUpdates(): void {
   bridge.invoke('updater.tryCheckUpdates').catch(error => console.error('[updater]', error))
 }
 
@@ -78,14 +78,14 @@ export function UpdateTab() {
   useEffect(() => {
     const { status } = store.getState().updater
     appQuenta.exposure('update_panel_show', { c: 'update_panel', status, not_product_log: 1 })
-    check()
+    checkForUpdates()
   }, [])
   const { title, action, tip, warning, retry } = stageOf(updater)
   const notes = [updater.updateInfo?.releaseNotes ?? []].flat().join('\n')
   const isReady = isAtHand(updater)
 
   function tryAgain() {
-    if (TRY_AGAIN[updater.errorCode ?? 0]) check()
+    if (TRY_AGAIN[updater.errorCode ?? 0]) checkForUpdates()
     else openOutside(envConfig.cloudPanUrl)
   }
 
