@@ -4,6 +4,7 @@ import { bridge } from '../../../foundation/bridge.ts'
 import { toast } from '../../../foundation/toast.ts'
 import { ConfirmModal } from '../../../modals/confirm-modals.tsx'
 import type { DialogProps } from '../../../modals/dialog.ts'
+import './offer-modal.css'
 
 const SPOT = { c: 'function', d: 'sepup' }
 
@@ -30,6 +31,7 @@ export function AddShortcutModal(dialog: DialogProps) {
       isUnasked
       title="提示"
       width={550}
+      className="offer-modal"
       content="您还没创建桌面快捷方式，是否要创建？"
       confirmText="立即创建"
       onAnswer={answer}

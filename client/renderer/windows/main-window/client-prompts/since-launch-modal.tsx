@@ -4,6 +4,7 @@ import { setStorage } from '../../../foundation/local-storage.ts'
 import { ConfirmModal } from '../../../modals/confirm-modals.tsx'
 import type { DialogProps } from '../../../modals/dialog.ts'
 import { dispatch } from '../../../store/index.ts'
+import './offer-modal.css'
 
 export const SINCE_LAUNCH = 'since_launch'
 const SPOT = { c: 'function', d: 'sepup' }
@@ -29,6 +30,7 @@ export function SinceLaunchModal(dialog: DialogProps) {
       isUnasked
       title="设置"
       width={550}
+      className="offer-modal since-launch-modal"
       content="为了帮助您文件及时备份，现为您打开开机自动启动客户端功能"
       cancelText="再想想"
       confirmText="现在打开"
