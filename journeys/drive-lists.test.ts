@@ -212,11 +212,11 @@ describe('navigation', () => {
   })
 })
 
-describe('selects', () => {
+describe('selecting files', () => {
   beforeAll(() => put('/选择/文件.txt', { count: 12 }))
   beforeEach(() => openFolder('/选择'))
 
-  it('files by keyboard', async () => {
+  it('selects files by keyboard', async () => {
     const names = await shown()
     await main.keyboard.press('ArrowDown')
     await main.keyboard.press('ArrowDown')
@@ -236,7 +236,7 @@ describe('selects', () => {
     expect(await selected()).toEqual([])
   })
 
-  it.each(['list', 'view'] as const)('files with a rectangle (%s)', async view => {
+  it.each(['list', 'view'] as const)('selects files with a rectangle (%s)', async view => {
     await main.evaluate(view => store.dispatch.file.changeViewMode(view), view)
     await main.waitForSelector('[data-row-key]')
     const boxes = await main.$$eval('[data-row-key]', rows =>
@@ -255,7 +255,7 @@ describe('selects', () => {
     expect(await selected()).toEqual(names.slice(1, 4))
   })
 
-  it('files with a rectangle that ends when the mouse button was released outside the page', async () => {
+  it('ends the selection rectangle when the mouse button was released outside the page', async () => {
     await main.evaluate(() => store.dispatch.file.changeViewMode('list'))
     const { right, top } = await main.$eval('.list-row', row => {
       const { right, top } = row.getBoundingClientRect()
@@ -276,7 +276,7 @@ describe('selects', () => {
     await session.detach()
   })
 
-  it('files with a rectangle that scrolls the list until the mouse button is released', async () => {
+  it('scrolls the list during a selection with a rectangle, until the mouse button is released', async () => {
     await main.evaluate(() => store.dispatch.file.changeViewMode('list'))
     await openFolder('/杂物间/气象站日志')
     const { left, right, top, bottom } = await main.$eval('.list-body', body => {

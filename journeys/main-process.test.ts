@@ -100,7 +100,7 @@ it('opens a child window with its start data, and passes messages between window
   expect(await heard(main, 'evokeApp:dispatch')).toEqual([])
 })
 
-it("a title bar's buttons act on its own window, whichever has the focus", async () => {
+it('the buttons of a title bar act on its own window, even when another window has the focus', async () => {
   const main = await running.page(MAIN)
   const minimised = () => main.evaluate(() => client.bridge.invoke('app.getIsMinimized'))
   const ask = (method: 'app.minimize' | 'biz.focusMainWin') =>

@@ -176,7 +176,7 @@ function define(record: object, key: string, value: unknown): void {
   Object.defineProperty(record, key, { value, writable: true, enumerable: true, configurable: true })
 }
 
-// Both ends have the standard methods; the type library of either may not.
+// Every browser and Node.js version that we use has these methods, but the types of TypeScript may lack them.
 function toBase64(bytes: Uint8Array): string {
   return (bytes as unknown as { toBase64(): string }).toBase64()
 }

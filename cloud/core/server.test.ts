@@ -179,7 +179,7 @@ describe('a repeated write', () => {
     expect(await send('/slow', 'impatient', 2)).toBe(number)
   })
 
-  it('is carried out when it has a new idempotency key', async () => {
+  it('changes the data again when it has a new idempotency key', async () => {
     const write = (id: string, attempt: number) =>
       caller.send('POST', '/notes', {
         body: { text: 'named' },
@@ -194,7 +194,7 @@ describe('a repeated write', () => {
     expect(await notes()).toHaveLength(2)
   })
 
-  it('is carried out when the first write was refused or came from another user', async () => {
+  it('changes the data when the first write was refused or came from another user', async () => {
     expect(await send('/notes', 'throw', 0)).toBe(14012)
     expect(await send('/notes', 'throw', 1)).toBe(14012)
     const first = await send('/notes', 'mine', 0)
@@ -268,7 +268,7 @@ describe('tasks', () => {
     }
   }
 
-  it('end at once, after a failure, when cancelled, or when the service restarts', async () => {
+  it('can finish with the first answer, and end after a failure, a cancellation or a restart', async () => {
     const quick = await start({ at_once: true })
     expect(quick).toMatchObject({ finish: true, result: 1 })
     expect(await read(quick.task_id)).toMatchObject({ status: 2, finish: true, result: 1 })

@@ -5,7 +5,7 @@ import { expect, it, onTestFinished } from 'vitest'
 import { encodePicture } from './pictures-codec.ts'
 import { Studio } from './studio.ts'
 
-it('makes all possible pictures, even when broken ones before them have ended the thread', async () => {
+it('still makes pictures of good files after broken files have ended the thread', async () => {
   const folder = await mkdtemp(join(tmpdir(), 'studio-'))
   const studio = new Studio()
   onTestFinished(async () => {

@@ -63,8 +63,8 @@ export class Push {
   }
 
   /**
-   * Reaches every connected client of the user, else the next one that connects within ten minutes. Called in a
-   * transaction, it waits until that is stored.
+   * Sends a message to every connected client of the user. If there is none, the next client that connects within ten
+   * minutes gets it. In a transaction, the message is sent once the transaction has been stored.
    */
   send(uid: string, message: PushMessage): void {
     this.sendText(uid, JSON.stringify({ event_time: this.cloud.now(), trace_id: randomUUID(), ...message }))

@@ -291,7 +291,7 @@ it('many files can be shared in one new folder, or in a batch with one share for
   })
 })
 
-describe('a whole share is downloaded', () => {
+describe('the download of a whole share', () => {
   const ask = async (made: any) => {
     for (let poll_times = 0; ; poll_times++) {
       const { data } = (
@@ -305,13 +305,13 @@ describe('a whole share is downloaded', () => {
       /filename=(.*)/.exec(new URL(url).searchParams.get('response-content-disposition')!)![1]!,
     )
 
-  it('file by file', async () => {
+  it('has a link for each file if the share has no folders', async () => {
     const urls = await ask(await share([put('dl/一 & 二.txt', 'one'), put('dl/b.txt', 'two')]))
     expect(urls.map(nameOf)).toEqual(['一 & 二.txt', 'b.txt'])
     expect((await owner.send('GET', urls[1]!)).body).toBe('two')
   })
 
-  it('as an archive, with every file in its folder', async () => {
+  it('is an archive with every file in its folder if the share has folders', async () => {
     put('pack/a/one.txt', 'one')
     put('pack/../up.txt', 'up')
     const made = await share([folder('pack'), put('other/pack', 'a file of the same name')], {

@@ -38,7 +38,7 @@ describe('a backup', () => {
     await client.stands(ETaskStatus.FINISH)
   })
 
-  it('uploads a single file that the user continues in a paused folder, even after network errors', async () => {
+  it('uploads one file of a paused folder when the user continues only this file, even after network errors', async () => {
     const { id } = await mkdir(root).then(() => add())
     await client.stands(ETaskStatus.FINISH)
     await client.transfers.call('pauseBackup', { ids: [id!] })

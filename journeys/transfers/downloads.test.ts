@@ -54,13 +54,13 @@ describe('downloads', () => {
     await client.reaches(id, ETaskStatus.FINISH)
   })
 
-  it('of a folder fail when the service sends an unknown status for its list', async () => {
+  it('the download of a folder fails when the service sends an unknown status for its list', async () => {
     await put('/memo/one.txt', { content: '1' })
     await fault('/1/clouddrive/download/list', { body: '{"code":0,"data":{"task_id":"t","status":"x"}}' }, 0)
     await client.reaches((await download('memo')).id, ETaskStatus.ERROR)
   })
 
-  it('of a folder include files whose link came without a name', async () => {
+  it('the download of a folder includes files whose link came without a name', async () => {
     await put('/memo/one.txt', { content: '1' })
     const { fid } = cloud.files.tree.child(session.uid, find('memo').fid, 'one.txt')!
     await fault('/1/clouddrive/file/download', { body: JSON.stringify({ code: 0, data: [{ fid }] }) })
@@ -68,7 +68,7 @@ describe('downloads', () => {
     expect(await readFile(join(folder, 'saved/memo/one.txt'), 'utf8')).toBe('1')
   })
 
-  it('of a folder get a new name when a file already has the name', async () => {
+  it('a downloaded folder gets a new name when a file already has its name', async () => {
     await put('/memo/one.txt', { content: '1' })
     await plant('saved/memo', 'my own')
     const task = await download('memo')
@@ -153,7 +153,7 @@ describe('downloads', () => {
     expect(event).toMatchObject({ flow: { used: 3 * 1024 } })
   })
 
-  it('of a folder fail when a login page of the network comes in place of its list', async () => {
+  it('the download of a folder fails when a login page of the network comes in place of its list', async () => {
     await put('/album/page.txt', { content: 'page', count: 3 })
     await fault('/1/clouddrive/download/list/export', { body: '<html>Please sign in: here, now</html>' })
     const task = await download('album')
@@ -163,7 +163,7 @@ describe('downloads', () => {
     expect(await client.reaches(task.id, ETaskStatus.FINISH)).toMatchObject({ finishNum: 3 })
   })
 
-  it('of a folder stop together when the network is lost, and continue by themselves', async () => {
+  it('all files of a folder stop when the network is lost, and continue by themselves', async () => {
     await put('/album/page.txt', { content: 'page', count: 300 })
     await fault('/download/*', { delay: 1 }, 20)
     for (const path of ['/download/*', '/1/clouddrive/member']) await fault(path, { drop: 'before' }, 0)
@@ -177,7 +177,7 @@ describe('downloads', () => {
     expect(await readdir(join(folder, 'saved/album'))).toHaveLength(300)
   })
 
-  it('of a folder request missing links again when the user continues them', async () => {
+  it('the download of a folder requests missing links again when the user continues it', async () => {
     await put('/album/page.txt', { content: 'page', count: 650 })
     await fault('/1/clouddrive/file/download', { delay: 1 }, 1)
     await fault('/1/clouddrive/file/download', { status: 500 }, 3)
@@ -189,7 +189,7 @@ describe('downloads', () => {
     expect(await readdir(join(folder, 'saved/album'))).toHaveLength(650)
   })
 
-  it('of a folder fetch each file once, even when the user clears, pauses and continues them while the list loads', async () => {
+  it('each file of a folder is fetched once, even when the user clears, pauses and continues files while the list loads', async () => {
     await put('/long/page.txt', { content: 'page', count: 310 })
     await fault('/1/clouddrive/file/download', { delay: 1 }, 1)
     await fault('/1/clouddrive/file/download', { held: true }, 0)
@@ -237,7 +237,7 @@ describe('downloads', () => {
     expect(await readdir(inSaved('.'))).toEqual(left)
   })
 
-  it('of a folder delete only files that they have downloaded', async () => {
+  it('deleting a downloaded folder keeps the files that the user has added to it', async () => {
     await put('/trip/day/one.txt', { content: '1' })
     await plant('saved/trip/mine.txt', 'my own')
     const task = await download('trip')

@@ -70,7 +70,7 @@ describe('uploads', () => {
     expect(uploads).toHaveLength(edit ? 2 : 1)
   })
 
-  it.each([12 * MIB, 5 * MIB])('of %i bytes send the latest version of a changing file', async size => {
+  it.each([12 * MIB, 5 * MIB])('an upload of %i bytes sends the latest version of a file', async size => {
     const path = await plant('busy.bin', bytes(size))
     await utimes(path, 1_700_000_000, 1_700_000_000)
     await fault('*', { rate: 200_000 }, 0)
@@ -103,7 +103,7 @@ describe('uploads', () => {
     { size: 5, call: 'formupload/pre' },
     { size: 0, call: 'upload/pre' },
   ])(
-    'of $size bytes replace the first version when the answer to "$call" was lost and the file has changed since',
+    'an upload of $size bytes replaces the first version when the answer to "$call" was lost and the file has changed since',
     async ({ size, call }) => {
       const content = bytes(size)
       if (call === 'formupload/pre') cloud.files.contents.add(Buffer.from(content))
@@ -126,7 +126,7 @@ describe('uploads', () => {
     { size: 5, road: '/1/clouddrive/file/formupload/pre' },
     { size: 9 * MIB, road: '/1/clouddrive/file/update/hash' },
   ])(
-    'of $size bytes send a change that was made while the service recognised the old content',
+    'an upload of $size bytes includes a change that was made while the service recognised the old content',
     async ({ size, road }) => {
       const known = bytes(size)
       cloud.files.contents.add(Buffer.from(known))

@@ -113,7 +113,7 @@ describe('uploads', () => {
     expect(names().filter(name => name.includes('a(1)'))).toEqual([])
   })
 
-  it('into a folder that was deleted in the drive stop after the first files', async () => {
+  it('uploads into a folder that was deleted in the drive stop after the first files', async () => {
     const { fid } = cloud.files.tree.createFolder(session.uid, '0', 'target', { clash: 'reuse' })
     for (let number = 0; number < 30; number++) await plant(`many/${number}.txt`, `${number}`)
     cloud.files.recycled.add(session.uid, [fid])
@@ -180,7 +180,7 @@ describe('uploads', () => {
     expect(names()).toEqual([])
   })
 
-  it('of a deleted folder report one error, not one for each file', async () => {
+  it('the upload of a deleted folder reports one error, not one for each file', async () => {
     for (let number = 0; number < 20; number++) await plant(`gone/${number}.txt`, `${number}`)
     await fault('*', { held: true }, 0)
     const [task] = await upload(join(folder, 'gone'))

@@ -135,7 +135,7 @@ describe('uploads', () => {
     expect(find('x(1).txt').content).toBe(sha1('first'))
   })
 
-  it('that failed without a network continue when it is back, but those that the service refused do not', async () => {
+  it('continue when the network is back, but not if the service has refused them', async () => {
     await fault('/1/clouddrive/file/upload/pre', { code: 22001 })
     const [refused] = await upload(await plant('refused.bin', bytes(9 * MIB)))
     await client.reaches(refused!.id, ETaskStatus.ERROR)

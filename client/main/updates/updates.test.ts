@@ -133,13 +133,13 @@ describe('an update', () => {
     expect(installed()).toBeUndefined()
   })
 
-  it.each(['1.8.8', '1.8.7', '1.8'])('to version %s is not installed over 1.8.8', async version => {
+  it.each(['1.8.8', '1.8.7', '1.8'])('the version %s is not installed over 1.8.8', async version => {
     expect(await updaterFor(version).run()).toBeUndefined()
   })
 })
 
-describe('an archive', () => {
-  it.each(['../x', 'a/../../x'])('with the path %s cannot write outside its folder', async path => {
+describe('archives', () => {
+  it.each(['../x', 'a/../../x'])('the path %s in an archive cannot lead out of its folder', async path => {
     mkdirSync(join(dataDir, 'in/a'), { recursive: true })
     writeFileSync(join(dataDir, 'x'), 'secret')
     writeFileSync(join(dataDir, 'bad.tar.gz'), pack(join(dataDir, 'in'), '-P', path))
@@ -149,13 +149,13 @@ describe('an archive', () => {
     expect(existsSync(join(dataDir, 'out/x'))).toBe(false)
   })
 
-  it('that cannot be read is refused', async () => {
+  it('an archive that cannot be read is refused', async () => {
     await expect(
       unpack(createReadStream(join(dataDir, 'nothing.tar.gz')), join(dataDir, 'out')),
     ).rejects.toThrow('ENOENT')
   })
 
-  it('with a symbolic link is refused', async () => {
+  it('an archive with a symbolic link is refused', async () => {
     mkdirSync(join(dataDir, 'in'))
     symlinkSync('/etc', join(dataDir, 'in/link'))
     writeFileSync(join(dataDir, 'bad.tar.gz'), pack(join(dataDir, 'in')))

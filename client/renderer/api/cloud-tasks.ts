@@ -8,7 +8,7 @@ export interface CloudTaskReply {
   readonly task_title: string
   /** 0 waiting, 1 running, 2 finished, 3 failed, 4 cancelled. */
   readonly status: number
-  /** `ETaskType` */
+  /** A value of `ETaskType`. */
   readonly task_type: number
   /** In thousandths. */
   readonly progress?: number

@@ -61,7 +61,7 @@ export interface CreateBackupDir extends FromWindow {
   readonly type?: EBackupType
   readonly source?: string
   readonly shouldToast?: boolean
-  /** The main window shows its dialog of success unless this is false. */
+  /** If false, the main window does not show the result in a dialog. */
   readonly needOpenSniffingSucc?: boolean
 }
 export interface RemoveBackupDir extends FromWindow {

@@ -415,7 +415,7 @@ describe('appQuenta', () => {
     expect(after).not.toHaveProperty('lt_web')
   })
 
-  it('describes files field by field', () => {
+  it('lists one value for each file in every field', () => {
     const files = [
       { fid: 'f1', file_name: 'A.MP4', file_source: 'UPLOAD' },
       { fid: 'f2', dir: true, file_name: 'b' },

@@ -147,7 +147,7 @@ describe('the scan of a folder', () => {
   })
 })
 
-describe('the follower of a folder', () => {
+describe('watching a folder', () => {
   it('reports changes, including all files of a folder that was moved in', async () => {
     plant('a.txt', 'sub/b.txt')
     const seen = follow()

@@ -87,7 +87,7 @@ it('starts with the computer until this is switched off', async () => {
   expect(registry.all).toEqual({})
 })
 
-it('has an entry among the drives that starts the client, and can remove it', async () => {
+it('adds the client to the list of drives, and can remove it again', async () => {
   const registry = new MemoryRegistry()
   const { myComputer } = entriesOf(registry)
   expect(await myComputer.isRegisteredToMyComputer()).toBe(false)

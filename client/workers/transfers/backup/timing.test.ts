@@ -17,7 +17,7 @@ function follow(mode: EBackupMode, optimize: BackupOptimize, from: number, highL
   return { events, schedule }
 }
 
-describe('files are uploaded', () => {
+describe('the schedule of a backup', () => {
   const office = { dailyStartSpec: { hour: 9, minute: 0 }, dailyEndSpec: { hour: 18, minute: 0 } }
   const never = { dailyStartSpec: office.dailyStartSpec, dailyEndSpec: office.dailyStartSpec }
   const night = { dailyStartSpec: { hour: 22, minute: 0 }, dailyEndSpec: { hour: 6, minute: 0 } }
@@ -66,7 +66,7 @@ describe('files are uploaded', () => {
       from: 12,
       events: ['start 12', 'start 12', 'start 12'],
     },
-  ])('$why', ({ mode, optimize, from, events }) => {
+  ])('uploads files $why', ({ mode, optimize, from, events }) => {
     const followed = follow(mode, optimize, from)
     vi.advanceTimersByTime(48 * HOUR)
     expect(followed.events).toEqual(events)
@@ -74,7 +74,7 @@ describe('files are uploaded', () => {
     expect(vi.getTimerCount()).toBe(0)
   })
 
-  it('once a day, even after the clock was set back by a year', () => {
+  it('uploads files once a day, even after the clock was set back by a year', () => {
     const { events, schedule } = follow('INTERVAL_UPDATE', { intervalSpec: { hour: 24 } }, 12)
     vi.setSystemTime(new Date(2025, 2, 3, 12))
     vi.advanceTimersByTime(48 * HOUR + 60_000)
@@ -82,7 +82,7 @@ describe('files are uploaded', () => {
     schedule.close()
   })
 
-  it('by a new schedule only if the changed times matter for the mode', () => {
+  it('is replaced only if the changed times matter for its mode', () => {
     const { schedule } = follow('INTERVAL_UPDATE', { intervalSpec: { hour: 2 }, ...office }, 12)
     expect(schedule.isFor('INTERVAL_UPDATE', { intervalSpec: { hour: 2 }, ...night })).toBe(true)
     expect(schedule.isFor('INTERVAL_UPDATE', { intervalSpec: { hour: 3 }, ...office })).toBe(false)
@@ -90,7 +90,7 @@ describe('files are uploaded', () => {
     schedule.close()
   })
 
-  it('only at night, even if summer time skips the hour in which they start', () => {
+  it('uploads files only at night, even if summer time skips the hour in which the uploads start', () => {
     vi.stubEnv('TZ', 'Europe/Berlin')
     const optimize = { dailyStartSpec: { hour: 2, minute: 30 }, dailyEndSpec: { hour: 3, minute: 10 } }
     vi.setSystemTime(new Date(2026, 2, 28, 12))
@@ -104,7 +104,7 @@ describe('files are uploaded', () => {
     vi.unstubAllEnvs()
   })
 
-  it('while the load of the computer is low', () => {
+  it('uploads files only while the load of the computer is low', () => {
     const { events, schedule } = follow('LOW_ENERGY_UPDATE', {}, 12, true)
     for (const highLoad of [true, false, false, true]) schedule.setHighLoad(highLoad)
     expect(events).toEqual(['stop 12', 'start 12', 'stop 12'])

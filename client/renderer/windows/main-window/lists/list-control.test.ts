@@ -128,7 +128,7 @@ it('selects only the loaded entries of an endless list', async () => {
   expect(taken).toHaveLength(100)
 })
 
-it('commands receive all files of a grouped row, but opening it receives only the row', async () => {
+it('commands receive all files of a grouped row, except for the command that opens the row', async () => {
   const gather = async (rows: readonly DriveFile[]) =>
     rows.flatMap(({ fid }) => [{ fid }, { fid: `${fid}b` }])
   const list = listOf({ gather })

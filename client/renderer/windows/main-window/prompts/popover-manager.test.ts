@@ -33,7 +33,7 @@ afterEach(() => {
   vi.restoreAllMocks()
 })
 
-it('opens the prompts of a start by priority, and each only once', async () => {
+it('opens the waiting prompts in the order of their priority, and each only once', async () => {
   for (const name of ['since_launch', 'add_shortcut', 'activity', 'version_update', 'activity', 'unknown'])
     ask(name)
   await wait()
