@@ -21,7 +21,7 @@ export type RecentSource =
   | 'TRANSFER_FILE_TO_PHONE'
 
 export interface RecentDevice {
-  /** "PC" unless given. */
+  /** "PC" by default. */
   platform?: 'PC' | 'ANDROID' | 'IPHONE' | 'TV'
   device_name?: string
 }

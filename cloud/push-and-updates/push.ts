@@ -18,7 +18,7 @@ interface PushMessage {
   behavior_source?: string
   device_info?: { device_name: string }
   extra?: Record<string, unknown>
-  /** Now unless given. */
+  /** By default the present time. */
   event_time?: number
   trace_id?: string
 }

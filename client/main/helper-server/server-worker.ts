@@ -152,7 +152,10 @@ export class ServerWorker extends Emitter<ServerWorkerEvents> {
     }
   }
 
-  /** Asks the windows for a report after some quiet time, so also about a helper that hangs before its first message. */
+  /**
+   * Asks the windows for a report when the helper has sent nothing for some time. So a helper that hangs before its
+   * first message is reported, too.
+   */
   private armReport(): void {
     clearTimeout(this.reportTimer)
     this.reportTimer = setTimeout(() => {

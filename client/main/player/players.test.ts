@@ -65,7 +65,7 @@ function setup({ width = 1920, isOn = true } = {}) {
   return { video, audio, pages, players }
 }
 
-/** Makes the last click count as long ago, so that the next one isn't part of a double click. */
+/** Ends the time in which a further click would count as part of a double click. */
 const later = () => {
   for (const key of ['handleOpenVideoFlutter', 'handleOpenAudioFlutter']) getActLock(key).unlock()
 }

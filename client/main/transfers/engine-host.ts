@@ -130,7 +130,7 @@ export class TransferEngineHost {
       stdout: true,
       stderr: true,
     })
-    // What the engine says belongs to the log, not to the terminal that the client was started from.
+    // The output of the engine goes to the log, not to the terminal in which the client was started.
     const { log } = this.parts
     createInterface(worker.stdout).on('line', line => log.log('[transfers]', line))
     createInterface(worker.stderr).on('line', line => log.warn('[transfers]', line))

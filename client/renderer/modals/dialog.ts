@@ -1,7 +1,7 @@
 import type { ComponentType } from 'react'
 import { dispatch } from '../store/index.ts'
 
-/** What each dialog gets beside the properties of its opening. */
+/** Properties that every dialog gets, besides those that its caller passes. */
 export interface DialogProps {
   readonly visible: boolean
   readonly close: () => void

@@ -75,7 +75,7 @@ export interface BackupCommands {
   joinBackups: (request: BackupUser) => BackupState
   createBackup: (request: {
     readonly dirPath: string
-    /** "specify" unless given. */
+    /** "specify" by default. */
     readonly type?: EBackupType
     readonly source?: string
   }) => BackupResult

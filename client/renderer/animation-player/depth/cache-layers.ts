@@ -24,7 +24,7 @@ export class Perspective3D extends Container {
   }
 }
 
-/** What a camera sees, as a flat picture among others; what is nearer hides what lies behind it. */
+/** Shows what a camera sees as a flat picture. Within it, near objects hide those behind them. */
 export class Perspective3DLayer extends Container {
   readonly camera: Perspective3D
   depthTest: boolean

@@ -9,7 +9,7 @@ export interface Dynamic {
   getValue(frame: number): void
 }
 
-/** Has its properties evaluated for each frame. */
+/** Evaluates its properties for each frame. */
 export interface PropertyHolder {
   addDynamicProperty(property: Dynamic): void
 }

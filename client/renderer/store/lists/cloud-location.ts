@@ -54,7 +54,7 @@ function show(hash: string): void {
   fileListBus.emit('SET_SCROLL_TOP', 0)
 }
 
-/** Opens the folder of a file and marks the file; without one, the folder that is named. */
+/** Opens the folder of a file and marks the file. If there is no file, opens the given folder. */
 export async function locateCloudFile({ fid = '', dirFid = '0', dirName = '' }: CloudItem): Promise<void> {
   if (!fid) {
     show(dirFid && dirName ? buildAllFilesHash([{ fid: dirFid, file_name: dirName }]) : ALL_FILES)

@@ -198,7 +198,7 @@ export function createFileOperations(context: FileModelContext): FileOperations 
       file.changeListFileByFid({ fid, fileData: { file_name: fileName } })
       try {
         const reply = await sendName({ fid, fileName })
-        // A search that was made meanwhile went by the old name.
+        // If the user has searched meanwhile, the service may have looked for the old name.
         if (change.done()) refreshShown()
         return reply
       } catch (error) {

@@ -16,7 +16,7 @@ interface CreateUploads {
   readonly dirFid: string
   /** Files and folders on this computer. */
   readonly paths: readonly string[]
-  /** For analytics; "upload_click" unless given. */
+  /** For analytics; "upload_click" by default. */
   readonly source?: string
 }
 
