@@ -44,7 +44,7 @@ describe('scanning a code', () => {
     await newCode(client)
     const { address } = (await cloud.steer.get('/qr')).body[0]
     expect((await client.get(address)).body).toContain('林小满')
-    // Whoever else uses this machine can ask for a code, too.
+    // Other users of this machine can ask for a code, too.
     expect((await client.get(address.replace(/&sign=.*/, ''))).body).not.toContain('林小满')
     await client.send('POST', address, { body: new URLSearchParams({ token, uid: '1001' }).toString() })
 
@@ -211,7 +211,7 @@ describe('codes by SMS', () => {
     expect((await verify('13700000006', await code('13700000006'))).success).toBe(false)
     const right = await code('13700000006')
     expect(await bind('13700000006', right)).toBe(20000)
-    // Once more, as after a lost answer.
+    // The client sends the code once more after a lost answer.
     expect(await bind('13700000006', right)).toBe(20000)
     expect(cloud.cloud.users.find('1006')).toMatchObject({ mobile: '13700000006', is_real_name: true })
     client.close()

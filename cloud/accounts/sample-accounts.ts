@@ -6,7 +6,7 @@ const picture = (number: number) => `/static/pictures/avatar-${number}.svg`
 
 type SampleAccount = UserChange & { uid: string }
 
-/** The accounts of a fresh data folder: one for each kind of member, and for each that is refused something. */
+/** The accounts of a fresh data folder: one for each kind of member, and one for each kind of refusal. */
 export function sampleAccounts(now: number): SampleAccount[] {
   const inAYear = now + 365 * DAY
   const accounts: SampleAccount[] = [

@@ -109,7 +109,7 @@ it('keeps the cloud folder of the desktop when the desktop folder has moved', as
 
 it('keeps separate desktop backups for two computers with the same name', async () => {
   const other = cloud.signIn({ uid: ann.uid })
-  // From here on this login is that of another device.
+  // From now on this login belongs to another device.
   await setting(other, cloud.cloud.cipher.encrypt('other-device'))
   const desktop = async (caller: Caller) => {
     const { backup_id, root_fid, backup_content } = await add(caller, '/home/ann/Desktop', 'DESKTOP')

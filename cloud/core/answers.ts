@@ -38,7 +38,7 @@ function json(status: number, body: unknown): Answer {
   return { status, headers: JSON_TYPE, body: JSON.stringify(body) }
 }
 
-/** A reply of the drive: fields beside these stand at its top, like the cashier's `timestamp`. */
+/** A reply of the drive. Further fields, such as the cashier's `timestamp`, are sent beside `data` and `metadata`. */
 export interface DriveReply {
   data?: unknown
   metadata?: object
@@ -65,7 +65,7 @@ export const gatewayForm: Form = {
     json(status < 500 ? 200 : status, { success: false, code: String(code), msg: message, data, status }),
 }
 
-/** Entries with a shape of their own: the handler gives the whole body. */
+/** For entries whose answers have a form of their own: the handler returns the whole body. */
 export const jsonForm: Form = {
   answer: reply => (reply === undefined ? { status: 200 } : json(200, reply)),
   refuse: ({ status, code, message }) => json(status, { status, code, message }),

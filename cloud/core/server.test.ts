@@ -187,7 +187,7 @@ describe('a repeated write', () => {
       })
     await write('first', 0)
     await write('first', 1)
-    // An attempt that was overtaken on its way.
+    // The first attempt arrives only after the second one.
     await write('first', 0)
     expect(await notes()).toHaveLength(1)
     await write('second', 1)

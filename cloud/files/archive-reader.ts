@@ -209,7 +209,7 @@ export class Archive {
         compressionMethod === STORED ? packed : inflateRawSync(packed, { maxOutputLength: size + 1 })
       if (bytes.length === size && crc32(bytes) === signature) return bytes
     } catch {
-      // What can't be unpacked is as damaged as what has another checksum.
+      // Bytes that can't be unpacked are damaged, as are those with a wrong checksum.
     }
     throw new Refusal(26101, 'the archive is damaged')
   }

@@ -7,7 +7,7 @@ import { newId } from '../core/cipher.ts'
 import type { Cloud } from '../core/cloud.ts'
 import { listNewFiles } from './listed.ts'
 
-/** The bytes of files. Equal ones are kept once, whoever owns the files. */
+/** The bytes of files. Equal files of all users share their bytes. */
 export interface Content {
   id: string
   size: number

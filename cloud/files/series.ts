@@ -7,7 +7,7 @@ import { Category } from './kinds.ts'
 
 const VIDEO = `video.category = ${Category.video} AND video.bin = 0 AND video.file_type = 1`
 
-/** A series is a saved folder with videos in it or in its direct sub-folders; the latter are its tags. */
+/** A series is a saved folder with videos in it or in its direct sub-folders. These sub-folders are its tags. */
 export function registerSeries(cloud: Cloud, files: Files): void {
   const { db } = cloud
   const { tree } = files

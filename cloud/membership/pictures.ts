@@ -1,6 +1,6 @@
 type Scene = [width: number, height: number, hue: number, words?: string]
 
-/** Widths and heights as the client shows them, the colour of each, and what it says itself. */
+/** The size, colour and text of each picture. The sizes are those in which the client shows the pictures. */
 export const SCENES: Readonly<Record<string, Scene>> = {
   modal: [560, 360, 222],
   notice: [368, 236, 205],

@@ -45,7 +45,7 @@ export const isLonger = (period: Period, other: Period): boolean => PERIOD_DAYS[
 export const isFrozen = (user: User): boolean =>
   Object.values(user.member_status).some(status => status.includes('FREEZE'))
 
-/** Awards and sizes set by hand stay on top of what the tier itself brings. */
+/** Replaces only the part of the capacity that comes from the tier. Space from awards, or set by hand, is kept. */
 function withTier(user: User, type: MemberType): UserChange {
   const total = user.total_capacity + capacityOf(type) - capacityOf(user.member_type)
   return { member_type: type, total_capacity: Math.max(0, total) }

@@ -57,7 +57,7 @@ export function registerPacking(cloud: Cloud, files: Files, transfers: Transfers
   )
 }
 
-/** Archives of shares, kept for a day: whoever asks for the same files again gets them at once. */
+/** Archives of shares. They are kept for a day, for the next user who requests the same files. */
 class SharePacks {
   private readonly cloud: Cloud
   private readonly contents: Files['contents']

@@ -21,7 +21,7 @@ interface Report {
   fields?: object
 }
 
-/** Rows of texts; the last column takes the room that is left and shows the rest when pointed at. */
+/** Rows of texts. The last column gets the remaining width, and shows its whole text when the pointer rests on it. */
 function table(lines: { cells: string[]; full?: string; failed?: boolean }[]): HTMLTableElement {
   const rows = lines.map(({ cells, full, failed }) => {
     const drawn = cells.map(textContent => element('td', { textContent }))
