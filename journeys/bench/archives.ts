@@ -14,7 +14,10 @@ const ROUNDS = 9
 const UID = '1002'
 const FINISHED = 2
 
-/** Looking into an archive of many small files, and unpacking it in the drive, beside what the machine needs for it. */
+/**
+ * Measures how long the drive takes to list and unpack an archive of many small files, compared with what the machine
+ * needs for the same work.
+ */
 export async function bench(): Promise<void> {
   const folder = mkdtempSync(join(tmpdir(), 'archives-'))
   try {

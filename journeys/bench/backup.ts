@@ -23,7 +23,10 @@ const ROUNDS = 3
 const REST_MS = 10_000
 const run = promisify(execFile)
 
-/** Backups beside a listing of the same folder by the system, and beside a plain upload of the same files. */
+/**
+ * Measures backups, compared with a listing of the same folder by the system, and with a plain upload of the same
+ * files.
+ */
 export async function bench(): Promise<void> {
   const home = mkdtempSync(join(tmpdir(), 'bench-backup-'))
   const cloud = await startTestCloud()

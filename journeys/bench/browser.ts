@@ -18,7 +18,7 @@ const REQUESTS = 1000
 const LINKS = 5000
 const MIB = 1024 * 1024
 
-/** The in-app browser with many tabs, many requests and much to look through. */
+/** Measures the in-app browser with many tabs, many requests, and pages that contain much to search. */
 export async function bench(): Promise<void> {
   const loaded: number[] = []
   const filler = `<p>${'湖边 '.repeat(250)}</p>`

@@ -5,7 +5,7 @@ const ROUNDS = 60
 const [FEW, MANY] = [1000, 100_000]
 const FIRST_PAGE_GOAL_MS = 20
 
-/** Calls of the drive in one with a thousand files, beside the same calls in one with a hundred thousand. */
+/** Measures calls of a drive with a thousand files, compared with the same calls of one with a hundred thousand. */
 export async function bench(): Promise<void> {
   const cloud = await startTestCloud()
   try {

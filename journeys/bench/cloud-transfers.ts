@@ -34,7 +34,7 @@ interface Part {
 /** One transfer for curl: the options of its configuration file. */
 type Transfer = Record<string, string | readonly string[]>
 
-/** The cloud beside a plain web server, both with TLS, moving the same 2 GiB by the same client. */
+/** Measures the cloud, compared with a plain web server. Both use TLS, and the same client moves the same 2 GiB. */
 export async function bench(): Promise<void> {
   const folder = mkdtempSync(join(tmpdir(), 'bench-transfers-'))
   const dataDir = join(folder, 'data')

@@ -16,7 +16,10 @@ const ROUNDS = 3
 setFlagsFromString('--expose-gc')
 const collectGarbage: () => void = runInNewContext('gc')
 
-/** Backup rows through the main process and its database thread, beside the same statements on SQLite in one thread. */
+/**
+ * Measures requests for backup rows through the main process and its database thread, compared with the same statements
+ * on SQLite in one thread.
+ */
 export async function bench(): Promise<void> {
   const folder = mkdtempSync(join(tmpdir(), 'bench-database-'))
   const quiet = { log() {}, warn: console.warn, error: console.error }

@@ -17,7 +17,7 @@ const ROUNDS = 10
 const FILM_SIZE = 2 * 1024 ** 3
 const PACKAGE_FILES = 200
 
-/** What the client does for the desktop: films, updates, and files that other programs hand over. */
+/** Measures what the client does for the desktop: films, updates, and files that other programs hand over. */
 export async function bench(): Promise<void> {
   const folder = await mkdtemp(join(tmpdir(), 'desktop-bench-'))
   try {

@@ -7,7 +7,10 @@ const NAMES = 100_000
 const GOAL_MS = 100
 const ROUNDS = 5
 
-/** Kind and icon of 100,000 drive files, beside Node.js only cutting off their extensions. */
+/**
+ * Measures how long it takes to find the kinds and icons of 100,000 drive files, compared with only cutting off their
+ * extensions.
+ */
 export async function bench(): Promise<void> {
   const extensions = [...Object.values(FILE_EXTENSIONS).flat(), 'unknown']
   const files = Array.from({ length: NAMES }, (_, index) => ({

@@ -12,7 +12,7 @@ const FILES = 100_000
 const ROUNDS = 5
 const run = promisify(execFile)
 
-/** A large folder with the state of each entry, as pages get it, beside `find -ls`. */
+/** Measures how soon a page gets all entries of a large folder with their states, compared with `find -ls`. */
 export async function bench(): Promise<void> {
   const folder = await mkdtemp(join(tmpdir(), 'bench-files-'))
   try {

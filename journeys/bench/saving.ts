@@ -15,7 +15,10 @@ const FOLDERS = 500
 const UID = '1001'
 const MIB = 1024 * 1024
 
-/** The window for links and torrents, with little and with much in it, and the probe of servers that never stop. */
+/**
+ * Measures the window for links and torrents, with little and with much in it, and the probe of servers that never
+ * stop.
+ */
 export async function bench(): Promise<void> {
   {
     await using running = await startSignedIn({ uid: UID })

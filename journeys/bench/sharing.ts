@@ -11,7 +11,10 @@ const FRIEND = '1002'
 const CHOSEN = 7000
 const SHARED = 5000
 
-/** The dialog for thousands of files, the way from a copied link to its notice, and a large folder saved. */
+/**
+ * Measures the dialog for thousands of files, the time from a copied link to its notice, and how long saving a large
+ * folder takes.
+ */
 export async function bench(): Promise<void> {
   await using running = await startSignedIn({ uid: OWNER })
   const { main, cloud, client } = running

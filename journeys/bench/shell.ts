@@ -18,7 +18,7 @@ const FILES = 100_000
 const SETTLE_MS = 15_000
 const IDLE_MS = 20_000
 
-/** The desktop beside what the machine does without it. */
+/** Measures the shell, compared with what the machine does without it. */
 export async function bench(): Promise<void> {
   await buildPages({ journeys: true })
   const folder = await mkdtemp(join(tmpdir(), 'shell-bench-'))

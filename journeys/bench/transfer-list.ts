@@ -24,7 +24,9 @@ const ROUNDS = [
   { tab: 'complete', isSteady: false },
 ] as const
 
-/** Thousands of uploads on screen while others end, a hundred a second and as many as the client can. */
+/**
+ * Measures the list of thousands of uploads while others end: a hundred a second, and then as many as the client can.
+ */
 export async function bench(): Promise<void> {
   const folder = await mkdtemp(join(tmpdir(), 'transfer-list-'))
   await using running = await startSignedIn()

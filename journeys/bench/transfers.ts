@@ -51,7 +51,7 @@ const PACKAGES = {
   '/usr/sbin/sshd': 'openssh-server',
 }
 
-/** The transfer engine beside known programs, all with the same cloud. */
+/** Measures the transfer engine, compared with known programs, all with the same cloud. */
 export async function bench(): Promise<void> {
   const missing = Object.entries(PACKAGES).filter(([file]) => !existsSync(file))
   if (missing.length > 0) {

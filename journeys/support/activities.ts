@@ -12,7 +12,7 @@ export function giveResources(
   writeFileSync(file, JSON.stringify({ ...JSON.parse(readFileSync(file, 'utf8')), ...groups }))
 }
 
-/** Has the service promote something to a user. */
+/** Makes the service promote something to a user. */
 export function promote(
   cloud: TestCloud,
   uid: string,

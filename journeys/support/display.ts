@@ -61,7 +61,7 @@ export async function startDisplay(
     async [Symbol.asyncDispose]() {
       if (before === undefined) delete process.env['DISPLAY']
       else process.env['DISPLAY'] = before
-      // The manager ends with its screen. Told to end by itself, it would leave its message bus behind.
+      // The manager ends together with its screen. If it were ended first, its message bus would stay.
       const ended = [server, manager].map(program => once(program, 'exit'))
       server.kill()
       await Promise.all(ended)

@@ -19,8 +19,8 @@ export function randomOf(seed: number): () => number {
 }
 
 /**
- * For all that the random tests of a file need: databases and logs of client and cloud. What they have found may not come
- * again, so it stays when one fails, and `npm test` says where.
+ * Creates the folder for the random tests of a file, with databases and logs of client and cloud. If a test fails, the
+ * folder is kept, since the same failure may not occur again, and `npm test` prints its path.
  */
 export function evidenceFolder(): string {
   const folder = mkdtempSync(join(tmpdir(), 'random-'))
@@ -28,7 +28,7 @@ export function evidenceFolder(): string {
   afterEach(({ task }) => {
     hasFailed ||= task.result?.state === 'fail'
   })
-  // Hooks end in reverse order, so whoever writes there has ended.
+  // Hooks run in reverse order, so everything that writes there has ended by now.
   afterAll(() => {
     if (!hasFailed) return rmSync(folder, { recursive: true, force: true, maxRetries: 20 })
     const kept = join(tmpdir(), `kept-${SEED}-${basename(folder)}`)
@@ -38,7 +38,9 @@ export function evidenceFolder(): string {
   return folder
 }
 
-/** What the client says in the test's own process goes into a log among the evidence, not on the screen. */
+/**
+ * Writes the console's lines to a log in this folder instead of the terminal, for clients in the test's own process.
+ */
 export function keepConsole(folder: string, levels: readonly ('log' | 'warn' | 'error')[]): void {
   for (const level of levels) {
     const spy = vi.spyOn(console, level).mockImplementation((...said) => {

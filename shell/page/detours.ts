@@ -1,6 +1,6 @@
 import { isAmong } from '../hosts.ts'
 
-/** The browser's event for the request of a page, as far as it is used here. */
+/** The fields used here of the browser's event for the request of a page. */
 interface PageRequest {
   readonly request: { readonly id: string; readonly url: string; readonly headers: Headers }
   setRequestHeaders(headers: Headers): void

@@ -5,7 +5,7 @@ import { SiteLogins } from './site-logins.ts'
 import { runAnew, siteScripts, WEB } from './site-scripts.ts'
 import type { Off, SiteDialog, WebView, WebViewEvents, WebViewOptions } from './types.ts'
 
-/** The browser's element for foreign sites, as far as it is used here. */
+/** The members used here of the browser's element for foreign sites. */
 interface ControlledFrame extends HTMLElement {
   src: string
   partition: string
@@ -142,7 +142,7 @@ export function createWebView(options: WebViewOptions): WebView {
   })
   frame.addEventListener('permissionrequest', (event: any) => {
     const { permission, request } = event
-    // Foreign pages get no other rights; a download goes to whoever listens, never to the disk.
+    // Foreign pages get no other rights. Downloads are only offered to listeners, and never written to the disk here.
     if (ALLOWED.includes(permission)) {
       if (permission === 'fullscreen' && !leaveScreen) {
         leaveScreen = fillScreen(frame, () => execute('document.exitFullscreen()'))

@@ -4,7 +4,7 @@ import type { TargetedUser } from '#shared/resources/targeting.ts'
 import { withoutSessionTokens } from '#shared/session-tokens.ts'
 import { keepText } from './keep-text.ts'
 
-/** The user record of the store, as far as the foundation reads it. */
+/** The fields of the store's user record that the foundation reads. */
 interface PageUser extends TargetedUser {
   uid?: string
   memberInfo?: { member_type?: string; total_capacity?: number; use_capacity?: number }

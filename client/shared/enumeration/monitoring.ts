@@ -56,7 +56,7 @@ export const CustomMonitor = {
   db_manager: 161,
   db_worker_err: 162,
   db_query_perf: 163,
-  // Shares its number with backup_task_disable; message and fields tell them apart.
+  // Shares its number with backup_task_disable. The message and the fields show which of the two is meant.
   backup_task_init: 165,
   backup_task_enable: 164,
   backup_task_disable: 165,

@@ -42,6 +42,6 @@ export type PageProcess = AppMetric
 export interface ShortcutOffer {
   readonly nodes: readonly string[]
   readonly desktopPath: string
-  /** What each of them starts. */
+  /** The command that each file starts. */
   readonly lnkInfoMap: Readonly<Record<string, string>>
 }
