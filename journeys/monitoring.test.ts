@@ -142,7 +142,7 @@ it('pages that hang, stay empty or crash are reported', async () => {
 
 it('the load is reported after half a minute; battery power, a lost connection or an opened link at once', async () => {
   const { dataDir } = cloud
-  // As the main process does when the system's login service says so, which is missing here.
+  // The main process sends this when the login service of the system reports a change. That service is missing here.
   await ask('sys.broadcast', { channel: 'device:monitor', payload: { status: 'on-battery' } })
   await arrives('the battery', 136, log => log['msg'] === '电池供电')
   await until('the connection', () => arrives('the line', 136, log => log['msg'] === '网络已连接'))

@@ -143,7 +143,7 @@ class NarrowPipe extends Transform {
       // A copy: the sender may use its buffer again before the last byte is out.
       this.push(Buffer.from(piece))
       if (this.passed >= cutAfter) {
-        // What was let through must reach the other side first.
+        // The bytes before the cut must reach the other side first.
         setImmediate(this.onCut)
         await new Promise(() => {})
       }

@@ -54,7 +54,7 @@ export function avatarAddress({ avatar }: User, service: string): string {
   return avatar && new URL(avatar, service).href
 }
 
-/** How long a login holds, in the cookies too. */
+/** How long a login is valid, also in the cookies. */
 export const SESSION_MS = 180 * 86_400_000
 
 const JSON_FIELDS = ['member_status', 'barred', 'quotas'] as const

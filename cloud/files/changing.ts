@@ -5,7 +5,7 @@ import { ROOT } from './file-row.ts'
 import type { Files } from './files.ts'
 import { kindOf } from './kinds.ts'
 
-/** The entries named by a body, without those it excludes. */
+/** The entries that the body of a request names, without those that it excludes. */
 function chosen(body: Record<string, any>): string[] {
   const excluded = new Set(listField(body, 'exclude_fids', []))
   return listField(body, 'filelist').filter(fid => !excluded.has(fid))

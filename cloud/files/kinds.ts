@@ -20,7 +20,10 @@ export const Category = {
 const OBJ_CATEGORIES = ['default', 'video', 'audio', 'image', 'doc', 'torrent', 'default', 'archive']
 const OFFICE = 'application/vnd.openxmlformats-officedocument'
 
-/** A line each: category, media type, extensions, then preview way and icon when the service names them. */
+/**
+ * One line for each kind: category, media type and extensions, then the preview way and the icon if the service names
+ * them.
+ */
 const TABLE: readonly [category: number, type: string, extensions: string, way?: string, icon?: string][] = [
   [Category.video, 'video/mp4', 'mp4 m4v'],
   [Category.video, 'video/quicktime', 'mov'],

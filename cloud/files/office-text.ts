@@ -26,8 +26,8 @@ export function isOffice(type: string): boolean {
 }
 
 /**
- * What stands in a document, or in the first sheet of a table: a line each, cells divided by tabs. Rejects for slides and
- * for what is damaged.
+ * Returns the text of a document, or of the first sheet of a table: one line for each paragraph or row, with tabs
+ * between the cells. Rejects for slides and for damaged files.
  */
 export async function officeText(type: string, bytes: Uint8Array): Promise<string> {
   const read = Object.entries(READERS).find(([format]) => type.includes(format))?.[1]

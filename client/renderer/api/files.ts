@@ -188,7 +188,7 @@ interface NeighbourRequest {
   sort: string
   size: number
   curFid: string
-  /** The present file's value of the field that is sorted by. */
+  /** The value of the current file in the field by which the list is sorted. */
   curValue?: string | number
   direction: 'before' | 'after'
   format?: string
@@ -223,7 +223,7 @@ export function reportBehaviorEvent(body: BehaviorEvent): Promise<DriveReply> {
 export interface FileVersion extends DriveFile {
   readonly id: string
   readonly version: number
-  /** Number of the version that counts now. */
+  /** The number of the current version. */
   readonly cur_version: number
 }
 

@@ -6,7 +6,7 @@ interface ShareControl {
   readonly share_control?: { readonly create_forbidden?: string }
 }
 
-/** What the service says of the user's right to share, when it says something. */
+/** Returns whether the user may share files, if the answer of the service contains that. */
 export function pickShareControl({ metadata }: DriveReply): ShareControl {
   return metadata?.share_control ? { share_control: metadata.share_control } : {}
 }

@@ -2,7 +2,7 @@ import type { HeaderHook, Off } from '../types.ts'
 import { createUrlFilter } from './hosts.ts'
 import type { Log } from './log.ts'
 
-/** A hook that throws is reported and passed over: the request matters more. */
+/** A hook that throws is reported and skipped, since the request is more important. */
 export class Hooks {
   private readonly hooks = new Set<{ readonly hook: HeaderHook; readonly matches: (url: URL) => boolean }>()
   private readonly log: Log

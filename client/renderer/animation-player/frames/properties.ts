@@ -4,7 +4,7 @@ import type { PropertyData } from './lottie-data.ts'
 
 /** Something that changes in the course of an animation. */
 export interface Dynamic {
-  /** Whether it changed when its value was last asked for. */
+  /** Whether the last call of `getValue` has changed the value. */
   readonly _mdf: boolean
   getValue(frame: number): void
 }

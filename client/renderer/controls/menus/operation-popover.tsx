@@ -28,7 +28,7 @@ interface OperationPopoverProps {
   readonly children: ReactElement<HTMLAttributes<HTMLElement>>
 }
 
-/** A few more commands that open by resting on something, or by the keyboard. */
+/** Shows further commands while the pointer rests on an element, or when a key opens them. */
 export function OperationPopover({
   items,
   placement,

@@ -98,7 +98,7 @@ export async function openCloudDir(
   show(buildAllFilesHash(levels))
 }
 
-/** The address of an item's folder; with `withSelf` that of a folder itself. */
+/** The address of the folder that contains an item. With `withSelf`, a folder gets its own address. */
 export async function getCloudLocationHash(item: CloudItem, withSelf = true): Promise<string> {
   const info = item.fid ? await findFile(item.fid) : undefined
   if (!info) {
