@@ -164,7 +164,8 @@ export class CloudServer {
       if (slowness > 0) await travel()
       if (answer && !response.headersSent) send(response, answer, this.now())
     } catch (error) {
-      // Half an answer can't be taken back; the caller must see that it is not whole.
+      // A part of the answer may have been sent already. Cutting the connection shows the caller that the answer is
+      // incomplete.
       if (!raw.socket.destroyed) console.error(`${request.method} ${request.path} failed:`, error)
       response.destroy()
     }

@@ -23,7 +23,7 @@ export interface User {
   /** "" until a phone is bound. */
   mobile: string
   nickname: string
-  /** An address; of the service's own pictures only the path, since its port may change. */
+  /** An address. For the service's own pictures, only the path is stored, since the port may change. */
   avatar: string
   is_real_name: boolean
   member_type: MemberType

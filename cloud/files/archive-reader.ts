@@ -175,7 +175,7 @@ export class Archive {
     const target = new WritableStream<Uint8Array>({
       async write(chunk) {
         size += chunk.length
-        // An archive that grows beyond what it says would fill the disk.
+        // The data may be larger than the archive says, and would then fill the disk.
         if (size > node.size) throw new Refusal(26101, 'the archive is damaged')
         sha1.update(chunk)
         md5.update(chunk)

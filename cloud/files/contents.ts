@@ -76,7 +76,7 @@ export class Contents {
    */
   keep(draft: string, { sha1, md5, size }: Fingerprint): Content {
     const known = this.get(sha1)
-    // Two files with one SHA-1 can be made on purpose, and the second must not take the place of the first.
+    // Somebody can make two different files with the same SHA-1. The second one must not replace the first.
     if (known && (known.md5 !== md5 || known.size !== size))
       throw new Error(`Another content has the same SHA-1 ${sha1}`)
     if (known && this.isWhole(known)) {

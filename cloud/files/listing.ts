@@ -39,7 +39,7 @@ function order(sort: string, columns: Readonly<Record<string, string>>, standard
   return orderBy(wanted, columns, /:desc\s*$/i.test(wanted) ? 'files.fid DESC' : 'files.fid')
 }
 
-/** The order that a query's `_sort` asks for, for lists of files elsewhere. */
+/** The order that `_sort` of a query asks for. Also used by other lists of files. */
 export const fileOrder = (sort: string, standard = 'file_type:asc,file_name:asc') =>
   order(sort, ORDER, standard)
 

@@ -111,7 +111,7 @@ export class RecycledRecords {
     })
   }
 
-  /** A file may have taken the name of a former folder; then the path ends above it. */
+  /** If a file has taken the name of a former folder, returns the path of the folder above. */
   private usablePath(uid: string, path: string): string {
     const names = steps(path)
     let fid = ROOT
