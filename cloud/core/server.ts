@@ -16,8 +16,8 @@ import { HOST_NAMES } from './secrets.ts'
 const REMEMBERED_REQUESTS = 1000
 
 /**
- * What an entry does. It returns the reply for its form or a `Refusal`, or throws one. It may also write to
- * `request.response` itself; then its result isn't looked at.
+ * The work of an entry. It returns its reply, or returns or throws a `Refusal`. If it writes to `request.response`
+ * itself, its result is ignored.
  */
 export type Handler = (request: CloudRequest) => unknown
 

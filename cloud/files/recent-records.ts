@@ -39,7 +39,7 @@ export interface RecentRecord {
 /** If the user does the same with further files within this time, these files join the last record. */
 const TOGETHER_MS = 600_000
 
-/** What users did last with which files: one record for each action from one device. */
+/** The last actions of users on their files: one record for each action from one device. */
 export class RecentRecords {
   private readonly cloud: Cloud
   private readonly db: Database

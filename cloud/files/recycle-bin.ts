@@ -26,7 +26,7 @@ function daysFor({ member_type }: User): number {
 export function registerRecycleBin(cloud: Cloud, files: Files): void {
   const { db } = cloud
 
-  /** Entries of the bin or of the deep one, by when they were deleted: after `from`, up to `to`. */
+  /** The entries of one of the two bins that were deleted after `from`, up to `to`. */
   const bounds = (user: User, isDeep: boolean) => {
     const ends = cloud.now() - daysFor(user) * DAY
     return isDeep ? { from: ends - DEEP_DAYS * DAY, to: ends } : { from: ends, to: cloud.now() }

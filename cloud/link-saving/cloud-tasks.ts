@@ -308,7 +308,7 @@ export class CloudTasks {
     const isOver = ++played.asked > played.polls
     const task = db.get<CloudTask>('SELECT * FROM cloud_tasks WHERE task_id = ?', task_id)!
     if (played.end === 'finish') {
-      // The work follows the last answer that says "running", so the next one finds it done.
+      // The work is done after the last answer that says "running", so the next request finds the task finished.
       if (played.asked < played.polls) return
       db.onceStored(() => this.begin({ ...task, ends_at: 0 }))
     } else if (!isOver) return

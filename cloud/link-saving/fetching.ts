@@ -116,7 +116,10 @@ function toThisMachine({ tls }: Cloud): RequestOptions & { ca: string } {
   }
 }
 
-/** Node.js looks at the list for plain connections only, so a secure one begins as such. */
+/**
+ * Node.js checks the list of private addresses only for plain connections. So a secure connection begins as a plain
+ * one.
+ */
 function connectOutside({ protocol, hostname, port }: URL): Socket {
   const host = hostname.replace(/^\[|\]$/g, '')
   const isSecure = protocol === 'https:'

@@ -3,7 +3,7 @@ import { Refusal } from '../core/answers.ts'
 /** What a link leads to. Equal resources have equal keys, however their links were written. */
 type Link = { kind: 'http'; key: string } | { kind: 'known'; key: string; isMagnet: boolean }
 
-/** Refuses with 14016 a kind of link that the service can't follow, with 25005 one that makes no sense. */
+/** Refuses with 14016 if the service can't follow this kind of link, and with 25005 if the link is invalid. */
 export function readLink(text: string, depth = 0): Link {
   const trimmed = text.trim()
   const scheme = /^([a-z0-9]+):/i.exec(trimmed)?.[1]?.toLowerCase()

@@ -1,6 +1,6 @@
 import { BlockList } from 'node:net'
 
-/** What the registries of special addresses reserve: nobody's web server has one of these. */
+/** Addresses that the official registries reserve for special purposes. No public web server has one of them. */
 export const PRIVATE_ADDRESSES = new BlockList()
 
 const IPV4 = `0.0.0.0/8 10.0.0.0/8 100.64.0.0/10 127.0.0.0/8 169.254.0.0/16 172.16.0.0/12 192.0.0.0/24 192.0.2.0/24

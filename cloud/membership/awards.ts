@@ -19,7 +19,8 @@ export function registerAwards(cloud: Cloud, benefits: Benefits): void {
   registerRights(cloud, benefits)
   registerUploadActivity(cloud, benefits)
 
-  // The encrypted body proves that a client of ours asks; its query says the same in plain text.
+  // The encrypted body proves that one of our clients has sent the request. The query contains the same values in plain
+  // text.
   cloud.drive('POST /1/clouddrive/distribute/act/pc/login/take', ({ uid, query, bytes }) => {
     const claim = cloud.cipher.decrypt(bytes.toString('latin1').replaceAll('"', ''))
     if (claim === undefined || query['kps'] !== uid || !saysTheSame(claim, query)) {

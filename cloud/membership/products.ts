@@ -1,6 +1,6 @@
 import type { PaidTier, Period } from './tiers.ts'
 
-/** What replaces a product's price; prices in yuan. */
+/** A discount, with the price that replaces the product's price. Prices are in yuan. */
 interface Discount {
   has_discount: boolean
   first_discount_price: number
@@ -22,9 +22,9 @@ export interface Product {
   price: number
   product_desc: string
   product_highlight?: string
-  /** For those who have never paid. */
+  /** For users who have never paid. */
   firstBuy?: Discount
-  /** Another price for those who pay by messenger. */
+  /** For users who pay by messenger. */
   messenger?: Discount
 }
 

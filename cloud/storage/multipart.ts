@@ -143,7 +143,7 @@ export class MultipartUploads {
     return work
   }
 
-  /** Ends an upload; its file is left to the caller. */
+  /** Ends an upload. The caller decides what happens to its file. */
   forget(id: string): void {
     this.cloud.db.run('DELETE FROM multipart_uploads WHERE upload_id = ?', id)
     const hashes = this.hashes.get(id)

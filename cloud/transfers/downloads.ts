@@ -44,7 +44,10 @@ export class Downloads {
     })
   }
 
-  /** An address that gives `content` to one user for some hours. With a name it says how to save the file. */
+  /**
+   * Returns an address at which one user can download `content` for some hours. With `name`, browsers save the file
+   * under this name.
+   */
   link(uid: string, { id, size }: Pick<Content, 'id' | 'size'>, name?: string): string {
     const { drive } = this.cloud.addresses
     const end = Math.floor((this.cloud.now() + this.lifeMs()) / 1000)
