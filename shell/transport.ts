@@ -54,7 +54,7 @@ export interface PageStart {
 export interface PageHost {
   readonly start: PageStart
   send(entry: string): void
-  /** Takes all packets, those that came before it was set first. */
+  /** Receives all packets, beginning with those that came before this function was set. */
   onPacket(receive: (packet: string) => void): void
 }
 

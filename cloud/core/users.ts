@@ -152,7 +152,7 @@ export class Users {
   }
 
   /**
-   * Adds a limit for the size of a single file, for memberships that the drive itself doesn't sell; 0 for no such
+   * Adds a function that returns the largest file which another kind of membership allows a user, or 0 without such a
    * membership.
    */
   onLargestFile(limit: (uid: string) => number): void {

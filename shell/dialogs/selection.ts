@@ -12,9 +12,9 @@ export interface Selection {
 }
 
 export interface Held {
-  /** Shift: everything from the anchor on. */
+  /** With Shift: selects all rows from the anchor to this one. */
   readonly range: boolean
-  /** Ctrl: one more, or one less. */
+  /** With Ctrl: adds or removes this row. */
   readonly toggle: boolean
 }
 

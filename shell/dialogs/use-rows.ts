@@ -9,7 +9,10 @@ interface Sorted {
   readonly sort: Sort
 }
 
-/** The wanted entries in order. While a folder is being read, only what is new gets sorted into the rest. */
+/**
+ * The wanted entries in order. While a folder is being read, new entries are added to those already sorted, which takes
+ * less time than sorting all again.
+ */
 export function useRows(entries: readonly FolderEntry[], wanted: Wanted, sort: Sort): readonly FolderEntry[] {
   const last = useRef<Sorted>(null)
   return useMemo(() => {

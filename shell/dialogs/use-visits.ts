@@ -19,7 +19,7 @@ export function useVisits(first: string, arrive: (name: string | null) => void) 
     if (!to) return undefined
     return () => {
       setVisits({ paths, at: at + by })
-      // Back in the folder above, the one we come from is selected.
+      // After going back to the folder above, the folder that the user has left is selected.
       arrive(parentOf(path) === to ? nameOf(path) : null)
     }
   }

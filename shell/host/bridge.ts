@@ -15,8 +15,8 @@ import type { Session } from './browser-protocol.ts'
 import type { Caller } from './types.ts'
 
 /**
- * The constant origin of our pages: 32 bytes of our choice and the ending 00 00 02, in base32. It is no secret. With
- * another one, all storage of the pages would begin anew.
+ * The origin of our pages, which must never change: all storage of the pages belongs to it. It consists of 32 bytes of
+ * our choice and the ending 00 00 02, in base32. It is no secret.
  */
 export const ORIGIN = 'isolated-app://dkitnegtywrx3uqt332c6hmmmhc7sajnafwxdbjqv3lsexmrgzdqaaac'
 

@@ -22,8 +22,8 @@ export type Instance =
   | { first: false }
 
 /**
- * Only one client works with a data folder. A second start hands its arguments and working directory to the first
- * one and learns that it may end. It rejects when the first one holds the folder but does not answer.
+ * Only one client works with a data folder. A second start passes its arguments and its working directory to the first
+ * client, and then ends. It fails if the first client uses the folder but does not answer.
  */
 export async function takeInstance(
   dataDir: string,
@@ -113,7 +113,10 @@ async function readAll(socket: Socket): Promise<string> {
   return Buffer.concat(chunks).toString()
 }
 
-/** An address of a socket has room for about a hundred bytes; a longer folder is named by its open handle. */
+/**
+ * The address of a socket can have about a hundred bytes. If the folder's path is longer, the address uses an open
+ * handle of the folder instead.
+ */
 function socketPath(dataDir: string): { path: string; free(): void } {
   const path = join(dataDir, SOCKET)
   if (Buffer.byteLength(path) <= MAX_SOCKET_PATH || process.platform !== 'linux') return { path, free() {} }

@@ -50,8 +50,8 @@ interface PageServerOptions {
 }
 
 /**
- * Serves the origin of our pages. It listens on the loopback address, where every program of this machine can ask:
- * whatever isn't one of the client's public files stands below a path that only our pages know.
+ * Serves the origin of our pages. It listens on the loopback address, where every program of this machine can send
+ * requests. So everything except the client's public files has a secret path, which only our pages know.
  */
 export class PageServer {
   readonly privatePath = `/-/${randomBytes(24).toString('base64url')}/`

@@ -189,7 +189,10 @@ export function powerEventOf(line: string, sessionId: string | undefined): keyof
   return null
 }
 
-/** Bus paths write a first digit, and whatever is neither digit nor letter, as "_" and its code: "2" is "_32". */
+/**
+ * In the paths of the bus, a digit at the beginning, and every character that is neither a digit nor a letter, are
+ * written as "_" and their code: "2" becomes "_32".
+ */
 function sessionPath(id: string): string {
   const label = id.replace(/^\d|[^0-9A-Za-z]/g, char => `_${char.charCodeAt(0).toString(16)}`)
   return `/org/freedesktop/login1/session/${label}`

@@ -60,7 +60,7 @@ export class PageView extends Events<{ closed: []; blur: [] }> implements ShellV
     this.emit('closed')
   }
 
-  /** A view that has just become visible takes the keyboard; one that is no longer to be seen gives it back. */
+  /** A view gets the keyboard when it becomes visible, and gives it back when it is hidden. */
   private place(): Promise<void> {
     const { x, y, width, height } = this.area
     const isShown = width > 0 && height > 0

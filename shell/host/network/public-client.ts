@@ -48,7 +48,7 @@ export function createPublicClient(network: NetworkOptions, trust: ClientParts['
   return new Client(parts, { connections: 'shared', refused })
 }
 
-/** An IPv4 address written as an IPv6 one ("::ffff:10.0.0.1") counts as what it is. */
+/** An IPv4 address that is written as IPv6 ("::ffff:10.0.0.1") is treated as the IPv4 address. */
 export function localAddresses(loopbackIsPublic = false): BlockList {
   const list = new BlockList()
   const block = (address: string, prefix: number) => {
