@@ -40,7 +40,7 @@ export interface ListState {
   readonly error?: LoadError
   /** A first page has come: from now on "nothing here" is true. */
   readonly firstFetched?: boolean
-  /** Number of the load that may change the list; the answers of all others are too late. */
+  /** The number of the load that may change the list. Answers to all other loads are ignored. */
   readonly request: number
   readonly tagsMenu: readonly { readonly name: string; readonly key: string }[]
   /** Folders here that have changed since they were last opened. */
