@@ -1,17 +1,24 @@
+import { spawnSync } from 'node:child_process'
 import { mkdtemp, rm, writeFile } from 'node:fs/promises'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
-import { expect, it, onTestFinished } from 'vitest'
+import { Worker } from 'node:worker_threads'
+import { expect, it, onTestFinished, vi } from 'vitest'
 import { encodePicture } from './pictures-codec.ts'
 import { Studio } from './studio.ts'
 
-it('still makes pictures of good files after broken files have ended the thread', async () => {
+async function openStudio() {
   const folder = await mkdtemp(join(tmpdir(), 'studio-'))
   const studio = new Studio()
   onTestFinished(async () => {
     await studio.close()
     await rm(folder, { recursive: true })
   })
+  return { folder, studio }
+}
+
+it('still makes pictures of good files after broken files have ended the thread', async () => {
+  const { folder, studio } = await openStudio()
   const whole = join(folder, 'whole.jpg')
   const empty = join(folder, 'empty.jpg')
   await writeFile(empty, '')
@@ -28,4 +35,40 @@ it('still makes pictures of good files after broken files have ended the thread'
     }),
   )
   expect(made.map(({ status }) => status === 'fulfilled')).toEqual(sources.map(source => source === whole))
+})
+
+it('gives back the memory of its threads when they are idle, and starts others later', async () => {
+  const { folder, studio } = await openStudio()
+  vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] })
+  const end = vi.spyOn(Worker.prototype, 'terminate')
+  onTestFinished(() => {
+    vi.useRealTimers()
+    end.mockRestore()
+  })
+  const make = () => studio.do({ kind: 'make', recipe: 'song:1', size: 1000, file: join(folder, 'song') })
+  await make()
+  vi.advanceTimersByTime(9000)
+  await make()
+  vi.advanceTimersByTime(9000)
+  expect(end).not.toHaveBeenCalled()
+  vi.advanceTimersByTime(1000)
+  expect(end).toHaveBeenCalledOnce()
+  await make()
+})
+
+it('makes no picture of a film that would fill the memory', async ({ skip }) => {
+  skip(spawnSync('ffmpeg', ['-version']).status !== 0, 'lacks ffmpeg')
+  const { folder, studio } = await openStudio()
+  const makesPicture = async (height: number) => {
+    const source = join(folder, `${height}.mkv`)
+    const colour = `color=red:size=16x${height}:rate=25:duration=1`
+    spawnSync('ffmpeg', ['-v', 'error', '-f', 'lavfi', '-i', colour, '-c:v', 'ffv1', source])
+    const targets = [{ side: 4, file: join(folder, 'small.jpg') }]
+    const made = studio.do({ kind: 'shrink', recipe: '', source, isVideo: true, targets })
+    return made.then(
+      () => true,
+      () => false,
+    )
+  }
+  expect([await makesPicture(300), await makesPicture(300_000)]).toEqual([true, false])
 })
