@@ -109,7 +109,7 @@ it('one click backs up a known folder, and the settings change or end its backup
 
   await main.locator('.backup-setting').click()
   const settings = await running.client.page('modal-preference.html')
-  // This dialog shows messages of its own; those of the window come again after it.
+  // This dialog shows messages of its own. Messages of the window appear again after the dialog has closed.
   await settings.locator('aria/功能设置[role="tab"]').click()
   await settings.locator('[aria-label="上传位置"] .folder-browse').click()
   await settings.locator('.folder-btn-ok').click()
@@ -197,7 +197,7 @@ it('a suggested backup lists new files, and leaves out unticked ones until the u
     )
   await open()
   await main.waitForSelector('.modal-backup-sniffing input[aria-label="草稿.pdf"]')
-  // Of quick clicks on several names each one counts.
+  // If the user clicks several names quickly, each click counts.
   await main.$$eval('.modal-backup-sniffing .list-item .col-filename', names => {
     for (const name of names) (name as HTMLElement).click()
   })

@@ -10,7 +10,7 @@ import { openSearch } from './support/search.ts'
 import { inSite, startSites, tabsOf } from './support/sites.ts'
 import { until } from './support/until.ts'
 
-/** A longer run, or the same one again: TORTURE_SECONDS=600 TORTURE_SEED=1234 npm test -- browser-random */
+/** To run longer, or to repeat a run: TORTURE_SECONDS=600 TORTURE_SEED=1234 npm test -- browser-random */
 const SECONDS = Number(process.env['TORTURE_SECONDS'] ?? 20)
 const MOST_TABS = 20
 const HOSTS = 4

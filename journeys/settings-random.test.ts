@@ -11,7 +11,7 @@ import { startClient, type TestClient } from './support/client.ts'
 import { evidenceFolder, randomOf, SEED } from './support/random.ts'
 import { until } from './support/until.ts'
 
-/** A longer run, or the same one again: TORTURE_SECONDS=600 TORTURE_SEED=1234 npm test -- journeys/settings-random */
+/** To run longer, or to repeat a run: TORTURE_SECONDS=600 TORTURE_SEED=1234 npm test -- journeys/settings-random */
 const SECONDS = Number(process.env['TORTURE_SECONDS'] ?? 10)
 
 const dataDir = evidenceFolder()

@@ -40,7 +40,7 @@ async function signOut(main: Page): Promise<Page> {
   return running.page(LOGIN)
 }
 
-/** All that a window knows of its users, this one's and earlier ones. */
+/** Everything that a window knows about its present user and earlier ones. */
 const knownTo = (page: Page) =>
   page.evaluate(() => JSON.stringify([{ ...localStorage }, globalThis.user, globalThis.store?.getState()]))
 

@@ -25,7 +25,7 @@ import type { BackupWork, Question } from './client.ts'
 import { filesOf, signInto } from './drive.ts'
 import { RestlessUser } from './restless-user.ts'
 
-/** A longer run, or the same one again: TORTURE_SECONDS=600 TORTURE_SEED=1234 npm test -- journeys/backup/torture */
+/** To run longer, or to repeat a run: TORTURE_SECONDS=600 TORTURE_SEED=1234 npm test -- journeys/backup/torture */
 const SECONDS = Number(process.env['TORTURE_SECONDS'] ?? 12)
 const PATIENCE_MS = 180_000
 

@@ -121,7 +121,7 @@ async function measureLoad(): Promise<number> {
   return (user + system) / REST_MS / 10
 }
 
-/** One folder of each kind that there is one of, and as many others as a user may choose. */
+/** One folder of each kind that exists only once, and as many other folders as a user may choose. */
 const EIGHT: readonly (readonly [type: EBackupType, file: string])[] = [
   ['weixin', 'wxid_a/FileStorage/File/a.txt'],
   ['qq', '12345678/FileRecv/a.txt'],

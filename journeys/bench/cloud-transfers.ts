@@ -328,7 +328,7 @@ async function sendSmall(connection: Connection, file_name: string): Promise<voi
   if (finished.fid !== data.fid) throw new Error('another file was finished')
 }
 
-/** HTTP on one socket for all hosts of the cloud; usual clients would open one for each. */
+/** Sends HTTP for all hosts of the cloud over one socket. The usual clients would open a socket for each host. */
 class Connection {
   private readonly socket: TLSSocket
   private readonly cookie: string

@@ -15,7 +15,7 @@ const REQUESTS = 1000
 const ERRORS_A_SECOND = 1000
 const ERROR_SECONDS = 10
 const SAMPLES = 200
-/** One a minute for the log of resources, one in five minutes for the statistics. */
+/** The log of resources takes one sample a minute, and the statistics take one in five minutes. */
 const SAMPLES_A_SECOND = 1 / 60 + 1 / 300
 
 /** Measures what the client's reports about itself cost. */

@@ -237,7 +237,7 @@ class Programs {
     return this.curl([{ url, output, header: `Cookie: ${this.cookie}` }])
   }
 
-  /** Sends the parts over one connection; signatures and hash contexts were made before. */
+  /** Sends the parts over one connection. The signatures and the states of the hash were prepared before. */
   async curlUpload(file: string, name: string): Promise<number> {
     const caller = this.caller()
     const uploader = new Uploader(caller)
@@ -363,7 +363,7 @@ async function freePort(): Promise<number> {
   return port
 }
 
-/** Passes on what comes in after half of the delay, both ways. */
+/** Opens a port that passes data on in both directions, each time after half of the delay. */
 async function openSlowLine(port: number): Promise<number> {
   const pass = (from: Socket, to: Socket) => {
     from.on('data', bytes => setTimeout(() => to.write(bytes), DELAY_MS / 2))

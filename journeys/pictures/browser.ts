@@ -8,7 +8,7 @@ import { until } from '../support/until.ts'
 /** The tab that is shown; the others have balls of their own. */
 const SHOWN = '.site-view:not([inert])'
 
-/** The in-app browser: one tab and many, errors, questions. */
+/** The in-app browser: with one tab and with many, with errors and with questions. */
 export async function pictures({ folder }: { folder: string }): Promise<void> {
   await using running = await startSignedIn()
   const { main, client, cloud } = running

@@ -56,7 +56,7 @@ export async function pictures({ folder }: { folder: string }): Promise<void> {
   await main.waitForSelector('.code-cover')
   await save(main, 'agreement')
   await close()
-  // The operator has a header for those whose downloads are slow.
+  // The operator has a special header for users whose downloads are slow.
   await cloud.steer.post('/settings', { cashier_header: 'homepage_top' })
   await open(main)
   await main.waitForSelector('.custom-header')

@@ -5,7 +5,7 @@ import { launch } from 'puppeteer-core'
 import { startCloud } from '#cloud'
 import { findBrowser } from '../../shell/host/browser-program.ts'
 
-/** The cloud's own pages: those of the phone, of testers, and to sign in. */
+/** The cloud's own pages: the phone's pages, the testers' pages, and the pages for signing in. */
 export async function pictures(target: { folder: string }): Promise<void> {
   const dataDir = mkdtempSync(join(tmpdir(), 'pictures-'))
   const { addresses, control, close } = await startCloud({ dataDir })

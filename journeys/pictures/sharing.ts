@@ -5,7 +5,7 @@ import { goTo, startSignedIn } from '../support/main-window.ts'
 
 const UID = '1001'
 
-/** Making links, the shares of others, and one's own; full, empty, loading and in trouble. */
+/** Creating links, the shares of others, and the user's own shares: full, empty, loading and in trouble. */
 export async function pictures({ folder }: { folder: string }): Promise<void> {
   await using running = await startSignedIn()
   const { main, cloud } = running

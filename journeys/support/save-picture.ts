@@ -2,7 +2,7 @@ import { join } from 'node:path'
 import type { Page } from 'puppeteer-core'
 import { atRest } from './at-rest.ts'
 
-/** Saves `page`, or another one, as it looks once nothing in it moves any more. */
+/** Saves a picture of `page`, or of another page, once nothing in it moves any more. */
 export function picturesOf(page: Page, folder: string) {
   return async (name: string, from = page): Promise<void> => {
     await atRest(from)

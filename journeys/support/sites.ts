@@ -11,7 +11,10 @@ export interface Sites {
   close(): void
 }
 
-/** Small web sites on this machine; `page` gives the body for a path, or the whole answer. `login` asks for one. */
+/**
+ * Small web sites on this machine. `page` returns the body for a path, or the whole answer. With `login`, the site asks
+ * for a login.
+ */
 export async function startSites(
   page: (
     path: string,

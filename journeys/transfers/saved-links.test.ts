@@ -24,7 +24,7 @@ import { until } from '../support/until.ts'
 import type { ClientWork } from './client.ts'
 import { driveFiles, localFiles, noise, PATIENCE_MS, sha1, torture } from './trouble.ts'
 
-/** A longer run, or the same one again: TORTURE_SECONDS=600 TORTURE_SEED=1234 npm test -- transfers/saved-links */
+/** To run longer, or to repeat a run: TORTURE_SECONDS=600 TORTURE_SEED=1234 npm test -- transfers/saved-links */
 const SECONDS = Number(process.env['TORTURE_SECONDS'] ?? 15) / 3
 const MOST_CLICKS = 30
 
@@ -36,7 +36,7 @@ afterEach(async () => {
   for (const close of closers.splice(0).reverse()) await close()
 })
 
-/** What the window of one resource asks of the main process. */
+/** The requests that the window of a resource sends to the main process. */
 interface Desk {
   isClosed: boolean
   downloads: DownloadInfo[]

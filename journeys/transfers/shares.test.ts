@@ -23,7 +23,7 @@ import { evidenceFolder, randomOf, SEED } from '../support/random.ts'
 import type { ClientWork } from './client.ts'
 import { driveFiles, localFiles, noise, PATIENCE_MS, torture } from './trouble.ts'
 
-/** A longer run, or the same one again: TORTURE_SECONDS=600 TORTURE_SEED=1234 npm test -- transfers/shares */
+/** To run longer, or to repeat a run: TORTURE_SECONDS=600 TORTURE_SEED=1234 npm test -- transfers/shares */
 const SECONDS = Number(process.env['TORTURE_SECONDS'] ?? 15) / 3
 
 const folder = evidenceFolder()
