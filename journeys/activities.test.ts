@@ -57,7 +57,7 @@ it('shows activities beside the lists, in one dialog after the start, and in a n
   await until('its page', async () => (await hash()) === '#/list/recycle')
   expect(await main.$$('.operate-card-container .card-item')).toHaveLength(1)
 
-  // What the operator changes later brings no second dialog.
+  // If the operator changes something later, no second dialog appears.
   promote(cloud, UID, { pc_modal_activity: [{ activity_key: 'another dialog' }] })
   await main.evaluate(() => store.dispatch.user.updateAllInfo())
   await wait(5000)

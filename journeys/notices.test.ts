@@ -12,7 +12,7 @@ import { until } from './support/until.ts'
 let test: TestShell
 let windowManager: WindowManager
 let notices: NotificationWindows
-/** What the notice's page has asked for. */
+/** The requests of the notice's page. */
 let asked: string[] = []
 
 beforeAll(async () => {

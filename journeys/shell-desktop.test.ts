@@ -5,7 +5,7 @@ import { desktop, startDisplay, watchPlace } from './support/display.ts'
 import { GROUND, startShellForTest } from './support/shell.ts'
 import { until } from './support/until.ts'
 
-// What journeys/pages/ground/ offers; this file runs outside.
+// The shell that journeys/pages/ground/ offers. This file runs outside of that page.
 declare const ground: { shell: import('../shell/page/types.ts').PageShell }
 declare const document: any
 declare const state: { loaded: boolean; size: string }

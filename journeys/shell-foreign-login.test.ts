@@ -4,7 +4,7 @@ import { afterAll, afterEach, beforeAll, expect, it } from 'vitest'
 import { startShellForTest, type TestShell } from './support/shell.ts'
 import { until } from './support/until.ts'
 
-/** What the operator's service was asked to do, and by whose login. */
+/** The requests that the operator's service got, and the logins that came with them. */
 const asked = new Map<string, string>()
 const servers: Server[] = []
 let service: string

@@ -7,7 +7,7 @@ import { startShellForTest, type TestShell } from './support/shell.ts'
 import { startSites } from './support/sites.ts'
 import { until } from './support/until.ts'
 
-// What journeys/pages/ground/ offers; this file runs outside.
+// The shell that journeys/pages/ground/ offers. This file runs outside of that page.
 declare const ground: { shell: import('../shell/page/types.ts').PageShell }
 declare const document: any
 declare const seen: [string, any][]

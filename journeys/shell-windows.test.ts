@@ -8,7 +8,7 @@ import type { PageShell } from '../shell/page/types.ts'
 import { GROUND, startShellForTest, type TestShell } from './support/shell.ts'
 import { until } from './support/until.ts'
 
-// What journeys/pages/ground/ offers; this file runs outside.
+// The shell that journeys/pages/ground/ offers. This file runs outside of that page.
 declare const ground: { shell: PageShell; heard: any[]; dropped: any[] }
 declare const document: any
 declare const innerWidth: number

@@ -1,4 +1,4 @@
-/** What pages, main process and threads can do with files. Errors carry the system's `code`. */
+/** The file operations for pages, main process and threads. Errors contain the system's `code`. */
 
 export interface FileStat {
   size: number

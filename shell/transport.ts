@@ -38,7 +38,7 @@ export const TO_PAGE = {
 
 export type ToPage = (typeof TO_PAGE)[keyof typeof TO_PAGE]
 
-/** What a new document finds in `globalThis.shellHost`, before its first script. */
+/** The data in `globalThis.shellHost` that a new document has before its first script. */
 export interface PageStart {
   readonly windowId: number
   readonly viewId: number

@@ -1,6 +1,6 @@
 import type { BridgeHandlers, NamedWindows } from '#shared/bridge-methods.ts'
 
-/** What one capability adds to the main process. Each is made once, when all parts of `Main` are there. */
+/** The parts that one capability adds to the main process. Each capability is created once, when `Main` is complete. */
 export interface Capability {
   /** Used in the log. */
   readonly name: string

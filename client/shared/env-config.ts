@@ -29,7 +29,7 @@ export interface EnvConfig {
   phoneLoginPage?: string
   /** Host of the QR code and SMS sign-in. */
   accountGatewayUrl?: string
-  /** What the QR code of the login window leads to. */
+  /** The address in the QR code of the login window. */
   qrLandingPageUrl?: string
   /** Base of the monitoring gateway. */
   monitorGateway?: string

@@ -17,7 +17,7 @@ export interface UpdaterStatus {
   readonly refusedVersion?: string
 }
 
-/** What the service has configured for all clients. */
+/** The service's settings for all clients. */
 export interface UpdaterConfig {
   /** Versions whose update service is broken; "all" stands for every one. */
   readonly updaterDamageVerList?: readonly string[]

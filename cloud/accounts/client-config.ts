@@ -2,7 +2,7 @@ import type { Cloud } from '../core/cloud.ts'
 import { textPage } from './pages.ts'
 import type { ResourceMaps } from './resource-map.ts'
 
-/** What the operator sets for all clients, and the pages that these settings lead to. */
+/** The operator's settings for all clients, and the pages to which these settings lead. */
 export function registerClientConfig(cloud: Cloud, maps: ResourceMaps): void {
   const text = (name: string) => `${cloud.addresses.pages}/pages/${name}`
 

@@ -9,7 +9,7 @@ interface Landing {
   users: readonly User[]
 }
 
-/** What the phone shows after a scan. */
+/** The page on the phone after a scan. */
 export function landingPage({ token, state, users }: Landing): string {
   const style = `
     main { max-width: 420px; margin: 0 auto; padding: 48px 20px; }

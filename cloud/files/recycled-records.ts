@@ -14,7 +14,7 @@ const BELOW = `WITH RECURSIVE below (fid) AS (
     SELECT files.fid FROM files JOIN below ON files.pdir_fid = below.fid AND files.bin = 0
   ) SELECT fid FROM below`
 
-/** What users have deleted: a record for each entry, with all that was below it. */
+/** Deleted entries: there is a record for each, with everything that was below it. */
 export class RecycledRecords {
   private readonly cloud: Cloud
   private readonly db: Database

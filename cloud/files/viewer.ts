@@ -52,7 +52,7 @@ export function registerViewer(cloud: Cloud, files: Files): void {
   )
 }
 
-// What to show stands in the fragment: "#doc", "#docpdf/<fid>", "#/video/<fid>?width=…".
+// The part of the address after "#" says what to show: "#doc", "#docpdf/<fid>", "#/video/<fid>?width=…".
 const PAGE = webPage({
   title: 'Vemlo网盘',
   style: `

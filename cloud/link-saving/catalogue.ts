@@ -15,7 +15,7 @@ export interface ResourceFile {
   content?: () => Content
 }
 
-/** What a magnet link or a torrent leads to. */
+/** The content of a magnet link or a torrent. */
 export interface Resource {
   /** Info hash, or the hash of another network. */
   key: string

@@ -1,6 +1,6 @@
 import { Refusal } from '../core/answers.ts'
 
-/** What a link leads to. Equal resources have equal keys, however their links were written. */
+/** The target of a link. Equal targets have equal keys, even if their links are written differently. */
 type Link = { kind: 'http'; key: string } | { kind: 'known'; key: string; isMagnet: boolean }
 
 /** Refuses with 14016 if the service can't follow this kind of link, and with 25005 if the link is invalid. */

@@ -126,7 +126,7 @@ export function registerOffline(cloud: Cloud, files: Files, catalogue: Catalogue
   registerLinkHints(cloud)
 }
 
-/** What a wish leads to, for the user to choose from. */
+/** The content of a resource, from which the user can choose. */
 function overview(wish: Wish, title: string, list: readonly Pick<ResourceFile, 'path' | 'size'>[]) {
   return {
     data: {

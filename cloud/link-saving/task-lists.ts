@@ -3,7 +3,7 @@ import { listField, numberField, textField } from '../core/fields.ts'
 import type { Catalogue } from './catalogue.ts'
 import { type CloudTask, type CloudTasks, TASK_TYPE } from './cloud-tasks.ts'
 
-/** What clients see of their cloud tasks, and do with them. */
+/** The lists of a user's cloud tasks, and the operations on them. */
 export function registerTaskLists(cloud: Cloud, catalogue: Catalogue, tasks: CloudTasks): void {
   const { db } = cloud
 

@@ -7,7 +7,7 @@ import { readTorrent } from './torrent.ts'
 
 const LARGEST_TORRENT_FILE = 32 * 1024 * 1024
 
-/** What the service is asked to save: a link, or a torrent file in the user's drive. */
+/** A request to save something: a link, or a torrent file in the user's drive. */
 export interface Wish {
   url?: string
   fid?: string
@@ -30,7 +30,7 @@ export function readToken(token: string): Wish {
   }
 }
 
-/** What a wish leads to: a file on the web, or a resource that other networks have. */
+/** The resource of a request: a file on the web, or a resource from other networks. */
 export async function findWished(
   { tree, contents }: Files,
   catalogue: Catalogue,

@@ -10,7 +10,7 @@ const BUTTONS: Readonly<Record<PaymentResult, string>> = {
   expire: '让订单过期',
 }
 
-/** What the code of the cashier leads to: here the payment service is a person with three buttons. */
+/** The page behind the payment code of the cashier. Here, a person with three buttons plays the payment service. */
 export function registerPaymentPage(cloud: Cloud, orders: Orders): void {
   const show = (token: string): string => {
     const order = orders.find(token)

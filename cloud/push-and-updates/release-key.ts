@@ -1,6 +1,6 @@
 import { createPrivateKey, createPublicKey, type KeyObject, sign } from 'node:crypto'
 
-/** What stands before the 32 bytes of an Ed25519 key in its PKCS #8 form. */
+/** The beginning of an Ed25519 key in PKCS #8 form. The 32 bytes of the key follow it. */
 const PKCS8_HEAD = Buffer.from('302e020100300506032b657004220420', 'hex')
 
 /** Signs what clients install. They trust the public half, which they get with their settings. */

@@ -14,7 +14,7 @@ import { REPORT_KINDS, type Report, ReportFiles, type ReportKind } from './repor
 const LARGEST_DUMP = 256 * 1024 * 1024
 const MOST_DUMPS = 10
 
-/** What clients report about themselves: kept in files, for testers to read. */
+/** Reports of clients about themselves. They are stored in files, for testers to read. */
 export function registerReporting(cloud: Cloud): void {
   const folder = () => cloud.folder('reports')
   const files = new ReportFiles(folder)

@@ -17,7 +17,7 @@ export class SampleContents {
     })
   }
 
-  /** What the camera saw at that time: the month gives the season, the hour the light. */
+  /** The view for a photo of that time: the month decides the season, and the hour the light. */
   photo(seed: number, at: number, width = 1800, height = 1200, size = 0): Content {
     const [month, hour] = [new Date(at).getMonth() + 1, new Date(at).getHours()]
     const season: SeasonName =

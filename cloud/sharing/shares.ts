@@ -53,7 +53,7 @@ export const isForbidden = ({ risk_type }: Pick<FileRow, 'risk_type'>) => risk_t
 const MOST_GUESSES = 20
 const HOUR_MS = 3_600_000
 
-/** What users have shared. The files stay where they are: a share shows what its folders hold today. */
+/** The shares of users. The files stay where they are, so a share always shows the present content of its folders. */
 export class Shares {
   private readonly cloud: Cloud
   private readonly files: Files

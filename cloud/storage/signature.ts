@@ -10,7 +10,7 @@ const KEY_ID = 'vemlo-drive'
 export const accessDenied = (why: string) => new Refusal('AccessDenied', why, { status: 403 })
 export const callbackFailed = (why: string) => new Refusal('CallbackFailed', why)
 
-/** What a form upload may do: send exactly these bytes. */
+/** The permission for a form upload: to send exactly these bytes. */
 interface FormPolicy {
   key: string
   size: number

@@ -8,7 +8,7 @@ import { registerQuotas } from './quotas.ts'
 import { registerSpeedTest } from './speed-test.ts'
 import { Uploads } from './uploads.ts'
 
-/** What other domains do with transfers. */
+/** The functions of transfers that other domains use. */
 export interface Transfers {
   uploads: Uploads
   downloads: Downloads

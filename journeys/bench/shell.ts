@@ -10,7 +10,7 @@ import { bareWindow, ended, processorTime, startBare } from '../support/bare-win
 import { median } from '../support/median.ts'
 import { GROUND, startShellForTest } from '../support/shell.ts'
 
-// What journeys/pages/ground/ offers.
+// The shell that journeys/pages/ground/ offers.
 declare const ground: { shell: PageShell }
 
 const STARTS = 5
@@ -116,7 +116,7 @@ async function benchIdling(folder: string): Promise<void> {
   const before = await now()
   const begun = process.cpuUsage()
   await wait(IDLE_MS)
-  // What the looking itself takes doesn't count.
+  // The time for the measurement itself doesn't count.
   const host = process.cpuUsage(begun)
   const after = await now()
   const own = after[0] - before[0] + (host.user + host.system) / 1000

@@ -18,7 +18,7 @@ const MOTION_RATE = 20
 export interface TestShell extends AsyncDisposable {
   readonly shell: Shell
   readonly dataDir: string
-  /** What the shell wrote to its log. */
+  /** The lines that the shell wrote to its log. */
   readonly log: readonly string[]
   /** Opens a window and waits until its page has loaded. */
   open(options?: WindowOptions): Promise<{ window: ShellWindow; page: Page }>

@@ -60,7 +60,7 @@ export interface MessageJob {
 export type MessageAnswer = number
 
 export interface MenuEntry {
-  /** What the page answers when the entry is chosen. */
+  /** The page's answer when the entry is chosen. */
   readonly id: number
   readonly type: 'normal' | 'separator' | 'checkbox' | 'submenu'
   readonly label: string

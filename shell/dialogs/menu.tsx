@@ -61,7 +61,7 @@ function OneWindow({ entries }: { readonly entries: readonly MenuEntry[] }) {
 
 interface PanelProps {
   readonly entries: readonly MenuEntry[]
-  /** What the panel opens next to; null: it fills the window. */
+  /** The element beside which the panel opens; null if the panel fills the window. */
   readonly beside: Box | null
   readonly heading?: string | undefined
   readonly onInside?: (entry: MenuEntry) => void

@@ -1,4 +1,4 @@
-/** What a thread of the client needs of the shell, without loading the rest of it. */
+/** The parts of the shell that the client's threads need. They load without the rest of the shell. */
 export { fileOperations } from './files.ts'
 export { lockFile } from './lock-file.ts'
 export { openThreadClients, type TakeCookies, type ThreadClients } from './network/threads.ts'

@@ -1,5 +1,6 @@
 /**
- * What a page of the client can ask of the desktop. All functions are asynchronous. Errors contain the system's `code`.
+ * The functions of the desktop for a page of the client. All of them are asynchronous. Errors contain the system's
+ * `code`.
  */
 
 import type { PageFiles } from '../files.ts'

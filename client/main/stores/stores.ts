@@ -36,7 +36,7 @@ interface StoresOptions {
   broadcast(channel: string, payload: unknown): void
 }
 
-/** What the main process keeps for the windows. Nobody else writes these files. */
+/** The settings and records that the main process keeps for the windows. Nothing else writes these files. */
 export class Stores {
   readonly kvStore: SettingsFile
   private readonly preference: SettingsFile

@@ -20,7 +20,7 @@ type Answer = Promise<DataAndMetadata<ServerTask>>
 
 const isDeepTime = (field: string) => field === 'invisible_remain' || field === 'move_deep_recycle_at'
 
-/** What was deleted. Changes resolve when the service is done with them. */
+/** Deleted files and folders. Changes resolve when the service has finished them. */
 class RecycleBinApi extends ApiBase {
   /** The service can't list folders first here, and sorts by a single time where the client shows two. */
   getSortStr(sortArr: readonly string[] = []): string {

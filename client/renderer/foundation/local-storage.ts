@@ -1,4 +1,7 @@
-/** What features remember on this machine. All pages of the client share one storage; the last writer of a key wins. */
+/**
+ * Values that features store on this machine. All pages of the client share one storage, and the last value written for
+ * a key is kept.
+ */
 import { sleep } from '#shared/sleep.ts'
 import { getQueryParam } from '#shared/url.ts'
 import { keepText } from './keep-text.ts'

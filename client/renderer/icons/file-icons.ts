@@ -31,7 +31,7 @@ export function getIconByType({ fileType, fileName }: { fileType: EFileTypeKey; 
   return iconOf(fileType === EFileTypeKey.OTHERS ? getFileTypeKeyByName(fileName) : fileType)
 }
 
-/** What an `img` of this page shows for a file: its thumbnail where it has a harmless one, else its icon. */
+/** The address of the picture for a file: its thumbnail if that is harmless, and otherwise its icon. */
 export function getFileIcon(file: FileIconRecord, options: FileIconOptions = {}): string {
   if (options.isFolder) return iconOf(EFileTypeKey.FOLDER)
   if (file.thumbnail && !options.ignoreThumbnail && !isRisky(options)) {

@@ -26,7 +26,7 @@ setLocalEnvironment({
 
 class RecordingHttp implements HttpPort {
   readonly sent: HttpPortRequest[] = []
-  /** What the gateway answers when it is asked for its sampling rates. */
+  /** The gateway's answer to requests for its sampling rates. */
   rates: unknown = ''
   readonly questions: string[] = []
   async request(request: HttpPortRequest) {

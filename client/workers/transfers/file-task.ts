@@ -8,7 +8,7 @@ import type { Attempt, ByteThreads } from './bytes/types.ts'
 import type { TaskDatabase } from './task-database.ts'
 import type { TaskReporter } from './task-reports.ts'
 
-/** What all tasks of an engine share. */
+/** The parts that all tasks of an engine share. */
 export interface TaskContext {
   readonly bytes: ByteThreads
   readonly database: TaskDatabase

@@ -1,6 +1,6 @@
 import { networkInterfaces } from 'node:os'
 
-/** What every failed exchange rejects with. HTTP errors are answers, not failures. */
+/** The error of every failed exchange. HTTP errors are answers, not failures. */
 export class NetworkError extends Error {
   /** "ABORTED", "TIMEOUT", "OFFLINE", "NOT_PUBLIC", "TOO_LARGE" or the system's own code. */
   readonly code: string

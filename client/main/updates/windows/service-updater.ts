@@ -18,7 +18,7 @@ const ELEVATED_TRIES = 200
  */
 export type CheckOutcome = 'asked' | 'alone' | 'unreachable' | 'failed' | 'broken'
 
-/** What was done about a service that gave no answer; for monitoring. */
+/** A step to get an answer from a silent service, for monitoring. */
 export interface ServiceStep extends MonitorFields {
   readonly stage: 'check' | 'service-detect'
   readonly c2: string

@@ -239,7 +239,7 @@ describe('looking for updates through the service', () => {
 
     made.updateClientConfig({ updaterDamageVerList: ['1.0.0'] })
     expect(made.updaterStatus.supportWinUpdater).toBe(true)
-    // What the operator sets by hand may be anything.
+    // The operator writes this by hand, so it may contain anything.
     made.init({ updaterDamageVerList: null } as never)
     expect(service.check).toHaveBeenCalledTimes(1)
     await Promise.resolve()

@@ -30,7 +30,7 @@ export function hidePrivate(line: string, page = location.pathname): string {
     : text
 }
 
-/** What all reporters of a page have in common. */
+/** The settings that all reporters of a page share. */
 export function pageSettings(): MonitoringSettings {
   return {
     http: shell,

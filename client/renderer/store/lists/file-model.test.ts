@@ -7,7 +7,7 @@ import { models } from '../models.ts'
 type Entry = { fid: string; pdir_fid: string; file_name: string }
 
 let store: StoreOf<typeof models>
-/** What the drive holds, by folder. */
+/** The content of the drive, by folder. */
 let drive: Record<string, Entry[]>
 /** Requests that match wait here until the test lets them go on. */
 let held: { match: string; release: () => void; reached: boolean }[]

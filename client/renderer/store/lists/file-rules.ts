@@ -26,7 +26,7 @@ export function isRichTextPreview({ preview_way }: DriveFile): boolean {
   return preview_way === EPreviewWay.docCodeText || preview_way === EPreviewWay.docMarkdownText
 }
 
-/** What the service can open as an archive. */
+/** The formats that the service can open as archives. */
 export function isArchiveMime(formatType = ''): boolean {
   return /application\/(vnd\.rar|zip|x-7z-compressed|x-rar-compressed|rar)/.test(formatType)
 }

@@ -64,7 +64,7 @@ export const previewModel = defineModel({
      */
     let asked = 0
 
-    /** What the image viewer needs to find the pictures before and after. */
+    /** Returns where the image viewer finds the previous and the next picture. */
     function placeOfImage(): PreviewRequest['otherParams'] {
       const { type, fid } = parseListPath(getHashPath())
       if (type === EListType.RECENT) return { showDelete: false }

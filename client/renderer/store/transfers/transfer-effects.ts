@@ -57,9 +57,7 @@ interface RemoveAllRequest {
   readonly folder?: string
 }
 
-/**
- * What the user does with the tasks. "All" means all tasks on the screen. While a folder is open, these are its files.
- */
+/** The user's actions on tasks. "All" means all tasks on the screen. While a folder is open, these are its files. */
 export function transferEffects(kind: TransferKind, store: Store) {
   const name = kind === 'upload' ? 'uploadTask' : 'downloadTask'
   const model = () => store.getState()[name]

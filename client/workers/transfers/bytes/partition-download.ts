@@ -1,7 +1,7 @@
 import { uptime } from 'node:os'
 import type { DownloadBlock, DownloadCheckpoint } from './types.ts'
 
-/** What a download can do; kept in checkpoints. */
+/** The ways to download a file. The numbers are stored in checkpoints. */
 const EPartitionLevel = {
   NULL: -2,
   /** Nothing to fetch. */

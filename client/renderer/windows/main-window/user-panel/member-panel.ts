@@ -18,7 +18,7 @@ interface MemberPanel {
 
 const UPGRADABLE: readonly string[] = ['SUPER_VIP', 'MINI_VIP']
 
-/** What the user panel says about a membership, and what it offers instead. */
+/** Returns the content of the user panel for a membership. */
 export function getMemberPanel({ member_type, fast_member_type = 'FAST_NOR' }: Membership): MemberPanel {
   const isFastOnly = member_type === 'NORMAL' && fast_member_type === 'FAST_SVIP'
   const realType = isFastOnly ? fast_member_type : member_type
