@@ -51,7 +51,7 @@ it('shows how many files a page offers, and saves all of them in the drive', asy
   await until('the saves', async () => (await browser.$$('.finds-list em')).length === 3)
   const results = await browser.$$eval('.finds-list em', all => all.map(result => result.textContent))
   expect(results.slice(0, 2)).toEqual(['保存成功', '保存成功'])
-  // The service has visited the site in the user's place, as the user.
+  // The service has requested the file with the user's cookie for this site.
   const fetched = () => sites.asked.filter(line => line.includes('.pdf') && line.includes('member=7'))
   await until('the visit', () => fetched().length > 0)
 })

@@ -18,7 +18,7 @@ const PAGES = 5
 
 const evidence = evidenceFolder()
 
-/** What a browser does, in a few lines. */
+/** A simple model of the browser: its tabs, their pages and the visits. */
 class Model {
   readonly tabs: { pages: string[]; at: number }[] = []
   selected = 0

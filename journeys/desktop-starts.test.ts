@@ -41,7 +41,7 @@ it('a click on a link in any program opens the client, whether it is running, cl
     await until('the entry that starts with the computer', () => existsSync(entry))
     const handler = () =>
       execFileSync('xdg-mime', ['query', 'default', 'x-scheme-handler/magnet'], { encoding: 'utf8' }).trim()
-    /** As a desktop does it: by the command in the handler's file. */
+    /** Opens a link as a desktop does, by the command in the handler's file. */
     const click = async (link: string) => {
       const entry = await readFile(join(home, 'data/applications', handler()), 'utf8')
       const [program, ...words] = wordsOf(/^Exec=(.*)$/m.exec(entry)![1]!)

@@ -107,7 +107,7 @@ it('a new folder can be created and chosen, and Escape chooses nothing', async (
   await dialog.locator('::-p-aria([name="选择文件夹"][role="button"])').click()
   expect(await asked).toEqual({ canceled: false, filePaths: [join(folder, 'backup')] })
 
-  // Where no folder is selected, Enter takes the one on screen.
+  // If no folder is selected, Enter chooses the folder that is open.
   const inside = { ...options, defaultPath: join(folder, 'backup') }
   const entered = test.shell.dialogs.showOpenDialog(inside, window)
   await openedOver(page, 'files')

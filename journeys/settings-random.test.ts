@@ -19,7 +19,10 @@ const dataDir = evidenceFolder()
 const LOGIN = 'login-window.html'
 const PAGES = { preference: 'modal-preference.html', notification: 'modal-notification.html' }
 
-/** What each page changes, so that the last value is known whatever comes first. */
+/**
+ * The settings that each window changes. No setting is changed by two windows at once, so its last value is always
+ * known.
+ */
 const SETTINGS: readonly (readonly string[])[] = [
   ['permissionSwitch.notificationEnable', 'clipboardForDownloadEnable'],
   ['downloadPosition.where', 'downloadPosition.enable'],

@@ -146,7 +146,7 @@ it('shows a foreign site with its own storage, reports its events, and gives it 
   await page.evaluate(() => view.run('document.getElementById("file").click()'))
   await until('the download event', async () => (await names()).includes(`download ${address}file.zip`))
 
-  // Its script stops what the browser could not show, and the page stays.
+  // The browser can't open a magnet link. A script in the site reports the click instead, and the page stays.
   await page.evaluate(() => view.run('document.getElementById("magnet").click()'))
   await until('the message about the magnet link', () =>
     page.evaluate(() =>
@@ -173,7 +173,7 @@ it('shows a window that the site has opened, answers its dialogs and reads its c
         await window.attach(next)
       })
     })
-    // A page that knows its opener would wait for the tools that drive this one.
+    // This link doesn't pass its page to the new one. Otherwise the new page would wait for the tools of this test.
     await view.run('document.getElementById("next").click()')
     const next = await opened
     next.on('dialog', ({ kind, text, preset, answer }) => answer(true, `${kind} ${text} ${preset}`))

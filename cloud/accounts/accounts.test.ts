@@ -22,7 +22,7 @@ async function askForTicket(caller: Caller, token: string): Promise<{ status: nu
   return { status: body.status, ticket: body.data.members.service_ticket }
 }
 
-/** Signed in by a scan, as a client does it. */
+/** Signs in by a scan, as a client does. */
 async function scanned(uid: string): Promise<Caller> {
   const caller = stranger()
   const token = await newCode(caller)

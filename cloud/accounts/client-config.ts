@@ -9,7 +9,7 @@ export function registerClientConfig(cloud: Cloud, maps: ResourceMaps): void {
   cloud.gateway('GET /api/config', () => ({
     data: {
       common_config: {
-        // For a phone, which doesn't know the cloud's certificate.
+        // This address uses plain HTTP, since phones don't know the cloud's certificate.
         commonBuWangLandingUrl: `${cloud.addresses.browser}/pages/app`,
         helpUrl: text('help'),
         privacyPolicyUrl: text('privacy'),

@@ -40,7 +40,7 @@ export class SmsCodes {
   }
 
   /**
-   * `purpose` keeps codes apart: one for signing in can't bind a phone. Returns false if the number has received too
+   * `purpose` keeps codes apart: a code for signing in can't bind a phone. Returns false if the number has received too
    * many codes recently.
    */
   send(mobile: string, purpose: string): boolean {

@@ -20,7 +20,10 @@ const REST_MS = 300
 /** A shorter log isn't copied yet. */
 const MANY_PAGES = 4000
 
-/** Beginning anew would throw away all files of the drive, so that is left to the user. */
+/**
+ * The file of the records is damaged. With new records, all files of the drive would be thrown away. So the user has
+ * to decide.
+ */
 export class DamagedRecords extends Error {
   readonly code = 'DAMAGED'
 
@@ -105,7 +108,7 @@ export class Database {
 
   /**
    * Stores all changes of `work` before it returns, or none of them. Inside another transaction, `work` becomes a part
-   * of that. `work` must be synchronous, since other requests run during an `await`.
+   * of that transaction. `work` must be synchronous, since other requests run during an `await`.
    */
   transaction<T>(work: () => T): T {
     if (this.depth > 0) return work()

@@ -200,7 +200,7 @@ export class Tasks {
       this.finishPlayed(id, paused)
     } else if (task.status === TaskStatus.failed && task.wish && repeater) {
       const work = await repeater(uid, JSON.parse(task.wish), extra)
-      // A second click may have been quicker.
+      // A second click may have started the task meanwhile.
       if (this.need(uid, id).status === TaskStatus.failed) this.work(task, work)
     }
     return this.need(uid, id).status

@@ -18,7 +18,7 @@ interface UnpackWish {
   fid: string
   /** Null: the whole archive. */
   path_no_list: number[] | null
-  /** "" for the common folder. */
+  /** "" for the folder into which archives are unpacked by default. */
   to_pdir_fid: string
 }
 

@@ -21,7 +21,10 @@ export interface Fingerprint {
   size: number
 }
 
-/** Makes contents that nobody has uploaded: `make` writes the whole file, `read` gives any range without one. */
+/**
+ * Makes contents that nobody has uploaded. `make` writes a whole file. `read` returns any part of a content that has no
+ * file.
+ */
 type ContentMaker =
   | { make(recipe: string, size: number, file: string): Promise<void> }
   | { read(recipe: string, size: number, start: number, end: number): Readable }

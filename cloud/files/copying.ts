@@ -17,7 +17,7 @@ export type CopyWish = [
   },
 ]
 
-/** So many entries are copied without a break. That takes a few milliseconds, during which all other requests wait. */
+/** How many entries are copied without a break. That takes a few milliseconds, during which all other requests wait. */
 export const SLICE = 250
 
 /** An entry that has been copied, and its copy. */

@@ -44,7 +44,7 @@ export class TreeReader {
     return this.db.get(sql, fid, uid) !== undefined
   }
 
-  /** The id of a folder by its name in another. */
+  /** Finds a folder by its name in another folder, and returns its id. */
   folderIn(uid: string, pdirFid: string, name: string): string | undefined {
     const row = this.db.get<{ fid: string }>(
       'SELECT fid FROM files WHERE uid = ? AND pdir_fid = ? AND file_name = ? AND bin = 0 AND file_type = 0',

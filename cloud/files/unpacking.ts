@@ -67,7 +67,7 @@ export async function takeOut<Result>(
     try {
       for (let node = left.pop(); node; node = left.pop()) {
         drafts.set(node.no, await write(archive.nodes[node.no - 1]!))
-        // Gives others their turn.
+        // Lets other requests run in between.
         if (++turn % FILES_A_TURN === 0) await nextTurn()
         task.signal.throwIfAborted()
       }

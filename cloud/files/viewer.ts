@@ -98,7 +98,7 @@ const PAGE = webPage({
   async function showText(file, src) {
     const answer = await fetch(src, file.size > MOST ? { headers: { Range: 'bytes=0-' + (MOST - 1) } } : {})
     if (!answer.ok) return cannotShow(file)
-    // The text of a document comes whole, however large its pictures are.
+    // For a document, the service sends the whole text, however large the document's pictures are.
     const isCut = answer.status === 206
     add('pre', { textContent: decode(await answer.arrayBuffer()).replace(isCut ? /\\ufffd$/ : '', '') })
     if (isCut) offerFile(file, '文件较大，仅显示开头部分，请下载后查看全文。 ')

@@ -14,7 +14,7 @@ interface PushMessage {
   title?: string
   sender?: string
   fid_list?: string[]
-  /** Clients ignore a "user_behavior" without it. */
+  /** Clients ignore a "user_behavior" without this field. */
   behavior_source?: string
   device_info?: { device_name: string }
   extra?: Record<string, unknown>
@@ -25,7 +25,7 @@ interface PushMessage {
 
 interface SentFiles {
   fids: string[]
-  /** "我的手机". */
+  /** The name of the device that has sent the files: "我的手机". */
   deviceName: string
   /** The sending app, for the client's statistics. */
   from?: string

@@ -13,7 +13,7 @@ const LARGE = 256 * 1024
 
 /**
  * Receives small objects, each in one request. The signed policy contains everything about an object, so the main
- * process needn't be asked. A complete file under the object's key must be the announced object.
+ * process needn't be asked. A file under the key of an object is always complete, and is always the announced object.
  */
 export class Forms {
   private readonly signatures: Signatures

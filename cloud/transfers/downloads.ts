@@ -163,6 +163,6 @@ export function readRange(header: string | undefined, size: number): [number, nu
 
 function disposition(wish = ''): string {
   const name = /filename=([^;]*)/.exec(wish)?.[1]
-  // Encoded anew: what stands in an address must not get into the headers as it is.
+  // The name is encoded again, since text from an address must not get into the headers as it is.
   return name ? `attachment; filename*=UTF-8''${encodeURIComponent(decodeText(name))}` : 'attachment'
 }

@@ -122,7 +122,7 @@ async function upload(folder: string, { caller }: CloudProcess, name: string, pa
     })
   }
   const sending = await curl(folder, signed)
-  // No plain web server checks the hashes of a whole file, so that time stands apart.
+  // The hashes of the whole file are checked now. No plain web server does that, so its time is measured separately.
   const started = performance.now()
   const listed = await uploader.listParts(announced)
   const answer = await uploader.complete(announced, listed)
@@ -251,7 +251,7 @@ async function startWebServer(folder: string): Promise<{ address: string; proces
     { stdio: 'ignore' },
   )
   const config = join(folder, 'nginx.conf')
-  // As Debian sets it up, without the log.
+  // The configuration that Debian installs, but without the log.
   writeFileSync(
     config,
     `${process.getuid?.() === 0 ? 'user root;' : ''}

@@ -62,7 +62,7 @@ async function benchDialog(main: Page, cloud: TestCloud): Promise<void> {
       buttons.find(({ textContent }) => textContent === '分享')!.click()
       const isShown = () => document.querySelector('.create-more-share-header')?.checkVisibility()
       while (!isShown()) await new Promise(requestAnimationFrame)
-      // After the next frame, it is on the screen.
+      // The dialog is on the screen after the next frame.
       await new Promise(requestAnimationFrame)
       return performance.now() - start
     })

@@ -4,7 +4,7 @@ import { SCENES, SPACE_SCENES } from '../pages/animation/scenes.ts'
 import { startShellForTest } from '../support/shell.ts'
 import { until } from '../support/until.ts'
 
-/** Every scene of the animation player beside what the browser makes of it. */
+/** Every scene of the animation player, beside the same scene as the browser draws it. */
 export async function pictures({ folder }: { folder: string }): Promise<void> {
   await using test = await startShellForTest({ answer: () => null, softwareWebGL: true })
   const { page } = await test.open({ url: 'journeys/pages/animation/index.html', width: 1300, height: 1100 })

@@ -3,7 +3,7 @@ import { picturesOf } from '../support/save-picture.ts'
 
 const UID = '1007'
 
-/** What the service gives as a thank-you, and what the client says about itself. */
+/** Space that the service gives as a thank-you, and the client's messages about itself. */
 export async function pictures({ folder }: { folder: string }): Promise<void> {
   await using running = await startSignedIn({ uid: UID })
   const { main, cloud } = running

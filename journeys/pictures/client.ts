@@ -6,7 +6,7 @@ import { startCloud } from '#cloud'
 import { startClient } from '../../tools/lib/client.ts'
 import { PageFinder } from '../support/shell.ts'
 
-/** What the client shows first, on a new data folder. */
+/** The first windows of a new user, on a new data folder. */
 export async function pictures({ folder }: { folder: string }): Promise<void> {
   const dataDir = await mkdtemp(join(tmpdir(), 'pictures-client-'))
   const cloud = await startCloud({ dataDir })

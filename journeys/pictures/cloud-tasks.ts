@@ -2,7 +2,7 @@ import { join } from 'node:path'
 import { atRest } from '../support/at-rest.ts'
 import { goTo, startSignedIn } from '../support/main-window.ts'
 
-/** What the service saves from links, and what came from the phone; full and empty. */
+/** The lists of saved links and of files from the phone, full and empty. */
 export async function pictures({ folder }: { folder: string }): Promise<void> {
   for (const uid of ['1001', '1004']) {
     await using running = await startSignedIn({ uid })

@@ -5,7 +5,7 @@ import { folderHash, goTo, startSignedIn } from '../support/main-window.ts'
 
 const UID = '1001'
 
-/** What opens over the drive's lists, the recycle bin and the saved files; full, empty and in trouble. */
+/** The dialogs of the drive's lists, the recycle bin and the saved files: full, empty and in trouble. */
 export async function pictures({ folder }: { folder: string }): Promise<void> {
   await using running = await startSignedIn()
   const { main, cloud } = running

@@ -3,7 +3,7 @@ import { startSignedIn } from '../support/main-window.ts'
 import { picturesOf } from '../support/save-picture.ts'
 import { openSearch } from '../support/search.ts'
 
-/** The header's field, and all that the search over it shows. */
+/** The search field in the header, and the panel that opens over it. */
 export async function pictures({ folder }: { folder: string }): Promise<void> {
   await using running = await startSignedIn()
   const { main, cloud } = running

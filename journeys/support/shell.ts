@@ -58,7 +58,7 @@ export async function startShellForTest(options: Partial<ShellOptions> = {}): Pr
       return { window, page: await pages.find(window) }
     },
     page: window => pages.find(window),
-    // The browser's own lock names it: "host-1234".
+    // The browser's lock contains the id of its process: "host-1234".
     browserPid: () => Number(readlinkSync(join(dataDir, 'browser/SingletonLock')).split('-').at(-1)),
     async close() {
       await pages.close()

@@ -120,7 +120,7 @@ it.each([
   const first = await down(fid, name, length)
   expect(basename(first)).toBe(name)
   expect(readFileSync(first).equals(bytes)).toBe(true)
-  // The name is taken now, and nobody says how long the file is.
+  // The name is taken now, and this time the length of the file is unknown.
   const second = await down(fid, name, undefined)
   expect(basename(second)).toBe(name.replace('.', '(1).'))
   expect(readFileSync(second).equals(bytes)).toBe(true)

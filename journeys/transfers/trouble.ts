@@ -10,7 +10,7 @@ import { expect } from 'vitest'
 import type { TestCloud } from '../../cloud/testing.ts'
 import type { ClientWork } from './client.ts'
 
-/** How long a client may need for the rest, once it has peace. */
+/** How long a client may need for the remaining work after the trouble. */
 export const PATIENCE_MS = 180_000
 
 interface Trouble {

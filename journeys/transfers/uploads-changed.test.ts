@@ -51,7 +51,7 @@ describe('uploads', () => {
     { what: 'a change of its access rights alone', edit: false },
   ])('never mix two versions of a file after $what', async ({ edit }) => {
     const path = await plant('container.bin', bytes(24 * MIB))
-    // A time that a file system keeps whole, so that it can be put back.
+    // A file system stores whole seconds exactly, so the same time can be set again.
     await utimes(path, 1_700_000_000, 1_700_000_000)
     let content = await hashFile(path)
     await holdAfterOnePart()

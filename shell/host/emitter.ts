@@ -10,7 +10,8 @@ export class Events<Table extends Record<keyof Table, unknown[]>> implements Emi
       known = new Set()
       this.listeners.set(event, known)
     }
-    // A wrapper, so that one function can listen twice and each Off ends its own.
+    // Each subscription gets a function of its own. So the same listener can be added twice, and each `Off` removes
+    // only one of them.
     const entry = (...args: Table[E]) => listener(...args)
     known.add(entry)
     return () => void known.delete(entry)

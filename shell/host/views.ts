@@ -81,7 +81,7 @@ export class PageView extends Events<{ closed: []; blur: [] }> implements ShellV
   }
 }
 
-// Written as text: it runs in the page.
+// This function is written as text, since it runs in the page.
 const createFrame = `(id, background) => {
   const frame = document.createElement('iframe')
   frame.dataset.shellView = id

@@ -59,7 +59,10 @@ export class CookieStore extends Events<{ changed: [] }> implements Cookies {
     return header
   }
 
-  /** The "Set-Cookie" lines of an answer. One that can't be kept is logged: the answer matters more. */
+  /**
+   * Stores the "Set-Cookie" lines of an answer. A cookie that can't be stored is only logged, since the answer matters
+   * more.
+   */
   receive(url: string, lines: readonly string[]): void {
     if (lines.length === 0 || !this.serves(url)) return
     this.change(() => {

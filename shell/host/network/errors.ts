@@ -25,7 +25,7 @@ const CODES: Readonly<Record<string, string>> = {
   ETIMEDOUT: 'TIMEOUT',
   UND_ERR_SOCKET: 'ECONNRESET',
   UND_ERR_RES_CONTENT_LENGTH_MISMATCH: 'ECONNRESET',
-  // For a connection these mean something else than for a file: closed, and forbidden by a firewall.
+  // For a connection these codes mean something else than for a file: it is closed, or a firewall forbids it.
   EPIPE: 'ECONNRESET',
   EACCES: 'ECONNREFUSED',
   EPERM: 'ECONNREFUSED',
