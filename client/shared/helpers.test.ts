@@ -123,7 +123,7 @@ describe('addresses', () => {
     expect(isUrlLike(text)).toBe(isAddress)
   })
 
-  it('are recognised between blanks, and may have a one-word host if they have a scheme', () => {
+  it('recognises addresses between blanks, and one-word hosts after a scheme', () => {
     const texts = [' a.test/x ', 'http://nas:5000/', 'http://nas now', 'https://']
     expect(texts.map(isUrlLike)).toEqual([true, true, false, false])
   })
@@ -141,7 +141,7 @@ describe('addresses', () => {
     expect(new URL(readable).href).toBe(url)
   })
 
-  it('never change from https to http, and broken ones cause no error', () => {
+  it('never changes https to http, and accepts broken addresses without an error', () => {
     expect(parseUrlQuery('nonsense')).toEqual({})
     expect(setUrlQuery('https://a.test/?a=1', { a: 2, b: 'x y' })).toBe('https://a.test/?a=2&b=x+y')
     expect(setUrlQuery('nonsense', { a: 2 })).toBe('nonsense')

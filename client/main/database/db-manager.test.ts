@@ -187,7 +187,7 @@ it('writes, reads and deletes by condition', async () => {
   expect(
     (await orm('getUnFinishedTasks', { condition: { pid: 'dir-a' } })).map((row: any) => row.id),
   ).toEqual(['a2'])
-  // A few columns of an existing row: the others stay.
+  // Only a few columns of this row are written. The others stay as they are.
   await orm('put', { entries: [{ id: 'a1', status: 3, nothing: 1 }], columns: ['id', 'status', 'nothing'] })
   await orm('put', { entries: [task('a2', { progress: 0.5 }), task('a3')], columns: Object.keys(task('')) })
   expect(await orm('findOne', { id: 'a1' })).toMatchObject({ name: '照片 a1', pid: 'dir-a', status: 3 })

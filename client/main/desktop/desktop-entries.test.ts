@@ -115,7 +115,7 @@ it('each data folder has its own entry to start with the computer, and a moved c
   expect(await moved.hasLostOpenAtLogin()).toBe(false)
 })
 
-it('a client takes over links of another client only when that one no longer exists', async ({ skip }) => {
+it('a client takes over links only from another client that no longer exists', async ({ skip }) => {
   skip(!existsSync('/usr/bin/xdg-mime'), 'lacks xdg-mime')
   const other = join(home, 'other.mjs')
   writeFileSync(other, '')

@@ -22,7 +22,7 @@ function storesWith(preference: UserPreference) {
   }
 }
 
-it('other programs keep the links that the user switches on and at once off again', async () => {
+it('links stay with other programs if the user switches them on and immediately off again', async () => {
   setLocalEnvironment({ enableRegistry: true })
   const taken = new Set<string>()
   let follow = (_next: UserPreference, _before: UserPreference) => {}

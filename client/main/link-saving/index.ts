@@ -9,7 +9,9 @@ import { readTorrentLink } from './torrent-file.ts'
 
 const SIZE_MS = 5000
 
-/** Saving links, magnets and torrents: their windows, and what their pages can't find out themselves. */
+/**
+ * Opens the windows that save links, magnets and torrents, and finds out what their pages can't find out themselves.
+ */
 export const linkSaving = (main: Main) => {
   const { network } = main.shell
   const parseWindows = new ParseWindows(main)

@@ -61,7 +61,7 @@ describe('the session of a QR code', () => {
   })
   afterEach(() => void vi.useRealTimers())
 
-  it('is kept for the next start until it expires', () => {
+  it('keeps the session for the next start until it expires', () => {
     open().init(['client', link(domain, 1_000_500)])
     const next = open()
     next.init(['client'])

@@ -71,7 +71,7 @@ export class SettingsFile {
       )
       throw error
     } finally {
-      // Clear this before the caller continues. A change that comes while it is set starts no writing of its own.
+      // This must be cleared before the caller continues. While it is set, a change starts no writing of its own.
       this.writing = null
     }
   }

@@ -17,7 +17,7 @@ export const defaultBackupPreference: Readonly<BackupPreference> = {
   notice: { enable: true },
 }
 
-/** Windows really close once one of these is set; until then closing hides them. */
+/** Closing a window only hides it, until one of these values is true. */
 export const memoryStore = { willQuitApp: false, isReadyToQuitAndInstall: false }
 
 export interface UserInfo {

@@ -72,9 +72,9 @@ export class AppUpdater {
   }
 
   /**
-   * Also works before anybody has signed in. With an update service, `init` must come first, since it finds out whether
-   * the service is broken. If the service can't be reached, a new check may begin at any time: the last one will never
-   * report its end.
+   * Checks for updates, even before anybody has signed in. On a system with an update service, `init` must come first,
+   * since it finds out whether the service is broken. If the service can't be reached, a new check may begin at any
+   * time: the last one will never report its end.
    */
   tryCheckUpdates(): void {
     const mayBegin = this.timer !== undefined || !this.service

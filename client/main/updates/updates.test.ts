@@ -105,7 +105,7 @@ function updaterFor(version: string, { inside = version, bytes, sha512, signatur
 const installed = () => versionIn(join(dataDir, 'versions/1.9.0'))
 
 describe('an update', () => {
-  it('is installed completely after the connection was cut, and leaves no other files', async () => {
+  it('installs an update completely after the connection was cut, and leaves no other files', async () => {
     const { run, asked, size } = updaterFor('1.9.0', { cuts: [100] })
     expect(await run()).toBe('1.9.0')
     expect([installed(), readdirSync(join(dataDir, 'versions'))]).toEqual(['1.9.0', ['1.9.0']])
@@ -124,7 +124,7 @@ describe('an update', () => {
     expect(installed()).toBeUndefined()
   })
 
-  it('is not written through a symbolic link, because another program could change the file after the check', async () => {
+  it('writes no update through a symbolic link, because another program could change the file after the check', async () => {
     const { run } = updaterFor('1.9.0')
     mkdirSync(join(dataDir, 'versions'), { recursive: true })
     writeFileSync(join(dataDir, 'elsewhere'), '')

@@ -8,7 +8,7 @@ interface Refusal {
   readonly text: string
 }
 
-/** Why the folder of a kind can't be backed up as it is set; undefined when it can. */
+/** Returns the reason why this kind of folder can't be backed up with these settings. Undefined if it can. */
 export function refusalOf(type: EBackupType, setting: BackupSetting | undefined): Refusal | undefined {
   if (!setting) {
     const text = '设置初始化中，请重启设置窗口再进行备份设置'

@@ -47,7 +47,7 @@ export interface QueryOptions {
 }
 
 export interface Timeline {
-  /** Jobs ahead of this one when it arrived. */
+  /** The number of jobs that were ahead of this one when it arrived. */
   index: number
   arriveTime: number
   postTime?: number
@@ -88,7 +88,7 @@ export interface ReadyRecord {
 }
 
 export interface QuerySuccess {
-  /** Already serialised: the main process passes it on unread. */
+  /** The rows, already serialised: the main process passes them on without reading them. */
   readonly result: string | Uint8Array
   /** Milliseconds spent in the query. */
   readonly queryTime: number

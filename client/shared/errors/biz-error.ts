@@ -39,7 +39,7 @@ export class BizError extends Error {
   constructor(options: BizErrorOptions = {}, originErr?: any) {
     super(options.message || originErr?.message || '')
     if (options.name) this.name = options.name
-    // 0 is a code of its own, only the empty text means "none".
+    // 0 is a valid code. Only an empty text means "no code".
     if (options.code !== undefined && options.code !== '') this.code = options.code
     if (options.status !== undefined) this.status = options.status
     if (options.level !== undefined) this.level = options.level

@@ -52,7 +52,7 @@ beforeEach(() => void vi.useFakeTimers({ now: 1_700_000_000_000 }))
 afterEach(() => void vi.useRealTimers())
 
 describe('monitoring records', () => {
-  it('hold texts where the collector expects texts', () => {
+  it('writes texts where the collector expects texts', () => {
     const record = { c1: 0, c2: '', c3: { a: 1 }, c16: [1], bl1: 5, bl2: '', bl3: [1], bl4: 'x'.repeat(250) }
     expect(formatPryxData(record)).toEqual({
       c1: 0,
@@ -69,7 +69,7 @@ describe('monitoring records', () => {
     })
   })
 
-  it('are kept until the reporter starts, then sent by category and without secrets', async () => {
+  it('keeps records until the reporter starts, then sends them by category and without secrets', async () => {
     const http = new RecordingHttp()
     const reporter = new Reporter()
     reporter.report({ category: 4, c1: 'x'.repeat(200), c12: 'y'.repeat(200), bl2: 'long', _private: 1 })
@@ -97,7 +97,7 @@ describe('monitoring records', () => {
     )
   })
 
-  it('are sent in bodies of at most 60,000 bytes; repeated errors are counted, and only the last 500 records kept', async () => {
+  it('sends bodies of at most 60,000 bytes, counts repeated errors, and keeps only the last 500 records', async () => {
     const http = new RecordingHttp()
     const reporter = new Reporter()
     for (const size of [25_000, 25_000, 25_000, 70_000])

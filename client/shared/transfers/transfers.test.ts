@@ -19,7 +19,7 @@ describe('speeds', () => {
     expect(queue.caclSpeed()).toBe(speed)
   })
 
-  it('are computed from the last four seconds', () => {
+  it('computes the speed from the last four seconds', () => {
     const calculator = new TransferSpeedCalculator({ snapshots: { minCalcRange: 900 } })
     calculator.resetSpeed(true)
     for (let step = 0; step < 20; step++) {
@@ -31,7 +31,7 @@ describe('speeds', () => {
     expect(vi.getTimerCount()).toBe(0)
   })
 
-  it('are still computed after the clock is set back', () => {
+  it('still computes the speed after the clock is set back', () => {
     const smoother = new ProgressSmoother()
     const speeds = Array.from({ length: 8 }, (_, step) => {
       vi.advanceTimersByTime(500)
@@ -41,7 +41,7 @@ describe('speeds', () => {
     expect(speeds).toEqual([0, 0, 400, 600, 0, 0, 2000, 2200])
   })
 
-  it('start again from 0 when a sample comes too soon', () => {
+  it('starts the speed again from 0 when a sample comes too soon', () => {
     const smoother = new ProgressSmoother({ minShootInterval: 200 })
     smoother.updateStatus({ loaded: 0 })
     vi.advanceTimersByTime(150)

@@ -1,4 +1,4 @@
-/** The thread of one database: one request at a time, in the order they come. */
+/** The thread of one database. It runs one request at a time, in the order of their arrival. */
 import { type MessagePort, parentPort, workerData } from 'node:worker_threads'
 import type {
   RowsAnswer,

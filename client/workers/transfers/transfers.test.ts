@@ -42,7 +42,7 @@ describe('the lists of a folder task', () => {
   const ids = (database: TaskDatabase, list: ChildList) => database.children('p', list).map(({ id }) => id)
   const records = (...names: string[]) => names.map(id => ({ id }))
 
-  it('keep their order after moves, retries and a restart', async () => {
+  it("keeps the order of a folder's children after moves, retries and a restart", async () => {
     const file = join(folder, 'tasks.db')
     let database = new TaskDatabase(file)
     await database.addChildren('p', records('a', 'b', 'c', 'd', 'e'))
@@ -62,7 +62,7 @@ describe('the lists of a folder task', () => {
     database.close()
   })
 
-  it('never return a child twice while the disk refuses writes', async () => {
+  it('never returns a child twice while the disk refuses writes', async () => {
     const file = join(folder, 'tasks.db')
     const database = new TaskDatabase(file)
     await database.addChildren('p', records('a', 'b'))
@@ -107,7 +107,7 @@ describe('the lists of a folder task', () => {
     expect(readdirSync(folder).filter(name => name.includes('unreadable'))).toHaveLength(1)
   })
 
-  it('keep a child that is missing only in the index', async () => {
+  it('keeps a child that is missing only in the index', async () => {
     const file = join(folder, 'tasks.db')
     const former = new TaskDatabase(file)
     await former.addChildren('folder-1', records('a', 'b', 'c'))
@@ -123,7 +123,7 @@ describe('the lists of a folder task', () => {
     database.close()
   })
 
-  it('lose only the task whose record is damaged', async () => {
+  it('loses only the task whose record is damaged', async () => {
     const file = join(folder, 'tasks.db')
     const former = new TaskDatabase(file)
     for (const id of ['a', 'b', 'c']) await former.putTask('upload', { id, createTime: id.charCodeAt(0) })
@@ -139,7 +139,7 @@ describe('the lists of a folder task', () => {
   })
 })
 
-it('the lists of the first version lose only tasks that cannot be read', () => {
+it('loses only unreadable tasks of a database of the first version', () => {
   const file = join(folder, 'tasks.db')
   const former = new DatabaseSync(file)
   former.exec(`CREATE TABLE task (id TEXT PRIMARY KEY, kind TEXT NOT NULL, record TEXT NOT NULL) WITHOUT ROWID;

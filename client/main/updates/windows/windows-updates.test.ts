@@ -99,7 +99,7 @@ describe('the update service', () => {
     return new WindowsService('pilot', { run: none, start, ...parts })
   }
 
-  test('is running, stopped or missing, depending on the answer of the system', async () => {
+  test('finds out from the system whether the update service is running, stopped or missing', async () => {
     expect(await service({ run: async () => RUNNING }).isServiceRunning()).toBe(true)
     expect(await service({ run: async () => 'STATE : 1  STOPPED' }).isServiceRunning()).toBe(false)
     const missing = service({ run: () => Promise.reject(Object.assign(new Error(), { code: 1060 })) })

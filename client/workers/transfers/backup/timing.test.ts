@@ -82,7 +82,7 @@ describe('the schedule of a backup', () => {
     schedule.close()
   })
 
-  it('is replaced only if the changed times matter for its mode', () => {
+  it('replaces the schedule only if the changed times matter for its mode', () => {
     const { schedule } = follow('INTERVAL_UPDATE', { intervalSpec: { hour: 2 }, ...office }, 12)
     expect(schedule.isFor('INTERVAL_UPDATE', { intervalSpec: { hour: 2 }, ...night })).toBe(true)
     expect(schedule.isFor('INTERVAL_UPDATE', { intervalSpec: { hour: 3 }, ...office })).toBe(false)
