@@ -91,8 +91,7 @@ export async function fetchUserInfoByNode(
   const [error, reply] = await panRequest<AccountRecord>('/desktop/account/userinfo', { retry: 2, params })
   if (!reply?.success) throw reply ?? error
 
-  // The record is also stored for the next start, and a record with an invalid name would break every window
-  // permanently.
+  // Check the record, since it is also stored for the next start: an invalid name would break every window permanently.
   const [data] = readRecords(reply.data, { config: {} })
   const record = withoutSessionTokens(data!) as AccountRecord
   const account = { ...record, avatarUri: matchPageScheme(record.avatarUri || DEFAULT_AVATAR, 'https:') }

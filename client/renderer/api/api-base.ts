@@ -15,7 +15,7 @@ interface ApiOptions extends Omit<DriveRequestOptions, 'url' | 'method' | 'param
 
 /** A group of calls to the drive service. They reject with `BizError`. */
 export class ApiBase {
-  /** Read at each call: modules load before the page knows its hosts. */
+  /** The host is read at each call, since this module is loaded before the page knows its hosts. */
   get host(): string {
     return envConfig.cloudDriveUrl
   }

@@ -14,7 +14,7 @@ interface FastQuotaInfo {
   readonly showSpeedLimit?: boolean
 }
 
-/** A trial of the fast download. */
+/** A trial of fast downloads. */
 export interface AccelCoupon {
   /** "QUALIFIED", "EFFECTIVE" or "EXPIRED"; anything else means there is none. */
   readonly qualification_status?: string

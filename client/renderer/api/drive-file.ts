@@ -14,7 +14,7 @@ export interface DriveFile {
   readonly size?: number
   /** `EFileCategory` */
   readonly category?: number
-  /** Compared in lower case: "doc", "default" (opened by its id) … */
+  /** For example "doc" or "default". Some records have it in capitals, so compare it in lower case. */
   readonly obj_category?: string
   /** `ERiskType` */
   readonly risk_type?: number

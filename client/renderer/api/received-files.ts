@@ -17,7 +17,7 @@ export interface ReceivedFileEntry extends DriveFile {
 export const newestFirst = (records: readonly ReceivingFileRecord[]) =>
   records.toSorted((one, other) => (other.event_time ?? 0) - (one.event_time ?? 0))
 
-/** The first files of the records; none when nothing is to be shown. */
+/** Loads the first files of the records. Returns an empty list if there is nothing to show. */
 export async function fetchFidListData(
   records: readonly ReceivingFileRecord[],
 ): Promise<ReceivedFileEntry[]> {

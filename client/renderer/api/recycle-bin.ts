@@ -22,7 +22,10 @@ const isDeepTime = (field: string) => field === 'invisible_remain' || field === 
 
 /** Deleted files and folders. Changes resolve when the service has finished them. */
 class RecycleBinApi extends ApiBase {
-  /** The service can't list folders first here, and sorts by a single time where the client shows two. */
+  /**
+   * Converts an order to what the service supports for the recycle bin. There it can't list folders first, and it knows
+   * only one of the two times that the client shows.
+   */
   getSortStr(sortArr: readonly string[] = []): string {
     return sortArr
       .map(item => item.split(':') as [string, ...string[]])

@@ -47,7 +47,7 @@ it('emits "update" first, then which details of the membership have changed', ()
 describe('the account record in web storage', () => {
   const old = { uid: 'u1', nickname: 'n', pus: 'secret', sToken: 's', kfToken: 'k', mobilekps: 'm' }
 
-  it('never contains a token, not even one that an old version stored', () => {
+  it('the stored account record never contains a token, not even one that an old version stored', () => {
     userStorage.append(old)
     expect(stored.get('USER_INFO')).not.toMatch(/pus|oken|kps/)
     stored.set('USER_INFO', JSON.stringify(old))
@@ -56,13 +56,13 @@ describe('the account record in web storage', () => {
     expect(JSON.parse(stored.get('USER_INFO')!)).toEqual({ uid: 'u1', nickname: 'n' })
   })
 
-  it('is returned unchanged, and only then marked as seen', () => {
+  it('returns the account record unchanged, and only then marks it as seen', () => {
     userStorage.update({ uid: 'u1' })
     expect(userStorage.getInfo(true)).toEqual({ uid: 'u1' })
     expect(userStorage.getField('loginInThisTime')).toBe('1')
   })
 
-  it('is removed if it is broken', () => {
+  it('removes a broken account record', () => {
     vi.spyOn(console, 'warn').mockReturnValue()
     stored.set('USER_INFO', '{"uid":')
     expect(userStorage.getInfo()).toBeNull()
@@ -70,7 +70,7 @@ describe('the account record in web storage', () => {
   })
 })
 
-it('stores values, on request separately for each user', () => {
+it('stores values for all users together, or on request for each user separately', () => {
   vi.spyOn(console, 'warn').mockReturnValue()
   setStorage('backup_dir_count', 3)
   setStorage('a', { b: 1 }, true)
@@ -141,7 +141,7 @@ describe('a user who has been away', () => {
     expect(shown).toHaveLength(notices)
   })
 
-  it('gets at most two notices a day, an hour apart, each about another series', async () => {
+  it('shows a returning user at most two notices a day, an hour apart, each about another series', async () => {
     shown.length = 0
     lastClick(now - 80 * HOUR)
     for (const hours of [0, 1, 1.01, 3]) await ClickRecorder.restore(services, now + hours * HOUR)

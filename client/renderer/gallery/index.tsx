@@ -11,7 +11,7 @@ import { RouteErrorPage } from '../windows/main-window/routes/route-error-page.t
 import { ControlsSheet } from './controls-sheet.tsx'
 import { showUser } from './users.ts'
 
-// The whole frame around a sheet of all controls, without a user and without the service.
+// Shows all controls in the frame of the main window. This works without a user and without the service.
 startPage({ reports: false })
 showUser(getQueryParam('tier') ?? 'NORMAL')
 

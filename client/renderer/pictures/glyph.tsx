@@ -17,8 +17,8 @@ const PARTS = Object.fromEntries(
 )
 
 /**
- * A small sign in the colour of the text around. Drawn by the page itself: as picture files, thirty of them would hold
- * back the first screen for 70 ms.
+ * A small sign in the colour of the text around. The page draws it itself: thirty picture files would delay the first
+ * screen by 70 ms.
  */
 export function Glyph({ name, size = 16, className }: GlyphProps) {
   return (

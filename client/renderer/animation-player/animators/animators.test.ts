@@ -68,7 +68,7 @@ it('the waiting time of an animator passes even while it is paused, and stop() m
   expect(run(back.stop(), element, [10])).toEqual({ places: [100], ends: 1 })
 })
 
-it('a queue passes the time that one step leaves over to the next step', () => {
+it('a queue gives the unused time of a step to the next step', () => {
   const element = { x: 0, y: 0 }
   const queue = new QueueAnimator({ element, repeats: 1 })
     .then({ to: { x: 100 }, from: { x: 0 }, duration: 100, ease: Linear })

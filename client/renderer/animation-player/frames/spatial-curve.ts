@@ -30,7 +30,7 @@ export class SpatialCurve {
     })
   }
 
-  /** `progress` may lead beyond both ends: there the point stays. */
+  /** If `progress` leads beyond an end of the curve, the point stays at that end. */
   pointAt(progress: number, result: Float32Array | Float64Array): void {
     const target = progress * this.distances.at(-1)!
     const after = this.distances.findIndex(distance => distance >= target)

@@ -4,7 +4,7 @@ const PLACES = 9
 const waiting = new Set<() => void>()
 let taken = 0
 
-/** The browser needs a moment to give up a fetch. */
+/** The browser needs this time to cancel the loading of a picture. */
 const GIVE_UP_MS = 50
 
 /**

@@ -27,7 +27,7 @@ describe('scrolling', () => {
     }
   }
 
-  it('is reported with its delays if the page hangs', () => {
+  it('reports scrolling with its delays if the page hangs', () => {
     burst()
     expect(blocks.pushLagEvent({ startTime: performance.now(), duration: 200 })).toBe(true)
     expect(blocks.pushLagEvent({ startTime: performance.now(), duration: 400 })).toBe(true)
@@ -45,7 +45,7 @@ describe('scrolling', () => {
     expect(blocks.pushLagEvent({ startTime: performance.now(), duration: 200 })).toBe(false)
   })
 
-  it('is counted, and reported once a minute, if the page does not hang', () => {
+  it('only counts scrolling if the page does not hang, and reports the number once a minute', () => {
     burst()
     vi.advanceTimersByTime(2000)
     burst()
@@ -55,7 +55,7 @@ describe('scrolling', () => {
     expect(reports).toMatchObject([{ w_cored: 0, wl_cnt: 2 }])
   })
 
-  it('is reported at once when the page is hidden', () => {
+  it('reports scrolling at once when the page is hidden', () => {
     burst()
     blocks.pushLagEvent({ startTime: performance.now(), duration: 200 })
     blocks.forceFireData()

@@ -24,7 +24,7 @@ export const ombrilResourcePlugin: MonitorPlugin = {
       })
     })
     for (const event of early.events) hear(event)
-    // These events don't bubble.
+    // Listen in the capture phase, since these events don't bubble.
     addEventListener('error', hear, true)
   },
 }

@@ -17,8 +17,8 @@ interface ShownList {
 
 export type ListRefresh = {
   /**
-   * Updates the list while the user works with it. The selection and the scroll position stay. Never rejects, and can
-   * be called as often as news arrive. Resolves when the list is up to date.
+   * Updates the list while the user works with it. The selection and the scroll position stay. Never rejects. May be
+   * called very often. Resolves when the list is up to date.
    */
   silentRefreshList(list: ShownList): Promise<void>
   /**

@@ -85,7 +85,7 @@ export function previewKindOf(record: DriveFile): EPreviewHostType | null {
   }
 }
 
-/** Whether lists offer to open it. */
+/** Whether lists offer to open the file. */
 export function canOpenFile(record: DriveFile): boolean {
   return isFolder(record) || Boolean(record.preview_way) || previewKindOf(record) !== null
 }

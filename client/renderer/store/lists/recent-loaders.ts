@@ -14,13 +14,14 @@ import { getFidFromPath, getRecentSubRequest } from './list-route.ts'
 import { buildRecentRows, isRecentRow, keyOfRow } from './recent-rows.ts'
 import { recentSettingsStore } from './recent-settings.ts'
 
-/** Records are requested by time, so a further page can repeat some. Those are left out. */
+/** Records are requested by time, so a further page can contain records that are already loaded. These are left out. */
 export const loadRecentTab: Loader = async ({ filter, size }, _page, before) => {
   const last = before.findLast(isRecentRow)?.record.max_tm
   const reply = await getRecentList({
     item_size: size,
     ...Object.fromEntries(new URLSearchParams(filter)),
-    // Records of several devices overlap, so only their newest times are in order.
+    // Records of several devices overlap in time, and are sorted by their newest times. So the next page begins at the
+    // newest time of the last record.
     ...(last !== undefined && { max_tm: last + 1 }),
   })
   const known = new Set(before.map(keyOfRow))

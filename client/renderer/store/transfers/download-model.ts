@@ -22,7 +22,7 @@ import { closeTransfers, openTransfers } from './transfer-link.ts'
 import type { TransferPreview } from './upload-model.ts'
 
 interface DownloadState extends TransferListState {
-  /** Traffic of users under traffic control. */
+  /** The traffic of users whose fast traffic is limited. */
   readonly downloadFlow?: DownloadFlow
   readonly downloadFlowSwitch: boolean
   readonly privilegeABTest?: ResourceItem

@@ -4,7 +4,7 @@ import { WORKING_STATUSES } from '#shared/transfers/task-tables.ts'
 
 export type TransferTab = 'running' | 'complete'
 
-/** The folder task whose content is shown, and the stretch of its children that was loaded. */
+/** The folder task whose content is shown, and the part of its children that was loaded. */
 export interface FolderView {
   readonly id: string
   readonly name: string

@@ -25,7 +25,7 @@ export const isInMemory = (link: string): boolean => /^blob:/i.test(link)
 export const isPlaylist = (link: string): boolean => /\.m3u8(\?|$)/i.test(link)
 export const isAd = (link: string): boolean => /\/ab\/|\/ad\//i.test(link)
 
-/** Films first; each link once. */
+/** Lists films first, and each link only once. */
 export function toFinds(links: readonly SniffedLink[], title: string, page: string): Find[] {
   const sorted = ORDER.flatMap(type => links.filter(link => link.type === type))
   return eachOnce(
