@@ -137,3 +137,16 @@ it('prints no address for signing in when the client cannot start', async () => 
   expect(await exit).toEqual([1, null])
   expect(said()).toBe('Chromium could not be started: no library\n')
 })
+
+it('names only the missing packages, for the package manager of the system', async () => {
+  const programs = join(dataDir, 'programs')
+  await mkdir(programs)
+  for (const name of ['dnf', 'ffmpeg']) await writeFile(join(programs, name), '', { mode: 0o755 })
+  const child = spawn(process.execPath, [join(root, 'tools/run.mjs'), 'start'], { env: { PATH: programs } })
+  started.push(child)
+  const [words] = await Promise.all([text(child.stderr), once(child, 'exit')])
+  expect(words).toMatch(
+    /^chromium must be installed first\. .+ dnf install https:\S+\.rpm .*xdotool wmctrl\n$/,
+  )
+  expect(words).not.toContain('ffmpeg')
+})

@@ -18,6 +18,6 @@ node=node quiet=--disable-warning=ExperimentalWarning
 version=$(node $quiet --version 2>/dev/null) ||
   node=${npm_node_execpath:-node} quiet='' version=$("$node" --version)
 case $version in
-  v[0-9].* | v1[0-7].*) refuse "This needs Node.js 18 or later, and $(command -v "$node") is $version." ;;
+  v[0-9].* | v1[0-7].*) refuse "This needs Node.js 18 or later, and $(command -v "$node") is $version. Newer ones are on nodejs.org." ;;
 esac
 exec "$node" $quiet "$tools/run.mjs" "$@"

@@ -1,4 +1,4 @@
-// The `code` in replies of the drive service. The texts for the user belong to the screens that show them.
+// `code` of a reply of the drive service; the texts for the user belong to the screens that show them.
 
 export const EDriveErrorCode = {
   CREATE_TASK_ERROR: 10000,

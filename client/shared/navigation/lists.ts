@@ -1,4 +1,4 @@
-/** The kind of a file list or transfer list. It is also the first part of the list's address. */
+/** Kind of a file or transfer list; the first part of its address. */
 export const EListType = {
   ALL: 'all',
   FAST: 'fast',
