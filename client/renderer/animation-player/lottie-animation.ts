@@ -123,7 +123,7 @@ export class LottieAnimation extends Timeline {
     else this.once('DisplayReady', callback)
   }
 
-  /** The first layer with this name; "#…" is an id and "….…" a group. */
+  /** Returns the first layer with this name. "#a" stands for the id "a", and ".a" for the group "a". */
   querySelector(selector: string): BaseLottieLayer | null {
     return this.find(selector)[0] ?? null
   }

@@ -30,7 +30,7 @@ export interface CloudTaskReply {
   readonly error_msg?: string
 }
 
-/** The statuses of unfinished tasks, which include failed ones, and of finished tasks. */
+/** The statuses of unfinished and of finished tasks. Failed tasks count as unfinished. */
 export const ECloudTaskListStatus = { running: '0,1,3', complete: '2' } as const
 export type ECloudTaskListStatus = (typeof ECloudTaskListStatus)[keyof typeof ECloudTaskListStatus]
 

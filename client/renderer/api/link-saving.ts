@@ -146,7 +146,7 @@ export function saveToParse(request: {
 }
 
 export interface PredictReply {
-  /** `download_task_finish` 1: the service holds the resource. */
+  /** If `download_task_finish` is 1, the service has the resource already. */
   readonly resource_info?: { readonly download_task_finish?: number; readonly download_id?: string }
   readonly ts_hash_required_indices?: readonly number[]
 }

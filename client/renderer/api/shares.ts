@@ -6,7 +6,7 @@ interface ShareControl {
   readonly share_control?: { readonly create_forbidden?: string }
 }
 
-/** Returns whether the user may share files, if the answer of the service contains that. */
+/** Returns whether the user may share files. The result is empty if the service's answer doesn't say that. */
 export function pickShareControl({ metadata }: DriveReply): ShareControl {
   return metadata?.share_control ? { share_control: metadata.share_control } : {}
 }

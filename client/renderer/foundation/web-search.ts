@@ -42,7 +42,7 @@ export function searchWeb(search: WebSearch): void {
   const request = { url: getWebSearchUrl(search), openNewTab, ...data }
   bridge.invoke('explorer.openWindow', request).catch(error => {
     console.error('[search]', error)
-    // Shown by the main window, since the search panel may already be closed.
+    // The main window shows the message, since the search panel may already be closed.
     bridge.browser.mainWindowShowMessage({ type: 'error', msg: '网页打开失败，请稍后重试' })
   })
 }

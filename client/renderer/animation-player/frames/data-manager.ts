@@ -20,7 +20,10 @@ export class UnfitAnimation extends Error {
   override readonly name = 'UnfitAnimation'
 }
 
-/** The data with the layers of each composition in its place. Throws `UnfitAnimation`. */
+/**
+ * Returns the data, with the layers of each composition put where the composition is used. Throws `UnfitAnimation` if
+ * the player can't show the file.
+ */
 export function completeData(data: unknown): LottieData {
   const { w, h, fr, ip, op, layers, assets = [] } = (data ?? {}) as Partial<LottieData>
   const isSide = (side: unknown) => isNumberIn(side, 1, MAX_SIDE)

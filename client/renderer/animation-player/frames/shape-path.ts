@@ -123,7 +123,7 @@ export function rectangle(box: Box, corner: number, clockwise: boolean): ShapePa
     ],
   ]
   const vertices = ends.map(([place, curved], index) => {
-    // Every second vertex lies after a corner, the others lie before one.
+    // Every second vertex lies after a corner. The others lie before a corner.
     const isAfterCorner = index % 2 === 0
     return isAfterCorner ? ([place, place, curved] as const) : ([place, curved, place] as const)
   })
@@ -138,7 +138,7 @@ interface Star {
   readonly points: number
   /** In radians. */
   readonly rotation: number
-  /** Radius and roundness of the outer vertices; a star has inner ones between them. */
+  /** Radius and roundness of the outer vertices. A star also has inner vertices between them. */
   readonly outer: readonly [radius: number, roundness: number]
   readonly inner?: readonly [radius: number, roundness: number]
 }

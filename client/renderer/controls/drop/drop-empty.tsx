@@ -9,7 +9,7 @@ interface DropEmptyProps {
   readonly onUpload: () => void
 }
 
-/** Fills an empty list and invites files. */
+/** Fills an empty list, and invites the user to drop files there. */
 export function DropEmpty({ onDropFiles, onUpload }: DropEmptyProps) {
   const [isOver, setOver] = useState(false)
 

@@ -177,7 +177,7 @@ export function createListLoads(context: FileModelContext): ListLoads {
       const { listType } = store.getState().file
       for (let running = underWay.get(listType); running; running = underWay.get(listType)) {
         // If a caller requests the next page as soon as the last one has arrived, the last load may not quite have
-        // ended.
+        // ended. Then wait for its end.
         if (!running.isFirst && listOf(listType).loadingMore) return running.done
         await running.done
       }

@@ -7,7 +7,7 @@ import { getHashQuery } from './list-route.ts'
 
 const category = CustomMonitor.mainListShow
 
-/** Reports the start of a load. If the user's click has begun a report, the load becomes part of that. */
+/** Reports the start of a load. If the user's click has begun a report, the load becomes part of that report. */
 export function reportLoadStart(question: Question): void {
   const options = { c3: question.fid ?? '', c4: question.listType, bl1: maskSecrets(question) }
   rendererTracker.Monitor(category, { options })

@@ -36,7 +36,7 @@ export interface ListState {
   readonly bigLoading?: boolean
   /** A further page is loading. */
   readonly loadingMore?: boolean
-  /** The last load failed; gone when the next one begins. */
+  /** Why the last load failed. Removed when the next load begins. */
   readonly error?: LoadError
   /** True once a first page has arrived. Only then may the list say that it is empty. */
   readonly firstFetched?: boolean
@@ -45,7 +45,7 @@ export interface ListState {
   readonly tagsMenu: readonly { readonly name: string; readonly key: string }[]
   /** Folders here that have changed since they were last opened. */
   readonly recentUpdateFolders?: readonly string[]
-  /** A new folder was asked for while a name was being edited. */
+  /** True if the user has asked for a new folder while a name was being edited. */
   readonly isAwaitCreateFolder?: boolean
 }
 

@@ -114,7 +114,7 @@ const ask: typeof askEngine = async (name, request) => {
   } catch (error: any) {
     console.error(`[transfers] ${name}`, error)
     toast.error(error?.tips || '操作失败，请稍后重试')
-    // With `false`, callers would also show the message "another folder is at work".
+    // Return `true`: after `false`, callers would also show the message "another folder is at work".
     return true as never
   }
 }

@@ -80,7 +80,7 @@ export async function handleSaveError(error: unknown, occasion: Occasion): Promi
     toast.error(reason)
     return
   }
-  // This window must not stay on top, or it would cover the offer in the main window.
+  // Don't keep this window on top, since it would cover the offer in the main window.
   await bridge.invoke('private:set-always-on-top', { value: false })
   await bridge.invoke('sys.evokeMainWindow', { ...offer, reason })
 }
