@@ -16,7 +16,7 @@ let notices: NotificationWindows
 let asked: string[] = []
 
 beforeAll(async () => {
-  // Whatever the notice's page asks for, it stays until the journey closes it.
+  // No request of the notice's page closes the notice, so it stays until the journey closes it.
   test = await startShellForTest({
     answer: (_, method) => {
       asked.push(method)

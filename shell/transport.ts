@@ -1,5 +1,6 @@
-// How calls and messages are packed between a page and the host. A packet holds entries, an entry holds fields.
-// Values inside are written by wire.ts as JSON, where neither sign can occur, so packing never looks into them.
+// How calls and messages are packed between a page and the host. A packet consists of entries, and an entry of fields.
+// wire.ts writes the values in the fields as JSON. JSON never contains the two characters that separate entries and
+// fields, so packing need not look into the values.
 
 export const ENTRY_END = '\u0001'
 export const FIELD_END = '\u0002'

@@ -1,4 +1,5 @@
-// Our speed beside that of known programs doing the same work. Arguments pick some by their file names.
+// Compares our speed with that of known programs that do the same work. Arguments select some of the benchmarks by
+// their file names.
 import { buildPages } from './build-pages.ts'
 import { loadScripts } from './lib/scripts.ts'
 

@@ -17,7 +17,7 @@ import { dirname, join, relative, resolve } from 'node:path'
 import { buildPages } from './build-pages.ts'
 import { root } from './lib/processes.ts'
 
-/** What the client's processes load; its pages come as they are built. */
+/** The folders that the client's processes load. The pages are already built. */
 const PARTS = ['client/main', 'client/shared', 'client/workers', 'shell', 'assets', 'dist/pages']
 
 export async function makePackage(version: string, file: string): Promise<void> {

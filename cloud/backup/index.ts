@@ -116,7 +116,7 @@ export function registerBackup(cloud: Cloud, accounts: Accounts, files: Files, t
     if (!backup) throw new Refusal(14007, 'no such backup')
     const status = numberField(body, 'backup_status')
     if (![1, 2, 3, 4].includes(status)) throw new Refusal(14007, `there is no status ${status}`)
-    // Reports can arrive in any order. The state of an earlier run must not replace that of a later one.
+    // Reports can arrive in any order. The state of an earlier run must not replace the state of a later one.
     db.run(
       `INSERT INTO backup_states VALUES (?, ?, ?, ?, ?, ?) ON CONFLICT DO UPDATE
        SET start_at = excluded.start_at, status = excluded.status, code = excluded.code, msg = excluded.msg

@@ -109,8 +109,8 @@ export class CloudRequest {
   }
 
   /**
-   * The id of the calling device. If the request has none, the last device that used this login; "" if there is none
-   * either.
+   * The id of the calling device. If the request contains no id, the id of the last device that used this login. "" if
+   * there is no such device.
    */
   get device(): string {
     const device = this.query['jorv'] ? this.callers.device(this.query['jorv']) : ''

@@ -62,8 +62,8 @@ export function registerFolderListing(cloud: Cloud, { tree }: Files): void {
 }
 
 /**
- * Clients split the list at every ";", so this character is removed from names. The changed name of a folder must
- * differ from those of the folders beside it.
+ * Clients split the list at every ";", so this character is removed from names. A folder's changed name must differ
+ * from the names of the folders beside it.
  */
 function plain(name: string, taken = new Set<string>()): string {
   if (!name.includes(';')) return name

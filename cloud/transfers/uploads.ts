@@ -264,7 +264,9 @@ export class Uploads {
     return { data: { auth_key: this.storage.signatures.sign(text) } }
   }
 
-  /** The sender knows the hashes only while its parts are on their way. The drive may hold the content already. */
+  /**
+   * The sender computes the hashes while it sends the parts, so they come late. The drive may hold the content already.
+   */
   private takeHashes({ uid, body }: CloudRequest) {
     const row = this.need(uid, textField(body, 'task_id'))
     const fingerprint = { sha1: hashField(body, 'sha1'), md5: hashField(body, 'md5'), size: row.size }
@@ -361,7 +363,7 @@ export class Uploads {
     return file
   }
 
-  /** The folder may have been deleted while the bytes were on their way. */
+  /** The folder may have been deleted during the upload. */
   private folderOf(uid: string, { folder, pdir_fid, dir_name }: Wish): string {
     const { tree } = this.files
     return folder === '0' || tree.hasFolder(uid, folder) ? folder : tree.ensureFolder(uid, pdir_fid, dir_name)

@@ -46,7 +46,10 @@ export function signInWays({ steer }: TestCloud, login: Page) {
     messengerPage: () => embedded('/account/wxlogin'),
     smsPage,
 
-    /** Clicks into the SMS page and types, by the window's own mouse and keys: those of a page inside it do nothing. */
+    /**
+     * Clicks into the SMS page and types, by the mouse and keys of the window. The mouse and keys of the inner page do
+     * nothing.
+     */
     async useSmsPage(selector: string, text = ''): Promise<void> {
       const sms = await smsPage()
       await sms.waitForSelector(`${selector}:not(:disabled)`)

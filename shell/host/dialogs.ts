@@ -49,7 +49,7 @@ interface DialogParts {
   readonly windows: Windows
   readonly system: Pick<System, 'path'>
   readonly lastFolders: LastFolders
-  /** Whether the bounds of shaped windows are those of their pages. */
+  /** Whether shaped windows have the same bounds as their pages. */
   readonly shapesWindows: boolean
   /** Title of notices and windows that give none. */
   readonly name: string

@@ -190,8 +190,8 @@ export function powerEventOf(line: string, sessionId: string | undefined): keyof
 }
 
 /**
- * In the paths of the bus, a digit at the beginning, and every character that is neither a digit nor a letter, are
- * written as "_" and their code: "2" becomes "_32".
+ * In the paths of the bus, a digit at the beginning and all characters that aren't digits or letters are written as "_"
+ * and their code: "2" becomes "_32".
  */
 function sessionPath(id: string): string {
   const label = id.replace(/^\d|[^0-9A-Za-z]/g, char => `_${char.charCodeAt(0).toString(16)}`)

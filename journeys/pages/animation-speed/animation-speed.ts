@@ -51,7 +51,7 @@ globalThis.speed = {
   },
 }
 
-/** What the player does in each frame that it asks for. */
+/** Measures how long the player works in each frame that it asks for. */
 const ask = globalThis.requestAnimationFrame
 globalThis.requestAnimationFrame = callback =>
   ask(time => {
