@@ -3,7 +3,7 @@ import { Emitter, type Listener } from './emitter.ts'
 export interface TickerEvents {
   /** `snippet` is the time since the last tick, in ms. */
   tick: { now: number; snippet: number }
-  /** About once a second; `timer` is the time since the last one, in ms. */
+  /** Emitted about once a second. `timer` is the time since the last "timer" event, in ms. */
   timer: { now: number; timer: number }
 }
 

@@ -48,7 +48,7 @@ export class OfficeChannel {
 
   private listen(socket: Socket): void {
     this.callers.add(socket)
-    // A caller may leave before its answer.
+    // The caller may close the connection before it gets the answer.
     socket.on('error', () => {})
     socket.on('close', () => this.callers.delete(socket))
     const lines = createInterface({ input: socket })

@@ -90,7 +90,7 @@ it('the next film uses the open window, a double click counts once, and a song c
   expect(audio.heard).toEqual(['open song', 'window.close'])
 })
 
-it('only the last one plays when the user clicks several films and songs quickly', async () => {
+it('plays only the last file when the user clicks several films and songs quickly', async () => {
   const { players, video, audio } = setup()
   await players.handleOpenVideo({ fid: 'a' })
   later()

@@ -6,8 +6,9 @@ import type { Logger } from '#shared/logger.ts'
 const RETRY_AFTER_MS = 5000
 
 /**
- * Values by key in a JSON file. Reading and setting are immediate; the file follows at once, and changes made while it
- * is being written go into the next writing together. The file is replaced whole, so it is never seen half written.
+ * Stores values by key in a JSON file. Reading and setting take effect at once, and the file is written right after.
+ * Changes that come during the writing are written together afterwards. The file is replaced as a whole, so nobody ever
+ * sees it half written.
  */
 export class SettingsFile {
   private readonly path: string
@@ -38,7 +39,10 @@ export class SettingsFile {
     if (this.values.delete(key)) this.save()
   }
 
-  /** Resolves when everything is on disk. Rejects when it can't be stored now; the values are kept and tried again. */
+  /**
+   * Resolves when everything is on disk. Rejects if it can't be stored now. In that case the values are kept, and
+   * stored later.
+   */
   async flush(): Promise<void> {
     while (this.unsaved || this.writing) await this.write()
   }

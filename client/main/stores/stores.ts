@@ -140,7 +140,10 @@ export class Stores {
     else this.account()?.set(`page:${key}`, value)
   }
 
-  /** Resolves when every change is on disk; rejects with what can't be written, after trying the other files. */
+  /**
+   * Resolves when every change is on disk. If a file can't be written, all others are still written before this
+   * rejects.
+   */
   async flush(): Promise<void> {
     const files = [this.kvStore, this.preference, ...this.accounts.values()]
     const failed = (await Promise.allSettled(files.map(file => file.flush()))).find(

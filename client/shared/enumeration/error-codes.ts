@@ -1,4 +1,4 @@
-// `code` of a reply of the drive service; the texts for the user belong to the screens that show them.
+// The `code` in replies of the drive service. The texts for the user belong to the screens that show them.
 
 export const EDriveErrorCode = {
   CREATE_TASK_ERROR: 10000,

@@ -73,7 +73,7 @@ it('says how long ago an event was, or on request gives its date after a day', (
   expect(textsOf(true).at(-1)).toBe('2026-03-03 07:07')
 })
 
-it("a name can't fake another extension or reorder the text around it, and a long one is shortened", () => {
+it("names can't fake another extension or reorder the text around them, and long names are shortened", () => {
   expect(spelledName('a\u202egpj.exe')).toBe('agpj.exe')
   expect(spelledName(null)).toBe('')
   expect(quotedName('a\u202egpj.exe')).toBe('“agpj.exe”')

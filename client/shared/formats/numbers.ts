@@ -16,7 +16,7 @@ function magnitudeOf(bytes: number): number {
   return magnitude
 }
 
-/** 1536 gives "1.5KB", 2 ** 40 "1T"; without `shorten` "1.5KB" and "1TiB". */
+/** 1536 gives "1.5KB", and 2 ** 40 gives "1T". Without `shorten`, they give "1.5KB" and "1TiB". */
 export function formatSize(size: number, shorten = true): string {
   const bytes = Math.max(0, Number(size) || 0)
   const magnitude = magnitudeOf(bytes)

@@ -1,4 +1,4 @@
-/** Kind of a file or transfer list; the first part of its address. */
+/** The kind of a file list or transfer list. It is also the first part of the list's address. */
 export const EListType = {
   ALL: 'all',
   FAST: 'fast',

@@ -63,7 +63,7 @@ export function isPcSource(source: string): boolean {
   return getSourceDeviceName(source) === 'PC'
 }
 
-/** Classes of video length in seconds, bounds included; `max` is absent for the last. */
+/** Classes of video length, in seconds. Both bounds are included. The last class has no `max`. */
 export const DURATION_TAGS: Readonly<Record<string, { min: number; max?: number }>> = {
   durationTag_1: { min: 0, max: 359 },
   durationTag_2: { min: 360, max: 659 },

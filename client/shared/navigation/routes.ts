@@ -22,7 +22,10 @@ export function getRouteHash(hash = page.location?.hash ?? ''): string {
   return hash.replace(/^#/, '').split('?')[0]!
 }
 
-/** The route without ids and titles: "/list/video", "/share/preview"; without a route the page's file name. */
+/**
+ * Returns the route without ids and titles: "/list/video", "/share/preview". On a page without routes, returns the
+ * page's file name.
+ */
 export function getCurrentRouteName(hash?: string, pathname = page.location?.pathname ?? ''): string {
   const segments = getRouteHash(hash).split('/')
   if (!segments.some(Boolean)) return pathname.split('/').at(-1)!

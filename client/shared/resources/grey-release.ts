@@ -33,7 +33,7 @@ export function getResourceData(key: string, map: MaybeMap): ResourceGroup[] | n
   return isHitThisResource(key, map) ? groupsOf(key, map) : null
 }
 
-/** Returns the items of the first plain group, if any plain group is within its time. That can also be another one. */
+/** Returns the items of the first plain group, if this or any other plain group is within its time. */
 export function getGreyResourceConfig(key: string, map: MaybeMap): ResourceItem[] | null {
   return getResourceData(key, map)?.find(isGreyGroup)?.items ?? null
 }

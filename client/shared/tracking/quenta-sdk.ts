@@ -48,8 +48,8 @@ const PARAM_CODES = 'dsfrpfvedncpssntnwbipreimeutsv'
 const QUEUE_LIMIT = 200
 
 /**
- * Turns page views, clicks, exposures and events into records of the collector, each at the position "a.b.c.d" of
- * site, page, block and place. One request carries one record; no answer is read and nothing is repeated.
+ * Turns page views, clicks, exposures and events into records of the collector, each at the position "a.b.c.d" of site,
+ * page, block and place. Each request carries one record. No answer is read, and no request is repeated.
  */
 export class QuentaSdk {
   private readonly options: QuentaOptions

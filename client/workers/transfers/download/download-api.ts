@@ -77,7 +77,7 @@ export async function getDownloadFileInfo(
   return [new BizError(about)]
 }
 
-/** The service lists all files below a folder; that may take it a while. */
+/** Lists all files below a folder. The service may need a while for this. */
 export async function listDirDownload(dirFid: string, signal: AbortSignal): Promise<ListedFile[]> {
   if (!dirFid) throw new BizError({ message: '没有传文件id过来，不要下载！', tips: '获取文件失败' })
   const path = '/1/clouddrive/download/list'
