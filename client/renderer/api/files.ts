@@ -238,7 +238,7 @@ export function revertRevision(body: { fid: string; version: number }): Promise<
   return post('/1/clouddrive/file/revision/revert', body)
 }
 
-/** Continues tasks, with a password if they need one. With 0 as `opType`, ends them. */
+/** Continues tasks, with a password if they need one. Ends them if `opType` is 0. */
 export function updateServerTaskStatus({
   taskIds,
   opType,

@@ -151,7 +151,7 @@ export function getFirstCoupon(
 /** The price that the user pays. A coupon is used before a discount, and a discount before the plain price. */
 export function priceAfterDiscount(product: SoldProduct, coupons?: ProductCoupons, payType?: string): number {
   const offer = { ...product, ...getProductDiscount(product, payType) }
-  // A coupon may bring something other than a lower price.
+  // The price is missing if the coupon brings something other than a lower price.
   const withCoupon = getFirstCoupon(offer, coupons)?.coupon.meta_rule?.first_discount_price
   const price = Number(withCoupon ?? ((offer.has_discount && offer.first_discount_price) || offer.price))
   return Number.isFinite(price) ? price : offer.price

@@ -12,7 +12,7 @@ export async function takeDropped(
   files: Iterable<File>,
   use: (paths: readonly string[]) => unknown,
 ): Promise<void> {
-  // The event keeps its files only until its listeners have returned.
+  // Copy the list now, since the event keeps its files only until its listeners have returned.
   const dropped = [...files]
   if (!uploadSwitch.canUseUpload) return
   const paths = await shell.localPaths(dropped).catch(error => {

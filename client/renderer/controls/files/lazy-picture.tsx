@@ -74,7 +74,7 @@ export function LazyPicture({ src, fallback, className, style, onFail }: LazyPic
       clearTimeout(timer)
       leave.current()
       observer.unobserve(element)
-      // The observer may still report something that it noticed before.
+      // Forget the element, since the observer may still report something that it noticed before.
       watched.delete(element)
     }
   }, [isLazy])

@@ -44,7 +44,7 @@ export function useListNews(control: ListControl): void {
       void dispatch.file.pollLoadSoures({ isPoll: true, listType, fid: place })
     }
     addEventListener('focus', look)
-    // The window has missed all changes while there was no network.
+    // Refresh when the network is back, since the window has missed all changes until then.
     addEventListener('online', refresh)
     document.addEventListener('visibilitychange', look)
     return () => {
