@@ -21,7 +21,7 @@ export type FolderReply = DriveReply<
   PageMetadata
 >
 
-/** Which page, and in which order: "updated_at:desc" …, most significant first. */
+/** The page, and the order of the list, for example "updated_at:desc". The most significant field comes first. */
 export interface PageRequest {
   page?: number
   size?: number

@@ -78,7 +78,7 @@ export const clientPrompts: Capability = {
     loginBus.on('login', logged(offerLaunchWithSystem))
     let isOffered = false
     loginBus.on('login', () => {
-      // Offer it only once: "login" is emitted again if the service couldn't be reached at first.
+      // Offer the shortcut only once: "login" is emitted again if the service couldn't be reached at first.
       if (!isOffered) logged(offerShortcut)()
       isOffered = true
     })
