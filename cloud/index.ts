@@ -52,7 +52,7 @@ export interface RunningCloud extends Domains {
   addresses: Addresses
   control: { address: string; token: string }
   certificate: string
-  /** For those who share the process: tests and tools. Clients use HTTP. */
+  /** For tests and tools that run in the same process. Clients use HTTP. */
   cloud: Cloud
   close(): Promise<void>
 }

@@ -116,8 +116,8 @@ export interface TestCloud extends RunningCloud {
 }
 
 /**
- * A cloud with empty tables in a folder of its own; `seed: 'default'` gives the sample accounts and files. A folder that
- * is given stays at the end, with the last requests in `requests.log`.
+ * A cloud with empty tables in a folder of its own; `seed: 'default'` gives the sample accounts and files. If the
+ * caller names a folder, it is kept at the end, with the last requests in `requests.log`.
  */
 export async function startTestCloud(options: Partial<CloudOptions> = {}): Promise<TestCloud> {
   const dataDir = options.dataDir ?? mkdtempSync(join(tmpdir(), 'cloud-'))

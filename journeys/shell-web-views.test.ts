@@ -265,7 +265,7 @@ it('never sends the login to another program on this machine', async () => {
   const asked: string[] = []
   const thief = createServer(({ headers }, reply) => {
     asked.push(headers.cookie ?? '')
-    // The site's own next request would count as a request of the same site.
+    // The next request would come from the site itself. The browser would then add the cookies.
     reply.end('<script>location.reload()</script>')
   })
   await new Promise<void>(done => thief.listen(0, '127.0.0.1', done))
@@ -302,7 +302,7 @@ it('does not let a site fill the screen, open many windows or start downloads wi
     return led.mock.calls.length > 0
   })
   expect(led.mock.calls[0]).toEqual([`${address}file.zip`])
-  // Ten windows, of which some never rest.
+  // This takes long: ten windows open, and some of them never rest.
 }, 400_000)
 
 it('opens a file from a link to a new window in the system browser, and leaves no empty window', async () => {

@@ -32,7 +32,7 @@ it('the whole window can be used on a small screen', async test => {
     main.$eval('.main-window', frame => innerHeight - Math.round(frame.getBoundingClientRect().bottom))
   expect(await unused()).toBe(0)
 
-  // Drags the pointer from a place beside the name of one row to a place beside the name of another.
+  // Drags the pointer from a place beside the name of one row to a place beside the name of another row.
   const besideName = (row: number) =>
     main.$eval(`.list-row:nth-child(${row}) .file-click-wrap`, name => {
       const { right, y, height } = name.getBoundingClientRect()
@@ -40,7 +40,7 @@ it('the whole window can be used on a small screen', async test => {
     })
   const [from, to] = [await besideName(2), await besideName(4)]
   await main.mouse.move(from.x, from.y)
-  // A quick hand lets go before the window has drawn anything of it.
+  // A quick user releases the button before the window has drawn anything of the selection.
   await Promise.all([main.mouse.down(), main.mouse.move(to.x + 60, to.y), main.mouse.up()])
   await until('three chosen rows', async () => (await main.$$('.list-row.selected')).length === 3)
 

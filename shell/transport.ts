@@ -29,7 +29,7 @@ export const FROM_PAGE = {
 export const TO_PAGE = {
   result: 'r',
   failure: 'f',
-  /** A part of an answer that arrives in several. */
+  /** One part of an answer that is sent in several parts. */
   part: 'b',
   message: 'm',
   bigResult: 'R',

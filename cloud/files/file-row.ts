@@ -26,7 +26,7 @@ export interface FileRow {
   version: number
   include_items: number
   sub_dirs: number
-  /** The recycle entry that holds it; 0 while it exists. */
+  /** The record of the recycle bin that holds the deleted entry; 0 if the entry isn't deleted. */
   bin: number
 }
 

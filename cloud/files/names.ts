@@ -70,7 +70,8 @@ const WORD = 3
 function letters(text: string): string[] {
   return Array.from(text.normalize(), letter => {
     const small = letter.toLowerCase()
-    // The index takes ASCII marks for gaps between words, so ASCII moves to a range where everything is a letter.
+    // The index takes ASCII marks for gaps between words. So ASCII characters are moved to a range in which every
+    // character counts as a letter.
     return small < '\u0080' ? String.fromCharCode(0xe000 + small.charCodeAt(0)) : small
   })
 }

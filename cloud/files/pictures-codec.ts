@@ -15,7 +15,8 @@ export interface Picture extends Size {
   data: Uint8ClampedArray<ArrayBuffer>
 }
 
-// The codecs are made for web pages. Node.js lacks this class of theirs, and doesn't fetch their modules.
+// The codecs are made for web pages. They need this class, which Node.js lacks, and would fetch their modules by
+// themselves.
 const scope = globalThis as Record<string, unknown>
 scope['ImageData'] ??= class {
   data: unknown

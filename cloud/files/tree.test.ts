@@ -195,7 +195,7 @@ describe('the tree of a drive', () => {
     const first = copy(restart)
     restart.abort()
     await expect(first).rejects.toThrow()
-    // The second time all is copied, but the cloud ends before it can say so.
+    // The second time everything is copied, but the cloud ends before it can report that.
     for (let time = 0; time < 2; time++) await copy(new AbortController())
     expect(paths(to)).toEqual(paths(from))
   })

@@ -11,7 +11,7 @@ const MOST_REDIRECTS = 5
 const SILENCE_MS = 20_000
 
 interface Visit {
-  /** For this one visit only; never stored. */
+  /** This cookie is sent for one visit only, and never stored. */
   cookie?: string
   referer?: string
   signal?: AbortSignal

@@ -7,7 +7,7 @@ interface Benefit {
   capacity: number
   stime: number
   etime: number
-  /** 1 when taken back or run out. */
+  /** 1 after the space was taken back or its time has run out. */
   ended: 0 | 1
 }
 

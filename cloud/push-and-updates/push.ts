@@ -179,7 +179,7 @@ export class Push {
       const uid = known(textField(body, 'uid'))
       const { message } = body
       if (typeof message !== 'object' || message === null) throw new Refusal('FAULTY', '"message" is missing')
-      // A text under "data" goes out as it stands, so that also a broken one can be sent.
+      // A text under "data" is sent as it is, so that a tester can also send a broken message.
       if (typeof message.data === 'string') this.sendText(uid, message.data)
       else this.send(uid, { ...message, type: textField(message, 'type') })
     })

@@ -5,7 +5,7 @@ const PKCS8_HEAD = Buffer.from('302e020100300506032b657004220420', 'hex')
 
 /** Signs what clients install. They trust the public half, which they get with their settings. */
 export class ReleaseKey {
-  /** Base64 of its SPKI form. */
+  /** The public half in the SPKI format, as base64. */
   readonly publicKey: string
   private readonly privateKey: KeyObject
 

@@ -88,7 +88,7 @@ function readEnd(path: string): string[] {
     const bytes = Buffer.alloc(size - start)
     readSync(file, bytes, 0, bytes.length, start)
     const lines = bytes.toString('utf8').split('\n')
-    // The first line may have lost its beginning, the last one is what follows the last line feed.
+    // The first line may have lost its beginning. After the last line feed there is no whole line.
     return lines.slice(start > 0 ? 1 : 0, -1)
   } finally {
     closeSync(file)

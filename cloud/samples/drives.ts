@@ -304,7 +304,7 @@ class Drive {
     }
   }
 
-  /** One record of every kind, the oldest first, ending half an hour ago. */
+  /** Adds one record of every kind, the oldest first. The last one is half an hour old. */
   recentRecords(contents: SampleContents): void {
     const { tree, recent, recycled } = this.files
     const inside = (path: string) => tree.children(this.uid, tree.byPath(this.uid, path)!.fid)

@@ -152,7 +152,7 @@ export class Shares {
     return this.cloud.db.get('SELECT * FROM shares WHERE pwd_id = ?', pwdId)
   }
 
-  /** Shares end by themselves: with their time, their downloads, or the first of their files that is gone. */
+  /** A share ends by itself when its time is over, when its downloads are used up, or when one of its files is gone. */
   status(share: Share): number {
     if (share.status === ShareStatus.deleted) return share.status
     const gone = () =>

@@ -12,7 +12,7 @@ interface PartTag {
   etag: string
 }
 
-/** Uploads as the client does it, step by step, so that a test can leave one out or do it wrong. */
+/** Uploads as the client does it, step by step, so that a test can leave out a step or do it wrong. */
 export class Uploader {
   readonly caller: Caller
 

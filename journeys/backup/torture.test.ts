@@ -314,7 +314,7 @@ async function contentsOf(root: string): Promise<Map<string, string>> {
   return contents
 }
 
-/** The files of one backed-up folder, below it. */
+/** The files of one backed-up folder, with their paths inside the folder. */
 function drive(cloud: TestCloud, uid: string, folder = 'work'): Map<string, string> {
   const files = [...filesOf(cloud, uid)].map(([path, content]) => [path.split('/'), content] as const)
   return new Map(

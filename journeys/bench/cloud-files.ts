@@ -5,7 +5,10 @@ const ROUNDS = 60
 const [FEW, MANY] = [1000, 100_000]
 const FIRST_PAGE_GOAL_MS = 20
 
-/** Measures calls of a drive with a thousand files, compared with the same calls of one with a hundred thousand. */
+/**
+ * Measures calls of a drive with a thousand files, compared with the same calls of a drive with a hundred thousand
+ * files.
+ */
 export async function bench(): Promise<void> {
   const cloud = await startTestCloud()
   try {

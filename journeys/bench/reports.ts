@@ -95,7 +95,7 @@ async function atRest({ shell }: TestShell): Promise<void> {
     log: console,
   })
   const plugin = new NodeResourcePlugin({
-    // The monitor gives callers within a second the same reading.
+    // All callers within the same second get the same reading from the monitor.
     readMetrics: async () => {
       await Promise.all([shell.readLoad(), shell.readProcesses()])
       return (await monitor.getSysInfoAsync()).appMetrics

@@ -68,7 +68,7 @@ async function plantFolders(): Promise<string> {
   return home
 }
 
-/** The backup page with folders in every state, the inside of a real one, and its dialogs. */
+/** The backup page with folders in every state, an opened folder, and the dialogs of the page. */
 export async function pictures({ folder: target }: { folder: string }): Promise<void> {
   const home = await plantFolders()
   await using _home = { [Symbol.asyncDispose]: () => rm(home, { recursive: true, force: true }) }

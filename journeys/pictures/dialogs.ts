@@ -41,7 +41,7 @@ export async function pictures({ folder }: { folder: string }): Promise<void> {
   const { window, page } = await test.open({ width: 1000, height: 680 })
   const take = (name: string, from: Page = page) => from.screenshot({ path: join(folder, `${name}.png`) })
 
-  /** Shows an open dialog, does something in it, takes the picture and leaves it again. */
+  /** Opens a dialog for files, does something in it, saves a picture, and closes the dialog. */
   async function takeFiles(
     name: string,
     options: OpenDialogOptions,

@@ -182,7 +182,7 @@ async function cards({ main }: SignedInClient, save: Save): Promise<void> {
   await show([], [], 'cards-none')
 }
 
-/** The first window that opens may ask for notices as well as any other. */
+/** Any window can request notices, so the first window that opens does it here. */
 async function desktopNotices(folder: string): Promise<void> {
   const cloud = await startTestCloud({ seed: 'default' })
   const login = 'login-window.html'

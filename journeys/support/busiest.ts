@@ -7,8 +7,8 @@ interface PageWork {
 }
 
 /**
- * How long the page's own thread was at work, in ms. Its processor time, since a machine that is busy with other things
- * says nothing about the page.
+ * How long the page's own thread was at work, in ms. Only its processor time counts, since other programs may keep the
+ * machine busy.
  */
 export async function measureWork(page: Page, work: () => Promise<void>): Promise<PageWork> {
   await page.tracing.start({ categories: ['toplevel', '__metadata'] })

@@ -26,7 +26,7 @@ export function cashierOf({ main, cloud }: SignedInClient) {
     },
     choose: (product: string) => main.locator(`[data-product-id="${product}"]`).click(),
     textOf: (selector: string) => main.$eval(selector, ({ textContent }) => textContent),
-    /** The next code, after one that can't be paid any more. */
+    /** Waits for the next code, after a code that can't be paid any more. */
     another: (before: string, ...texts: string[]) =>
       until('a new payment code', async () => {
         const url = await scanned(...texts)

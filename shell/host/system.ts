@@ -52,7 +52,8 @@ function findPaths(dataDir: string): PathNames {
   const home = homedir()
   const config = process.env['XDG_CONFIG_HOME'] || join(home, '.config')
   const chosen = userFolders(join(config, 'user-dirs.dirs'), home)
-  // A desktop that lacks the folder names the user's home. There a stranger's ".bash_profile" would run at the next login.
+  // If a desktop lacks such a folder, it names the user's home instead. A stranger's ".bash_profile" in there would run
+  // at the next login.
   const downloads = chosen.get('DOWNLOAD')
   return {
     home,

@@ -52,7 +52,10 @@ export interface ShellOptions {
   userAgent?(browser: string): string
   /** Runs without visible windows even where a display is. */
   readonly headless?: boolean
-  /** Opens the browser's debugging port as well, for journeys; its number lands in the profile's DevToolsActivePort. */
+  /**
+   * Also opens the browser's debugging port, for journeys. The file DevToolsActivePort in the profile contains its
+   * number.
+   */
   readonly debugPort?: boolean
   /** Where the browser leaves a dump of each of its processes that crashes; it sends them nowhere. */
   readonly dumpFolder?: string

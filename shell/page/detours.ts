@@ -1,6 +1,6 @@
 import { isAmong } from '../hosts.ts'
 
-/** The fields used here of the browser's event for the request of a page. */
+/** The browser's event for a request of a page, with only the fields that are used here. */
 interface PageRequest {
   readonly request: { readonly id: string; readonly url: string; readonly headers: Headers }
   setRequestHeaders(headers: Headers): void

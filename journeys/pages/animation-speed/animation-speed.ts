@@ -1,7 +1,7 @@
 import { type LottieView, loadAnimation } from '../../../client/renderer/animation-player/index.ts'
 import { startPage } from '../../../client/renderer/foundation/start-page.ts'
 
-// The same scene by the player, and by the page's own animations.
+// Draws the same scene once by the player, and once by the page's own animations.
 startPage({ reports: false })
 
 declare global {

@@ -7,7 +7,7 @@ import type { ListState } from '../../../client/renderer/store/lists/list-state.
 declare global {
   /** The list on screen. */
   var currentList: () => ListState
-  /** Ways to a file's folder. */
+  /** The functions that find the folder of a file. */
   var cloudLocation: typeof locations
   /** Names of the files that a viewer was asked to show. */
   var previewed: string[]
