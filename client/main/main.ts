@@ -28,7 +28,7 @@ export interface Main {
   readonly stores: Stores
   readonly dbManager: DbManager
   readonly kravo: Kravo
-  /** The login and the main window, and which of them is shown. */
+  /** Opens the login and the main window, and decides which of them is shown. */
   readonly applicationManager: ApplicationManager
   /** All other windows, and messages to windows. */
   readonly windowManager: WindowManager

@@ -14,8 +14,8 @@ const QUIET_SCOPES = ['replenish', 'pryx-utils', 'Toast', 'tracker']
 const lastLineAt = new Map<string, number>()
 
 /**
- * A console for developers: each line names its scope and the time since the scope's last one. Silent for users,
- * unless the address of the page asks for scopes: "?debug=ticker,bridge".
+ * A console for developers: each line names its scope, and the time since the last line of this scope. Silent for
+ * users, unless the address of the page asks for scopes: "?debug=ticker,bridge".
  */
 export function devLogger(scope: string): Logger {
   let enabled: boolean | undefined

@@ -83,7 +83,10 @@ export class SafeFiles<Stat extends FileState = FileState> {
     })
   }
 
-  /** Never replaces a file: resolves with the name it took, "a(1).txt" where "a.txt" was there already. */
+  /**
+   * Moves a file, and never replaces another one. If there is already an "a.txt", the file is called "a(1).txt".
+   * Resolves with the final path.
+   */
   renameRetry(from: string, to: string): Promise<string> {
     return retryNTimesOrThrow(() => this.files.moveToFreeName(from, to), RETRIES, INTERVAL_MS)
   }

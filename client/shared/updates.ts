@@ -19,6 +19,6 @@ export interface UpdaterStatus {
 
 /** The service's settings for all clients. */
 export interface UpdaterConfig {
-  /** Versions whose update service is broken; "all" stands for every one. */
+  /** Versions whose update service is broken. "all" stands for all versions. */
   readonly updaterDamageVerList?: readonly string[]
 }

@@ -31,7 +31,7 @@ beforeEach(() => {
 })
 afterEach(() => void vi.useRealTimers())
 
-it('reports the first text, and each later one that differs from the one before', async () => {
+it('reports the first text, and each later text that differs from the last one', async () => {
   watcher().start()
   await answer('')
   expect(changes).toBe(1)

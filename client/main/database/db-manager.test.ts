@@ -114,7 +114,7 @@ it('keeps the rows of users apart when the user changes quickly several times', 
   expect(readdirSync(join(userData, 'persistence')).sort()).toEqual(['u1', 'u2'])
 })
 
-it('does not write rows of a signed-out user to the database of the next one', async () => {
+it('does not write rows of a signed-out user to the database of the next user', async () => {
   const opening = signIn('u1')
   const late = add(task('of-u1'))
   const changes = [signOut(), signIn('u2')]

@@ -127,7 +127,7 @@ it('a client takes over links only from another client that no longer exists', a
   expect(readFileSync(application(handler()), 'utf8')).toContain('/new')
 })
 
-it('offers a shortcut only if there is a desktop without one', async () => {
+it('offers a shortcut only if there is a desktop, and if no shortcut on it starts this client', async () => {
   const entries = entriesOf('/data')
   expect(await entries.shouldSetShortcut()).toBe(true)
   await entries.setShortcut()

@@ -38,8 +38,8 @@ export interface DesktopTies {
   handlerOf(type: string): Promise<string>
   getOpenAtLogin(): Promise<boolean>
   /**
-   * True if another client has replaced our entry, or the client was moved since. Then the missing entry doesn't mean
-   * that the user has switched it off. Missing on systems where all clients share one entry.
+   * True if another client has replaced our entry, or if the client was moved since. In both cases, the user has not
+   * switched the entry off. This method is missing on systems where all clients share one entry.
    */
   hasLostOpenAtLogin?(): Promise<boolean>
   setOpenAtLogin(on: boolean): Promise<void>
@@ -50,7 +50,7 @@ export interface DesktopTies {
   nameAside?(): Promise<void>
   /** True if a shortcut should be offered: there is a desktop, but no file on it starts the client. */
   shouldSetShortcut(): Promise<boolean>
-  /** Describes the shortcuts on the user's desktop, for the report about the offer. */
+  /** Describes the shortcuts on the user's desktop. The client reports this when it offers a new shortcut. */
   describeShortcuts(): Promise<ShortcutOffer>
   setShortcut(): Promise<void>
 }

@@ -32,7 +32,7 @@ it('counts the visits to a page for each day', () => {
   expect(pages.list().map(({ count }) => count)).toEqual([0, 0, 1])
 })
 
-it('keeps only the last page of a redirect, and does not change earlier visits to the others', () => {
+it('keeps only the last page of a redirect, and does not change earlier visits to the other pages', () => {
   const pages = new VisitedPages(memoryFile())
   const shown = () =>
     pages.list().map(({ url, count }) => `${url.slice('https://a.example'.length)} ${count}`)
@@ -66,7 +66,7 @@ it('does not keep a page with an extremely long address', () => {
   expect(pages.list()).toEqual([])
 })
 
-it('keeps its bookmarks when the service fails, and leaves out those that it cannot read', async () => {
+it('keeps the bookmarks when the service fails, and leaves out unreadable bookmarks', async () => {
   const list = [
     { guid: '2', name: 'b', url: 'http://b.example/x', is_dir: false, index: 2 },
     { guid: '1', name: 'a', is_dir: true, index: 1 },

@@ -112,7 +112,7 @@ it('stores the last of many quick changes when the client quits', async () => {
   expect(readdirSync(userData)).toEqual(['config.json'])
 })
 
-// The device that is always full fails like a full disk does.
+// Writing to /dev/full fails in the same way as writing to a full disk.
 it('reports a full disk and stores everything once there is room', async () => {
   writeFileSync(file('config.json'), '{"old": 1}')
   const { kvStore } = open()

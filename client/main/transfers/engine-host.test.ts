@@ -62,7 +62,7 @@ it('ignores events and cookies from the engine of a user who has signed out', as
   expect(speak(threads[1])).toEqual([2, 2])
 })
 
-it('notifies pages when an engine has ended, but not when it could not start, as they would retry without a pause', async () => {
+it('notifies pages when an engine has ended, but not when it could not start, since pages would retry without a pause', async () => {
   const emit = vi.fn()
   const host = new TransferEngineHost({
     start: async () => ({}) as never,

@@ -7,13 +7,13 @@ export interface LoginStatus {
   readonly uid?: Cookie | undefined
 }
 
-/** Cookies of the service's site, in the order asked; undefined where one is missing. */
+/** Cookies of the service's site, in the order asked. A missing cookie is undefined. */
 async function getCookieByNames(cookies: Cookies, names: readonly string[]): Promise<(Cookie | undefined)[]> {
   const found = await cookies.get({ url: envConfig.cloudPanUrl })
   return names.map(name => found.find(cookie => cookie.name === name && cookie.value))
 }
 
-/** Signed in means that the session token and the user's id are both there. */
+/** The user is signed in if there are both a session token and a user id. */
 export async function readLoginStatus(cookies: Cookies): Promise<LoginStatus> {
   const [pus, uid] = await getCookieByNames(cookies, ['__pus', '__uid'])
   return { login: Boolean(pus && uid), pus, uid }

@@ -28,7 +28,7 @@ const KEY_BY_CATEGORY: Readonly<Record<number, EFileTypeKey>> = {
   [EFileCategory.package]: EFileTypeKey.ZIP,
 }
 
-// Tried in this order: "application/vnd.openxmlformats-officedocument…" holds more than one of these words.
+// The order matters: "application/vnd.openxmlformats-officedocument…" contains more than one of these words.
 const KEY_BY_MEDIA_TYPE: readonly (readonly [RegExp, EFileTypeKey])[] = [
   [/video\/|application\/vnd\.rn-realmedia/, EFileTypeKey.VIDEO],
   [/image\//, EFileTypeKey.IMAGE],

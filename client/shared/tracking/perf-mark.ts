@@ -56,7 +56,7 @@ function pageRecorder(): PerfRecorder {
   }
 }
 
-/** Marks of several processes side by side. */
+/** Keeps the marks of several processes, each in a list of its own. */
 class PerfMarkStore {
   private readonly entries: [source: string, marks: readonly PerfMark[]][] = []
 

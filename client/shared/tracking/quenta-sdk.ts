@@ -13,7 +13,7 @@ export interface PageviewOptions extends QuentaFields {
   readonly b: string
 }
 
-/** Where on the page it happened: `c` is the block, `d` the place in it. */
+/** The place of an event on the page: `c` is the block, `d` the place in the block. */
 export interface SpotOptions extends QuentaFields {
   readonly c: string
   readonly d?: string | number

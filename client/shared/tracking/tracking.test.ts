@@ -304,7 +304,7 @@ describe('Monitor', () => {
     ])
   })
 
-  it('starts again on request, and reports an error when it ends without a start', () => {
+  it('starts a measurement again on request, and reports an error if it ends without a start', () => {
     tracker.Monitor(101, { options: { c1: 'old' } })
     vi.advanceTimersByTime(30)
     tracker.Monitor(101, { forceNew: true }).success()

@@ -21,11 +21,11 @@ export interface TaskRecord {
   readonly status: ETaskStatus
   readonly nodeType: ETaskNodeType
   readonly taskType: ETaskType
-  /** A child that was never started, or has finished. */
+  /** True for a child that was never started, or that has finished. */
   readonly raw: boolean
-  /** Complete without a transfer: the drive held the content already. */
+  /** True if nothing had to be transferred, since the drive had the content already. */
   readonly flashFinish: boolean
-  /** Times in ms since 1970; 0 for not yet. */
+  /** Times in ms since 1970. 0 means that it has not happened yet. */
   readonly finishTime: number
   readonly createTime: number
   readonly updateTime: number

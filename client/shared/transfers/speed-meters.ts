@@ -90,7 +90,7 @@ export class SizeSnapshotQueue {
 interface SpeedStatus extends SizeSample {
   readonly ts: number
   readonly avgSpeed: number
-  /** Change against the speed before, in percent. */
+  /** Change compared with the previous speed, in percent. */
   readonly speedRate?: number
   /** In ms. */
   readonly remainTime?: number

@@ -273,7 +273,7 @@ describe.each(sizes)('a $kind file', ({ length, part }) => {
     expect(service.ranges.filter(range => range.startsWith('bytes=0-'))).toHaveLength(1)
   })
 
-  it('starts from the beginning if it was replaced in the drive during a pause', async () => {
+  it('starts from the beginning if the file was replaced in the drive during a pause', async () => {
     serve(length)
     const task = new Task()
     await task.pauseAfter(part)
@@ -282,7 +282,7 @@ describe.each(sizes)('a $kind file', ({ length, part }) => {
     expect(task.restarts).toBe(1)
   })
 
-  it('gets the length that it has in the drive now, not the earlier one', async () => {
+  it("gets the file's present length in the drive, not the earlier one", async () => {
     serve(length)
     const task = new Task({ size: length + MIB })
     await expectWhole(task)
@@ -300,7 +300,7 @@ describe.each(sizes)('a $kind file', ({ length, part }) => {
     expect(task.restarts).toBe(2)
   })
 
-  it('is not downloaded again if the client ended right after the last step', async () => {
+  it('does not download the file again if the client ended right after the last step', async () => {
     serve(length)
     const task = new Task()
     await expectWhole(task)
@@ -311,7 +311,7 @@ describe.each(sizes)('a $kind file', ({ length, part }) => {
     expect(service.ranges).toEqual([])
   })
 
-  it('needs no further requests when all its bytes are on the disk', async () => {
+  it('sends no further requests when all bytes are on the disk', async () => {
     serve(length)
     const task = new Task()
     await task.pauseAfter(part)
