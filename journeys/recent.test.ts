@@ -237,7 +237,7 @@ describe('the list of recent files in trouble', () => {
     await main.locator(row('小说手稿.zip')).wait()
     const shown = await rows()
     await running.cloud.steer.send('DELETE', '/faults')
-    await new Promise(done => setTimeout(done, 500)) // the late answer is on its way
+    await new Promise(done => setTimeout(done, 500)) // the late answer arrives meanwhile
     expect(await rows()).toEqual(shown)
   })
 
