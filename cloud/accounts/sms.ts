@@ -3,8 +3,7 @@ import type { Cloud } from '../core/cloud.ts'
 
 const MOST_TRIES = 5
 /**
- * A code has only four digits and allows five tries. Without a limit for new codes, somebody could soon guess one of
- * them.
+ * A code has only four digits and allows five tries. Without a limit for new codes, somebody could soon guess a code.
  */
 const MOST_CODES = 10
 const HOUR_MS = 3_600_000

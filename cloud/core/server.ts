@@ -29,7 +29,7 @@ export interface EntryOptions {
    * user's cookies along.
    */
   ownPagesOnly?: boolean
-  /** The handler waits for something. It runs outside a transaction and opens its own ones. */
+  /** The handler waits for something. It runs outside a transaction, and opens transactions of its own. */
   waits?: boolean
   /** The handler reads `request.stream` itself, so a body of any size may come. Implies `waits`. */
   stream?: boolean

@@ -112,7 +112,7 @@ function describe(product: Product, coupons: readonly Coupon[], isNew: boolean) 
     ...NO_DISCOUNT,
     ...(isNew && firstBuy),
     coupons: { usable_list: coupons.filter(coupon => coupon.product_id === product_id).map(({ id }) => id) },
-    // The cashier reads the first name, the header's price tag the others.
+    // The cashier reads the first name, and the price tag in the header reads the others.
     extra: messenger ? { weixin_extra: messenger, weixin_sign: messenger, weixin: messenger } : {},
   }
 }

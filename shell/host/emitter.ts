@@ -1,6 +1,6 @@
 import type { Emitter, Off } from './types.ts'
 
-/** Listeners run in the order they came. One that throws doesn't keep the others from hearing the event. */
+/** Listeners run in the order in which they were added. If one of them throws, the others still run. */
 export class Events<Table extends Record<keyof Table, unknown[]>> implements Emitter<Table> {
   private readonly listeners = new Map<keyof Table, Set<(...args: any[]) => void>>()
 
