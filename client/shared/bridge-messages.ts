@@ -84,7 +84,7 @@ export interface BridgeMessages {
     readonly options: Readonly<Record<string, unknown>>
     readonly values: readonly string[]
   }
-  /** How the client was started last: by a torrent file ("pc_bt"), or normally. */
+  /** Sent when this has changed: whether the client was started by a torrent file ("pc_bt"), or normally. */
   'launch:source': { readonly source: 'pc_bt' | 'default' }
   'updater:update-state': UpdaterStatus
   'browser:openRemoteUrl': { readonly url: string; readonly width?: number; readonly height?: number }

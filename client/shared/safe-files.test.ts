@@ -1,7 +1,7 @@
 import { expect, it } from 'vitest'
 import { type FileOperations, SafeFiles } from './safe-files.ts'
 
-/** A disk with the folder /data and one file in it. The first moves fail. `refusals` is their number. */
+/** A disk with the folder /data and one file in it. `refusals` says how many moves fail at first. */
 function disk(refusals: number) {
   const fail = (code: string, path: string) =>
     Promise.reject(Object.assign(new Error(`${code}: x, open '${path}'`), { code }))

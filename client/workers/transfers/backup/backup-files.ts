@@ -12,8 +12,8 @@ export interface KnownFile {
   readonly size: number
   readonly mtimeMs: number
   /**
-   * The time of the last change. If it is later than in the drive, the content may have changed, even if the
-   * modification time is the same.
+   * The time of the last change before the upload. If the file has a later time now, its content may have changed, even
+   * if its modification time is the same.
    */
   readonly ctimeMs: number
   /** `ctimeMs` is only the time of the upload. The file itself was changed earlier. */
