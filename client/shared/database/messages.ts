@@ -2,7 +2,7 @@
 
 export interface ColumnType {
   readonly type: 'INTEGER' | 'REAL' | 'TEXT'
-  /** Text that holds JSON; the writer encodes it. */
+  /** True if the text is JSON. Callers encode it before they write a row. */
   readonly json?: boolean
   readonly notNull?: boolean
   readonly primaryKey?: boolean

@@ -65,7 +65,7 @@ it('formats the fields of a local file, and unescapes HTML', () => {
   expect(unescapeHtml('&lt;a&GT; &#39;&quot;&amp;lt;')).toBe('<a> \'"&amp;lt;')
 })
 
-it('says how long ago an event was, or on request gives its date after a day', () => {
+it('says how long ago an event was, and can give its date if it was more than a day ago', () => {
   const now = new Date(2026, 2, 5, 7, 8).getTime()
   const ages = [59_000, 61_000, 3_700_000, 2 * 86_400_000 + 1]
   const textsOf = (withDate: boolean) => ages.map(age => formatEventTime(now - age, withDate, now))

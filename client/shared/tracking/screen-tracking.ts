@@ -12,7 +12,7 @@ interface TrackedFile extends FileKindRecord {
   fid: string
   size?: number
   file_source?: string
-  /** The file that the list was opened for. */
+  /** True for the file that the list was opened for. */
   isAnchorFile?: boolean
   isRecentFolder?: boolean
 }

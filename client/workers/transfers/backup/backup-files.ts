@@ -16,7 +16,7 @@ export interface KnownFile {
    * if its modification time is the same.
    */
   readonly ctimeMs: number
-  /** `ctimeMs` is only the time of the upload. The file itself was changed earlier. */
+  /** True if `ctimeMs` is only the time of the upload. The file itself was changed earlier. */
   readonly isVague?: boolean
   readonly ino?: number
   readonly fid: string
