@@ -1,0 +1,8 @@
+/**
+ * File systems where a file or folder keeps its inode number for life: ext, XFS, Btrfs, F2FS, tmpfs, and overlays of
+ * these. On FAT, FUSE and some network shares it gets another one when the system no longer has it in its cache.
+ */
+export const STABLE_INODE_DISKS: readonly number[] = [
+  ...[0xef53, 0x58465342, 0x9123683e, 0xf2f52010],
+  ...[0x01021994, 0x794c7630],
+]
