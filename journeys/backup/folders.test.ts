@@ -49,6 +49,19 @@ describe('a backup', () => {
     expect(uploads()).toBe(5)
   })
 
+  it('begins with the smallest folder after a restart', async () => {
+    const [large, small] = [join(root, 'large'), join(root, 'small')]
+    for (const path of ['large/1.txt', 'large/2.txt', 'small/1.txt']) await plant(path)
+    for (const path of [large, small]) {
+      await add(path)
+      await client.stands(ETaskStatus.FINISH)
+    }
+    await until('all files', () => uploads() === 3)
+    await restart()
+    await until('both scans', () => client.scans.length >= 2)
+    expect(client.scans.slice(0, 2)).toEqual([small, large])
+  })
+
   it('is refused for an unsuitable folder, with a reason for the user', async () => {
     await plant('a.txt')
     await plant("it's/b.txt")

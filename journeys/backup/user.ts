@@ -23,6 +23,8 @@ interface Client {
   readonly transfers: Transfers
   readonly events: BackupEvent[]
   readonly folders: Map<string, BackupFolder>
+  /** Paths of the folders that were scanned, in their order. */
+  readonly scans: string[]
   folder(): BackupFolder
   stands(status: ETaskStatus): Promise<BackupFolder>
 }
@@ -51,11 +53,15 @@ export function startUserForEachTest(): void {
 export async function openClient(preference: BackupPreference = {}, more: object = {}): Promise<void> {
   const events: BackupEvent[] = []
   const folders = new Map<string, BackupFolder>()
+  const scans: string[] = []
   const transfers = openTransfers({
     dataDir: cloud.dataDir,
     home: join(home, 'client'),
     session,
     onEvent: event => {
+      if (event.name === 'quenta')
+        for (const { event: name, params } of event.events)
+          if (name === 'pre_scan') scans.push(String(params?.['path']))
       if (!event.name.startsWith('backup')) return
       events.push(event as BackupEvent)
       if (event.name !== 'backups') return
@@ -73,6 +79,7 @@ export async function openClient(preference: BackupPreference = {}, more: object
     transfers,
     events,
     folders,
+    scans,
     folder: () => [...folders.values()][0]!,
     stands: status =>
       until<BackupFolder | undefined>(`a folder at ${status}`, () =>

@@ -1,0 +1,22 @@
+import { expect, it, vi } from 'vitest'
+import { tracker } from '#shared/tracking/index.ts'
+import { ScanLogger } from './scan-logger.ts'
+
+it.each([
+  { watch: 'complete', end: ['finish_scan 1', 'finish_watch 1'] },
+  { watch: 'refused by the system', end: ['finish_watch 0', 'finish_scan 1'] },
+])('reports every scan, but only once that the watch is $watch', ({ watch, end }) => {
+  vi.spyOn(tracker, 'log').mockImplementation(() => {})
+  const sent: string[] = []
+  const scans = new ScanLogger('backup', 'specify', '/photos', event => {
+    if (event.name !== 'quenta') return
+    for (const { event: name, params } of event.events)
+      sent.push(`${name} ${params?.['result'] ?? ''}`.trim())
+  })
+  scans.logPreOperate()
+  if (watch !== 'complete') scans.logUnwatched('ENOSPC', 'no more watchers')
+  scans.logFinishOperate(0)
+  scans.logPreOperate()
+  scans.logFinishOperate(0)
+  expect(sent).toEqual(['pre_scan', 'pre_watch', ...end, 'pre_scan', 'finish_scan 1'])
+})
