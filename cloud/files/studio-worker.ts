@@ -17,10 +17,10 @@ import type { StudioJob } from './studio.ts'
 const FORMATS = 'mov,matroska,avi,flv,asf,mpeg,mpegts,rm,gif,bmp_pipe,tiff_pipe,psd_pipe,webp_pipe'
 
 /**
- * The memory that ffmpeg may take, in KiB. A film in 8K needs 750 MB, but one of a few megabytes can be made to need many
- * gigabytes.
+ * The memory that ffmpeg may take, in KiB. A film in 8K needs up to 1 GB, but one of a few megabytes can be made to need
+ * many.
  */
-const MOST_MEMORY = 1_000_000
+const MOST_MEMORY = 1_500_000
 /** Each thread keeps pictures of its own. */
 const ONE_THREAD = ['-threads', '1']
 

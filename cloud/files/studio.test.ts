@@ -70,5 +70,5 @@ it('makes no picture of a film that would fill the memory', async ({ skip }) => 
       () => false,
     )
   }
-  expect([await makesPicture(300), await makesPicture(300_000)]).toEqual([true, false])
+  expect([await makesPicture(300), await makesPicture(600_000)]).toEqual([true, false])
 })
