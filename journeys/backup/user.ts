@@ -23,7 +23,7 @@ interface Client {
   readonly transfers: Transfers
   readonly events: BackupEvent[]
   readonly folders: Map<string, BackupFolder>
-  /** Paths of the folders that were scanned, in their order. */
+  /** Paths of the folders that were scanned, in this order. */
   readonly scans: string[]
   folder(): BackupFolder
   stands(status: ETaskStatus): Promise<BackupFolder>

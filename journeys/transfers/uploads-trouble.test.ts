@@ -198,7 +198,7 @@ describe('uploads', () => {
   })
 })
 
-/** Restarts client and cloud. The storage gets another port, and its former one belongs to another program. */
+/** Restarts the client and the cloud. The storage gets another port, and another program takes the former port. */
 async function takePortOfStorage() {
   await client.transfers.close()
   const portFile = join(cloud.dataDir, 'cloud/lanes/port.json')
