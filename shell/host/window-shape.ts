@@ -9,9 +9,9 @@ const FIRST_PICTURE_MS = 3000
 
 interface ShapeParts {
   onDesktop(): Promise<DesktopWindow | null>
-  /** The browser draws no edge around such a window. */
+  /** The browser draws no edge around a maximised window. */
   isMaximized(): boolean
-  /** Without the browser's edge. */
+  /** The bounds without the edge that the browser draws. */
   bounds(): Bounds
   log(level: 'warn', text: string): void
 }
