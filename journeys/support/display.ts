@@ -8,7 +8,10 @@ import type { Bounds } from '#shell/host'
 import { Display, words16, words32 } from '../../shell/host/x11-display.ts'
 import { until } from './until.ts'
 
+const CREATE_WINDOW = 1
+const CHANGE_PROPERTY = 18
 const GET_PROPERTY = 20
+const SET_SELECTION_OWNER = 22
 const GET_IMAGE = 73
 const PIXELS = 2
 const PROGRAMS = ['Xvfb', 'openbox', 'wmctrl', 'xdotool']
@@ -116,6 +119,31 @@ export async function pictureOf({ x, y, width, height }: Bounds): Promise<Buffer
   const image = await display.ask(GET_IMAGE, PIXELS, place)
   display.close()
   return image.subarray(32)
+}
+
+/**
+ * Publishes the buttons that a desktop wants in title bars, as its settings service does. They are there until the
+ * returned function is called.
+ */
+export async function showTitleButtons(layout: string): Promise<() => void> {
+  const display = await Display.open()
+  const [owner, settings] = [await display.atom('_XSETTINGS_S0'), await display.atom('_XSETTINGS_SETTINGS')]
+  const place = words16(0, 0, 1, 1, 0, 0)
+  display.tell(
+    CREATE_WINDOW,
+    0,
+    Buffer.concat([words32(display.firstId, display.root), place, words32(0, 0)]),
+  )
+  const [name, value] = ['Gtk/DecorationLayout', layout].map(text => Buffer.from(text))
+  const setting = Buffer.concat([
+    ...[words32(0, 0, 1), words16(1, name!.length), name!],
+    ...[words32(0, value!.length), value!, Buffer.alloc(-value!.length & 3)],
+  ])
+  const head = words32(display.firstId, settings, settings, 8, setting.length)
+  display.tell(CHANGE_PROPERTY, 0, Buffer.concat([head, setting]))
+  await display.ask(GET_PROPERTY, 0, words32(display.firstId, settings, 0, 0, 0))
+  display.tell(SET_SELECTION_OWNER, 0, words32(display.firstId, owner, 0))
+  return () => display.close()
 }
 
 /** The window with the keyboard, and whether it has no place in the task bar. */

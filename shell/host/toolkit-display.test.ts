@@ -1,0 +1,59 @@
+import { once } from 'node:events'
+import { mkdtemp, rm, writeFile } from 'node:fs/promises'
+import { connect, createServer, type Socket } from 'node:net'
+import { tmpdir } from 'node:os'
+import { join } from 'node:path'
+import { expect, it, onTestFinished, vi } from 'vitest'
+import { openToolkitDisplay } from './toolkit-display.ts'
+
+const NUMBER = 2_000_000 + process.pid
+const COOKIE = 'sixteen letters!'
+
+/** What the toolkit sends first: its version of the protocol, and no secret. */
+const GREETING = Buffer.from('l\0\x0b\0\0\0\0\0\0\0\0\0', 'latin1')
+
+function authority(display: string, cookie: string): Buffer {
+  const fields = ['host', display, 'MIT-MAGIC-COOKIE-1', cookie]
+  const lengths = fields.map(field => Buffer.from([0, field.length]))
+  return Buffer.concat([
+    Buffer.from([1, 0]),
+    ...fields.flatMap((field, at) => [lengths[at]!, Buffer.from(field)]),
+  ])
+}
+
+it("greets the display with its secret, and hides the desktop's title buttons from the browser", async () => {
+  const folder = await mkdtemp(join(tmpdir(), 'display-'))
+  const file = join(folder, 'authority')
+  await writeFile(file, Buffer.concat([authority('0', 'of another one'), authority(`${NUMBER}`, COOKIE)]))
+  vi.stubEnv('XAUTHORITY', file)
+  vi.stubEnv('DISPLAY', `:${NUMBER}.0`)
+  const display = createServer().listen(`/tmp/.X11-unix/X${NUMBER}`)
+  onTestFinished(async () => {
+    vi.unstubAllEnvs()
+    display.close()
+    await rm(folder, { recursive: true })
+  })
+  await once(display, 'listening')
+
+  const { arguments: words, close } = await openToolkitDisplay()
+  expect(words).toContain(`-display=:${NUMBER}.0`)
+  const own = words.find(word => word.startsWith('--display='))!.split(':')[1]
+  const toolkit = connect(`/tmp/.X11-unix/X${own}`)
+  toolkit.write(GREETING)
+  const [server]: Socket[] = await once(display, 'connection')
+  const [greeting] = await once(server!, 'data')
+  expect(String(greeting)).toBe(`l\0\x0b\0\0\0\x12\0\x10\0\0\0MIT-MAGIC-COOKIE-1\0\0${COOKIE}`)
+
+  let heard = ''
+  toolkit.on('data', chunk => {
+    heard += chunk
+  })
+  server!.write('Gtk/FontName Gtk/Decor')
+  await vi.waitUntil(() => heard)
+  server!.write('ationLayout Gtk/Modules')
+  await vi.waitUntil(() => heard.endsWith('Modules'))
+  expect(heard).toBe('Gtk/FontName Gtk/DecorationLayou_ Gtk/Modules')
+  server!.destroy()
+  await once(toolkit, 'close')
+  close()
+})
