@@ -93,7 +93,7 @@ export async function inFolder<T>(
 }
 
 /**
- * Shared by all files that arrive in it, and in the folders below: checking that an open folder is still at its place is
+ * An open folder, shared by all files that are being saved in it or below it. Checking that it is still at its place is
  * faster than opening it again.
  */
 interface OpenFolder {
@@ -165,7 +165,7 @@ function openStep(step: string, inside: string): number {
   }
 }
 
-/** `at` leads to the folder that is there now. */
+/** Throws if the path `at` leads to another folder than the chosen one. */
 function checkSame({ path, dev, ino, realPath }: ChosenFolder, at: string): void {
   const now = statSync(at, { bigint: true, throwIfNoEntry: false })
   // FAT finds a folder by any spelling of its name.
