@@ -142,21 +142,52 @@ it('lets the user leave a page that hangs or asks endlessly, and always names th
   expect(await browser.$('.site-question')).toBeNull()
 })
 
-it('ends a site that blocks the window by flooding its console', async () => {
+/** Runs in a site. */
+const withoutEnd = (perSecond: number, action: string) => `setInterval(() => {
+  for (let n = 0; n < ${perSecond / 20}; n++) ${action}
+}, 50)`
+const makeFrames = (path: string) => `
+  document.querySelectorAll('iframe').forEach(frame => frame.remove())
+  for (const name of 'cdefgh') {
+    const src = 'http://' + name + '.localhost:' + location.port + '${path}'
+    document.body.append(Object.assign(document.createElement('iframe'), { src }))
+  }`
+
+it.each([
+  { way: 'writing into its console', code: withoutEnd(400_000, 'console.log(n)') },
+  {
+    way: 'making frames that write into theirs, again and again',
+    code: `const make = () => { ${makeFrames('/writes')} }; make(); setInterval(make, 8000)`,
+  },
+  { way: 'messages from its frames', code: makeFrames('/sends') },
+])('ends a site that blocks all windows by $way, but not one that only writes a lot', async ({ code }) => {
+  let isFirst = true
   const sites = await startSites(path => {
-    const flood = `setInterval(() => { for (let line = 0; line < 20_000; line++) console.log(line) }, 50)`
-    return `<title>${path.slice(1)}</title><script>${path === '/flood' ? flood : ''}</script>`
+    if (path === '/writes') return `<script>${withoutEnd(20_000, 'console.log(n)')}</script>`
+    if (path === '/sends') return `<script>${withoutEnd(20_000, 'parent.postMessage(n, "*")')}</script>`
+    if (path === '/talkative') {
+      const list = 'for (let n = 0; n < 15_000; n++) console.log(n)'
+      return `<title>talkative</title><script>${list}; ${withoutEnd(1000, 'console.log(n)')}</script>`
+    }
+    if (path !== '/flood') return undefined
+    const script = isFirst ? `<script>${code}</script>` : ''
+    isFirst = false
+    return `<title>flood</title><body>${script}`
   })
   onTestFinished(() => sites.close())
   await using running = await startSignedIn()
-  await browse(running.main, `${sites.at('a')}/calm`)
+  await browse(running.main, `${sites.at('a')}/talkative`)
   const browser = await running.client.page('window-explorer.html')
-  await tabsAre(browser, ['calm'], 0)
+  await tabsAre(browser, ['talkative'], 0)
   await browse(running.main, `${sites.at('b')}/flood`)
-  await browser.waitForSelector('.site-error ::-p-text(该网页已停止运行)', { timeout: 180_000 })
+  await browser.waitForSelector('.site-error ::-p-text(该网页已停止运行)', { timeout: 90_000 })
   expect(await browser.$$('.site-error')).toHaveLength(1)
+  await browser.locator('[aria-label="刷新"]').click()
+  await until('the page again', async () => !(await browser.$('.site-error, .tab-spinner')))
+  await tabsAre(browser, ['talkative', 'flood'], 1)
   await browser.locator('.browser-tab.selected .browser-tab-close').click()
-  await tabsAre(browser, ['calm'], 0)
+  await tabsAre(browser, ['talkative'], 0)
+  expect(await inSite(browser, 'document.title')).toBe('talkative')
 })
 
 it('asks for passwords only in the tab of the site, and never for a security key', async () => {

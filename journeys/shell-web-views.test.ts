@@ -365,14 +365,20 @@ it('the full-screen button of a film works at the first click', async () => {
   await window.destroy()
 })
 
-it('says when a foreign page was ended because it floods its console', async () => {
-  const sites = await startSites(
-    () => 'x<script>setInterval(() => { for (let n = 0; n < 20_000; n++) console.log(n) }, 50)</script>',
-  )
+it('says when a foreign page was ended because it floods its console, and loads it when the user tries again', async () => {
+  let isFirst = true
+  const sites = await startSites(() => {
+    const flood = 'setInterval(() => { for (let n = 0; n < 20_000; n++) console.log(n) }, 50)'
+    const page = isFirst ? `x<script>${flood}</script>` : '<title>calm</title>'
+    isFirst = false
+    return page
+  })
   onTestFinished(() => sites.close())
   const window = await test.shell.windows.openForeign(`${sites.at('a')}/`)
   const frame = await test.page(window)
   await frame.waitForSelector('#problem:not([hidden]) ::-p-text(该网页已停止运行)', { timeout: 180_000 })
+  await frame.locator('#retry').click()
+  await until('the calm page', async () => (await frame.title()) === 'calm')
   await window.destroy()
 })
 

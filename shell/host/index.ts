@@ -163,10 +163,15 @@ export async function startShell(options: ShellOptions): Promise<Shell> {
       await signInForeign(await keeper.browser(), mark, cookies, networkOptions.cookieHosts ?? [])
     },
     siteCookies: async (mark, url, page) => siteCookies(await keeper.browser(), mark, url, page),
-    guardAgainstSites(window, { session }) {
-      const guard = keeper
-        .browser()
-        .then(({ program }) => endFloods(window, session, program.pid, text => log('warn', text)))
+    guardAgainstSites({ session }) {
+      const guard = keeper.browser().then(({ program }) =>
+        endFloods(
+          session,
+          program.pid,
+          () => list.all(),
+          text => log('warn', text),
+        ),
+      )
       guard.catch(() => {}) // the page has gone
     },
   }

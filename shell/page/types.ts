@@ -99,7 +99,10 @@ export interface WebViewEvents {
   dialog: SiteDialog
   request: { url: string; method: string }
   download: { url: string }
-  /** The site's process has ended; `reload` starts it again. */
+  /**
+   * The site's process has ended; `reload` starts it again. A site that wrote without end into its console has lost its
+   * element, and needs a new view.
+   */
   exit: { reason: string }
   /** The site wants its window closed. */
   close: undefined

@@ -1,4 +1,5 @@
 import { ask } from './bridge.ts'
+import { watchForFlood } from './console-flood.ts'
 import { withoutLoginAfterDetours } from './detours.ts'
 import { fillScreen, LEFT_FULL_SCREEN } from './fill-screen.ts'
 import { SiteLogins } from './site-logins.ts'
@@ -24,6 +25,7 @@ interface ControlledFrame extends HTMLElement {
   forward(): Promise<boolean>
   canGoBack(): Promise<boolean>
   canGoForward(): Promise<boolean>
+  getZoom(): Promise<number>
   clearData(since: object, kinds: { readonly cache: boolean }): Promise<void>
   reload(): void
   stop(): void
@@ -116,7 +118,20 @@ export function createWebView(options: WebViewOptions): WebView {
     emit('exit', { reason: event.reason })
   })
   frame.addEventListener('close', () => emit('close', undefined))
+  const isFlooded = watchForFlood(() => frame.getZoom())
   frame.addEventListener('consolemessage', (event: any) => {
+    // Lines of a site that was ended still arrive for a while.
+    if (!frame.isConnected) return
+    if (isFlooded()) {
+      console.warn(
+        '[web-view] A site was ended: the browser could not pass on all that it wrote into its console',
+      )
+      endFullScreen()
+      // With the element all processes of the site end, also those of its frames.
+      frame.remove()
+      emit('exit', { reason: 'flood' })
+      return
+    }
     const { level, message, sourceURL, sourceId } = event.consoleMessage ?? event
     if (!message.startsWith(secret)) {
       emit('console', { level: LEVELS[level] ?? Number(level), message, url: sourceURL ?? sourceId ?? '' })
