@@ -63,11 +63,14 @@ it('links in a PDF open, and its zoom keys do not change the windows of the clie
   desktop('xdotool', 'mousemove', ...name, 'click', '--repeat', 2, '--delay', 100, 1)
   const document = await client.page(FOREIGN)
   const [x = 0, y = 0] = await placeOf(document)
-  await until('the place that it leads to', async () => {
+  await document.evaluate(`document.querySelector('controlledframe')
+    .addEventListener('newwindow', () => { globalThis.isLed = true })`)
+  // A reader that is still loading misses the click. Another click after the link would open a second window.
+  await until('the click on the link', () => {
     desktop('xdotool', 'mousemove', x + 750, y + 400, 'click', 1)
-    await until('its window', () => inFront().includes('led here'), 3000)
-    return true
+    return until('the link', () => document.evaluate('globalThis.isLed'), 3000)
   })
+  await until('its window', () => inFront().includes('led here'))
   desktop('xdotool', 'key', 'alt+F4')
   await until('the document', () => inFront().includes('链接.pdf'))
 

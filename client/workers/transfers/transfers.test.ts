@@ -386,9 +386,13 @@ describe('an engine', () => {
   it('starts no further file of a folder until it knows whether the whole network has failed', async () => {
     const question = Promise.withResolvers<never>()
     configureRequests({ http: { request: () => question.promise }, platform: 'linux' })
-    const lost = new BizError({ code: 'NET_ERROR' })
+    // The first files fail together. After a single failure the others would not even begin.
+    const loss = Promise.withResolvers<[BizError]>()
+    let begun = 0
     const download: ByteThreads['download'] = () => {
-      return { outcome: Promise.resolve([lost]), closed: Promise.resolve() }
+      begun++
+      if (begun === 3) loss.resolve([new BizError({ code: 'NET_ERROR' })])
+      return { outcome: loss.promise, closed: Promise.resolve() }
     }
     const about = { taskType: ETaskType.DOWNLOAD, savePath: folder, size: 9e6 }
     const dir = { nodeType: ETaskNodeType.DIR, initStart: true, initFinish: true, isListed: true }
