@@ -142,7 +142,7 @@ it('lets the user leave a page that hangs or asks endlessly, and always names th
   expect(await browser.$('.site-question')).toBeNull()
 })
 
-/** Runs in a site. */
+/** Returns code that does something again and again in a site. */
 const withoutEnd = (perSecond: number, action: string) => `setInterval(() => {
   for (let n = 0; n < ${perSecond / 20}; n++) ${action}
 }, 50)`

@@ -122,8 +122,8 @@ export async function pictureOf({ x, y, width, height }: Bounds): Promise<Buffer
 }
 
 /**
- * Publishes the buttons that a desktop wants in title bars, as its settings service does. They are there until the
- * returned function is called.
+ * Publishes which buttons the desktop wants in title bars, as its settings service does. Calling the returned function
+ * ends that.
  */
 export async function showTitleButtons(layout: string): Promise<() => void> {
   const display = await Display.open()

@@ -4,29 +4,31 @@ import type { Session } from './browser-protocol.ts'
 import type { ShellWindow } from './types.ts'
 
 const PAUSE_MS = 1000
-/** How long the browser may take to answer. */
+/** If the browser takes longer than this to answer, a site may be flooding it. */
 const PATIENCE_MS = 2000
 const MEASURE_MS = 1000
 /**
- * The least share of that time by which a process is suspected. A film needs 1 % to talk to the browser; a flooding site
- * takes all it can get.
+ * If a process spends at least this share of the measured time on messages to the browser, it is suspected. A film
+ * needs 1 %, and a flooding site takes all it can get.
  */
 const LEAST_SHARE = 0.04
-/** Sites that talk less than this share of the busiest one don't flood, even if they write a lot. */
+/** A site that sends less than this share of what the busiest site sends isn't a flooding site. */
 const LEAST_PART_OF_BUSIEST = 0.5
-/** How long the browser may need for what the ended sites have sent. Meanwhile others would be suspected wrongly. */
+/**
+ * After sites were ended, the browser still has to handle their messages. During this time no other site is suspected.
+ */
 const RECOVERY_MS = 10_000
-/** A browser that waits for a disk, or was asleep, does less. */
+/** A flooded browser works at least this share of the time. If it works less, it waits for a disk, or was asleep. */
 const LEAST_SHARE_OF_BROWSER = 0.25
-/** The thread by which a page's process talks to the browser. */
+/** The thread by which a page's process sends messages to the browser. */
 const TALKING_THREAD = 'Chrome_ChildIOT'
 
 const watched = new WeakSet<Session>()
 
 /**
- * Sites can send the browser more messages than it can handle, be it lines for their console or messages between their
- * frames. Then no window of the client answers any more, so such sites can only be ended from here. Rejects when the page
- * around the sites has gone.
+ * Ends sites that send the browser more messages than it can handle, such as lines for their console or messages
+ * between their frames. No window of the client answers during such a flood, so the sites can only be ended from here.
+ * Rejects when the page around the sites has gone.
  */
 export async function endFloods(
   page: Session,
@@ -48,7 +50,7 @@ export async function endFloods(
     await Promise.race([looked, wait(PATIENCE_MS, null, { ref: false })])
     if (isSilent) {
       const talking = await findTalking(browserPid)
-      // No window of ours is ended, so all of them must be known.
+      // The processes of our own windows must not be ended, so all of them must be known.
       const known = await Promise.race([ours, wait(0, null)])
       const sites = known ? busiestOf(talking.filter(({ pid }) => !known.includes(pid))) : []
       if (isSilent && sites.length > 0) {
@@ -69,7 +71,7 @@ function end(pid: number): void {
 
 interface Talking {
   readonly pid: number
-  /** How many ms it has talked to the browser while it was measured. */
+  /** How many ms the process has spent on messages to the browser during the measurement. */
   readonly ms: number
 }
 
@@ -78,7 +80,10 @@ function busiestOf(talking: readonly Talking[]): readonly Talking[] {
   return talking.filter(({ ms }) => ms >= LEAST_PART_OF_BUSIEST * most)
 }
 
-/** The pages' processes that keep the browser busy. None if it isn't busy: the machine may just be slow, or was asleep. */
+/**
+ * Returns the processes of pages that keep the browser busy. Returns none if the browser isn't busy: the machine may
+ * just be slow, or was asleep.
+ */
 async function findTalking(browserPid: number): Promise<Talking[]> {
   const mainThread = `/proc/${browserPid}/task/${browserPid}/stat`
   const [browserBefore, before] = await Promise.all([readStat(mainThread), talkingTimes(browserPid)])

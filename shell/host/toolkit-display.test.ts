@@ -9,7 +9,7 @@ import { openToolkitDisplay } from './toolkit-display.ts'
 const NUMBER = 2_000_000 + process.pid
 const COOKIE = 'sixteen letters!'
 
-/** What the toolkit sends first: its version of the protocol, and no secret. */
+/** The toolkit's first message: its version of the protocol, and no secret. */
 const GREETING = Buffer.from('l\0\x0b\0\0\0\0\0\0\0\0\0', 'latin1')
 
 function authority(display: string, cookie: string): Buffer {

@@ -13,16 +13,16 @@ const GREETING_LENGTH = 12
 const COOKIE_KIND = 'MIT-MAGIC-COOKIE-1'
 
 export interface ToolkitDisplay {
-  /** What the browser must be started with. */
+  /** The arguments with which the browser must be started. */
   readonly arguments: readonly string[]
   /** Call this when the browser has ended. */
   close(): void
 }
 
 /**
- * Keeps the browser from drawing the desktop's title buttons over our pages. The browser's toolkit, GTK, reads the
- * setting for them from the display, and `browser-settings.ts` can't override what stands there. So GTK gets a
- * connection to the display on which this setting has a name that GTK doesn't know.
+ * Keeps the browser from drawing the desktop's title buttons over our pages. GTK, the browser's toolkit, reads the
+ * setting for these buttons from the display, and `browser-settings.ts` can't override it there. So GTK gets a
+ * connection to the display in which this setting has another name, which GTK doesn't know.
  */
 export async function openToolkitDisplay(): Promise<ToolkitDisplay> {
   const display = process.env['DISPLAY'] ?? ''
@@ -40,7 +40,8 @@ export async function openToolkitDisplay(): Promise<ToolkitDisplay> {
   } catch {
     return nothing // the buttons are ugly, but the client works
   }
-  // Of two displays the browser takes the last, but GTK doesn't understand "-display" with a single dash.
+  // The browser takes the last of these two displays. GTK takes the first, since it doesn't understand "-display" with
+  // a single dash.
   return { arguments: ['--gtk-version=3', `--display=:${ownNumber}`, `-display=${display}`], close }
 }
 
@@ -68,7 +69,10 @@ function relay(toolkit: Socket, display: Socket, cookie: Buffer | null): void {
   }
 }
 
-/** GTK looks for the secret of its own display, which has none, and greets without one. */
+/**
+ * GTK looks for the secret of its own display. This display has no secret, so GTK greets without one, and the real
+ * secret is added here.
+ */
 function withCookie(greeting: Buffer, cookie: Buffer): Buffer {
   const head = greeting.subarray(0, 6)
   const lengths = words16(COOKIE_KIND.length, cookie.length, 0)

@@ -1,16 +1,18 @@
-/** How many lines come between two questions. */
+/** How many lines a site writes before the browser is asked again. */
 const LINES_AT_ONCE = 1000
-/** A long list that a site writes out is no flood. */
+/** Fewer lines than this are no flood: a site may write out a long list. */
 const LEAST_LINES = 20_000
 const PATIENCE_MS = 1000
-/** Lines of a site that writes less also queue up, but only because another site floods the browser. */
+/**
+ * If a site writes fewer lines than this, it isn't the flooding site. Its lines may still have to wait, because another
+ * site floods the browser.
+ */
 const LEAST_LINES_PER_MS = 2
 
 /**
- * Returns a function to call for each line that a site writes into its console. It returns true if the site writes faster
- * than the browser can pass the lines on: they queue up, and no window of the client answers any more.
- *
- * `askBrowser` asks the browser anything; its answer waits in the same queue as the lines.
+ * Returns a function to call for each line that a site writes into its console. The function returns true if the site
+ * writes faster than the browser can pass the lines on. Then the lines queue up, and no window of the client answers
+ * any more. `askBrowser` may ask the browser anything. The answer waits in the same queue as the lines.
  */
 export function watchForFlood(askBrowser: () => Promise<unknown>): () => boolean {
   let lines = 0

@@ -127,7 +127,7 @@ export function createWebView(options: WebViewOptions): WebView {
         '[web-view] A site was ended: the browser could not pass on all that it wrote into its console',
       )
       endFullScreen()
-      // With the element all processes of the site end, also those of its frames.
+      // Removing the element ends all processes of the site, also those of its frames.
       frame.remove()
       emit('exit', { reason: 'flood' })
       return
