@@ -11,6 +11,7 @@ import { until } from './support/until.ts'
 // The shell that journeys/pages/ground/ offers. This file runs outside of that page.
 declare const ground: { shell: PageShell; heard: any[]; dropped: any[] }
 declare const document: any
+declare const getSelection: () => any
 declare const innerWidth: number
 declare const innerHeight: number
 declare const outerWidth: number
@@ -238,6 +239,23 @@ it('views over a page can call the host, but other frames cannot', async () => {
   await page.reload()
   await closed
   expect(window.views()).toEqual([])
+  await window.destroy()
+})
+
+it('leaves a view as it is when the user selects all of the page below', async () => {
+  const { window, page } = await test.open()
+  const bounds = { x: 10, y: 50, width: 300, height: 200 }
+  await window.openView({ url: `${GROUND}?view`, bounds, backgroundColor: '#ffffff' })
+  const frame = await until('the view', () => page.frames().find(one => one.url().endsWith('?view')))
+  await until('its page', () => frame.evaluate(() => Boolean(ground.shell)))
+  const look = () => page.screenshot({ clip: bounds, encoding: 'base64' })
+  const before = await look()
+  await page.click('main')
+  await page.keyboard.down('Control')
+  await page.keyboard.press('a')
+  await page.keyboard.up('Control')
+  expect(await page.evaluate(() => getSelection().toString())).toContain('Ground')
+  expect((await look()) === before).toBe(true)
   await window.destroy()
 })
 

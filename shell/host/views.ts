@@ -86,6 +86,8 @@ const createFrame = `(id, background) => {
   const frame = document.createElement('iframe')
   frame.dataset.shellView = id
   Object.assign(frame.style, { position: 'fixed', border: 0, zIndex: 2147483647, background, colorScheme: 'normal' })
+  // Without this, Ctrl+A in the page below would colour the whole view as selected.
+  frame.style.userSelect = 'none'
   // Without this, a drag region of the page below would take the clicks.
   frame.style.setProperty('app-region', 'no-drag')
   document.documentElement.append(frame)
