@@ -259,14 +259,16 @@ it('leaves a view as it is when the user selects all of the page below', async (
   await window.destroy()
 })
 
-it('restarts a killed browser and shows its windows again', async () => {
+it('restarts a killed browser, and shows its windows and one that is opened meanwhile', async () => {
   const { window } = await test.open({ url: `${GROUND}?kept`, width: 700, height: 500 })
   const hidden = (await test.open({ url: `${GROUND}?hidden`, show: false })).window
   const loading = await test.shell.windows.open({ url: `${GROUND}?loading` })
   const view = loading.openView({ url: `${GROUND}?view`, bounds: { x: 0, y: 0, width: 300, height: 200 } })
   const restarted = new Promise<void>(done => test.shell.once('browser-restarted', done))
   process.kill(test.browserPid(), 'SIGKILL')
+  const late = await test.shell.windows.open({ url: `${GROUND}?late` })
   await restarted
+  expect((await test.page(late)).url()).toContain('?late')
   // If a caller was waiting for a page of the old browser, it gets the page of the new browser.
   expect((await view).windowId).toBe(loading.id)
   const page = await test.page(window)
@@ -276,7 +278,7 @@ it('restarts a killed browser and shows its windows again', async () => {
     'again',
   ])
   expect([window.bounds().width, window.isVisible(), hidden.isVisible()]).toEqual([700, true, false])
-  for (const one of [window, hidden, loading] satisfies ShellWindow[]) await one.destroy()
+  for (const one of [window, hidden, loading, late] satisfies ShellWindow[]) await one.destroy()
 })
 
 it('runs beside another shell, but not with the same data folder', async () => {

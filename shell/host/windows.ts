@@ -57,8 +57,11 @@ export class WindowList
       try {
         await window.begin(options.url)
       } catch (error) {
-        this.opened.delete(window.id)
-        throw error
+        // If the browser has just ended, the next one opens this window with all others.
+        if ((error as { code?: string }).code !== 'BROWSER_GONE') {
+          this.opened.delete(window.id)
+          throw error
+        }
       }
     }
     this.emit('opened', window)
