@@ -82,7 +82,7 @@ it('a window has the right place and size on a high-resolution screen', async co
   expect(await losses.jsonValue()).toEqual([])
 })
 
-it("the desktop's title buttons don't lie over a page", async context => {
+it('no title button of the desktop lies over a page', async context => {
   await using _display = await startDisplay(800, 600, context)
   const hideTitleButtons = await showTitleButtons('menu:minimize,maximize,close')
   await using test = await startShellForTest({ headless: false })
