@@ -363,7 +363,7 @@ describe('editing the list', () => {
     expect(namesIn(folder)).toEqual(['另一个.txt', '新盒子', '旧的.txt', '盒子'].sort())
   })
 
-  it('keeps the name that is being typed in view while new files appear, unless the user scrolls away', async () => {
+  it('keeps the row that is being renamed visible when new files appear, unless the user scrolls away', async () => {
     const arrive = async (count: number) => {
       await put(`${folder}/新来.txt`, { count })
       await main.evaluate(

@@ -321,7 +321,7 @@ it('keeps what a client reports about a link', async () => {
   expect((await cloud.steer.get('/link-hints', { url: hint.url })).body).toEqual(hint)
 })
 
-it('returns the bookmarks of the user whom the badge names, as plain or encrypted text', async () => {
+it('returns bookmarks only to their owner, as plain or encrypted text', async () => {
   const list = [
     { guid: 'a', name: '湖', url: 'http://localhost/', is_dir: false, dir_path: '', index: 1, icon_url: '' },
   ]

@@ -34,7 +34,10 @@ const painted = (page: Page) =>
     }),
   )
 
-/** Opens the settings and an empty window of another shell in turn. So other busy programs slow both of them down. */
+/**
+ * Compares how fast the settings and an empty window appear. They are opened in turn, so that other busy programs slow
+ * down both of them.
+ */
 async function settings({ main, client }: SignedInClient): Promise<void> {
   await using test = await startShellForTest({ headless: false })
   await test.open()

@@ -173,7 +173,8 @@ export abstract class PlacedWindow extends Events<WindowEvents> {
       focusable,
       leastSize: this.leastSize,
       floats: Boolean(this.parts.desktop?.laysTiles && !this.isMaximizable),
-      // A hidden window must not fill the screen, since the browser would refuse to bring it back.
+      // A window leaves full screen while it is hidden or minimised. Otherwise the browser would refuse to show it
+      // again.
       fullScreen: this.fillsScreen,
       maximized: this.maximized || this.fillsScreen,
       bounds: this.normalBounds,

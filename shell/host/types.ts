@@ -488,7 +488,7 @@ export interface MachineLoad {
   /** Bytes. */
   readonly totalMemory: number
   readonly freeMemory: number
-  /** Per cent; null without one. */
+  /** The charge in per cent; null if the machine has no battery. */
   readonly battery: number | null
 }
 

@@ -33,7 +33,7 @@ export interface MemberInfo {
   use_capacity?: number
   /** Whether a phone number is bound. If the record doesn't say so, treat it as bound. */
   is_real_name?: boolean
-  /** By tier: "MONTH_SUBSCRIBE", "FREEZE" … */
+  /** The state of each tier's subscription, for example `{ SUPER_VIP: 'MONTH_SUBSCRIBE' }`. */
   member_status?: Readonly<Record<string, string>>
   vip_exp_at?: number
   super_vip_exp_at?: number

@@ -22,7 +22,10 @@ export const updaterModel = defineModel({
     replace: (_state, status: UpdaterStatus) => status,
   },
   effects: ({ dispatch }: StoreOf<any>) => ({
-    /** Called once. A state that arrives before the first answer is newer than that answer. */
+    /**
+     * Loads the state, and follows its changes. Call this only once. If a change arrives before the loaded state, the
+     * change is newer, and the loaded state is ignored.
+     */
     async follow(): Promise<void> {
       let isNewer = false
       bridge.on('updater:update-state', status => {

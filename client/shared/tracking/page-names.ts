@@ -1,7 +1,7 @@
 export interface PageTrackConfig {
   /** Name of the page in page views. */
   readonly page: string
-  /** Second part of the page's position. */
+  /** Stands for the page in the positions "a.b.c.d" that analytics records contain. */
   readonly b: string
 }
 

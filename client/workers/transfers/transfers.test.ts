@@ -499,7 +499,7 @@ describe('an engine', () => {
     await engine.close()
   })
 
-  it('starts even if some rows are no tasks, and repeats a request if part of its stored answer is missing', async () => {
+  it('skips unreadable tasks in the database, and repeats a request whose stored answer is incomplete', async () => {
     const asked: (string | undefined)[] = []
     const request = async ({ url, headers }: { url: string; headers?: Record<string, string> }) => {
       if (url.includes('/upload/pre')) asked.push(headers?.['x-biz-retry'])

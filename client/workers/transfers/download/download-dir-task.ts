@@ -114,8 +114,8 @@ export class DownloadDirTask extends DirTask {
       if (signal.aborted) return
       if (batch.length === 0) {
         if (hasFiles) return
-        // Without an error, the folder would vanish from the list without a message. It is listed again at the next
-        // start.
+        // Without this error, the task would vanish from the screen without a message. If the user starts the task
+        // again, it asks the service again for the folder's files.
         this.isListed = false
         throw new BizError({ tips: '没有可下载文件', level: EErrorLevel.Level1 })
       }

@@ -230,8 +230,8 @@ export const unzipTaskModel = defineModel({
       },
 
       /**
-       * Opens the unpacked files. A notice passes `fid`, since the window may have been loaded again since the task
-       * ended.
+       * Opens the unpacked files. A notice passes `fid`, because a window that was reloaded no longer knows which files
+       * were unpacked.
        */
       async open(fid?: string): Promise<void> {
         unzipTask.showBox(false)
