@@ -87,8 +87,8 @@ export const sysModel = defineModel({
           sys.clientVersionConfigUpdate(version)
           const { fullLimitSpeed, showRemainDownloadTime } = store.getState().sys.common_config
           if (!fullLimitSpeed && !showRemainDownloadTime) return
-          // The user's own quota and speed limit may have arrived before this configuration. It can add a limit, but must
-          // not remove the user's own.
+          // The user's own quota and speed limit may have arrived before this configuration. It can add a limit, but
+          // must not remove the user's own.
           const { user, downloadTask } = store.getState()
           startStep(store, 'downloadTask.updateFastDownloadPrivilege', {
             fullLimitSpeed: fullLimitSpeed || undefined,
