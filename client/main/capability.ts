@@ -1,6 +1,9 @@
 import type { BridgeHandlers, NamedWindows } from '#shared/bridge-methods.ts'
 
-/** The parts that one capability adds to the main process. Each capability is created once, when `Main` is complete. */
+/**
+ * A capability is one feature of the client, such as the player. These are its parts in the main process. Each
+ * capability is created once, when `Main` is complete.
+ */
 export interface Capability {
   /** Used in the log. */
   readonly name: string

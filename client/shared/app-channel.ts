@@ -3,7 +3,10 @@ const BUILD_CHANNEL = 'vemlopan@other_ch'
 export const PARTNER_CHANNEL = 'vemlopan@brimo'
 export const APP_CHANNEL_KEY = 'global:appch'
 
-/** `stored` is the channel of the first installation. If no channel is stored yet, the caller must store `toStore`. */
+/**
+ * Returns the channel of the first installation, `stored`. Without it, the result also holds `toStore`, which the
+ * caller must store.
+ */
 export function resolveAppChannel(
   stored: unknown,
   build = BUILD_CHANNEL,

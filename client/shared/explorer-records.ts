@@ -17,7 +17,7 @@ export interface Visit {
   readonly url: string
   readonly name: string
   readonly icon_url: string
-  /** The id of the record that this visit replaces: its page only redirected to the page of this visit. */
+  /** The id of the record for the page that redirected to this one. The new record replaces it. */
   readonly instead?: string
 }
 

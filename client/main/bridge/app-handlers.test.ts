@@ -3,7 +3,7 @@ import { Emitter } from '#shared/emitter.ts'
 import type { Main, MainEvents } from '../main.ts'
 import { appHandlers } from './app-handlers.ts'
 
-it("signing out closes the databases before the windows, so that the next user's databases stay open", async () => {
+it('signing out does not close databases that the next user has opened meanwhile', async () => {
   const asked: string[] = []
   const windows = Promise.withResolvers<void>()
   const { 'app.logout': signOut } = appHandlers({

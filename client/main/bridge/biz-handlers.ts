@@ -23,7 +23,7 @@ export const bizHandlers = ({
       }
       stores.userInfoHolder.updateUserInfo(user)
       events.emit('user-reported', { isLogin: record.isLogin === true && !record.isLogout })
-      // The window can continue while the databases are being opened. Its queries wait until then.
+      // Nobody waits here until the databases are open. Queries that come earlier are answered when they are.
       dbManager.startOrStopDB(user).catch(error => scopedLoggers.db.error('[biz.updateUserInfo]', error))
     },
     'biz.getUserInfo': () => stores.userInfoHolder.getUserInfo(),

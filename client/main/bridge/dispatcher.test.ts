@@ -19,7 +19,7 @@ it('passes the calling page to the handler, and refuses names that every object 
   expect(() => dispatch(caller, 'constructor', [])).toThrow('constructor')
 })
 
-it('refuses a method that has handlers in two capabilities', () => {
+it('refuses two handlers for the same method', () => {
   const one = (name: string) => ({ name, handlers: { 'app.close': () => {} } })
   expect(() => handlersOf([one('tabs'), one('windows')])).toThrow('"app.close" has two handlers')
 })

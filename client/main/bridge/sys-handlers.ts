@@ -41,7 +41,7 @@ export const sysHandlers = (main: Main) => {
     'sys.cookiesRaw': filter => pair(() => cookies.get(filter)),
     'sys.openWindow': request => openNamedWindow(main, request),
     'sys.closeWindow': async ({ name }) => {
-      // The list lies beside the floating ball, so it closes with the ball.
+      // The floating ball's task list lies beside the ball, so it closes with the ball.
       if (name === 'floating') await windowManager.closeChildBrowserWindow(PageUrlMap['floating-window-list'])
       const page = pageNameOf(name)
       if (page) await windowManager.closeChildBrowserWindow(PageUrlMap[page])

@@ -254,7 +254,7 @@ it('reads every kind of value back unchanged', async () => {
   ])
 })
 
-it('answers pages with an error and a result, whether the result is short or long', async () => {
+it('sends short and long results to pages in the same form', async () => {
   await signIn('u1')
   const rows = Array.from({ length: 2000 }, (_, i) => task(`t${i}`))
   await add(...rows)

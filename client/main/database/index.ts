@@ -11,7 +11,7 @@ export const databases = ({ dbManager }: Main) =>
     },
     async quit() {
       await dbManager.startOrStopDB({ isLogout: true, logoutReason: 'shutdown' })
-      // These reports are sent while the windows close. Nobody waits for them.
+      // The client doesn't wait for these reports. They are sent while its windows close.
       void flushMonitoring()
     },
   }) satisfies Capability

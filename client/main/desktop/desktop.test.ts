@@ -101,7 +101,7 @@ it.each([
   setLocalEnvironment({ enableRegistry: false })
   events.emit('user-reported', { isLogin: true })
   await wait(20)
-  // An entry that is only switched off stays as it is, for the desktop's own settings.
+  // If the user has switched the entry off in the desktop's own settings, the client must not switch it on again.
   expect(changes).toEqual(isLost ? [true] : [])
 })
 

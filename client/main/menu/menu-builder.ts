@@ -14,7 +14,7 @@ export function buildMenu(main: Main): readonly MenuItem[] {
   return items
 }
 
-/** Without a tray icon, the title areas of the login and the main window open its menu. */
+/** Creates the client's menu. On desktops without tray icons, the menu opens from the title area of a window. */
 export function setUpMenu(main: Main): void {
   buildMenu(main)
   const { shell, applicationManager } = main

@@ -73,8 +73,8 @@ export class CrashService {
   }
 
   /**
-   * Sends all reports. A report is deleted if the collector has taken it, or must not see it. Of all others, the newest
-   * are kept for the next time.
+   * Sends all crash reports, and deletes those that have arrived or are too private to be sent. Of all others, the
+   * newest are kept for the next time.
    */
   async sendAll(): Promise<void> {
     const names = await readdir(this.folder).catch(() => [])

@@ -19,7 +19,7 @@ export function createPageQuenta(
   place: { readonly a: string; readonly b: string; readonly page: string },
 ): QuentaSdk {
   const positionOf = (b: string) => `${place.a}.${b}.0.0`
-  /** The positions of the last two page views. */
+  /** The tracking codes of the last two pages that were viewed. */
   let visited: readonly unknown[] = [positionOf('0'), positionOf(place.b)]
   const quenta = new QuentaSdk({
     http: shell.network.http,

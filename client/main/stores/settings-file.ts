@@ -75,7 +75,8 @@ export class SettingsFile {
       )
       throw error
     } finally {
-      // This must be cleared before the caller continues. While it is set, a change starts no writing of its own.
+      // `writing` must be cleared before the caller continues. As long as it is set, further changes would not be
+      // written.
       this.writing = null
     }
   }

@@ -5,7 +5,9 @@ export function resolveHTMLPath(file: string): string {
   return `vemlocd://${join('../renderer/', file)}`
 }
 
-/** Addresses of pages, by page name. The main window is no child window, so it has only its name here. */
+/**
+ * Addresses of pages, by page name. The main window's address is put together elsewhere, so it has only its name here.
+ */
 export const PageUrlMap = {
   main: 'main',
   login: resolveHTMLPath('login-window.html'),

@@ -36,7 +36,7 @@ export interface BackupOptimize {
 export interface BackupSetting {
   readonly path?: string
   readonly pathExist?: boolean
-  /** Chosen categories of the kind. */
+  /** The categories of files that the user has chosen. */
   readonly fileTypes?: readonly string[]
   readonly backupMode?: EBackupMode
   readonly backupOptimize?: BackupOptimize

@@ -2,7 +2,7 @@
 
 export interface ColumnType {
   readonly type: 'INTEGER' | 'REAL' | 'TEXT'
-  /** True if the text is JSON. Callers encode it before they write a row. */
+  /** True if the column holds JSON. Callers must turn the value into JSON text before they write a row. */
   readonly json?: boolean
   readonly notNull?: boolean
   readonly primaryKey?: boolean

@@ -24,7 +24,7 @@ export const NotificationType = {
   speedupDownloadEndPrivilege: 'speedupDownloadEndPrivilege',
   cloudFinish: 'cloudFinish',
   cloudError: 'cloudError',
-  /** Sent from another device of the user. */
+  /** Another device of the user has sent files. */
   receivingFile: 'receivingFile',
 } as const
 export type NotificationType = (typeof NotificationType)[keyof typeof NotificationType]

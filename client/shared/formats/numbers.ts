@@ -41,7 +41,7 @@ export function convertSize(bytes: number, unit = 'KB'): number {
   return toFixedRound(bytes / 1024 ** SIZE_UNITS.indexOf(unit), 2)
 }
 
-/** The standard deviation of a whole population. Each value is first divided by `scale`. */
+/** The standard deviation of all values, after each was divided by `scale`. */
 export function standardDeviation(values: readonly number[], scale = 1): number {
   if (values.length === 0) return 0
   const scaled = values.map(value => value / scale)

@@ -84,7 +84,7 @@ export function getShareDirection(share: ShareRecord | null | undefined): 'recei
   return share?.is_owner !== undefined && share.is_owner !== null && share.is_owner !== 1 ? 'receive' : 'send'
 }
 
-/** The task service handles shares with a short id. The drive handles all others. */
+/** Ids of 12 characters belong to shares of the task service. All other ids belong to shares of the drive. */
 export function isShortShareId(shareId: string): boolean {
   return shareId.length === 12
 }

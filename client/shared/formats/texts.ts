@@ -22,8 +22,8 @@ export function spelledName(name?: string | null): string {
 }
 
 /**
- * Quotes a name within a sentence. Arabic and Hebrew names are isolated. Otherwise the words after them would change
- * places.
+ * Puts a name in quotation marks. Invisible marks around Arabic and Hebrew names keep the rest of the sentence in its
+ * order.
  */
 export function quotedName(name: string): string {
   const spelled = spelledName(name)

@@ -41,7 +41,10 @@ export function getActionText(action: string): string | undefined {
   return Object.hasOwn(RECENT_ACTION_TEXTS, action) ? RECENT_ACTION_TEXTS[action] : undefined
 }
 
-/** Labels of `file_source`. Other apps of the operator send their own name, "_" and the platform. */
+/**
+ * Names of the devices from which a file can come. Other apps of the operator send their own name in front:
+ * "VEMLO_ANDROID".
+ */
 const FILE_SOURCE_DEVICE_NAMES: Readonly<Record<string, string>> = {
   ANDROID: 'Android',
   IPHONE: 'iPhone',

@@ -235,7 +235,7 @@ describe('driveRequest', () => {
     },
   )
 
-  it('sends the second attempt through the fallback connection', async () => {
+  it('sends the second attempt over another connection', async () => {
     const broken: HttpPort = {
       request: () => Promise.reject(Object.assign(new Error('x'), { code: 'ECONNRESET' })),
     }

@@ -1,4 +1,4 @@
-/** Groups that belong to an A/B test. They count at any time, even if the test has ended. */
+/** Settings for users in an A/B test. A user stays in the test's group even after the test has ended. */
 import {
   groupsOf,
   isAbTestGroup,

@@ -1,4 +1,6 @@
-/** Remote switches, test groups, cards and guides that the service hands a signed-in user, by resource key. */
+/**
+ * The operator's settings for the signed-in user, by name: switches, cards, guides. Each setting has a list of groups.
+ */
 export type ResourceMap = Record<string, ResourceGroup[]>
 /** Null or undefined until the service has answered. */
 export type MaybeMap = ResourceMap | null | undefined

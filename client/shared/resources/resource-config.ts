@@ -1,4 +1,4 @@
-/** These functions consider both kinds of groups: groups of A/B tests and plain groups. */
+/** Reads the operator's settings, from groups of A/B tests and from all other groups. */
 import * as abTest from './ab-test.ts'
 import * as grey from './grey-release.ts'
 import {

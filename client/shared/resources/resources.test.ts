@@ -24,7 +24,7 @@ const map: ResourceMap = {
   empty: [],
 }
 
-it('a user still belongs to an A/B test that has ended, but gets no settings from it', () => {
+it('a user stays in the group of an A/B test that has ended, but no longer gets its settings', () => {
   expect(isHitThisResource('ended', map)).toBe(true)
   expect([getResourceData('ended', map), getResourceConfig('ended', map)]).toEqual([[], null])
 })
@@ -68,7 +68,7 @@ it.each([
   { item: { backup_doc_type: '0' }, user: {}, meant: true },
   { item: { cycle_start_time: '2020-01-01', cycle_end_time: '2020-02-01' }, user: {}, meant: false },
   { item: { cycle_start_time: TODAY, cycle_end_time: TODAY }, user: {}, meant: true },
-])('an item with $item is shown to the user $user: $meant', ({ item, user, meant }) => {
+])('whether a user $user sees an item for $item: $meant', ({ item, user, meant }) => {
   expect(filterTargeted([item], user)).toEqual(meant ? [item] : [])
 })
 

@@ -87,7 +87,7 @@ function describeBody({ body, headers }: RequestAttempt['request']): string {
   return isOpen ? cut(body) : body ? `[${body.length} bytes]` : ''
 }
 
-/** Only the plain fields of a large reply are reported: turning all of it into text would take too long. */
+/** Of a large reply, only plain fields are reported. Turning its lists and records into text would take too long. */
 function describeReply(data: unknown, size: number): string {
   if (size <= TEXT_LIMIT) return safeStringify(data)
   const fields = Object.entries(data && typeof data === 'object' ? data : {})

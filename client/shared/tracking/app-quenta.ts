@@ -35,7 +35,7 @@ let sdk: QuentaSdk | undefined
 let environment: QuentaEnvironment | undefined
 let waiting: SdkCall[] = []
 
-/** Screens already report while the page is starting. These reports are kept, and sent later in the same order. */
+/** Keeps events that come before analytics are ready, and sends them later in the same order. */
 function withSdk(call: SdkCall): void {
   if (sdk) {
     call(sdk)

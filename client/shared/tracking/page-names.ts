@@ -5,7 +5,7 @@ export interface PageTrackConfig {
   readonly b: string
 }
 
-/** Keys in small letters are list types. */
+/** Names of pages in analytics. Keys in small letters stand for lists of the drive. */
 export const PAGE_NAMES = {
   HOME: { page: 'page_clouddrive_desktop', b: 'desktop_renderer' },
   LOGIN: { page: 'page_clouddrive_weblogin', b: 'weblogin' },

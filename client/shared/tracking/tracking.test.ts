@@ -52,7 +52,7 @@ beforeEach(() => void vi.useFakeTimers({ now: 1_700_000_000_000 }))
 afterEach(() => void vi.useRealTimers())
 
 describe('monitoring records', () => {
-  it('writes texts where the collector expects texts', () => {
+  it('turns values into text in the fields that must be text', () => {
     const record = { c1: 0, c2: '', c3: { a: 1 }, c16: [1], bl1: 5, bl2: '', bl3: [1], bl4: 'x'.repeat(250) }
     expect(formatPryxData(record)).toEqual({
       c1: 0,

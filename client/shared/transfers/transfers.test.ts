@@ -41,7 +41,7 @@ describe('speeds', () => {
     expect(speeds).toEqual([0, 0, 400, 600, 0, 0, 2000, 2200])
   })
 
-  it('starts the speed again from 0 when a sample comes too soon', () => {
+  it('gives a speed of 0 when a sample comes too soon', () => {
     const smoother = new ProgressSmoother({ minShootInterval: 200 })
     smoother.updateStatus({ loaded: 0 })
     vi.advanceTimersByTime(150)
