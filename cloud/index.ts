@@ -44,7 +44,7 @@ export interface CloudOptions extends DoorOptions {
   demo?: boolean
   /** The content of a new data folder; by default "default". */
   seed?: Seed
-  /** Further entries, for tests of the core. */
+  /** Adds endpoints for tests of the core. */
   register?: (cloud: Cloud) => void
 }
 

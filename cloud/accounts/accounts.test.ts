@@ -44,7 +44,7 @@ describe('scanning a code', () => {
     await newCode(client)
     const { address } = (await cloud.steer.get('/qr')).body[0]
     expect((await client.get(address)).body).toContain('林小满')
-    // Other users of this machine can ask for a code, too.
+    // Any user of this machine can open the address without its signature, so that page must not list the accounts.
     expect((await client.get(address.replace(/&sign=.*/, ''))).body).not.toContain('林小满')
     await client.send('POST', address, { body: new URLSearchParams({ token, uid: '1001' }).toString() })
 
@@ -83,7 +83,7 @@ describe('scanning a code', () => {
     await client.get('/desktop/account/login', { st: ticket!, jorv: cloud.jorv })
     const session = client.cookies.get('__pus')
     client.cookies.clear()
-    // By now the client has waited twice for an answer.
+    // A client that gets no answer sends its third request after 20 seconds.
     await cloud.steer.post('/clock', { offset: 21_000 })
     await client.get('/desktop/account/login', { st: ticket!, jorv: cloud.jorv })
     expect(client.cookies.get('__pus')).toBe(session)
@@ -108,7 +108,7 @@ describe('scanning a code', () => {
     client.close()
   })
 
-  it('reports an expired code as expired, and can be confirmed only for existing accounts', async () => {
+  it('reports an expired code as expired, and signs in only existing accounts', async () => {
     const token = await newCode(cloud.guest)
     expect((await cloud.steer.post('/qr/confirm', { token, uid: '4711' })).status).toBe(404)
     await cloud.steer.post('/clock', { offset: 181_000 })

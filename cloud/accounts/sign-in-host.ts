@@ -4,7 +4,7 @@ import { landingPage, messengerPage, smsPage } from './pages.ts'
 import type { SignIn } from './sign-in.ts'
 import { SmsCodes, TOO_MANY_CODES } from './sms.ts'
 
-/** The three ways to a ticket: the client's own code, the messenger's code, an SMS. */
+/** Users sign in by a code of the client, a code of the messenger, or an SMS. Each way gives a ticket for a session. */
 export function registerSignInHost(cloud: Cloud, signIn: SignIn, sms: SmsCodes): void {
   const { users } = cloud
 
@@ -50,7 +50,7 @@ export function registerSignInHost(cloud: Cloud, signIn: SignIn, sms: SmsCodes):
     return { success: true, ticket: signIn.newTicket(user.uid) }
   })
 
-  // The client also asks this address whether the service can be reached; only the page's JSON counts as a yes.
+  // The client also requests this address to find out whether it can reach the service. It accepts only a JSON answer.
   cloud.add(
     { answer: reply => reply, refuse: ({ status }) => ({ status }) },
     'GET /account/wxlogin',

@@ -1,6 +1,6 @@
 import { Refusal } from './answers.ts'
 
-// The fields of a body may contain anything. These functions convert them into what an entry needs, or refuse the
+// The fields of a body may contain anything. These functions convert them into what an endpoint needs, or refuse the
 // request.
 
 /**

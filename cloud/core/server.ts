@@ -16,8 +16,8 @@ import { HOST_NAMES } from './secrets.ts'
 const REMEMBERED_REQUESTS = 1000
 
 /**
- * The work of an entry. It returns its reply, or returns or throws a `Refusal`. If it writes to `request.response`
- * itself, its result is ignored.
+ * The work of an endpoint. It returns its reply. To refuse the request, it returns or throws a `Refusal`. If it writes
+ * to `request.response` itself, its result is ignored.
  */
 export type Handler = (request: CloudRequest) => unknown
 
@@ -29,7 +29,7 @@ export interface EntryOptions {
    * user's cookies along.
    */
   ownPagesOnly?: boolean
-  /** The handler waits for something. It runs outside a transaction, and opens transactions of its own. */
+  /** The handler is asynchronous. It runs outside a transaction, and opens transactions of its own. */
   waits?: boolean
   /** The handler reads `request.stream` itself, so a body of any size may come. Implies `waits`. */
   stream?: boolean
@@ -50,7 +50,7 @@ interface RequestRecord {
   ms: number
 }
 
-/** A group of entries with paths of its own: the services, the object storage, the control port. */
+/** A group of endpoints with paths of its own: the services, the object storage, the control port. */
 export type Group = 'services' | 'storage' | 'control'
 
 export class CloudServer {
@@ -152,8 +152,8 @@ export class CloudServer {
     request.params = params
     response.on('error', () => {})
     const slowness = group === 'services' ? this.slowness() : 0
-    // Half of the delay comes before the work and half after it. So neither the work nor the answers keep the order of
-    // the requests.
+    // Half of the delay comes before the work and half after it. So requests can overtake one another, and so can
+    // answers, as on a slow network.
     const travel = () => sleep((Math.random() * slowness) / 2, undefined, { ref: false })
     try {
       if (slowness > 0) await travel()

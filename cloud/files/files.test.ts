@@ -431,7 +431,7 @@ describe('recent records', () => {
 describe('pictures', () => {
   it('are sent unchanged when they are animated, unless they would fill the memory', async () => {
     const user = drive({})
-    // One red point.
+    // A GIF with a single red pixel.
     const small = Buffer.from('R0lGODlhAQABAIAAAP8AAAAAACwAAAAAAQABAAACAkQBADs=', 'base64')
     const huge = Buffer.from(small)
     huge.fill(0xff, 6, 10)

@@ -30,7 +30,7 @@ const ORDER = { ...FILE_ORDER, file_type: 'file_type', category: 'category' }
 /** Folders that have changed within this time count as recently changed. */
 const RECENT_MS = 7 * 86_400_000
 
-/** The origins of the pictures in a tab, for tabs with several origins. */
+/** Some tabs show pictures of several origins. These are the origins for each such tab. */
 const ORIGINS: Record<string, string[]> = { SAVE_AS_ALL: ['SAVE_AS_ALL', 'SAVE_AS', 'TRANSFER_SAVEAS'] }
 
 /** The last key is sorted in the same direction as the key before it, so that an index can give the whole order. */

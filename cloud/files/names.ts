@@ -109,7 +109,7 @@ export function isIn(text: string): (name: string) => boolean {
 const escaped = (text: string) =>
   text.replace(/[&<>"]/g, mark => ({ '&': '&amp;', '<': '&lt;', '>': '&gt;' })[mark] ?? '&quot;')
 
-/** The name with each match marked, in character references. */
+/** Marks each match in the name with `&lt;hl&gt;` and `&lt;/hl&gt;`, and escapes the rest of the name. */
 export function highlight(name: string, text: string): string {
   const small = (value: string) =>
     value.replace(/\p{Lu}/gu, letter => {

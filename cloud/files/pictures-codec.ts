@@ -54,7 +54,8 @@ export function countPixels(bytes: Buffer): number {
   if (bytes.toString('latin1', 0, 3) === 'GIF') return bytes.readUInt16LE(6) * bytes.readUInt16LE(8)
   if (bytes.readUInt32BE(0) === 0x89504e47) return bytes.readUInt32BE(16) * bytes.readUInt32BE(20)
   if (bytes.toString('latin1', 4, 8) === 'ftyp') {
-    // Phones save photos in tiles. The size of each tile is noted in the same way as the size of the whole photo.
+    // Phones save photos in tiles. The file notes the size of each tile in the same way as the size of the whole photo,
+    // so the largest size counts.
     let most = 0
     let at = bytes.indexOf('ispe\0')
     while (at >= 0 && at + 16 <= bytes.length) {
@@ -112,9 +113,9 @@ export async function encodePicture(picture: Picture, quality: number): Promise<
 const [SHORT, LONG, RATIONAL] = [3, 4, 5]
 
 /**
- * Adds a note (Exif) of the original size to a picture that was made smaller. Browsers then report the original size as
- * that of the picture. For this, the noted resolution must fit: on paper, the small picture must be as large as the
- * original at 72 dots an inch.
+ * Adds the original size as Exif data to a picture that was made smaller. Browsers then report the original size, but
+ * only if the resolution in the data fits: on paper, the small picture must be as large as the original at 72 dots an
+ * inch.
  */
 export function noteSize(jpeg: Buffer, { width, height }: Size, real: Size): Buffer {
   const numbers = (...values: number[]) => {

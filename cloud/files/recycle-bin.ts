@@ -12,7 +12,7 @@ const DEEP_DAYS = 10
 
 const ORDER = {
   move_recycle_at: 'move_recycle_at',
-  // The remaining time of an entry depends on when it was deleted, so both fields give the same order.
+  // Entries leave the bin in the order in which they were deleted, so both fields give the same order.
   move_deep_recycle_at: 'move_recycle_at',
   file_name: 'name_key',
   size: 'size',

@@ -55,7 +55,7 @@ export class TreeReader {
     return row?.fid
   }
 
-  /** Adds new files to the indexes of lists, and returns the condition for files that are in these indexes. */
+  /** Adds new files to the indexes for lists, and returns the SQL condition that a query needs to use these indexes. */
   listed(): string {
     listNewFiles(this.db)
     return LISTED

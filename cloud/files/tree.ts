@@ -81,7 +81,10 @@ export class FileTree extends TreeReader {
     this.writer.onChange(listener)
   }
 
-  /** `clash` is "refuse" by default. A file of that name never counts as the folder. */
+  /**
+   * `clash` says what happens if the name is taken: "refuse" by default. A file with the name is never returned as the
+   * folder.
+   */
   createFolder(
     uid: string,
     pdirFid: string,
@@ -214,7 +217,10 @@ export class FileTree extends TreeReader {
     })
   }
 
-  /** Moves all of them or none. `clash` is "refuse" by default; "suffix" keeps both entries. */
+  /**
+   * Moves all of these entries, or none. If a name is taken, "refuse" moves nothing, and "suffix" adds a number to the
+   * name.
+   */
   move(uid: string, fids: readonly string[], toPdirFid: string, clash: 'refuse' | 'suffix' = 'refuse'): void {
     this.db.transaction(() => {
       const to = this.needFolder(uid, toPdirFid)

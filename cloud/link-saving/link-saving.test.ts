@@ -234,7 +234,7 @@ describe('magnet links and torrents', () => {
     expect(() => readTorrent(bytes)).toThrow('too many values')
   })
 
-  it('are downloaded in the background, and missing files show in the counts', async () => {
+  it('are downloaded in the background, and report how many files are missing', async () => {
     const { task_id, finished } = (await submit(links['缺一卷的丛书']!)).data
     expect(finished).toBe(false)
     expect((await submit(links['缺一卷的丛书']!)).code).toBe(32007)

@@ -11,7 +11,7 @@ const IPV6 = `::/127 64:ff9b:1::/48 100::/64 2001::/23 2001:db8::/32 2002::/16 3
 for (const range of IPV4.split(/\s+/)) {
   const [address = '', prefix] = range.split('/')
   PRIVATE_ADDRESSES.addSubnet(address, Number(prefix), 'ipv4')
-  // In networks without IPv4, the same address has this form.
+  // The form in which networks without IPv4 write an IPv4 address.
   PRIVATE_ADDRESSES.addSubnet(`64:ff9b::${address}`, 96 + Number(prefix), 'ipv6')
 }
 for (const range of IPV6.split(/\s+/)) {

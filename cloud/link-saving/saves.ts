@@ -64,7 +64,8 @@ export function placeFile(
 }
 
 /**
- * Downloads the file of a web link. `found` is an answer that has begun to arrive; `onProgress` gets the progress, up to 990.
+ * Downloads the file of a web link. `found` is an answer that has begun to arrive. `onProgress` gets the progress in
+ * thousandths. It ends at 990, since the file must still be put into the drive.
  */
 export async function fetchFile(
   cloud: Cloud,

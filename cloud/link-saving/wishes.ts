@@ -21,7 +21,10 @@ export function readWish(body: Record<string, any>): Wish {
 
 export const tokenOf = (wish: Wish): string => Buffer.from(JSON.stringify(wish)).toString('base64url')
 
-/** The wish behind a token. The token proves nothing, so submitting it needs the same checks as parsing a link. */
+/**
+ * Reads the link or torrent file that a token stands for. Tokens aren't signed, so the caller must check the result
+ * like a new link.
+ */
 export function readToken(token: string): Wish {
   try {
     return readWish(JSON.parse(Buffer.from(token, 'base64url').toString()))

@@ -350,7 +350,7 @@ class Drive {
     recycled.add(this.uid, [gone])
   }
 
-  /** Entries that are about to leave the recycle bin, and a whole folder. */
+  /** Fills the recycle bin with a folder, and with entries that will soon be deleted for good. */
   bin(): void {
     const { tree, contents, recycled } = this.files
     const left: [string, number][] = [

@@ -8,7 +8,7 @@ import type { Content, FileRow, Files } from '../files/index.ts'
 import type { Transfers } from '../transfers/index.ts'
 import { isForbidden, type Share, type Shares } from './shares.ts'
 
-/** Clients look for single files on the first page of a share only. */
+/** Clients look for single files only on the first page of a share, so all of them must fit there. */
 const MOST_SINGLE = 50
 const GAP_MS = 500
 /** Must be longer than the download links of an archive are valid. */

@@ -10,9 +10,9 @@ import type { LaneAnswer, LaneConnection, LaneOptions, LaneOrder, LaneReport } f
 import { sendFile } from './send-file.ts'
 import { Signatures } from './signature.ts'
 
-// Encrypting and moving bytes keeps a thread busy, so transfers have processes of their own, the lanes. For large
-// transfers, a lane reports each request to the main process, which answers which file to send or to write. Small
-// objects come by the thousand. For these, the signed policies contain everything that a lane needs to know.
+// Encrypting and moving bytes keeps a thread busy, so transfers have processes of their own, which the code calls
+// lanes. For a large transfer, such a process asks the main process which file to send or to write. Small objects come
+// by the thousand, and their signed policies already contain everything that the process needs to know.
 
 interface Exchange {
   raw: IncomingMessage

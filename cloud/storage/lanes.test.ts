@@ -9,7 +9,7 @@ it('requests do not wait for a storage process that was killed while it received
   try {
     const uploader = new Uploader(cloud.signIn())
     const { data } = await uploader.announce('parts', 'large', { length: 9 * 1024 ** 2 })
-    // The first connection waits until all lanes are there.
+    // The first connection waits until all transfer processes have started.
     const address = `${data['upload_url']}/`
     await uploader.caller.get(address)
     const { lanes: all }: Storage = Reflect.get(cloud.transfers.uploads, 'storage')

@@ -285,7 +285,7 @@ describe('the object storage', () => {
     const form = await me.announce('form', 'forged', bytes)
     const { task_id, auth_info, bucket, obj_key } = form.data
     const record = { ...hashes(bytes), size: 100, key: '../forged', expires: Number.MAX_SAFE_INTEGER }
-    // The text after a "=" is not decoded.
+    // Decoders of base64 ignore everything after "=", so the text can continue like that of a request.
     const policy = `${base64(record).replace(/=*$/, '=')}\n/${bucket}/${obj_key}`
     const signed = ok(
       await me.caller.post('/1/clouddrive/file/upload/auth', { task_id, auth_info, auth_meta: policy }),
@@ -313,7 +313,8 @@ describe('the object storage', () => {
     )
     const { task_id, auth_info, bucket, obj_key } = own.data
     const date = new Date().toUTCString()
-    // The signed text names the bucket, which comes from the host, and the path in one piece.
+    // The signed text consists of the bucket, which comes from the host name, and the path. Here the host name already
+    // contains the path of the sender's own object.
     const place = `${bucket}/${obj_key}?`
     const auth_meta = [
       'PUT',

@@ -126,7 +126,7 @@ export class Uploads {
     cloud.drive('POST /1/clouddrive/file/upload/finish', request => this.finish(request))
   }
 
-  /** Called in the transaction that puts the file into its folder. */
+  /** Adds a function that runs in the transaction that puts a file into its folder. */
   onUploaded(listener: (uploaded: Uploaded) => void): void {
     this.listeners.push(listener)
   }

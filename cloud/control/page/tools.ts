@@ -54,7 +54,8 @@ async function refresh(): Promise<void> {
 
   show(
     'push-uid',
-    // Leaves out fields that change all the time. Otherwise the user's selection would be lost.
+    // Leaves out fields that change all the time. Each change redraws the list, and the user's choice in it would be
+    // lost.
     accounts.map(({ uid, nickname }) => ({ uid, nickname })),
     ({ uid, nickname }) => element('option', { value: uid, textContent: nickname || uid }),
     '',

@@ -53,7 +53,7 @@ async function photo(picture: Picture, size: number): Promise<Buffer> {
   for (let quality = 88; quality > 5; quality -= 12) {
     const jpeg = await encodePicture(picture, quality)
     const room = size - jpeg.length
-    // A comment needs four bytes at least.
+    // A JPEG comment fills the rest. It takes at least four bytes.
     if (room === 0 || room >= 4)
       return Buffer.concat([jpeg.subarray(0, 2), ...comments(room), jpeg.subarray(2)])
   }
@@ -63,7 +63,7 @@ async function photo(picture: Picture, size: number): Promise<Buffer> {
 function comments(room: number): Buffer[] {
   const parts: Buffer[] = []
   for (let left = room; left > 0; ) {
-    // Never leaves a rest too small for another comment.
+    // If another comment must follow, it needs at least four bytes.
     const length = left <= 65537 ? left : Math.min(65537, left - 4)
     const comment = Buffer.alloc(length)
     comment.writeUInt16BE(0xfffe)
