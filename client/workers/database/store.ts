@@ -50,7 +50,7 @@ export class Store {
       log('It is broken, and put aside: ', error)
       this.db.close()
       putAside(join(this.folder, this.config.fileName))
-      // Errors are only logged here. If they were reported, the caller would take them for the answer to a request.
+      // Problems with the new file are only logged. A reported error would be taken for the answer to the request.
       this.open({ log, error: log })
       return work()
     }

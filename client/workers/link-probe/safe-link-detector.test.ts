@@ -119,7 +119,7 @@ it('hashes samples from both ends of a file and from three places between them',
   expect(stat.all_header_field).not.toContain('cookie')
 })
 
-it('has no samples if the server sends the whole file instead of a part', async () => {
+it('takes no samples if the server can only send the whole file', async () => {
   const { download_hash } = await probe('/no-ranges.mp4')
   expect(download_hash).toBe(sha1('/no-ranges.mp4,4000,,,,,'))
 })
