@@ -12,8 +12,8 @@ export const QUICK_STARTS: readonly { readonly type: EBackupType; readonly text:
 ]
 
 /**
- * Whether a kind of folder is backed up. Until the folders are known, this goes by the setting. The setting can be
- * wrong if an answer was lost.
+ * Whether a kind of folder is backed up. Until the folders are known, the stored setting decides. It can be wrong if an
+ * answer of the service was lost.
  */
 export function isBackedUp(
   { backupTask: { restored, tasks }, backupPreference }: RootState,

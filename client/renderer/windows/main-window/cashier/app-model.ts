@@ -104,7 +104,10 @@ export const appModel = defineModel({
   },
 })
 
-/** The header that the service has written for this entry. If there are several, a header for this tier comes first. */
+/**
+ * The header that the service has written for users who open the cashier from `entry`. If there are several, a header
+ * for this tier comes first.
+ */
 export function pickHeaderConfig(
   configs: readonly HeaderConfig[],
   tier: string,

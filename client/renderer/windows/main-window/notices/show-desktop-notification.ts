@@ -62,7 +62,7 @@ function describeTask(task: TaskRecord) {
   const isFolder = nodeType === ETaskNodeType.DIR
   const isPlainFolder = isFolder && taskType !== ETaskType.BACKUP
   return {
-    // The name of a folder says nothing about its icon.
+    // The icon of a file follows from its name. That doesn't work for folders.
     icon: isPlainFolder
       ? FILE_TYPE_ICONS.folder
       : getTaskIcon({ fileName: name, nodeType, formatType, taskType }),

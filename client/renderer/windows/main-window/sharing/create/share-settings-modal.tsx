@@ -151,7 +151,7 @@ function Settings({ shared, setLocked, close }: SettingsProps) {
   )
 }
 
-/** Counts whole characters, since half a character would be invalid text. */
+/** Cuts only between characters. A character that takes two code units, such as an emoji, stays whole. */
 const cut = (title: string) => [...title.trim()].slice(0, LONGEST_TITLE).join('')
 
 interface TopicInputProps {

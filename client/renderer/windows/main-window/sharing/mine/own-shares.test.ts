@@ -98,7 +98,7 @@ it('stops waiting for a share at the sign-out', async () => {
 it.each([
   { goes: '/list/myshare/s1', end: '/list/myshare', refreshes: 0 },
   { goes: '/list/all', end: '/list/all', refreshes: 1 },
-])('a user who is at $goes when a share ends is at $end afterwards', async step => {
+])('shows $end after stopping a share if the user has gone to $goes meanwhile', async step => {
   const place = { hash: '/list/myshare/s1' }
   vi.stubGlobal('location', place)
   let refreshes = 0

@@ -12,7 +12,7 @@ import { isDownload, isFolderTask } from '../rows/task-texts.ts'
 import { askAndRemove } from './bulk-task-actions.tsx'
 
 const SPOT = { c: 'function', d: 'transfer' }
-/** In how many of a folder's files the report looks for a film. */
+/** How many files of a folder are checked, at most, for a film to mention in the report. */
 const LOOKED_AT = 500
 
 interface PanelActions extends TaskActions {
