@@ -67,7 +67,7 @@ function begin(...keys: string[]) {
   return { work, find, folder }
 }
 
-it('tries one file now and then while the drive is full, even if the user has paused another file', async () => {
+it('while the drive is full, tries a single file now and then, even if another file is paused', async () => {
   refusal = { why: 'space', error: new BizError({ code: 32003 }) }
   const { work } = begin('a', 'b', 'c')
   work.pauseOne('a')
@@ -78,7 +78,7 @@ it('tries one file now and then while the drive is full, even if the user has pa
   expect(tried.length).toBe(first + 1)
 })
 
-it('tries a missing file once more, because its disk may have been away for a moment', async () => {
+it('looks for a missing file a second time, because its disk may have been missing for a moment', async () => {
   refusal = { why: 'gone', error: new BizError({ code: 'ENOENT' }) }
   const { work } = begin('a', 'b')
   await vi.advanceTimersByTimeAsync(100)
@@ -117,7 +117,7 @@ it('uploads a changed file again, even if it has its old size and time', async (
   work.ledger.known.set('a', { ...inDrive, id: '1', fid: '', finishTime: 1 })
   const file = { ...inDrive, key: 'a', birthtimeMs: 0 }
   work.ledger.accept([{ ...file, size: 2, ctimeMs: 3.5 }])
-  // A folder was renamed back, and this is an older file.
+  // An older file has taken the same path, as after renaming a folder.
   work.ledger.accept([{ ...file, ctimeMs: 1.5 }])
   folder.pace = 'running'
   work.planStep()

@@ -4,8 +4,8 @@ import { tracker } from '#shared/tracking/index.ts'
 import type { TransferEvent } from '#shared/transfers/commands.ts'
 
 /**
- * Reports each scan of a folder to the operator: its duration, and what was found. Each folder is watched before it is
- * listed, so all of them are watched at the end of the first scan.
+ * Reports each scan of a folder to the operator, with its duration and the number of files. At the end of the first
+ * scan, also reports that the folder is being watched.
  */
 export class ScanLogger {
   private readonly about: {

@@ -64,7 +64,7 @@ export class BackupSchedule {
         this.nextRun = now + this.intervalMs
         this.hooks.start()
       }
-      // The clock may have been set back by a year.
+      // If the clock was set back, the next backup would otherwise begin much too late.
       this.nextRun = Math.min(this.nextRun, now + this.intervalMs)
       this.wait(this.nextRun)
       return
@@ -84,7 +84,7 @@ export class BackupSchedule {
 
   private wait(until: number): void {
     clearTimeout(this.timer)
-    // The clock may be set meanwhile.
+    // Waits at most a minute before it looks at the clock again, since the clock may be set meanwhile.
     const ms = Math.min(Math.max(until - Date.now(), 0), MINUTE)
     this.timer = setTimeout(() => this.look(), ms)
   }

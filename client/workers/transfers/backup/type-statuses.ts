@@ -48,7 +48,10 @@ export class TypeStatuses {
   }
 }
 
-/** If there are several folders of one kind, the folder with the highest number decides what is shown. */
+/**
+ * The user's other devices show one status for each kind of backup. If several folders have this kind, the highest
+ * number decides which status is shown.
+ */
 function priorityOf(status: ETaskStatus): 1 | 2 | 3 | 4 {
   if (WORKING_STATUSES.includes(status)) return 4
   if (status === ETaskStatus.PAUSE) return 3

@@ -65,7 +65,7 @@ export class OfficeDirTask extends BackupDirTask {
       if (file) {
         const known = this.ledger.known.get(key)
         if (known) this.former.set(key, known)
-        // The document may have failed before. This attempt may succeed.
+        // An earlier failure of this document no longer counts.
         this.ledger.failed.delete(key)
         this.ledger.accept([file])
       } else if (!this.work.active.has(key)) return true
