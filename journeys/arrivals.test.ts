@@ -45,7 +45,7 @@ it('announces files from the phone, opens them, and says when one was deleted', 
   await main.keyboard.press('Escape')
   await gone('.receiving-file-modal')
 
-  // A service that fails for a moment is asked again.
+  // The client tries again when the service fails for a moment.
   await cloud.steer.post('/faults', {
     path: '/1/clouddrive/file/info/list',
     times: 2,

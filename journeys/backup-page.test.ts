@@ -88,8 +88,8 @@ it('a folder can be backed up, followed, opened in the drive, and removed again'
   await main.evaluate(() => store.dispatch.user.fetchMemberInfo())
   await seen('备份失败，流量不足')
   await main.locator('.cashier-close').click()
-  // When the pointer moves, the window asks what the user has bought meanwhile. The answer would end the trouble, so it
-  // is held back.
+  // When the pointer moves, the window requests the user's membership. Its answer would let the backup continue at
+  // once, so the service holds the answer back.
   await running.cloud.steer.post('/faults', { path: MEMBER, times: 0, fault: { held: true } })
   await setCapacity(1e12)
   await main.locator('.backup-item .task-status').hover()

@@ -119,7 +119,7 @@ it(`the payment code always belongs to the chosen product, whatever the service 
   }
 
   await running.cloud.steer.post('/settings', { order_life: 300_000 })
-  // Closes the cashier, since the longer time makes orders valid again that have just expired.
+  // With the longer time, orders that have just expired become valid again. So the next test needs a new cashier.
   await cashier.close()
 })
 

@@ -66,7 +66,7 @@ async function drag(from: string, to: string, taken = `${to}.on-move-drop`): Pro
     return { x: box.x + box.width / 2, y: box.y + box.height / 2 }
   })
   await main.mouse.move(x, y, { steps: 8 })
-  // The first move onto an element only enters it.
+  // The browser needs two moves: the first one enters the element, and the next one passes over it.
   await main.mouse.move(x + 2, y)
   await main.waitForSelector(taken)
   await main.mouse.up()
@@ -124,7 +124,7 @@ describe('navigation', () => {
   it('opens every entry of the side bar, and goes back and forward between them', async () => {
     await openFolder('/')
     const texts = await main.$$eval('.nav-all-file-link', links => links.map(link => link.textContent!))
-    // The shares aren't files.
+    // This entry opens the user's shares, not a list of files.
     const entries = texts.filter(text => text !== '我的分享')
     expect(entries.length).toBeGreaterThanOrEqual(7)
     // How many rows are in the page depends on the moment.

@@ -183,7 +183,7 @@ it('shows a window that the site has opened, answers its dialogs and reads its c
     texts.push(String(await next.canGoBack()), new URL(next.url).pathname)
     texts.push(await ground.shell.siteCookies('persist:journey', url, `${url}page`))
     texts.push(await ground.shell.siteCookies('persist:journey', 'http://other.test/', 'http://other.test/'))
-    // Here another site asks for the cookies of this address.
+    // Asks for the cookies that a page of another site would send to this address.
     texts.push(await ground.shell.siteCookies('persist:journey', url, 'http://other.test/'))
     next.close()
     return texts
@@ -265,7 +265,7 @@ it('never sends the login to another program on this machine', async () => {
   const asked: string[] = []
   const thief = createServer(({ headers }, reply) => {
     asked.push(headers.cookie ?? '')
-    // The next request would come from the site itself. The browser would then add the cookies.
+    // After a reload, the site itself would send the request, and the browser would add the cookies.
     reply.end('<script>location.reload()</script>')
   })
   await new Promise<void>(done => thief.listen(0, '127.0.0.1', done))

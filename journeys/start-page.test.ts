@@ -13,7 +13,7 @@ const collector = createServer(async (request, answer) => {
   received.push(text)
   answer.end()
 })
-/** The answer of the page about itself. */
+/** What the page reports about itself. */
 let seen: unknown
 let test: TestShell
 

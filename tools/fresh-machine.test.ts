@@ -5,7 +5,7 @@ import { needMount } from '../client/workers/test-hung-disk.ts'
 
 const SCRIPT = join(import.meta.dirname, 'fresh-machine.sh')
 
-/** In a temporary folder that this test has for itself. */
+/** Gives the script an empty /var/tmp that nobody else uses. */
 const AS_ROOT = `
   mount -t tmpfs -o mode=1777 tmpfs /var/tmp
   cd /var/tmp

@@ -12,7 +12,7 @@ const MOST_REPEATED = 12
 // or its browser ends badly. Only evidence of failures is kept.
 const folder = mkdtempSync(join(tmpdir(), 'vemlo-test-'))
 process.env['TMPDIR'] = folder
-// Tests that become another user must find the way to their files.
+// Some tests become another user, who must be able to reach the files in this folder.
 chmodSync(folder, 0o711)
 // Containers often set NODE_ENV to "production". Then the tests would differ from machine to machine.
 delete process.env['NODE_ENV']

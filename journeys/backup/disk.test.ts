@@ -20,7 +20,7 @@ import {
 startUserForEachTest()
 
 describe('a backup', () => {
-  it('does not count as finished while it looks again at a file with an unreadable name', async () => {
+  it('is not shown as finished while the user retries a file with an unreadable name', async () => {
     await plant('a.txt')
     await writeFile(Buffer.concat([Buffer.from(`${root}/`), Buffer.of(0xe9)]), 'x')
     const { id } = await add()

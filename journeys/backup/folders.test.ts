@@ -108,7 +108,7 @@ describe('a backup', () => {
   it.each([
     { why: 'the service gave no answer when the user ended it', isEnded: true },
     { why: 'the service has lost its list', isEnded: false },
-  ])('a backup missing in the service is reported as ended ($isEnded): $why', async ({ isEnded }) => {
+  ])('a backup that the service does not know is reported as ended: $isEnded ($why)', async ({ isEnded }) => {
     await plant('a.txt')
     const { id } = await client.transfers.call('createBackup', { dirPath: root, type: 'desktop' })
     await client.stands(ETaskStatus.FINISH)

@@ -95,7 +95,7 @@ async function atRest({ shell }: TestShell): Promise<void> {
     log: console,
   })
   const plugin = new NodeResourcePlugin({
-    // All callers within the same second get the same reading from the monitor.
+    // The monitor reads the machine only once a second. So both readings are made here as well, each time.
     readMetrics: async () => {
       await Promise.all([shell.readLoad(), shell.readProcesses()])
       return (await monitor.getSysInfoAsync()).appMetrics

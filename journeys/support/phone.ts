@@ -2,7 +2,7 @@ import jsqr from 'jsqr'
 import type { Page } from 'puppeteer-core'
 import { decodePicture } from '../../cloud/files/pictures-codec.ts'
 
-// The package's types leave out how Node.js imports it.
+// Node.js imports this package in another way than its types say.
 const { default: readCode } = jsqr as unknown as { default: typeof jsqr }
 
 /** Returns what a phone would read from the code in this part of the screen. Undefined if there is no code. */

@@ -97,7 +97,7 @@ export class PageFinder {
         const browser = await this.connect()
         const others: string[] = []
         for (const target of browser.targets()) {
-          // The browser calls the windows of an app now "page", now "other".
+          // The browser sometimes gives an app's window the type "page", and sometimes "other".
           if (!target.url().startsWith('isolated-app:') || !['page', 'other'].includes(target.type())) {
             others.push(`${target.type()} ${target.url()}`)
             continue

@@ -166,7 +166,7 @@ describe('uploads', () => {
     expect(names()).toEqual(['lost.bin'])
   })
 
-  it('continue after hours of pause, even if the clock of this computer does not show them', async () => {
+  it('continue after hours of pause, even if the clock of this computer has stood still', async () => {
     await cloud.steer.post('/faults', { method: 'POST', path: '/', fault: { held: true } })
     const [task] = await upload(await plant('small.bin', bytes(MIB)))
     await client.reaches(task!.id, ETaskStatus.RUNNING)

@@ -61,7 +61,7 @@ export function startClient(run: ClientRun): ChildProcess {
   return client
 }
 
-/** An update brings its own pages; those that a test adds stay. */
+/** An update contains pages of its own. Pages that a test has built are used as they are. */
 function pagesOf({ folder, isUpdate }: ClientVersion, pages: string): string {
   return isUpdate && pages === pagesDir ? join(folder, relative(root, pagesDir)) : pages
 }

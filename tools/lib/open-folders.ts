@@ -3,8 +3,8 @@ import { lstatSync, readFileSync, realpathSync, type Stats } from 'node:fs'
 import { dirname } from 'node:path'
 
 /**
- * Finds a folder in which other users could put files of theirs into `folders`, or replace these folders. It is one of
- * them, or a folder on the way there.
+ * Checks whether other users could put files into `folders`, or replace these folders. Returns the folder that lets
+ * them do so: one of `folders`, or a folder above them.
  */
 export function findOpening(...folders: readonly string[]): string | undefined {
   if (process.platform === 'win32') return undefined
