@@ -13,7 +13,7 @@ interface FrameProps {
   readonly children: ReactNode
 }
 
-/** The colour of a white surface below the background of ".over". */
+/** The colour of a white window while a dialog dims it. */
 const DIMMED = '#b4b5ba'
 
 /** The box of a dialog with its title bar. Escape closes it, unless something inside has taken the key. */

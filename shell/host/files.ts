@@ -55,7 +55,7 @@ export const fileOperations: PageFiles = {
     }
   },
 
-  /** To learn why not, ask readHead(path, 0): it rejects with the system's code. */
+  /** To learn why a path can't be read, call readHead(path, 0): it rejects with the system's code. */
   async canRead(path) {
     return access(path, constants.R_OK).then(
       () => true,

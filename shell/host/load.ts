@@ -12,7 +12,7 @@ interface Times {
   readonly total: number
 }
 
-/** Reads what the machine and the client's processes do. Each reading compares with the one before. */
+/** Measures how busy the machine and the client's processes were since the last reading. */
 export class LoadMeter {
   private readonly browser: () => Promise<Browser>
   private times: Times | null = null

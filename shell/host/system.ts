@@ -118,7 +118,8 @@ async function openByDesktop(what: string, failure: string): Promise<void> {
       if (code === 0) done()
       else fail(cantOpen(`${failure} (${code})`))
     })
-    // Some openers are themselves the program that shows the file. They run as long as the user needs the file.
+    // Some of these commands show the file themselves, and run as long as the user needs it. So nobody waits for their
+    // end.
     setTimeout(done, 3000).unref()
   })
 }

@@ -89,7 +89,7 @@ export class Client implements HttpClient {
     }
   }
 
-  // Sizes and ranges only mean something in bytes as they are stored, so nothing is asked for in compressed form.
+  // Requests the body as it is stored, not compressed. Otherwise sizes and ranges would not fit its bytes.
   async stream(request: StreamRequest): Promise<StreamResponse> {
     const { exchange, encoding, response, where } = await this.send(request, undefined)
     const cancel = () => exchange.abort(new NetworkError('ABORTED', `${where}: cancelled`))
@@ -184,7 +184,7 @@ export class Client implements HttpClient {
           path: url.pathname + url.search,
           method,
           headers,
-          // This also works with any other iterable, although the types don't say so.
+          // The package accepts any iterable as a body, although its types don't say so.
           body: body as Uint8Array | undefined,
         },
         exchange,

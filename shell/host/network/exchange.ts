@@ -40,7 +40,7 @@ export class Exchange implements Dispatcher.DispatchHandler, AsyncIterable<Uint8
     this.where = where
   }
 
-  /** Calls back once the connection is free or gone. If it already is, calls back at once. */
+  /** Calls back when the connection is free for another request, or closed. If it already is, calls back at once. */
   whenEnded(callback: () => void): void {
     if (this.ended) callback()
     else this.onEnd = callback

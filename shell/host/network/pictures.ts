@@ -38,7 +38,7 @@ export class Pictures {
   private readonly options: PicturesOptions
   private readonly limit: number
   private readonly fetching = new Map<string, Fetching>()
-  /** Files whose time of use was already noted since the last tidying. */
+  /** Files that were used since old pictures were last deleted. Their time of use is already noted on the disk. */
   private readonly used = new Set<string>()
   private written: number
   private tidying: Promise<void> | undefined
@@ -157,7 +157,10 @@ export class Pictures {
       })
   }
 
-  /** Looks at the disk only once in a while, and leaves room for what is written until the next time. */
+  /**
+   * Deletes the pictures that were not used for the longest time. Leaves some room, so that this is only needed once in
+   * a while.
+   */
   private async tidy(): Promise<void> {
     this.written = 0
     this.used.clear()

@@ -56,7 +56,7 @@ export function localAddresses(loopbackIsPublic = false): BlockList {
   const list = new BlockList()
   const block = (address: string, prefix: number) => {
     list.addSubnet(address, prefix, 'ipv4')
-    // In networks without IPv4, the same address has this form.
+    // The form in which networks without IPv4 write an IPv4 address.
     list.addSubnet(`64:ff9b::${address}`, 96 + prefix, 'ipv6')
   }
   for (const [address, prefix] of LOCAL_IPV4) block(address, prefix)

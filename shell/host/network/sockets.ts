@@ -29,7 +29,7 @@ export async function openTextSocket(
       opened = true
       done()
     })
-    // A "close" event follows.
+    // Only keeps the reason, since a "close" event follows each error.
     socket.on('error', error => {
       reason = error
     })
