@@ -68,7 +68,7 @@ it.each([0, null, 'soon', 1e12])(
   },
 )
 
-it('reports each answer, and on request ends when the task is paused', async () => {
+it('reports each answer, and can stop waiting when the task is paused', async () => {
   const heard: unknown[] = []
   const onAnswer = (reply: TaskReply) => heard.push(reply.data.status)
   answers = [{ status: 0 }, 'lost', { status: 1 }, { status: 4 }, { status: 2 }]

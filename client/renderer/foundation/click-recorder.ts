@@ -27,13 +27,13 @@ interface SavedSeries {
 interface InactiveNotice {
   /** The notices of each day. Only the day of the last notice is kept. */
   dateInfoMap: Record<string, { count: number; lastTime: number }>
-  /** Series shown since the last click. */
+  /** The series of videos that notices have shown since the last click. */
   usedList: string[]
   noticeTime: number
 }
 
 interface ClickRecorderServices {
-  /** The newest series that the user has saved. */
+  /** Loads the newest series of videos that the user has saved. */
   fetchRecentSeriesList(query: {
     source: string
     page: number

@@ -3,7 +3,7 @@ import { Emitter } from '#shared/emitter.ts'
 
 export interface BackupToRepeat {
   dirPath?: string
-  /** Absent for a kind that this version doesn't know. */
+  /** Missing if this version of the client doesn't know the kind of backup. */
   type?: EBackupType
 }
 

@@ -1,4 +1,7 @@
-/** The remote resources of this page's user. The functions that take a map lie in #shared/resources. */
+/**
+ * Reads what the service has configured for this page's user. For any other configuration, use the functions in
+ * #shared/resources.
+ */
 import type { MaybeMap, ResourceItem } from '#shared/resources/groups.ts'
 import * as resources from '#shared/resources/resource-config.ts'
 import { shell } from '#shell/page'

@@ -126,7 +126,7 @@ class UserStorage extends Emitter<{ 'cacheinfo:update': CachedAccount }> {
     return this.getInfo()?.[name] ?? null
   }
 
-  /** Versions before this one kept tokens here. */
+  /** Older versions have stored tokens in the account record. */
   removeOldTokens(): void {
     const text = localStorage.getItem(USER_INFO)
     const record = this.getInfo()

@@ -45,8 +45,8 @@ const look = {
         colorPrimaryHover: PALETTE.primaryText,
         colorPrimaryActive: '#000000',
       },
-      // With the round corners of buttons, such a small box would be a circle, which looks as if only one could be
-      // chosen. The border of buttons would hardly be visible.
+      // With the round corners of buttons, a check box would look like a radio button. With their border colour, it
+      // would hardly be visible.
       Checkbox: { borderRadiusSM: 4, colorBorder: PALETTE.weakText },
       Modal: {
         borderRadiusLG: 12,

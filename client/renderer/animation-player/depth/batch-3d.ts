@@ -12,7 +12,10 @@ import {
 } from 'pixi.js-legacy'
 import type { Matrix4 } from '../frames/matrix4.ts'
 
-/** Corners with depth: place (four numbers), place in the texture, colour, and which texture. */
+/**
+ * The corners of objects with depth. Each corner has a position (four numbers), a position in its texture, a colour,
+ * and the number of the texture.
+ */
 class Batch3DGeometry extends Geometry {
   readonly _buffer: Buffer
   readonly _indexBuffer: Buffer

@@ -36,7 +36,7 @@ export function useFolderTree(first: ChosenFolder | undefined, hideFids: readonl
   return { tree, latest, change, load }
 }
 
-/** The preselected folder is known before the tree has loaded it. */
+/** A new tree. It contains the preselected folder at once, since the other folders are loaded only later. */
 function startTree(chosen: ChosenFolder | undefined): FolderTree {
   const tree = emptyTree()
   const [, name, ...deeper] = chosen?.pathName.split('/') ?? []

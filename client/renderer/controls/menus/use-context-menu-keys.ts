@@ -1,6 +1,6 @@
 import { useEffect } from 'react'
 
-/** A context menu that has just opened takes the keyboard. */
+/** Gives the keyboard focus to a context menu that has just opened. */
 export function useContextMenuKeys(isOpen: boolean): void {
   useEffect(() => {
     if (!isOpen) return

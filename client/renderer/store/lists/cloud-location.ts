@@ -37,7 +37,8 @@ let asked = 0
 export function startWaiting(): () => boolean {
   const own = ++asked
   const { hash } = location
-  // A window that is just starting has no address yet, and gets one without an action of the user.
+  // A window that is just starting has no address yet. It gets its first address by itself, so that doesn't mean that
+  // the user has gone elsewhere.
   const isSomewhere = hash.length > 2
   return () => own === asked && (!isSomewhere || location.hash === hash)
 }

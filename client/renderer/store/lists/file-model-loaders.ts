@@ -62,7 +62,7 @@ const RECYCLE_PAGE_SIZE = 50
 export const pageSizeOf = (listType: ListKey) =>
   listType === EListType.RECYCLE ? RECYCLE_PAGE_SIZE : LIST_PAGE_SIZE
 
-/** The part of a question that decides which rows are in the list. Their order and the page don't matter. */
+/** The part of a request that decides which rows are in the list. The order of the rows and the page don't matter. */
 export function placeOf({
   listType,
   fid = '0',

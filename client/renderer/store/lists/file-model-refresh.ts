@@ -75,7 +75,7 @@ export function createListRefresh(context: FileModelContext): ListRefresh {
       const outcome = await refresh(list)
       lost = outcome === 'lost' ? lost + 1 : 0
       await sleep(REST_MS)
-      // Look once more if nothing has changed: news can arrive before the service's own lists contain them.
+      // If nothing has changed, look once more. The service may report a change before its own lists contain it.
       const isTooEarly: boolean = outcome === 'same' && !isSecondLook
       isSecondLook = isTooEarly
       if (isTooEarly || outcome === 'again' || (lost > 0 && lost < MOST_LOST)) wanted.add(place)
