@@ -9,8 +9,9 @@ import { openToolkitDisplay } from './toolkit-display.ts'
 const NUMBER = 2_000_000 + process.pid
 const COOKIE = 'sixteen letters!'
 
-/** The toolkit's first message: its version of the protocol, and no secret. */
-const GREETING = Buffer.from('l\0\x0b\0\0\0\0\0\0\0\0\0', 'latin1')
+/** The toolkit's first message: its version of the protocol, and the secret that it has found. */
+const greeting = (cookie: string) =>
+  cookie ? `l\0\x0b\0\0\0\x12\0\x10\0\0\0MIT-MAGIC-COOKIE-1\0\0${cookie}` : 'l\0\x0b\0\0\0\0\0\0\0\0\0'
 
 function authority(display: string, cookie: string): Buffer {
   const fields = ['host', display, 'MIT-MAGIC-COOKIE-1', cookie]
@@ -21,39 +22,45 @@ function authority(display: string, cookie: string): Buffer {
   ])
 }
 
-it("greets the display with its secret, and hides the desktop's title buttons from the browser", async () => {
-  const folder = await mkdtemp(join(tmpdir(), 'display-'))
-  const file = join(folder, 'authority')
-  await writeFile(file, Buffer.concat([authority('0', 'of another one'), authority(`${NUMBER}`, COOKIE)]))
-  vi.stubEnv('XAUTHORITY', file)
-  vi.stubEnv('DISPLAY', `:${NUMBER}.0`)
-  const display = createServer().listen(`/tmp/.X11-unix/X${NUMBER}`)
-  onTestFinished(async () => {
-    vi.unstubAllEnvs()
-    display.close()
-    await rm(folder, { recursive: true })
-  })
-  await once(display, 'listening')
+it.each([
+  { found: 'no secret', cookie: '' },
+  { found: 'a secret for all displays', cookie: 'sixteen others!!' },
+])(
+  "greets the display with its secret where the toolkit has found $found, and hides the desktop's title buttons from the browser",
+  async ({ cookie }) => {
+    const folder = await mkdtemp(join(tmpdir(), 'display-'))
+    const file = join(folder, 'authority')
+    await writeFile(file, Buffer.concat([authority('0', 'of another one'), authority(`${NUMBER}`, COOKIE)]))
+    vi.stubEnv('XAUTHORITY', file)
+    vi.stubEnv('DISPLAY', `:${NUMBER}.0`)
+    const display = createServer().listen(`/tmp/.X11-unix/X${NUMBER}`)
+    onTestFinished(async () => {
+      vi.unstubAllEnvs()
+      display.close()
+      await rm(folder, { recursive: true })
+    })
+    await once(display, 'listening')
 
-  const { arguments: words, close } = await openToolkitDisplay()
-  expect(words).toContain(`-display=:${NUMBER}.0`)
-  const own = words.find(word => word.startsWith('--display='))!.split(':')[1]
-  const toolkit = connect(`/tmp/.X11-unix/X${own}`)
-  toolkit.write(GREETING)
-  const [server]: Socket[] = await once(display, 'connection')
-  const [greeting] = await once(server!, 'data')
-  expect(String(greeting)).toBe(`l\0\x0b\0\0\0\x12\0\x10\0\0\0MIT-MAGIC-COOKIE-1\0\0${COOKIE}`)
+    const { arguments: words, close } = await openToolkitDisplay()
+    expect(words).toContain(`-display=:${NUMBER}.0`)
+    const own = words.find(word => word.startsWith('--display='))!.split(':')[1]
+    const toolkit = connect(`/tmp/.X11-unix/X${own}`)
+    toolkit.write(greeting(cookie))
+    const [server]: Socket[] = await once(display, 'connection')
+    const [received] = await once(server!, 'data')
+    expect(String(received)).toBe(greeting(COOKIE))
 
-  let heard = ''
-  toolkit.on('data', chunk => {
-    heard += chunk
-  })
-  server!.write('Gtk/FontName Gtk/Decor')
-  await vi.waitUntil(() => heard)
-  server!.write('ationLayout Gtk/Modules')
-  await vi.waitUntil(() => heard.endsWith('Modules'))
-  expect(heard).toBe('Gtk/FontName Gtk/DecorationLayou_ Gtk/Modules')
-  server!.destroy()
-  await once(toolkit, 'close')
-  close()
-})
+    let heard = ''
+    toolkit.on('data', chunk => {
+      heard += chunk
+    })
+    server!.write('Gtk/FontName Gtk/Decor')
+    await vi.waitUntil(() => heard)
+    server!.write('ationLayout Gtk/Modules')
+    await vi.waitUntil(() => heard.endsWith('Modules'))
+    expect(heard).toBe('Gtk/FontName Gtk/DecorationLayou_ Gtk/Modules')
+    server!.destroy()
+    await once(toolkit, 'close')
+    close()
+  },
+)

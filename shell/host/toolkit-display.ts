@@ -9,7 +9,6 @@ import { words16 } from './x11-display.ts'
 const SOCKETS = '/tmp/.X11-unix/X'
 /** The name of the desktop's setting for title buttons. */
 const SETTING = Buffer.from('Gtk/DecorationLayout')
-const GREETING_LENGTH = 12
 const COOKIE_KIND = 'MIT-MAGIC-COOKIE-1'
 
 export interface ToolkitDisplay {
@@ -70,19 +69,13 @@ function relay(toolkit: Socket, display: Socket, cookie: Buffer | null): void {
 }
 
 /**
- * GTK looks for the secret of its own display. This display has no secret, so GTK greets without one, and the real
- * secret is added here.
+ * GTK looks for the secret of a display with our number. It finds none, or one that is meant for all displays, as on
+ * GNOME with Wayland. The greeting ends with that secret, so the real one takes its place.
  */
 function withCookie(greeting: Buffer, cookie: Buffer): Buffer {
   const head = greeting.subarray(0, 6)
   const lengths = words16(COOKIE_KIND.length, cookie.length, 0)
-  return Buffer.concat([
-    head,
-    lengths,
-    Buffer.from(`${COOKIE_KIND}\0\0`),
-    cookie,
-    greeting.subarray(GREETING_LENGTH),
-  ])
+  return Buffer.concat([head, lengths, Buffer.from(`${COOKIE_KIND}\0\0`), cookie])
 }
 
 function findCookie(display: string): Buffer | null {
