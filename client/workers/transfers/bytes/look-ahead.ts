@@ -1,6 +1,6 @@
 /**
- * Works on the items in order, `limit` at a time. The same number of further items is started early: their workers
- * prepare what they can, then wait for `gate`. The first failure ends the run.
+ * Works on the items in order, `limit` at a time. As many of the next items already prepare their work: `worker` starts
+ * early, and must wait for `gate` before the main part. After a failure, no further item starts.
  */
 export async function runWithLookAhead<T>(
   items: readonly T[],
