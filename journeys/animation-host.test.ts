@@ -199,7 +199,7 @@ it('plays even if one of its pictures never loads', async () => {
     events,
   )
   await seen([RED], [10, 10])
-  // These events come only now, not at an earlier frame.
+  // These events must not come before this frame.
   expect(await page.evaluate(() => animationHost.reports.splice(0))).toEqual(['1 lost', ...events])
   silent.closeAllConnections()
   silent.close()

@@ -140,7 +140,7 @@ const become = (page: Page, uid: string) =>
     uid,
   )
 
-/** Adds rows to the user's backups; resolves with the error, or null. */
+/** Adds rows to the user's backups. Resolves with the error, or with null. */
 const addRows = (page: Page, prefix: string, count: number) =>
   page.evaluate(
     async (prefix, count) => {

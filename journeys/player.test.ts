@@ -19,8 +19,8 @@ afterAll(() => running?.[Symbol.asyncDispose]())
 
 async function open(list: string, name: string): Promise<void> {
   await goTo(main, `/list/${list}`)
-  // If films are clicked quickly one after the other, only one click counts. Wait, since this test clicks more quickly
-  // than any user.
+  // If films are clicked quickly one after the other, only one click counts. So this waits, since the test clicks more
+  // quickly than any user.
   await sleep(400)
   await main.locator(`.list-row ::-p-text(${name})`).click({ count: 2 })
 }

@@ -23,7 +23,7 @@ export const FROM_PAGE = {
   abort: 'a',
   /** name, detail */
   event: 'e',
-  /** A piece of an entry that is longer than a packet; the last piece is the rest of the entry itself. */
+  /** An entry that is longer than a packet is sent in pieces. `lastPiece` marks the last of them. */
   piece: '+',
   lastPiece: '.',
 } as const

@@ -53,7 +53,7 @@ const sites = {
   },
 } satisfies Record<string, Site>
 
-/** Where the client's built pages lie; the shell serves this folder. */
+/** The folder of the client's built pages, which the shell serves. */
 export const pagesDir = sites.client.output
 /** Pages that only journeys open. */
 export const journeyPagesDir = sites.journeys.output

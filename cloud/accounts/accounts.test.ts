@@ -131,7 +131,7 @@ describe('scanning a code', () => {
     }
   })
 
-  it('answers the address of the messenger login with a page for windows and JSON for requests', async () => {
+  it('shows the messenger login as a page in a window, but sends JSON to a script', async () => {
     const page = await cloud.guest.send('GET', '/account/wxlogin?desktop=1', {
       headers: { accept: 'text/html' },
     })
@@ -218,7 +218,7 @@ describe('codes by SMS', () => {
   })
 })
 
-it('keeps a resource map for each user in a file that can be edited', async () => {
+it('keeps what each user is offered in a file that can be edited', async () => {
   const map = async (uid: string) => (await cloud.signIn({ uid }).get('/api/desktop/ab')).body.data.userResMap
   expect(await map('1001')).toMatchObject({ vemlo_backup_switch: [{ items: [{ is_open: 'true' }] }] })
   expect(await map('1010')).toEqual({})

@@ -51,7 +51,7 @@ export class SignIn {
   newCode(kind: CodeKind): LoginCode {
     const { db, now } = this.cloud
     const code: LoginCode = { token: secretText(), kind, made_at: now(), uid: null, ticket: null }
-    // Expired codes are kept for a while, so that clients get another answer for them than for unknown ones.
+    // Expired codes are kept for a while. So clients learn that their code has expired, not that it is unknown.
     db.run('DELETE FROM login_codes WHERE made_at < ?', now() - 10 * this.codeLife())
     for (const [token, at] of this.askedAt) if (at < now() - this.codeLife()) this.askedAt.delete(token)
     db.run('INSERT INTO login_codes (token, kind, made_at) VALUES (?, ?, ?)', code.token, kind, code.made_at)

@@ -65,7 +65,7 @@ export class SmsCodes {
     return true
   }
 
-  /** A right code is used up; a wrong one counts as a try. */
+  /** A right code can't be used again. A wrong code counts as a try. */
   check(mobile: string, purpose: string, code: string): boolean {
     const { db, now } = this.cloud
     const tried = db.run(

@@ -71,7 +71,7 @@ export function registerControl(cloud: Cloud): void {
       .map(record => ({ ...record, url: record.url.replace(SECRETS, '$1…') }))
   })
 
-  // The pages are public; their scripts take the token from the part of the address that is never sent.
+  // Anybody can load these pages. Their scripts take the token from the part of the address that browsers never send.
   const show = (path: string, file: string, type = 'text/javascript') =>
     cloud.control(
       `GET ${path}`,

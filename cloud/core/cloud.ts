@@ -111,7 +111,7 @@ export class Cloud {
     this.server.add('services', form, route, handler, options)
   }
 
-  /** An action of the control port; the handler returns the JSON body. */
+  /** Adds an action of the control port. The handler returns the JSON body. */
   control(route: string, handler: Handler, options: EntryOptions = {}): void {
     this.server.add('control', jsonForm, route, handler, { login: true, ...options })
   }

@@ -2,7 +2,7 @@ import type { Database } from './database.ts'
 
 type Value = string | number | boolean | object
 
-/** Values that a tester may change while the cloud runs; kept over restarts. */
+/** Values that a tester may change while the cloud runs. They are kept after a restart. */
 export class Settings {
   private readonly db: Database
   private readonly initial = new Map<string, Value>()

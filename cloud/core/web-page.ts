@@ -12,7 +12,7 @@ const LOOK = `
 interface WebPage {
   title: string
   style: string
-  /** HTML; the caller escapes what comes from outside. */
+  /** HTML. The caller must escape texts that come from outside. */
   content: string
   script?: string
 }

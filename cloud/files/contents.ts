@@ -54,7 +54,7 @@ export class Contents {
   }
 
   /**
-   * Finds these bytes if the drive has them. A file that a power cut has shortened doesn't count, so that it can be
+   * Finds the content with this fingerprint. A file that a power cut has shortened doesn't count, so that it can be
    * uploaded again.
    */
   find({ sha1, md5, size }: Fingerprint): Content | undefined {

@@ -50,7 +50,7 @@ export const plainFolder = (file_name: string, now: number) => ({
   duration: 0,
 })
 
-/** Folders that the service makes at the root and fills; they keep their name and place. */
+/** Folders at the root that the service itself makes and fills. They can't be renamed or moved. */
 export const ServiceFolder = {
   shares: '来自：分享',
   links: '来自：云收藏',

@@ -33,7 +33,10 @@ const RECENT_MS = 7 * 86_400_000
 /** Some tabs show pictures of several origins. These are the origins for each such tab. */
 const ORIGINS: Record<string, string[]> = { SAVE_AS_ALL: ['SAVE_AS_ALL', 'SAVE_AS', 'TRANSFER_SAVEAS'] }
 
-/** The last key is sorted in the same direction as the key before it, so that an index can give the whole order. */
+/**
+ * Files with equal keys are sorted by their id, in the same direction as the key before. So an index can give the whole
+ * order.
+ */
 function order(sort: string, columns: Readonly<Record<string, string>>, standard: string): string {
   const wanted = orderBy(sort, columns, '') === '' ? standard : sort
   return orderBy(wanted, columns, /:desc\s*$/i.test(wanted) ? 'files.fid DESC' : 'files.fid')

@@ -21,8 +21,8 @@ export function safeName(name: string): string {
 }
 
 /**
- * "trip.jpg" and 2 give "trip(2).jpg"; folders have no extension. If the result is too long, the end of the name is cut
- * off, but not the extension.
+ * "trip.jpg" and 2 give "trip(2).jpg". The name of a folder has no extension. If the result is too long, the end of the
+ * name is cut off, but not the extension.
  */
 export function numberedName(name: string, number: number, isFolder: boolean): string {
   const dot = isFolder ? -1 : name.lastIndexOf('.')

@@ -21,7 +21,7 @@ export function registerViewer(cloud: Cloud, files: Files): void {
 
   // Players request only a part of the file when the user jumps to another time.
   cloud.page(
-    // Readers of documents show the end of the address as their title.
+    // The browser shows the end of the address as the title of a document.
     'GET /list/content/:fid/:name?',
     async ({ uid, params, raw, response }) => {
       const row = files.tree.need(uid, params['fid'] ?? '')

@@ -105,7 +105,7 @@ export class Catalogue {
     return this.resources.find(resource => resource.title === title)!
   }
 
-  /** For testers, and for the web page that shows them. */
+  /** All known links, for testers and for the web page that shows these links. */
   links(): { title: string; link: string }[] {
     return this.resources.map(({ title, link }) => ({ title, link }))
   }

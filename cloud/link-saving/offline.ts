@@ -63,7 +63,7 @@ export function registerOffline(cloud: Cloud, files: Files, catalogue: Catalogue
     return { data: saves.reply(task), metadata }
   }
 
-  /** `save_path` is relative to the root; the picker shows the root as "我的文件". */
+  /** `save_path` begins below the root. The folder picker shows the root as "我的文件". */
   function saveFolder(uid: string, body: Record<string, any>, standard: string): string {
     const path = textField(body, 'save_path', standard).replace(/^我的文件(\/|$)/, '')
     return tree.ensureFolder(uid, ROOT, path)

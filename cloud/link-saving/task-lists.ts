@@ -72,7 +72,7 @@ export function registerTaskLists(cloud: Cloud, catalogue: Catalogue, tasks: Clo
   )
 }
 
-/** `status` of a query as a condition; only digits get through. */
+/** The SQL condition for the `status` of a query. Only digits are accepted. */
 function isListed(query: Record<string, string>): string {
   const statuses = (query['status'] ?? '0,1,2,3,4').split(',').filter(status => /^\d$/.test(status))
   const types = (query['task_type'] || String(TASK_TYPE)).split(',')

@@ -8,7 +8,7 @@ const UPLOAD_ACTIVITY = 'pc_upload_distribute'
 const LOGIN_AWARD = { capacity: 20 * GIB, days: 30 }
 
 interface Right {
-  /** `assets_id` of the activity that shows it. */
+  /** `assets_id` of the activity that shows the award. */
   sid: string
   act_id: string
   product_id: string

@@ -114,8 +114,8 @@ export class Orders {
   }
 
   /**
-   * A user may have several payment codes on the screen, all for the same coupon or subscription. After one payment,
-   * the orders that it has made impossible end.
+   * A user may have several payment codes on the screen, all for the same coupon or subscription. After the first
+   * payment, nobody may pay the other orders any more.
    */
   private endOutdated(uid: string): void {
     for (const order of this.waiting()) {

@@ -8,7 +8,7 @@ import type { CloudRequest } from '../core/request.ts'
 const DRIVE_CHANNEL = 'clouddrive_server_channel_vemlo_pc'
 const KEPT_MS = 600_000
 
-/** Clients react to "user_behavior" and "web_download_jump"; they only log any other type. */
+/** Clients react to "user_behavior" and "web_download_jump". They only log messages of any other type. */
 interface PushMessage {
   type: string
   title?: string
@@ -83,7 +83,7 @@ export class Push {
     })
   }
 
-  /** Ends the connections of a user, or all; clients come back by themselves. */
+  /** Ends the connections of one user or of all users. Clients connect again by themselves. */
   cut(uid?: string): number {
     const cut = [...this.connections].filter(connection => uid === undefined || connection.uid === uid)
     for (const { socket } of cut) socket.terminate()

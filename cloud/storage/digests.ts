@@ -50,7 +50,7 @@ export class FollowingDigest {
     this.send = send
   }
 
-  /** The digest of the file's beginning up to `end`. Ask in ascending order; asking again costs nothing. */
+  /** The digest of the file's beginning up to `end`. A new `end` must be larger than all before it. */
   upTo(end: number): Promise<string> {
     const known = this.digests.get(end)
     if (known) return known

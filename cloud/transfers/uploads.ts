@@ -44,7 +44,7 @@ interface UploadRow {
   obj_key: string
   upload_id: string
   size: number
-  /** First the hashes from the sender, then those that the storage has computed. */
+  /** The hashes that the sender has given. Later, those that the storage has computed replace them. */
   sha1: string
   md5: string
   wish: string

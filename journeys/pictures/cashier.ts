@@ -6,7 +6,10 @@ import { startSignedIn } from '../support/main-window.ts'
 
 const PRODUCTS = '/1/clouddrive/products/sold/scene'
 
-/** The cashier, for users of each kind and in each trouble; behind it the entrance with its price. */
+/**
+ * The cashier for users of each kind, and with each possible problem. Behind it is the button that opens it, with a
+ * price.
+ */
 export async function pictures({ folder }: { folder: string }): Promise<void> {
   async function open(main: Page): Promise<void> {
     await main.locator('.pc-member-entrance').click()

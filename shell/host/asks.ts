@@ -121,7 +121,7 @@ function answerFiles(files: PageFiles, name: string, { args, part, signal }: Ask
   return listForPage(String(args[0]), part, signal)
 }
 
-/** The browser knows the path of a file that the user dropped or pasted; the page only has the file. */
+/** Only the browser knows the path of a file that the user has dropped or pasted. */
 async function localPaths({ session }: Bridge, contextId: number, id: number): Promise<string[]> {
   const { result: list } = await session.send('Runtime.evaluate', {
     expression: `shellFiles(${id})`,

@@ -24,8 +24,8 @@ function startDocument(boot) {
     },
   })
 
-  // Scripts and markup come from files of ours alone. The control kit writes its style sheets as text, and workers
-  // are started by address; nothing else gets past this policy.
+  // Only files of ours may add scripts and markup to a page. The control kit writes its style sheets as text, and
+  // workers are started by address. This policy refuses everything else.
   window.trustedTypes?.createPolicy('default', {
     createHTML: text => (/<[a-z!/?]/i.test(text) ? null : text),
     createScriptURL: address =>

@@ -29,7 +29,7 @@ interface NoticeParts {
   readonly name: string
 }
 
-/** The notices wait in a row; the first four of them share one window at the lower right edge of the screen. */
+/** The notices wait in a row. The first four share one window at the lower right edge of the screen. */
 export class Notices {
   private readonly parts: NoticeParts
   private readonly address: string
@@ -117,7 +117,7 @@ export class Notices {
   }
 }
 
-/** Web addresses stay as they are; a file becomes an address that holds the picture itself. */
+/** Returns a web address as it is. Turns a file into an address that contains the picture itself. */
 async function noticeIcon(icon: string): Promise<string | null> {
   if (/^https?:/.test(icon)) return icon
   const type = ICON_TYPES[extname(icon).toLowerCase()]

@@ -3,7 +3,7 @@ import { dirname, join } from 'node:path'
 
 export const root = join(import.meta.dirname, '../..')
 
-/** Runs a program of node_modules/.bin or of the system with our streams; resolves with its exit code. */
+/** Runs a program of node_modules/.bin or of the system, which uses our terminal. Resolves with its exit code. */
 export function runProgram(
   name: string,
   args: readonly string[],

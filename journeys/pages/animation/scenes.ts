@@ -21,7 +21,7 @@ export interface SpaceScene extends Omit<Scene, 'svg' | 'isFlat'> {
   readonly depthTest?: boolean
 }
 
-/** An element of the page, with styles of its own; boxes in it lie in the same space. */
+/** An element of the page with these styles. Boxes in it lie in the same 3D space. */
 export interface Box {
   readonly at: readonly [left: number, top: number, width: number, height: number]
   readonly color?: string
