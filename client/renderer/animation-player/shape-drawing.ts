@@ -4,7 +4,7 @@ import type { TransformFrames } from './frames/transform-frames.ts'
 
 // In px. With lines of this length, a circle of 100 px shows no corners, even on a screen with double density.
 curves.maxLength = 4
-// So many lines are enough even for a curve that leads far out of the picture.
+// The most lines for one curve. They are enough even if the curve leads far out of the picture.
 curves.maxSegments = 100
 
 const step = new Matrix()

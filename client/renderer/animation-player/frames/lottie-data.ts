@@ -33,7 +33,7 @@ export interface AssetData {
 /** A value, or how it changes. */
 export interface PropertyData {
   readonly k: unknown
-  /** An expression, of which the player supports only two kinds of loops. */
+  /** An expression. The player supports only two kinds of them, both for loops. */
   readonly x?: string
 }
 

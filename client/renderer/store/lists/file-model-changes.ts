@@ -52,8 +52,8 @@ export class OwnChanges {
   }
 
   /**
-   * Returns an answer with all changes that the service didn't know yet. `isOutdated` is true if the service knows them
-   * by now, so that a new request makes sense.
+   * Adds to an answer all changes that the service didn't know when it answered. `isOutdated` is true if the service
+   * knows them by now, so that a new request makes sense.
    */
   overlay<Answer extends { readonly rows: readonly DriveFile[]; readonly total: number }>(
     list: ListPlace,

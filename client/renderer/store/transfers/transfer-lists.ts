@@ -81,8 +81,8 @@ function mergeInto(
   belongs: (task: TaskRecord) => boolean,
   order: Order,
 ): readonly TaskRecord[] {
-  // Undefined until a task leaves its place. Copying a hundred thousand tasks each time would fill the memory, and the
-  // page would stop while the browser frees it.
+  // The list is copied only when a task leaves its place. Copying a hundred thousand tasks each time would fill the
+  // memory, and the page would stop while the browser frees it.
   let kept: TaskRecord[] | undefined
   const placed = new Set<TaskRecord>()
   for (let at = 0; at < list.length; at++) {

@@ -30,7 +30,7 @@ export function createLoginTrackTools({
 }): LoginTrackTools {
   const createdAt = Date.now()
   const reported = new Set<string>()
-  // Get the record again each time: after one is finished, this starts the next one.
+  // Get the record again each time. When a record is finished, this call starts the next one.
   const monitor = () => rendererTracker.Monitor(CustomMonitor.common_login, { key, options })
   const start = ({ inited, isLogout, source }: ReturnType<typeof loginWindowStore.getState>['app']) => {
     if (inited) monitor().append({ w_succ1: isLogout ? 1 : 0, c2: source })

@@ -34,7 +34,8 @@ export function SearchBox(props: OverlayPanels['search']) {
   const { searchValue = '', defaultSearchValue: preset = '', hotqueryCount } = props
   const isBrowser = props.from === 'webview'
   const scene = props.from ?? 'clouddrive_frame'
-  // Right after the start, the window that has opened the panel doesn't know yet whether the web can be searched.
+  // Right after the start, the window that has opened the panel may not know yet whether the web can be searched. So
+  // this page checks it, too.
   const isOffered = useStore(store, ({ user }) => isWebSearchOffered(user.abResUserMapData))
   const isUserKnown = useStore(store, ({ user }) => user.uid !== '')
   const hasWeb = (props.sug_search ?? isBrowser) || isOffered

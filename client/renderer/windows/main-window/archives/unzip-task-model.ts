@@ -33,7 +33,7 @@ interface TaskState {
 }
 
 interface UnzipTaskState {
-  /** The only task, for the cards. It moves to the second list when it has succeeded. */
+  /** The cards need lists, but there is never more than one task. It is in the second list once it has succeeded. */
   readonly tasks: readonly TaskRecord[]
   readonly completeTasks: readonly TaskRecord[]
   readonly taskState: TaskState

@@ -95,7 +95,7 @@ export function HotQueryBar() {
   )
 }
 
-/** Analytics learn only once for each window that the field was shown. */
+/** Whether analytics know that the field was shown. This is reported only once for each window. */
 let isShowReported = false
 
 function searchHot({ value }: HotQuery, hotquery_count: number): void {

@@ -121,7 +121,7 @@ function PreferenceCard({ title, description, children }: PreferenceCardProps) {
   )
 }
 
-/** Lets the user name the folder in which a chat program stores files, since the program lets users choose it. */
+/** Lets the user say where a chat program stores its files, since that can be changed in the program. */
 function LocalFolder({ type, preference, change }: KindProps) {
   const { path = '', pathExist } = preference[entryName(type)]?.setting ?? {}
   const label = BackupTypeLabel[type]

@@ -45,7 +45,7 @@ export function NameEditor({ record, control, className }: NameEditorProps) {
 
   function onKeyDown(event: KeyboardEvent<HTMLInputElement>): void {
     event.stopPropagation()
-    // Enter and Escape belong to the input method while it is composing.
+    // While the user composes a word with an input method, Enter and Escape belong to that method.
     if (event.nativeEvent.isComposing) return
     if (event.key === 'Enter') save(event.currentTarget)
     if (event.key === 'Escape') end()

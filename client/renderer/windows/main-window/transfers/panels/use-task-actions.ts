@@ -12,7 +12,7 @@ import { isDownload, isFolderTask } from '../rows/task-texts.ts'
 import { askAndRemove } from './bulk-task-actions.tsx'
 
 const SPOT = { c: 'function', d: 'transfer' }
-/** How many files of a folder are checked, at most, for a film to mention in the report. */
+/** The report says whether a folder contains a film. At most this many of its files are checked for that. */
 const LOOKED_AT = 500
 
 interface PanelActions extends TaskActions {
@@ -111,7 +111,7 @@ async function sourceOf(task: TaskRecord) {
   return { download_task_type: 'from_web', resource_title: name, resource_type: resourceCategory(content) }
 }
 
-/** Only the engine knows what a folder contains. */
+/** Asks the engine for the files of a folder, since this window knows only the folder itself. */
 async function filesIn({ id }: TaskRecord) {
   const lists = (['running', 'complete'] as const).map(tab =>
     askEngine('children', { id, tab, from: 0, count: LOOKED_AT }),
