@@ -6,7 +6,7 @@ import { TaskQueue } from './task-queue.ts'
 
 const { NEW, INIT, READY, RUNNING, FINISH } = ETaskStatus
 
-/** A service that never answers: every task stays in its stage until it is moved by hand. */
+/** Creates tasks that never end by themselves. Each test changes their status by hand. */
 function tasksOf(size: number, count = 100): BaseTask[] {
   return Array.from({ length: count }, () => {
     const task = {
@@ -82,7 +82,7 @@ it('keeps a place free for small files while large ones are running, but only if
   expect(films.filter(({ status }) => status === RUNNING)).toHaveLength(3)
 })
 
-it('keeps no place free for a small file that is far behind the large ones in the queue', () => {
+it('keeps no place free for a small file if many large files are before it in the queue', () => {
   const queue = new TaskQueue()
   const large = tasksOf(BIG_FILE_SIZE, 60)
   for (const task of [...large, ...tasksOf(1000, 1)]) queue.queueTask(task)

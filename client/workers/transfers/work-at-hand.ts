@@ -4,7 +4,7 @@ import type { TransferKind } from '#shared/transfers/records.ts'
 
 export type Choice = Omit<TaskChoice, 'kind'>
 
-/** The tasks that were running, to be resumed after a restart, and the parts of them that the user had paused. */
+/** What to resume after a restart of the client: the running tasks, without the files that the user had paused. */
 export interface WorkAtHand {
   readonly resume: readonly Choice[]
   readonly pause: readonly Choice[]
