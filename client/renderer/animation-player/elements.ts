@@ -229,8 +229,8 @@ export class SpriteElement extends LayerElement {
   }
 
   /**
-   * Gives the picture the size from the animation's file, however many pixels it has. Called again when the picture has
-   * loaded.
+   * Shows the picture in the size that the animation's file states, whatever its own size is. Called again when the
+   * picture has loaded.
    */
   private fit(): void {
     const { texture } = this.sprite

@@ -11,7 +11,7 @@ import { AnimationManager } from './animation-manager.ts'
 import { LottieEventer } from './frames/lottie-eventer.ts'
 import type { AnimationOptions, LottieAnimation } from './lottie-animation.ts'
 
-// These two extensions would listen to the whole page, although users hardly ever click an animation.
+// Remove two extensions of the renderer that would listen to the whole page. Users hardly ever click an animation.
 extensions.remove(EventSystem, AccessibilityManager)
 
 type RendererOptions = Pick<

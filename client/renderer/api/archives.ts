@@ -79,7 +79,7 @@ export function unarchive({
   return driveRequest({ url: archive('unarchive'), method: 'POST', data })
 }
 
-/** The folder that the archive goes to unless the user chooses another. */
+/** The folder into which the archive is unpacked unless the user chooses a different folder. */
 export async function getArchiveTargetDir({
   fid,
   auto_create = 1,

@@ -173,7 +173,7 @@ interface CommonButtonProps {
   readonly children: ReactNode
 }
 
-/** The button of dialogs that bring their own footer; its width comes from their class. */
+/** The button for dialogs that draw their own footer. Its width comes from the dialog's class. */
 export function CommonButton({ type, className, style, disabled, onClick, children }: CommonButtonProps) {
   return (
     <button

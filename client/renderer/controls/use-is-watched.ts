@@ -6,8 +6,8 @@ const SIGNS = ['pointermove', 'pointerdown', 'wheel', 'keydown', 'focus'] as con
 
 /**
  * Whether somebody seems to watch the window. This is assumed for a while after the component has appeared. Use this
- * for animations that are mere decoration: without a graphics card they would take a fifth of a core for as long as the
- * window is open.
+ * for animations that are only decoration. If they never stopped, they would take a fifth of a processor core on a
+ * computer without a graphics card.
  */
 export function useIsWatched(): boolean {
   const [isWatched, setWatched] = useState(() => document.visibilityState === 'visible')

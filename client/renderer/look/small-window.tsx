@@ -16,7 +16,7 @@ interface SmallWindowProps {
 
 const closeWindow = () => void bridge.invoke('private:close')
 
-/** The whole of a window that keeps its size, with its title and cross. It is opened as `shaped`. */
+/** The frame of a small window with a fixed size: its title and its cross. Open such a window as `shaped`. */
 export function SmallWindow({ className, title, onClose = closeWindow, ref, children }: SmallWindowProps) {
   useOutline()
   useEscape(onClose)

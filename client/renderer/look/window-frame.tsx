@@ -11,7 +11,7 @@ interface WindowFrameProps {
 }
 
 /**
- * The whole of a window that the user can resize. Open such a window as `shaped`. Otherwise the browser's white edge
+ * The frame of a window that the user can resize. Open such a window as `shaped`. Otherwise the browser's white edge
  * would stay around it.
  */
 export function WindowFrame({ className, isBusy, children }: WindowFrameProps) {

@@ -15,7 +15,7 @@ declare global {
 
 const initial: UserPreference = defaultSettingGlobal
 
-/** The settings of this machine, for every window. The main process keeps them; this is the copy that screens read. */
+/** The settings of this machine, for every window. The main process keeps them. Screens read this copy. */
 export const preferenceModel = defineModel({
   state: initial,
   reducers: {

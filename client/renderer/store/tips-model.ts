@@ -48,7 +48,7 @@ const FILE_TIP_FOLDERS = [
   { name: '来自：BT磁力链下载', text: '离线下载的文件在这里' },
 ]
 
-/** The stored record about the bubble of a folder, which mustn't appear too often. Times in ms. */
+/** What is stored about the bubble of a folder, so that it doesn't appear too often. Times in ms. */
 interface SeenFolder {
   /** The folder's `updated_at` when it was last seen. */
   preUpdatedTime?: number

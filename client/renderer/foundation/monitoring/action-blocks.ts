@@ -30,7 +30,7 @@ interface Burst {
 
 /**
  * Watches scrolling and resizing, and the long tasks that delay them. If scrolling or resizing hangs, this reports a
- * record with the details. All others are only counted.
+ * record with the details. If not, it is only counted.
  */
 export class ActionBlocks {
   private readonly report: (record: MonitorRecord) => void

@@ -19,7 +19,7 @@ export function beacon(url: string, body?: string): boolean {
 const secret = shell.pictureUrl('').split('/')[2]
 
 /**
- * The addresses of pictures that others have chosen, such as the icons of sites. Reports must not contain them, since
+ * The addresses of pictures from other sites, such as the icons of these sites. Reports must not contain them, since
  * they show where the user has been.
  */
 const FOREIGN_PICTURE = /picture\?public&(amp;)?url=[\w.~!*'()%-]*/g

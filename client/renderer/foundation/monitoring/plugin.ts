@@ -22,8 +22,8 @@ export interface MonitorPlugin {
 }
 
 /**
- * Wraps code that watches for errors. That code must not cause any errors itself, since it would notice them and cause
- * the next ones.
+ * Wraps code that watches for errors, and catches its errors. Otherwise the code would notice its own error and cause
+ * the next one.
  */
 export function guarded<Args extends unknown[]>(work: (...args: Args) => void): (...args: Args) => void {
   return (...args) => {

@@ -94,7 +94,7 @@ export function createListLoads(context: FileModelContext): ListLoads {
       file.takePage({ listType, request, page, rows, total, hasMore, recentUpdateFolders, tagsMenu })
       if (isFirst) answered.set(listType, question)
       const hasRepeated = listOf(listType).list.length < before.length + rows.length
-      // Some entries have moved to pages that were loaded before, so load those again.
+      // Some entries have moved to pages that were loaded before, so load these pages again.
       if (isOutdated || (!isFirst && !isByTime && (total !== known || hasRepeated)))
         void file.silentRefreshList({ listType, fid: place })
     } catch (error: any) {

@@ -36,7 +36,7 @@ export function UploadModal({ visible, close, title = '文件上传', uploadData
   const [isPicking, setPicking] = useState(false)
   const isSubmitted = useRef(false)
 
-  // Begin afresh for each request: the next one may follow without the dialog being hidden in between.
+  // Reset the dialog for each request, since it may stay open between two requests.
   useEffect(() => {
     setChosen(undefined)
     isSubmitted.current = false
@@ -126,7 +126,7 @@ function useStillThere(where: readonly { readonly fid: string }[], visible: bool
       isCurrent = false
     }
   }, [where, visible])
-  // Ignore the result for a former folder: the user may have set another one since.
+  // Ignore the result if the user has set another folder meanwhile.
   return gone !== where
 }
 
