@@ -174,7 +174,7 @@ it('one click backs up a known folder, and the settings change or end its backup
   })
   await until('two fewer file types', async () => (await desktopTypes()) === before - 2)
 
-  // The first Escape closes the open part inside the window.
+  // The first Escape closes only the open list or question in the window.
   for (const [opener, opened] of [
     [begin('时'), 'select:open'],
     [`${group('桌面备份')} .backup-switch`, '.backup-remove'],

@@ -55,7 +55,7 @@ it('the second start offers to create a shortcut on the desktop', async context 
   expect(await main.evaluate(placesWhileOpening, 'confirm_exit', '.confirm-exit-ok')).toHaveLength(1)
 })
 
-/** Where a button of a dialog lies from its first frame until the dialog can be seen. */
+/** Returns all places that a button has while its dialog opens. */
 async function placesWhileOpening(name: string, selector: string): Promise<string[]> {
   void store.dispatch.modal.openModalImmediately({ name })
   const places = new Set<string>()

@@ -55,7 +55,7 @@ it('one file of a magnet link can be saved, and its folder opens', async () => {
   expect(await page.$('.target-do:enabled')).toBeNull()
   await page.locator('.file-table-name::-p-text(配乐)').click({ count: 2 })
   await page.locator(rowNamed('湖边.wav')).click()
-  // The head shows what will be saved from all folders, while its checkbox belongs to the open folder.
+  // The header shows what will be saved from all folders. Its checkbox only applies to the open folder.
   await page.waitForSelector('.file-table-head ::-p-text(已选 1 个文件)')
   await page.waitForSelector('.file-table-head .ant-checkbox-checked')
   await page.locator('.file-table-bar ::-p-text(全部文件)').click()

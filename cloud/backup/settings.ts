@@ -203,7 +203,7 @@ export class BackupSettings {
     }
   }
 
-  /** The types that any device of the user backs up. */
+  /** The types of folders that any of the user's devices backs up. */
   typesOf(uid: string): Set<string> {
     const rows = this.cloud.db.all<{ type: string }>(
       'SELECT DISTINCT type FROM backup_dirs JOIN backups USING (backup_id) WHERE uid = ? AND active = 1',

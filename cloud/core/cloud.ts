@@ -15,7 +15,7 @@ import { Users } from './users.ts'
 
 export type Seed = 'default' | 'empty'
 
-/** The parts that all domains use. */
+/** What all parts of the cloud use. */
 export class Cloud {
   readonly db: Database
   readonly cipher: Cipher

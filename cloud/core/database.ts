@@ -166,7 +166,10 @@ export class Database {
     }
   }
 
-  /** Brings a domain's tables up to date. Add new steps at the end, and never change a step that has been released. */
+  /**
+   * Brings the tables of one part of the cloud up to date. Add new steps at the end, and never change a step that has
+   * been released.
+   */
   migrate(domain: string, steps: readonly string[]): void {
     const version = this.get<{ version: number }>('SELECT version FROM migrations WHERE domain = ?', domain)
     for (let step = version?.version ?? 0; step < steps.length; step++) {

@@ -53,7 +53,7 @@ interface Tag {
   readonly name: string
   readonly about: string
   readonly isEmpty: boolean
-  /** Up to the next tag. */
+  /** The text up to the next tag. */
   readonly text: string
 }
 

@@ -37,8 +37,8 @@ interface NewFile extends FileFacts {
 }
 
 /**
- * The trees of all users. Each change is a transaction, or a part of the one that is open, and refuses with the drive's
- * codes. The first argument is always the owner, so that nobody can reach an entry of another user.
+ * The trees of all users. Each change runs in a transaction of its own, or in the one that is open, and refuses with
+ * the drive's codes. The first argument is always the owner, so that nobody can reach an entry of another user.
  */
 export class FileTree extends TreeReader {
   readonly contents: Contents
@@ -76,7 +76,7 @@ export class FileTree extends TreeReader {
     })
   }
 
-  /** Called with the owner, once the change is stored. */
+  /** Calls the listener with the id of the owner once a change is stored. */
   onChange(listener: (uid: string) => void): void {
     this.writer.onChange(listener)
   }

@@ -11,7 +11,9 @@ const GIB = 1024 ** 3
 export interface ResourceFile {
   path: string
   size: number
-  /** Missing when nobody has these bytes. Call it in the transaction that makes the file. */
+  /**
+   * Makes the content. Call this in the transaction that makes the file. Undefined if nobody offers the file's bytes.
+   */
   content?: () => Content
 }
 

@@ -3,7 +3,7 @@ import type { Cloud } from '../core/cloud.ts'
 import { floatingCloud } from './animation.ts'
 import { AVATARS, avatar, ICONS, icon, SCENES, scene } from './pictures.ts'
 
-/** Pictures and animations whose addresses stand in replies and resource maps. All are drawn here. */
+/** Pictures and animations that clients load by the addresses in replies. All of them are drawn here. */
 export function registerStatic(cloud: Cloud): void {
   const pictures = new Map<string, string>()
   for (const [name, size] of Object.entries(SCENES)) pictures.set(`${name}.svg`, scene(...size))

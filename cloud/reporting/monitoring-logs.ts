@@ -1,6 +1,6 @@
 import { decodeText } from '../core/fields.ts'
 
-/** "app=…&ud=…" of a request for the monitoring gateway. The user id in it was encoded twice. */
+/** The parameters of a request to the monitoring gateway: "app=…&ud=…". The user id in them was encoded twice. */
 export function readHeader(text: string): Record<string, string> {
   const header: Record<string, string> = {}
   for (const pair of text.split('&')) {

@@ -88,7 +88,7 @@ function readEnd(path: string): string[] {
     const bytes = Buffer.alloc(size - start)
     readSync(file, bytes, 0, bytes.length, start)
     const lines = bytes.toString('utf8').split('\n')
-    // The first line may have lost its beginning. After the last line feed there is no whole line.
+    // The text may begin or end in the middle of a line. Such a line is left out.
     return lines.slice(start > 0 ? 1 : 0, -1)
   } finally {
     closeSync(file)

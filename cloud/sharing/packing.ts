@@ -125,7 +125,7 @@ class SharePacks {
 
   private async write(items: readonly Item[], target: WritableStream<Uint8Array>): Promise<void> {
     const writer = new ZipWriter(target, {
-      // Most of what people share is compressed already.
+      // Most of what people share is compressed already, so the archive isn't compressed.
       level: 0,
       useWebWorkers: false,
       zip64: items.reduce((sum, { row }) => sum + row.size, 0) > 0xf000_0000 || items.length > 0xfff0,

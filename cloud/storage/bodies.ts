@@ -10,7 +10,7 @@ const STEP_BYTES = 256 * 1024
 /** If more bytes than this wait for the disk, the sender has to wait too. */
 const MOST_WAITING = 4 * 1024 * 1024
 
-/** Where the bytes of a body belong. */
+/** The place in a file where a body is written. */
 export interface BodyPlace {
   path: string
   position: number

@@ -8,7 +8,7 @@ import { registerQuotas } from './quotas.ts'
 import { registerSpeedTest } from './speed-test.ts'
 import { Uploads } from './uploads.ts'
 
-/** The functions of transfers that other domains use. */
+/** What the other parts of the cloud use of the transfers. */
 export interface Transfers {
   uploads: Uploads
   downloads: Downloads

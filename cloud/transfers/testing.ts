@@ -20,7 +20,7 @@ export class Uploader {
     this.caller = caller
   }
 
-  /** Announces `bytes`, by form or for parts. */
+  /** Announces the upload of `bytes`, in one form or in parts. */
   async announce(
     way: 'form' | 'parts',
     name: string,

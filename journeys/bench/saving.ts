@@ -16,8 +16,8 @@ const UID = '1001'
 const MIB = 1024 * 1024
 
 /**
- * Measures the window for links and torrents, with little and with much in it, and the probe of servers that never
- * stop.
+ * Measures the window for links and torrents, with few and with many files. Also measures the test of a link whose
+ * server never stops sending.
  */
 export async function bench(): Promise<void> {
   {

@@ -2,8 +2,8 @@ import { open } from 'node:fs/promises'
 import { workerData } from 'node:worker_threads'
 
 /**
- * Opens files of this machine. For a test, the first threads that open a file for hashing end at that moment; `lives`
- * says how many.
+ * Opens files of this machine. The first threads that open a file for hashing end at that moment, so that a test can
+ * see the effect. `lives` says how many of them.
  */
 export function openFilePort(lives: Int32Array) {
   return {

@@ -351,7 +351,7 @@ async function findPlaces(system: Pick<System, 'path'>): Promise<Place[]> {
   return found.filter(({ kind }, index) => kind === 'home' || there[index])
 }
 
-/** A disk that doesn't answer keeps one thread, however many dialogs open meanwhile. */
+/** A disk that doesn't answer blocks only one thread, however many dialogs open meanwhile. */
 const looks = new Map<string, Promise<boolean>>()
 
 function isThere(path: string): Promise<boolean> {

@@ -196,7 +196,7 @@ function columns(width: number, of: (column: number) => number): Float64Array {
   return Float64Array.from({ length: width }, (_, column) => of(column))
 }
 
-/** Always the same numbers from 0 to 1 for a seed. */
+/** Returns random numbers from 0 to 1. The same seed always gives the same numbers. */
 export function numbers(seed: number): () => number {
   let state = (seed * 2654435761) >>> 0
   return () => {

@@ -13,7 +13,7 @@ export async function readCookies(path: string, log: Log): Promise<Cookie[]> {
     if ((error as NodeJS.ErrnoException).code === 'ENOENT') return []
     const aside = `${path}.unreadable-${Date.now()}`
     await rename(path, aside)
-    // The reason of a failed parse quotes the text, and with it perhaps a token.
+    // The message of a syntax error isn't logged, since it quotes the file, which may contain a login.
     const reason = error instanceof SyntaxError ? 'no valid JSON' : (error as Error).message
     log('error', `The cookies could not be read (${reason}); the file is now ${aside}`)
     return []

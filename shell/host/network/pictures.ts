@@ -136,7 +136,7 @@ export class Pictures {
       }
       return { type, bytes }
     } catch {
-      // Missing, cut by a crash or just being tidied away: it is fetched again.
+      // The file is missing, was cut short by a crash, or is just being deleted. The picture is then fetched again.
       return undefined
     }
   }
