@@ -152,7 +152,7 @@ export class AnimationManager extends LottieEventer {
   private rest(): void {
     this.isAwake = false
     this.ticker.remove(this.update, this).remove(this.render, this)
-    // Stop the system's ticker as well. It would keep looking for objects that have moved below a resting pointer.
+    // Stop the system's ticker as well. Otherwise it would keep checking whether something has moved under the pointer.
     if (this.pointer) Ticker.system.stop()
   }
 }

@@ -24,7 +24,6 @@ import { drawInto, TextureLayers } from './texture-layers.ts'
 export class Stage {
   readonly scratch = new ScratchCanvases()
   readonly sheets = new TextureLayers()
-  /** How many elements there are. */
   count = 0
 }
 
@@ -183,7 +182,7 @@ export class ShapeElement extends LayerElement {
   override updateLottie(force = false): void {
     super.updateLottie(force)
     const { shapes } = this.lottieLayer as ShapeLottieLayer
-    // The first call comes before the primitives exist, so they may be missing.
+    // The constructor of the base class also calls this, before `primitives` exists.
     if (shapes._mdf) for (const primitive of this.primitives ?? []) primitive.updateLottiePrimitive()
   }
 }

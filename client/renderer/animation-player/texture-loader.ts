@@ -81,7 +81,7 @@ export function emptyPicture(options?: IBaseTextureOptions): Texture {
 
 export async function fillPicture(texture: Texture, url: string): Promise<void> {
   const image = await loadImage(url)
-  // The texture was destroyed while its picture was loading.
+  // Stop if the texture was destroyed while its picture was loading.
   if (!texture.baseTexture?.resource) return
   const scale = Math.min(1, MAX_SIDE / image.naturalWidth, MAX_SIDE / image.naturalHeight)
   const canvas = (texture.baseTexture.resource as unknown as { source: HTMLCanvasElement }).source

@@ -11,7 +11,7 @@ export interface GrantedSpace {
 
 export interface UploadActivity {
   readonly target_user?: boolean
-  /** -1 for an open end. */
+  /** -1 if the activity has no fixed beginning or end. */
   readonly begin_tm?: number
   readonly end_tm?: number
   /** 0 if not granted yet. */
@@ -21,7 +21,7 @@ export interface UploadActivity {
     readonly title: string
     readonly target_val: number
     readonly finish_val: number
-    /** 1: done. */
+    /** 1 if the task is done. */
     readonly task_status: number
   }[]
 }

@@ -58,7 +58,7 @@ export class UserInfoEmitter extends Emitter<UserInfoEvents> {
 
 export const userInfo = new UserInfoEmitter()
 
-/** The account record as all pages can read it. */
+/** The stored account record, which all pages can read. */
 interface CachedAccount {
   uid?: string
   originUid?: string

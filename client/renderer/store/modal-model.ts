@@ -30,7 +30,7 @@ interface ModalRequest {
 }
 
 interface ContinueDownloadRequest {
-  /** Drive files. */
+  /** Files of the drive. */
   readonly dataList?: readonly any[]
   readonly retry?: number
   readonly extra?: unknown

@@ -12,7 +12,7 @@ import { batch3dOf, Planes } from './batch-3d.ts'
 import { giveSpace, Sprite3D, spaceOf } from './objects-3d.ts'
 import { CameraTransform3D, type Size } from './transform-3d.ts'
 
-/** Holds what a camera looks at. */
+/** Contains the objects that a camera shows. */
 export class Perspective3D extends Container {
   constructor(size: Size, isNullCamera = true, isOneNodeCamera = true) {
     super()
@@ -63,7 +63,7 @@ export class Perspective3DLayer extends Container {
   }
 }
 
-/** The view of a composition's camera. */
+/** Shows what the camera of a composition sees. */
 export class PerspectiveElement3D extends Perspective3DLayer {
   readonly lottieLayer: CameraLottieLayer | CameraNullLottieLayer
 

@@ -9,7 +9,6 @@ interface BaseProgressBarProps {
   readonly className?: string
 }
 
-/** A thin bar. */
 export function BaseProgressBar({ progress, height, className }: BaseProgressBarProps) {
   return (
     <div className={clsx('base-progress-bar', className)} style={{ height }}>

@@ -8,7 +8,6 @@ interface SwitchProps {
   readonly onChange: (checked: boolean) => void
 }
 
-/** A box to tick. */
 export function Switch({ checked, disabled = false, label, onChange }: SwitchProps) {
   return (
     <button

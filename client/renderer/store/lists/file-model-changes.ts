@@ -11,7 +11,7 @@ interface OwnChange {
   concerns(list: ListPlace): boolean
   /** Returns the row after the change, or undefined if the change has removed it. */
   apply(row: DriveFile): DriveFile | undefined
-  /** A new row of the list. */
+  /** A row that the change adds to the list. */
   readonly added?: DriveFile
 }
 

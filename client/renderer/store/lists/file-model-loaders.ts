@@ -42,7 +42,7 @@ const loadRecycleFiles: Loader = async ({ sort, size }, page) => {
   return readPage({ data, metadata: { _total: data?.total } })
 }
 
-/** How to load each list. */
+/** The function that loads each list. */
 export const loaders: Readonly<Record<ListKey, Loader>> = {
   all: loadAllFiles,
   recent: loadRecentTab,

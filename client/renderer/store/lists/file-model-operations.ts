@@ -250,7 +250,7 @@ async function endOfTask(first: TaskReply, failure: string): Promise<TaskReply> 
   throw new ApiError(EDriveErrorCode.TASK_ERROR, failure, last)
 }
 
-/** A failed task rejects with the service's answer, but screens expect an error with a `code`. */
+/** If a task has failed, turns the service's answer into an error with a `code`, which screens expect. */
 async function readableFailure<Answer>(work: Promise<Answer>, failure: string): Promise<Answer> {
   try {
     return await work

@@ -24,7 +24,7 @@ export interface Load {
   readonly question: Question
   /** Sends the request. Called again if the user repeats the request before it is answered. */
   ask(): void
-  /** Whether the list shows the answer. */
+  /** Resolves with whether the list shows the answer. */
   readonly done: Promise<boolean>
 }
 
@@ -44,7 +44,7 @@ type FileEffects = ListLoads &
   ListRefresh &
   FileOperations & {
     changeViewMode(viewMode: EViewMode): void
-    /** The user opens a folder that was marked as changed. */
+    /** Call this when the user opens a folder that was marked as changed. */
     consumeRecentTag(folder: { readonly fid: string }): void
   }
 

@@ -8,7 +8,7 @@ export interface Question {
   readonly listType: ListKey
   readonly sort: readonly string[]
   readonly size: number
-  /** Folder */
+  /** The id of the folder. */
   readonly fid?: string
   readonly searchKey?: string
   /** The sources of the pictures to load; undefined for all sources. */
