@@ -7,7 +7,7 @@ export function setClientVersion(own: string): void {
   version = own
 }
 
-/** Hosts, environment names and feature switches. A switch that a table does not hold is off. */
+/** Hosts, names of environments, and switches for features. A missing switch is off. */
 export interface EnvConfig {
   /** Base of the drive API. */
   cloudDriveUrl: string
@@ -24,7 +24,7 @@ export interface EnvConfig {
   cookieHost?: string
   /** Business id of the monitoring platform. */
   pryxBid?: string
-  /** Key slot of the security component. */
+  /** The number of the key with which the security component encrypts. */
   secureNo?: number
   phoneLoginPage?: string
   /** Host of the QR code and SMS sign-in. */

@@ -1,6 +1,7 @@
 /**
- * File systems where a file or folder keeps its inode number for life: ext, XFS, Btrfs, F2FS, tmpfs, and overlays of
- * these. On FAT, FUSE and some network shares it gets another one when the system no longer has it in its cache.
+ * File systems where a file or folder always keeps its inode number: ext, XFS, Btrfs, F2FS, tmpfs, and overlays of
+ * these. On FAT, FUSE and some network shares, the number can change when the system has dropped the file from its
+ * cache.
  */
 export const STABLE_INODE_DISKS: readonly number[] = [
   ...[0xef53, 0x58465342, 0x9123683e, 0xf2f52010],

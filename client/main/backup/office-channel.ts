@@ -48,7 +48,7 @@ export class OfficeChannel {
 
   private listen(socket: Socket): void {
     this.callers.add(socket)
-    // The caller may close the connection before it gets the answer.
+    // If the caller closes the connection before it gets the answer, nothing needs to be done.
     socket.on('error', () => {})
     socket.on('close', () => this.callers.delete(socket))
     const lines = createInterface({ input: socket })

@@ -196,7 +196,7 @@ export class WindowManager {
       const fid = driveFileOf(event.url)
       if (!fid) return
       event.prevent()
-      // The main window may have to ask for a folder, but lies behind this window.
+      // Shows the main window, since it may have to ask for a folder.
       const shown = this.reshowMainBrowserWindow()
       this.logFailure(
         url,

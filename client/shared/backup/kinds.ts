@@ -36,7 +36,7 @@ export const BackupTypeLabel: Readonly<Record<EBackupType, string>> = {
   office: '',
 }
 
-/** How analytics call the kinds. */
+/** The names of the kinds in analytics. */
 export const BackupTypeTrackKey: Readonly<Record<EBackupType, string>> = {
   specify: 'specify_folder',
   weixin: 'wechat_folder',

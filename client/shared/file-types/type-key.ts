@@ -79,7 +79,7 @@ export function getFileFormatForTracking(record: FileKindRecord): string {
   return REPORTED[key] ?? key
 }
 
-/** For local names: a second copy of "a.mp4" can be called "a.mp4(1)". */
+/** Also recognises a local copy such as "a.mp4(1)", whose extension is not at the end. */
 export function getIconTypeByFormat(file: {
   nodeType?: number | string
   formatType?: string

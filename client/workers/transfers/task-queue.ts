@@ -62,7 +62,8 @@ export class TaskQueue {
   /** Takes the next waiting task from the queue. Doesn't go through the whole queue, since it may hold thousands. */
   shift(): BaseTask | undefined {
     const at = this.queue.findIndex(({ status }) => status === ETaskStatus.NEW)
-    // All paused tasks before it are removed in one step. One by one, a hundred thousand tasks would take seconds.
+    // Also removes all paused tasks before the next waiting task. If a hundred thousand tasks were removed one by one,
+    // this would take seconds.
     const passed = this.queue.splice(0, at < 0 ? this.queue.length : at + 1)
     return at < 0 ? undefined : passed[at]
   }

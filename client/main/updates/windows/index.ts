@@ -43,7 +43,7 @@ async function isTrusted(pipePath: string): Promise<boolean> {
   return owner === user || SYSTEM_ACCOUNTS.includes(owner)
 }
 
-/** Undefined where the system has no such service. */
+/** Returns undefined if the system has no update service. */
 export function openServiceUpdater({
   getStatus,
   quenta,

@@ -25,7 +25,10 @@ const CONTEXTS = {
   sha1: { names: ['SHA1_Init', 'SHA1_Update', 'SHA1_Final'], words: 20 },
   md5: { names: ['MD5_Init', 'MD5_Update', 'MD5_Final'], words: 16 },
 } as const
-/** Words, length in bits, an unfinished block and its length. */
+/**
+ * Size of a hash's state in the memory of Node.js: words, length in bits, an unfinished block, and the length of this
+ * block.
+ */
 const CONTEXT_BYTES = 20 + 8 + 64 + 4
 
 /**
