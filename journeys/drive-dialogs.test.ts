@@ -396,7 +396,7 @@ it('opens a folder in the list of saved files, and returns to the list', async (
   await until('the saved files', async () => (await names()).join() === saved.join())
 })
 
-it('shows one menu beside the rows, and another one on them', async () => {
+it('opens one menu on a row, and another menu beside the rows', async () => {
   const folder = makeFolder('空地', ['石.txt'])
   await openFolder(folder)
   const entries = () =>

@@ -227,7 +227,7 @@ describe('faults', () => {
     expect((await post()).body.data.number).toBeGreaterThan(0)
   })
 
-  it('can slow down, delay, hold and cut answers, also for only one user', async () => {
+  it('can slow down, delay, hold and cut answers, for all users or for only one', async () => {
     const other = cloud.signIn()
     const timed = async (who: Caller) => {
       const start = performance.now()

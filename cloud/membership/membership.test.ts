@@ -101,7 +101,7 @@ describe('buying a membership', () => {
       pay_type: 'ALIPAY_SIGN',
       price: 238,
     },
-  ])('expects the same price as the cashier shows $why', async ({ why: _why, ...wish }) => {
+  ])('accepts the price that the cashier shows $why', async ({ why: _why, ...wish }) => {
     expect((await order(cloud.signIn(), wish)).body.code).toBe(0)
   })
 

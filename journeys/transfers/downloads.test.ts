@@ -126,7 +126,7 @@ describe('downloads', () => {
     expect(await readdir(join(saved, 'album'))).toHaveLength(200)
   })
 
-  it('keep two folders separate whose names become the same on this disk, even after a restart', async () => {
+  it('keep two folders separate if their names become the same on this disk, even after a restart', async () => {
     const long = '长'.repeat(84)
     for (const name of ['a;b', 'a_b', `${long}一`, `${long}二`]) {
       await put(`/apart/${name}/sub/one.txt`, { content: name })

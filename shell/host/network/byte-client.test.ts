@@ -71,7 +71,7 @@ describe.each(['http', 'https'] as const)('over %s', scheme => {
     for (let time = 0; time < 2; time++) expect((await read('/closing')).toString()).toBe('text')
   })
 
-  it('receives the next answer after one that was read late', async () => {
+  it('receives the next answer after an answer that was read late', async () => {
     for (let time = 0; time < 5; time++) {
       const answer = await ask('/two-pieces-and-some')
       await wait(30)
