@@ -7,7 +7,7 @@ export type DataAndMetadata<Data = any, Metadata = any> = Pick<
 >
 
 interface ApiOptions extends Omit<DriveRequestOptions, 'url' | 'method' | 'params' | 'data'> {
-  /** Two further attempts, 500 ms apart. */
+  /** If true, a failed request is sent up to two more times, 500 ms apart. */
   needRetry?: boolean
   /** Whether the request says that its body is JSON; true by default. */
   isJson?: boolean

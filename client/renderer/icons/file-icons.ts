@@ -17,7 +17,7 @@ export interface FileIconRecord extends FileKindRecord {
 export interface FileIconOptions {
   ignoreThumbnail?: boolean
   riskType?: number
-  /** Other users will see the icon, so even a medium risk hides the thumbnail. */
+  /** True if other users will see the icon. Then even a medium risk hides the thumbnail. */
   isShare?: boolean
   isFolder?: boolean
   isSharp?: boolean

@@ -9,9 +9,9 @@ interface FileIconProps {
   readonly ignoreThumbnail?: boolean
   /** The kind of a folder, such as "backup" or "cloud". These folders have the plain icon. */
   readonly folderType?: string
-  /** The icon is for a share, which other users will see. */
+  /** True if the icon is for a share, which other users will see. */
   readonly isShare?: boolean
-  /** Show the icon of a folder, even if the record doesn't say that it is one. */
+  /** If true, shows the icon of a folder, even if the record doesn't say that it is one. */
   readonly isFolder?: boolean
   readonly clzName?: string
 }
