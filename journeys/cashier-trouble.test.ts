@@ -119,7 +119,7 @@ it(`the payment code always belongs to the chosen product, whatever the service 
   }
 
   await running.cloud.steer.post('/settings', { order_life: 300_000 })
-  // With the longer time, orders that have just expired become valid again. So the next test needs a new cashier.
+  // With the longer time, orders that have just expired are valid again. So the cashier is closed.
   await cashier.close()
 })
 

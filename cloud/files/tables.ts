@@ -1,8 +1,8 @@
 import { LISTED } from './listed.ts'
 
 /**
- * The condition for the entries of one record of the recycle bin. The index contains only deleted entries, and the
- * query can only use it with the second part.
+ * The condition for the entries of one record of the recycle bin. The index contains only deleted entries, so the query
+ * can only use it if the condition also says that `bin` isn't 0.
  */
 export const OF_RECORD = 'bin = ?1 AND bin <> 0'
 

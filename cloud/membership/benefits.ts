@@ -11,7 +11,7 @@ interface Benefit {
   ended: 0 | 1
 }
 
-/** Extra space for a limited time. A user can get it only once for the same reason. */
+/** Extra space for a limited time. A user can get it only once from each source. */
 export class Benefits {
   private readonly cloud: Cloud
 

@@ -55,7 +55,7 @@ export async function bench(): Promise<void> {
   const bare: number[] = []
   const painted: number[] = []
   for (let change = 0; change < CHANGES; change++) {
-    // Each opening forgets the former payment codes, so the client must create a new order for the product.
+    // Opens the cashier again each time, since it then creates new orders.
     await open()
     painted.push(await timeUntil(main, '.product-card:not(.active)', '.pay-code canvas'))
     await close()

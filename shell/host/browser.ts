@@ -140,7 +140,7 @@ export class Browser {
     try {
       const { targetId } = await created
       const arrival = this.arrival(targetId)
-      // The browser connects us by itself only with pages in windows.
+      // The browser opens a debugging session by itself only for pages in windows.
       if (place.hidden) this.session.tell('Target.attachToTarget', { targetId, flatten: true })
       const session = await arrival.promise
       const page = { targetId, session }
@@ -253,7 +253,7 @@ export class Browser {
   }
 
   private async attached(session: Session, target: Target): Promise<void> {
-    // Code that needs a web view or a frame connects with it by itself.
+    // Code that needs a web view or a frame opens a session for it.
     if (target.type === 'webview' || target.type === 'iframe') return
     const known = this.arrived.has(target.targetId)
     this.arrival(target.targetId).resolve(session)

@@ -27,7 +27,7 @@ export class SiteLogins {
 
   take(event: any): void {
     const { isProxy, realm } = event.response.auth
-    // The browser itself asks for the login of a proxy. No site can cause that question.
+    // The browser may ask for the login of a proxy itself, since no site can make a proxy ask.
     if (isProxy) return
     const { url, type } = event.request
     const { host } = new URL(url)
