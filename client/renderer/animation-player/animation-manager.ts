@@ -11,7 +11,9 @@ import { LottieEventer } from './frames/lottie-eventer.ts'
 import { isBoolean } from './frames/tools.ts'
 import { type AnimationOptions, LottieAnimation } from './lottie-animation.ts'
 
-/** After a longer pause, for example while the window was hidden, the animations continue where they were. */
+/**
+ * If a step takes longer than this, for example because the window was hidden, the animations continue where they were.
+ */
 const LONGEST_STEP_MS = 200
 
 /**

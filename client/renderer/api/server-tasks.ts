@@ -90,7 +90,7 @@ export async function untilAnswered<Reply>(
 }
 
 /**
- * For writes that users repeat when they see a failure. If an answer was lost, the next attempt still gets it. Equal
+ * Sends changes that users repeat when they see a failure. If an answer was lost, the next attempt still gets it. Equal
  * requests at the same time share one write and its answer.
  */
 export class SingleWrites {

@@ -71,7 +71,7 @@ const look = {
         optionPadding: '3px 8px',
         optionActiveBg: FAINT_FILL,
         optionSelectedBg: FAINT_FILL,
-        // For the selected option while the pointer is over it.
+        // The colour of the selected option while the pointer is over it.
         controlItemBgActiveHover: FAINT_FILL,
         optionSelectedColor: INK,
         optionSelectedFontWeight: 400,

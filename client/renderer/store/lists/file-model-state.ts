@@ -112,7 +112,7 @@ interface FailedLoad {
 interface RemovedRows {
   readonly listType: ListKey
   readonly place: string
-  /** In the order of the list. */
+  /** The removed rows, in the order of the list. */
   readonly rows: readonly { readonly index: number; readonly row: DriveFile }[]
   readonly selectedRowKeys: readonly string[]
 }

@@ -39,7 +39,7 @@ export interface ShareOptions extends ShareSettings {
   readonly isBatch: boolean
 }
 
-/** Without letters and digits that look alike. */
+/** The letters and digits of a passcode, without those that look alike. */
 const PASSCODE_LETTERS = '123456789ABCDEFGHJKLMNPQRSTUVWXYZabcdefghijkmnpqrstuvwxyz'
 
 function randomCode(): string {
