@@ -13,6 +13,8 @@ interface ShapeParts {
   isMaximized(): boolean
   /** The bounds without the edge that the browser draws. */
   bounds(): Bounds
+  /** Called when the window has become visible. */
+  appeared(): void
   log(level: 'warn', text: string): void
 }
 
@@ -26,6 +28,7 @@ export class WindowShape {
   private boxes: readonly RoundedBox[] = []
   private isSeen = true
   private isBlank = false
+  private isVisible = false
   private firstPicture = Promise.withResolvers<void>()
   private shaped: Promise<void> = Promise.resolve()
 
@@ -87,6 +90,9 @@ export class WindowShape {
       const shown = this.isSeen && !this.isBlank ? this.boxes : []
       const edge = this.parts.isMaximized() ? 0 : EDGE
       await desktop?.shape(shown.map(box => ({ ...box, x: box.x + edge, y: box.y + edge })))
+      const wasVisible = this.isVisible
+      this.isVisible = shown.length > 0
+      if (this.isVisible && !wasVisible) this.parts.appeared()
     }
     this.shaped = change().catch(error =>
       this.parts.log('warn', `The shape of a window could not be set: ${String(error)}`),

@@ -300,6 +300,8 @@ export class PageWindow extends PlacedWindow implements ShellWindow {
         this.navigating = false
         this.loading = true
         this.hasArrived = true
+        // Only the former page knew how to leave full screen.
+        this.setFullScreen(false).catch(() => {}) // it is just closing
       },
       viewGone: viewId => this.openViews.get(viewId)?.gone(),
     }
