@@ -37,7 +37,8 @@ export async function setRealNameWithSmsCode(params: {
   const isDone = reply?.success === true && status === DONE
   const isKnown = dispatch.user.fetchMemberInfo()
   if (!isDone) await isKnown
-  // If only the answer was lost, the number may be bound although the request has failed.
+  // If only the answer was lost, the number may be bound although the request has failed. So also look at the user's
+  // new record.
   if (isDone || (wasUnbound && !isUnbound())) {
     monitor.success({ msg: '绑定成功' })
     return 'bound'

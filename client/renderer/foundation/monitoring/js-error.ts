@@ -17,7 +17,7 @@ export const ombrilJSErrorPlugin: MonitorPlugin = {
 }
 
 function ofError(event: Event): Record<string, unknown> | undefined {
-  // An element that can't be loaded also emits "error", but without a message.
+  // Ignore elements that couldn't be loaded. They also emit "error", but without a message.
   if (!(event instanceof ErrorEvent) || !event.error || /^script error\.$/i.test(event.message))
     return undefined
   const { message, filename, lineno, colno, error } = event

@@ -8,7 +8,7 @@ export const ombrilResourcePlugin: MonitorPlugin = {
   pluginVer: '2.0.2',
   init({ report, early }) {
     const hear = guarded(({ target }: Event) => {
-      // Errors that scripts throw have the window as their target. Another plugin reports them.
+      // Ignore errors that scripts throw. Their target is the window, and another plugin reports them.
       if (!(target instanceof Element)) return
       const { src, href, error } = target as HTMLVideoElement & { href?: string }
       // Some addresses contain the whole picture ("data:…"). Only their beginning is reported, since the rest says

@@ -150,6 +150,6 @@ function handOver(url: string): void {
       .invoke('sys.openWindow', { name: 'parse_resource', data })
       .catch(error => console.error('[browser]', error))
   } else if (isWebPage(url)) openOutside(url)
-  // Such addresses are valid only in the page that made them, so no other browser could load them.
+  // The address of a file that a page has made itself is valid only in that page. So the file can't be downloaded.
   else if (/^(blob|data):/i.test(url)) toast.error('暂不支持下载网页生成的文件')
 }

@@ -17,7 +17,7 @@ export const floatingWindowController = {
   open(user: UserState | undefined): void {
     if (this.inited || !this.enable) return
     if (!user?.uid || !user.memberInfo?.member_type || !envConfig.enableFloatWindow) return
-    // If windows can't be seen on this computer, the ball would only cost time.
+    // Don't show the ball if windows can't be seen on this computer. It would only cost time.
     if (!shell.startRecord['abilities']?.visibleWindows) return
     this.inited = true
     const { isSVip = false } = user.userInfo
