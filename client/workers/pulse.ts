@@ -8,8 +8,8 @@ const BEAT_MS = 5000
 const MOST_MISSED = 3
 
 /**
- * Shared with a thread, which counts up the first number to show that it is alive. The second number says for what it
- * last did so. The thread itself finds this array in `workerData.pulse`.
+ * Shared with a thread, which counts up the first number to show that it is alive. The second number stands for the
+ * disk or folder that it was using then. The thread itself finds this array in `workerData.pulse`.
  */
 export type Pulse = Int32Array
 

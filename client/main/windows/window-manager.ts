@@ -272,7 +272,6 @@ export class WindowManager {
   }
 
   private open(options: WindowOptions): Promise<ShellWindow> {
-    // The client's own pages read this version and show it to the user.
     const userAgentEnd = `AppVersion/${getMainVersion()}`
     return this.shell.windows.open({ title: APP_NAME, show: false, userAgentEnd, ...options })
   }

@@ -9,19 +9,16 @@ interface QueueLimits {
   readonly isForLarge?: boolean
 }
 
-/**
- * Tasks count as short as long as all of them together have fewer bytes than this. They are sent quickly, and mostly
- * wait for answers.
- */
+/** The most bytes that short tasks may have together. Such tasks are sent quickly, and mostly wait for answers. */
 const SHORT = 1024 ** 2
 /**
- * So many tasks may wait for an answer without taking a place in the queue. There must be a limit, since the service
- * may not answer at all.
+ * The most tasks that can wait for an answer without taking a place in the queue. There must be a limit, since the
+ * service may not answer at all.
  */
 const MOST_WAITING = { init: 12, running: 48 }
 /**
- * So many tasks may be prepared before their transfer begins. The number is high, so that small files behind many large
- * ones are also prepared.
+ * The most tasks that are prepared before their transfer begins. The number is high, so that small files behind many
+ * large ones are also prepared.
  */
 const MOST_READY = 30
 /** The most bytes of files that are read before their turn. Reading more would slow down the running uploads. */

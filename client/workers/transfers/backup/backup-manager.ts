@@ -70,7 +70,7 @@ export class BackupManager implements BackupHost {
   private readonly deviceName = readDeviceName()
   private restoring: Promise<void> | undefined
   private isRestored = false
-  /** True if pages must be notified of something else than a changed folder, such as a removed folder. */
+  /** True if pages must be notified although no listed folder has changed, for example after one was removed. */
   private hasNews = false
   private isClosed = false
   private known: BackupSettingData = { backup_id: '', root_fid: '', file_sum: 0 }

@@ -45,7 +45,7 @@ export class BackupRows {
   private retry: ReturnType<typeof setTimeout> | undefined
   private refusals = 0
   private readonly onRefused: (error: RowsError | undefined) => void
-  /** Set by `close`, which waits until this is called: then every request has its answer. */
+  /** Called when every request has its answer. `close` waits for this. */
   private ended: (() => void) | undefined
 
   /**

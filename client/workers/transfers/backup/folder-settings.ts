@@ -35,8 +35,8 @@ export function folderSetting(
   const fileTypes = setting.fileTypes ?? backupFileTypeConfig.getDefault(type)
   const rules = folderRules(type, fileTypes, ownFolders)
   return {
-    // These two kinds have no switch in the client's settings. Office documents are switched on and off in the office
-    // program.
+    // Folders that the user has chosen have no switch in the client's settings. Office documents are switched on and
+    // off in the office program.
     enable: type === 'specify' || type === 'office' || enable,
     extFilter: rules.extFilter,
     rules: { ...rules, leftOut: clientFilters },

@@ -197,7 +197,7 @@ function rowOf(path: string, { size, mtimeMs }: Found): Writable<SniffedRow> {
 
 const URGENCY: Readonly<Record<SniffedStatus, number>> = { finish: 1, running: 2, error: 3 }
 
-/** Adds a file to the row of the folder at the top that contains it. */
+/** Adds a file to the row of its folder. Only folders directly in the searched folder have a row. */
 function addToFolder(
   rows: Map<string, Writable<SniffedRow>>,
   path: string,
