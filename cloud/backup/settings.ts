@@ -32,7 +32,6 @@ interface Backup {
   root_fid: string
 }
 
-/** A backed-up folder of a device. */
 interface BackupDir {
   id: number
   backup_id: string

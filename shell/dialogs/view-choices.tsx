@@ -8,7 +8,7 @@ interface ViewChoicesProps {
   readonly onHidden: (hidden: boolean) => void
 }
 
-/** Which entries of a folder are shown. */
+/** The controls that decide which entries of a folder are shown. */
 export function ViewChoices({ filters, filter, hidden, onFilter, onHidden }: ViewChoicesProps) {
   return (
     <>

@@ -5,7 +5,6 @@ import { provideFileActions } from '../../../client/renderer/store/lists/file-ac
 import type { ListState } from '../../../client/renderer/store/lists/list-state.ts'
 
 declare global {
-  /** The list on screen. */
   var currentList: () => ListState
   /** The functions that find the folder of a file. */
   var cloudLocation: typeof locations
