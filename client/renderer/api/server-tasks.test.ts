@@ -124,7 +124,7 @@ it.each([
   },
 )
 
-it('repeats a write without an answer as the same write, even if the user starts it again', async () => {
+it('repeats a change that got no answer with the same id, even if the user starts it again', async () => {
   const writes = new SingleWrites()
   const lost = { code: 'NET_ERROR' }
   const sent: Write[] = []

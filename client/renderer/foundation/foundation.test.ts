@@ -134,7 +134,7 @@ describe('a user who has been away', () => {
     { hours: 72.001, notices: 1 },
     { hours: 192, notices: 1 },
     { hours: 192.001, notices: 0 },
-  ])('gets $notices notices after $hours hours without a click', async ({ hours, notices }) => {
+  ])('shows $notices notices after $hours hours without a click', async ({ hours, notices }) => {
     shown.length = 0
     lastClick(now - hours * HOUR)
     await ClickRecorder.restore(services, now)

@@ -26,7 +26,7 @@ function open() {
   return { events, state, ping }
 }
 
-it('reports when the connection was lost, and counts quick losses as one', () => {
+it('reports when the connection was lost, and counts several losses within a short time as one', () => {
   const { events, state } = open()
   const at = (ms: number, next: 'connected' | 'disconnected') => {
     vi.setSystemTime(START + ms)

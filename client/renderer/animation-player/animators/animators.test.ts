@@ -41,7 +41,7 @@ it.each([
   expect(element).toEqual({ x: places.at(-1) })
 })
 
-it('the waiting time of an animator passes even while it is paused, and stop() moves the element to its end', () => {
+it('counts the waiting time even while an animator is paused, and moves the element to its end on stop()', () => {
   const element = { x: 0 }
   const tween = new TweenAnimator({
     element,

@@ -15,7 +15,7 @@ it.each([
   { why: 'waits', end: '#/list/all/box-a' },
   { why: 'opens another list', goes: '#/list/img', end: '#/list/img' },
   { why: 'locates another file', asks: 'b', end: '#/list/all/box-b' },
-])('ends at $end if the user locates a file and then $why', async ({ goes, asks, end }) => {
+])('shows $end if the user looks for the folder of a file and then $why', async ({ goes, asks, end }) => {
   vi.spyOn(console, 'log').mockImplementation(() => {})
   const place = { hash: '#/list/recent', href: 'https://a.test/' }
   vi.stubGlobal('location', place)

@@ -366,7 +366,7 @@ it('a folder that failed to load is shown as empty, without the error, when a la
   expect(all().error).toBeUndefined()
 })
 
-it('shows a located file once, at the top of its folder', async () => {
+it('shows a file that the user wants to see in its folder once, at the top', async () => {
   const { file } = store.dispatch
   const item = drive['a']![180]!
   file.changeLocationAnchorInfo({ fid: item.fid, item })

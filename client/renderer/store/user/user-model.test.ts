@@ -303,7 +303,7 @@ describe('the sign-out', () => {
     done = []
   })
 
-  it('removes all data of the user, and happens only once if it is requested several times', async () => {
+  it('signs out only once if that is requested several times, and removes all data of the user', async () => {
     const { logout } = store.dispatch.user
     await settle(Promise.all([logout('manual'), logout(SESSION_ENDED), logout()]))
     expect(done.map(([what]) => what)).toEqual([
@@ -333,7 +333,7 @@ describe('the sign-out', () => {
     },
   )
 
-  it('starts by itself when the service no longer knows the session', async () => {
+  it('signs the user out when the service no longer knows the session', async () => {
     service['/desktop/account/userinfo'] = { success: false, code: 'AUTH_ERROR:50051' }
     service['/desktop/account/logout'] = { success: false, code: 'AUTH_ERROR' }
     await settle(store.dispatch.user.updateAllInfo())

@@ -18,7 +18,7 @@ it('lets only one new window of a site wait for a click, and each click opens on
   expect([await right.take(), vi.getTimerCount()]).toEqual(['clicked', 0])
 })
 
-it('a site may still open one window without a click after another has waited for a click in vain', async () => {
+it('a site may still open one window by itself if no click came for another window', async () => {
   const right = new OpeningRight(true)
   const outside = right.take({ clicked: true })
   await vi.advanceTimersByTimeAsync(5000)

@@ -1,7 +1,7 @@
 import { expect, it } from 'vitest'
 import { type GuideState, nextGuide } from './feature-guide.ts'
 
-it('shows the guide of each page once, and two guides at least an hour apart', () => {
+it('shows the guide of each page once, and waits at least an hour between two guides', () => {
   const config = { guides: ['all', 'upload'].map(page => ({ page, count: 1 })), interval: 1 }
   const minute = 60_000
   let state: GuideState = {}
