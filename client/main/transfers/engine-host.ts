@@ -111,7 +111,7 @@ export class TransferEngineHost {
     const running = await this.running
     if (running?.uid === uid) return running
     if (running) await this.stop()
-    // Another caller may have started an engine while the former user's engine was ending.
+    // If another caller has started an engine for this user meanwhile, both callers share it.
     this.running ??= this.startThread(uid).catch(error => {
       this.running = undefined
       throw error

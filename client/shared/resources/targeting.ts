@@ -1,4 +1,4 @@
-/** Which items of a resource are meant for this user. */
+/** Selects the items of a setting that are meant for this user. */
 import * as grey from './grey-release.ts'
 import { GUIDE_LIST, groupsOf, type MaybeMap, type ResourceItem } from './groups.ts'
 import { getNormalResourceConfig } from './resource-config.ts'

@@ -232,7 +232,7 @@ export abstract class DirTask extends BaseTask {
       return
     }
     const isComplete = this.initFinish && this.finishNum === this.totalNum
-    // The remaining children may have been removed while the task was paused.
+    // If the user has removed all unfinished children during a pause, the task is complete.
     if (this.status === ETaskStatus.PAUSE || this.status === ETaskStatus.ERROR) {
       if (isComplete) this.finishTask()
       return

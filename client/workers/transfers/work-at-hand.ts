@@ -4,7 +4,10 @@ import type { TransferKind } from '#shared/transfers/records.ts'
 
 export type Choice = Omit<TaskChoice, 'kind'>
 
-/** What to resume after a restart of the client: the running tasks, without the files that the user had paused. */
+/**
+ * The tasks that continue after a restart of the client (`resume`), and the files in them that the user had paused
+ * (`pause`).
+ */
 export interface WorkAtHand {
   readonly resume: readonly Choice[]
   readonly pause: readonly Choice[]

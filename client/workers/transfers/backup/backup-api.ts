@@ -5,7 +5,7 @@ import { normalizePath, sanitizeScriptText } from '#shared/paths.ts'
 import { type DriveReply, type ResultPair, tryDriveRequest } from '#shared/request/index.ts'
 import type { UploadDescriptor } from '../upload/upload-api.ts'
 
-/** Which folders of this computer the user backs up, as the service knows them. */
+/** The folders of this computer that the user backs up, according to the service. */
 export interface BackupSettingData {
   readonly backup_id: string
   readonly root_fid: string

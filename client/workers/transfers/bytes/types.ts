@@ -197,7 +197,7 @@ interface DownloadProgress {
   readonly restarted?: boolean
 }
 
-/** Which bytes of a file are there. */
+/** The bytes of a file that are on the disk. */
 interface DownloadedBytes {
   readonly beginPos: number
   readonly partitionBlocks: readonly DownloadBlock[]

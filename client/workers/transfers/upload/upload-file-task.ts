@@ -466,7 +466,7 @@ export class UploadFileTask extends FileTask {
       this.finish(answer.data?.thumbnail)
       return false
     }
-    // The service may have been restarted, and may have lost this upload.
+    // If the service was restarted, it may have lost this small upload. The file is then sent once more.
     if (refused.code === TASK_UNKNOWN && !this.bigFile && mayRepeat) {
       this.isSent = false
       this.startAfresh()
