@@ -1,7 +1,7 @@
 import { requestSettings } from '#shared/request/index.ts'
 import { LottieEventer } from './frames/lottie-eventer.ts'
 
-/** Reading a larger file would block the window for too long. */
+/** Larger files aren't read, since that would block the window for too long. */
 const MAX_BYTES = 2 * 1024 ** 2
 const TIMEOUT_MS = 20_000
 

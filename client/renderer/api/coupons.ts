@@ -15,7 +15,7 @@ export async function getAvailableCoupons(): Promise<{ readonly available_list?:
   return (await api.post(path('available'))).data
 }
 
-/** `act_info`: the coupon as it was offered. */
+/** Accepts a coupon for the user. `act_info` is the coupon as the service has offered it. */
 export async function deliverCoupon(
   coupon: OfferedCoupon & { readonly act_info: OfferedCoupon },
 ): Promise<void> {

@@ -36,7 +36,7 @@ export interface SoldProduct extends ProductDiscount {
   /** "ALIPAY", "WEIXIN_SIGN" …, in the order of preference. */
   readonly pay_types: readonly string[]
   readonly price: number
-  /** "SUBSCRIBE" renews itself. */
+  /** "SUBSCRIBE" for a membership that renews itself. */
   readonly product_type?: string
   /** In days. */
   readonly product_last?: number

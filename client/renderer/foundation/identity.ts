@@ -2,7 +2,7 @@ import { getQueryParam } from '#shared/url.ts'
 import { shell } from '#shell/page'
 import { userStorage } from './user-info-cache.ts'
 
-/** "main", "login", "preference" … */
+/** The name of this page, for example "main", "login" or "preference". */
 export function getPageName(): string {
   return getQueryParam('name') ?? ''
 }

@@ -1,6 +1,8 @@
 import type { AssetData } from './lottie-data.ts'
 
-/** Where a picture lies: in the file itself, at an address of its own, or beside the file. */
+/**
+ * Returns the address of a picture. The picture lies in the file itself, at an address of its own, or beside the file.
+ */
 export function getPictureUrl({ e, u = '', p = '', up }: AssetData, prefix: string): string {
   if (e === 1) return p
   const path = up || u + p

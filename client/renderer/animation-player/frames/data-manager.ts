@@ -15,7 +15,7 @@ const MAX_NUMBERS = 300_000
  */
 const NUMBERS_A_POINT = 10
 
-/** Why a file is no animation that can be played. */
+/** Thrown if the player can't show a file. The message says why. */
 export class UnfitAnimation extends Error {
   override readonly name = 'UnfitAnimation'
 }
