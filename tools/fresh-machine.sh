@@ -81,9 +81,9 @@ copy() {
   cp -rL --preserve=mode "$1" "$base$2"
 }
 
-# Processes and mounts of the command end with it. A system that is only its root folder, as by chroot alone, may not
-# have the namespaces that Chromium's sandbox is made of. The shell stays as the first process of the system, which has
-# to collect ended processes that nobody else waits for.
+# Processes and mounts of the command end with it. This isn't done by chroot alone, since Chromium's sandbox might then
+# get no namespaces. The shell stays as the first process of the system, which has to collect ended processes that
+# nobody else waits for.
 in_system() {
   local root=$1 user=$2 home name keep=()
   shift 2

@@ -102,7 +102,7 @@ export class BackupSettings {
     )
   }
 
-  /** `ext` holds what the client remembers of every folder of this type. */
+  /** `ext` contains data of the client that belongs to all folders of this type. */
   add(
     { uid, device, model }: Pick<Backup, 'uid' | 'device' | 'model'>,
     { type, path }: Pick<BackupDir, 'type' | 'path'>,

@@ -1,7 +1,7 @@
 import { Refusal } from './answers.ts'
 import type { Users } from './users.ts'
 
-/** Actions that an account may do only a limited number of times, with the code that refuses any further attempt. */
+/** Actions that an account may do only a limited number of times. Further attempts are refused with these codes. */
 const REFUSAL_CODES = {
   share: 32016,
   save_share: 32017,

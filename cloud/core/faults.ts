@@ -142,7 +142,7 @@ class NarrowPipe extends Transform {
       const piece = chunk.subarray(from, Math.min(from + step, from + cutAfter - this.passed))
       if (rate && this.isSlow) await sleep((piece.length / rate) * 1000, undefined, { ref: false })
       this.passed += piece.length
-      // A copy: the sender may use its buffer again before the last byte is out.
+      // Copies the bytes, since the sender may use its buffer again before they are sent.
       this.push(Buffer.from(piece))
       if (this.passed >= cutAfter) {
         // The bytes before the cut must reach the other side first.

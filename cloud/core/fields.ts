@@ -28,7 +28,9 @@ export function numberField(record: Record<string, any>, name: string, fallback?
   return value
 }
 
-/** Reads a time of a file, in ms; 0 if it is unknown or impossible, since disks may contain any time. */
+/**
+ * Reads the time of a file, in ms. Returns 0 if the time is missing or impossible, since disks may contain any time.
+ */
 export function timeField(record: Record<string, any>, name: string): number {
   return new Date(Number(record[name])).getTime() || 0
 }

@@ -150,7 +150,7 @@ export class Contents {
     this.makers.set(name, maker)
   }
 
-  /** The bytes from `start` up to and without `end`. */
+  /** The bytes from `start` to the last one before `end`. */
   async read(id: string, start = 0, end?: number): Promise<Readable> {
     const path = await this.path(id)
     const row = this.row(id)

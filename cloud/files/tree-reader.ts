@@ -93,7 +93,7 @@ export class TreeReader {
     return row
   }
 
-  /** The folders from below the root down to the parent. */
+  /** The folders above an entry, from the top down. The root isn't among them. */
   fullPath(row: FileRow): { fid: string; file_name: string }[] {
     return this.db
       .all<{ fid: string; file_name: string }>(

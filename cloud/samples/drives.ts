@@ -378,7 +378,9 @@ class Drive {
       this.put(`备份/${name}`, contents.noise(Number(this.uid), bytes - used), { at: this.now - 90 * DAY })
   }
 
-  /** Gives every file the time at which it would have come, and every folder the time of its newest entry. */
+  /**
+   * Gives every file the time at which a device would have uploaded it, and every folder the time of its newest entry.
+   */
   settle(): void {
     const { db } = this.cloud
     db.run(

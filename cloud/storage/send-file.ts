@@ -4,7 +4,7 @@ import type { ServerResponse } from 'node:http'
 
 const CHUNK = 256 * 1024
 
-/** The bytes of a file from `from` up to and without `to`. */
+/** The bytes of a file from `from` to the last one before `to`. */
 export interface FileRange {
   path: string
   from: number

@@ -54,7 +54,7 @@ export class Signatures {
     return task_id
   }
 
-  /** Refuses a request whose "authorization" was not made for exactly this request, or long ago. */
+  /** Refuses a request if its "authorization" was made for another request, or too long ago. */
   checkRequest(
     method: string,
     bucket: string,

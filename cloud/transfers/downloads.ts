@@ -149,7 +149,7 @@ export const downloadForm: Form = {
       : storageForm.refuse(refusal),
 }
 
-/** Start and exclusive end; undefined when the whole file is asked for. */
+/** The position of the first byte, and that after the last byte. Undefined if the whole file is requested. */
 export function readRange(header: string | undefined, size: number): [number, number] | undefined {
   const match = /^bytes=(\d*)-(\d*)$/.exec(header?.trim() ?? '')
   // A header in another form is ignored, as by other web servers.

@@ -285,7 +285,7 @@ describe('the object storage', () => {
     const form = await me.announce('form', 'forged', bytes)
     const { task_id, auth_info, bucket, obj_key } = form.data
     const record = { ...hashes(bytes), size: 100, key: '../forged', expires: Number.MAX_SAFE_INTEGER }
-    // Decoders of base64 ignore everything after "=", so the text can continue like that of a request.
+    // Decoders of base64 ignore everything after "=". So a form policy can end like the text of a request.
     const policy = `${base64(record).replace(/=*$/, '=')}\n/${bucket}/${obj_key}`
     const signed = ok(
       await me.caller.post('/1/clouddrive/file/upload/auth', { task_id, auth_info, auth_meta: policy }),

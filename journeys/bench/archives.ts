@@ -29,7 +29,7 @@ export async function bench(): Promise<void> {
   }
 }
 
-/** An archive of new texts that shrink to a bit over half. */
+/** An archive of new texts, compressed to a bit more than half of their size. */
 function pack(folder: string): string {
   const home = mkdtempSync(join(folder, 'pack-'))
   mkdirSync(join(home, 'in'))

@@ -10,7 +10,7 @@ declare global {
 
 const PICTURES = 5000
 const UID = '1010'
-/** A whole new screen of pictures in each frame. */
+/** Each frame shows a whole new screen of pictures. */
 const SCROLL_PX = 600
 const DAY_MS = 86_400_000
 

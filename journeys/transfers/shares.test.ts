@@ -80,7 +80,7 @@ it(
       await mkdir(savePath, { recursive: true })
       const session = { uid: who.uid, cookies: cookiesOf(who, cloud.addresses.drive) }
       const work: ClientWork = { dataDir: cloud.dataDir, home, session, kind: 'download', savePath, infos }
-      // Slow enough for links to end, and clients to be killed, in the middle of a file.
+      // The line is so slow that links expire and clients are killed in the middle of a file.
       await cloud.steer.post('/faults', { path: '/download/*', times: 0, fault: { rate: 600_000 } })
       await torture(cloud, work, { seconds: SECONDS, random, closers })
       return savePath

@@ -353,7 +353,7 @@ export class Bridge {
     }
   }
 
-  /** Values that are too big for a message wait for the page at an address. */
+  /** A value that is too big for a message is kept at an address, from which the page fetches it. */
   private pack(kind: ToPage, name: string, value: unknown): string {
     const text = value instanceof Serialized ? value.text : encode(value)
     if (text.length <= PACKET_LIMIT || kind === TO_PAGE.failure) {

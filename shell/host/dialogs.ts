@@ -34,7 +34,7 @@ import type {
   Windows,
 } from './types.ts'
 
-/** Where the built pages lie below the client's pages. */
+/** The folder of these pages among the client's built pages. */
 const PAGES = 'shell/dialogs/'
 const FILES_SIZE: Size = { width: 860, height: 560 }
 const FILES_LIMITS = { minWidth: 560, minHeight: 360 }

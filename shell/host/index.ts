@@ -36,7 +36,7 @@ export async function startShell(options: ShellOptions): Promise<Shell> {
   const networkOptions = { ...options.network }
   await mkdir(dataDir, { recursive: true, mode: 0o700 })
 
-  // Everything that takes time begins at once. The browser takes most of it: modules load while it starts.
+  // Everything that takes long begins at once. The browser takes longest, so modules load while it starts.
   const browserStarts = Promise.withResolvers<void>()
   const networkReady = browserStarts.promise
     .then(() => import('./network/index.ts'))

@@ -14,7 +14,7 @@ export const NO_LIMIT = { width: 0, height: 0 }
 export interface Standing {
   onScreen: boolean
   inTaskbar: boolean
-  /** Whether the window lies above all windows without this mark. */
+  /** Whether the window stays on top of normal windows. */
   above: boolean
   /** Whether the window can have the keyboard. */
   focusable: boolean
