@@ -49,7 +49,7 @@ interface DialogParts {
   readonly windows: Windows
   readonly system: Pick<System, 'path'>
   readonly lastFolders: LastFolders
-  /** Whether shaped windows have the same bounds as their pages. */
+  /** True if a shaped window has the same bounds as its page. */
   readonly shapesWindows: boolean
   /** Title of notices and windows that give none. */
   readonly name: string

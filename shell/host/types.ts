@@ -56,7 +56,7 @@ export interface ShellOptions {
    * used.
    */
   userAgent?(browser: string): string
-  /** Runs without visible windows even where a display is. */
+  /** Runs without visible windows, even if there is a display. */
   readonly headless?: boolean
   /**
    * Also opens the browser's debugging port, for journeys. The file DevToolsActivePort in the profile contains its

@@ -31,7 +31,7 @@ export interface Standing {
   bounds: Bounds
 }
 
-/** Stands for a place that must be corrected, wherever the window really lies. */
+/** No window ever has these bounds. If they are noted for a window, it is moved to its place again. */
 export const NOWHERE: Bounds = { x: 0, y: 0, width: 0, height: 0 }
 
 type Mark = 'inTaskbar' | 'above' | 'focusable' | 'leastSize' | 'fullScreen'
