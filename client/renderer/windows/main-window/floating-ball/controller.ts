@@ -13,6 +13,8 @@ const LONGEST_WAIT_MS = 5000
 export const floatingWindowController = {
   inited: false,
   enable: true,
+  /** Resolves when the first list is drawn. The ball waits for that only once, since later all lists may be unloaded. */
+  firstList: null as Promise<void> | null,
 
   open(user: UserState | undefined): void {
     if (this.inited || !this.enable) return
@@ -21,7 +23,8 @@ export const floatingWindowController = {
     if (!shell.startRecord['abilities']?.visibleWindows) return
     this.inited = true
     const { isSVip = false } = user.userInfo
-    const opening = firstListDrawn().then(async () => {
+    this.firstList ??= firstListDrawn()
+    const opening = this.firstList.then(async () => {
       if (this.inited) await bridge.invoke('sys.openFloatingWindow', { isSVip })
     })
     opening.catch(error => {
