@@ -17,7 +17,7 @@ const LEAST_PART_OF_BUSIEST = 0.5
 /**
  * After sites were ended, the browser still has to handle their messages. During this time no other site is suspected.
  */
-const RECOVERY_MS = 10_000
+const RECOVERY_MS = 60_000
 /** A flooded browser works at least this share of the time. If it works less, it waits for a disk, or was asleep. */
 const LEAST_SHARE_OF_BROWSER = 0.25
 /** The thread by which a page's process sends messages to the browser. */
