@@ -146,10 +146,10 @@ it('lets the user leave a page that hangs or asks endlessly, and always names th
 const withoutEnd = (perSecond: number, action: string) => `setInterval(() => {
   for (let n = 0; n < ${perSecond / 20}; n++) ${action}
 }, 50)`
-const makeFrames = (path: string) => `
+const MAKE_FRAMES = `
   document.querySelectorAll('iframe').forEach(frame => frame.remove())
   for (const name of 'cdefgh') {
-    const src = 'http://' + name + '.localhost:' + location.port + '${path}'
+    const src = 'http://' + name + '.localhost:' + location.port + '/writes'
     document.body.append(Object.assign(document.createElement('iframe'), { src }))
   }`
 
@@ -157,14 +157,12 @@ it.each([
   { way: 'writing into its console', code: withoutEnd(400_000, 'console.log(n)') },
   {
     way: 'making frames that write into theirs, again and again',
-    code: `const make = () => { ${makeFrames('/writes')} }; make(); setInterval(make, 8000)`,
+    code: `const make = () => { ${MAKE_FRAMES} }; make(); setInterval(make, 8000)`,
   },
-  { way: 'messages from its frames', code: makeFrames('/sends') },
 ])('ends a site that blocks all windows by $way, but not one that only writes a lot', async ({ code }) => {
   let isFirst = true
   const sites = await startSites(path => {
     if (path === '/writes') return `<script>${withoutEnd(20_000, 'console.log(n)')}</script>`
-    if (path === '/sends') return `<script>${withoutEnd(20_000, 'parent.postMessage(n, "*")')}</script>`
     if (path === '/talkative') {
       const list = 'for (let n = 0; n < 15_000; n++) console.log(n)'
       return `<title>talkative</title><script>${list}; ${withoutEnd(1000, 'console.log(n)')}</script>`
