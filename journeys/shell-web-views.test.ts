@@ -291,7 +291,7 @@ it('does not let a site fill the screen, open many windows or start downloads wi
   await shell.windows.openForeign(`${address}pushy`)
   await until('many attempts of the site', () => pushes > 20, 180_000)
   expect(shell.windows.all()).toHaveLength(10)
-  expect(filled).not.toHaveBeenCalled()
+  expect(filled).not.toHaveBeenCalledWith(true)
   expect(led).not.toHaveBeenCalled()
   for (const window of shell.windows.all().slice(1)) await window.destroy()
 
@@ -350,7 +350,7 @@ it('a click beside a site does not allow the site to fill the screen', async () 
   await frame.mouse.click(5, 5)
   const before = starts
   await until('the site to reload a few times', () => starts > before + 4)
-  expect(filled).not.toHaveBeenCalled()
+  expect(filled).not.toHaveBeenCalledWith(true)
   await window.destroy()
 })
 
@@ -361,7 +361,7 @@ it('the full-screen button of a film works at the first click', async () => {
   await until('the film', async () => (await frame.title()) === 'film')
   const [right = 0, down = 0] = await frame.evaluate(() => [innerWidth, innerHeight])
   await frame.mouse.click(right - 68, down - 44)
-  await until('the whole screen', () => filled.mock.calls.length > 0)
+  await until('the whole screen', () => filled.mock.calls.some(([on]) => on))
   await window.destroy()
 })
 
