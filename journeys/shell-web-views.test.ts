@@ -220,7 +220,7 @@ it.each(['is shown', 'is loading'])(
   },
 )
 
-it('shows pictures from the cloud, and refuses text that contains HTML', async () => {
+it('a page can show pictures from the web, but its scripts cannot insert HTML tags', async () => {
   const found = await page.evaluate(async url => {
     const picture = document.createElement('img')
     picture.src = ground.shell.pictureUrl(url)

@@ -68,8 +68,8 @@ function markList(list: readonly unknown[]): readonly unknown[] {
 
 function markRecord(record: Record<string, unknown>): object {
   let copy: Record<string, unknown> | undefined
-  // If a record has a method "toJSON", JSON would contain its result instead of the fields. And a field with the name
-  // of our mark must not be taken for a mark.
+  // Two kinds of records can't be sent as they are. If a record has a method "toJSON", JSON would contain the result of
+  // this method instead of the fields. If it has a field "$wire", the receiver would take the record for a marked value.
   if (MARK in record || typeof record['toJSON'] === 'function') copy = ownFields(record)
   for (const key of Object.keys(record)) {
     const marked = mark(record[key])

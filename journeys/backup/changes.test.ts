@@ -20,7 +20,7 @@ import {
 
 startUserForEachTest()
 
-describe('a backup', () => {
+describe('a backup of files that change', () => {
   it.each([
     { why: 'while the client runs', size: 9 },
     { why: 'while no client ran', size: 9e6 },

@@ -19,7 +19,7 @@ import {
 
 startUserForEachTest()
 
-describe('a backup', () => {
+describe('a backup during disk errors', () => {
   it('is not shown as finished while the user retries a file with an unreadable name', async () => {
     await plant('a.txt')
     await writeFile(Buffer.concat([Buffer.from(`${root}/`), Buffer.of(0xe9)]), 'x')

@@ -23,7 +23,7 @@ import {
 
 startUserForEachTest()
 
-describe('a backup', () => {
+describe('a backup of a folder', () => {
   it('uploads a folder and then each of its changes, and nothing twice', async () => {
     await plant('a.txt')
     await plant('sub/b.txt')

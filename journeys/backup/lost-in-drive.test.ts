@@ -19,7 +19,7 @@ import {
 
 startUserForEachTest()
 
-describe('a backup', () => {
+describe('a backup after a deletion in the drive', () => {
   it.each(['the next change', 'the next start'])(
     'uploads a folder again with %s after it was deleted in the drive',
     async when => {
@@ -41,7 +41,7 @@ describe('a backup', () => {
   )
 })
 
-describe('a backup in trouble', () => {
+describe('a backup after errors in the drive', () => {
   it.each([
     { why: 'small', size: 1 },
     { why: 'large', size: 9e6 },

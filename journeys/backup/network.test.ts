@@ -7,7 +7,7 @@ import { add, client, cloud, fault, names, plant, root, rowOf, startUserForEachT
 
 startUserForEachTest()
 
-describe('a backup', () => {
+describe('a backup during network errors', () => {
   it('continues by itself when the network is back', async () => {
     await plant('a.txt')
     await add()

@@ -18,7 +18,7 @@ import {
 
 startUserForEachTest()
 
-describe('a backup', () => {
+describe('a backup with failed files', () => {
   it('tries a failed file again when the computer is less busy, and reports the failure once', async () => {
     const setting = { backupMode: 'LOW_ENERGY_UPDATE' as const }
     await restart({ specifyBackup: { enable: true, setting } })

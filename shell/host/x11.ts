@@ -42,8 +42,9 @@ export interface Desktop {
   /** True for window managers such as i3 and sway. They lay windows side by side, and can't minimise them. */
   readonly laysTiles: boolean
   /**
-   * Finds a window by its id, or by a title that the function gives to its page for a moment. Called with null, the
-   * function gives the page its own title back. `scale`: how many pixels of the display make up one CSS pixel.
+   * Finds a window by its id or by its title. To find it by title, pass a function that sets the title of its page. The
+   * function is called with a title that no other window has, and at the end with null: then it must restore the page's
+   * own title. `scale`: how many pixels of the display make up one CSS pixel.
    */
   find(
     window: number | ((title: string | null) => Promise<unknown>),

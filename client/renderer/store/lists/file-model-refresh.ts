@@ -41,7 +41,7 @@ const PAGES_AT_ONCE = 4
  * next refresh.
  */
 const MOST_LOST = 10
-/** How often `settleList` asks at most, since other devices may change the list all the time. */
+/** After this many tries, `settleList` gives up. Otherwise it would never end while other devices change the list. */
 const MOST_LOOKS = 20
 
 type Outcome = 'changed' | 'same' | 'again' | 'lost' | 'failed'

@@ -15,7 +15,7 @@ export const isHighRisk = (riskType?: number) => riskType === ERiskType.HIGH
 
 export const isMiddleOrHighRisk = (riskType?: number) => riskType === ERiskType.MIDDLE || isHighRisk(riskType)
 
-/** Decides for the whole window whether it offers to share these files. */
+/** Whether buttons and menus offer to share these files. */
 export function canShare(files: readonly DriveFile[]): boolean {
   const { enableShare } = store.getState().sys.common_config
   return enableShare !== false && !files.some(({ risk_type }) => isMiddleOrHighRisk(risk_type))

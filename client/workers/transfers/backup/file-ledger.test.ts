@@ -30,7 +30,7 @@ it('stops the uploads from deleted folders, and forgets their files', () => {
   expect(Array.from(ledger.pending.values(), ({ key }) => key)).toEqual(['kept/2', 'b.txt'])
 })
 
-it('checks the content of a file that has changed with its old modification time, even if the file was missing meanwhile', () => {
+it('checks the content of a changed file that kept its modification time, even if the file was missing for a while', () => {
   const ledger = new FileLedger(new BackupRows(), idle)
   const known = { id: '1', size: 1, mtimeMs: 1, ctimeMs: 1, fid: '', finishTime: 1 }
   ledger.known.set('a', known)
