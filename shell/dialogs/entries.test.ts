@@ -33,7 +33,7 @@ it.each([
   { typed: 'lxzp', cursor: -1, found: '旅行照片' },
   { typed: 'I', cursor: 3, found: 'img_1' },
   { typed: 'q', cursor: 0, found: undefined },
-])('"$typed" typed at row $cursor finds $found', ({ typed, cursor, found }) => {
+])('finds $found when the user types "$typed" at row $cursor of a list', ({ typed, cursor, found }) => {
   const rows = ['下载', 'xyz', '旅行照片', 'img_1'].map(name => entry(name))
   expect(rows[findTyped(rows, typed, cursor)]?.name).toBe(found)
 })
@@ -49,4 +49,4 @@ it.each([
   [1023, '1023 B'],
   [1536, '1.5 KB'],
   [123 * 1024 ** 2, '123 MB'],
-])('%i bytes are %s', (bytes, text) => expect(sizeText(bytes)).toBe(text))
+])('shows a size of %i bytes as "%s"', (bytes, text) => expect(sizeText(bytes)).toBe(text))

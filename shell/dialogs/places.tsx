@@ -18,7 +18,7 @@ interface PlacesProps {
   readonly onFolder: (path: string) => void
 }
 
-/** The folders that everybody looks for, one click away. */
+/** Buttons for the user's usual folders and for the connected disks. */
 export function Places({ places, path, onFolder }: PlacesProps) {
   return (
     <nav className="places" aria-label="位置">

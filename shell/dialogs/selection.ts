@@ -5,9 +5,9 @@ import type { FolderEntry } from '../page/types.ts'
  */
 export interface Selection {
   readonly names: ReadonlySet<string>
-  /** The row that the keyboard is at. */
+  /** The row that the arrow keys start from. */
   readonly cursor: string | null
-  /** Where a range begins. */
+  /** The row from which Shift extends the selection. */
   readonly anchor: string | null
 }
 

@@ -1,13 +1,13 @@
 /**
- * The permissions of the pages. A change here reaches an existing data folder at its next start, and the pages keep
- * their storage.
+ * The permissions of our pages. When this list changes, existing users get the new permissions at the next start, and
+ * the pages keep their storage.
  */
 const RIGHTS = {
   'cross-origin-isolated': 'self',
   'controlled-frame': 'self',
   'window-management': 'self',
   'clipboard-read': 'self',
-  // Foreign sites may do this as well: films fill the screen, and buttons copy a link.
+  // Foreign sites need these two permissions as well: buttons copy a link, and films fill the screen.
   'clipboard-write': '*',
   fullscreen: '*',
   autoplay: 'self',

@@ -24,10 +24,10 @@ function bridgeOfNewPage(shellHost = 'object') {
   return { session, sent, bridge: new Bridge(session, 'target', owner) }
 }
 
-it('is set up in a new page before the page may run', async () => {
+it('sets up the bridge in a new page before the page may run', async () => {
   const { session, sent } = bridgeOfNewPage()
   session.tell('Runtime.runIfWaitingForDebugger')
-  // Messages that are sent after this turn of the event loop come too late.
+  // The bridge must send its messages at once. Later ones would reach the page too late.
   await new Promise(setImmediate)
   expect(sent).toContain('Page.addScriptToEvaluateOnNewDocument')
   expect(sent.at(-1)).toBe('Runtime.runIfWaitingForDebugger')

@@ -15,11 +15,11 @@ const USER_FOLDERS = 'user-dirs.dirs'
 const OWN_SETTINGS = ['gtk-3.0', 'chromium', 'google-chrome', 'menus', USER_FOLDERS]
 const OWN_DATA = ['applications', 'icons', 'desktop-directories']
 const SILENCED_TOOLS = [
-  // These two tools add a program to the user's menu. They install each icon size separately, while the first window
-  // waits.
+  // These two tools would add our pages to the user's menu. They install each icon size separately, while the first
+  // window waits.
   'xdg-desktop-menu',
   'xdg-icon-resource',
-  // By this tool, any site could open the mail program, even without a click.
+  // With this tool, any site could open the user's mail program, even without a click.
   'xdg-email',
 ]
 
@@ -53,8 +53,8 @@ export async function prepareSettings(folder: string): Promise<NodeJS.ProcessEnv
 }
 
 /**
- * Names another folder as the desktop. The browser would put icons on the user's desktop that start its installed pages
- * without the client.
+ * The browser puts icons on the desktop that start its installed pages without the client. So the browser gets another
+ * folder as the desktop.
  */
 async function hideDesktop(userFile: string, folder: string): Promise<void> {
   const user = await readFile(userFile, 'utf8').catch(() => '')

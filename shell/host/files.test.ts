@@ -27,7 +27,7 @@ beforeEach(async () => {
 })
 afterEach(() => rm(folder, { recursive: true, force: true }))
 
-describe('listing', () => {
+describe('listing a folder', () => {
   it('reports every entry once, in batches that together are the whole list', async () => {
     await Promise.all(Array.from({ length: 1200 }, (_, i) => writeFile(at(`照片 ${i}.jpg`), 'x'.repeat(i))))
     await mkdir(at('folder'))
@@ -77,22 +77,22 @@ it('reads the first bytes of a file, or all of a shorter one', async () => {
   await expect(files.readHead(at('missing'), 0)).rejects.toMatchObject({ code: 'ENOENT' })
 })
 
-describe('folders', () => {
-  it('are created with their parents, and keep existing files', async () => {
+describe('creating, checking and removing folders', () => {
+  it('creates a folder with its parents, and keeps existing files', async () => {
     await files.ensureFolder(at('one', 'two'))
     await writeFile(at('one', 'two', 'file'), 'kept')
     await files.ensureFolder(at('one', 'two'))
     expect(await readFile(at('one', 'two', 'file'), 'utf8')).toBe('kept')
   })
 
-  it('are checked for being writable without leaving a file in them', async () => {
+  it('checks whether a folder is writable without leaving a file in it', async () => {
     await files.probeWritable(at('new', 'folder'))
     expect(await readdir(at('new', 'folder'))).toEqual([])
     await writeFile(at('file'), '')
     await expect(files.probeWritable(at('file', 'x'))).rejects.toMatchObject({ code: 'ENOTDIR' })
   })
 
-  it('are removed with their contents, but not with the targets of links in them', async () => {
+  it('removes a folder with its contents, but not the targets of links in it', async () => {
     await mkdir(at('gone', 'deep'), { recursive: true })
     await writeFile(at('kept'), '')
     await symlink(folder, at('gone', 'deep', 'link'))
@@ -102,7 +102,7 @@ describe('folders', () => {
   })
 })
 
-describe('moving to a free name', () => {
+describe('moving a file to a free name', () => {
   it.each([
     {
       why: 'puts a number before the extension',
@@ -158,7 +158,7 @@ describe('moving to a free name', () => {
     expect(await files.moveToFreeName(at('arriving'), at('a'))).toBe(at('a(2)'))
   })
 
-  it('works between two file systems', async ({ skip }) => {
+  it('moves a file to another file system', async ({ skip }) => {
     skip(!otherFileSystem, 'lacks a second file system in /dev/shm')
     const other = await mkdtemp('/dev/shm/shell-files-')
     try {

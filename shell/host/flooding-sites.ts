@@ -36,7 +36,7 @@ export async function endFloods(
   windows: () => readonly ShellWindow[],
   log: (text: string) => void,
 ): Promise<void> {
-  // The page has loaded again, and is being watched already.
+  // The page was only loaded again, and is being watched already.
   if (watched.has(page)) return
   watched.add(page)
   for (;;) {

@@ -32,7 +32,7 @@ const DIALOG_METHODS = 'dialogs.'
 export async function startShell(options: ShellOptions): Promise<Shell> {
   const { dataDir, name, version, pageDirs, log = () => {} } = options
   const headless = options.headless || !hasDisplay()
-  // The user agent is added once the browser runs. Nothing sends a request before that.
+  // The user agent is added to these options once the browser runs. No request is sent before that.
   const networkOptions = { ...options.network }
   await mkdir(dataDir, { recursive: true, mode: 0o700 })
 
@@ -231,7 +231,7 @@ function isDialogPage({ address }: Caller): boolean {
   return address.startsWith(DIALOG_PAGES)
 }
 
-/** "scheme://../renderer/index.html?a=1", "index.html?a=1" and "/index.html?a=1" are one page. */
+/** "scheme://../renderer/index.html?a=1", "index.html?a=1" and "/index.html?a=1" all mean the same page. */
 async function pageAddress(url: string, scheme: string, server: PageServer): Promise<string> {
   const own = `${scheme}://`
   const path = url.startsWith(own) ? url.slice(own.length).replace(/^(\.\.?\/)*(renderer\/)?/, '') : url

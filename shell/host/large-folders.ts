@@ -9,9 +9,8 @@ import type { FolderJob } from './folder-thread.ts'
 const LARGE = 5000
 
 /**
- * Lists a folder for a page. A thread of its own reads a large folder, one file after the other. This takes a third of
- * the time that as many asynchronous calls take, and the main process is free meanwhile. The page gets the thread's
- * text.
+ * Lists a folder for a page. A large folder is read by a thread of its own, one file after the other. This takes a
+ * third of the time that as many asynchronous calls take, and the main process is free meanwhile.
  */
 export async function listForPage(
   folder: string,

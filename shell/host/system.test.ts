@@ -55,7 +55,7 @@ it('keeps the computer awake until sleep is allowed again', async () => {
   await vi.waitFor(async () => expect(await read()).toMatch(/over$/m))
 })
 
-describe('openExternal', () => {
+describe('opening an address outside the client', () => {
   it('passes the address as one argument', async () => {
     system = await createSystem({ name: 'Client', dataDir: folder })
     await writeFile(join(folder, 'xdg-open'), `#!/bin/sh\nprintf '%s|' "$@" > ${join(folder, 'opened')}\n`)
@@ -70,8 +70,8 @@ describe('openExternal', () => {
   })
 })
 
-describe('files and folders', () => {
-  it('open with their program, and fail when they are missing or have no program', async () => {
+describe('opening files and folders', () => {
+  it('opens a file with its program, and fails if the file is missing or has no program', async () => {
     system = await createSystem({ name: 'Client', dataDir: folder })
     const path = join(folder, '--help $(id) 照片.txt')
     await expect(system.openPath(path)).rejects.toMatchObject({ code: 'ENOENT' })
@@ -92,7 +92,7 @@ describe('files and folders', () => {
     ['报告', '[Desktop Entry]\nType=Application\nExec=id\n'],
     ['报告.unknown', '# 年度报告\n[Desktop Entry]\nExec=id\n'],
     ['报告 ', '# Config File\n[Desktop Entry]\nExec=id\n'],
-  ])('do not run as a launcher: "%s"', async (name, text) => {
+  ])('refuses to open "%s", which could run as a launcher', async (name, text) => {
     system = await createSystem({ name: 'Client', dataDir: folder })
     const opener = `#!/bin/sh\necho run > ${join(folder, 'opened')}\n`
     await writeFile(join(folder, 'xdg-open'), opener, { mode: 0o755 })
@@ -103,7 +103,7 @@ describe('files and folders', () => {
   })
 })
 
-describe('power events', () => {
+describe('reading power events of the system', () => {
   const login = '/org/freedesktop/login1'
   const changed = 'org.freedesktop.DBus.Properties.PropertiesChanged'
   const session = (path: string, locked: boolean) =>
@@ -121,7 +121,7 @@ describe('power events', () => {
       event: 'on-ac',
     },
     { line: 'The name org.freedesktop.login1 is owned by :1.0', event: null },
-  ])('reads $event from $line', ({ line, event }) => {
+  ])('recognises the event $event in the line $line', ({ line, event }) => {
     expect(powerEventOf(line, '2')).toBe(event)
   })
 })

@@ -60,7 +60,7 @@ export class PageView extends Events<{ closed: []; blur: [] }> implements ShellV
     this.emit('closed')
   }
 
-  /** A view gets the keyboard when it becomes visible, and gives it back when it is hidden. */
+  /** A view gets the keyboard when it becomes visible, and loses it when it is hidden. */
   private place(): Promise<void> {
     const { x, y, width, height } = this.area
     const isShown = width > 0 && height > 0

@@ -152,7 +152,8 @@ export class WindowList
     const order = [...this.order]
     const windows = [...this.opened.values()].sort((one, other) => order.indexOf(one) - order.indexOf(other))
     await Promise.all(windows.map(window => window.reopen()))
-    // After a second crash in a row, the windows may still be coming back after the first crash.
+    // If the browser crashes twice in a row, the windows may still be coming back after the first crash. So this waits
+    // for them.
     this.lastReturn = this.lastReturn.then(() => this.showAfterRestart(windows))
   }
 

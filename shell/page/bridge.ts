@@ -44,7 +44,8 @@ export const pageStart: PageStart | null = host?.start ?? null
 host?.onPacket(packet => {
   for (const entry of packet.split(ENTRY_END)) receive(entry)
 })
-// The time begins when this script runs, since a slow computer may need long to load the page's scripts.
+// Early messages are kept for a certain time. This time begins only when this script runs, since a slow computer may
+// need long to load the script.
 if (host) {
   setTimeout(() => {
     isStarting = false
@@ -80,7 +81,8 @@ export function listen(channel: string, listener: (payload: any) => void): Off {
   const missed = early.get(channel)
   if (missed) {
     early.delete(channel)
-    // The listener gets these messages a moment later, since the caller may still be preparing what it needs for them.
+    // The listener gets these messages only after the caller has finished, since the caller may still be preparing what
+    // the listener needs.
     queueMicrotask(() => missed.forEach(entry))
   }
   return () => void known.delete(entry)

@@ -20,7 +20,7 @@ export async function readCookies(path: string, log: Log): Promise<Cookie[]> {
   }
 }
 
-/** Cookies without an end live as long as the client runs, and no longer. */
+/** Cookies without an expiry date last only until the client ends. */
 export async function writeCookies(path: string, cookies: readonly Cookie[]): Promise<void> {
   const lasting = cookies.filter(cookie => cookie.expirationDate !== undefined)
   const fresh = `${path}.new`

@@ -17,8 +17,8 @@ interface CookieStoreOptions {
 const REMEMBERED_MS = 1000
 
 /**
- * Keeps the cookies of the client. If subdomains get a cookie too, its domain begins with a dot. Without the dot, a
- * saved cookie would not be the same after loading.
+ * Keeps the cookies of the client. If the domain of a cookie begins with a dot, subdomains get the cookie too.
+ * Otherwise only that host gets it.
  */
 export class CookieStore extends Events<{ changed: [] }> implements Cookies {
   private readonly options: CookieStoreOptions
@@ -149,7 +149,7 @@ export class CookieStore extends Events<{ changed: [] }> implements Cookies {
   }
 
   private put(cookie: ParsedCookie, url: string): void {
-    // An age is turned into a date. Otherwise the age would begin again each time the cookie is read.
+    // The age limit of a cookie is stored as a date. Otherwise the cookie's time would begin again at each start.
     const end = cookie.expiryTime(new Date())
     cookie.maxAge = null
     cookie.expires = end === undefined || end === Infinity ? 'Infinity' : new Date(Math.max(end, 0))
@@ -179,7 +179,7 @@ export class CookieStore extends Events<{ changed: [] }> implements Cookies {
     if (!this.saving) {
       this.flush().catch(error => this.options.log('error', `The cookies were not saved: ${error}`))
     }
-    // Ignores a later end of the same cookie, since many services extend their cookies with every answer.
+    // A new expiry date alone isn't reported, since many services extend their cookies with every answer.
     if (withoutEnd(before) !== withoutEnd(after)) this.emit('changed')
   }
 

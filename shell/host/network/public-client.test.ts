@@ -87,6 +87,6 @@ it.each([
   { address: '::ffff:192.168.0.1', isLocal: true },
   { address: '64:ff9b::a00:1', isLocal: true },
   { address: 'fe80::1', isLocal: true },
-])('treats $address as local: $isLocal', ({ address, isLocal }) => {
+])('recognises whether $address is a local address', ({ address, isLocal }) => {
   expect(localAddresses().check(address, address.includes(':') ? 'ipv6' : 'ipv4')).toBe(isLocal)
 })
